@@ -1,0 +1,28 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/model/place.h"
+#include "core/model/refs.h"
+
+namespace model {
+
+struct Highlight {
+  Id id;
+  std::optional<Id> book_id;
+  std::string source, source_key;
+  std::optional<std::string> source_title;
+  std::vector<std::string> source_authors;
+  std::string kind, text;
+  std::optional<std::string> note;
+  std::optional<Location> location;
+  std::optional<std::string> colour, highlighted_at;
+  bool favourite = false;
+  std::vector<std::string> tags;
+  std::optional<ReviewState> review;
+  bool hidden_at_source = false, deleted = false;
+};
+JSON_DECLARE(Highlight);
+
+}  // namespace model
