@@ -1,0 +1,34 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/model/book.h"
+#include "core/model/publication.h"
+
+namespace convert {
+
+// Writes an EPUB 3 that also old readers open. The same book always gives the same bytes.
+class EpubWriter {
+ public:
+  explicit EpubWriter(std::string_view input);  // names the book when its metadata has no identifier
+
+  // `path` is inside the archive ("OEBPS/text/part0001.xhtml").
+  void add(std::string_view path, std::string_view bytes, std::string_view media_type,
+           std::string_view properties = {});
+  // `spine` and `cover` name added paths.
+  std::string finish(const model::BookMetadata& metadata, const std::vector<std::string>& spine,
+                     const std::vector<model::TocEntry>& toc, const std::optional<std::string>& cover);
+
+ private:
+  struct Item {
+    std::string path, media_type, properties;
+    std::string packed;
+  };
+  std::string fallback_identifier_;
+  std::vector<Item> items_;
+};
+
+}  // namespace convert

@@ -1,0 +1,39 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace convert {
+
+// Copies a document and changes only what it is told to: time and memory stay linear. Changes come in the order of the
+// text.
+class Rewriter {
+ public:
+  explicit Rewriter(std::string_view source) : source_(source) {}
+
+  void insert(std::size_t at, std::string_view text) { replace(at, at, text); }
+  void replace(std::size_t begin, std::size_t end, std::string_view text);
+  void replace(std::string_view part, std::string_view text) {  // `part` lies in the source
+    const std::size_t begin = part.data() - source_.data();
+    replace(begin, begin + part.size(), text);
+  }
+
+  std::size_t size() const { return result_.size(); }
+  std::string finish();
+
+ private:
+  std::string_view source_;
+  std::size_t copied_ = 0;
+  std::string result_;
+};
+
+std::string escape(std::string_view text);  // for text and for attributes in double quotes
+
+// Any HTML as well-formed XML without scripts, whatever its tags look like.
+std::string clean_html(std::string_view html);
+
+// The character of an HTML 4 name ("nbsp"), without "&" and ";".
+std::optional<char32_t> html_entity(std::string_view name);
+
+}  // namespace convert

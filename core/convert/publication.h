@@ -1,0 +1,36 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "core/model/publication.h"
+
+namespace convert {
+
+// An EPUB as the reader knows it. Never changes, so any thread may ask it.
+class Publication {
+ public:
+  Publication() = default;
+  Publication(std::vector<model::SpineEntry> spine, std::vector<model::TocEntry> toc,
+              std::vector<model::ResourceEntry> manifest);  // also gives each entry of the contents its page
+
+  const std::vector<model::SpineEntry>& spine() const { return spine_; }
+  const std::vector<model::TocEntry>& toc() const { return toc_; }
+  const std::vector<model::ResourceEntry>& manifest() const { return manifest_; }
+
+  std::vector<std::uint64_t> weights() const;  // of the pages, in reading order
+  std::optional<std::uint32_t> spine_index(std::string_view href) const;
+  std::optional<std::string> chapter_label(std::uint32_t spine_index) const;
+  std::string media_type(std::string_view path) const;  // by the manifest, else by the file's ending
+
+ private:
+  std::vector<model::SpineEntry> spine_;
+  std::vector<model::TocEntry> toc_;
+  std::vector<model::ResourceEntry> manifest_;
+  std::unordered_map<std::string, std::uint32_t> pages_, types_;  // the first of each href
+};
+
+}  // namespace convert

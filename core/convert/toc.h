@@ -1,0 +1,14 @@
+#pragma once
+#include <string_view>
+#include <vector>
+
+#include "core/model/publication.h"
+
+// The table of contents, from the document at `path` inside the book. A damaged one gives what comes before the damage.
+// The entries name no page of the spine yet.
+namespace convert::toc {
+
+std::vector<model::TocEntry> from_nav(std::string_view text, std::string_view path);
+std::vector<model::TocEntry> from_ncx(std::string_view text, std::string_view path);
+
+}  // namespace convert::toc

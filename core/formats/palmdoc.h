@@ -1,0 +1,13 @@
+#pragma once
+#include <cstdint>
+#include <string>
+
+#include "core/formats/bytes.h"
+
+// The compression of text records.
+namespace formats::palmdoc {
+
+std::string decompress(ByteView record, std::uint64_t most);
+std::string compress(ByteView text);  // never fails, and decompresses to the same text
+
+}  // namespace formats::palmdoc

@@ -1,0 +1,40 @@
+#include "core/formats/sniff.h"
+
+namespace formats {
+
+using model::BookFormat;
+
+std::optional<BookFormat> sniff_format(ByteView file) {
+  if (file.starts_with("%PDF-")) return BookFormat::pdf;
+  if (file.has(60, "BOOKMOBI") || file.has(60, "TEXtREAd")) return BookFormat::mobi;
+  if (file.starts_with("\xEA"
+                       "DRMION\xEE") ||
+      file.starts_with("CONT"))
+    return BookFormat::kfx;
+  if (file.starts_with("PK\3\4")) {
+    constexpr std::string_view epub = "application/epub+zip";
+    const bool found = file.first(2047 + epub.size()).text().find(epub) != std::string_view::npos;
+    return found ? BookFormat::epub : BookFormat::cbz;
+  }
+  if (file.starts_with("Rar!\x1A\x07")) return BookFormat::cbr;
+  if (file.starts_with("AT&TFORM") && (file.has(12, "DJVM") || file.has(12, "DJVU"))) return BookFormat::djvu;
+  if (file.starts_with("TPZ")) return BookFormat::topaz;
+  const std::string_view window = file.first(1024).text();
+  if (window.find("%PDF-") != window.npos) return BookFormat::pdf;
+  if (window.find("<FictionBook") != window.npos) return BookFormat::fb2;
+  return {};
+}
+
+bool is_safe_entry_name(std::string_view name) {
+  const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
+  if (name.empty() || name[0] == '/' || name[0] == '\\' || name.find('\0') != name.npos) return false;
+  if (name.size() >= 2 && is_letter(name[0]) && name[1] == ':') return false;
+  for (std::size_t begin = 0; begin <= name.size();) {
+    const std::size_t end = std::min(name.find_first_of("/\\", begin), name.size());
+    if (name.substr(begin, end - begin) == "..") return false;
+    begin = end + 1;
+  }
+  return true;
+}
+
+}  // namespace formats
