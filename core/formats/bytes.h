@@ -68,5 +68,8 @@ inline void append_u32be(std::string& to, std::uint64_t value) {
   append_u16be(to, value >> 16);
   append_u16be(to, value);
 }
+inline void put_u32be(std::string& bytes, std::uint64_t at, std::uint64_t value) {  // over what stands there
+  for (int i = 0; i < 4; ++i) bytes[at + i] = static_cast<char>(value >> 8 * (3 - i));
+}
 
 }  // namespace formats

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstddef>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -17,7 +18,7 @@ struct ManifestItem {
   std::string id, href;  // as written
   std::string path;      // where the href leads, inside the archive
   std::string media_type;
-  std::vector<std::string> properties;
+  std::string properties;  // words between white space
 
   bool has(std::string_view property) const;
 };
@@ -57,8 +58,25 @@ std::string rootfile_path(std::string_view container);  // the package's path, f
 Opf parse_opf(std::string_view text, std::string path);
 Opf read_package(const ZipArchive& archive);  // both, in an opened archive
 
-// Where an href of the document at `from` leads: without its fragment, decoded, never above the archive's root.
-std::string resolve(std::string_view href, std::string_view from);
+// The paths inside a book that its links name take so much together at most: each repeats its document's folder, whose
+// name may be long.
+constexpr Limit linked_paths{"XML entry", 67'108'864};
+
+// Where the links of one document lead.
+class Links {
+ public:
+  explicit Links(std::string_view document);  // its path inside the archive
+
+  // Without its fragment, decoded, never above the archive's root. Throws when all paths together grow too long.
+  std::string resolve(std::string_view href);
+
+ private:
+  std::string document_, folder_;
+  std::vector<std::size_t> ends_;  // of the folder's segments
+  std::uint64_t resolved_ = 0;
+};
+
+inline std::string resolve(std::string_view href, std::string_view document) { return Links(document).resolve(href); }
 // What follows the first "#", decoded; absent when that is nothing.
 std::optional<std::string> fragment(std::string_view href);
 

@@ -104,8 +104,8 @@ Exth parse_exth(ByteView record, std::uint64_t start) {
     const auto type = record.u32be(exth.end), length = record.u32be(exth.end + 4);
     if (!type || !length) throw FormatError::truncated("EXTH record");
     if (*length < 8) {
-      throw FormatError::malformed("EXTH record", "record " + std::to_string(*type) + " has length " +
-                                                      std::to_string(*length) + " < 8");
+      throw FormatError::malformed(
+          "EXTH record", "record " + std::to_string(*type) + " has length " + std::to_string(*length) + " < 8");
     }
     if (exth.end + *length > end) throw FormatError::truncated("EXTH record");
     exth.records.push_back({*type, std::string(record.slice(exth.end + 8, exth.end + *length)->text())});
@@ -125,9 +125,7 @@ Header parse_header(ByteView record) {
   if (record.size() < 32) throw FormatError::truncated("MOBI header");
 
   // A number that the header is long enough to hold.
-  const auto field = [&](std::uint64_t at) {
-    return 16 + length >= at + 4 ? record.u32be(at) : std::nullopt;
-  };
+  const auto field = [&](std::uint64_t at) { return 16 + length >= at + 4 ? record.u32be(at) : std::nullopt; };
   Header header;
   header.compression = *record.u16be(0);
   header.text_length = *record.u32be(4);

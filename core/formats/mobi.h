@@ -17,9 +17,25 @@ constexpr std::uint32_t utf8 = 65001;       // text encoding; every other value 
 // The types of the records that hold a book's metadata.
 namespace exth {
 enum Type : std::uint32_t {
-  author = 100, publisher = 101, description = 103, isbn = 104, subject = 105, published = 106, contributor = 108,
-  rights = 109, asin = 113, kf8_boundary = 121, resource_count = 125, cover_link = 129, cover = 201, thumbnail = 202,
-  fake_cover = 203, content_type = 501, title = 503, second_asin = 504, language = 524
+  author = 100,
+  publisher = 101,
+  description = 103,
+  isbn = 104,
+  subject = 105,
+  published = 106,
+  contributor = 108,
+  rights = 109,
+  asin = 113,
+  kf8_boundary = 121,
+  resource_count = 125,
+  cover_link = 129,
+  cover = 201,
+  thumbnail = 202,
+  fake_cover = 203,
+  content_type = 501,
+  title = 503,
+  second_asin = 504,
+  language = 524
 };
 }
 

@@ -80,16 +80,9 @@ void apply(std::vector<ExthRecord>& records, const std::vector<ExthEdit>& edits)
   std::ranges::stable_sort(records, {}, &ExthRecord::type);
 }
 
-void put_u32be(std::string& bytes, std::uint64_t at, std::uint64_t value) {
-  std::string number;
-  append_u32be(number, value);
-  bytes.replace(at, 4, number);
-}
-
 std::string rewrite_header(const HeaderRecord& header, const std::vector<ExthEdit>& edits) {
   const auto& [index, record, layout] = header;
-  if (!layout.has_flags)
-    throw FormatError::malformed("MOBI header", "too short to carry the EXTH flag (offset 128)");
+  if (!layout.has_flags) throw FormatError::malformed("MOBI header", "too short to carry the EXTH flag (offset 128)");
   auto records = layout.records;
   apply(records, edits);
   const std::string block = encode_exth(records);

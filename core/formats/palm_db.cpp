@@ -27,7 +27,9 @@ std::optional<ByteView> PalmDb::record(std::uint64_t index) const {
 }
 
 ByteView strip_trailing_entries(ByteView record, std::uint16_t flags) {
-  const auto remove = [&](std::uint64_t count) { record = record.first(record.size() - std::min(count, record.size())); };
+  const auto remove = [&](std::uint64_t count) {
+    record = record.first(record.size() - std::min(count, record.size()));
+  };
   for (int flag = 15; flag > 0; --flag) {
     if (!(flags >> flag & 1)) continue;
     std::uint64_t size = 0;  // it stands at the entry's end, and its first byte has the top bit

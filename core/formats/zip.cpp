@@ -155,7 +155,8 @@ std::string ZipArchive::read(std::size_t index, const Limit& budget) const {
         libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
     if (!decompressor) throw std::bad_alloc();
     libdeflate_result result{};
-    unpacked.resize_and_overwrite(entry.size, [&](char* to, std::size_t size) {
+    // The size that the library hands in may be larger than the one asked for.
+    unpacked.resize_and_overwrite(entry.size, [&, size = entry.size](char* to, std::size_t) {
       result = libdeflate_deflate_decompress(decompressor.get(), bytes.text().data(), bytes.size(), to, size, nullptr);
       return result == LIBDEFLATE_SUCCESS ? size : 0;
     });

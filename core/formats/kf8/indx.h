@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/formats/bytes.h"
@@ -14,18 +15,21 @@ namespace formats::kf8::indx {
 
 struct Entry {
   std::string label;
-  std::map<std::uint8_t, std::vector<std::uint64_t>> tags;
+  std::vector<std::pair<std::uint8_t, std::uint64_t>> values;  // each under its tag
 
-  std::optional<std::uint64_t> first(std::uint8_t tag) const;
+  std::optional<std::uint64_t> value(std::uint8_t tag, std::size_t index = 0) const;
 };
 
 struct Table {
   std::vector<Entry> entries;
-  std::map<std::uint64_t, std::string> strings;  // that the entries name by key
+  std::vector<ByteView> string_records;  // borrowed from the file
+  bool utf8 = true;
 
-  std::string string_at(std::optional<std::uint64_t> key) const;  // empty when there is none
+  // The string that an entry names by its key. Empty when there is none.
+  std::string string_at(std::optional<std::uint64_t> key) const;
 };
 
+// The records that it gives must outlive the table.
 using Fetch = std::function<std::optional<ByteView>(std::uint64_t record)>;
 Table decode(const Fetch& fetch, std::uint64_t first_record, std::uint64_t most_entries, bool utf8);
 

@@ -7,6 +7,7 @@
 #include "core/base/stop.h"
 #include "core/formats/bytes.h"
 #include "core/formats/kf8/links.h"
+#include "core/formats/palm_db.h"
 
 namespace formats::kf8 {
 
@@ -36,6 +37,9 @@ struct Content {
   std::vector<std::string> resources;
   std::vector<FragmentSpan> fragments;
 };
+
+// The table of contents at a record. MOBI 7 books have the same.
+std::vector<TocItem> read_toc(const mobi::PalmDb& database, std::uint64_t record, bool utf8);
 
 Content read_content(ByteView file, std::uint64_t most_files, const core::Stop& stop);
 

@@ -1,0 +1,34 @@
+#pragma once
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <limits>
+
+namespace bench {
+
+// Milliseconds of the best of five runs.
+template <class Body>
+double best(const Body& body) {
+  double least = std::numeric_limits<double>::max();
+  for (int run = 0; run < 5; ++run) {
+    const auto start = std::chrono::steady_clock::now();
+    body();
+    least =
+        std::min(least, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+  }
+  return least;
+}
+
+// One line: our time beside the plain baseline's, their ratio, and the ratio that we want to keep.
+inline void report(const char* what, double ours, double baseline, double wanted) {
+  std::printf("%-40s %10.2f ms  baseline %10.2f ms  %6.2f x  (wanted: at most %.1f x)%s\n", what, ours, baseline,
+              ours / baseline, wanted, ours / baseline > wanted ? "  SLOWER" : "");
+}
+
+// Keeps the compiler from leaving out work whose result nobody reads.
+template <class T>
+void keep(const T& value) {
+  asm volatile("" : : "r"(&value) : "memory");
+}
+
+}  // namespace bench

@@ -1,0 +1,159 @@
+#include "core/api_client/client.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace api_client {
+namespace {
+
+using core::ErrorCategory;
+
+constexpr std::uint64_t longest_wait = 5;  // seconds; a longer one is the caller's to plan
+
+ErrorCategory category_of(int status) {
+  switch (status) {
+    case 400:
+    case 422: return ErrorCategory::invalid_input;
+    case 401: return ErrorCategory::unauthenticated;
+    case 403: return ErrorCategory::forbidden;
+    case 404: return ErrorCategory::not_found;
+    case 409:
+    case 412:
+    case 428: return ErrorCategory::conflict;
+    case 429: return ErrorCategory::rate_limited;
+    case 503: return ErrorCategory::unavailable;
+    default: return ErrorCategory::internal;
+  }
+}
+
+}  // namespace
+
+ApiError ApiError::network(std::string_view text) {
+  return ApiError(ErrorCategory::unavailable, "network: " + std::string(text));
+}
+
+ApiError ApiError::undecodable(std::string_view text) {
+  return ApiError(ErrorCategory::internal, "could not decode response: " + std::string(text));
+}
+
+ApiError ApiError::refusal(int status, const net::Headers& headers, std::string_view body) {
+  const auto wait = api_client::retry_after(headers);
+  json::Error unread;
+  model::Problem problem;
+  if (!json::decode(body, problem, unread)) {
+    ApiError error(category_of(status), "unexpected HTTP " + std::to_string(status));
+    error.status = status;
+    error.retry_after = wait;
+    return error;
+  }
+  ApiError error(problem.category, problem.title + ": " + problem.detail.value_or(""));
+  error.status = problem.status;
+  error.retry_after = wait;
+  if (json::Value members; json::decode(body, members, unread) && members.object()) {
+    for (const char* known : {"type", "title", "status", "detail", "instance", "category", "request_id"})
+      members.object()->erase(known);
+    error.extra = std::move(members);
+  }
+  error.problem = std::move(problem);
+  return error;
+}
+
+bool ApiError::is_problem(std::string_view name) const {
+  constexpr std::string_view marker = "/problems/";
+  if (!problem) return false;
+  const auto at = problem->type.rfind(marker);
+  return at != std::string::npos && std::string_view(problem->type).substr(at + marker.size()) == name;
+}
+
+std::optional<std::string> ApiError::extension_str(std::string_view member) const {
+  const std::string* text = extra[member].text();
+  return text ? std::optional(*text) : std::nullopt;
+}
+
+std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
+  const std::string* value = headers.find("Retry-After");
+  if (!value) return std::nullopt;
+  std::string_view digits = *value;
+  digits.remove_prefix(std::min(digits.find_first_not_of(" \t"), digits.size()));
+  digits = digits.substr(0, digits.find_last_not_of(" \t") + 1);
+  if (digits.starts_with('+')) digits.remove_prefix(1);
+  std::uint64_t seconds = 0;
+  const char* end = digits.data() + digits.size();
+  const auto read = std::from_chars(digits.data(), end, seconds);
+  return read.ec == std::errc() && read.ptr == end ? seconds : 60;
+}
+
+ApiClient::ApiClient(net::Client http, const core::Clock& clock, net::Url base)
+    : http_(std::move(http)), clock_(clock), base_(std::move(base)) {}
+
+net::Url ApiClient::url(std::string_view address) const {
+  net::Url root = base_;
+  root.query.reset();
+  root.fragment.reset();
+  std::string text = root.text();
+  while (text.ends_with('/')) text.pop_back();
+  auto url = net::Url::parse(text + std::string(address));
+  if (!url) throw ApiError::network(url.error());
+  if (base_.query) url->query = *base_.query + (url->query ? "&" + *url->query : "");
+  return *std::move(url);
+}
+
+net::Response ApiClient::open(const Request& request, const Credential& credential, const core::Stop& stop) const {
+  bool may_repeat = true;
+  return open(request, credential, stop, may_repeat);
+}
+
+net::Response ApiClient::open(const Request& request, const Credential& credential, const core::Stop& stop,
+                              bool& may_repeat) const {
+  const net::Url url = this->url(request.address);
+  for (;;) {
+    net::Request sent{.method = request.method, .url = url.text(), .headers = request.headers};
+    auto add = [&](const char* name, std::string value) { sent.headers.push_back({name, std::move(value)}); };
+    if (request.body) {
+      add("Content-Type", request.body->content_type);
+      sent.body = request.body->bytes;
+    }
+    if (request.idempotency_key) add("Idempotency-Key", *request.idempotency_key);
+    if (request.if_match) add("If-Match", *request.if_match);
+    if (auto* bearer = std::get_if<Bearer>(&credential)) add("Authorization", "Bearer " + bearer->access_token);
+    auto* bound = std::get_if<ProofBound>(&credential);
+    auth::Proof proof;
+    if (bound) {
+      proof = bound->signer->proof(request.method, url, bound->access_token);
+      add("Authorization", "DPoP " + bound->access_token);
+      add("DPoP", proof.text);
+    }
+
+    try {
+      net::Response response = http_.send(std::move(sent), stop);
+      if (!bound) return response;
+      bound->signer->remember(url, response.headers);
+      // Of several requests sent together the first one's answer brings the nonce for all, so what counts is what this
+      // request's own proof carried.
+      const auto nonce = auth::demanded_nonce(response.status, response.headers);
+      if (!nonce || nonce == proof.nonce || !may_repeat) return response;
+      may_repeat = false;
+    } catch (const net::Error& error) { throw ApiError::network(error.what()); }
+  }
+}
+
+Answer ApiClient::send(const Request& request, const Credential& credential, const core::Stop& stop) const {
+  bool may_repeat = true;
+  for (bool has_waited = false;; has_waited = true) {
+    net::Response response = open(request, credential, stop, may_repeat);
+    std::string body;
+    try {
+      body = response.all(stop);
+    } catch (const net::Error& error) { throw ApiError::network(error.what()); }
+    if (response.ok()) return {std::move(response.headers), std::move(body)};
+
+    const int status = response.status;
+    const auto wait = retry_after(response.headers);
+    const bool is_busy = status == 429 || status == 503 || (status == 409 && request.idempotency_key);
+    if (!is_busy || has_waited || !wait || *wait > longest_wait)
+      throw ApiError::refusal(status, response.headers, body);
+    clock_.sleep(std::chrono::seconds(std::max<std::uint64_t>(*wait, 1)), stop);
+  }
+}
+
+}  // namespace api_client

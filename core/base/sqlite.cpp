@@ -1,0 +1,154 @@
+#include "core/base/sqlite.h"
+
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <type_traits>
+#include <utility>
+
+#include "core/base/files.h"
+
+namespace core {
+namespace {
+
+constexpr int lock_wait_ms = 5'000;
+constexpr std::size_t most_kept = 256;  // statements; searches bring ever new texts
+
+[[noreturn]] void fail(sqlite3* database) {
+  throw DatabaseError(sqlite3_extended_errcode(database), sqlite3_errmsg(database));
+}
+
+}  // namespace
+
+DatabaseError::DatabaseError(int code, const std::string& text)
+    : Failure(ErrorCategory::internal, "sqlite: " + text), code(code) {}
+
+bool DatabaseError::is_locked() const { return (code & 0xFF) == SQLITE_BUSY || (code & 0xFF) == SQLITE_LOCKED; }
+bool DatabaseError::is_damaged() const { return (code & 0xFF) == SQLITE_CORRUPT || (code & 0xFF) == SQLITE_NOTADB; }
+
+Statement::Statement(Statement&& other) noexcept : kept_(std::exchange(other.kept_, nullptr)) {}
+
+Statement::~Statement() {
+  if (!kept_) return;
+  sqlite3_reset(kept_->compiled);
+  sqlite3_clear_bindings(kept_->compiled);
+  kept_->is_free = true;
+}
+
+bool Statement::next() {
+  const int result = sqlite3_step(kept_->compiled);
+  if (result != SQLITE_ROW && result != SQLITE_DONE) fail(sqlite3_db_handle(kept_->compiled));
+  return result == SQLITE_ROW;
+}
+
+std::string_view Statement::text(int column) const {
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(kept_->compiled, column));
+  return {text, static_cast<std::size_t>(sqlite3_column_bytes(kept_->compiled, column))};
+}
+
+std::int64_t Statement::integer(int column) const { return sqlite3_column_int64(kept_->compiled, column); }
+double Statement::real(int column) const { return sqlite3_column_double(kept_->compiled, column); }
+bool Statement::is_null(int column) const { return sqlite3_column_type(kept_->compiled, column) == SQLITE_NULL; }
+
+std::optional<std::string> Statement::optional_text(int column) const {
+  return is_null(column) ? std::nullopt : std::optional<std::string>(text(column));
+}
+
+Database::Database(const std::filesystem::path& path, Access access) {
+  const bool writing = access == Access::write;
+  // SQLite gives the files beside the database the rights that the database has. One that is there must not be opened
+  // here: closing it would give up the locks that this process holds through other connections.
+  if (writing) {
+    const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (file < 0 && errno != EEXIST) throw FileError(errno, path);
+    if (file >= 0) ::close(file);
+  }
+  const int flags =
+      (writing ? SQLITE_OPEN_READWRITE : SQLITE_OPEN_READONLY) | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE;
+  try {
+    if (sqlite3_open_v2(path.c_str(), &database_, flags, nullptr) != SQLITE_OK) fail(database_);
+    sqlite3_busy_timeout(database_, lock_wait_ms);
+    if (writing) script("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON");
+  } catch (...) {
+    sqlite3_close(database_);
+    throw;
+  }
+}
+
+Database::~Database() {
+  for (auto& [sql, kept] : kept_) sqlite3_finalize(kept.compiled);
+  sqlite3_close(database_);
+}
+
+Statement Database::start(std::string_view sql, std::span<const SqlValue> values) {
+  auto [found, end] = kept_.equal_range(sql);
+  while (found != end && !found->second.is_free) ++found;
+  if (found == end) {
+    if (kept_.size() >= most_kept) {
+      std::erase_if(kept_, [](const auto& entry) {
+        if (entry.second.is_free) sqlite3_finalize(entry.second.compiled);
+        return entry.second.is_free;
+      });
+    }
+    sqlite3_stmt* compiled = nullptr;
+    if (sqlite3_prepare_v3(database_, sql.data(), static_cast<int>(sql.size()), SQLITE_PREPARE_PERSISTENT, &compiled,
+                           nullptr) != SQLITE_OK) {
+      fail(database_);
+    }
+    found = kept_.emplace(sql, Statement::Kept{compiled});
+  }
+
+  Statement statement(found->second);
+  sqlite3_stmt* const compiled = found->second.compiled;
+  int place = 0;
+  for (const SqlValue& value : values) {
+    ++place;
+    const int result = std::visit(
+        [&]<class T>(const T& bound) {
+          if constexpr (std::is_same_v<T, std::monostate>)
+            return sqlite3_bind_null(compiled, place);
+          else if constexpr (std::is_same_v<T, std::int64_t>)
+            return sqlite3_bind_int64(compiled, place, bound);
+          else if constexpr (std::is_same_v<T, double>)
+            return sqlite3_bind_double(compiled, place, bound);
+          else if constexpr (std::is_same_v<T, std::string_view>)
+            // An empty view may have no address, which would bind null.
+            return sqlite3_bind_text64(compiled, place, bound.empty() ? "" : bound.data(), bound.size(),
+                                       SQLITE_TRANSIENT, SQLITE_UTF8);
+          else
+            return sqlite3_bind_blob64(compiled, place, bound.empty() ? "" : static_cast<const void*>(bound.data()),
+                                       bound.size(), SQLITE_TRANSIENT);
+        },
+        value.value_);
+    if (result != SQLITE_OK) fail(database_);
+  }
+  return statement;
+}
+
+std::int64_t Database::finish(Statement statement) {
+  const std::int64_t before = sqlite3_total_changes64(database_);
+  while (statement.next()) {}
+  return sqlite3_total_changes64(database_) - before;
+}
+
+void Database::script(const std::string& sql) {
+  if (sqlite3_exec(database_, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) fail(database_);
+}
+
+std::int64_t Database::last_row_id() const { return sqlite3_last_insert_rowid(database_); }
+
+Transaction::Transaction(Database& database) : database_(&database) { database.run("BEGIN IMMEDIATE"); }
+
+Transaction::~Transaction() {
+  // Fails when SQLite has already rolled back by itself, as it does after some errors.
+  if (database_) sqlite3_exec(database_->database_, "ROLLBACK", nullptr, nullptr, nullptr);
+}
+
+void Transaction::commit() {
+  database_->run("COMMIT");
+  database_ = nullptr;
+}
+
+}  // namespace core

@@ -1,0 +1,118 @@
+#include "core/base/text.h"
+
+#include <unicode/bytestream.h>
+#include <unicode/normalizer2.h>
+#include <unicode/ucasemap.h>
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
+#include <cstdint>
+
+namespace core {
+namespace {
+
+UChar32 read_character(std::string_view text, std::size_t& at) {  // negative when malformed
+  const auto* bytes = reinterpret_cast<const std::uint8_t*>(text.data());
+  UChar32 character;
+  U8_NEXT(bytes, at, text.size(), character);  // NOLINT(bugprone-inc-dec-in-conditions)
+  return character;
+}
+
+}  // namespace
+
+std::string lower(std::string_view text) {
+  static UCaseMap* const root = [] {
+    UErrorCode error = U_ZERO_ERROR;
+    return ucasemap_open("", 0, &error);
+  }();
+  std::string result(text.size() + 16, '\0');
+  for (;;) {
+    UErrorCode error = U_ZERO_ERROR;
+    const auto size = ucasemap_utf8ToLower(root, result.data(), static_cast<std::int32_t>(result.size()), text.data(),
+                                           static_cast<std::int32_t>(text.size()), &error);
+    const bool fits = error != U_BUFFER_OVERFLOW_ERROR;
+    result.resize(static_cast<std::size_t>(size));
+    if (fits) return result;
+  }
+}
+
+std::string decomposed(std::string_view text) {
+  UErrorCode error = U_ZERO_ERROR;
+  const icu::Normalizer2* form = icu::Normalizer2::getNFKDInstance(error);
+  std::string result;
+  icu::StringByteSink<std::string> sink(&result);
+  form->normalizeUTF8(0, {text.data(), static_cast<std::int32_t>(text.size())}, sink, nullptr, error);
+  return result;
+}
+
+char32_t next_character(std::string_view text, std::size_t& at) {
+  const UChar32 character = read_character(text, at);
+  return character < 0 ? 0xFFFD : static_cast<char32_t>(character);
+}
+
+void append(std::string& text, char32_t character) {
+  char bytes[U8_MAX_LENGTH];
+  std::size_t size = 0;
+  if (!U_IS_UNICODE_CHAR(character) && (character > 0x10FFFF || U_IS_SURROGATE(character))) character = 0xFFFD;
+  U8_APPEND_UNSAFE(bytes, size, character);
+  text.append(bytes, size);
+}
+
+bool is_white_space(char32_t character) { return u_isUWhiteSpace(static_cast<UChar32>(character)); }
+
+std::string_view trim(std::string_view text) {
+  std::size_t begin = 0, end = 0;
+  bool started = false;
+  for (std::size_t at = 0; at < text.size();) {
+    const std::size_t from = at;
+    if (is_white_space(next_character(text, at))) continue;
+    if (!started) begin = from;
+    started = true;
+    end = at;
+  }
+  return text.substr(begin, end - begin);
+}
+
+std::string collapse(std::string_view text) {
+  std::string result;
+  bool gap = false;
+  for (std::size_t at = 0; at < text.size();) {
+    const std::size_t from = at;
+    if (is_white_space(next_character(text, at))) {
+      gap = !result.empty();
+      continue;
+    }
+    if (gap) result += ' ';
+    gap = false;
+    result += text.substr(from, at - from);
+  }
+  return result;
+}
+
+std::string_view cut(std::string_view text, std::size_t characters) {
+  std::size_t at = 0;
+  while (characters-- > 0 && at < text.size()) next_character(text, at);
+  return text.substr(0, at);
+}
+
+std::string_view cut_bytes(std::string_view text, std::size_t bytes) {
+  if (text.size() <= bytes) return text;
+  const auto* start = reinterpret_cast<const std::uint8_t*>(text.data());
+  U8_SET_CP_START(start, 0, bytes);
+  return text.substr(0, bytes);
+}
+
+std::size_t length(std::string_view text) {
+  std::size_t count = 0;
+  for (std::size_t at = 0; at < text.size(); ++count) next_character(text, at);
+  return count;
+}
+
+bool is_utf8(std::string_view bytes) {
+  for (std::size_t at = 0; at < bytes.size();) {
+    if (read_character(bytes, at) < 0) return false;
+  }
+  return true;
+}
+
+}  // namespace core

@@ -1,0 +1,14 @@
+#include "core/features/features.h"
+
+#include "core/features/library.h"
+
+namespace features {
+
+Features::Features(service::Core& core, ServiceCall::Credentials credentials)
+    : service_(core.api, std::move(credentials)), library_(make_library(core.workers, service_)) {}
+
+Features::~Features() = default;
+
+interface::Clients Features::clients() const { return {.core = library_.get()}; }
+
+}  // namespace features

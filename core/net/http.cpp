@@ -1,0 +1,441 @@
+#include "core/net/http.h"
+
+#include <curl/curl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
+#include <algorithm>
+#include <charconv>
+#include <thread>
+#include <unordered_map>
+
+#include "core/base/guarded.h"
+#include "core/net/url.h"
+
+namespace net {
+namespace {
+
+using core::Clock;
+using core::Stop;
+
+constexpr std::size_t most_unread = 256 << 10;  // beyond it, receiving pauses
+constexpr int most_unsent = 128 << 10;          // in the system's buffer of a connection
+
+std::string in_seconds(Clock::Time time) { return std::to_string(time.count() / 1000) + " s"; }
+
+}  // namespace
+
+// One request and its answer. The network thread works on it, the caller waits for changes of its state.
+struct Transfer {
+  struct State {
+    Clock::Time moved{};  // when a byte last went either way
+    bool is_connected = false, is_answered = false, is_ended = false;
+    std::string failure;  // why it ended too early
+
+    int status = 0;
+    Headers headers;
+    std::string unread;
+    bool is_receiving_paused = false;
+
+    std::string outgoing;
+    std::size_t sent = 0;  // bytes of `outgoing` that the network has taken
+    bool is_last = true;   // nothing follows `outgoing`
+    bool is_sending_paused = false;
+
+    bool wants_more() const { return !is_last && sent == outgoing.size(); }
+  };
+
+  explicit Transfer(const Clock& clock) : clock(clock) {}
+  ~Transfer() { release(); }
+
+  void release() {
+    curl_easy_cleanup(curl);
+    curl_slist_free_all(lines);
+    curl = nullptr;
+    lines = nullptr;
+  }
+
+  const Clock& clock;
+  core::Guarded<State> state;
+  bool can_repeat = true;  // the bytes that go up are still there
+
+  // The network thread's, once the request has been handed to it.
+  CURL* curl = nullptr;
+  curl_slist* lines = nullptr;
+  char error[CURL_ERROR_SIZE] = "";
+  Headers arriving;
+};
+
+struct NetworkThread {
+  struct Command {
+    enum { start, resume, end } what;
+    std::shared_ptr<Transfer> transfer;
+  };
+  struct Inbox {
+    std::vector<Command> commands;
+    bool is_closing = false;
+  };
+
+  explicit NetworkThread(const Clock& clock) : clock(clock), multi(curl_multi_init()) {
+    // Otherwise a burst of requests closes most of its connections again.
+    curl_multi_setopt(multi, CURLMOPT_MAXCONNECTS, 256L);
+    thread = std::thread([this] { run(); });
+  }
+
+  ~NetworkThread() {
+    inbox.lock()->is_closing = true;
+    curl_multi_wakeup(multi);
+    thread.join();
+    curl_multi_cleanup(multi);
+  }
+
+  void post(Command command) {
+    inbox.lock()->commands.push_back(std::move(command));
+    curl_multi_wakeup(multi);
+  }
+
+  void run() {
+    for (;;) {
+      Inbox arrived;
+      {
+        auto lock = inbox.lock();
+        arrived.is_closing = lock->is_closing;
+        arrived.commands.swap(lock->commands);
+      }
+      for (Command& command : arrived.commands) carry_out(command);
+      if (arrived.is_closing) break;
+
+      int running = 0, left = 0;
+      curl_multi_perform(multi, &running);
+      while (CURLMsg* message = curl_multi_info_read(multi, &left)) {
+        if (message->msg != CURLMSG_DONE) continue;
+        const CURLcode code = message->data.result;
+        const Transfer& transfer = *active.at(message->easy_handle);
+        end(message->easy_handle, code == CURLE_OK ? "" : *transfer.error ? transfer.error : curl_easy_strerror(code));
+      }
+      curl_multi_poll(multi, nullptr, 0, 60'000, nullptr);
+    }
+    while (!active.empty()) end(active.begin()->first, "the program is ending");
+  }
+
+  void carry_out(Command& command) {
+    CURL* curl = command.transfer->curl;
+    if (command.what == Command::start) {
+      active.emplace(curl, std::move(command.transfer));
+      curl_multi_add_handle(multi, curl);
+    } else if (!active.contains(curl)) {
+      return;  // it has ended meanwhile
+    } else if (command.what == Command::resume) {
+      curl_easy_pause(curl, CURLPAUSE_CONT);
+    } else {
+      end(curl, "the request was given up");
+    }
+  }
+
+  void end(CURL* curl, std::string failure) {
+    curl_multi_remove_handle(multi, curl);
+    auto transfer = std::move(active.extract(curl).mapped());
+    transfer->release();
+    auto state = transfer->state.lock();
+    state->failure = std::move(failure);
+    state->is_ended = true;
+  }
+
+  const Clock& clock;
+  CURLM* multi;
+  core::Guarded<Inbox> inbox;
+  std::unordered_map<CURL*, std::shared_ptr<Transfer>> active;  // the thread's own
+  std::thread thread;
+};
+
+// The caller's side of a transfer. When it goes, the network thread takes the transfer apart.
+struct Exchange {
+  Exchange(NetworkThread& thread, std::shared_ptr<Transfer> started) : thread(thread), transfer(std::move(started)) {
+    thread.post({NetworkThread::Command::start, transfer});
+  }
+  ~Exchange() {
+    if (!transfer->state.lock()->is_ended) thread.post({NetworkThread::Command::end, transfer});
+  }
+  void resume() { thread.post({NetworkThread::Command::resume, transfer}); }
+
+  NetworkThread& thread;
+  const std::shared_ptr<Transfer> transfer;
+};
+
+namespace {
+
+// What libcurl calls on the network thread. These functions only note and wake.
+
+int on_connected(void* of, char*, char*, int, int) {
+  auto& transfer = *static_cast<Transfer*>(of);
+  const auto now = transfer.clock.now();
+  auto state = transfer.state.lock();
+  state->is_connected = true;
+  state->moved = now;
+  return CURL_PREREQFUNC_OK;
+}
+
+std::size_t on_upload(char* to, std::size_t, std::size_t room, void* of) {
+  auto& transfer = *static_cast<Transfer*>(of);
+  const auto now = transfer.clock.now();
+  auto state = transfer.state.lock();
+  state->moved = now;
+  const std::size_t size = state->outgoing.copy(to, room, state->sent);
+  state->sent += size;
+  state->is_sending_paused = size == 0 && !state->is_last;
+  return state->is_sending_paused ? CURL_READFUNC_PAUSE : size;
+}
+
+// A kept connection that the other side had closed: the same bytes go out once more on a new one.
+int on_rewind(void* of, curl_off_t offset, int origin) {
+  auto& transfer = *static_cast<Transfer*>(of);
+  if (!transfer.can_repeat || origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
+  transfer.state.lock()->sent = static_cast<std::size_t>(offset);
+  return CURL_SEEKFUNC_OK;
+}
+
+std::size_t on_header(char* text, std::size_t, std::size_t size, void* of) {
+  auto& transfer = *static_cast<Transfer*>(of);
+  std::string_view line(text, size);
+  while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
+  const auto now = transfer.clock.now();
+
+  if (line.starts_with("HTTP/")) {
+    transfer.arriving.clear();
+  } else if (auto colon = line.find(':'); colon != line.npos) {
+    std::string_view value = line.substr(colon + 1);
+    value.remove_prefix(std::min(value.find_first_not_of(" \t"), value.size()));
+    value = value.substr(0, value.find_last_not_of(" \t") + 1);
+    transfer.arriving.push_back({std::string(line.substr(0, colon)), std::string(value)});
+  }
+  long status = 0;
+  if (line.empty()) curl_easy_getinfo(transfer.curl, CURLINFO_RESPONSE_CODE, &status);
+
+  auto state = transfer.state.lock();
+  state->moved = now;
+  if (status < 200 || state->is_answered) return size;  // "100 Continue", or what follows the body
+  state->is_answered = true;
+  state->status = static_cast<int>(status);
+  state->headers = std::move(transfer.arriving);
+  if (!state->is_last) {
+    // Answered before all was sent. Nobody feeds the upload any more, so the connection has no further use.
+    state->is_last = true;
+    curl_easy_setopt(transfer.curl, CURLOPT_FORBID_REUSE, 1L);
+  }
+  return size;
+}
+
+std::size_t on_body(char* bytes, std::size_t, std::size_t size, void* of) {
+  auto& transfer = *static_cast<Transfer*>(of);
+  auto state = transfer.state.lock();
+  state->is_receiving_paused = state->unread.size() >= most_unread;
+  if (state->is_receiving_paused) return CURL_WRITEFUNC_PAUSE;
+  state->unread.append(bytes, size);
+  return size;
+}
+
+// The system's buffer would take several megabytes at once, and a slow line be silent for minutes while they leave.
+int on_socket(void*, curl_socket_t socket, curlsocktype) {
+  setsockopt(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_unsent, sizeof most_unsent);
+  return CURL_SOCKOPT_OK;
+}
+
+void add_headers(Transfer& transfer, const Request& request, bool has_body) {
+  auto add = [&](const std::string& line) { transfer.lines = curl_slist_append(transfer.lines, line.c_str()); };
+  for (const auto& [name, value] : request.headers) {
+    constexpr std::string_view separators = "()<>@,;:\\\"/[]?={} \t";
+    if (name.empty() ||
+        std::ranges::any_of(name, [&](char c) { return c <= ' ' || c > '~' || separators.contains(c); }))
+      throw Error("invalid header name");
+    if (value.find_first_of(std::string_view("\r\n\0", 3)) != value.npos) throw Error("invalid header value");
+    add(value.empty() ? name + ";" : name + ": " + value);
+  }
+  if (!has_body) return;
+  add("Expect:");
+  if (!request.headers.find("Content-Type")) add("Content-Type:");
+  if (request.source && request.source_size < 0) add("Transfer-Encoding: chunked");
+}
+
+void prepare(Transfer& transfer, const Url& url, Request& request, const Options& options) {
+  const bool has_body = request.source || !request.body.empty() || request.method == "POST" ||
+                        request.method == "PUT" || request.method == "PATCH";
+  add_headers(transfer, request, has_body);
+
+  CURL* curl = transfer.curl = curl_easy_init();
+  auto set = [curl](CURLoption option, auto value) { curl_easy_setopt(curl, option, value); };
+  set(CURLOPT_URL, url.text().c_str());
+  set(CURLOPT_PROTOCOLS_STR, "http,https");
+  if (url.is_loopback()) set(CURLOPT_PROXY, "");
+  set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+  set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2});
+  if (!options.ca_file.empty()) set(CURLOPT_CAINFO, options.ca_file.c_str());
+  set(CURLOPT_USERAGENT, options.user_agent.c_str());
+  set(CURLOPT_HTTPHEADER, transfer.lines);
+  set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_QUICK_EXIT, 1L);  // else the program's end waits for name look-ups
+  set(CURLOPT_ERRORBUFFER, transfer.error);
+  set(CURLOPT_SOCKOPTFUNCTION, on_socket);
+  set(CURLOPT_PREREQFUNCTION, on_connected);
+  set(CURLOPT_PREREQDATA, &transfer);
+  set(CURLOPT_HEADERFUNCTION, on_header);
+  set(CURLOPT_HEADERDATA, &transfer);
+  set(CURLOPT_WRITEFUNCTION, on_body);
+  set(CURLOPT_WRITEDATA, &transfer);
+  if (has_body) {
+    set(CURLOPT_POST, 1L);
+    set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.source ? request.source_size : request.body.size()));
+    set(CURLOPT_READFUNCTION, on_upload);
+    set(CURLOPT_READDATA, &transfer);
+    set(CURLOPT_SEEKFUNCTION, on_rewind);
+    set(CURLOPT_SEEKDATA, &transfer);
+  }
+  if (request.method == "HEAD")
+    set(CURLOPT_NOBODY, 1L);
+  else if (request.method != (has_body ? "POST" : "GET"))
+    set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
+
+  transfer.can_repeat = !request.source;
+  auto state = transfer.state.lock();
+  state->outgoing = std::move(request.body);
+  state->is_last = !request.source;
+}
+
+}  // namespace
+
+bool Header::is(std::string_view other) const {
+  return std::ranges::equal(name, other, [](char a, char b) {
+    return a == b || ((a ^ b) == 0x20 && (a | 0x20) >= 'a' && (a | 0x20) <= 'z');
+  });
+}
+
+bool Header::is_readable() const {
+  return std::ranges::all_of(value, [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); });
+}
+
+const std::string* Headers::find(std::string_view name) const {
+  auto at = std::ranges::find_if(*this, [&](const Header& header) { return header.is(name); });
+  return at == end() || !at->is_readable() ? nullptr : &at->value;
+}
+
+Network::Network(const Clock& clock) {
+  static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+  if (ready != CURLE_OK) throw Error(curl_easy_strerror(ready));
+  thread_ = std::make_unique<NetworkThread>(clock);
+}
+
+Network::~Network() = default;
+
+Response Client::send(Request request, const Stop& stop) const {
+  for (int left = options_.max_redirects;; --left) {
+    auto url = Url::parse(request.url);
+    if (!url) throw Error("invalid URL: " + url.error());
+    if (url->scheme != "https" && (options_.https_only || url->scheme != "http"))
+      throw Error("URL scheme is not allowed");
+    url->fragment.reset();
+
+    Response response = send_to(*url, request, stop);
+    const std::string* target = response.headers.find("Location");
+    const bool is_redirect = response.status / 100 == 3 && response.status != 304 && target &&
+                             (request.method == "GET" || request.method == "HEAD");
+    if (!is_redirect || !options_.max_redirects) return response;
+    if (!left) throw Error("too many redirects");
+
+    auto next = url->join(*target);
+    if (!next) throw Error("invalid redirect: " + next.error());
+    if (next->origin() != url->origin()) request.headers.clear();
+    request.url = next->text();
+  }
+}
+
+Response Client::send_to(const Url& url, Request& request, const Stop& stop) const {
+  NetworkThread& thread = *network_->thread_;
+  auto fresh = std::make_shared<Transfer>(thread.clock);
+  prepare(*fresh, url, request, options_);
+  const auto started = thread.clock.now();
+  auto exchange = std::make_shared<Exchange>(thread, std::move(fresh));
+  auto& guarded = exchange->transfer->state;
+
+  std::string piece;  // read ahead while the one before it goes up
+  std::int64_t given = 0;
+  bool is_read = !request.source;
+  for (bool is_answered = false; !is_answered;) {
+    if (!is_read && piece.empty()) {
+      piece = request.source();
+      given += static_cast<std::int64_t>(piece.size());
+      is_read = piece.empty();
+      if (request.source_size >= 0 && (given > request.source_size || (is_read && given < request.source_size)))
+        throw Error("what is uploaded has changed its size");
+      const auto now = thread.clock.now();
+      guarded.lock()->moved = now;  // the line was not silent, we were
+    }
+    bool resumes = false;
+    {
+      auto state = guarded.lock();
+      const bool was_connected = state->is_connected;
+      auto deadline = [&] {
+        return state->is_connected ? state->moved + options_.silence : started + options_.connect;
+      };
+      const bool in_time = state.wait_until(thread.clock, deadline(), stop, [&] {
+        return state->is_answered || state->is_ended || state->is_connected != was_connected || state->wants_more();
+      });
+      is_answered = state->is_answered;
+      if (!is_answered && state->is_ended) throw Error(state->failure);
+      if (!in_time && deadline() <= thread.clock.now())
+        throw Error(was_connected ? "nothing moved for " + in_seconds(options_.silence)
+                                  : "no connection within " + in_seconds(options_.connect));
+      if (is_answered || state->wants_more()) resumes = std::exchange(state->is_sending_paused, false);
+      if (!is_answered && state->wants_more()) {
+        state->outgoing = std::exchange(piece, {});
+        state->sent = 0;
+        state->is_last = is_read;
+      }
+    }
+    if (resumes) exchange->resume();
+  }
+
+  Response response;
+  {
+    auto state = guarded.lock();
+    response.status = state->status;
+    response.headers = std::move(state->headers);
+  }
+  response.silence_ = options_.silence;
+  response.exchange_ = std::move(exchange);
+  return response;
+}
+
+std::optional<std::string> Response::next(const Stop& stop, Clock::Time silence) {
+  const Clock& clock = exchange_->transfer->clock;
+  if (silence == Clock::Time{}) silence = silence_;
+  const auto deadline = clock.now() + silence;
+  std::string piece;
+  bool resumes = false;
+  {
+    auto state = exchange_->transfer->state.lock();
+    if (!state.wait_until(clock, deadline, stop, [&] { return !state->unread.empty() || state->is_ended; }))
+      throw Error("nothing moved for " + in_seconds(silence));
+    if (state->unread.empty()) {
+      if (!state->failure.empty()) throw Error(state->failure);
+      return std::nullopt;
+    }
+    piece.swap(state->unread);
+    resumes = std::exchange(state->is_receiving_paused, false);
+  }
+  if (resumes) exchange_->resume();
+  return piece;
+}
+
+std::string Response::all(const Stop& stop, std::size_t limit) {
+  std::string body;
+  while (auto piece = next(stop)) {
+    if (piece->size() > limit - body.size())
+      throw Error("the answer is larger than " + std::to_string(limit) + " bytes");
+    if (body.empty())
+      body = std::move(*piece);
+    else
+      body += *piece;
+  }
+  return body;
+}
+
+}  // namespace net

@@ -1,0 +1,101 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/clock.h"
+#include "core/base/error.h"
+#include "core/base/stop.h"
+
+namespace net {
+
+// There is no answer, or it broke off: no connection, TLS, a time-out, a request that cannot be sent.
+struct Error : core::Failure {
+  explicit Error(std::string text) : Failure(core::ErrorCategory::unavailable, std::move(text)) {}
+};
+
+struct Header {
+  std::string name, value;
+  bool is(std::string_view other) const;  // names have no case
+  bool is_readable() const;               // the value is printable ASCII
+  bool operator==(const Header&) const = default;
+};
+
+// In the order of the message; a name may stand more than once.
+struct Headers : std::vector<Header> {
+  using vector::vector;
+  const std::string* find(std::string_view name) const;  // the first value; null without one that is readable
+};
+
+struct Request {
+  std::string method = "GET", url;
+  Headers headers;
+  std::string body;
+  // Instead of `body`: gives the next piece to upload, empty at the end. Runs on the thread that sends.
+  std::function<std::string()> source;
+  std::int64_t source_size = -1;  // bytes that `source` will give; -1 when that is not known
+};
+
+struct Options {
+  int max_redirects = 0;  // only GET and HEAD follow; another host gets none of the request's headers
+  bool https_only = false;
+  core::Clock::Time connect{10'000}, silence{60'000};  // `silence`: the longest time without a byte moved
+  std::string user_agent = "quarrendel-core/0.1.0";
+  std::string ca_file;  // trusted instead of the system's authorities
+};
+
+struct Exchange;
+struct NetworkThread;
+struct Url;
+
+// An answer whose head has arrived. Its request is closed when it goes.
+class Response {
+ public:
+  int status = 0;
+  Headers headers;
+
+  bool ok() const { return status >= 200 && status < 300; }
+  // The bytes that have arrived since the last call; waits for some. None at the end of the body.
+  std::optional<std::string> next(const core::Stop& stop, core::Clock::Time silence = {});
+  // The whole body. Fails when it is larger than `limit`.
+  std::string all(const core::Stop& stop, std::size_t limit = 256u << 20);
+
+ private:
+  friend class Client;
+  std::shared_ptr<Exchange> exchange_;
+  core::Clock::Time silence_{};
+};
+
+// The one thread that speaks with the network, and the connections that all clients share. What is under way when it
+// goes ends with an Error.
+class Network {
+ public:
+  explicit Network(const core::Clock& clock);
+  ~Network();
+  Network(const Network&) = delete;
+  Network& operator=(const Network&) = delete;
+
+ private:
+  friend class Client;
+  std::unique_ptr<NetworkThread> thread_;
+};
+
+class Client {
+ public:
+  Client(Network& network, Options options = {}) : network_(&network), options_(std::move(options)) {}
+
+  // Returns when the head of the answer is there, whatever its status. Throws Error and core::Cancelled.
+  Response send(Request request, const core::Stop& stop) const;
+
+ private:
+  Response send_to(const Url& url, Request& request, const core::Stop& stop) const;
+
+  Network* network_;
+  Options options_;
+};
+
+}  // namespace net

@@ -1,0 +1,49 @@
+#include "app/shell/system_log.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "core/base/files.h"
+#include "tests/support/folder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::uint64_t december = 1'797'845'415'000;  // 2026-12-21T09:30:15Z
+
+struct SystemLog : testing::Test {
+  SystemLog() {
+    ::setenv("XDG_DATA_HOME", (folder / "data").c_str(), 1);
+    ::setenv("TMPDIR", (folder / "temporary").c_str(), 1);
+    fs::create_directory(folder / "temporary");
+  }
+  ~SystemLog() override {
+    ::unsetenv("XDG_DATA_HOME");
+    ::unsetenv("TMPDIR");
+  }
+  support::Folder folder;
+};
+
+}  // namespace
+
+TEST_F(SystemLog, TheAboutTextDescribesTheComputer) {
+  const std::string text = shell::about_text(true, december);
+  EXPECT_TRUE(text.starts_with("Quarrendel 0.1.0 (?)\nBundle: ")) << text;
+  EXPECT_TRUE(text.ends_with("\nDetailed logging: on\nExported: 2026-12-21T09:30:15Z")) << text;
+  EXPECT_EQ(std::ranges::count(text, '\n'), 6) << text;
+}
+
+TEST_F(SystemLog, EachExportHasAFolderOfItsOwn) {
+  core::make_private_folder(shell::log_folder());
+  EXPECT_TRUE(shell::log_folder().native().starts_with(folder.path.native()));
+  const fs::path first = shell::export_diagnostics(false, december),
+                 second = shell::export_diagnostics(false, december);
+  EXPECT_EQ(first.filename(), "Quarrendel Diagnostics 2026-12-21T093015.zip");
+  EXPECT_EQ(second.filename(), first.filename());
+  EXPECT_NE(second, first);
+  EXPECT_TRUE(fs::exists(first) && fs::exists(second));
+  EXPECT_EQ(static_cast<int>(fs::status(first.parent_path()).permissions()), 0700);
+}

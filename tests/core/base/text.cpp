@@ -1,0 +1,50 @@
+#include "core/base/text.h"
+
+#include <gtest/gtest.h>
+
+#include "core/base/words.h"
+
+using namespace core;
+
+TEST(Text, LowersWholeUnicodeWithTheFinalSigma) {
+  EXPECT_EQ(lower("ΟΔΟΣ ΣΑΣ"), "οδος σας");
+  EXPECT_EQ(lower("STRASSE Straße"), "strasse straße");
+  EXPECT_EQ(lower("I\u0130"), "ii\u0307");  // the root's rules, whatever the user's language is
+  EXPECT_EQ(lower(std::string(1000, 'A') + "\u0130\u0130\u0130\u0130\u0130\u0130\u0130\u0130\u0130\u0130").size(),
+            1030u);
+  EXPECT_EQ(lower(""), "");
+}
+
+TEST(Text, DecomposesForComparison) { EXPECT_EQ(decomposed("é ﬁ Å"), "e\u0301 fi A\u030A"); }
+
+TEST(Text, TrimsAndCollapsesAllWhiteSpace) {
+  EXPECT_EQ(trim(" \t\u00A0\u3000a  b\u2028\n"), "a  b");
+  EXPECT_EQ(trim("\u2003 "), "");
+  EXPECT_EQ(collapse("\u3000 one\n\n two\u00A0 three "), "one two three");
+}
+
+TEST(Text, IsCutBetweenCharacters) {
+  EXPECT_EQ(cut("žluťoučký", 4), "žluť");
+  EXPECT_EQ(cut("ab", 5), "ab");
+  EXPECT_EQ(cut_bytes("aé😀", 6), "aé");
+  EXPECT_EQ(cut_bytes("aé😀", 7), "aé😀");
+  EXPECT_EQ(cut_bytes("é", 1), "");
+  EXPECT_EQ(length("aé😀"), 3u);
+}
+
+TEST(Text, TakesMalformedBytes) {
+  const std::string_view broken = "a\xFF\xC3 \xE2\x82";
+  EXPECT_FALSE(is_utf8(broken));
+  EXPECT_FALSE(is_utf8("\xED\xA0\x80"));  // a surrogate
+  EXPECT_TRUE(is_utf8("aé😀"));
+  EXPECT_EQ(lower("A\xFF\xC3"), "a\xFF\xC3");
+  EXPECT_EQ(decomposed("é\xFF"), "e\u0301\xFF");
+  EXPECT_EQ(length(broken), 5u);
+  EXPECT_EQ(cut(broken, 2), "a\xFF");
+}
+
+TEST(Words, CountThings) {
+  EXPECT_EQ(counted(1, "book"), "1 book");
+  EXPECT_EQ(counted(0, "book"), "0 books");
+  EXPECT_EQ(counted(2, "series", "series"), "2 series");
+}

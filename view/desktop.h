@@ -1,0 +1,89 @@
+#pragma once
+// What lies outside of a window. The shell and the gallery have the real one, tests the fake.
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "view/view.h"
+
+namespace view {
+
+struct FileQuestion {
+  std::string title;
+  std::vector<std::string> endings{};  // "epub"; empty: all files
+  bool many = false, folder = false;
+  std::string name{};  // saving: the name suggested
+};
+
+struct Notification {
+  std::string id, title, text{};
+  Action opened{};
+};
+
+class Desktop {
+ public:
+  virtual ~Desktop() = default;
+  // Answers are given on the main thread; an empty list or path means "cancelled".
+  virtual void openFiles(const FileQuestion&, std::function<void(std::vector<std::string>)>) = 0;
+  virtual void saveFile(const FileQuestion&, std::function<void(std::string)>) = 0;
+
+  virtual void copy(const std::string& text) = 0;
+  virtual void copy(const Picture&) = 0;
+  virtual std::string clipboard() = 0;
+
+  virtual void openAddress(const std::string&) = 0;    // http, https and mailto only
+  virtual void openFile(const std::string& path) = 0;  // with the program that the reader has for it
+  virtual void showInFolder(const std::string& path) = 0;
+
+  // Opens a window, or raises the one that has this key.
+  virtual void openWindow(const std::string& key, std::function<View()> content, Size) = 0;
+  virtual void closeWindow(const std::string& key) = 0;
+
+  enum class Event : uint8_t { active, inactive, sleep, wake };
+  // Until the returned function is called. `sleep` is told before the machine sleeps.
+  virtual Action onEvent(std::function<void(Event)>) = 0;
+  virtual void notify(const Notification&) = 0;
+  virtual void withdraw(const std::string& notification) = 0;
+
+  virtual void announce(const std::string&) = 0;  // read aloud by a screen reader
+  virtual bool screenReader() = 0;                // is one active?
+  // A picture of a view of fixed size, at so many pixels a point; as a PNG file's bytes.
+  virtual std::string draw(const View&, Size, double scale) = 0;
+};
+
+// Handed down to all views; null where there is none.
+extern const Environment<Desktop*> desktop;
+
+// Records what was asked, answers what the test has put in.
+class FakeDesktop : public Desktop {
+ public:
+  std::vector<std::string> files;  // the next answer to openFiles; saveFile takes the first
+  std::string copied;
+  Picture copied_picture;
+  std::vector<std::string> asked;  // "open https://...", "show /path", "window key", ... in order
+  std::vector<Notification> notifications;
+  std::vector<std::function<void(Event)>> listeners;
+  bool reads = false;
+
+  void send(Event);
+  void openFiles(const FileQuestion&, std::function<void(std::vector<std::string>)>) override;
+  void saveFile(const FileQuestion&, std::function<void(std::string)>) override;
+  void copy(const std::string&) override;
+  void copy(const Picture&) override;
+  std::string clipboard() override;
+  void openAddress(const std::string&) override;
+  void openFile(const std::string&) override;
+  void showInFolder(const std::string&) override;
+  void openWindow(const std::string&, std::function<View()>, Size) override;
+  void closeWindow(const std::string&) override;
+  Action onEvent(std::function<void(Event)>) override;
+  void notify(const Notification&) override;
+  void withdraw(const std::string&) override;
+  void announce(const std::string&) override;
+  bool screenReader() override;
+  std::string draw(const View&, Size, double scale) override;
+};
+
+}  // namespace view

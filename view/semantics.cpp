@@ -1,0 +1,130 @@
+#include "view/semantics.h"
+
+#include "view/input.h"
+
+namespace view {
+
+// Leaves speak for themselves; what has no role, name or action only lends its children.
+static void speak(Element& e, std::vector<Spoken>& out) {
+  if (e.skipped) return;
+  Spoken s;
+  s.element = &e;
+  s.role = Role::automatic;
+  bool silent = false, combine = false, own = false;
+  if (const auto* text = e.find<TextAttribute>()) {
+    for (const Run& run : text->runs) s.label += run.text;
+    s.role = Role::text;
+    own = !s.label.empty();
+  }
+  if (const auto* field = e.find<FieldAttribute>()) {
+    s.role = Role::field, s.label = field->options.hint, s.value = field->options.secure ? "" : field->text;
+    own = true;
+  }
+  if (e.find<PressAttribute>()) {
+    s.role = Role::button;
+    own = s.pressable = combine = true;
+  }
+  e.node->each<ActionAttribute>([&](const ActionAttribute& a) {
+    s.actions.push_back({a.name, [&e, f = a.f] { Tree::run(e, f); }});
+    own = true;
+  });
+  if (const auto* adjust = e.find<AdjustAttribute>()) {
+    s.raise = [&e, f = adjust->up] { Tree::run(e, f); };
+    s.lower = [&e, f = adjust->down] { Tree::run(e, f); };
+    own = true;
+  }
+  for (auto& child : e.children) speak(*child, s.children);
+
+  std::optional<std::string> label, value;
+  Role role = Role::automatic;
+  e.node->each<SpeakAttribute>([&](const SpeakAttribute& a) {  // the innermost holds
+    own = true;
+    silent |= a.silent, combine |= a.combine, s.live |= a.live;
+    if (!label) label = a.label;
+    if (!value) value = a.value;
+    if (s.hint.empty() && a.hint) s.hint = *a.hint;
+    if (role == Role::automatic) role = a.role;
+    if (a.heading) s.heading = *a.heading;
+    if (a.selected) s.selected = *a.selected;
+    if (a.checked) s.checked = a.checked;
+    if (a.expanded) s.expanded = a.expanded;
+    if (s.tag.empty()) s.tag = a.tag;
+  });
+  if (silent) return;
+  if (!own) {
+    for (Spoken& child : s.children) out.push_back(std::move(child));
+    return;
+  }
+  if (combine) {
+    const auto gather = [&](const auto& self, Spoken& child) -> void {
+      if (!child.label.empty()) s.label += (s.label.empty() ? "" : ", ") + child.label;
+      if (child.pressable) s.actions.push_back({child.label, [x = child.element] { x->tree.input().press(*x); }});
+      for (SpokenAction& action : child.actions) s.actions.push_back(std::move(action));
+      for (Spoken& below : child.children) self(self, below);
+    };
+    for (Spoken& child : s.children) gather(gather, child);
+    s.children.clear();
+  }
+  // What is said of a view that holds a single thing is said of that thing: `Menu(...).label("More actions")`.
+  const bool single = s.role == Role::automatic && role == Role::automatic && !combine && s.children.size() == 1;
+  if (single) {
+    Spoken inner = std::move(s.children[0]);
+    if (!s.hint.empty()) inner.hint = s.hint;
+    if (!s.tag.empty()) inner.tag = s.tag;
+    if (s.checked) inner.checked = s.checked;
+    if (s.expanded) inner.expanded = s.expanded;
+    if (s.raise) inner.raise = s.raise, inner.lower = s.lower;
+    inner.selected |= s.selected, inner.heading |= s.heading, inner.live |= s.live;
+    for (SpokenAction& action : s.actions) inner.actions.push_back(std::move(action));
+    s = std::move(inner);
+  }
+  if (label) s.label = *label;
+  if (value) s.value = *value;
+  if (single) {
+    out.push_back(std::move(s));
+    return;
+  }
+  if (role != Role::automatic) s.role = role;
+  if (s.role == Role::automatic) s.role = Role::group;
+  s.enabled = e.tree.input().isEnabled(e);
+  s.focused = e.tree.input().focused() == &e;
+  s.place = e.tree.input().seenPlace(e);
+  out.push_back(std::move(s));
+}
+
+Spoken speakOf(Element& e) {
+  std::vector<Spoken> all;
+  speak(e, all);
+  return all.size() == 1 && all[0].element == &e ? std::move(all[0]) : Spoken{.element = &e, .role = Role::automatic};
+}
+
+Spoken semantics(Element& from) {
+  Spoken root{.element = &from, .place = from.tree.input().seenPlace(from)};
+  for (auto& child : from.children) speak(*child, root.children);
+  return root;
+}
+
+static const char* const role_names[] = {"",       "group", "text",      "image",   "button",   "link", "toggle",
+                                         "radio",  "field", "slider",    "stepper", "progress", "menu", "menu item",
+                                         "list",   "row",   "table",     "cell",    "column",   "tab",  "window",
+                                         "dialog", "alert", "separator", "native"};
+
+static void describe(const Spoken& s, int depth, std::string& out) {
+  out += std::string(size_t(depth) * 2, ' ') + role_names[int(s.role)] + " \"" + s.label + '"';
+  if (!s.value.empty()) out += " = \"" + s.value + '"';
+  if (!s.tag.empty()) out += " #" + s.tag;
+  if (!s.enabled) out += " disabled";
+  if (s.selected) out += " selected";
+  if (s.focused) out += " focused";
+  for (const SpokenAction& action : s.actions) out += " [" + action.name + ']';
+  out += '\n';
+  for (const Spoken& child : s.children) describe(child, depth + 1, out);
+}
+
+std::string describe(const Spoken& s) {
+  std::string out;
+  describe(s, 0, out);
+  return out;
+}
+
+}  // namespace view
