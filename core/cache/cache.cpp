@@ -1,0 +1,59 @@
+#include "core/cache/cache.h"
+
+#include "core/base/digest.h"
+#include "core/cache/meta.h"
+#include "core/cache/schema.h"
+
+namespace cache {
+namespace {
+
+// Gives the replica id that stands in the database, or a new one.
+std::string prepare(core::Database& database) {
+  migrate(database);
+  if (auto known = read_meta(database, meta::replica_id)) return *known;
+  const std::string bytes = core::random_bytes(16);
+  const std::string id = "c" + core::hex({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
+  write_meta(database, meta::replica_id, id);
+  return id;
+}
+
+}  // namespace
+
+std::optional<std::string> read_meta(core::Database& database, std::string_view key) {
+  core::Statement row = database.query("SELECT value FROM meta WHERE key = ?", key);
+  return row.next() ? row.optional_text(0) : std::nullopt;
+}
+
+void write_meta(core::Database& database, std::string_view key, std::string_view value) {
+  database.run("INSERT INTO meta(key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value", key,
+               value);
+}
+
+void raise_meta(core::Database& database, std::string_view key, std::string_view stamp) {
+  database.run(
+      "INSERT INTO meta(key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = max(value, excluded.value)",
+      key, stamp);
+}
+
+Cache::Writer::Writer(const std::filesystem::path& path, const core::Clock& clock)
+    : database(path), stamps(prepare(database)) {
+  const auto newest = model::Hlc::parse(read_meta(database, meta::newest_stamp).value_or(""));
+  if (newest) stamps.observe(*newest, clock.unix_ms());
+}
+
+Cache::Cache(const std::filesystem::path& folder, const core::Clock& clock)
+    : path_(folder / "library.sqlite3"),
+      blobs_(folder / "blobs"),
+      clock_(clock),
+      writer_(path_, clock),
+      lookups_(path_, core::Database::Access::read),
+      lists_(path_, core::Database::Access::read),
+      replica_id_(writer_.lock()->stamps.replica()) {}
+
+std::optional<std::string> Cache::get_meta(std::string_view key) const { return read_meta(*lookups_.lock(), key); }
+
+void Cache::set_meta(std::string_view key, std::string_view value) { write_meta(writer_.lock()->database, key, value); }
+
+void Cache::delete_meta(std::string_view key) { writer_.lock()->database.run("DELETE FROM meta WHERE key = ?", key); }
+
+}  // namespace cache

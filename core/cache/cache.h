@@ -1,0 +1,221 @@
+#pragma once
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "core/base/clock.h"
+#include "core/base/guarded.h"
+#include "core/base/ids.h"
+#include "core/base/sqlite.h"
+#include "core/model/book.h"
+#include "core/model/highlight.h"
+#include "core/model/library.h"
+#include "core/model/reading.h"
+#include "core/model/sync.h"
+#include "core/sync/stamp.h"
+
+namespace cache {
+
+using core::BlobHash;
+using core::Id;
+
+struct Applied {
+  std::uint32_t applied = 0, duplicate = 0, malformed = 0;
+  bool operator==(const Applied&) const = default;
+};
+
+struct PendingBatch {
+  std::vector<model::SyncOp> ops;
+  std::uint32_t parked = 0;  // that could not be read
+};
+
+struct LegacyTag {
+  std::string tag;
+  Id op_id;  // of the operation that counts as its add
+};
+
+enum class BlobKind { original, derived, reading, cover, thumbnail };
+struct Blob {
+  BlobHash hash;
+  BlobKind kind{};
+  std::uint64_t size = 0;
+  std::optional<Id> book_id;
+  bool pinned = false, pending_upload = false;
+  std::int64_t last_access = 0;  // seconds since 1970
+};
+struct BlobUsage {
+  std::uint32_t count = 0;
+  std::uint64_t total_bytes = 0, pinned_bytes = 0;
+};
+struct Eviction {
+  std::vector<BlobHash> removed;
+  std::uint64_t freed_bytes = 0, remaining_bytes = 0;
+  bool over_budget = false;  // still
+};
+
+enum class PageKind {
+  author_profile,
+  catalog_work,
+  work_community,
+  profile_page,
+  followers,
+  following,
+  timeline,
+  catalog_series
+};
+struct PageLimits {  // over all accounts and kinds
+  std::uint64_t max_bytes = 16 << 20;
+  std::int64_t max_age_seconds = 30 * 86'400;
+  std::uint32_t max_entries = 1'000;
+};
+struct Page {
+  std::string body;
+  std::int64_t fetched_at = 0;  // seconds since 1970
+};
+
+// The memory of one account on this computer: its library, the edits that the service has not seen, stored files and
+// pages. Any thread may call any method. Everything that a method writes is on disk when it returns, or nothing is.
+//
+// Reading never waits for writing. Look-ups take a moment and may run on the main thread; lists are for workers.
+class Cache {
+ public:
+  // Opens or makes the database in the account's folder, which must be there.
+  Cache(const std::filesystem::path& folder, const core::Clock& clock);
+
+  const std::string& replica_id() const { return replica_id_; }  // names this copy of the library in its stamps
+
+  // --- cache.cpp: notes by name, of whoever needs them
+  std::optional<std::string> get_meta(std::string_view key) const;
+  void set_meta(std::string_view key, std::string_view value);
+  void delete_meta(std::string_view key);
+
+  // --- record.cpp
+  // The one door for the user's own edits (core/sync/op.h makes them). All are stamped in their order, checked, applied
+  // and queued for the service, or none is and it throws the issues of all that are refused. An edit keeps the id that
+  // it has; one whose id was recorded before changes nothing.
+  void record(std::vector<model::SyncOp> edits);
+
+  // --- outbox.cpp: edits on their way to the service
+  PendingBatch pending_batch(std::uint32_t limit);  // the oldest; parks those that cannot be read
+  void ack_pushed(std::span<const Id> ops);
+  void park(const Id& op, std::string_view error);
+  std::uint32_t retry_parked();  // how many; they go out under new keys
+  model::PendingSummary pending_summary() const;
+  std::uint64_t push_generation() const;  // part of the keys by which the service knows a repeated request
+  void next_push_generation();
+  // Gives edits new stamps that were made while the wall clock was far ahead: the service would refuse them for as
+  // long. Gives their number.
+  std::uint32_t restamp();
+
+  // --- apply.cpp, snapshot_load.cpp: what comes from the service. Its stamps move this library's clock on.
+  std::optional<std::string> cursor() const;  // up to where the service's log is applied
+  Applied apply_remote(std::span<const model::SyncOp> ops, std::string_view next_cursor);
+  bool is_empty() const;  // nothing was ever applied
+  // The number of entities; nothing, and nothing done, when the library is no longer empty.
+  std::optional<std::uint32_t> load_snapshot(model::Snapshot snapshot);
+
+  // --- entity_rows.cpp: what the operations add up to, whether or not the entity is there
+  model::EntityState entity_state(std::string_view id) const;
+
+  // --- book_queries.cpp
+  std::optional<model::BookSummary> book(const Id& id) const;
+  std::optional<model::EntityState> book_entity(const Id& id) const;
+  std::optional<model::BookSummary> book_of_work(const Id& work) const;  // the first by title
+  std::vector<model::BookSummary> list_books(model::BookSort sort = {}, std::optional<std::uint32_t> limit = {}) const;
+  std::vector<model::BookSummary> search(std::string_view words) const;  // the best first
+  std::vector<model::Facet> authors() const;
+  std::vector<model::Facet> series() const;
+  std::vector<model::Facet> set_facets(std::string_view set) const;            // "tags", "genres", "collections"
+  std::map<Id, std::string> book_field_strings(std::string_view field) const;  // of all entities that have it
+  std::vector<Id> observed_tags(const Id& entity, std::string_view set, std::string_view element) const;
+  std::vector<LegacyTag> legacy_tag_adds(const Id& book) const;
+  void set_books_hidden(std::span<const Id> books, bool hidden);  // on this computer, while a deletion can be undone
+  std::uint32_t unhide_all();                                     // books and highlights
+
+  // --- shelves.cpp
+  std::vector<model::BookSummary> query_books(std::string_view query, model::BookSort sort) const;
+  std::vector<model::SmartShelf> shelves() const;
+  std::optional<model::SmartShelf> shelf(const Id& id) const;
+  std::vector<model::BookSummary> shelf_books(const Id& id) const;
+  model::SmartShelf create_shelf(std::string_view name, std::string_view query, model::BookSort sort);
+  void update_shelf(const Id& id, std::string_view name, std::string_view query, model::BookSort sort);
+  void delete_shelf(const Id& id);
+  void restore_shelf(const model::SmartShelf& shelf);
+
+  // --- highlight_queries.cpp
+  std::optional<model::Highlight> highlight(const Id& id) const;  // also a deleted one
+  std::vector<model::Highlight> list_highlights(const model::HighlightQuery& query) const;
+  std::vector<model::Highlight> highlights_with_key_prefix(std::string_view prefix) const;
+  std::vector<model::DatedHighlight> highlight_summary_entries() const;
+  std::vector<std::uint64_t> review_times() const;  // seconds since 1970, rising
+  std::vector<model::Facet> highlight_tags() const;
+  std::vector<std::pair<Id, std::uint32_t>> highlight_books() const;
+  model::HighlightCounts highlight_counts() const;
+  model::ReviewSession review_session(std::uint64_t now_seconds, std::uint32_t daily_size) const;
+  void set_highlight_hidden(const Id& id, bool hidden);
+
+  // --- repoint.cpp: the service knows a new highlight already, under another id
+  // Its queued edits go on under that one. Gives their number.
+  std::uint32_t repoint_highlight(const Id& from, const Id& to, const Id& refused_op);
+
+  // --- reading_queries.cpp
+  using Entities = std::vector<std::pair<Id, model::EntityState>>;        // by id
+  std::vector<model::ReadingEvent> reading_events(const Id& book) const;  // the newest first
+  Entities reading_fields() const;  // of all books, with the fields about reading only
+  model::EntityState settings_state() const;
+  std::optional<model::EntityState> shelved_work(const Id& work) const;
+  Entities shelved_works() const;
+  Entities collection_entities() const;
+  std::vector<model::ReadingSession> all_reading_sessions() const;
+  std::vector<model::ReadingSession> reading_sessions(std::span<const Id> works) const;
+
+  // --- blobs.cpp: files by the digest of their content
+  Blob put_blob(std::string_view bytes, BlobKind kind, const std::optional<Id>& book, bool pending_upload = false);
+  Blob put_blob_file(const std::filesystem::path& source, BlobKind kind, const std::optional<Id>& book,
+                     bool pending_upload, const core::Stop& stop);
+  std::optional<Blob> blob(const BlobHash& hash) const;
+  std::optional<std::filesystem::path> blob_path(const BlobHash& hash);  // counts as use
+  std::vector<Blob> book_blobs(const Id& book) const;
+  void remove_blob(const BlobHash& hash);
+  std::uint32_t set_book_pinned(const Id& book, bool pinned);
+  BlobUsage blob_usage() const;
+  Eviction evict(std::uint64_t budget_bytes, std::int64_t min_age_seconds);
+
+  // --- page_cache.cpp: pages of the service, to show while it is out of reach
+  std::optional<Page> get_page(std::string_view account, PageKind kind, std::string_view key,
+                               const PageLimits& limits = {});
+  void put_page(std::string_view account, PageKind kind, std::string_view key, std::string_view body,
+                const PageLimits& limits = {});
+  void drop_page(std::string_view account, PageKind kind, std::string_view key);
+
+ private:
+  // The connection that writes, and the clock whose stamps it stores: edits lie there in the order of their stamps.
+  struct Writer {
+    Writer(const std::filesystem::path& path, const core::Clock& clock);
+    core::Database database;
+    core::sync::StampClock stamps;
+  };
+
+  // When files and pages were last used, until the next write of their kind takes it along: looking up writes nothing.
+  struct Uses {
+    std::map<BlobHash, std::int64_t> blobs;
+    std::map<std::tuple<std::string, PageKind, std::string>, std::int64_t> pages;
+  };
+
+  const std::filesystem::path path_, blobs_;
+  const core::Clock& clock_;
+  core::Guarded<Writer> writer_;
+  mutable core::Guarded<core::Database> lookups_;  // what takes a moment
+  mutable core::Guarded<core::Database> lists_;    // what may take longer
+  core::Guarded<Uses> uses_;
+  const std::string replica_id_;
+};
+
+}  // namespace cache

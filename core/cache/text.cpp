@@ -1,0 +1,35 @@
+#include "core/cache/text.h"
+
+#include "core/base/text.h"
+
+namespace cache {
+
+std::string sort_key(std::string_view title) {
+  const std::string lower = core::lower(core::trim(title));
+  for (const std::string_view article : {"the ", "a ", "an "}) {
+    if (lower.starts_with(article)) return std::string(core::trim(std::string_view(lower).substr(article.size())));
+  }
+  return lower;
+}
+
+std::string match_text(std::string_view words) {
+  std::string match;
+  bool is_inside = false;
+  for (std::size_t at = 0; at < words.size();) {
+    const std::size_t start = at;
+    const char32_t character = core::next_character(words, at);
+    if (character == 0 || core::is_white_space(character)) {  // SQLite takes no text with a NUL
+      if (is_inside) match += "\"*";
+      is_inside = false;
+      continue;
+    }
+    if (!is_inside) match += match.empty() ? "\"" : " \"";
+    is_inside = true;
+    if (character == '"') match += '"';
+    match += words.substr(start, at - start);
+  }
+  if (is_inside) match += "\"*";
+  return match;
+}
+
+}  // namespace cache

@@ -1,0 +1,14 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+// Forms of texts that the database matches and sorts by. The columns "..._fold" hold core::lower of their text.
+namespace cache {
+
+std::string sort_key(std::string_view title);  // lower case, without "the", "a" or "an" in front
+
+// The user's words for MATCH: all of them, each as the beginning of a word. Empty when there is none. Nothing in them
+// is taken as a search operator.
+std::string match_text(std::string_view words);
+
+}  // namespace cache

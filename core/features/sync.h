@@ -1,0 +1,37 @@
+#pragma once
+#include <functional>
+#include <optional>
+
+#include "core/api_client/client.h"
+#include "core/base/gate.h"
+#include "core/base/guarded.h"
+#include "core/interface/library.h"
+#include "core/model/progress.h"
+#include "core/service/account.h"
+
+namespace features {
+
+// Brings the library and the service to the same state: first the edits made here go out, then those of the reader's
+// other devices come in.
+class Sync {
+ public:
+  // A credential that holds for the next request. Throws when the account is no longer the current one.
+  using Credentials = std::function<api_client::Credential(const service::Account&, const core::Stop&)>;
+  using Report = std::function<void(model::Progress)>;
+
+  Sync(const api_client::ApiClient& api, const core::Clock& clock, service::Accounts& accounts,
+       Credentials credentials);
+
+  // One at a time; a second pass waits for the first. What a pass has done stays done when it fails or is stopped.
+  interface::SyncReport pass(const Report& report, const core::Stop& stop);
+
+ private:
+  const api_client::ApiClient& api_;
+  const core::Clock& clock_;
+  service::Accounts& accounts_;
+  const Credentials credentials_;
+  core::Gate one_pass_;
+  core::Guarded<std::optional<core::Clock::Time>> not_before_;  // the service asked for a wait
+};
+
+}  // namespace features

@@ -1,0 +1,103 @@
+#include "core/cache/schema.h"
+
+#include <gtest/gtest.h>
+
+#include "core/cache/cache.h"
+#include "core/cache/error.h"
+#include "tests/support/clock.h"
+#include "tests/support/folder.h"
+
+using core::Database;
+
+namespace {
+
+struct Schema : testing::Test {
+  support::Folder folder;
+  const std::filesystem::path path = folder / "library.sqlite3";
+
+  static std::string all(Database& database, std::string_view sql) {
+    std::string text;
+    for (core::Statement rows = database.query(sql); rows.next();) (text += rows.text(0)) += '\n';
+    return text;
+  }
+  static std::string definitions(Database& database) {
+    return all(database, "SELECT name || ': ' || coalesce(sql, '') FROM sqlite_schema ORDER BY name");
+  }
+};
+
+}  // namespace
+
+TEST_F(Schema, ANewDatabaseGetsAllTablesAndOpensAgainUnchanged) {
+  Database database(path);
+  cache::migrate(database);
+  EXPECT_EQ(all(database, "PRAGMA user_version"), "11\n");
+  const std::string made = definitions(database);
+  for (const char* name : {"reading_sessions: ", "highlights_newest: ", "books_fts_by_id: "})
+    EXPECT_NE(made.find(name), std::string::npos) << name;
+  cache::migrate(database);
+  EXPECT_EQ(definitions(database), made);
+}
+
+TEST_F(Schema, AnOlderDatabaseKeepsItsEditsAndReadsTheLogAgain) {
+  Database database(path);
+  cache::migrate(database);
+  const std::string newest = definitions(database);
+  // As version 7 left it.
+  database.script(R"(
+    DROP TABLE shelved_works; DROP TABLE highlight_reviews; DROP TABLE collections; DROP TABLE reading_sessions;
+    PRAGMA user_version = 7;
+    INSERT INTO meta VALUES ('sync.cursor', 'c1'), ('replica.id', 'r');
+    INSERT INTO applied_ops VALUES ('theirs'), ('ours');
+    INSERT INTO pending_ops(op_id, hlc, entity_id, body) VALUES ('ours', 'h', 'e', '{}'))");
+  cache::migrate(database);
+  EXPECT_EQ(definitions(database), newest);
+  EXPECT_EQ(all(database, "SELECT op_id FROM applied_ops"), "ours\n");
+  EXPECT_EQ(all(database, "SELECT key FROM meta"), "replica.id\n");
+}
+
+TEST_F(Schema, ANewerDatabaseIsRefusedUnchanged) {
+  Database database(path);
+  database.script("CREATE TABLE theirs(x); PRAGMA user_version = 12");
+  const std::string before = definitions(database);
+  try {
+    cache::migrate(database);
+    FAIL();
+  } catch (const cache::CacheError& error) {
+    EXPECT_STREQ(error.what(), "cache schema v12 is newer than this app supports (v11); update the app");
+  }
+  EXPECT_EQ(definitions(database), before);
+}
+
+// The first try ends between the last step and the new rows for lists and searches.
+TEST_F(Schema, AProjectionThatFailedIsMadeAtTheNextOpening) {
+  Database database(path);
+  cache::migrate(database);
+  database.script(R"(
+    DROP TABLE page_cache; DROP TABLE shelved_works; DROP TABLE highlight_reviews; DROP TABLE collections;
+    DROP TABLE reading_sessions; PRAGMA user_version = 5;
+    ALTER TABLE reading_events RENAME TO away)");
+  EXPECT_THROW(cache::migrate(database), core::DatabaseError);
+  EXPECT_EQ(all(database, "PRAGMA user_version"), "11\n");
+  EXPECT_EQ(all(database, "SELECT key FROM meta"), "schema.project\n");
+  database.script("ALTER TABLE away RENAME TO reading_events");
+  cache::migrate(database);
+  EXPECT_EQ(all(database, "SELECT key FROM meta"), "");
+}
+
+TEST_F(Schema, ALibraryKeepsItsReplicaIdAndItsNotes) {
+  const support::ManualClock clock;
+  std::string replica;
+  {
+    cache::Cache library(folder.path, clock);
+    replica = library.replica_id();
+    EXPECT_EQ(replica.size(), 33u);
+    library.set_meta("a", "1");
+    library.set_meta("a", "2");
+    library.set_meta("b", "3");
+    library.delete_meta("b");
+  }
+  cache::Cache library(folder.path, clock);
+  EXPECT_EQ(library.replica_id(), replica);
+  EXPECT_EQ(library.get_meta("a"), "2");
+  EXPECT_EQ(library.get_meta("b"), std::nullopt);
+}

@@ -1,0 +1,18 @@
+#include "core/cache/text.h"
+
+#include <gtest/gtest.h>
+
+using cache::match_text, cache::sort_key;
+
+TEST(Texts, SearchWordsAreNeverOperators) {
+  EXPECT_EQ(match_text(" sea\tOR \"x* "), R"("sea"* "OR"* """x*"*)");
+  EXPECT_EQ(match_text(std::string_view("a\0b", 3)), R"("a"* "b"*)");
+  EXPECT_EQ(match_text(" \n"), "");
+}
+
+TEST(Texts, TitlesSortWithoutOneArticle) {
+  EXPECT_EQ(sort_key("\u00A0The  A Team "), "a team");
+  EXPECT_EQ(sort_key("Anthem"), "anthem");
+  EXPECT_EQ(sort_key("A\tB"), "a\tb");
+  EXPECT_EQ(sort_key("The"), "the");
+}
