@@ -1,7 +1,5 @@
 #include "core/base/call.h"
 
-#include <optional>
-
 namespace core {
 
 namespace {

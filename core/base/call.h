@@ -40,7 +40,7 @@ class [[nodiscard]] Call {
     auto result = std::make_shared<Result<T>>(std::move(result_));
     std::function<void(Stop)> work;
     if (workers_) {
-      work = [result, body = std::move(body_)](Stop stop) {
+      work = [result, body = std::move(body_)](const Stop& stop) {
         try {
           if constexpr (std::is_void_v<T>)
             body(stop), result->emplace();

@@ -43,7 +43,8 @@ class Feed {
 
   explicit Feed(std::size_t limit = 256) : limit_(limit) {}
 
-  // `hear` gets each event in a later step of this thread's loop.
+  // `hear` gets each event in a later step of this thread's loop. A worker may destroy it, so it captures values and
+  // `this`, never the last owner of an object of this thread.
   Listening listen(std::function<void(T)> hear) {
     Listening listening;
     listening.listener_ = std::make_shared<Listener>(*Loop::current(), std::move(hear));

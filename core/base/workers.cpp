@@ -19,8 +19,7 @@ void join(std::list<std::thread> threads) {
 void log_failure(const std::exception_ptr& thrown) noexcept {
   try {
     std::rethrow_exception(thrown);
-  } catch (const Cancelled&) {
-  } catch (const std::exception& failure) {
+  } catch (const Cancelled&) { return; } catch (const std::exception& failure) {
     log(Level::error, "qvl_core::workers", "work failed", {{"error", failure}});
   } catch (...) { log(Level::error, "qvl_core::workers", "work failed"); }
 }

@@ -68,7 +68,7 @@ class Workers {
     using T = std::invoke_result_t<F&, Stop>;
     Work<T> work;
     work.state_ = std::make_shared<typename Work<T>::State>();
-    run({}, [state = work.state_, body = std::move(body)](Stop stop) mutable {
+    run({}, [state = work.state_, body = std::move(body)](const Stop& stop) mutable {
       std::optional<std::expected<T, std::exception_ptr>> outcome;
       try {
         if constexpr (std::is_void_v<T>)

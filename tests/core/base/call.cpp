@@ -49,7 +49,7 @@ TEST_F(Calls, AnswersComeInALaterStepAlsoWhenTheyAreReady) {
 }
 
 TEST_F(Calls, WhatTheBodyThrowsIsTheError) {
-  const auto error = [&](auto thrown) {
+  const auto error = [&](const auto& thrown) {
     return loop.result(Call<void>(workers, [=](const Stop&) { throw thrown; })).error();
   };
   EXPECT_EQ(error(Failure(ErrorCategory::conflict, "taken")), (CoreError{ErrorCategory::conflict, "taken"}));
