@@ -1,8 +1,10 @@
 #pragma once
+#include <exception>
 #include <functional>
 #include <optional>
 
 #include "core/api_client/client.h"
+#include "core/base/digest.h"
 #include "core/base/gate.h"
 #include "core/base/guarded.h"
 #include "core/interface/library.h"
@@ -26,6 +28,9 @@ class Sync {
   interface::SyncReport pass(const Report& report, const core::Stop& stop);
 
  private:
+  void check_wait();
+  void note_wait(const std::exception_ptr& failure);
+
   const api_client::ApiClient& api_;
   const core::Clock& clock_;
   service::Accounts& accounts_;
@@ -33,5 +38,8 @@ class Sync {
   core::Gate one_pass_;
   core::Guarded<std::optional<core::Clock::Time>> not_before_;  // the service asked for a wait
 };
+
+// What the account's e-readers get their ids from; nothing before a pass has brought it.
+std::optional<core::Digest> device_id_salt(const cache::Cache& cache);
 
 }  // namespace features

@@ -17,5 +17,6 @@ JSON_RECORD(EntitySnapshot, F(entity), F(entity_id), F(state, flat))
 JSON_RECORD(Snapshot, F(entities), F(cursor))
 JSON_STRICT(SetAdd, F(element))
 JSON_STRICT(SetRemove, F(element), F(observed))
+JSON_RECORD(DeviceIdSalt, F(salt), F(created_at))
 
 }  // namespace model

@@ -92,4 +92,10 @@ struct SetRemove {
 };
 JSON_DECLARE(SetRemove);
 
+// Keeps the ids of an account's e-readers from being matched with those of other accounts.
+struct DeviceIdSalt {
+  std::string salt, created_at;
+};
+JSON_DECLARE(DeviceIdSalt);
+
 }  // namespace model

@@ -1,0 +1,38 @@
+#include <algorithm>
+#include <utility>
+
+#include "core/base/error.h"
+#include "core/cache/apply.h"
+#include "core/cache/cache.h"
+#include "core/sync/validate.h"
+
+namespace cache {
+
+void Cache::record(std::vector<model::SyncOp> edits) {
+  if (edits.empty()) return;
+  auto writer = writer_.lock();
+  core::Database& database = writer->database;
+  const std::uint64_t wall = clock_.unix_ms();
+  // The service counts time as its stamps do, also when this computer's clock is slow.
+  const std::uint64_t now = std::max(wall, writer->stamps.ms());
+  std::vector<core::FieldIssue> issues;
+  for (model::SyncOp& op : edits) {
+    if (!op.op_id) op.op_id = Id::at(wall);
+    op.hlc = writer->stamps.tick(wall).text();
+    if (auto refusal = core::sync::validate_client_op(op, replica_id_, now))
+      issues.push_back({op.field.value_or("op"), std::move(refusal->message)});
+  }
+  if (!issues.empty()) throw core::Failure(core::CoreError::invalid(std::move(issues)));
+
+  core::Transaction transaction(database);
+  std::erase_if(edits, [&](const model::SyncOp& op) {
+    return database.query("SELECT 1 FROM applied_ops WHERE op_id = ?", op.op_id.text()).next();
+  });
+  apply(database, edits, Malformed::fails);
+  for (const model::SyncOp& op : edits)
+    database.run("INSERT OR IGNORE INTO pending_ops(op_id, hlc, entity_id, body) VALUES (?, ?, ?, ?)", op.op_id.text(),
+                 op.hlc, op.entity_id, json::encode(op));
+  transaction.commit();
+}
+
+}  // namespace cache
