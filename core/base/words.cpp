@@ -1,11 +1,38 @@
 #include "core/base/words.h"
 
+#include <charconv>
+#include <cstdio>
+#include <iterator>
+
 namespace core {
 
 std::string counted(std::uint64_t number, std::string_view one, std::string_view many) {
   std::string text = std::to_string(number) + ' ';
   if (number == 1) return text.append(one);
   return many.empty() ? text.append(one) + 's' : text.append(many);
+}
+
+std::string number_text(double number) {
+  char text[400];  // the longest has 309 digits before the point
+  number += 0.0;   // no "-0"
+  return {text, std::to_chars(text, std::end(text), number, std::chars_format::fixed).ptr};
+}
+
+std::string human_bytes(std::uint64_t bytes) {
+  if (bytes < 1000) return std::to_string(bytes) + " B";
+  constexpr const char* units[] = {"KB", "MB", "GB", "TB"};
+  const char* const* unit = units;
+  double number = static_cast<double>(bytes) / 1000;
+  for (; number >= 1000 && unit + 1 != std::end(units); ++unit) number /= 1000;
+  char text[40];
+  std::snprintf(text, sizeof text, "%.1f %s", number, *unit);
+  return text;
+}
+
+std::string_view month_name(unsigned month) {
+  constexpr std::string_view names[] = {"January", "February", "March",     "April",   "May",      "June",
+                                        "July",    "August",   "September", "October", "November", "December"};
+  return names[month - 1];
 }
 
 }  // namespace core

@@ -8,4 +8,8 @@ namespace core {
 // "1 book", "2 books"; `many` for words that take no plain "s".
 std::string counted(std::uint64_t number, std::string_view one, std::string_view many = {});
 
+std::string number_text(double number);        // the shortest that reads back the same, without exponent: "3", "2.5"
+std::string human_bytes(std::uint64_t bytes);  // "999 B", "4.3 GB"
+std::string_view month_name(unsigned month);   // 1 is "January"
+
 }  // namespace core

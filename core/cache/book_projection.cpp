@@ -1,7 +1,118 @@
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "core/base/text.h"
+#include "core/cache/entity_rows.h"
 #include "core/cache/projection.h"
+#include "core/cache/text.h"
+#include "core/model/book.h"
+#include "core/sync/book_fields.h"
+#include "core/sync/layered.h"
+#include "core/sync/state.h"
 
 namespace cache {
+namespace {
 
-void project_book(core::Database&, std::string_view) {}
+model::BookDocument document(const model::EntityState& book) {
+  using core::sync::text_of;
+  using core::sync::value_of;
+  model::BookDocument document;
+  std::vector<std::string> catalog_subjects;
+  if (auto layers = core::sync::layered_metadata(book)) {
+    document.metadata = std::move(layers->effective);
+    if (layers->catalog) catalog_subjects = std::move(layers->catalog->subjects);
+  }
+  document.collections = core::sync::members(book, "collections");
+  document.status = text_of(book, "status");
+  document.blake3 = text_of(book, "blake3");
+  document.size = value_of(book, "size").integer();
+  document.media_type = text_of(book, "media_type");
+  const std::string* work = value_of(book, "catalog_link")["work_id"].text();
+  if (const model::Id id = model::Id::parse(work ? *work : "")) document.work_id = id;
+  if (const std::string* cover = value_of(book, "cover")["blake3"].text()) document.cover_version = *cover;
+  document.protection = core::sync::protection(book);
+  auto genres = core::sync::book_genres(book, document.metadata.subjects, catalog_subjects);
+  document.genres = std::move(genres.genres);
+  document.hidden_genres = std::move(genres.hidden);
+  document.other_subjects = std::move(genres.other_subjects);
+  return document;
+}
+
+std::optional<std::string> folded(const std::optional<std::string>& text) {
+  return text ? std::optional(core::lower(*text)) : std::nullopt;
+}
+
+void write_authors(core::Database& database, std::string_view id, const std::vector<model::Author>& authors) {
+  database.run("DELETE FROM book_authors WHERE book_id = ?", id);
+  int position = 0;
+  for (const auto& [name, sort] : authors)
+    database.run("INSERT INTO book_authors(book_id, position, name, name_fold, sort) VALUES (?, ?, ?, ?, ?)", id,
+                 position++, name, core::lower(name), sort.value_or(name));
+}
+
+void write_sets(core::Database& database, std::string_view id, const model::BookDocument& book) {
+  database.run("DELETE FROM book_sets WHERE book_id = ?", id);
+  const std::pair<std::string_view, const std::vector<std::string>&> sets[] = {
+      {"tags", book.metadata.tags},
+      {"collections", book.collections},
+      {"genres", book.genres},
+      {"subjects", book.other_subjects},
+  };
+  for (const auto& [set, elements] : sets) {
+    for (const std::string& element : elements)
+      database.run("INSERT OR IGNORE INTO book_sets(book_id, field, element, element_fold) VALUES (?, ?, ?, ?)", id,
+                   set, element, core::lower(element));
+  }
+}
+
+void write_text(core::Database& database, std::string_view id, const model::BookDocument& book,
+                std::string_view authors) {
+  std::string tags;
+  for (const auto* list : {&book.metadata.tags, &book.genres, &book.metadata.subjects})
+    for (const std::string& tag : *list) tags.append(tags.empty() ? "" : " ").append(tag);
+  const auto& metadata = book.metadata;
+  // By its number: a full-text table finds nothing by id without reading all texts.
+  database.run("DELETE FROM books_fts WHERE rowid IN (SELECT id FROM books_fts_content WHERE c0 = ?)", id);
+  database.run("INSERT INTO books_fts(id, title, authors, series, tags, description) VALUES (?, ?, ?, ?, ?, ?)", id,
+               metadata.title, authors, metadata.series ? metadata.series->name : "", tags,
+               metadata.description.value_or(""));
+}
+
+}  // namespace
+
+void project_book(core::Database& database, std::string_view id) {
+  const model::EntityState state = read_entity(database, id);
+  const model::BookDocument book = document(state);
+  std::optional<model::Hlc> newest;
+  for (const auto& [name, field] : state.fields) newest = std::max(newest, std::optional(field.hlc));
+  const auto modified = newest ? std::optional(newest->text()) : std::nullopt;
+
+  // All other columns and rows follow from the document.
+  const std::string text = json::encode(book);
+  if (database.run("UPDATE books SET modified_hlc = ? WHERE id = ? AND doc = ?", modified, id, text) > 0) return;
+
+  const model::BookMetadata& metadata = book.metadata;
+  std::string authors;
+  for (const model::Author& author : metadata.authors) authors.append(authors.empty() ? "" : ", ").append(author.name);
+  std::string author_sort;
+  if (!metadata.authors.empty()) author_sort = metadata.authors[0].sort.value_or(metadata.authors[0].name);
+  std::optional<std::string> series;
+  std::optional<double> series_index;
+  if (metadata.series) std::tie(series, series_index) = std::tie(metadata.series->name, metadata.series->index);
+
+  database.run(
+      "UPDATE books SET title = ?2, title_fold = ?3, sort_title = ?4, authors = ?5, author_sort = ?6, series = ?7, "
+      "series_fold = ?8, series_index = ?9, language_fold = ?10, publisher_fold = ?11, published_fold = ?12, "
+      "description_fold = ?13, status_fold = ?14, media_type_fold = ?15, size = ?16, blake3 = ?17, modified_hlc = ?18, "
+      "doc = ?19 WHERE id = ?1",
+      id, metadata.title, core::lower(metadata.title), sort_key(metadata.title), authors, core::lower(author_sort),
+      series, folded(series), series_index, folded(metadata.language), folded(metadata.publisher),
+      folded(metadata.published), folded(metadata.description), folded(book.status), folded(book.media_type), book.size,
+      book.blake3, modified, text);
+  write_authors(database, id, metadata.authors);
+  write_sets(database, id, book);
+  write_text(database, id, book, authors);
+}
 
 }  // namespace cache

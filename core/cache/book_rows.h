@@ -1,5 +1,4 @@
 #pragma once
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,7 +11,7 @@ namespace cache {
 
 // The books that "SELECT ... FROM books b" gives with `rest` behind it: joins, conditions, order.
 std::vector<model::BookSummary> read_books(core::Database& database, std::string_view rest,
-                                           std::span<const core::SqlValue> values = {});
+                                           const std::vector<core::SqlValue>& values = {});
 
 // What follows "ORDER BY" in `rest`. Books without a value come last in both directions.
 std::string order_by(model::BookSort sort);

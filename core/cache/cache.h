@@ -50,10 +50,7 @@ struct Blob {
   bool pinned = false, pending_upload = false;
   std::int64_t last_access = 0;  // seconds since 1970
 };
-struct BlobUsage {
-  std::uint32_t count = 0;
-  std::uint64_t total_bytes = 0, pinned_bytes = 0;
-};
+using model::BlobUsage;
 struct Eviction {
   std::vector<BlobHash> removed;
   std::uint64_t freed_bytes = 0, remaining_bytes = 0;

@@ -17,6 +17,7 @@ void project_all(core::Database& database) {
     for (core::Statement rows = database.query(ids); rows.next();) found.emplace_back(rows.text(0));
     for (const std::string& id : found) project_one(database, id);
   };
+  database.run("UPDATE books SET doc = '{}'");  // a book whose document stays the same would be passed over
   each("SELECT id FROM books", project_book);
   each("SELECT id FROM highlights", project_highlight);
   each("SELECT id FROM reading_events", project_reading_event);

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
@@ -6,13 +7,24 @@
 
 namespace convert {
 
-// What the style sheets of a Kindle book may ask for.
-struct CssFiles {
-  std::function<std::optional<std::string>(std::string_view path)> sheet;  // the text of an imported sheet
-  std::function<std::optional<std::string>(std::string_view path)> image;  // the link to an image of the book
-};
+std::string_view scheme_of(std::string_view link);  // "https"; empty for a path
 
-// The sheet of the document at `path` with its imports put inline, without fonts and links that lead nowhere.
-std::string kindle_css(std::string_view css, std::string_view path, const CssFiles& files);
+// The style sheets of one book, as Kindle readers take them: imports put inline, no fonts, and no links but those to
+// images of the book.
+class KindleStyles {
+ public:
+  using Find = std::function<std::optional<std::string>(std::string_view path)>;
+
+  KindleStyles(Find sheet_text, Find image_link) : sheet_(std::move(sheet_text)), image_(std::move(image_link)) {}
+
+  std::string convert(std::string_view css, std::string_view path) { return convert(css, path, 0); }  // of its document
+
+ private:
+  std::string convert(std::string_view css, std::string_view path, int depth);
+  std::string imported(std::string_view rule, std::string_view path, int depth);
+
+  Find sheet_, image_;
+  std::uint64_t left_ = 16 << 20;  // bytes that may still be imported; sheets may import each other
+};
 
 }  // namespace convert

@@ -5,6 +5,8 @@
 #include <string_view>
 #include <vector>
 
+#include "core/base/stop.h"
+#include "core/formats/zip_writer.h"
 #include "core/model/book.h"
 #include "core/model/publication.h"
 
@@ -15,9 +17,10 @@ class EpubWriter {
  public:
   explicit EpubWriter(std::string_view input);  // names the book when its metadata has no identifier
 
-  // `path` is inside the archive ("OEBPS/text/part0001.xhtml").
-  void add(std::string_view path, std::string_view bytes, std::string_view media_type,
-           std::string_view properties = {});
+  // `path` is inside the archive and below "OEBPS/" ("OEBPS/text/part0001.xhtml"). Throws when the book grows too
+  // large.
+  void add(std::string_view path, std::string_view bytes, std::string_view media_type, std::string_view properties = {},
+           const core::Stop& stop = {});
   // `spine` and `cover` name added paths.
   std::string finish(const model::BookMetadata& metadata, const std::vector<std::string>& spine,
                      const std::vector<model::TocEntry>& toc, const std::optional<std::string>& cover);
@@ -25,10 +28,15 @@ class EpubWriter {
  private:
   struct Item {
     std::string path, media_type, properties;
-    std::string packed;
+    formats::PackedEntry packed;
   };
+  std::string identifier(const model::BookMetadata& metadata) const;
+  std::string package(const model::BookMetadata& metadata, const std::vector<std::string>& spine,
+                      const std::optional<std::string>& cover) const;
+
   std::string fallback_identifier_;
   std::vector<Item> items_;
+  std::uint64_t size_ = 0;
 };
 
 }  // namespace convert

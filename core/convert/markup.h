@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "core/formats/xml.h"
+
 namespace convert {
 
 // Copies a document and changes only what it is told to: time and memory stay linear. Changes come in the order of the
@@ -30,8 +32,12 @@ class Rewriter {
 
 std::string escape(std::string_view text);  // for text and for attributes in double quotes
 
-// Any HTML as well-formed XML without scripts, whatever its tags look like.
-std::string clean_html(std::string_view html);
+// The same document with plain characters in place of references that only HTML knows, such as "&nbsp;", or that need
+// none. Absent when it is not well-formed XML.
+std::optional<std::string> strict_xml(std::string_view document);
+
+// When the reader stands at a declaration or tag that names the document's encoding, makes it UTF-8.
+void declare_utf8(Rewriter& rewriter, const formats::xml::Reader& at);
 
 // The character of an HTML 4 name ("nbsp"), without "&" and ";".
 std::optional<char32_t> html_entity(std::string_view name);

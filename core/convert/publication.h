@@ -16,6 +16,8 @@ class Publication {
   Publication() = default;
   Publication(std::vector<model::SpineEntry> spine, std::vector<model::TocEntry> toc,
               std::vector<model::ResourceEntry> manifest);  // also gives each entry of the contents its page
+  Publication(Publication&&) = default;
+  Publication& operator=(Publication&&) = default;
 
   const std::vector<model::SpineEntry>& spine() const { return spine_; }
   const std::vector<model::TocEntry>& toc() const { return toc_; }
@@ -30,7 +32,8 @@ class Publication {
   std::vector<model::SpineEntry> spine_;
   std::vector<model::TocEntry> toc_;
   std::vector<model::ResourceEntry> manifest_;
-  std::unordered_map<std::string, std::uint32_t> pages_, types_;  // the first of each href
+  // The first of each href. The names lie in the lists, which is why a publication moves but is never copied.
+  std::unordered_map<std::string_view, std::size_t> pages_, resources_;
 };
 
 }  // namespace convert

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/convert/pipeline.h"
@@ -10,16 +11,22 @@
 
 namespace convert {
 
-// An EPUB that is being converted: checked for protection, with one budget for all that is read of it.
+constexpr formats::Limit document_size{"content document size", 268'435'456};  // of a page or picture, read or made
+// Of what a converter makes, checked while it writes.
+constexpr formats::Limit converted_size{"converted book size", 1'073'741'824};
+
+// An EPUB that is being converted: checked for protection, with one budget for all that is read of it. Throws
+// ConvertError.
 class Source {
  public:
   explicit Source(ByteView epub);
+  Source(const Source&) = delete;
 
   const formats::ZipArchive& archive() const { return archive_; }
   const formats::epub::Opf& opf() const { return opf_; }
   const formats::epub::Package& package() const { return opf_.package; }
 
-  // The pages in reading order, each once, with a file in the archive.
+  // The pages in reading order, each once, with a file in the archive. Never empty.
   const std::vector<const formats::epub::ManifestItem*>& pages() const { return pages_; }
 
   std::string read(std::string_view path);                          // the file's bytes
@@ -33,7 +40,7 @@ class Source {
   formats::ZipArchive archive_;
   formats::epub::Opf opf_;
   std::vector<const formats::epub::ManifestItem*> pages_;
-  std::uint64_t budget_ = 0;
+  std::uint64_t read_ = 0;
 };
 
 }  // namespace convert

@@ -92,11 +92,11 @@ class PackageReader {
       if (auto id = tag.attribute("idref")) package_.spine.push_back(std::move(*id));
     } else if (name == "meta") {
       const auto key = tag.attribute("name");
-      auto content = tag.attribute("content");
+      const auto content = tag.attribute("content");
       if (!key || !content) return;
-      if (key == "cover") cover_ = std::move(content);
-      if (key == "calibre:series") series_ = std::move(content);
-      if (key == "calibre:series_index") series_index_ = std::move(content);
+      for (const auto& [name, value] :
+           {std::pair{"cover", &cover_}, {"calibre:series", &series_}, {"calibre:series_index", &series_index_}})
+        if (key == name) *value = content;
     }
   }
 

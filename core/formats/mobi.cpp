@@ -29,9 +29,8 @@ std::optional<Header> find_kf8(const PalmDb& database, const Header& first) {
   if (!record) return {};
   try {
     Header header = parse_header(*record);
-    if (header.version >= 8) return header;
-  } catch (const FormatError&) {}  // then the book is read as if it had no such part
-  return {};
+    return header.version >= 8 ? std::optional(std::move(header)) : std::nullopt;
+  } catch (const FormatError&) { return {}; }  // the book is read as if it had no such part
 }
 
 Book open(ByteView file) {

@@ -22,7 +22,7 @@ Content read_content(ByteView file, const core::Stop& stop) {
   if (const auto toc = records.named_record(244); toc && *toc != 0) {
     try {
       content.toc = kf8::read_toc(database, *toc, content.utf8);
-    } catch (const FormatError&) {}  // the text is worth more than its contents
+    } catch (const FormatError&) { content.toc.clear(); }  // the text is worth more than its contents
     for (auto& item : content.toc) item.position.reset();
   }
   if (const auto first = records.named_record(108); first && *first != 0) content.images = records.read_images(*first);

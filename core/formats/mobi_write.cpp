@@ -77,7 +77,10 @@ void apply(std::vector<ExthRecord>& records, const std::vector<ExthEdit>& edits)
     if (!edit.keeps_others) std::erase_if(records, [&](const ExthRecord& record) { return record.type == edit.type; });
     if (edit.value) records.push_back({edit.type, *edit.value});
   }
-  std::ranges::stable_sort(records, {}, &ExthRecord::type);
+  std::vector<ExthRecord> sorted;  // those of one type in their order
+  for (auto& record : records)
+    sorted.insert(std::ranges::upper_bound(sorted, record.type, {}, &ExthRecord::type), std::move(record));
+  records = std::move(sorted);
 }
 
 std::string rewrite_header(const HeaderRecord& header, const std::vector<ExthEdit>& edits) {

@@ -1,8 +1,10 @@
 #include "core/formats/zip_writer.h"
 
+#include <libdeflate.h>
 #include <zlib.h>
 
 #include <algorithm>
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -12,10 +14,12 @@ namespace formats {
 namespace {
 
 constexpr std::uint16_t stored = 0, deflated = 8;
+constexpr int best = 9;  // compression
+constexpr std::size_t large = 1 << 20, step = 1 << 18;
 constexpr std::uint16_t version = 20;        // of the format: deflate
 constexpr std::uint16_t utf8_name = 0x0800;  // flag
 constexpr std::uint16_t midnight = 0, january_1980 = 1 << 5 | 1;
-constexpr std::uint64_t largest = 0xFFFF'FFFE;  // sizes and places; all bits set mean ZIP64
+constexpr std::size_t largest = 0xFFFF'FFFE;  // sizes and places; all bits set mean ZIP64
 constexpr std::uint16_t most_entries = 0xFFFE;
 
 void put(std::string& bytes, std::uint64_t number, int size) {
@@ -26,35 +30,55 @@ void check_size(std::uint64_t size) {
   if (size > largest) throw core::Failure(core::ErrorCategory::internal, "archive too large");
 }
 
-std::string compress(std::string_view bytes) {
+// Both give the compressed size, or 0 when there is no room for it.
+std::size_t compress(std::string_view bytes, char* to, std::size_t room) {
+  const std::unique_ptr<libdeflate_compressor, decltype(&libdeflate_free_compressor)> compressor(
+      libdeflate_alloc_compressor(best), libdeflate_free_compressor);
+  if (!compressor) throw std::bad_alloc();
+  return libdeflate_deflate_compress(compressor.get(), bytes.data(), bytes.size(), to, room);
+}
+
+std::size_t compress_in_steps(std::string_view bytes, char* to, std::size_t room, const core::Stop& stop) {
   z_stream stream{};
   // Negative bits: no zlib header around the data.
-  if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK) {
-    throw std::bad_alloc();
+  if (deflateInit2(&stream, best, Z_DEFLATED, -MAX_WBITS, 8, Z_DEFAULT_STRATEGY) != Z_OK) throw std::bad_alloc();
+  const std::unique_ptr<z_stream, decltype(&deflateEnd)> end(&stream, deflateEnd);
+  stream.next_out = reinterpret_cast<Bytef*>(to);
+  stream.avail_out = static_cast<uInt>(std::min(room, largest));
+  int result = Z_OK;
+  for (std::size_t at = 0; result == Z_OK && stream.avail_out > 0; at += step) {
+    core::check(stop);
+    const std::string_view next = bytes.substr(at, step);
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(next.data()));
+    stream.avail_in = static_cast<uInt>(next.size());
+    result = deflate(&stream, at + step < bytes.size() ? Z_NO_FLUSH : Z_FINISH);
   }
-  std::string packed(deflateBound(&stream, bytes.size()), '\0');
-  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
-  stream.avail_in = static_cast<uInt>(bytes.size());
-  stream.next_out = reinterpret_cast<Bytef*>(packed.data());
-  stream.avail_out = static_cast<uInt>(std::min<std::uint64_t>(packed.size(), 0xFFFF'FFFF));
-  const int result = deflate(&stream, Z_FINISH);
-  packed.resize(stream.total_out);
-  deflateEnd(&stream);
-  check_size(result == Z_STREAM_END ? packed.size() : largest + 1);
-  return packed;
+  return result == Z_STREAM_END ? stream.total_out : 0;
 }
 
 }  // namespace
 
-void ZipWriter::store(std::string_view name, std::string_view bytes) { add(name, bytes, bytes, stored); }
-
-void ZipWriter::deflate(std::string_view name, std::string_view bytes) {
-  check_size(bytes.size());
-  add(name, bytes, compress(bytes), deflated);
+PackedEntry pack(std::string_view bytes, const core::Stop& stop) {
+  PackedEntry entry{{}, stored, libdeflate_crc32(0, bytes.data(), bytes.size()), bytes.size()};
+  const auto room = std::make_unique_for_overwrite<char[]>(bytes.size());
+  const std::size_t size = bytes.size() > large ? compress_in_steps(bytes, room.get(), bytes.size(), stop)
+                                                : compress(bytes, room.get(), bytes.size());
+  if (size > 0 && size < bytes.size()) {
+    entry.bytes.assign(room.get(), size);
+    entry.method = deflated;
+  } else {
+    entry.bytes = bytes;
+  }
+  return entry;
 }
 
-void ZipWriter::add(std::string_view name, std::string_view bytes, std::string_view packed, std::uint16_t method) {
-  check_size(bytes.size());
+void ZipWriter::store(std::string_view name, std::string_view bytes) {
+  add(name, bytes, stored, libdeflate_crc32(0, bytes.data(), bytes.size()), bytes.size());
+}
+
+void ZipWriter::add(std::string_view name, std::string_view packed, std::uint16_t method, std::uint32_t crc,
+                    std::uint64_t size) {
+  check_size(size);
   check_size(archive_.size() + packed.size());
   check_size(count_ < most_entries && name.size() <= 0xFFFF ? 0 : largest + 1);
 
@@ -65,9 +89,9 @@ void ZipWriter::add(std::string_view name, std::string_view bytes, std::string_v
   put(entry, method, 2);
   put(entry, midnight, 2);
   put(entry, january_1980, 2);
-  put(entry, crc32_z(0, reinterpret_cast<const Bytef*>(bytes.data()), bytes.size()), 4);
+  put(entry, crc, 4);
   put(entry, packed.size(), 4);
-  put(entry, bytes.size(), 4);
+  put(entry, size, 4);
   put(entry, name.size(), 2);
   put(entry, 0, 2);  // extra field
 

@@ -2,11 +2,31 @@
 
 namespace interface {
 
-class CoreClient;
+class BookPageClient;         // book_page.h
+class CoreClient;             // library.h
+class CoverClient;            // library.h
+class CustomShelvesClient;    // shelves.h
+class HighlightsClient;       // highlights.h
+class ReaderClient;           // reader.h
+class ReadingClient;          // reading.h
+class ReadingSessionsClient;  // reading.h
+class ReadingYearClient;      // reading.h
+class SettingsClient;         // library.h
+class UndoClient;             // undo.h
 
 // What the application programs against. A null pointer leaves the feature out of the window.
 struct Clients {
   CoreClient* core = nullptr;
+  SettingsClient* settings = nullptr;
+  CoverClient* covers = nullptr;
+  BookPageClient* book_page = nullptr;
+  ReadingClient* reading = nullptr;
+  ReadingSessionsClient* reading_sessions = nullptr;
+  ReadingYearClient* reading_year = nullptr;
+  ReaderClient* reader = nullptr;
+  HighlightsClient* highlights = nullptr;
+  CustomShelvesClient* custom_shelves = nullptr;
+  UndoClient* undo = nullptr;
 };
 
 }  // namespace interface

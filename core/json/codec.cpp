@@ -10,11 +10,11 @@
 
 namespace json {
 
-#define JSON_PLAIN_TYPE(T, KIND, NAME, IS_SIGNED)                                                      \
-  template <>                                                                                          \
-  const Type& TypeOf<T>::get() {                                                                       \
-    static constexpr Type type{.kind = KIND, .name = NAME, .size = sizeof(T), .is_signed = IS_SIGNED}; \
-    return type;                                                                                       \
+#define JSON_PLAIN_TYPE(T, KIND, NAME, IS_SIGNED)                                                            \
+  template <>                                                                                                \
+  const Type& TypeOf<T>::get() {                                                                             \
+    static constexpr Type type{.kind = (KIND), .name = (NAME), .size = sizeof(T), .is_signed = (IS_SIGNED)}; \
+    return type;                                                                                             \
   }
 JSON_PLAIN_TYPE(bool, Kind::boolean, "a boolean", false)
 JSON_PLAIN_TYPE(std::uint8_t, Kind::integer, "u8", false)
@@ -73,13 +73,6 @@ std::string expected_one_of(std::span<const std::string_view> words) {
   return text;
 }
 
-std::string in_ticks(std::string_view text) {
-  std::string ticked = quoted(text);
-  const std::size_t last = ticked.rfind('"');
-  ticked[0] = ticked[last] = '`';
-  return ticked;
-}
-
 std::string described(const Type& record) {
   return "struct " + std::string(record.name) + " with " + std::to_string(record.fields.size()) +
          (record.fields.size() == 1 ? " element" : " elements");
@@ -90,7 +83,7 @@ bool choose(Reader& reader, const Type& type, std::string_view word, std::size_t
   to = find_word(type.words, word);
   if (to != nowhere) return true;
   to = type.words.size() - 1;
-  return type.is_open || reader.fail("unknown variant " + in_ticks(word) + expected_one_of(type.words));
+  return type.is_open || reader.fail("unknown variant " + quoted(word, '`') + expected_one_of(type.words));
 }
 
 bool read_choice(Reader& reader, const Type& type, void* to) {
@@ -115,7 +108,7 @@ bool read_integer(Reader& reader, const Type& type, void* to) {
   Number number;
   if (!reader.number(number, type.name)) return false;
   if (number.is_real) {
-    return reader.fail("invalid type: floating point `" + std::string(number.digits) + "`, expected " +
+    return reader.fail("invalid type: floating point " + quoted(number.digits, '`') + ", expected " +
                        std::string(type.name));
   }
   const std::uint64_t unsigned_largest = ~std::uint64_t{0} >> (64 - 8 * type.size);
@@ -123,8 +116,7 @@ bool read_integer(Reader& reader, const Type& type, void* to) {
                                 : number.is_negative ? unsigned_largest / 2 + 1
                                                      : unsigned_largest / 2;
   if (number.magnitude > largest) {
-    return reader.fail("invalid value: integer `" + std::string(number.digits) + "`, expected " +
-                       std::string(type.name));
+    return reader.fail("invalid value: integer " + quoted(number.digits, '`') + ", expected " + std::string(type.name));
   }
   const std::uint64_t bits = number.is_negative ? -number.magnitude : number.magnitude;
   std::memcpy(to, &bits, type.size);
@@ -140,8 +132,8 @@ bool read_real(Reader& reader, const Type& type, void* to) {
   }
   // Not from the double: a number would be rounded twice.
   auto& real = *static_cast<float*>(to);
-  const char* end = number.digits.data() + number.digits.size();
-  if (std::from_chars(number.digits.data(), end, real).ec == std::errc::result_out_of_range) {
+  const char* start = number.digits.data();
+  if (std::from_chars(start, start + number.digits.size(), real).ec == std::errc::result_out_of_range) {
     if (number.real > 1 || number.real < -1) return reader.fail("number out of range");
     real = 0;
   }
@@ -184,7 +176,7 @@ struct Seen {
       if (record.form == Form::strict) {
         std::vector<std::string_view> keys;
         for (const Field& field : record.fields) keys.push_back(field.key);
-        reader.fail("unknown field " + in_ticks(key) + expected_one_of(keys));
+        reader.fail("unknown field " + quoted(key, '`') + expected_one_of(keys));
       }
       return nullptr;
     }

@@ -297,7 +297,7 @@ bool Reader::wrong_type(std::string_view expected) {
       break;
     case Next::number:
       if (!this->number(number, {})) return false;
-      found = (number.is_real ? "floating point `" : "integer `") + std::string(number.digits) + "`";
+      found = (number.is_real ? "floating point " : "integer ") + quoted(number.digits, '`');
       break;
     case Next::text:
       if (!this->text(text)) return false;

@@ -22,8 +22,12 @@ struct Number {
 // Reads one value after the other straight from the text. Each function that returns a bool gives false when the value
 // is not of its kind or the text is malformed; the reader has then failed, and the caller returns false too.
 //
-//   if (!reader.open('{')) return false;
-//   while (reader.more('}')) { std::string_view key; if (!reader.key(key)) return false; ... read the value ... }
+//   if (!reader.open('{', "a map")) return false;
+//   while (reader.more('{')) {
+//     std::string_view key;
+//     if (!reader.key(key)) return false;
+//     ... read or skip the value ...
+//   }
 //   return !reader.failed();
 class Reader {
  public:

@@ -132,17 +132,13 @@ void Writer::key(std::string_view key) {
   colon();
 }
 
-std::string quoted(std::string_view text) {
+std::string quoted(std::string_view text, char mark) {
   constexpr std::size_t longest = 200;
+  const std::string_view start = core::cut_bytes(text, longest);
   std::string to;
-  if (text.size() <= longest) {
-    append_text(to, text);
-    return to;
-  }
-  std::size_t size = longest;
-  while ((static_cast<unsigned char>(text[size]) & 0xC0) == 0x80) --size;
-  append_text(to, text.substr(0, size));
-  return to + "...";
+  append_text(to, start);
+  to.front() = to.back() = mark;
+  return start.size() < text.size() ? to + "..." : to;
 }
 
 }  // namespace json

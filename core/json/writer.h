@@ -36,7 +36,7 @@ class Writer {
   bool is_first_ = true;
 };
 
-// For messages: in quotation marks, cut when long.
-std::string quoted(std::string_view text);
+// For messages: between marks, cut when long.
+std::string quoted(std::string_view text, char mark = '"');
 
 }  // namespace json

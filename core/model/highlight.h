@@ -1,6 +1,7 @@
 #pragma once
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/model/place.h"
@@ -24,5 +25,9 @@ struct Highlight {
   bool hidden_at_source = false, deleted = false;
 };
 JSON_DECLARE(Highlight);
+
+std::string_view source_label(std::string_view source);  // "Kobo", "Added by you"
+
+inline constexpr std::string_view highlight_colours[] = {"yellow", "green", "blue", "pink", "orange"};
 
 }  // namespace model

@@ -40,6 +40,13 @@ struct PendingSummary {
   bool operator==(const PendingSummary&) const = default;
 };
 
+// The files of books and covers on this computer.
+struct BlobUsage {
+  std::uint32_t count = 0;
+  std::uint64_t total_bytes = 0, pinned_bytes = 0;
+  bool operator==(const BlobUsage&) const = default;
+};
+
 // One time that a work was read, or is being read.
 struct ReadingSession {
   Id id, work_id;
@@ -63,6 +70,7 @@ struct HighlightQuery {
 
 struct HighlightCounts {
   std::uint32_t all = 0, favourites = 0, unmatched = 0;  // unmatched: of no book in the library
+  std::uint32_t due = 0;                                 // in today's review
   bool operator==(const HighlightCounts&) const = default;
 };
 

@@ -27,6 +27,7 @@ struct Location {
   std::optional<std::string> chapter;
 };
 JSON_DECLARE(Location);
+std::string place_label(const Location& location);  // "Page 12–15", "42%"; empty when it says nothing
 
 struct ReviewState {
   std::string due;

@@ -2,9 +2,11 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/json/record.h"
+#include "core/model/refs.h"
 
 namespace model {
 
@@ -35,5 +37,26 @@ struct BookReading {
   std::optional<ReadingEvent> last_event;
 };
 JSON_DECLARE(BookReading);
+
+// Reading statuses are "want_to_read", "reading", "read" and "abandoned". No status, and any other text, is "No
+// status".
+std::string_view reading_title(const std::optional<std::string>& status);
+std::string progress_label(const ReadingProgress& progress);  // "42 %", "about 42 %", "Reached the end"
+
+// A status that progress in a book has changed by itself. It can be taken back.
+struct ReadingAutoChange {
+  Id id, book_id;
+  std::string title;
+  std::optional<std::string> from_status;
+  std::string to_status, device_name, message;
+  bool operator==(const ReadingAutoChange&) const = default;
+};
+
+// An offer to mark a book as read whose end was reached.
+struct MarkReadPrompt {
+  Id book_id;
+  std::string title, device_name, message;
+  bool operator==(const MarkReadPrompt&) const = default;
+};
 
 }  // namespace model

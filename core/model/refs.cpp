@@ -5,6 +5,11 @@
 namespace model {
 
 JSON_ENUM(Audience, "private", "followers", "public")
+std::string_view audience_label(Audience audience) {
+  constexpr std::string_view labels[] = {"Only me", "Followers", "Everyone"};
+  return labels[static_cast<int>(audience)];
+}
+
 JSON_ENUM(AccountVisibility, "public", "private")
 JSON_ENUM(AccountState, "active", "suspended", "pending_deletion")
 JSON_ENUM(ModerationState, "visible", "hidden")

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "core/base/ids.h"
 #include "core/json/record.h"
@@ -12,6 +13,7 @@ using core::Id;
 
 enum class Audience { private_, followers, public_ };
 JSON_DECLARE(Audience);
+std::string_view audience_label(Audience audience);  // "Only me"
 
 enum class AccountVisibility { public_, private_ };
 JSON_DECLARE(AccountVisibility);

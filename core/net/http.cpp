@@ -5,7 +5,7 @@
 #include <netinet/tcp.h>
 
 #include <algorithm>
-#include <charconv>
+#include <atomic>
 #include <thread>
 #include <unordered_map>
 
@@ -25,24 +25,19 @@ std::string in_seconds(Clock::Time time) { return std::to_string(time.count() / 
 
 }  // namespace
 
-// One request and its answer. The network thread works on it, the caller waits for changes of its state.
+// One request and its answer. The network thread works on it and shows what has changed in `state`, for which the
+// caller waits. It does so once for all that came together: each change wakes the caller.
 struct Transfer {
   struct State {
-    Clock::Time moved{};  // when a byte last went either way
     bool is_connected = false, is_answered = false, is_ended = false;
     std::string failure;  // why it ended too early
-
     int status = 0;
     Headers headers;
     std::string unread;
-    bool is_receiving_paused = false;
+    bool is_full = false;  // receiving pauses until `unread` is taken
 
-    std::string outgoing;
-    std::size_t sent = 0;  // bytes of `outgoing` that the network has taken
-    bool is_last = true;   // nothing follows `outgoing`
+    std::optional<std::string> piece;  // what goes up next; empty: the end
     bool is_sending_paused = false;
-
-    bool wants_more() const { return !is_last && sent == outgoing.size(); }
   };
 
   explicit Transfer(const Clock& clock) : clock(clock) {}
@@ -55,15 +50,42 @@ struct Transfer {
     lines = nullptr;
   }
 
+  void touch() {
+    moved = clock.now();
+    is_changed = true;
+  }
+
+  void show(State& to) {
+    to.is_connected = is_connected;
+    if (status && !to.is_answered) {
+      to.is_answered = true;
+      to.status = status;
+      to.headers = std::move(headers);
+    }
+    if (to.unread.empty())
+      to.unread.swap(received);
+    else
+      to.unread += received;
+    received.clear();
+    if (is_full || to.unread.size() >= most_unread) to.is_full = is_full = true;
+    is_changed = false;
+  }
+
   const Clock& clock;
   core::Guarded<State> state;
-  bool can_repeat = true;  // the bytes that go up are still there
+  std::atomic<Clock::Time> moved{};  // when a byte last went either way
 
   // The network thread's, once the request has been handed to it.
   CURL* curl = nullptr;
   curl_slist* lines = nullptr;
   char error[CURL_ERROR_SIZE] = "";
-  Headers arriving;
+  bool is_changed = false, is_connected = false, is_full = false;
+  int status = 0;  // of the answer, once its head is complete
+  Headers headers;
+  std::string received;
+  std::string outgoing;
+  std::size_t sent = 0;                      // bytes of `outgoing` that libcurl has taken
+  bool has_source = false, is_last = false;  // pieces follow `outgoing`; no more do
 };
 
 struct NetworkThread {
@@ -113,6 +135,8 @@ struct NetworkThread {
         const Transfer& transfer = *active.at(message->easy_handle);
         end(message->easy_handle, code == CURLE_OK ? "" : *transfer.error ? transfer.error : curl_easy_strerror(code));
       }
+      for (auto& [curl, transfer] : active)
+        if (transfer->is_changed) transfer->show(*transfer->state.lock());
       curl_multi_poll(multi, nullptr, 0, 60'000, nullptr);
     }
     while (!active.empty()) end(active.begin()->first, "the program is ending");
@@ -126,6 +150,7 @@ struct NetworkThread {
     } else if (!active.contains(curl)) {
       return;  // it has ended meanwhile
     } else if (command.what == Command::resume) {
+      command.transfer->is_full = false;
       curl_easy_pause(curl, CURLPAUSE_CONT);
     } else {
       end(curl, "the request was given up");
@@ -137,6 +162,7 @@ struct NetworkThread {
     auto transfer = std::move(active.extract(curl).mapped());
     transfer->release();
     auto state = transfer->state.lock();
+    transfer->show(*state);
     state->failure = std::move(failure);
     state->is_ended = true;
   }
@@ -164,73 +190,74 @@ struct Exchange {
 
 namespace {
 
-// What libcurl calls on the network thread. These functions only note and wake.
+// What libcurl calls on the network thread. These functions only note.
 
 int on_connected(void* of, char*, char*, int, int) {
   auto& transfer = *static_cast<Transfer*>(of);
-  const auto now = transfer.clock.now();
-  auto state = transfer.state.lock();
-  state->is_connected = true;
-  state->moved = now;
+  transfer.touch();
+  transfer.is_connected = true;
   return CURL_PREREQFUNC_OK;
 }
 
 std::size_t on_upload(char* to, std::size_t, std::size_t room, void* of) {
   auto& transfer = *static_cast<Transfer*>(of);
-  const auto now = transfer.clock.now();
-  auto state = transfer.state.lock();
-  state->moved = now;
-  const std::size_t size = state->outgoing.copy(to, room, state->sent);
-  state->sent += size;
-  state->is_sending_paused = size == 0 && !state->is_last;
-  return state->is_sending_paused ? CURL_READFUNC_PAUSE : size;
+  transfer.moved = transfer.clock.now();
+  if (transfer.sent == transfer.outgoing.size() && transfer.has_source && !transfer.is_last) {
+    auto state = transfer.state.lock();
+    state->is_sending_paused = !state->piece;
+    if (!state->piece) return CURL_READFUNC_PAUSE;
+    transfer.outgoing = std::move(*state->piece);
+    transfer.sent = 0;
+    transfer.is_last = transfer.outgoing.empty();
+    state->piece.reset();
+  }
+  const std::size_t size = transfer.outgoing.copy(to, room, transfer.sent);
+  transfer.sent += size;
+  return size;
 }
 
 // A kept connection that the other side had closed: the same bytes go out once more on a new one.
 int on_rewind(void* of, curl_off_t offset, int origin) {
   auto& transfer = *static_cast<Transfer*>(of);
-  if (!transfer.can_repeat || origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
-  transfer.state.lock()->sent = static_cast<std::size_t>(offset);
+  if (transfer.has_source || origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
+  transfer.sent = static_cast<std::size_t>(offset);
   return CURL_SEEKFUNC_OK;
 }
 
 std::size_t on_header(char* text, std::size_t, std::size_t size, void* of) {
   auto& transfer = *static_cast<Transfer*>(of);
+  transfer.touch();
+  if (transfer.status) return size;  // what follows the body
   std::string_view line(text, size);
   while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
-  const auto now = transfer.clock.now();
 
   if (line.starts_with("HTTP/")) {
-    transfer.arriving.clear();
+    transfer.headers.clear();
   } else if (auto colon = line.find(':'); colon != line.npos) {
     std::string_view value = line.substr(colon + 1);
     value.remove_prefix(std::min(value.find_first_not_of(" \t"), value.size()));
     value = value.substr(0, value.find_last_not_of(" \t") + 1);
-    transfer.arriving.push_back({std::string(line.substr(0, colon)), std::string(value)});
-  }
-  long status = 0;
-  if (line.empty()) curl_easy_getinfo(transfer.curl, CURLINFO_RESPONSE_CODE, &status);
-
-  auto state = transfer.state.lock();
-  state->moved = now;
-  if (status < 200 || state->is_answered) return size;  // "100 Continue", or what follows the body
-  state->is_answered = true;
-  state->status = static_cast<int>(status);
-  state->headers = std::move(transfer.arriving);
-  if (!state->is_last) {
-    // Answered before all was sent. Nobody feeds the upload any more, so the connection has no further use.
-    state->is_last = true;
-    curl_easy_setopt(transfer.curl, CURLOPT_FORBID_REUSE, 1L);
+    transfer.headers.push_back({std::string(line.substr(0, colon)), std::string(value)});
+  } else if (line.empty()) {
+    long status = 0;
+    curl_easy_getinfo(transfer.curl, CURLINFO_RESPONSE_CODE, &status);
+    if (status < 200) return size;  // "100 Continue"
+    transfer.status = static_cast<int>(status);
+    if (transfer.has_source && !transfer.is_last) {
+      // Answered before all was sent. Nobody feeds the upload any more, so the connection has no further use.
+      transfer.is_last = true;
+      curl_easy_setopt(transfer.curl, CURLOPT_FORBID_REUSE, 1L);
+    }
   }
   return size;
 }
 
 std::size_t on_body(char* bytes, std::size_t, std::size_t size, void* of) {
   auto& transfer = *static_cast<Transfer*>(of);
-  auto state = transfer.state.lock();
-  state->is_receiving_paused = state->unread.size() >= most_unread;
-  if (state->is_receiving_paused) return CURL_WRITEFUNC_PAUSE;
-  state->unread.append(bytes, size);
+  if (transfer.received.size() >= most_unread) transfer.is_full = true;
+  if (transfer.is_full) return CURL_WRITEFUNC_PAUSE;
+  transfer.touch();
+  transfer.received.append(bytes, size);
   return size;
 }
 
@@ -294,10 +321,8 @@ void prepare(Transfer& transfer, const Url& url, Request& request, const Options
   else if (request.method != (has_body ? "POST" : "GET"))
     set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
 
-  transfer.can_repeat = !request.source;
-  auto state = transfer.state.lock();
-  state->outgoing = std::move(request.body);
-  state->is_last = !request.source;
+  transfer.has_source = static_cast<bool>(request.source);
+  if (!request.source) transfer.outgoing = std::move(request.body);
 }
 
 }  // namespace
@@ -352,55 +377,51 @@ Response Client::send_to(const Url& url, Request& request, const Stop& stop) con
   auto fresh = std::make_shared<Transfer>(thread.clock);
   prepare(*fresh, url, request, options_);
   const auto started = thread.clock.now();
-  auto exchange = std::make_shared<Exchange>(thread, std::move(fresh));
-  auto& guarded = exchange->transfer->state;
+  const auto exchange = std::make_shared<Exchange>(thread, std::move(fresh));
+  Transfer& transfer = *exchange->transfer;
 
-  std::string piece;  // read ahead while the one before it goes up
+  std::optional<std::string> piece;  // read ahead while others go up
   std::int64_t given = 0;
   bool is_read = !request.source;
   for (bool is_answered = false; !is_answered;) {
-    if (!is_read && piece.empty()) {
+    if (!is_read && !piece) {
       piece = request.source();
-      given += static_cast<std::int64_t>(piece.size());
-      is_read = piece.empty();
+      given += static_cast<std::int64_t>(piece->size());
+      is_read = piece->empty();
       if (request.source_size >= 0 && (given > request.source_size || (is_read && given < request.source_size)))
         throw Error("what is uploaded has changed its size");
-      const auto now = thread.clock.now();
-      guarded.lock()->moved = now;  // the line was not silent, we were
+      transfer.moved = thread.clock.now();  // the line was not silent, we were
     }
     bool resumes = false;
     {
-      auto state = guarded.lock();
+      auto state = transfer.state.lock();
       const bool was_connected = state->is_connected;
       auto deadline = [&] {
-        return state->is_connected ? state->moved + options_.silence : started + options_.connect;
+        return state->is_connected ? transfer.moved.load() + options_.silence : started + options_.connect;
       };
+      auto takes_piece = [&] { return piece && !state->piece; };
       const bool in_time = state.wait_until(thread.clock, deadline(), stop, [&] {
-        return state->is_answered || state->is_ended || state->is_connected != was_connected || state->wants_more();
+        return state->is_answered || state->is_ended || state->is_connected != was_connected || takes_piece();
       });
       is_answered = state->is_answered;
       if (!is_answered && state->is_ended) throw Error(state->failure);
       if (!in_time && deadline() <= thread.clock.now())
         throw Error(was_connected ? "nothing moved for " + in_seconds(options_.silence)
                                   : "no connection within " + in_seconds(options_.connect));
-      if (is_answered || state->wants_more()) resumes = std::exchange(state->is_sending_paused, false);
-      if (!is_answered && state->wants_more()) {
-        state->outgoing = std::exchange(piece, {});
-        state->sent = 0;
-        state->is_last = is_read;
-      }
+      if (!is_answered && takes_piece()) state->piece = std::exchange(piece, std::nullopt);
+      if (is_answered || state->piece) resumes = std::exchange(state->is_sending_paused, false);
     }
     if (resumes) exchange->resume();
   }
 
   Response response;
   {
-    auto state = guarded.lock();
+    auto state = transfer.state.lock();
     response.status = state->status;
     response.headers = std::move(state->headers);
   }
   response.silence_ = options_.silence;
-  response.exchange_ = std::move(exchange);
+  response.exchange_ = exchange;
   return response;
 }
 
@@ -419,7 +440,7 @@ std::optional<std::string> Response::next(const Stop& stop, Clock::Time silence)
       return std::nullopt;
     }
     piece.swap(state->unread);
-    resumes = std::exchange(state->is_receiving_paused, false);
+    resumes = std::exchange(state->is_full, false);
   }
   if (resumes) exchange_->resume();
   return piece;

@@ -1,7 +1,130 @@
+#include "core/sync/book_fields.h"
+
+#include <algorithm>
+#include <functional>
+#include <iterator>
+#include <set>
+#include <utility>
+
+#include "core/base/text.h"
+#include "core/json/codec.h"
+#include "core/model/genres.h"
+#include "core/sync/op.h"
+#include "core/sync/state.h"
 #include "core/sync/validate.h"
 
 namespace core::sync {
+namespace {
 
-Refusal check_book_field(std::string_view, const json::Value&) { return {}; }
+constexpr std::size_t most_subjects = 40;
+
+bool is_protection(const json::Value& value) { return value.text() && is_field_name(*value.text()); }
+
+// Trimmed; nothing for a blank text.
+std::optional<std::string> filled_text(const json::Value& value) {
+  const std::string_view text = value.text() ? trim(*value.text()) : "";
+  return text.empty() ? std::nullopt : std::optional<std::string>(text);
+}
+
+std::vector<model::Author> read_authors(const json::Value& value) {
+  std::vector<model::Author> authors;
+  if (!value.list()) return authors;
+  for (const json::Value& element : *value.list()) {
+    model::Author author;
+    json::Error unread;
+    if (element.text())
+      author.name = *element.text();
+    else if (!json::from_value(element, author, unread))
+      continue;
+    if (!trim(author.name).empty()) authors.push_back(std::move(author));
+  }
+  return authors;
+}
+
+}  // namespace
+
+bool is_source_shaped(const json::Value& value) { return value.object() && value.object()->contains("$source"); }
+
+std::optional<Source> read_source(const json::Value& value) {
+  const std::string* source = value["$source"].text();
+  if (source && *source == "catalog") return Source::catalog;
+  if (source && *source == "file") return Source::file;
+  return {};
+}
+
+json::Value source_value(Source source) {
+  return json::Value::Object{{"$source", source == Source::file ? "file" : "catalog"}};
+}
+
+void set_meta_field(model::BookMetadata& metadata, std::string_view field, const json::Value& value) {
+  if (is_source_shaped(value)) return;
+  json::Error unread;
+  if (field == "title") {
+    if (auto title = filled_text(value)) metadata.title = std::move(*title);
+  } else if (field == "authors") {
+    metadata.authors = read_authors(value);
+  } else if (field == "series") {
+    model::Series series;
+    metadata.series.reset();
+    if (json::from_value(value, series, unread) && !trim(series.name).empty()) metadata.series = std::move(series);
+  } else if (field == "identifiers") {
+    if (!json::from_value(value, metadata.identifiers, unread)) metadata.identifiers.clear();
+  } else if (field == "language") {
+    metadata.language = filled_text(value);
+  } else if (field == "publisher") {
+    metadata.publisher = filled_text(value);
+  } else if (field == "published") {
+    metadata.published = filled_text(value);
+  } else if (field == "description") {
+    metadata.description = filled_text(value);
+  }
+}
+
+std::optional<std::string> protection(const model::EntityState& book) {
+  const json::Value& value = value_of(book, "protection");
+  return is_protection(value) ? std::optional(*value.text()) : std::nullopt;
+}
+
+BookGenres book_genres(const model::EntityState& book, const std::vector<std::string>& subjects,
+                       const std::vector<std::string>& catalog_subjects) {
+  namespace genres = model::genres;
+  BookGenres result;
+  std::set<std::string> seen;
+  std::set<const genres::Genre*, std::less<>> found;  // sorted as genres are listed
+  for (const auto* list : {&subjects, &catalog_subjects}) {
+    for (const std::string& text : *list) {
+      const std::string_view subject = trim(text);
+      if (subject.empty() || seen.size() == most_subjects || !seen.insert(genres::subject_key(subject)).second)
+        continue;
+      const genres::Genre* genre = nullptr;
+      for (const std::string& key : genres::keys(subject)) {
+        if ((genre = genres::lookup(key))) break;
+      }
+      if (!genre) result.other_subjects.emplace_back(subject);
+      for (; genre; genre = genres::lookup(genres::fold(genre->parent))) found.insert(genre);
+    }
+  }
+  const std::vector<std::string> hidden = members(book, "hidden_genres");
+  for (const genres::Genre* genre : found) {
+    const bool is_hidden = std::ranges::find(hidden, genre->name) != hidden.end();
+    (is_hidden ? result.hidden : result.genres).emplace_back(genre->name);
+  }
+  return result;
+}
+
+Refusal check_book_field(std::string_view field, const json::Value& value) {
+  if (is_reading_field(field)) return check_reading_field(field, value);
+  if (field == "metadata") {
+    model::BookMetadata metadata;
+    json::Error unread;
+    return json::from_value(value, metadata, unread) ? Refusal() : bad_value(field, unread.message);
+  }
+  if (field == "protection")
+    return value.is_null() || is_protection(value) ? Refusal() : bad_value(field, "must be a protection token or null");
+  if (std::ranges::find(layered_fields, field) == std::end(layered_fields))
+    return OpError{"unknown book field " + std::string(field)};
+  if (is_source_shaped(value) && !read_source(value)) return bad_value(field, R"($source must be "catalog" or "file")");
+  return {};
+}
 
 }  // namespace core::sync

@@ -16,6 +16,7 @@ Refusal validate_client_op(const model::SyncOp& op, std::string_view replica, st
 // name is well formed then, not of a set and not the service's own.
 Refusal check_book_field(std::string_view field, const json::Value& value);          // book_fields.cpp
 Refusal check_reading_field(std::string_view field, const json::Value& value);       // reading.cpp; of books, works
+bool is_reading_field(std::string_view field);                                       // reading.cpp
 Refusal check_setting(std::string_view field, const json::Value& value);             // settings.cpp
 Refusal check_highlight_field(std::string_view field, const json::Value& value);     // highlight.cpp
 Refusal check_collection_field(std::string_view field, const json::Value& value);    // collection.cpp

@@ -163,7 +163,10 @@ Content read_content(ByteView file, std::uint64_t most_files, const core::Stop& 
   }
   if (content.parts.empty()) content.parts.push_back({decode_utf8(content.flows[0]), {}, 0});
   if (const auto toc = records.named_record(244)) content.toc = read_toc(database, *toc, true);
-  if (const auto first = records.named_record(108)) content.resources = records.read_images(*first);
+  auto images = records.named_record(108);
+  // Both parts of a joint file share the images of the first.
+  if (!images && info.joint) images = mobi::TextRecords(database, 0, "MOBI").named_record(108);
+  if (images) content.resources = records.read_images(*images);
   return content;
 }
 

@@ -103,6 +103,7 @@ std::vector<std::string> fragment_table(const NewBook& book, const Text& text) {
 
 std::vector<std::string> skeleton_table(const Text& text) {
   std::vector<indx::NewEntry> entries;
+  entries.reserve(text.skeletons.size());
   for (const auto& [begin, end] : text.skeletons)
     entries.push_back({"SKEL" + padded(entries.size(), 10), {{1, {1}}, {6, {begin, end - begin}}}});
   return indx::encode({{1, 1}, {6, 2}}, entries, {});

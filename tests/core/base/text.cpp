@@ -48,3 +48,15 @@ TEST(Words, CountThings) {
   EXPECT_EQ(counted(0, "book"), "0 books");
   EXPECT_EQ(counted(2, "series", "series"), "2 series");
 }
+
+TEST(Words, WriteNumbersShortly) {
+  const std::pair<double, std::string> numbers[] = {
+      {3, "3"}, {2.5, "2.5"}, {-0.0, "0"}, {0.1, "0.1"}, {1e9, "1000000000"}};
+  for (const auto& [number, text] : numbers) EXPECT_EQ(number_text(number), text);
+  const std::pair<std::uint64_t, std::string> sizes[] = {{999, "999 B"},
+                                                         {1250, "1.2 KB"},
+                                                         {999'999, "1000.0 KB"},
+                                                         {4'294'967'296, "4.3 GB"},
+                                                         {5'000'000'000'000'000, "5000.0 TB"}};
+  for (const auto& [size, text] : sizes) EXPECT_EQ(human_bytes(size), text);
+}

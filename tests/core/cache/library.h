@@ -84,7 +84,8 @@ struct Library {
         write();
         has_failed = false;
       } catch (const core::DatabaseError& error) {
-        ASSERT_STREQ(error.what(), "sqlite: disk full");
+        const std::string reason = error.what();  // full-text tables do not tell it
+        ASSERT_TRUE(reason == "sqlite: disk full" || reason == "sqlite: constraint failed") << reason;
         ASSERT_EQ(contents(), before) << "after change " << failures;
       }
     }

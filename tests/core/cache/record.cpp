@@ -27,7 +27,7 @@ TEST(Record, AllEditsOfAListAreRecordedOrNone) {
   const std::string before = library.contents();
   try {
     library.cache.record({set_field("book", id, "title", "T"), create("book", id, {}), set_field("book", id, "size", 3),
-                          set_field("book", id, "note", "N")});
+                          set_field("book", id, "language", "en")});
     ADD_FAILURE();
   } catch (const core::Failure& failure) {
     EXPECT_EQ(failure.error().issues,
@@ -70,7 +70,7 @@ TEST(Record, ThreadsEditAndReadSideBySide) {
     for (int thread = 0; thread < 4; ++thread)
       threads.emplace_back([&, thread] {
         for (int i = 0; i < 25; ++i) {
-          library.cache.record({set_field("book", id, "f" + std::to_string(thread), i)});
+          library.cache.record({set_field("collection", id, "f" + std::to_string(thread), i)});
           EXPECT_EQ(library.cache.entity_state(id).fields.at("f" + std::to_string(thread)).value, json::Value(i));
         }
       });
@@ -104,7 +104,7 @@ TEST(Record, AKilledProgramLosesNoEditThatItHadAccepted) {
       cache::Cache cache(folder.path, clock);
       for (int i = accepted;; ++i) {
         cache.record(
-            {set_field("book", id, "f" + std::to_string(i), i), add_to_set("book", id, "tags", std::to_string(i))});
+            {set_field("collection", id, "f" + std::to_string(i), i), add_to_set("book", id, "tags", std::to_string(i))});
         if (write(pipe[1], "", 1) != 1) _exit(1);
       }
     }

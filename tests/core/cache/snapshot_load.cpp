@@ -114,7 +114,7 @@ TEST(SnapshotLoad, EditsMadeDuringTheLoadAreAllThereAfterIt) {
   for (int i = 0; i < 2'000; ++i)
     snapshot.entities.push_back({"book", core::Id::random().text(), {.fields = {{"title", field(i, now)}}}});
   std::jthread load([&] { library.cache.load_snapshot(snapshot); });
-  for (int i = 0; i < 50; ++i) library.cache.record({set_field("book", id, "f" + std::to_string(i), i)});
+  for (int i = 0; i < 50; ++i) library.cache.record({set_field("collection", id, "f" + std::to_string(i), i)});
   load.join();
   EXPECT_EQ(library.cache.entity_state(id).fields.size(), 50u);
   EXPECT_EQ(library.cache.pending_summary().queued, 50u);

@@ -37,7 +37,7 @@ TEST_F(Pull, AFirstPassLoadsTheSnapshotAndGoesOnFromThere) {
 TEST_F(Pull, AnEditMadeWhileTheSnapshotComesLeadsToTheWholeLog) {
   add(3);
   service.follow([&](Visit& visit, const auto&) {
-    if (visit.path == "/v1/sync/snapshot") computer.cache().record({set_field("book", id, "note", "N")});
+    if (visit.path == "/v1/sync/snapshot") computer.cache().record({set_field("book", id, "language", "en")});
     return false;
   });
   const auto report = computer.pass();
@@ -45,7 +45,7 @@ TEST_F(Pull, AnEditMadeWhileTheSnapshotComesLeadsToTheWholeLog) {
   EXPECT_EQ(report.pending, 1u);
   EXPECT_EQ(service.requests.back(), "GET /v1/sync/ops?limit=500");
   const auto fields = computer.cache().entity_state(id).fields;
-  EXPECT_EQ(fields.at("note").value, json::Value("N"));
+  EXPECT_EQ(fields.at("language").value, json::Value("en"));
   EXPECT_EQ(fields.at("title").value, json::Value("2"));
 }
 

@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
+#include "core/base/files.h"
 #include "tests/core/formats/error_of.h"
 #include "tests/core/formats/zip_maker.h"
+#include "tests/support/folder.h"
 
 namespace formats::epub {
 namespace {
@@ -174,6 +178,56 @@ TEST(Epub, GivesTheCoverFile) {
   EXPECT_EQ(
       error_of([] { read(crafted_zip({{"META-INF/container.xml", "<rootfile full-path='P.opf'/>"}, {"p.opf", ""}})); }),
       "required entry missing: OPF package document");
+}
+
+TEST(Epub, ReadsBooksOfPandoc) {
+  if (std::system("command -v pandoc > /dev/null") != 0) GTEST_SKIP() << "pandoc is missing";
+  const support::Folder folder;
+  core::write_file(folder / "cover.png", "\x89PNG\r\n\x1A\n");
+  core::write_file(folder / "own.css", "p { margin: 0 }");
+  core::write_file(folder / "book.md", R"(---
+title:
+- {type: main, text: My Book}
+- {type: subtitle, text: An investigation}
+creator:
+- {role: author, text: John Smith, file-as: "Smith, John"}
+- {role: editor, text: Sarah Jones}
+identifier:
+- {scheme: ISBN-13, text: "9780306406157"}
+publisher: My Press
+lang: en-GB
+date: 2020-01-02
+subject: [Magic, Rain]
+belongs-to-collection: Sample Series
+group-position: 4
+cover-image: cover.png
+---
+# One
+
+Text.
+)");
+  for (const std::string version : {"epub2", "epub3"}) {
+    SCOPED_TRACE(version);
+    const std::string path = (folder / version).string();
+    const std::string command =
+        "cd " + folder.path.string() + " && pandoc --quiet -t " + version + " --css own.css book.md -o " + path;
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    const std::string file = core::read_file(path, 1 << 20);
+    const auto [book, details] = read(file);
+    EXPECT_EQ(book.title, "My Book");
+    ASSERT_EQ(book.authors.size(), 1u);
+    EXPECT_EQ(book.authors[0].name + "/" + book.authors[0].sort.value_or(""), "John Smith/Smith, John");
+    EXPECT_EQ(book.identifiers.at(0).value, "9780306406157");
+    EXPECT_EQ(book.publisher.value_or("") + book.language.value_or("") + book.published.value_or(""),
+              "My Pressen-GB2020-01-02");
+    EXPECT_EQ(book.subjects, (std::vector<std::string>{"Magic", "Rain"}));
+    EXPECT_EQ(details.version, version == "epub2" ? "2.0" : "3.0");
+    EXPECT_EQ(cover_bytes(file), core::read_file(folder / "cover.png", 100));
+    if (version == "epub2") continue;  // it has no collections
+    ASSERT_TRUE(book.series);
+    EXPECT_EQ(book.series->name, "Sample Series");
+    EXPECT_EQ(book.series->index, 4);
+  }
 }
 
 }  // namespace

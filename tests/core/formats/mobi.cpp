@@ -36,7 +36,7 @@ TEST(Mobi, ReadsTheMetadataOfABook) {
   EXPECT_EQ(info.metadata.authors[1].name, "Bo");
   EXPECT_EQ(info.metadata.subjects, (std::vector<std::string>{"x", "y"}));
   EXPECT_EQ(values(info.metadata.identifiers),
-            (std::vector<std::string>{"0 9780306406157", "1 B000000001", "1 B000000002"}));
+            (std::vector<std::string>{"0 0306406152", "1 B000000001", "1 B000000002"}));
   EXPECT_EQ(info.metadata.language, "en-GB");
   EXPECT_EQ(info.metadata.published, "2020-01");
   EXPECT_EQ(info.metadata.description, "<p>Text");

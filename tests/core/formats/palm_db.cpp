@@ -42,13 +42,13 @@ TEST(PalmDb, StripsWhatFollowsTheText) {
   };
   for (const auto& [record, flags, text] : {
            Case{"text", 0, "text"},
-           Case{"text\1\2\3xx\x83", 3, "text\1"},       // an entry of 3 bytes, then 2 of a split character
-           Case{"text..\x82..\x82", 0x8002, "text.."},  // two entries
-           Case{"text\x7F\x7F\x7F\x7F", 2, ""},         // larger than the record
+           Case{"text\1\2\1xx\x83", 3, "text\1"},   // an entry of 3 bytes, then 2 of a split character
+           Case{"text.\x82.\x82", 0x8002, "text"},  // two entries
+           Case{"text\x7F\x7F\x7F\x7F", 2, ""},     // larger than the record
            Case{"", 0xFFFF, ""},
        })
     EXPECT_EQ(strip_trailing_entries(record, flags).text(), text) << record;
-  const std::string long_entry = "text" + std::string(298, '.') + "\x02\xAC";  // 300 bytes
+  const std::string long_entry = "text" + std::string(298, '.') + "\x82\x2C";  // 300 bytes
   EXPECT_EQ(strip_trailing_entries(long_entry, 2).text(), "text");
 }
 

@@ -7,7 +7,7 @@
 #include "tests/core/formats/error_of.h"
 
 using namespace formats;
-using namespace std::string_literals;
+using namespace std::literals;
 
 TEST(PalmDoc, DecompressesEachKindOfToken) {
   struct Case {

@@ -15,7 +15,7 @@ struct CraftedEntry {
 };
 
 inline void put(std::string& to, std::uint64_t value, int bytes) {
-  for (int i = 0; i < bytes; ++i) to += static_cast<char>(value >> 8 * i);
+  for (int i = 0; i < bytes; ++i) to += static_cast<char>(i < 8 ? value >> 8 * i : 0);
 }
 
 inline std::string deflated(std::string_view bytes) {

@@ -25,9 +25,10 @@ TEST(ZipWriter, IsReadByOthers) {
   ZipWriter zip;
   zip.store("mimetype", "application/epub+zip");
   zip.deflate("OEBPS/příběh.xhtml", std::string(1'000'000, 'x'));
+  zip.deflate("large", std::string(3'000'000, 'x'));
   zip.deflate("empty", "");
   const std::string archive = zip.finish();
-  EXPECT_LT(archive.size(), 2'000u);
+  EXPECT_LT(archive.size(), 10'000u);
   // Where readers of EPUB look for the type.
   EXPECT_EQ(archive.substr(30, 28), "mimetypeapplication/epub+zip");
 
@@ -41,7 +42,8 @@ TEST(ZipWriter, IsReadByOthers) {
   EXPECT_EQ(output("PYTHONUTF8=1 python3 " + (folder / "list.py").string() + " " + (folder / "book.epub").string()),
             "mimetype 0 20 (1980, 1, 1, 0, 0, 0)\n"
             "OEBPS/příběh.xhtml 8 1000000 (1980, 1, 1, 0, 0, 0)\n"
-            "empty 8 0 (1980, 1, 1, 0, 0, 0)\n"
+            "large 8 3000000 (1980, 1, 1, 0, 0, 0)\n"
+            "empty 0 0 (1980, 1, 1, 0, 0, 0)\n"
             "exit 0");
 }
 
@@ -60,6 +62,12 @@ TEST(ZipWriter, GivesBackWhatWasWritten) {
     EXPECT_EQ(read.entries()[at].name, entries[at].first);
     EXPECT_EQ(read.read(at, {"entry", 1 << 20}), entries[at].second);
   }
+}
+
+TEST(ZipWriter, StopsInALargeEntry) {
+  std::stop_source stop;
+  stop.request_stop();
+  EXPECT_THROW(formats::pack(std::string(3'000'000, 'x'), stop.get_token()), core::Cancelled);
 }
 
 TEST(ZipWriter, RefusesMoreThanTheFormatHolds) {

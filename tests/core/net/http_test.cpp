@@ -85,18 +85,21 @@ TEST_F(Http, NothingIsSentOfARequestThatCouldSayMoreThanItShould) {
 }
 
 TEST_F(Http, BrokenAnswersAreFailures) {
-  std::string answer;
-  ScriptedServer server([&](Visit& visit) { visit.write(answer); });
-  for (const char* broken : {"", "HTTP/1.1 200 OK\r\nContent-Le", "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\nhalf",
-                             "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\nzz\r\n", "no HTTP at all\r\n\r\n"}) {
-    answer = broken;
-    EXPECT_NE(failure({.url = server.url()}), "none") << broken;
-  }
-  answer = "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 200 OK\r\nA: 1\r\n\r\nto the end";
-  net::Response response = client.send({.url = server.url()}, {});
+  const std::vector<const char*> answers = {
+      "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 200 OK\r\nA: 1\r\n\r\nto the end",
+      "",
+      "HTTP/1.1 200 OK\r\nContent-Le",
+      "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\nhalf",
+      "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\nzz\r\n",
+      "no HTTP at all\r\n\r\n",
+  };
+  ScriptedServer server([&](Visit& visit) { visit.write(answers.at(std::stoi(visit.query))); });
+  net::Response response = client.send({.url = server.url("/?0")}, {});
   EXPECT_EQ(response.status, 200);
   EXPECT_EQ(response.headers, (net::Headers{{"A", "1"}}));
   EXPECT_EQ(response.all({}), "to the end");
+  for (std::size_t i = 1; i < answers.size(); ++i)
+    EXPECT_NE(failure({.url = server.url("/?" + std::to_string(i))}), "none") << answers[i];
 }
 
 TEST_F(Http, ASilentServerIsGivenUpAfterAMinute) {

@@ -21,7 +21,7 @@ std::string error(const std::vector<std::string>& records, std::uint64_t most = 
   return error_of([&] { decode_all(records, most); });
 }
 
-// A table of one record whose entries all start at the same place.
+// A table of one record in which every second entry is this one, at the same place. The others are empty.
 std::vector<std::string> crafted(std::string_view rules, int control_bytes, std::string_view entry, int count = 1) {
   auto records = encode({}, {{"", {}}}, {});
   std::string header = records[0].substr(0, 192) + "TAGX";
@@ -30,11 +30,11 @@ std::vector<std::string> crafted(std::string_view rules, int control_bytes, std:
   header += rules;
   put_u32be(header, 36, count);
   std::string& data = records[1];
-  data = data.substr(0, 192).append(entry);
+  data = data.substr(0, 192).append(entry).append(count > 1 ? 2 : 0, '\0');
   put_u32be(data, 20, data.size());
   put_u32be(data, 24, count);
   data += "IDXT";
-  for (int i = 0; i < count; ++i) append_u16be(data, 192);
+  for (int i = 0; i < count; ++i) append_u16be(data, i % 2 == 0 ? 192 : 192 + entry.size());
   return {header, data};
 }
 
@@ -93,7 +93,7 @@ TEST(Indx, RefusesATableThatRepeatsItsBytes) {
   EXPECT_EQ(error(records), "input exceeds safety limit: INDX values per tag");
   std::string rules;  // tags without values cost memory too
   for (int tag = 0; tag < 250; ++tag) rules += {static_cast<char>(tag), '\0', '\1', '\0'};
-  EXPECT_EQ(error(crafted(rules, 1, "\0\1"s, 30'000)), "input exceeds safety limit: INDX values per tag");
+  EXPECT_EQ(error(crafted(rules, 1, "\0\1"s, 40'000)), "input exceeds safety limit: INDX values per tag");
 }
 
 TEST(Indx, ReadsStringsAsFarAsTheyGo) {

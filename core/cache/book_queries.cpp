@@ -1,0 +1,160 @@
+#include <algorithm>
+#include <tuple>
+
+#include "core/base/text.h"
+#include "core/cache/book_rows.h"
+#include "core/cache/cache.h"
+#include "core/cache/entity_rows.h"
+#include "core/cache/error.h"
+#include "core/cache/text.h"
+#include "core/sync/op.h"
+
+namespace cache {
+namespace {
+
+std::optional<model::BookSummary> first(std::vector<model::BookSummary> books) {
+  return books.empty() ? std::nullopt : std::optional(std::move(books.front()));
+}
+
+std::vector<model::Facet> read_facets(core::Statement rows) {
+  std::vector<model::Facet> facets;
+  while (rows.next()) facets.push_back({std::string(rows.text(0)), static_cast<std::uint32_t>(rows.integer(1))});
+  return facets;
+}
+
+}  // namespace
+
+std::optional<model::BookSummary> Cache::book(const Id& id) const {
+  return first(read_books(*lookups_.lock(), "WHERE b.id = ? AND b.deleted = 0", {id.text()}));
+}
+
+std::optional<model::EntityState> Cache::book_entity(const Id& id) const {
+  auto database = lookups_.lock();
+  if (!database->query("SELECT 1 FROM books WHERE id = ? AND deleted = 0", id.text()).next()) return {};
+  return read_entity(*database, id.text());
+}
+
+std::optional<model::BookSummary> Cache::book_of_work(const Id& work) const {
+  // The "+" keeps SQLite from reading all books in the order of their titles.
+  return first(read_books(*lookups_.lock(),
+                          "WHERE json_valid(b.doc) AND json_extract(b.doc, '$.work_id') = ? AND +b.deleted = 0 "
+                          "ORDER BY b.sort_title, b.id LIMIT 1",
+                          {work.text()}));
+}
+
+std::vector<model::BookSummary> Cache::list_books(model::BookSort sort, std::optional<std::uint32_t> limit) const {
+  // Whole lists go without LIMIT: it makes SQLite sort in a slower way.
+  const std::string first = limit ? " LIMIT " + std::to_string(*limit) : "";
+  return read_books(*lists_.lock(), "WHERE b.deleted = 0 ORDER BY " + order_by(sort) + first);
+}
+
+std::vector<model::BookSummary> Cache::search(std::string_view words) const {
+  const std::string match = match_text(words);
+  if (match.empty()) return {};
+  return read_books(*lists_.lock(),
+                    "JOIN books_fts f ON f.id = b.id WHERE books_fts MATCH ? AND b.deleted = 0 "
+                    "ORDER BY f.rank, b.sort_title, b.id",
+                    {match});
+}
+
+// Names that differ only in case are one, shown as the smallest of them.
+std::vector<model::Facet> Cache::authors() const {
+  struct Author {
+    std::string sort, fold;
+    model::Facet facet;
+  };
+  std::vector<Author> authors;
+  {
+    auto database = lists_.lock();
+    for (core::Statement row = database->query(
+             "SELECT min(a.sort), a.name_fold, min(a.name), count(DISTINCT a.book_id) FROM book_authors a "
+             "WHERE a.book_id NOT IN (SELECT id FROM books WHERE deleted <> 0) GROUP BY a.name_fold");
+         row.next();)
+      authors.push_back({core::lower(row.text(0)),
+                         std::string(row.text(1)),
+                         {std::string(row.text(2)), static_cast<std::uint32_t>(row.integer(3))}});
+  }
+  std::ranges::sort(authors, {}, [](const Author& author) { return std::tie(author.sort, author.fold); });
+  std::vector<model::Facet> facets;
+  for (Author& author : authors) facets.push_back(std::move(author.facet));
+  return facets;
+}
+
+std::vector<model::Facet> Cache::series() const {
+  return read_facets(
+      lists_.lock()->query("SELECT min(b.series), count(*) FROM books b WHERE b.deleted = 0 AND "
+                           "b.series_fold IS NOT NULL GROUP BY b.series_fold ORDER BY b.series_fold"));
+}
+
+std::vector<model::Facet> Cache::set_facets(std::string_view set) const {
+  auto database = lists_.lock();
+  return read_facets(database->query(
+      "SELECT min(s.element), count(DISTINCT s.book_id) FROM book_sets s WHERE s.field = ? AND "
+      "s.book_id NOT IN (SELECT id FROM books WHERE deleted <> 0) GROUP BY s.element_fold ORDER BY s.element_fold",
+      set == "genres" || set == "collections" ? set : "tags"));
+}
+
+std::map<Id, std::string> Cache::book_field_strings(std::string_view field) const {
+  std::map<Id, std::string> texts;
+  auto database = lists_.lock();
+  for (core::Statement row = database->query("SELECT entity_id, value FROM fields WHERE field = ?", field);
+       row.next();) {
+    json::Value value;
+    json::Error unread;
+    if (json::decode(row.text(1), value, unread) && value.text()) texts[Id::parse(row.text(0))] = *value.text();
+  }
+  return texts;
+}
+
+std::vector<Id> Cache::observed_tags(const Id& entity, std::string_view set, std::string_view element) const {
+  std::vector<Id> tags;
+  auto database = lookups_.lock();
+  for (core::Statement row = database->query(
+           "SELECT tag FROM set_adds a WHERE entity_id = ? AND field = ? AND element = ? AND NOT EXISTS "
+           "(SELECT 1 FROM set_removes r WHERE r.entity_id = a.entity_id AND r.field = a.field AND r.tag = a.tag) "
+           "ORDER BY tag",
+           entity.text(), set, element);
+       row.next();) {
+    tags.push_back(Id::parse(row.text(0)));
+    if (!tags.back()) throw CacheError::corrupt_op("stored set tag " + std::string(row.text(0)) + ": not a UUID");
+  }
+  return tags;
+}
+
+std::vector<LegacyTag> Cache::legacy_tag_adds(const Id& book) const {
+  auto database = lookups_.lock();
+  for (const char* table : {"set_adds", "set_removes"}) {
+    if (database->query("SELECT 1 FROM " + std::string(table) + " WHERE entity_id = ? AND field = 'tags'", book.text())
+            .next())
+      return {};
+  }
+  std::vector<LegacyTag> adds;
+  core::Statement row =
+      database->query("SELECT value, op_id FROM fields WHERE entity_id = ? AND field = 'metadata'", book.text());
+  json::Value metadata;
+  json::Error unread;
+  if (!row.next() || !json::decode(row.text(0), metadata, unread)) return adds;
+  for (const std::string& tag : core::sync::metadata_tags(metadata))
+    adds.push_back({tag, core::sync::seed_tag(row.text(1), tag)});
+  return adds;
+}
+
+void Cache::set_books_hidden(std::span<const Id> books, bool hidden) {
+  auto writer = writer_.lock();
+  core::Transaction transaction(writer->database);
+  for (const Id& id : books)
+    writer->database.run("UPDATE books SET deleted = ?3 WHERE id = ?1 AND deleted = ?2", id.text(), hidden ? 0 : 2,
+                         hidden ? 2 : 0);
+  transaction.commit();
+}
+
+std::uint32_t Cache::unhide_all() {
+  auto writer = writer_.lock();
+  core::Transaction transaction(writer->database);
+  const auto shown = writer->database.run("UPDATE books SET deleted = 0 WHERE deleted = 2") +
+                     writer->database.run("UPDATE highlights SET live = 1 WHERE live = 2");
+  transaction.commit();
+  return static_cast<std::uint32_t>(shown);
+}
+
+}  // namespace cache

@@ -1,0 +1,45 @@
+#include "core/cache/book_rows.h"
+
+#include <utility>
+
+namespace cache {
+
+std::vector<model::BookSummary> read_books(core::Database& database, std::string_view rest,
+                                           const std::vector<core::SqlValue>& values) {
+  std::vector<model::BookSummary> books;
+  const std::string sql =
+      "SELECT b.id, b.doc, b.created_hlc, b.modified_hlc, "
+      "EXISTS (SELECT 1 FROM pending_ops p WHERE p.entity_id = b.id) FROM books b " +
+      std::string(rest);
+  for (core::Statement row = database.start(sql, values); row.next();) {
+    model::BookSummary& book = books.emplace_back();
+    // Straight into its place: whole libraries are read here.
+    auto& document = static_cast<model::BookDocument&>(book);
+    json::Error damaged;
+    if (!json::read_whole(row.text(1), json::TypeOf<model::BookDocument>::get(), &document, damaged)) document = {};
+    book.id = model::Id::parse(row.text(0));
+    book.created_hlc = row.optional_text(2);
+    book.modified_hlc = row.optional_text(3);
+    book.has_pending = row.integer(4);
+  }
+  return books;
+}
+
+std::string order_by(model::BookSort sort) {
+  using Key = model::SortKey;
+  // Descending, SQLite puts null last by itself. Titles are never null, and say so to it: it then reads them in the
+  // order of their index.
+  const std::string way = sort.ascending ? " ASC" : " DESC", or_last = sort.ascending ? " ASC NULLS LAST" : " DESC";
+  std::string order;
+  switch (sort.key) {
+    case Key::title: break;
+    case Key::author: order = "nullif(b.author_sort, '')" + or_last + ", "; break;
+    case Key::series: order = "b.series_fold" + or_last + ", b.series_index" + or_last + ", "; break;
+    case Key::published: order = "b.published_fold" + or_last + ", "; break;
+    case Key::added: return "b.created_hlc" + or_last + ", b.id" + way;
+    case Key::modified: return "b.modified_hlc" + or_last + ", b.id" + way;
+  }
+  return order + "b.sort_title" + way + ", b.id" + way;
+}
+
+}  // namespace cache

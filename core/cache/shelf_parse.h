@@ -1,0 +1,59 @@
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+// What people type to find books, and what a smart shelf keeps: words, "quoted words", author:le, tag=sf, size>2mb,
+// has:series, with "and", "or", "not" or "-" and parentheses. Words side by side must all be there. The texts of a
+// query are in lower case.
+namespace cache::shelf {
+
+enum class Field {
+  title,
+  author,
+  series,
+  series_index,
+  tag,
+  genre,
+  collection,
+  language,
+  publisher,
+  published,
+  description,
+  status,
+  format,
+  size
+};
+enum class HasField { author, series, tag, genre, collection, description, file };
+enum class Op { contains, equal, less, less_or_equal, greater, greater_or_equal };
+
+struct Query;
+struct And {
+  std::vector<Query> members;  // none: every book
+};
+struct Or {
+  std::vector<Query> members;
+};
+struct Not {
+  std::vector<Query> member;  // one
+};
+struct Text {  // somewhere in title, series, authors, tags, genres or subjects
+  std::string text;
+};
+struct Has {
+  HasField field{};
+};
+struct Compare {
+  Field field{};
+  Op op{};
+  std::variant<std::string, double, std::int64_t> value;  // a number for series_index, a whole one for size
+};
+struct Query : std::variant<And, Or, Not, Text, Has, Compare> {
+  using variant::variant;
+};
+
+Query parse(std::string_view text);  // throws CacheError, with the place of the fault
+
+}  // namespace cache::shelf

@@ -1,0 +1,155 @@
+#include "core/cache/shelf_sql.h"
+
+#include <algorithm>
+#include <iterator>
+#include <span>
+#include <utility>
+
+namespace cache::shelf {
+namespace {
+
+// SQLite reads a statement with about 100 places for what is still open; each level takes up to three.
+constexpr int most_levels = 16;
+
+struct Part {
+  std::string sql;
+  int levels = 0;  // of parentheses
+};
+
+std::string_view media_type(std::string_view format) {
+  constexpr std::pair<std::string_view, std::string_view> types[] = {
+      {"epub", "application/epub+zip"},
+      {"kepub", "application/epub+zip"},
+      {"pdf", "application/pdf"},
+      {"mobi", "application/x-mobipocket-ebook"},
+      {"azw", "application/x-mobipocket-ebook"},
+      {"azw3", "application/x-mobipocket-ebook"},
+      {"kfx", "application/vnd.amazon.ebook"},
+      {"cbz", "application/vnd.comicbook+zip"},
+  };
+  const auto* found = std::ranges::find(types, format, [](const auto& type) { return type.first; });
+  return found == std::end(types) ? "" : found->second;
+}
+
+std::string column(Field field) {
+  switch (field) {
+    case Field::title: return "b.title_fold";
+    case Field::series: return "b.series_fold";
+    case Field::series_index: return "b.series_index";
+    case Field::language: return "b.language_fold";
+    case Field::publisher: return "b.publisher_fold";
+    case Field::published: return "b.published_fold";
+    case Field::description: return "b.description_fold";
+    case Field::status: return "b.status_fold";
+    case Field::format: return "b.media_type_fold";
+    case Field::size: return "b.size";
+    case Field::author:
+    case Field::tag:
+    case Field::genre:
+    case Field::collection: break;
+  }
+  return {};
+}
+
+std::string matches(const std::string& column, Op op, const std::string& value) {
+  constexpr std::string_view signs[] = {"", " = ", " < ", " <= ", " > ", " >= "};
+  if (op == Op::contains) return "instr(" + column + ", " + value + ") > 0";
+  return column + std::string(signs[static_cast<int>(op)]) + value;
+}
+
+// Lists of ids, not EXISTS: SQLite makes each once, and for "=" from an index.
+std::string in_authors(const std::string& condition) {
+  return "b.id IN (SELECT book_id FROM book_authors WHERE " + condition + ")";
+}
+std::string in_sets(const std::string& sets, const std::string& condition) {
+  return "b.id IN (SELECT book_id FROM book_sets WHERE field IN (" + sets + ") AND " + condition + ")";
+}
+
+class Translation {
+ public:
+  Condition of(const Query& query) {
+    std::string sql = part(query).sql;
+    if (!steps_.empty()) sql = "b.id IN (WITH " + steps_ + " SELECT b.id FROM books b WHERE " + sql + ")";
+    return {std::move(sql), std::move(values_)};
+  }
+
+ private:
+  std::string bind(core::SqlValue value) {
+    values_.push_back(value);
+    return "?" + std::to_string(values_.size());
+  }
+
+  // What nests too deeply becomes a step of its own, made before the rest.
+  Part nested(std::string sql, int levels) {
+    if (levels <= most_levels) return {"(" + sql + ")", levels};
+    const std::string name = "step" + std::to_string(++step_count_);
+    steps_ += (steps_.empty() ? "" : ", ") + name + " AS (SELECT b.id FROM books b WHERE " + sql + ")";
+    return {"b.id IN " + name, 0};
+  }
+
+  // By halves: SQLite refuses a thousand terms in one row.
+  Part joined(std::span<const Query> members, const std::string& word) {
+    if (members.size() == 1) return part(members.front());
+    const std::size_t half = members.size() / 2;
+    const Part left = joined(members.first(half), word), right = joined(members.subspan(half), word);
+    return nested(left.sql + word + right.sql, std::max(left.levels, right.levels) + 1);
+  }
+
+  Part part(const Query& query) {
+    return std::visit([&](const auto& found) { return of(found); }, static_cast<const Query::variant&>(query));
+  }
+  Part of(const And& all) { return all.members.empty() ? Part{"1"} : joined(all.members, " AND "); }
+  Part of(const Or& any) { return any.members.empty() ? Part{"0"} : joined(any.members, " OR "); }
+  Part of(const Not& negation) {
+    const Part inner = part(negation.member.front());
+    return nested("NOT " + inner.sql, inner.levels + 1);
+  }
+
+  Part of(const Text& term) {
+    const std::string value = bind(term.text);
+    const auto has = [&](const std::string& column) { return matches(column, Op::contains, value); };
+    return {"(" + has("b.title_fold") + " OR coalesce(" + has("b.series_fold") + ", 0) OR " +
+            in_authors(has("name_fold")) + " OR " + in_sets("'tags', 'genres', 'subjects'", has("element_fold")) + ")"};
+  }
+
+  Part of(const Has& has) {
+    switch (has.field) {
+      case HasField::author: return {in_authors("1")};
+      case HasField::series: return {"b.series_fold IS NOT NULL"};
+      case HasField::tag: return {in_sets("'tags'", "1")};
+      case HasField::genre: return {in_sets("'genres'", "1")};
+      case HasField::collection: return {in_sets("'collections'", "1")};
+      case HasField::description: return {"coalesce(b.description_fold, '') <> ''"};
+      case HasField::file: return {"b.blake3 IS NOT NULL"};
+    }
+    return {};
+  }
+
+  Part of(const Compare& compare) {
+    const auto* text = std::get_if<std::string>(&compare.value);
+    Op op = compare.op;
+    if (compare.field == Field::format && (op == Op::contains || op == Op::equal)) {
+      if (const std::string_view type = media_type(*text); !type.empty())
+        return {"coalesce(" + matches(column(Field::format), Op::equal, bind(type)) + ", 0)"};
+    }
+    const std::string value =
+        bind(std::visit([](const auto& operand) { return core::SqlValue(operand); }, compare.value));
+    switch (compare.field) {
+      case Field::author: return {in_authors(matches("name_fold", op, value))};
+      case Field::tag: return {in_sets("'tags'", matches("element_fold", op, value))};
+      case Field::genre: return {in_sets("'genres'", matches("element_fold", op, value))};
+      case Field::collection: return {in_sets("'collections'", matches("element_fold", op, value))};
+      default: return {"coalesce(" + matches(column(compare.field), op, value) + ", 0)"};
+    }
+  }
+
+  std::vector<core::SqlValue> values_;
+  std::string steps_;
+  int step_count_ = 0;
+};
+
+}  // namespace
+
+Condition condition(const Query& query) { return Translation().of(query); }
+
+}  // namespace cache::shelf

@@ -1,0 +1,17 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "core/base/sqlite.h"
+#include "core/cache/shelf_parse.h"
+
+namespace cache::shelf {
+
+// The condition that a row of "books b" fulfils when the query finds the book.
+struct Condition {
+  std::string sql;
+  std::vector<core::SqlValue> values;  // their texts lie in the query
+};
+Condition condition(const Query& query);
+
+}  // namespace cache::shelf

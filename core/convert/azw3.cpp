@@ -1,0 +1,280 @@
+#include "core/convert/azw3.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <utility>
+
+#include "core/base/text.h"
+#include "core/base/version.h"
+#include "core/convert/azw3_css.h"
+#include "core/convert/clean_html.h"
+#include "core/convert/error.h"
+#include "core/convert/html_reader.h"
+#include "core/convert/open_check.h"
+#include "core/convert/source.h"
+#include "core/convert/text.h"
+#include "core/formats/cover.h"
+#include "core/formats/kf8/read.h"
+#include "core/formats/kf8/write.h"
+#include "core/formats/thumbnail.h"
+
+namespace convert {
+namespace {
+
+namespace kf8 = formats::kf8;
+namespace thumbnail = formats::thumbnail;
+
+constexpr formats::Limit text_length{"KF8 text length", 0xFFFF000};
+constexpr std::uint64_t largest_image = 5'242'880;
+constexpr std::uint32_t longest_side = 4096;
+constexpr std::size_t most_toc_entries = 10'000, most_parts = 10'000;
+
+std::uint32_t fnv1a(std::string_view bytes) {
+  std::uint32_t hash = 2'166'136'261;
+  for (const unsigned char byte : bytes) hash = (hash ^ byte) * 16'777'619;
+  return hash;
+}
+
+kf8::NewMetadata metadata_of(const model::BookMetadata& book) {
+  kf8::NewMetadata metadata;
+  metadata.title = book.title.empty() ? "Untitled" : book.title;
+  for (const auto& author : book.authors) metadata.authors.push_back(author.name);
+  for (const auto& [scheme, value] : book.identifiers) {
+    if (scheme.kind == model::IdentifierScheme::isbn) metadata.isbns.push_back(value);
+    if (scheme.kind == model::IdentifierScheme::asin && !metadata.asin) metadata.asin = value;
+  }
+  metadata.subjects = model::export_subjects(book);
+  metadata.publisher = book.publisher;
+  if (book.description) metadata.description = plain_text(*book.description);
+  metadata.published = book.published;
+  metadata.language = book.language;
+  metadata.contributor = "Quarrendel " + std::string(core::program_version);
+  return metadata;
+}
+
+// Links have their final length from the start. Until all pages are written, each holds the number of its target.
+class Targets {
+ public:
+  explicit Targets(std::size_t pages) : wanted_(pages) {}
+
+  std::string link(std::size_t page, const std::optional<std::string>& id) {
+    targets_.push_back({page, id ? add(page, *id) : nullptr});
+    return kf8::pos_fid_uri({0, targets_.size() - 1});
+  }
+
+  const std::uint64_t* add(std::size_t page, const std::string& id) {
+    return &wanted_[page][id];
+  }  // its offset's place
+
+  void found(std::size_t page, const std::string& id, std::uint64_t offset) {
+    const auto wanted = wanted_[page].find(id);
+    if (wanted != wanted_[page].end() && wanted->second == 0) wanted->second = offset;
+  }
+
+  struct Target {
+    std::size_t page = 0;
+    const std::uint64_t* offset = nullptr;  // none: the page's start
+  };
+  const Target& operator[](std::size_t index) const { return targets_[index]; }
+
+ private:
+  std::vector<Target> targets_;
+  std::vector<std::unordered_map<std::string, std::uint64_t>> wanted_;  // by page and id
+};
+
+class Azw3Writer {
+ public:
+  Azw3Writer(ByteView epub, const Progress& progress, const core::Stop& stop)
+      : source_(epub),
+        progress_(progress),
+        stop_(stop),
+        styles_([this](auto path) { return sheet(path); }, [this](auto path) { return image_link(path); }) {
+    book_.unique_id = fnv1a(epub.text());
+  }
+
+  Converted write() {
+    const auto& pages = source_.pages();
+    for (std::size_t i = 0; i < pages.size(); ++i) page_numbers_.emplace(pages[i]->path, i);
+    const auto contents = open_check(source_.archive()).toc();
+    book_.metadata = metadata_of(source_.opf().metadata);
+    if (const auto* cover = source_.package().cover_item()) book_.cover = image(cover->path);
+
+    std::vector<std::string> texts;
+    for (const auto* page : pages) {
+      step(0.7f * texts.size() / pages.size());
+      texts.push_back(convert_page(*page));
+      text_length.check(text_size_ += texts.back().size());
+    }
+    if (std::ranges::all_of(texts, &std::string::empty))
+      throw ConvertError::malformed("the book has no readable pages");
+    add_parts(texts, contents);
+    add_thumbnail();
+    step(0.75f);
+    std::string bytes = kf8::write(book_, stop_);
+    converted_size.check(bytes.size());
+    step(0.95f);
+    kf8::read_content(bytes, most_parts, stop_);  // better no book than one that does not open
+    return {std::move(bytes), std::move(source_.left_out)};
+  }
+
+ private:
+  void step(float done) {
+    core::check(stop_);
+    if (progress_) progress_(done);
+  }
+
+  std::string convert_page(const formats::epub::ManifestItem& page) {
+    const auto bytes = source_.read_or_leave(page.path);
+    if (!bytes) return {};
+    formats::epub::Links paths(page.path);
+    PageLinks links;
+    links.css = [&](std::string_view css) { return styles_.convert(css, page.path); };
+    links.link = [&](std::string_view element, std::string_view link) -> std::optional<std::string> {
+      link = core::trim(link);
+      const std::string kind = core::lower(scheme_of(link));
+      const bool leads_on = element == "a" || element == "area";
+      if (leads_on && (kind == "http" || kind == "https" || kind == "mailto")) return std::string(link);
+      if (!kind.empty()) return {};
+      const std::string path = paths.resolve(link);
+      if (leads_on) {
+        const auto target = page_numbers_.find(path);
+        if (target == page_numbers_.end()) return {};
+        return targets_.link(target->second, formats::epub::fragment(link));
+      }
+      return element == "link" ? style_link(path) : image_link(path);
+    };
+    if (formats::sniff_image(*bytes)) return clean_html("<img src=''>", links, stop_);  // the page is only a picture
+    return clean_html(decode_text(*bytes), links, stop_);
+  }
+
+  // The text of a style sheet that another one imports.
+  std::optional<std::string> sheet(std::string_view path) {
+    const auto bytes = source_.read_or_leave(path);
+    return bytes ? std::optional(decode_text(*bytes)) : std::nullopt;
+  }
+
+  std::optional<std::string> style_link(const std::string& path) {
+    const auto [known, is_new] = sheets_.try_emplace(path);
+    if (is_new && core::lower(path).ends_with(".css")) {
+      if (const auto css = sheet(path)) {
+        book_.flows.push_back(styles_.convert(*css, path));
+        text_length.check(text_size_ += book_.flows.back().size());
+        known->second = kf8::flow_uri(book_.flows.size() - 1);
+      }
+    }
+    return known->second;
+  }
+
+  std::optional<std::string> image_link(std::string_view path) {
+    const auto index = image(std::string(path));
+    if (!index) return {};
+    return kf8::embed_uri(*index, formats::media_type(*formats::sniff_image(book_.resources[*index])));
+  }
+
+  // The number of an image among the resources. Those that no Kindle shows are made into one that it does.
+  std::optional<std::uint64_t> image(const std::string& path) {
+    const auto [known, is_new] = images_.try_emplace(path);
+    if (!is_new) return known->second;
+    core::check(stop_);
+    auto bytes = source_.read_or_leave(path);
+    if (!bytes) return {};
+    const auto type = formats::sniff_image(*bytes);
+    const auto size = type ? thumbnail::dimensions(*bytes) : std::nullopt;
+    const bool fits =
+        size &&
+        (type == formats::ImageType::jpeg || type == formats::ImageType::png || type == formats::ImageType::gif) &&
+        bytes->size() <= largest_image && size->width <= longest_side && size->height <= longest_side;
+    if (!fits) {
+      try {
+        bytes = thumbnail::generate(*bytes, {2560, 2560, 85}).jpeg;
+      } catch (const formats::FormatError& error) {
+        source_.left_out.push_back({path, error.what()});
+        return {};
+      }
+    }
+    converted_size.check(resource_size_ += bytes->size());
+    book_.resources.push_back(std::move(*bytes));
+    return known->second = book_.resources.size() - 1;
+  }
+
+  void add_thumbnail() {
+    if (!book_.cover) return;
+    try {
+      book_.resources.push_back(thumbnail::generate(book_.resources[*book_.cover], {330, 470, 80}).jpeg);
+      book_.thumbnail = book_.resources.size() - 1;
+    } catch (const formats::FormatError&) { book_.thumbnail.reset(); }  // the reader shows the cover itself
+  }
+
+  // Cuts the pages into parts, then fills in where the links between them lead.
+  void add_parts(std::vector<std::string>& texts, const std::vector<model::TocEntry>& contents) {
+    struct Entry {
+      const model::TocEntry* entry;
+      std::size_t page;
+      const std::uint64_t* offset;
+    };
+    std::vector<Entry> entries;
+    for (const auto& entry : contents) {
+      const auto page = page_numbers_.find(entry.href);
+      if (page == page_numbers_.end() || entries.size() == most_toc_entries) continue;
+      entries.push_back({&entry, page->second, entry.fragment ? targets_.add(page->second, *entry.fragment) : nullptr});
+    }
+
+    struct Link {
+      std::size_t part, at, target;
+    };
+    std::vector<Link> links;
+    std::vector<std::optional<std::size_t>> parts(texts.size());  // of the pages; one that was left out has none
+    for (std::size_t page = 0; page < texts.size(); ++page) {
+      core::check(stop_);
+      const std::string text = std::exchange(texts[page], {});
+      if (text.empty()) continue;
+      constexpr std::string_view body = "<body", end = "</body></html>";
+      const std::size_t tag = text.find(body) + body.size(), begin = text.find('>', tag) + 1;
+      kf8::NewPart part;
+      part.skeleton = text.substr(0, tag) + " aid=\"" + kf8::body_aid(book_.parts.size()) + "\"";
+      part.skeleton += text.substr(tag, begin - tag);
+      part.insert_offset = part.skeleton.size();
+      part.skeleton += end;
+      part.fragment = text.substr(begin, text.size() - end.size() - begin);
+
+      HtmlReader reader(part.fragment);
+      while (reader.next() != HtmlReader::Token::finished) {
+        if (reader.token() != HtmlReader::Token::start) continue;
+        for (const auto& [name, raw] : reader.attributes()) {
+          if (name == "id" || (name == "name" && reader.name() == "a"))
+            targets_.found(page, std::string(raw), reader.offset());
+          const auto target = name == "href" || name == "xlink:href" ? kf8::parse_pos_fid(raw) : std::nullopt;
+          if (target) links.emplace_back(book_.parts.size(), raw.data() - part.fragment.data(), target->offset);
+        }
+      }
+      parts[page] = book_.parts.size();
+      book_.parts.push_back(std::move(part));
+    }
+    for (const auto& [part, at, index] : links) {
+      const auto& target = targets_[index];
+      const std::string link = kf8::pos_fid_uri({parts[target.page].value_or(0), target.offset ? *target.offset : 0});
+      book_.parts[part].fragment.replace(at, link.size(), link);
+    }
+    for (const auto& [entry, page, offset] : entries)
+      if (parts[page]) book_.toc.push_back({entry->label, *parts[page], offset ? *offset : 0, entry->depth});
+  }
+
+  Source source_;
+  const Progress& progress_;
+  const core::Stop& stop_;
+  KindleStyles styles_;
+  kf8::NewBook book_;
+  Targets targets_{source_.pages().size()};
+  std::unordered_map<std::string_view, std::size_t> page_numbers_;
+  std::unordered_map<std::string, std::optional<std::string>> sheets_;    // links, by path
+  std::unordered_map<std::string, std::optional<std::uint64_t>> images_;  // numbers, by path
+  std::uint64_t text_size_ = 0, resource_size_ = 0;
+};
+
+}  // namespace
+
+Converted to_azw3(ByteView book, const Progress& progress, const core::Stop& stop) try {
+  return Azw3Writer(book, progress, stop).write();
+} catch (const formats::FormatError& error) { throw ConvertError::from(error); }
+
+}  // namespace convert

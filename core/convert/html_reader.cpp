@@ -1,0 +1,119 @@
+#include "core/convert/html_reader.h"
+
+#include <algorithm>
+
+namespace convert {
+namespace {
+
+constexpr std::string_view white_space = " \t\r\n\f";
+
+bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; }
+
+}  // namespace
+
+bool is_same_name(std::string_view name, std::string_view lower_name) {
+  return std::ranges::equal(name, lower_name, {}, lower);
+}
+
+std::size_t HtmlReader::find(Mark mark) {
+  constexpr std::string_view marks[] = {"-->", "]]>", ">", "</script", "</style"};
+  const std::string_view text = marks[mark];
+  std::size_t& found = found_[mark];
+  if (found >= at_ && found != 0) return found;
+  if (mark < script_end) return found = html_.find(text, at_);
+  for (found = at_; (found = html_.find("</", found)) != html_.npos; ++found)
+    if (is_same_name(html_.substr(found, text.size()), text)) break;
+  return found;
+}
+
+HtmlReader::Token HtmlReader::take(Token token, std::size_t end, std::string_view content) {
+  source_ = html_.substr(at_, end - at_);
+  content_ = content;
+  at_ = end;
+  return token_ = token;
+}
+
+HtmlReader::Token HtmlReader::next() {
+  if (!raw_element_.empty()) {
+    const std::size_t end = find(is_same_name(raw_element_, "script") ? script_end : style_end);
+    raw_element_ = {};
+    if (end != html_.npos && end > at_) return take(Token::raw, end, html_.substr(at_, end - at_));
+  }
+  while (at_ < html_.size()) {
+    const std::string_view rest = html_.substr(at_);
+    if (rest[0] != '<') {
+      const std::size_t end = std::min(rest.find('<'), rest.size());
+      return take(Token::text, at_ + end, rest.substr(0, end));
+    }
+    if (rest.starts_with("<![CDATA[") && find(cdata_end) != html_.npos) {
+      const std::size_t end = find(cdata_end);
+      return take(Token::raw, end + 3, html_.substr(at_ + 9, end - at_ - 9));
+    }
+    if (rest.starts_with("<!--") && find(comment_end) != html_.npos) {
+      at_ = find(comment_end) + 3;
+    } else if ((rest.starts_with("<!") || rest.starts_with("<?")) && find(declaration_end) != html_.npos) {
+      at_ = find(declaration_end) + 1;
+    } else if (read_tag()) {
+      return token_;
+    } else {
+      return take(Token::text, at_ + 1, rest.substr(0, 1));
+    }
+  }
+  return take(Token::finished, at_, {});
+}
+
+bool HtmlReader::read_tag() {
+  const bool is_end = html_.substr(at_, 2) == "</";
+  const std::size_t begin = at_ + (is_end ? 2 : 1);
+  if (begin >= html_.size() || !is_letter(html_[begin]) || find(declaration_end) == html_.npos) return false;
+  const std::size_t end = std::min(html_.find_first_of(" \t\r\n\f/<>", begin), html_.size());
+  const std::string_view name = html_.substr(begin, end - begin);
+  if (!read_attributes(end)) return false;
+  if (!is_end && !is_empty_ && (is_same_name(name, "script") || is_same_name(name, "style"))) raw_element_ = name;
+  return true;
+}
+
+// Takes the whole tag, unless the document ends inside a value.
+bool HtmlReader::read_attributes(std::size_t at) {
+  const std::string_view name = html_.substr(at_, at - at_);
+  const bool is_end = name.starts_with("</");
+  attributes_.clear();
+  is_empty_ = false;
+  while ((at = html_.find_first_not_of(white_space, at)) != html_.npos) {
+    if (html_[at] == '>') {
+      take(is_end ? Token::end : Token::start, at + 1, name.substr(is_end ? 2 : 1));
+      return true;
+    }
+    is_empty_ = html_[at] == '/';
+    if (is_empty_ || html_[at] == '=') {
+      ++at;
+      continue;
+    }
+    const std::size_t name_end = html_.find_first_of(" \t\r\n\f/=>", at);
+    if (name_end == html_.npos) break;
+    Attribute attribute{html_.substr(at, name_end - at), {}};
+    at = html_.find_first_not_of(white_space, name_end);
+    if (at == html_.npos) break;
+    if (html_[at] == '=') {
+      at = html_.find_first_not_of(white_space, at + 1);
+      if (at == html_.npos) break;
+      const bool is_quoted = html_[at] == '"' || html_[at] == '\'';
+      std::size_t end = 0;
+      if (is_quoted) {
+        end = html_.find(html_[at], at + 1);
+        ++at;
+      } else {
+        end = html_.find_first_of(" \t\r\n\f>", at);
+        if (end != html_.npos && end > at && html_[end] == '>' && html_[end - 1] == '/') --end;
+      }
+      if (end == html_.npos) break;
+      attribute.raw = html_.substr(at, end - at);
+      at = end + (is_quoted ? 1 : 0);
+    }
+    attributes_.push_back(attribute);
+  }
+  return false;
+}
+
+}  // namespace convert

@@ -1,0 +1,245 @@
+#include "core/convert/kepub.h"
+
+#include <algorithm>
+#include <array>
+#include <span>
+#include <unordered_set>
+
+#include "core/base/text.h"
+#include "core/convert/error.h"
+#include "core/convert/markup.h"
+#include "core/convert/source.h"
+#include "core/convert/text.h"
+#include "core/formats/zip_writer.h"
+
+namespace convert {
+namespace {
+
+using formats::xml::Reader;
+using formats::xml::Token;
+
+// Each starts a new paragraph of the reader's count.
+constexpr std::string_view blocks[] = {"p",  "li", "dt", "dd", "h1",  "h2",         "h3",         "h4",
+                                       "h5", "h6", "td", "th", "pre", "blockquote", "figcaption", "caption"};
+// Nothing is marked inside.
+constexpr std::string_view unmarked[] = {"head", "style", "script", "svg", "math", "textarea"};
+
+bool is_one_of(std::string_view name, std::span<const std::string_view> names) {
+  return std::ranges::find(names, name) != names.end();
+}
+
+// Where the sentence that starts at `at` ends: its mark, closing quotes or brackets, and the white space behind them.
+std::size_t sentence_end(std::string_view text, std::size_t at) {
+  constexpr std::u32string_view marks = U".!?…:", closing = U"\"')]}”’“‘»«›‹";
+  while (at < text.size()) {
+    if (marks.find(core::next_character(text, at)) == marks.npos) continue;
+    const auto skip = [&](std::size_t from, auto matches) {
+      for (std::size_t next = from; from < text.size() && matches(core::next_character(text, next));) from = next;
+      return from;
+    };
+    const std::size_t end = skip(at, [&](char32_t c) { return closing.find(c) != closing.npos; });
+    const std::size_t next = skip(end, core::is_white_space);
+    if (next > end) return next;
+  }
+  return at;
+}
+
+class Marker {
+ public:
+  Marker(std::string_view page, const core::Stop& stop)
+      : reader_(page, {}), rewriter_(page), page_(page), stop_(stop) {}
+
+  // Nothing when the page has no body, or its sentences are marked already.
+  std::optional<std::string> mark() {
+    if (page_.find("koboSpan") != page_.npos) return {};
+    while (reader_.next() != Token::finished) {
+      const Token token = reader_.token();
+      if (token == Token::text || token == Token::reference) {
+        text_end_ = reader_.offset() + reader_.source().size();
+        continue;
+      }
+      mark_text();
+      declare_utf8(rewriter_, reader_);
+      if (token == Token::start || token == Token::empty || token == Token::end) take_tag();
+      text_begin_ = text_end_ = reader_.offset() + reader_.source().size();
+    }
+    if (!has_body_) return {};
+    return rewriter_.finish();
+  }
+
+ private:
+  bool is_marking() const { return body_depth_ > 0 && unmarked_depth_ == 0; }
+
+  void take_tag() {
+    const std::string_view name = reader_.name();
+    const std::size_t begin = reader_.offset(), end = begin + reader_.source().size(), depth = reader_.depth();
+    const bool is_start = reader_.token() == Token::start, is_end = reader_.token() == Token::end;
+    if (is_one_of(name, blocks)) in_paragraph_ = false;
+    if (is_marking() && name == "img") {
+      if (!is_end) {
+        in_paragraph_ = false;
+        rewriter_.insert(begin, next_span());
+      }
+      if (!is_start) rewriter_.insert(end, "</span>");
+      in_paragraph_ = false;
+    }
+    if (is_start && is_marking() && is_one_of(name, unmarked)) unmarked_depth_ = depth;
+    if (is_start && name == "body" && !has_body_) {
+      has_body_ = true;
+      body_depth_ = depth;
+      rewriter_.insert(end, R"(<div id="book-columns"><div id="book-inner">)");
+    }
+    if (is_end && depth < unmarked_depth_) unmarked_depth_ = 0;
+    if (is_end && depth < body_depth_) {
+      body_depth_ = 0;
+      rewriter_.insert(begin, "</div></div>");
+    }
+  }
+
+  std::string next_span() {
+    if (!in_paragraph_) {
+      in_paragraph_ = true;
+      sentence_ = 0;
+      ++paragraph_;
+    }
+    return "<span class=\"koboSpan\" id=\"kobo." + std::to_string(paragraph_) + "." + std::to_string(++sentence_) +
+           "\">";
+  }
+
+  void mark_text() {
+    if (!is_marking() || text_begin_ == text_end_) return;
+    const std::string_view text = page_.substr(text_begin_, text_end_ - text_begin_);
+    for (std::size_t begin = 0; begin < text.size();) {
+      core::check(stop_);
+      const std::size_t end = sentence_end(text, begin);
+      if (!core::trim(text.substr(begin, end - begin)).empty()) {
+        rewriter_.insert(text_begin_ + begin, next_span());
+        rewriter_.insert(text_begin_ + end, "</span>");
+        document_size.check(rewriter_.size());  // short sentences grow 17-fold
+      }
+      begin = end;
+    }
+  }
+
+  Reader reader_;
+  Rewriter rewriter_;
+  std::string_view page_;
+  const core::Stop& stop_;
+
+  std::size_t text_begin_ = 0, text_end_ = 0;        // of the text between two tags
+  std::size_t body_depth_ = 0, unmarked_depth_ = 0;  // 0 outside
+  bool has_body_ = false, in_paragraph_ = false;
+  std::size_t paragraph_ = 0, sentence_ = 0;
+};
+
+// Whether a page says that it is in an encoding which `decode_text` would misread.
+bool is_foreign(std::string_view bytes) {
+  if (core::is_utf8(bytes) || bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) return false;
+  const std::string head = core::lower(bytes.substr(0, 1024));
+  for (const std::string_view key : {"encoding=", "charset="}) {
+    const std::size_t found = head.find(key);
+    if (found == head.npos) continue;
+    std::string_view name = std::string_view(head).substr(found + key.size());
+    name.remove_prefix(std::min(name.find_first_not_of("\"' "), name.size()));
+    name = name.substr(0, name.find_first_of("\"' ;>"));
+    return !is_one_of(name,
+                      std::array<std::string_view, 5>{"utf-8", "us-ascii", "iso-8859-1", "windows-1252", "cp1252"});
+  }
+  return false;
+}
+
+// The package, with its cover marked so that the reader shows it.
+std::string mark_cover(const Source& source) {
+  const auto& package = source.package();
+  const std::string text = formats::read_xml_entry(source.archive(), package.path, package.path);
+  Rewriter rewriter(text);
+  Reader reader(text, package.path);
+  const auto* cover = package.cover_item();
+  bool is_marked = !cover || cover->has("cover-image") || !cover->media_type.starts_with("image/");
+  while (reader.next() != Token::finished) {
+    declare_utf8(rewriter, reader);
+    if (is_marked || (reader.token() != Token::start && reader.token() != Token::empty)) continue;
+    if (reader.local_name() != "item" || reader.tag().attribute("id") != cover->id) continue;
+    const auto attributes = reader.tag().attributes();
+    const auto properties = std::ranges::find(attributes, "properties", &formats::xml::Attribute::name);
+    if (properties != attributes.end()) {
+      rewriter.insert(properties->raw.data() + properties->raw.size() - text.data(), " cover-image");
+    } else {
+      rewriter.insert(reader.name().data() + reader.name().size() - text.data(), " properties=\"cover-image\"");
+    }
+    is_marked = true;
+  }
+  return rewriter.finish();
+}
+
+class KepubWriter {
+ public:
+  KepubWriter(ByteView book, const core::Stop& stop) : source_(book), stop_(stop) {
+    kepub_.reserve(std::min(book.size() * 5 / 4, converted_size.most));
+  }
+
+  Converted write(const Progress& progress) {
+    const auto& archive = source_.archive();
+    std::unordered_set<std::string_view> pages;
+    for (const auto* page : source_.pages())
+      if (page->media_type == "application/xhtml+xml" || page->media_type == "text/html") pages.insert(page->path);
+
+    kepub_.store("mimetype", "application/epub+zip");
+    std::size_t done = 0, unreadable = 0;
+    for (std::size_t i = 0; i < archive.entries().size(); ++i) {
+      const std::string_view name = archive.entries()[i].name;
+      core::check(stop_);
+      if (name == "mimetype" || Source::is_clutter(name) || archive.find(name) != i) continue;
+      if (name == source_.package().path) {
+        kepub_.deflate(name, mark_cover(source_), stop_);
+      } else if (!pages.contains(name)) {
+        copy(i);
+      } else {
+        progress(static_cast<float>(done++) / static_cast<float>(pages.size()));
+        const auto bytes = source_.read_or_leave(name);
+        if (!bytes) ++unreadable;
+        if (const auto page = bytes ? marked(name, *bytes) : std::nullopt)
+          kepub_.deflate(name, *page, stop_);
+        else
+          copy(i);
+      }
+      converted_size.check(kepub_.size());
+    }
+    if (unreadable == source_.pages().size()) throw ConvertError::malformed("the book has no readable pages");
+    return {kepub_.finish(), std::move(source_.left_out)};
+  }
+
+ private:
+  std::optional<std::string> marked(std::string_view path, std::string_view bytes) {
+    const auto leave = [&](std::string_view reason) {
+      source_.left_out.push_back({std::string(path), "copied unchanged: " + std::string(reason)});
+      return std::nullopt;
+    };
+    if (is_foreign(bytes)) return leave("unknown encoding");
+    const auto page = strict_xml(decode_text(bytes));
+    if (!page) return leave("not well-formed");
+    auto marked = Marker(*page, stop_).mark();
+    if (!marked) return leave("no body, or marked already");
+    return marked;
+  }
+
+  void copy(std::size_t index) {
+    const auto& entry = source_.archive().entries()[index];
+    try {
+      if (entry.flags & 1) throw formats::FormatError::not_container("encrypted entry");
+      kepub_.add(entry.name, source_.archive().packed(index).text(), entry.method, entry.crc, entry.size);
+    } catch (const formats::FormatError& error) { source_.left_out.push_back({std::string(entry.name), error.what()}); }
+  }
+
+  Source source_;
+  const core::Stop& stop_;
+  formats::ZipWriter kepub_;
+};
+
+}  // namespace
+
+Converted to_kepub(ByteView book, const Progress& progress, const core::Stop& stop) try {
+  return KepubWriter(book, stop).write(progress);
+} catch (const formats::FormatError& error) { throw ConvertError::from(error); }
+
+}  // namespace convert

@@ -1,0 +1,74 @@
+#include "core/convert/open_check.h"
+
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "core/convert/drm.h"
+#include "core/convert/text.h"
+#include "core/convert/toc.h"
+#include "core/formats/epub.h"
+
+namespace convert {
+namespace {
+
+using formats::ZipArchive;
+using formats::epub::ManifestItem;
+using formats::epub::Package;
+
+constexpr std::uint64_t largest_page = 268'435'456;
+
+// A page's size, as a measure of how much of the book it is. What cannot be shown counts nothing.
+std::uint64_t weight(const ZipArchive& archive, const std::string& path) {
+  const auto index = archive.find(path);
+  const std::uint64_t size = index ? archive.entries()[*index].size : 0;
+  return size <= largest_page ? size : 0;
+}
+
+std::vector<model::SpineEntry> read_spine(const ZipArchive& archive, const Package& package) {
+  std::vector<model::SpineEntry> spine;
+  std::uint64_t named = 0;  // a page may be listed any number of times
+  for (const auto& id : package.spine) {
+    const ManifestItem* item = package.item(id);
+    if (!item) continue;
+    formats::epub::linked_paths.check(named += item->path.size() + item->media_type.size());
+    spine.push_back({item->path, item->media_type, weight(archive, item->path)});
+  }
+  if (spine.empty()) throw ConvertError::malformed("the book has no readable pages");
+  return spine;
+}
+
+// A book opens without its table of contents when that cannot be read.
+std::vector<model::TocEntry> read_toc(const ZipArchive& archive, const Package& package) try {
+  formats::Limit budget{"content document size", 67'108'864};
+  const auto read = [&](const ManifestItem& item, auto from) -> std::vector<model::TocEntry> {
+    const auto index = archive.find(item.path);
+    if (!index) return {};
+    const std::string text = decode_text(archive.read(*index, budget));
+    budget.most -= archive.entries()[*index].size;
+    return from(text, item.path);
+  };
+  const auto first = [&](auto matches) {
+    const auto found = std::ranges::find_if(package.manifest, matches);
+    return found == package.manifest.end() ? nullptr : &*found;
+  };
+  std::vector<model::TocEntry> toc;
+  if (const auto* nav = first([](const auto& item) { return item.has("nav"); })) toc = read(*nav, toc::from_nav);
+  if (!toc.empty()) return toc;
+  const auto* ncx = first([](const auto& item) { return core::lower(item.media_type) == "application/x-dtbncx+xml"; });
+  return ncx ? read(*ncx, toc::from_ncx) : toc;
+} catch (const formats::FormatError&) { return {}; }
+
+}  // namespace
+
+Publication open_check(const ZipArchive& archive) try {
+  check_protection(archive);
+  Package package = formats::epub::read_package(archive).package;
+  auto spine = read_spine(archive, package);
+  auto toc = read_toc(archive, package);
+  std::vector<model::ResourceEntry> resources;
+  resources.reserve(package.manifest.size());
+  for (auto& item : package.manifest) resources.push_back({std::move(item.path), std::move(item.media_type)});
+  return {std::move(spine), std::move(toc), std::move(resources)};
+} catch (const formats::FormatError& error) { throw ConvertError::from(error); }
+
+}  // namespace convert

@@ -1,0 +1,76 @@
+#include "core/convert/publication.h"
+
+#include <algorithm>
+#include <limits>
+#include <tuple>
+
+#include "core/base/text.h"
+
+namespace convert {
+namespace {
+
+constexpr std::pair<std::string_view, std::string_view> types[] = {{"xhtml", "application/xhtml+xml"},
+                                                                   {"xht", "application/xhtml+xml"},
+                                                                   {"html", "text/html"},
+                                                                   {"htm", "text/html"},
+                                                                   {"css", "text/css"},
+                                                                   {"ncx", "application/x-dtbncx+xml"},
+                                                                   {"opf", "application/oebps-package+xml"},
+                                                                   {"xml", "application/xml"},
+                                                                   {"svg", "image/svg+xml"},
+                                                                   {"jpg", "image/jpeg"},
+                                                                   {"jpeg", "image/jpeg"},
+                                                                   {"png", "image/png"},
+                                                                   {"gif", "image/gif"},
+                                                                   {"webp", "image/webp"},
+                                                                   {"bmp", "image/bmp"},
+                                                                   {"ttf", "font/ttf"},
+                                                                   {"otf", "font/otf"},
+                                                                   {"woff", "font/woff"},
+                                                                   {"woff2", "font/woff2"},
+                                                                   {"mp3", "audio/mpeg"},
+                                                                   {"mp4", "video/mp4"},
+                                                                   {"js", "text/javascript"}};
+
+}  // namespace
+
+Publication::Publication(std::vector<model::SpineEntry> spine, std::vector<model::TocEntry> toc,
+                         std::vector<model::ResourceEntry> manifest)
+    : spine_(std::move(spine)), toc_(std::move(toc)), manifest_(std::move(manifest)) {
+  for (std::size_t i = 0; i < spine_.size(); ++i) pages_.try_emplace(spine_[i].href, i);
+  for (std::size_t i = 0; i < manifest_.size(); ++i) resources_.try_emplace(manifest_[i].href, i);
+  for (auto& entry : toc_) entry.spine = spine_index(entry.href);
+}
+
+std::vector<std::uint64_t> Publication::weights() const {
+  std::vector<std::uint64_t> weights;
+  weights.reserve(spine_.size());
+  for (const auto& page : spine_) weights.push_back(page.weight);
+  return weights;
+}
+
+std::optional<std::uint32_t> Publication::spine_index(std::string_view href) const {
+  const auto found = pages_.find(href);
+  if (found == pages_.end() || found->second > std::numeric_limits<std::uint32_t>::max()) return {};
+  return static_cast<std::uint32_t>(found->second);
+}
+
+std::optional<std::string> Publication::chapter_label(std::uint32_t spine_index) const {
+  const model::TocEntry* chapter = nullptr;
+  for (const auto& entry : toc_) {
+    if (!entry.spine || *entry.spine > spine_index) continue;
+    if (!chapter || std::tie(*entry.spine, entry.depth) >= std::tie(*chapter->spine, chapter->depth)) chapter = &entry;
+  }
+  if (!chapter) return {};
+  return chapter->label;
+}
+
+std::string Publication::media_type(std::string_view path) const {
+  if (const auto found = resources_.find(path); found != resources_.end()) return manifest_[found->second].media_type;
+  const std::size_t dot = path.rfind('.');
+  const std::string ending = dot == path.npos ? "" : core::lower(path.substr(dot + 1));
+  const auto* type = std::ranges::find(types, ending, [](const auto& type) { return type.first; });
+  return std::string(type == std::end(types) ? "application/octet-stream" : type->second);
+}
+
+}  // namespace convert

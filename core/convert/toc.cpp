@@ -1,0 +1,144 @@
+#include "core/convert/toc.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+
+#include "core/base/text.h"
+#include "core/convert/markup.h"
+#include "core/formats/epub.h"
+#include "core/formats/xml.h"
+
+namespace convert::toc {
+namespace {
+
+using formats::xml::Reader;
+using formats::xml::Token;
+
+constexpr std::size_t most_entries = 10'000, deepest = 256;
+
+bool is_tag(const Reader& at) { return at.token() == Token::start || at.token() == Token::empty; }
+
+class Contents {
+ public:
+  explicit Contents(std::string_view path) : links_(path) {}
+
+  // Gives `take` the tokens one by one, until it has enough.
+  template <class Take>
+  std::vector<model::TocEntry> read(std::string_view text, Take take) {
+    try {
+      Reader reader(text, {});
+      while (reader.next() != Token::finished && reader.depth() <= deepest && take(reader)) {}
+    } catch (const formats::FormatError&) { return finish(); }  // what came before it stays
+    return finish();
+  }
+
+  bool is_full() const { return entries_.size() == most_entries; }
+  std::size_t add(std::size_t depth) {
+    entries_.push_back({.depth = static_cast<std::uint32_t>(depth)});
+    return entries_.size() - 1;
+  }
+  void lead(std::size_t entry, std::string_view href) {
+    if (!entries_[entry].href.empty()) return;
+    entries_[entry].href = links_.resolve(href);
+    entries_[entry].fragment = formats::epub::fragment(href);
+  }
+  void add_label(std::size_t entry, const Reader& at) {
+    const auto character = at.token() == Token::reference ? html_entity(at.content()) : std::nullopt;
+    if (character)
+      core::append(entries_[entry].label, *character);
+    else
+      at.append_text(entries_[entry].label);
+  }
+
+ private:
+  std::vector<model::TocEntry> finish() {
+    std::erase_if(entries_, [](const auto& entry) { return entry.href.empty(); });
+    for (auto& entry : entries_) {
+      entry.label = core::collapse(entry.label);
+      if (entry.label.empty()) entry.label = entry.href.substr(entry.href.rfind('/') + 1);
+    }
+    return std::move(entries_);
+  }
+
+  formats::epub::Links links_;
+  std::vector<model::TocEntry> entries_;
+};
+
+// From the list that is marked as contents, else from the first.
+std::string_view contents_list(std::string_view text) {
+  std::string_view first;
+  try {
+    Reader reader(text, {});
+    while (reader.next() != Token::finished && reader.depth() <= deepest) {
+      if (reader.token() != Token::start || reader.local_name() != "nav") continue;
+      const std::string_view list = text.substr(reader.offset());
+      const std::string type = " " + reader.tag().attribute("type").value_or("") + " ";
+      if (type.find(" toc ") != type.npos) return list;
+      if (first.empty()) first = list;
+    }
+  } catch (const formats::FormatError&) { return first; }
+  return first;
+}
+
+}  // namespace
+
+std::vector<model::TocEntry> from_nav(std::string_view text, std::string_view path) {
+  Contents contents(path);
+  std::size_t lists = 0;
+  std::vector<bool> items;                // the open ones, and whether they have had their link
+  std::size_t entry = 0, link_depth = 0;  // of the link that is open
+  return contents.read(contents_list(text), [&](const Reader& at) {
+    const std::string_view name = at.local_name();
+    if (at.token() == Token::start && name == "ol") ++lists;
+    if (at.token() == Token::start && name == "li") items.push_back(false);
+    if (is_tag(at) && name == "a" && !link_depth && !items.empty() && !items.back()) {
+      const auto href = at.tag().attribute("href");
+      if (!href) return true;
+      if (contents.is_full()) return false;
+      items.back() = true;
+      entry = contents.add(std::max<std::size_t>(lists, 1) - 1);
+      contents.lead(entry, *href);
+      if (at.token() == Token::start) link_depth = at.depth();
+    } else if (at.token() == Token::end) {
+      if (at.depth() < link_depth) link_depth = 0;
+      if (name == "ol") --lists;
+      if (name == "li") items.pop_back();
+    } else if (link_depth && !is_tag(at)) {
+      contents.add_label(entry, at);
+    }
+    return at.depth() > 0;
+  });
+}
+
+std::vector<model::TocEntry> from_ncx(std::string_view text, std::string_view path) {
+  struct Point {
+    std::size_t entry, depth;
+    bool has_label = false;
+  };
+  Contents contents(path);
+  std::vector<Point> points;    // the open ones
+  std::size_t label_depth = 0;  // of the label that is open
+  return contents.read(text, [&](const Reader& at) {
+    const std::string_view name = at.local_name();
+    if (at.token() == Token::start && name == "navPoint") {
+      if (contents.is_full()) return false;
+      points.push_back({contents.add(points.size()), at.depth()});
+    } else if (points.empty()) {
+      return true;
+    } else if (is_tag(at) && name == "content") {
+      if (const auto source = at.tag().attribute("src")) contents.lead(points.back().entry, *source);
+    } else if (at.token() == Token::start && name == "text" && !points.back().has_label) {
+      points.back().has_label = true;
+      label_depth = at.depth();
+    } else if (at.token() == Token::end) {
+      if (at.depth() < label_depth) label_depth = 0;
+      if (at.depth() < points.back().depth) points.pop_back();
+    } else if (label_depth) {
+      contents.add_label(points.back().entry, at);
+    }
+    return true;
+  });
+}
+
+}  // namespace convert::toc

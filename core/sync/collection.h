@@ -1,0 +1,31 @@
+#pragma once
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+
+#include "core/model/refs.h"
+#include "core/model/sync.h"
+#include "core/sync/errors.h"
+
+namespace core::sync {
+
+// A shelf that the reader made. Its books know of it, by its name.
+struct Collection {
+  Id id;
+  std::string name;
+  model::Audience audience = model::Audience::private_;
+  std::optional<double> position;  // where the reader put it in the list
+  std::string description;
+  bool operator==(const Collection&) const = default;
+};
+std::optional<Collection> read_collection(const Id& id, const model::EntityState& state);
+
+// Shelves are listed by this: those with a position first, the others by name.
+std::tuple<bool, double, std::string, std::string> shelf_order(std::optional<double> position, std::string_view name);
+
+// The name of a shelf or a tag as it is kept, or what to tell the user who typed it.
+std::expected<std::string, OpError> clean_element(std::string_view text);
+
+}  // namespace core::sync

@@ -1,0 +1,195 @@
+#include <random>
+
+#include "core/cache/book_rows.h"
+#include "core/cache/error.h"
+#include "core/sync/state.h"
+#include "tests/core/cache/random_books.h"
+
+using core::Id;
+using core::sync::add_to_set;
+using core::sync::delete_entity;
+using core::sync::remove_from_set;
+using core::sync::set_field;
+using model::Facet;
+using support::Library;
+using support::remote;
+using Facets = std::vector<Facet>;
+
+namespace {
+
+const Id id = Id::parse("0190a0b1-0000-7000-8000-000000000001"),
+         second = Id::parse("0190a0b1-0000-7000-8000-000000000002");
+constexpr std::uint64_t now = 1'700'000'000'000;
+
+model::SyncOp book(const Id& id, const json::Value::Object& metadata) {
+  return remote(set_field("book", id.text(), "metadata", metadata), now);
+}
+
+std::string ids(const std::vector<model::BookSummary>& books) {
+  std::string text;
+  for (const model::BookSummary& book : books) text += book.id.text() + "\n";
+  return text;
+}
+
+std::string lines(const Facets& facets) {
+  std::string text;
+  for (const Facet& facet : facets) text += facet.name + "|" + std::to_string(facet.count) + "\n";
+  return text;
+}
+
+}  // namespace
+
+// The plain statements say what is meant; those of the program are made to be fast.
+TEST(BookQueries, ListsAndFacetsEqualThePlainStatements) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  Library library;
+  support::RandomBooks books(library, seed);
+  const std::pair<model::SortKey, std::vector<std::string>> orders[] = {
+      {model::SortKey::title, {"sort_title"}},
+      {model::SortKey::author, {"nullif(author_sort, '')", "sort_title"}},
+      {model::SortKey::series, {"series_fold", "series_index", "sort_title"}},
+      {model::SortKey::added, {"created_hlc"}},
+      {model::SortKey::published, {"published_fold", "sort_title"}},
+      {model::SortKey::modified, {"modified_hlc"}},
+  };
+  for (const auto& [key, columns] : orders) {
+    for (const std::string way : {" ASC", " DESC"}) {
+      std::string order;
+      for (const std::string& column : columns) order += column + " IS NULL, " + column + way + ", ";
+      const std::string all = "SELECT id FROM books WHERE deleted = 0 ORDER BY " + order + "id" + way;
+      const model::BookSort sort{key, way == " ASC"};
+      EXPECT_EQ(ids(library.cache.list_books(sort)), library.rows(all)) << all;
+      EXPECT_EQ(ids(library.cache.list_books(sort, 7)), library.rows(all + " LIMIT 7"));
+    }
+  }
+  for (const std::string set : {"tags", "genres", "collections"}) {
+    EXPECT_EQ(lines(library.cache.set_facets(set)),
+              library.rows("SELECT min(s.element) || '|' || count(DISTINCT s.book_id) FROM book_sets s JOIN books b ON "
+                           "b.id = s.book_id AND b.deleted = 0 WHERE s.field = '" +
+                           set + "' GROUP BY s.element_fold ORDER BY s.element_fold"));
+  }
+  for (const std::string& work : books.works) {
+    std::string first;
+    for (const auto& book : library.cache.list_books())
+      if (first.empty() && book.work_id == Id::parse(work)) first = book.id.text();
+    const auto found = library.cache.book_of_work(Id::parse(work));
+    EXPECT_EQ(found ? found->id.text() : "", first);
+  }
+}
+
+TEST(BookQueries, NamesThatDifferInCaseAreOne) {
+  Library library;
+  const json::Value::List ann{json::Value::Object{{"name", "Ann Lee"}, {"sort", "Lee, Ann"}},
+                              json::Value::Object{{"name", "ANN LEE"}}};
+  const json::Value::List others{json::Value::Object{{"name", "ann lee"}, {"sort", "ян"}},
+                                 json::Value::Object{{"name", "Я"}},
+                                 json::Value::Object{{"name", "Bo"}, {"sort", "Ян"}}};
+  library.cache.apply_remote(
+      {{book(id, {{"title", "A"}, {"authors", ann}, {"series", json::Value::Object{{"name", "Sea"}}}}),
+        book(second, {{"title", "B"}, {"authors", others}, {"series", json::Value::Object{{"name", "SEA"}}}}),
+        remote(add_to_set("book", id.text(), "tags", "Fantasy"), now),
+        remote(add_to_set("book", id.text(), "tags", "fantasy"), now),
+        remote(add_to_set("book", second.text(), "tags", "fantasy"), now)}},
+      "c");
+  EXPECT_EQ(library.cache.authors(), (Facets{{"ANN LEE", 2}, {"Я", 1}, {"Bo", 1}}));
+  EXPECT_EQ(library.cache.series(), (Facets{{"SEA", 2}}));
+  EXPECT_EQ(library.cache.set_facets("Genres"), (Facets{{"Fantasy", 2}}));  // an unknown name: the tags
+}
+
+TEST(BookQueries, SearchFindsWordsByTheirBeginning) {
+  Library library;
+  library.cache.apply_remote({{book(id, {{"title", "The Élan of Seas"}, {"description", "wind"}}),
+                               book(second, {{"title", "Sea"}, {"tags", json::Value::List{"a\"b OR"}}})}},
+                             "c");
+  const std::string one = id.text() + "\n", two = second.text() + "\n";
+  const std::pair<std::string, std::string> cases[] = {
+      {"sea", two + one},
+      {"ela sea", one},
+      {"WIND ela", one},
+      {"sea xyz", ""},
+      {" \t", ""},
+      {"a\"b", two},
+      {"sea\"", two + one},
+      {"sea OR xyz", ""},
+      {"title:sea", ""},
+      {"sea*", two + one},
+      {std::string("sea\0ela", 7), one},
+      {"NEAR(sea ela)", ""},
+      {"-", ""},
+  };
+  for (const auto& [words, expected] : cases) EXPECT_EQ(ids(library.cache.search(words)), expected) << words;
+}
+
+TEST(BookQueries, AHiddenBookIsNowhereUntilItIsShownAgain) {
+  Library library;
+  library.cache.apply_remote(
+      {{book(id, {{"title", "Sea"}, {"authors", json::Value::List{json::Value::Object{{"name", "Ann"}}}}}),
+        remote(delete_entity("book", second.text()), now)}},
+      "c");
+  const auto count = [&] {
+    const cache::Cache& cache = library.cache;
+    return cache.list_books().size() + cache.search("sea").size() + cache.authors().size() +
+           cache.book(id).has_value() + cache.book_entity(id).has_value() + cache.query_books("", {}).size();
+  };
+  EXPECT_EQ(count(), 6u);
+  const Id both[] = {id, second};
+  library.cache.set_books_hidden(both, true);
+  EXPECT_EQ(count(), 0u);
+  library.cache.apply_remote({{remote(set_field("book", id.text(), "title", "Seas"), now + 1)}}, "c");
+  EXPECT_EQ(count(), 0u);
+  library.cache.set_books_hidden(both, false);
+  EXPECT_EQ(count(), 6u);
+  library.cache.set_books_hidden(both, true);
+  EXPECT_EQ(library.cache.unhide_all(), 1u);
+  EXPECT_EQ(count(), 6u);
+  EXPECT_EQ(library.rows("SELECT deleted FROM books ORDER BY id"), "0\n1\n");
+}
+
+TEST(BookQueries, ADamagedDocumentCostsTheBookItsDetailsOnly) {
+  Library library;
+  library.cache.record({set_field("book", id.text(), "title", "Sea")});
+  const std::pair<std::string, std::string> cases[] = {
+      {R"({"metadata":{"title":"T"},"status":"ready","colour":1})", "T"},
+      {"{}", ""},
+      {R"({"metadata":{"title":"T"},"size":1.5})", ""},
+      {R"({"metadata":{"title":"T"},"size":1,"size":1})", ""},
+      {R"({"metadata":{"title":"T"},"collections":null})", ""},
+      {R"({"metadata":{"authors":[]},"status":"ready"})", ""},
+      {"not JSON", ""},
+  };
+  for (const auto& [document, title] : cases) {
+    library.file.run("UPDATE books SET doc = ?", document);
+    const auto book = library.cache.book(id);
+    ASSERT_TRUE(book);
+    EXPECT_EQ(book->metadata.title, title) << document;
+    EXPECT_EQ(static_cast<const model::BookDocument&>(*book) == model::BookDocument(), title.empty()) << document;
+    EXPECT_TRUE(book->has_pending);
+    EXPECT_EQ(book->modified_hlc, library.cache.entity_state(id.text()).fields.at("title").hlc.text());
+  }
+}
+
+TEST(BookQueries, TagsFromBeforeTheyWereASetHaveTheSameAddsEverywhere) {
+  Library library;
+  const auto old = book(id, {{"title", "T"}, {"tags", json::Value::List{"Sea", " Sea "}}});
+  library.cache.apply_remote({{old}}, "c");
+  const auto adds = library.cache.legacy_tag_adds(id);
+  ASSERT_EQ(adds.size(), 1u);
+  EXPECT_EQ(adds[0].tag, "Sea");
+  EXPECT_EQ(adds[0].op_id, core::sync::seed_tag(old.op_id.text(), "Sea"));
+  library.cache.apply_remote({{remote(remove_from_set("book", id.text(), "tags", "Sea", {adds[0].op_id}), now)}}, "c");
+  EXPECT_TRUE(library.cache.legacy_tag_adds(id).empty());
+
+  const auto first = remote(add_to_set("book", id.text(), "tags", "Sea"), now), other = remote(first, now);
+  library.cache.apply_remote(
+      {{first, other, remote(remove_from_set("book", id.text(), "tags", "Sea", {first.op_id}), now)}}, "c");
+  EXPECT_EQ(library.cache.observed_tags(id, "tags", "Sea"), std::vector{other.op_id});
+}
+
+TEST(BookQueries, TheTextsOfAFieldAreReadForAllEntities) {
+  Library library;
+  library.cache.apply_remote({{remote(set_field("book", id.text(), "status", "ready"), now),
+                               remote(set_field("book", second.text(), "status", 5), now)}},
+                             "c");
+  EXPECT_EQ(library.cache.book_field_strings("status"), (std::map<Id, std::string>{{id, "ready"}}));
+}

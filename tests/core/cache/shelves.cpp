@@ -1,0 +1,205 @@
+#include <algorithm>
+
+#include "core/base/text.h"
+#include "core/cache/error.h"
+#include "core/cache/shelf_parse.h"
+#include "tests/core/cache/random_books.h"
+
+using namespace cache::shelf;
+using core::lower;
+using support::Library;
+using Texts = std::vector<std::string>;
+
+namespace {
+
+// Looks at one book, without a database.
+struct Finds {
+  const model::BookSummary& book;
+  const model::BookMetadata& metadata = book.metadata;
+
+  bool operator()(const Query& query) const { return std::visit(*this, static_cast<const Query::variant&>(query)); }
+  bool operator()(const And& all) const { return std::ranges::all_of(all.members, *this); }
+  bool operator()(const Or& any) const { return std::ranges::any_of(any.members, *this); }
+  bool operator()(const Not& negation) const { return !(*this)(negation.member.at(0)); }
+
+  template <class T>
+  static bool holds(const T& own, Op op, const T& value) {
+    switch (op) {
+      case Op::contains:
+        if constexpr (std::is_same_v<T, std::string>) return own.contains(value);
+        return false;
+      case Op::equal: return own == value;
+      case Op::less: return own < value;
+      case Op::less_or_equal: return own <= value;
+      case Op::greater: return own > value;
+      case Op::greater_or_equal: return own >= value;
+    }
+    return false;
+  }
+  static bool any(const Texts& texts, Op op, const std::string& value) {
+    return std::ranges::any_of(texts, [&](const std::string& text) { return holds(lower(text), op, value); });
+  }
+  Texts authors() const {
+    Texts names;
+    for (const model::Author& author : metadata.authors) names.push_back(author.name);
+    return names;
+  }
+  static Texts one(const std::optional<std::string>& text) { return text ? Texts{*text} : Texts(); }
+  Texts series() const { return metadata.series ? Texts{metadata.series->name} : Texts(); }
+
+  bool operator()(const Text& term) const {
+    for (const Texts& texts :
+         {Texts{metadata.title}, series(), authors(), metadata.tags, book.genres, book.other_subjects})
+      if (any(texts, Op::contains, term.text)) return true;
+    return false;
+  }
+  bool operator()(const Has& has) const {
+    switch (has.field) {
+      case HasField::author: return !metadata.authors.empty();
+      case HasField::series: return metadata.series.has_value();
+      case HasField::tag: return !metadata.tags.empty();
+      case HasField::genre: return !book.genres.empty();
+      case HasField::collection: return !book.collections.empty();
+      case HasField::description: return !metadata.description.value_or("").empty();
+      case HasField::file: return book.blake3.has_value();
+    }
+    return false;
+  }
+  bool operator()(const Compare& compare) const {
+    const auto is = [&](const Texts& texts) { return any(texts, compare.op, std::get<std::string>(compare.value)); };
+    switch (compare.field) {
+      case Field::title: return is({metadata.title});
+      case Field::author: return is(authors());
+      case Field::series: return is(series());
+      case Field::series_index:
+        return metadata.series && metadata.series->index &&
+               holds(*metadata.series->index, compare.op, std::get<double>(compare.value));
+      case Field::tag: return is(metadata.tags);
+      case Field::genre: return is(book.genres);
+      case Field::collection: return is(book.collections);
+      case Field::language: return is(one(metadata.language));
+      case Field::publisher: return is(one(metadata.publisher));
+      case Field::published: return is(one(metadata.published));
+      case Field::description: return is(one(metadata.description));
+      case Field::status: return is(one(book.status));
+      case Field::format:
+        if (std::get<std::string>(compare.value) == "epub" && (compare.op == Op::contains || compare.op == Op::equal))
+          return book.media_type == "application/epub+zip";
+        return is(one(book.media_type));
+      case Field::size: return book.size && holds(*book.size, compare.op, std::get<std::int64_t>(compare.value));
+    }
+    return false;
+  }
+};
+
+std::string random_query(support::RandomBooks& books, int depth) {
+  const auto quoted = [&] {
+    std::string text = "\"";
+    for (const char c : books.word()) (c == '"' ? text += '\\' : text) += c;
+    return text + "\"";
+  };
+  const auto one_of = [&](std::initializer_list<const char*> texts) {
+    return std::string(texts.begin()[books.pick(static_cast<int>(texts.size()))]);
+  };
+  if (depth > 0 && books.pick(3)) {
+    const std::string left = random_query(books, depth - 1), right = random_query(books, depth - 1);
+    return one_of({"(", "-(", "not ("}) + left + one_of({" or ", " and ", " "}) + right + ")";
+  }
+  switch (books.pick(6)) {
+    case 0: return quoted();
+    case 1: return "has:" + one_of({"author", "series", "tag", "genre", "collection", "desc", "file"});
+    case 2:
+      return one_of({"size", "index"}) + one_of({":", "<", "<=", ">", ">="}) +
+             one_of({"0", "0.5", "1", "1024", "2048"});
+    case 3: return one_of({"author", "tag", "genre", "collection"}) + one_of({":", "="}) + quoted();
+    case 4:
+      return one_of({"format:epub", "format=text/plain", "format:text", "format>b", "status:read", "genre=fantasy"});
+    default:
+      return one_of({"title", "series", "lang", "publisher", "year", "desc"}) +
+             one_of({":", "=", "<", "<=", ">", ">="}) + quoted();
+  }
+}
+
+}  // namespace
+
+TEST(Shelves, WhateverParsesFindsTheBooksThatItDescribes) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  Library library;
+  support::RandomBooks books(library, seed);
+  const auto all = library.cache.list_books();
+  int found_some = 0;
+  const auto check = [&](const std::string& text) {
+    const Query query = parse(text);
+    std::vector<model::BookSummary> expected;
+    for (const model::BookSummary& book : all)
+      if (Finds{book}(query)) expected.push_back(book);
+    EXPECT_EQ(library.cache.query_books(text, {}), expected) << text;
+    found_some += !expected.empty() && expected.size() < all.size();
+  };
+  for (int i = 0; i < 300; ++i) check(random_query(books, i % 6));
+  EXPECT_GT(found_some, 100);
+
+  // As long and as deep as queries get; SQLite alone refuses them.
+  std::string words, either, choice = "sea", chain = "sea";
+  for (int i = 0; i < 2'048; ++i) words += "e ";
+  for (int i = 0; i < 800; ++i) either += "x or ";
+  for (int i = 0; i < 64; ++i) {
+    choice = "b (size>0 or " + choice + ")";
+    chain = "-" + chain;
+  }
+  const std::string both = "not (" + either.substr(0, 2'000) + "-(" + words.substr(0, 2'000) + "))";
+  for (const std::string& text : {words, either + "wind", choice, chain, both}) check(text);
+}
+
+TEST(Shelves, AreKeptInTheirOrder) {
+  using model::SortKey;
+  Library library;
+  cache::Cache& cache = library.cache;
+  library.cache.record({core::sync::set_field("book", core::Id::random().text(), "title", "Sea")});
+  const auto first = cache.create_shelf(" Sea ", "sea", {SortKey::added, false});
+  const auto second = cache.create_shelf("Wind", "wind", {});
+  EXPECT_EQ(first.name, "Sea");
+  EXPECT_EQ(cache.shelves(), (std::vector{first, second}));
+  EXPECT_EQ(cache.shelf_books(first.id).size(), 1u);
+  EXPECT_EQ(library.rows("SELECT sort || position FROM smart_shelves ORDER BY position"), "-added0\ntitle1\n");
+
+  cache.delete_shelf(first.id);
+  EXPECT_EQ(cache.create_shelf("Last", "", {}).position, 2);
+  cache.restore_shelf(first);
+  cache.update_shelf(second.id, "Stone ", "stone", {SortKey::series});
+  EXPECT_EQ(cache.shelf(first.id), first);
+  EXPECT_EQ(cache.shelf(second.id), (model::SmartShelf{second.id, "Stone", "stone", {SortKey::series}, 1}));
+
+  const std::string before = library.contents();
+  EXPECT_THROW(cache.create_shelf("Bad", "(", {}), cache::CacheError);
+  EXPECT_THROW(cache.update_shelf(first.id, "Bad", "(", {}), cache::CacheError);
+  const core::Id missing = core::Id::random();
+  cache.delete_shelf(missing);
+  for (const auto& use : {std::function([&] { cache.shelf_books(missing); }),
+                          std::function([&] { cache.update_shelf(missing, "", "", {}); })}) {
+    try {
+      use();
+      ADD_FAILURE();
+    } catch (const cache::CacheError& error) { EXPECT_EQ(error.what(), "not found: shelf " + missing.text()); }
+  }
+  EXPECT_EQ(library.contents(), before);
+}
+
+TEST(Shelves, AnUnknownOrderIsThatOfTitles) {
+  using model::SortKey;
+  Library library;
+  const auto shelf = library.cache.create_shelf("S", "", {});
+  const std::pair<std::string, model::BookSort> cases[] = {
+      {"", {}},
+      {"Author", {}},
+      {"-", {SortKey::title, false}},
+      {"-zzz", {SortKey::title, false}},
+      {"series", {SortKey::series}},
+      {"-modified", {SortKey::modified, false}},
+  };
+  for (const auto& [text, expected] : cases) {
+    library.file.run("UPDATE smart_shelves SET sort = ?", text);
+    EXPECT_EQ(library.cache.shelf(shelf.id)->sort, expected) << text;
+  }
+}

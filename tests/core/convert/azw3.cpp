@@ -1,0 +1,137 @@
+#if __has_include("core/formats/thumbnail.cpp")  // which the converter links
+#include "core/convert/azw3.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "core/convert/clean_html.h"
+#include "core/convert/error.h"
+#include "core/convert/markup.h"
+#include "core/convert/open_check.h"
+#include "core/convert/reading_epub.h"
+#include "core/formats/epub.h"
+#include "core/formats/kf8/read.h"
+#include "core/formats/mobi.h"
+#include "core/formats/zip.h"
+#include "tests/core/convert/small_epub.h"
+
+using namespace convert;
+
+namespace {
+
+std::string file(const formats::ZipArchive& archive, std::string_view path) {
+  const auto index = archive.find(path);
+  return index ? archive.read(*index, {"entry", 1 << 30}) : "missing";
+}
+
+std::string error_of_book(std::string_view epub) {
+  try {
+    to_azw3(epub, {}, {});
+  } catch (const ConvertError& error) { return error.what(); }
+  return "no error";
+}
+
+const std::string package = R"(<metadata><dc:title>Title</dc:title><dc:creator>Ann</dc:creator>
+<dc:identifier>urn:isbn:9780306406157</dc:identifier><dc:description>&lt;p&gt;A&amp;amp;B&lt;/p&gt;c</dc:description>
+</metadata><item id="c" href="i/c.gif" media-type="image/gif" properties="cover-image"/>
+<item id="n" href="nav.xhtml" media-type="application/xhtml+xml" properties="nav"/>)";
+
+}  // namespace
+
+TEST(Azw3, KeepsWordsPicturesContentsAndLinksOnTheWayThereAndBack) {
+  const std::string epub = small_epub(
+      {R"(<html><head><link rel="stylesheet" href="a.css"/></head><body class="x"><p>one <img src="i/c.gif"/></p>
+<p><a href="1.xhtml#two">to two</a> <a href="gone.xhtml">nowhere</a> <a href="https://host/">away</a></p></body></html>)",
+       R"(<html><body><p>before &mdash; é</p><h1 id="two">two</h1><a href="0.xhtml">back</a></body></html>)"},
+      {{"a.css", "p{background:url(i/d.gif)}"},
+       {"i/c.gif", pixel},
+       {"i/d.gif", pixel + "x"},
+       {"nav.xhtml",
+        "<nav><ol><li><a href='0.xhtml'>One</a><ol><li><a href='1.xhtml#two'>Two</a></li></ol></li></ol></nav>"}},
+      package);
+  const Converted azw3 = to_azw3(epub, {}, {});
+  EXPECT_TRUE(azw3.left_out.empty());
+  EXPECT_EQ(azw3.bytes, to_azw3(epub, {}, {}).bytes);
+  const auto info = formats::mobi::read(azw3.bytes);
+  EXPECT_EQ(info.metadata.title, "Title");
+  EXPECT_EQ(info.metadata.description, "A&B c");
+  EXPECT_EQ(info.metadata.identifiers.at(0).value, "9780306406157");
+  EXPECT_EQ(formats::mobi::extract_cover(azw3.bytes)->bytes, pixel);
+
+  const Converted back = to_reading_epub(azw3.bytes, {}, {});
+  const formats::ZipArchive archive(back.bytes);
+  const Publication book = open_check(archive);
+  ASSERT_EQ(book.spine().size(), 2u);
+  const std::string first = file(archive, book.spine()[0].href), second = file(archive, book.spine()[1].href);
+  EXPECT_TRUE(strict_xml(first) && strict_xml(second)) << first << second;
+  EXPECT_EQ(plain_text(first), "one to two nowhere away");
+  EXPECT_EQ(plain_text(second), "before — é two back");
+  EXPECT_TRUE(first.contains(R"(<a href="part0002.xhtml#two">to two</a> <a>nowhere</a> <a href="https://host/">)"))
+      << first;
+  EXPECT_TRUE(first.contains(R"(<img src="../images/00001.gif"/>)")) << first;
+  EXPECT_TRUE(first.contains(R"(href="../styles/flow0001.css")")) << first;
+  EXPECT_TRUE(second.contains(R"(<h1 id="two">two</h1>)")) << second;
+  EXPECT_EQ(file(archive, "OEBPS/styles/flow0001.css"), "p{background:url(../images/00002.gif)}");
+  EXPECT_EQ(file(archive, "OEBPS/images/00002.gif"), pixel + "x");
+
+  ASSERT_EQ(book.toc().size(), 2u);
+  EXPECT_EQ(book.toc()[0].label, "One");
+  EXPECT_EQ(book.toc()[1].label, "Two");
+  EXPECT_EQ(book.toc()[1].depth, 1u);
+  EXPECT_EQ(book.toc()[1].spine, 1u);
+  EXPECT_EQ(book.toc()[1].fragment, "two");
+  EXPECT_EQ(formats::epub::cover_bytes(back.bytes), pixel);
+}
+
+TEST(Azw3, LosesNoWordOfAnyBook) {
+  std::mt19937 random(5);
+  constexpr std::string_view pieces[] = {
+      "<p>",           "</p>", "<b id='i'>",           "</b>",  "<div>",      "</div>", "&nbsp;", "é",
+      "<a href='#i'>", "</a>", "<a href='1.xhtml#i'>", "<br/>", "<table><td>"};
+  for (int round = 0; round < 20; ++round) {
+    std::vector<std::string> pages(1 + random() % 5), words;
+    for (auto& page : pages) {
+      for (std::size_t i = random() % 1000; i > 0; --i) {
+        words.push_back(std::to_string(words.size()));
+        page.append(pieces[random() % std::size(pieces)]).append(" ").append(words.back()).append(" ");
+      }
+    }
+    const Converted back = to_reading_epub(to_azw3(small_epub(pages), {}, {}).bytes, {}, {});
+    const formats::ZipArchive archive(back.bytes);
+    std::string text;
+    const Publication book = open_check(archive);
+    for (const auto& page : book.spine()) {
+      const std::string xhtml = file(archive, page.href);
+      ASSERT_TRUE(strict_xml(xhtml)) << "round " << round;
+      text += " " + plain_text(xhtml) + " ";
+    }
+    std::size_t at = 0;
+    for (const auto& word : words) {
+      at = text.find(" " + word + " ", at);
+      ASSERT_NE(at, text.npos) << "round " << round << ", word " << word;
+    }
+  }
+}
+
+TEST(Azw3, ReportsWhatItLeavesOut) {
+  const Converted azw3 =
+      to_azw3(small_epub({"<img src='a.svg'/><img src='gone.gif'/><img src='a.svg'/><audio src='b.mp3'/>text", "x"},
+                         {{"a.svg", "<svg/>"}, {"b.mp3", "ID3"}}),
+              {}, {});
+  std::vector<std::string> paths;
+  for (const auto& [path, reason] : azw3.left_out) paths.push_back(path);
+  EXPECT_EQ(paths, (std::vector<std::string>{"a.svg", "gone.gif", "b.mp3"}));
+}
+
+TEST(Azw3, NamesWhatItCannotConvert) {
+  EXPECT_EQ(error_of_book("no book"), "input is malformed: not a valid container: no end of the central directory");
+  EXPECT_EQ(error_of_book(small_epub({"x"}, {{"META-INF/rights.xml", "x"}})),
+            "input is DRM-protected: META-INF/rights.xml present");
+  std::stop_source stop;
+  const Progress cancel = [&](float done) {
+    if (done > 0.3f) stop.request_stop();
+  };
+  EXPECT_THROW(to_azw3(small_epub({"x", "x", "x"}), cancel, stop.get_token()), core::Cancelled);
+}
+#endif

@@ -1,0 +1,45 @@
+#include "core/convert/markup.h"
+
+#include <gtest/gtest.h>
+
+namespace convert {
+namespace {
+
+TEST(StrictXml, KnowsWhatOtherReadersRefuse) {
+  const std::string_view sound[] = {
+      "<a/>", "<?xml version='1.0'?><!DOCTYPE a><!-- x --> <a b='1'\nc = \"2>\"><b:c/>x]]<![CDATA[&]]></a>\n<?x?>"};
+  const std::string_view damaged[] = {"",
+                                      "x",
+                                      "<a>",
+                                      "<a></b>",
+                                      "<a/><b/>",
+                                      "<a></a>x",
+                                      "<a></a>&amp;",
+                                      "<a b/>",
+                                      "<a b=c/>",
+                                      "<a b='1'c='2'/>",
+                                      "<a b='1' b='2'/>",
+                                      "<a b='<'/>",
+                                      "<a b='&'/>",
+                                      "<a b='&x;'/>",
+                                      "<a>&x;</a>",
+                                      "<a>&#0;</a>",
+                                      "<a>& </a>",
+                                      "<a>]]></a>",
+                                      "<a>\x01</a>",
+                                      "<1/>",
+                                      "<a \"/>",
+                                      "<!-- a -- b --><a/>",
+                                      " <?xml version='1.0'?><a/>",
+                                      "<a><!DOCTYPE a></a>"};
+  for (const auto document : sound) EXPECT_EQ(strict_xml(document), document);
+  for (const auto document : damaged) EXPECT_FALSE(strict_xml(document)) << document;
+}
+
+TEST(StrictXml, WritesCharactersThatOnlyHtmlNames) {
+  EXPECT_EQ(strict_xml("<a b='&nbsp;&quot;&#233;&#9;'>&eacute;&lt;&gt;&amp;&quot;&#39;&#10;&#146;</a>"),
+            "<a b='\u00A0&quot;é&#9;'>é&lt;&gt;&amp;\"'&#10;&#146;</a>");
+}
+
+}  // namespace
+}  // namespace convert

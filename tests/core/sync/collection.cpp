@@ -1,0 +1,79 @@
+#include "core/sync/collection.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "core/sync/validate.h"
+
+using namespace core::sync;
+
+namespace {
+
+std::string repeated(std::string_view text, int times) {
+  std::string all;
+  while (times-- > 0) all += text;
+  return all;
+}
+
+}  // namespace
+
+TEST(Collection, OnlyGoodValuesMayBeWritten) {
+  const struct {
+    std::string field;
+    json::Value value;
+    std::string expected;  // empty: accepted
+  } cases[] = {
+      {"name", "Sea & wind", ""},
+      {"name", " Reading ", "must be trimmed"},
+      {"name", "\xC2\xA0", "Name can't be empty."},
+      {"name", 5, "must be a string"},
+      {"name", std::string(200, 'x'), ""},
+      {"name", std::string(201, 'x'), "Name is too long."},
+      {"name", repeated("Ж", 128), ""},
+      {"name", repeated("Ж", 129), "Name is too long."},  // a book keeps it as an element, of at most 256 bytes
+      {"name", "a\tb", "Name can't contain control characters."},
+      {"name", "a\xC2\x85z", "Name can't contain control characters."},
+      {"description", {}, "must be a string"},
+      {"description", repeated("Ж", 2000), ""},
+      {"description", repeated("Ж", 2001), "at most 2000 characters"},
+      {"description", "a\nb", ""},
+      {"description", "a\tb", "no control characters"},
+      {"audience", "followers", ""},
+      {"audience", "Public", "must be private, followers or public"},
+      {"position", {}, ""},
+      {"position", -2.5, ""},
+      {"position", "3", "must be a number or null"},
+      {"of_a_newer_program", 1, ""},
+  };
+  for (const auto& [field, value, expected] : cases) {
+    const Refusal refusal = check_collection_field(field, value);
+    EXPECT_EQ(refusal ? refusal->message : "", expected.empty() ? "" : "bad value for " + field + ": " + expected);
+  }
+}
+
+TEST(Collection, IsListedByWhatItsFieldsSay) {
+  const core::Id id = core::Id::random();
+  model::EntityState state;
+  state.created = true;
+  EXPECT_EQ(read_collection(id, state), std::nullopt);
+  state.fields["name"].value = "Sea";
+  EXPECT_EQ(read_collection(id, state), (Collection{id, "Sea"}));
+  state.fields["audience"].value = "friends";  // another program's
+  state.fields["position"].value = 3;
+  state.fields["description"].value = "D";
+  EXPECT_EQ(read_collection(id, state), (Collection{id, "Sea", model::Audience::private_, 3, "D"}));
+  state.fields["audience"].value = "public";
+  EXPECT_EQ(read_collection(id, state)->audience, model::Audience::public_);
+  state.deleted.emplace();
+  EXPECT_EQ(read_collection(id, state), std::nullopt);
+}
+
+TEST(Collection, ShelvesWithAPositionComeFirst) {
+  std::vector<Collection> shelves{{{}, "apple"}, {{}, "b", {}, 2}, {{}, "Apple"},
+                                  {{}, "Ärger"}, {{}, "a", {}, 1}, {{}, "B", {}, 2}};
+  std::ranges::stable_sort(shelves, {}, [](const Collection& one) { return shelf_order(one.position, one.name); });
+  std::string names;
+  for (const Collection& shelf : shelves) names += shelf.name + " ";
+  EXPECT_EQ(names, "a b B Apple apple Ärger ");
+}
