@@ -25,6 +25,12 @@ inline void report(const char* what, double ours, double baseline, double wanted
               ours / baseline, wanted, ours / baseline > wanted ? "  SLOWER" : "");
 }
 
+// As above, where no plain way is worth a comparison.
+inline void report(const char* what, double ours, double wanted_ms) {
+  std::printf("%-40s %10.2f ms  (wanted: less than %.0f ms)%s\n", what, ours, wanted_ms,
+              ours < wanted_ms ? "" : "  SLOWER");
+}
+
 // Keeps the compiler from leaving out work whose result nobody reads.
 template <class T>
 void keep(const T& value) {

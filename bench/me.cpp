@@ -5,8 +5,10 @@
 #include "app/ui/account/account_model.h"
 #include "bench/bench.h"
 #include "core/features/features.h"
+#include "tests/support/folder.h"
 #include "tests/support/loop.h"
 #include "tests/support/scripted_server.h"
+#include "tests/support/token_store.h"
 
 int main() {
   using namespace std::chrono_literals;
@@ -17,7 +19,9 @@ int main() {
     visit.answer(200, R"({"id":"0190a6e0-0000-7000-8000-000000000001","subject":"sample-reader"})");
   });
   const core::SystemClock clock;
-  service::Core core({.api_base = server.url()}, clock);
+  const support::Folder folder;
+  support::MemoryStore tokens;
+  service::Core core({server.url(), server.url(), folder.path, false}, clock, tokens);
   features::Features features(core, [](core::Stop) { return api_client::Bearer{"token"}; });
   interface::CoreClient& client = *features.clients().core;
 
@@ -37,5 +41,5 @@ int main() {
     bench::report(("me, " + std::to_string(count) + " at once, median").c_str(), times[count / 2],
                   std::chrono::duration<double, std::milli>(delay).count(), 1.5);
   }
-  core.workers.finish();
+  core.finish();
 }

@@ -7,10 +7,13 @@ namespace view {
 
 class Animator {
  public:
-  explicit Animator(Tree& tree) : tree_(tree) {}
+  explicit Animator(Tree&);
+  ~Animator();
 
   // The tree has given an element another description.
   void changed(Element&, const Node& before);
+  void appeared(Element&);
+  void gone(Element&);
   void frame();  // Surface::nextFrame has come
 
   // An element has left. With a transition that is to be seen, it is taken over here, painted until it is over, and
@@ -23,9 +26,33 @@ class Animator {
   OffsetAttribute offset(const Element&, const OffsetAttribute&, size_t i) const;
   double scale(const Element&, const ScaleAttribute&, size_t i) const;
   double degrees(const Element&, const RotationAttribute&, size_t i) const;
+  Size size(const Element& frame) const;
+
+  // How a view that comes, goes or travels looks at this moment, beside its attributes.
+  struct Passing {
+    double opacity = 1, x = 0, y = 0, scale = 1;
+  };
+  std::optional<Passing> passing(const Element&) const;
 
  private:
-  [[maybe_unused]] Tree& tree_;
+  enum class What : uint8_t { opacity, offset, scale, turn, size, presence, travel };
+  struct Value {
+    double a = 0, b = 0;
+    bool operator==(const Value&) const = default;
+  };
+  struct Track;
+  void start(Element&, What, size_t i, Value from, Value to, const Motion&);
+  const Track* find(const Element&, What, size_t i) const;
+  const Motion* covering(const Element&) const;
+  bool still(const Element&) const;
+  void travel(Element&, const Rect& from);
+  void repaint(Track&);
+
+  Tree& tree_;
+  std::vector<std::unique_ptr<Track>> tracks_;
+  std::vector<std::pair<const Element*, Motion>> moving_;  // whose `animate` value has changed in this turn
+  std::vector<std::unique_ptr<Element>> leaving_;
+  std::vector<Element*> heroes_;
 };
 
 }  // namespace view

@@ -112,7 +112,7 @@ class Surface {
 
   // `chosen` of an item runs before `closed`.
   virtual void openMenu(Point, std::vector<MenuItem>, Action closed) = 0;
-  virtual void updateMenu(std::vector<MenuItem>) = 0;   // while open
+  virtual void updateMenu(std::vector<MenuItem>) = 0;   // while open; without items it closes
   virtual void tooltip(Point, const std::string&) = 0;  // empty: none
   virtual void startDrag(const Drag&, const Rect& picture_of) = 0;
 

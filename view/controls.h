@@ -14,7 +14,7 @@ struct ButtonState {
   View label;
   ButtonRole role = ButtonRole::normal;
   bool pressed = false, hovered = false, enabled = true;
-  bool menu = false;  // opens a menu: the look may add a small arrow
+  bool menu = false;  // opens a menu and is no mere icon: the look may add a small arrow
 };
 // Draws a button around its label. A plain function, so that looks can be compared.
 struct ButtonLook {
@@ -25,6 +25,7 @@ extern const ButtonLook PlainButton;       // only the label
 extern const ButtonLook BorderedButton;    // as delivered
 extern const ButtonLook ProminentButton;   // filled with the tint
 extern const ButtonLook BorderlessButton;  // the label in the tint
+extern const ButtonLook ToolbarButton;     // the label, with a ground under the mouse; as delivered in toolbars
 
 View Button(View label, Action, ButtonRole = ButtonRole::normal);  // its whole rectangle is clickable
 View Link(View label, std::string address);

@@ -1,7 +1,9 @@
 #pragma once
 // Mouse, keys, focus, drag and drop. A backend hands its events in here, in canvas coordinates.
 
-#include "view/tree.h"
+#include <map>
+
+#include "view/selection.h"
 
 namespace view {
 
@@ -15,33 +17,100 @@ class Input {
   bool key(const KeyPress&);              // also offered for keys inside native widgets, before the widget
   bool drop(const Drop&, bool released);  // while it moves, and at the end; at = canvas place
   void dropLeft();
-  bool contextMenu(Point);  // from the menu key: the focused element's
+  bool contextMenu(std::optional<Point> = {});  // without a place: the focused element's, as from the menu key
 
-  // From native fields.
+  // From native widgets: fields and NativeObjects.
   void typed(Element& field, std::string text);
   void submitted(Element& field);
   void fieldFocused(Element& field, bool);
   void fieldSelected(Element& field, TextRange);
 
-  // For screen readers and Probe: exactly what a click or Return does.
-  bool press(Element&);
+  // For screen readers and Probe: exactly what a click or Return does. A link is one of the runs of a text.
+  bool press(Element&, int run = -1);
   Element* focused() const { return focused_; }
-  void focus(Element*);
+  int focusedRun() const { return focused_run_; }
+  void focus(Element*, int run = -1);  // or what is inside of it and takes keys
   bool focusNext(bool backwards);
   bool showsFocus() const { return keys_used_; }
-  // The uppermost element at a place that takes the mouse; null: none.
-  Element* hit(Point);
+  Element* hit(Point);  // the uppermost element at a place that a click would reach; null: none
   bool isEnabled(const Element&) const;
+
+  // For painting and layout.
+  std::optional<std::pair<size_t, size_t>> selection(const Element& text) const;  // in bytes
+  const TextSelection& runs() const { return selection_; }
+  bool showsBars(const Element& scroll) const;  // the mouse is over it
 
   // From the tree.
   void described(Element&);
   void gone(Element&);
-  Rect seenPlace(const Element&) const;  // on the canvas, cut by what clips it
+  void turned();                           // after a layout: another element may have come under the mouse
+  Rect canvasPlace(const Element&) const;  // also where it is out of sight
+  Rect seenPlace(const Element&) const;    // cut by what clips it
 
  private:
+  struct Stop {  // what can be pressed: an element, or a run of a text
+    Element* element = nullptr;
+    int run = -1;
+    bool operator==(const Stop&) const = default;
+  };
+  struct Held {  // the mouse, from press to release
+    Point from;
+    Stop target;                  // shown as pressed
+    Element* captured = nullptr;  // its onPointer took the press
+    Element* source = nullptr;    // can be dragged away
+    Element* text = nullptr;      // can be selected
+    bool selecting = false;
+    Element* scroll = nullptr;  // whose bar is held
+    bool sideways = false;      // the bar below
+    double grip = 0;
+  };
+  Stop target(Point) const;
+  bool pressed(const PointerEvent&);
+  bool moved(const PointerEvent&);
+  bool released(const PointerEvent&);
+  void click(Stop, int clicks);
+  void showPressed(bool);
+  bool grabBar(Element& scroll, Point, Held&);
+  void dragBar(const Held&, Point);
+  void hover(std::optional<Point>);
+  void showBars(std::optional<Point>);
+  void rest(Element* tip);
+  void rollAtEdges();
+
+  void stopsBelow(Element&, std::vector<Stop>&) const;
+  void give(Element*, int run);
+  void showFocus(bool);
+  bool offerKey(const KeyPress&);
+  bool shortcut(const KeyPress&);
+  bool shortcutBelow(Element&, const KeyPress&, const Element* done, bool in_menus);
+  bool refreshBelow(Element&, const Element* done);
+  bool pressDefault(Element&);
+  bool adjust(const KeyPress&);
+  bool roll(const KeyPress&);
+
   Tree& tree_;
+  TextSelection selection_{tree_};
+  std::optional<Held> held_;
+  std::optional<Point> mouse_;  // while it is over the window
+  int follows_ = 0;             // how often hovering may still change without the mouse having moved
+  std::vector<Element*> hovered_, barred_;
+  Element* pointed_ = nullptr;  // gets hovering PointerEvents
+  Element* tip_ = nullptr;      // has a tooltip
+  unsigned rests_ = 0;
+  bool tooltip_ = false, hand_ = false;
+  Element* drop_target_ = nullptr;
+  std::optional<Point> drop_at_;
+  bool rolling_ = false;
+
   Element* focused_ = nullptr;
+  int focused_run_ = -1;
+  std::optional<Rect> lost_;  // where the focus was when its element went
   bool keys_used_ = false;
+  std::map<const Element*, int> counters_;  // of `.focusWhen`, as last seen
+
+  std::shared_ptr<Input*> alive_ = std::make_shared<Input*>(this);  // for timers
 };
+
+KeyPress keyPress(const std::string& keys);  // "Ctrl+Shift+D", "Return", "J"
 
 }  // namespace view

@@ -33,8 +33,8 @@ View Grid(double gap, double row_gap, std::vector<Views> rows);
 using Ids = std::set<std::string>;
 struct ListOptions {
   std::function<void(const std::string& id)> open{};
-  std::function<View(const Ids&)> menu{};  // context menu of the selection
-  std::function<void(size_t from, size_t to)> reorder{};
+  std::function<View(const Ids&)> menu{};                 // context menu of the selection
+  std::function<void(size_t from, size_t to)> reorder{};  // to: its place afterwards; by mouse or Alt+Up, Alt+Down
   bool sidebar = false;
 };
 View List(Views);
@@ -43,7 +43,7 @@ View List(Binding<Ids> selected, Views, ListOptions = {});          // many
 View Row(std::string id, View content, int badge = 0);              // the badge is a number at its end; none for 0
 View Rows(Items);                                                   // many rows, made when in sight
 
-// --- Table: a header over a list of rows with shared column widths.
+// --- Table: a header over a list of rows with shared column widths. Takes all the room that it is offered.
 struct Column {
   std::string id, title;
   std::function<View(size_t row)> cell;
@@ -60,7 +60,8 @@ struct SortOrder {
 };
 struct TableSection {
   View header{};
-  Items rows;  // `make` stays empty: the columns make the cells; rows count on from section to section
+  Items rows;  // `id` counts within the section. `make` stays empty: cells are made by the columns, whose rows count on
+               // from section to section
 };
 struct TableOptions {
   Binding<Ids> selected{};

@@ -7,6 +7,7 @@
 //
 // The tree (Element) lives on. Tree::update compares a new description with it by kind and place, or kind and id.
 
+#include <algorithm>
 #include <cstddef>
 #include <map>
 #include <type_traits>
@@ -45,8 +46,7 @@ enum class Kind : uint8_t {
   scroll,
   geometry,
   lazyList,
-  lazyGrid,
-  split,  // children made or moved by layout
+  lazyGrid,  // children made by layout
 };
 
 // --- Attributes
@@ -188,10 +188,6 @@ struct LazyAttribute {
   Items items;
   LazyGridOptions options;
 };  // lazyList: row_gap
-struct SplitAttribute {
-  static constexpr unsigned effect = LaysOut;
-  SplitOptions options;
-};
 struct NativeAttribute {
   static constexpr unsigned effect = Paints;
   std::shared_ptr<NativeObject> object;
@@ -300,6 +296,7 @@ struct EnvironmentAttribute {
 
 extern const Environment<ButtonLook> nearestButtonLook;
 extern const Environment<ControlSize> nearestControlSize;
+extern const Environment<Color> nearestTint;  // the same as Style::tint, for controls made of views
 
 // A Label: menus and toolbars take it apart.
 struct LabelAttribute {
@@ -369,7 +366,8 @@ struct MouseThroughAttribute {
 };
 struct FocusAttribute {
   static constexpr unsigned effect = NoEffect;
-  bool focusable = true, first = false;
+  std::optional<bool> focusable{};  // false: Tab passes it by, as rows of a list that has the focus as a whole
+  bool first = false;
   int counter = -1;
   Binding<bool> focused{};
 };
@@ -395,12 +393,14 @@ struct AnimateAttribute {
   detail::Value value;
 };
 struct TransitionAttribute {
-  static constexpr unsigned effect = NoEffect;
+  static constexpr unsigned effect = Paints;
   Transition transition;
+  bool operator==(const TransitionAttribute&) const = default;
 };
 struct HeroAttribute {
-  static constexpr unsigned effect = NoEffect;
+  static constexpr unsigned effect = Paints;
   std::string id;
+  bool operator==(const HeroAttribute&) const = default;
 };
 
 // Presented while `object` gives something. Read under Tree::watch, so a change of the binding is observed.
@@ -463,15 +463,16 @@ class Reader {
  public:
   Reader() = default;
   Reader(const Reader&) = delete;
-  virtual ~Reader() { forget(); }
+  virtual ~Reader() { forget(first_); }
   virtual void changed() = 0;  // at most once until the next evaluation
-  void begin();                // forgets what was read; from now on reads are noted here
+  void begin();
   void end();
 
  private:
   friend class Source;
-  void forget();
-  struct ReadLink* first_ = nullptr;
+  static void forget(struct ReadLink*& from);  // this one and all that follow
+  struct ReadLink* first_ = nullptr;           // in the order read
+  struct ReadLink** next_ = nullptr;           // while reading: where the next one stands
   Reader* outer_ = nullptr;
   unsigned long long evaluation_ = 0;
   bool told_ = false;
@@ -487,6 +488,19 @@ struct Element : private detail::Reader {
   Element* parent;  // of a sheet's root: the element that shows it, in another tree
   size_t index;     // among its siblings, empty ones counted
   int depth;
+
+ private:  // beside each other, what each evaluation touches
+  bool waiting_ = false;   // its body or a watch has to run
+  bool stale_ = false;     // its body has
+  bool appeared_ = false;  // its hooks have run
+  bool loose_ = false;     // made by Tree::mountLoose: no part of the layout
+  bool gone_ = false;      // left the tree, lives until the end of the turn
+  std::shared_ptr<const void> view_,
+      old_view_;  // the struct that the children were made from, and while they change the last one
+  struct Watch;
+  std::vector<std::unique_ptr<Watch>> watches_;
+
+ public:
   std::shared_ptr<const Node> node;
   std::vector<std::unique_ptr<Element>> children;
   std::shared_ptr<const Style> style;
@@ -499,7 +513,19 @@ struct Element : private detail::Reader {
     Offer offer;
     Size size;
   };
-  std::vector<Answer> answers;  // for the last four offers; emptied when anything below changes
+  struct Answers {  // for the last four offers; emptied when anything below changes
+    Answer held[4];
+    size_t n = 0, next = 0;
+    const Answer* begin() const { return held; }
+    const Answer* end() const { return held + n; }
+    bool empty() const { return n == 0; }
+    void clear() { n = next = 0; }
+    void add(const Answer& a) {
+      held[next] = a;
+      next = (next + 1) % 4, n = std::max(n, next ? next : 4);
+    }
+  } answers;
+  Offer offered;                // the one that `place` answers
   bool to_arrange = true;
 
   // Whatever a kind keeps between evaluations: scroll place, laid out text, heights of rows. One type an element.
@@ -514,24 +540,27 @@ struct Element : private detail::Reader {
     return node->find<T>();
   }
   Kind kind() const { return node->kind; }
+  inline Element* above() const;  // the parent, in the same tree
+  bool hasGone() const { return gone_; }
 
  private:
   friend class Tree;
   friend std::shared_ptr<void> detail::state(const void*, std::shared_ptr<void> (*)(const void*));
   friend const void* detail::environment(const void*);
   void changed() override;
+  void wait();
   bool holds(const void* member, ptrdiff_t& offset) const;
 
   std::shared_ptr<void> kept_;
-  std::shared_ptr<const void> view_,
-      old_view_;  // the struct that the children were made from, and while they change the last one
   std::map<ptrdiff_t, std::shared_ptr<void>> states_;  // by the member's place in the struct
   std::vector<const void*> environment_read_;
-  std::vector<Action> cancels_;  // one for each of its tasks
-  struct Watch;
-  std::vector<std::unique_ptr<Watch>> watches_;
-  bool waiting_ = false;  // to be evaluated
-  bool gone_ = false;     // left the tree, lives until the end of the turn
+  struct Task {
+    unsigned begun = 0;
+    Action cancel;
+  };
+  std::vector<Task> tasks_;  // one for each TaskAttribute
 };
+
+Element* Element::above() const { return parent && &parent->tree == &tree ? parent : nullptr; }
 
 }  // namespace view

@@ -18,14 +18,23 @@ class Presenter {
   void openMenu(Element&, Point);
   void turned();  // the tree has settled
 
-  Tree* top();          // the uppermost one; null: none
-  bool wantsToClose();  // Esc or the close button on the uppermost one: asks the guard, closes, or says no
+  Tree* top();  // the uppermost one in this window; null: none
+  // Esc or the close button on what was opened last over this tree: asks the guard, closes, or says no.
+  bool wantsToClose();
 
  private:
-  void freshenMenu();
-  void show(Element& host, size_t i, const void* object);
-  Tree& tree_;
+  enum class What : uint8_t { sheet, popover, alert, question };  // the last is the guard's own
   struct Shown;
+  struct Presented;     // what an attribute says now
+  Presenter& window();  // the one that keeps the stack
+  Presented presented(Element& host, What, size_t i);
+  void asked(Element& host, What, size_t i, const void* object);
+  void open(Element& host, What, size_t i, const void* object);
+  void close(size_t at);  // in the window's stack, and what cannot stand without it
+  void describeMenu();    // its host has another description
+  void freshenMenu();
+
+  Tree& tree_;
   std::vector<std::unique_ptr<Shown>> shown_, closed_;  // closed ones last until the next turn: a button may be running
   std::unique_ptr<Element> menu_;                       // its items, mounted below their host
 };

@@ -1,5 +1,6 @@
 #include "view/probe.h"
 
+#include <algorithm>
 #include <cmath>
 #include <stdexcept>
 
@@ -76,17 +77,22 @@ struct Probe::Desk final : Surface {
   std::vector<std::pair<double, Action>> timers;
   std::vector<NativePlace> natives;
   std::vector<MenuItem> open_menu;
-  Action menu_closed;
-  std::string title;
-  std::vector<std::string> announced;
+  Action menu_closed;  // while one is open
+  std::optional<Drag> dragged;
+  std::string title, tip;
+  SurfaceKind kind = SurfaceKind::window;
   std::unique_ptr<Tree> tree;  // of the page under test
   Tree* shown = nullptr;       // what stands on this surface
   Desk* parent = nullptr;
   std::vector<Desk*> sheets;
-  std::unique_ptr<Probe> hand;  // on this sheet
+  std::unique_ptr<Probe> hand;                 // on this sheet
+  std::vector<std::unique_ptr<Probe>> closed;  // those of sheets that have gone: one of their calls may be running
 
   ~Desk() override {
-    if (parent) std::erase(parent->sheets, this);
+    if (!parent) return;
+    std::erase(parent->sheets, this);
+    if (hand) hand->desk_ = nullptr, parent->closed.push_back(std::move(hand));
+    for (auto& below : closed) parent->closed.push_back(std::move(below));
   }
   Typesetter& typesetter() override { return letters; }
   void wake() override { woken = true; }
@@ -99,14 +105,22 @@ struct Probe::Desk final : Surface {
   void focusNative(Element*) override {}
   void setCursor(bool) override {}
   void openMenu(Point, std::vector<MenuItem> items, Action closed) override {
+    closeMenu();
     open_menu = std::move(items), menu_closed = std::move(closed);
   }
-  void updateMenu(std::vector<MenuItem> items) override { open_menu = std::move(items); }
-  void tooltip(Point, const std::string&) override {}
-  void startDrag(const Drag&, const Rect&) override {}
-  std::unique_ptr<Surface> open(SurfaceKind, const Rect&, Size size) override {
+  void updateMenu(std::vector<MenuItem> items) override {
+    open_menu = std::move(items);
+    if (open_menu.empty()) closeMenu();
+  }
+  void closeMenu() {
+    open_menu.clear();
+    if (const Action closed = std::exchange(menu_closed, {})) closed();
+  }
+  void tooltip(Point, const std::string& text) override { tip = text; }
+  void startDrag(const Drag& drag, const Rect&) override { dragged = drag; }
+  std::unique_ptr<Surface> open(SurfaceKind k, const Rect&, Size size) override {
     auto desk = std::make_unique<Desk>();
-    desk->parent = this, desk->wanted = size;
+    desk->parent = this, desk->wanted = size, desk->kind = k, desk->time = time;
     sheets.push_back(desk.get());
     return desk;
   }
@@ -116,7 +130,16 @@ struct Probe::Desk final : Surface {
   }
   void setTitle(const std::string& t) override { title = t; }
   void semanticsChanged(Element*) override {}
-  void announce(const std::string& text) override { announced.push_back(text); }
+  void announce(const std::string&) override {}
+
+  // All windows that are open here, the uppermost first.
+  void each(const std::function<void(Desk&)>& f) {
+    for (Desk* sheet : std::vector<Desk*>(sheets.rbegin(), sheets.rend())) sheet->each(f);
+    f(*this);
+  }
+  bool behindSheet() const {
+    return std::any_of(sheets.begin(), sheets.end(), [](Desk* s) { return s->kind == SurfaceKind::sheet; });
+  }
 };
 
 Probe::Probe(View view, Size size) : own_(std::make_unique<Desk>()), desk_(own_.get()) {
@@ -132,10 +155,16 @@ Probe::~Probe() {
   if (own_) own_->tree.reset();
 }
 
-Tree& Probe::tree() { return *desk_->shown; }
+Probe::Desk& Probe::desk() const {
+  if (!desk_) throw std::runtime_error("This sheet has closed");
+  return *desk_;
+}
+
+Tree& Probe::tree() { return *desk().shown; }
 
 // All windows come to rest, whichever was touched.
 void Probe::settle() {
+  if (!desk_) return;
   Desk* first = desk_;
   while (first->parent) first = first->parent;
   const auto turn = [](const auto& self, Desk& desk) -> bool {
@@ -150,17 +179,17 @@ void Probe::settle() {
 }
 
 Probe& Probe::sheet() {
-  Desk* top = desk_;
+  Desk* top = &desk();
   while (!top->sheets.empty()) top = top->sheets.back();
-  if (top == desk_) throw std::runtime_error("No sheet is open over\n" + dump());
+  if (top == &desk()) throw std::runtime_error("No sheet is open over\n" + dump());
   if (!top->hand) top->hand.reset(new Probe(*top));
   return *top->hand;
 }
 
-bool Probe::hasSheet() const { return !desk_->sheets.empty(); }
+bool Probe::hasSheet() const { return !desk().sheets.empty(); }
 
 Probe& Probe::close() {
-  Desk* top = desk_;
+  Desk* top = &desk();
   while (!top->sheets.empty()) top = top->sheets.back();
   if (top->parent) top->parent->shown->presenter().wantsToClose();
   settle();
@@ -187,38 +216,255 @@ Spoken Probe::find(const std::string& name) {
   return std::move(found.front());
 }
 
-Probe& Probe::press(const std::string& name) {
-  for (const Spoken& s : all(name)) {
-    if (!s.pressable) continue;
-    if (!s.enabled) throw std::runtime_error('"' + name + "\" is disabled in\n" + dump());
-    const Point middle{s.place.x + s.place.w / 2, s.place.y + s.place.h / 2};
-    if (tree().input().hit(middle) != s.element) throw std::runtime_error('"' + name + "\" is covered in\n" + dump());
-    return click(middle);
+std::string Probe::text() {
+  std::string out;
+  const auto read = [&](const auto& self, const Spoken& s) -> void {
+    if (s.run < 0 && !(s.label + s.value).empty())
+      out += s.label + (s.label.empty() || s.value.empty() ? "" : ": ") + s.value + '\n';
+    for (const Spoken& child : s.children) self(self, child);
+  };
+  read(read, semantics(tree().root()));
+  return out;
+}
+
+std::string Probe::tooltip() const { return desk().tip; }
+
+// --- The mouse
+
+static Rect common(const Rect& a, const Rect& b) {
+  const double x = std::max(a.x, b.x), y = std::max(a.y, b.y);
+  return {x, y, std::min(a.right(), b.right()) - x, std::min(a.bottom(), b.bottom()) - y};
+}
+
+static bool any(const Spoken&) { return true; }
+
+// The first of this name that fits, scrolled to as a reader would.
+Spoken Probe::reach(const std::string& name, bool (*fits)(const Spoken&)) {
+  if (desk().behindSheet()) throw std::runtime_error('"' + name + "\" lies behind a sheet:\n" + sheet().dump());
+  desk().closeMenu();
+  settle();
+  const auto found = [&] {
+    auto all = this->all(name);
+    const auto at = std::find_if(all.begin(), all.end(), fits);
+    return at == all.end() ? find(name) : std::move(*at);
+  };
+  Spoken s = found();
+  const Rect window{0, 0, tree().size().w, tree().size().h};
+  const Rect seen = common(tree().input().seenPlace(*s.element), window);
+  if (constexpr double enough = 16; seen.w < std::min(s.place.w, enough) || seen.h < std::min(s.place.h, enough)) {
+    bringIntoSight(*s.element);
+    settle();
+    s = found();
   }
-  find(name);
-  throw std::runtime_error('"' + name + "\" cannot be pressed in\n" + dump());
+  return s;
+}
+
+Point Probe::middle(const Spoken& s) {
+  const Rect seen =
+      common(common(s.place, tree().input().seenPlace(*s.element)), {0, 0, tree().size().w, tree().size().h});
+  if (seen.empty()) throw std::runtime_error('"' + s.label + "\" is out of sight in\n" + dump());
+  return {seen.x + seen.w / 2, seen.y + seen.h / 2};
+}
+
+Probe& Probe::press(const std::string& name) { return click(name, 1); }
+Probe& Probe::doublePress(const std::string& name) { return click(name, 2); }
+
+Probe& Probe::click(const std::string& name, int times) {
+  const Spoken s = reach(name, [](const Spoken& x) { return x.pressable && x.enabled; });
+  if (!s.enabled) throw std::runtime_error('"' + name + "\" is disabled in\n" + dump());
+  // It may hold other buttons, also in its middle: then somewhere beside them.
+  const Point p = middle(s);
+  const Element* covers = nullptr;
+  for (const double part : {0.0, -0.35, 0.35, -0.48, 0.48})
+    for (const bool up : {false, true}) {
+      const Point at{p.x + (up ? 0 : part * s.place.w), p.y + (up ? part * s.place.h : 0)};
+      const Element* hit = tree().input().hit(at);
+      const Element* x = s.element;  // a text in a card that can be tapped
+      while (x && x != hit) x = s.pressable ? nullptr : x->above();
+      if (hit && hit != s.element && !x) covers = hit;
+      if (!x) continue;
+      for (int i = 1; i <= times; ++i)
+        for (const auto kind : {PointerEvent::press, PointerEvent::release}) {
+          if (!desk_) return *this;
+          tree().input().pointer({.kind = kind, .at = at, .clicks = uint8_t(i)});
+          settle();
+        }
+      return *this;
+    }
+  throw std::runtime_error('"' + name + (s.pressable || covers ? "\" is covered in\n" : "\" cannot be pressed in\n") +
+                           dump());
 }
 
 Probe& Probe::click(Point at, unsigned modifiers) {
-  tree().input().pointer({.kind = PointerEvent::press, .at = at, .modifiers = modifiers});
-  tree().input().pointer({.kind = PointerEvent::release, .at = at, .modifiers = modifiers});
+  desk().closeMenu();
+  for (const auto kind : {PointerEvent::press, PointerEvent::release}) {
+    tree().input().pointer({.kind = kind, .at = at, .modifiers = modifiers});
+    settle();
+  }
+  return *this;
+}
+
+Probe& Probe::hover(const std::string& name) {
+  const Spoken s = reach(name, any);
+  tree().input().pointer({.kind = PointerEvent::hover, .at = middle(s)});
   settle();
   return *this;
 }
 
+Probe& Probe::scroll(const std::string& name, double dy) {
+  const Spoken s = reach(name, any);
+  tree().input().wheel(middle(s), 0, dy);
+  settle();
+  return *this;
+}
+
+Probe& Probe::drop(const std::string& name, Drop what) {
+  what.at = middle(reach(name, any));
+  const bool taken = tree().input().drop(what, false);
+  settle();
+  if (!taken || !tree().input().drop(what, true))
+    throw std::runtime_error('"' + name + "\" takes no " + what.type + " in\n" + dump());
+  settle();
+  return *this;
+}
+
+// Also moves what follows the mouse by itself, such as the edge of a pane.
+Probe& Probe::drag(const std::string& from, const std::string& to) {
+  const Point a = middle(reach(from, any));
+  const auto send = [&](PointerEvent::Kind kind, Point at) {
+    tree().input().pointer({.kind = kind, .at = at});
+    settle();
+  };
+  desk().dragged.reset();
+  send(PointerEvent::press, a);
+  send(PointerEvent::move, {a.x + 8, a.y + 8});
+  if (const auto dragged = std::exchange(desk().dragged, {}))
+    return drop(to, {.type = dragged->type, .text = dragged->text, .files = dragged->files});
+  const Point b = middle(find(to));
+  send(PointerEvent::move, b);
+  send(PointerEvent::release, b);
+  return *this;
+}
+
+// --- Keys and actions
+
+Probe& Probe::act(const std::string& name, const std::string& action) {
+  for (const Spoken& s : all(name)) {
+    Action f = action == "raise" ? s.raise : action == "lower" ? s.lower : nullptr;
+    for (const SpokenAction& named : s.actions)
+      if (named.name == action) f = named.run;
+    if (!f) continue;
+    if (!s.enabled) throw std::runtime_error('"' + name + "\" is disabled in\n" + dump());
+    f();
+    settle();
+    return *this;
+  }
+  throw std::runtime_error('"' + name + "\" has no action \"" + action + "\" in\n" + dump());
+}
+
+static bool isField(const Spoken& s) { return s.role == Role::field && s.enabled; }
+
 Probe& Probe::type(const std::string& field, const std::string& text) {
-  for (const Spoken& s : all(field))
-    if (s.role == Role::field) {
-      tree().input().typed(*s.element, text);
-      settle();
-      return *this;
-    }
-  throw std::runtime_error("There is no field \"" + field + "\" in\n" + dump());
+  const Spoken s = reach(field, isField);
+  if (!isField(s)) throw std::runtime_error("There is no open field \"" + field + "\" in\n" + dump());
+  tree().input().focus(s.element);
+  settle();
+  tree().input().typed(*s.element, text);
+  settle();
+  return *this;
+}
+
+Probe& Probe::submit(const std::string& field) {
+  const Spoken s = reach(field, isField);
+  if (!isField(s)) throw std::runtime_error("There is no open field \"" + field + "\" in\n" + dump());
+  tree().input().focus(s.element);
+  settle();
+  tree().input().submitted(*s.element);
+  settle();
+  return *this;
+}
+
+// What the tree leaves to a native field is typed at its end.
+Probe& Probe::key(const std::string& keys) {
+  if (desk().menu_closed && keys == "Escape") {
+    desk().closeMenu();
+    settle();
+    return *this;
+  }
+  const KeyPress key = keyPress(keys);
+  Input& input = tree().input();
+  const bool taken = input.key(key);
+  Element* const field = input.focused() && input.focused()->kind() == Kind::field ? input.focused() : nullptr;
+  if (!taken && field && keys != "Escape") {
+    std::string text = field->find<FieldAttribute>()->text;
+    const bool many = field->find<FieldAttribute>()->options.to > 1;
+    if (key.key == "Return" && (!many || key.modifiers == Ctrl))
+      input.submitted(*field);
+    else if (key.key == "Return" || !key.text.empty())
+      input.typed(*field, text + (key.key == "Return" ? "\n" : key.text));
+    else if (key.key == "Backspace" && !text.empty())
+      text.pop_back(), input.typed(*field, text);
+  } else if (!taken && keys == "Escape" && desk().parent) {
+    return close();
+  }
+  settle();
+  return *this;
+}
+
+// --- Time
+
+Probe& Probe::wait(std::chrono::duration<double> duration) {
+  Desk* first = &desk();
+  while (first->parent) first = first->parent;
+  const double end = first->time + duration.count();
+  const double step = std::max(1.0 / 60, duration.count() / 600);  // between frames
+  for (;;) {
+    double next = end;
+    first->each([&](Desk& desk) {
+      if (desk.frame_due) next = std::min(next, first->time + step);
+      for (const auto& [at, f] : desk.timers) next = std::min(next, std::max(at, first->time));
+    });
+    first->each([&](Desk& desk) { desk.time = next; });
+    bool ran = false;
+    first->each([&](Desk& desk) {
+      if (ran) return;  // it may have closed others
+      const auto due = std::min_element(desk.timers.begin(), desk.timers.end(),
+                                        [](const auto& a, const auto& b) { return a.first < b.first; });
+      if (due != desk.timers.end() && due->first <= next) {
+        const Action f = std::move(due->second);
+        desk.timers.erase(due);
+        f();
+        ran = true;
+      } else if (desk.frame_due && next < end) {
+        desk.frame_due = false;
+        desk.shown->frame();
+        ran = true;
+      }
+    });
+    settle();
+    if (!ran && next >= end) return *this;
+  }
+}
+
+// --- Menus
+
+bool Probe::hasMenu() const { return bool(desk().menu_closed); }
+
+Probe::Menu Probe::menu() {
+  if (!hasMenu()) throw std::runtime_error("No menu is open over\n" + dump());
+  return Menu(*this, desk().open_menu);
 }
 
 Probe::Menu Probe::menu(const std::string& name) {
   press(name);
-  return Menu(*this, desk_->open_menu);
+  return menu();
+}
+
+Probe::Menu Probe::contextMenu(const std::string& name) {
+  const Point at = middle(reach(name, any));
+  tree().input().contextMenu(at);
+  settle();
+  return menu();
 }
 
 const MenuItem& Probe::Menu::item(const std::string& title) const {
@@ -246,8 +492,9 @@ Probe::Menu Probe::Menu::menu(const std::string& title) const { return Menu(prob
 void Probe::Menu::press(const std::string& title) const {
   const MenuItem& chosen = item(title);
   if (!chosen.enabled) throw std::runtime_error('"' + title + "\" is disabled");
-  chosen.chosen();
-  probe_.desk_->menu_closed();
+  const Action f = chosen.chosen;
+  if (f) f();
+  probe_.desk().closeMenu();
   probe_.settle();
 }
 

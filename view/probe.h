@@ -49,7 +49,8 @@ class Probe {
   Probe& scroll(const std::string& name, double dy);
   Probe& resize(double w, double h);
   Probe& wait(std::chrono::duration<double>);  // moves the clock: animations, tooltips
-  void settle();                               // after changing a model from outside
+  std::string tooltip() const;
+  void settle();  // after changing a model from outside
 
   class Menu {  // open until it goes
    public:
@@ -66,6 +67,8 @@ class Probe {
     std::vector<MenuItem> items_;
   };
   Menu menu(const std::string& name);
+  Menu menu();  // the one that is open
+  bool hasMenu() const;
   Menu contextMenu(const std::string& name);
 
   // The uppermost sheet, popover or alert: `page.sheet().press("Save")`.
@@ -79,8 +82,12 @@ class Probe {
  private:
   struct Desk;  // surface, clock and letters
   explicit Probe(Desk&);
+  Spoken reach(const std::string& name, bool (*fits)(const Spoken&));  // brought into sight
+  Point middle(const Spoken&);
+  Probe& click(const std::string& name, int times);
+  Desk& desk() const;
   std::unique_ptr<Desk> own_;
-  Desk* desk_;
+  Desk* desk_;  // null: the sheet has closed
 };
 
 }  // namespace view

@@ -4,6 +4,23 @@
 
 namespace view {
 
+static std::string words(const Element& text, size_t i) {
+  const Run& run = text.find<TextAttribute>()->runs[i];
+  return run.masked && !text.tree.input().runs().uncovered(text, i) ? "spoiler hidden" : run.text;
+}
+
+static Spoken link(Element& text, size_t run) {
+  Input& input = text.tree.input();
+  return {.element = &text,
+          .role = Role::link,
+          .label = words(text, run),
+          .enabled = input.isEnabled(text),
+          .focused = input.focused() == &text && input.focusedRun() == int(run),
+          .pressable = true,
+          .run = int(run),
+          .place = input.runs().runPlace(text, run)};
+}
+
 // Leaves speak for themselves; what has no role, name or action only lends its children.
 static void speak(Element& e, std::vector<Spoken>& out) {
   if (e.skipped) return;
@@ -11,10 +28,14 @@ static void speak(Element& e, std::vector<Spoken>& out) {
   s.element = &e;
   s.role = Role::automatic;
   bool silent = false, combine = false, own = false;
-  if (const auto* text = e.find<TextAttribute>()) {
-    for (const Run& run : text->runs) s.label += run.text;
+  if (const auto* text = e.find<TextAttribute>(); text && !e.style->redacted) {  // else it stands for what is to come
     s.role = Role::text;
+    for (size_t i = 0; i < text->runs.size(); ++i) {
+      s.label += words(e, i);
+      if (e.tree.input().runs().isLive(e, i)) s.children.push_back(link(e, i));
+    }
     own = !s.label.empty();
+    if (text->runs.size() == 1 && !s.children.empty()) s = Spoken(std::move(s.children[0]));
   }
   if (const auto* field = e.find<FieldAttribute>()) {
     s.role = Role::field, s.label = field->options.hint, s.value = field->options.secure ? "" : field->text;
@@ -29,8 +50,8 @@ static void speak(Element& e, std::vector<Spoken>& out) {
     own = true;
   });
   if (const auto* adjust = e.find<AdjustAttribute>()) {
-    s.raise = [&e, f = adjust->up] { Tree::run(e, f); };
-    s.lower = [&e, f = adjust->down] { Tree::run(e, f); };
+    if (adjust->up) s.raise = [&e, f = adjust->up] { Tree::run(e, f); };
+    if (adjust->down) s.lower = [&e, f = adjust->down] { Tree::run(e, f); };
     own = true;
   }
   for (auto& child : e.children) speak(*child, s.children);
@@ -57,8 +78,9 @@ static void speak(Element& e, std::vector<Spoken>& out) {
   }
   if (combine) {
     const auto gather = [&](const auto& self, Spoken& child) -> void {
-      if (!child.label.empty()) s.label += (s.label.empty() ? "" : ", ") + child.label;
-      if (child.pressable) s.actions.push_back({child.label, [x = child.element] { x->tree.input().press(*x); }});
+      if (!child.label.empty() && child.run < 0) s.label += (s.label.empty() ? "" : ", ") + child.label;
+      if (child.pressable)
+        s.actions.push_back({child.label, [x = child.element, run = child.run] { x->tree.input().press(*x, run); }});
       for (SpokenAction& action : child.actions) s.actions.push_back(std::move(action));
       for (Spoken& below : child.children) self(self, below);
     };
@@ -87,8 +109,8 @@ static void speak(Element& e, std::vector<Spoken>& out) {
   if (role != Role::automatic) s.role = role;
   if (s.role == Role::automatic) s.role = Role::group;
   s.enabled = e.tree.input().isEnabled(e);
-  s.focused = e.tree.input().focused() == &e;
-  s.place = e.tree.input().seenPlace(e);
+  s.focused = e.tree.input().focused() == &e && e.tree.input().focusedRun() == s.run;
+  if (s.run < 0) s.place = e.tree.input().canvasPlace(e);
   out.push_back(std::move(s));
 }
 
@@ -99,7 +121,7 @@ Spoken speakOf(Element& e) {
 }
 
 Spoken semantics(Element& from) {
-  Spoken root{.element = &from, .place = from.tree.input().seenPlace(from)};
+  Spoken root{.element = &from, .place = from.tree.input().canvasPlace(from)};
   for (auto& child : from.children) speak(*child, root.children);
   return root;
 }

@@ -17,6 +17,7 @@ struct Spoken {
   bool enabled = true, selected = false, heading = false, focused = false, live = false;
   std::optional<bool> checked, expanded;
   bool pressable = false;  // with Input::press
+  int run = -1;            // of a text: a link that can be pressed
   Action raise, lower;
   std::vector<SpokenAction> actions;  // named ones
   Rect place;                         // on the canvas

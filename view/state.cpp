@@ -31,12 +31,18 @@ Source::~Source() {
   for (ReadLink* link = first_; link; link = link->after) link->source = nullptr;
 }
 
+// Mostly a reader reads the same again: then its links stay.
 void Source::read() const {
   if (!reading || noted_in_ == reading->evaluation_) return;
   noted_in_ = reading->evaluation_;
-  auto* link = new ReadLink{this, reading, reading->first_, nullptr, first_};
-  if (first_) first_->before = link;
-  first_ = reading->first_ = link;
+  ReadLink*& next = *reading->next_;
+  if (!next || next->source != this) {
+    reading->forget(next);
+    next = new ReadLink{this, reading, nullptr, nullptr, first_};
+    if (first_) first_->before = next;
+    first_ = next;
+  }
+  reading->next_ = &next->next_of_reader;
 }
 
 void Source::changed() {
@@ -48,18 +54,21 @@ void Source::changed() {
 }
 
 void Reader::begin() {
-  forget();
   told_ = false;
   evaluation_ = ++evaluations;
+  next_ = &first_;
   outer_ = reading;
   reading = this;
 }
 
-void Reader::end() { reading = outer_; }
+void Reader::end() {
+  forget(*next_);
+  reading = outer_;
+}
 
-void Reader::forget() {
-  while (ReadLink* link = first_) {
-    first_ = link->next_of_reader;
+void Reader::forget(ReadLink*& from) {
+  while (ReadLink* link = from) {
+    from = link->next_of_reader;
     if (link->source) {
       (link->before ? link->before->after : link->source->first_) = link->after;
       if (link->after) link->after->before = link->before;
@@ -102,5 +111,7 @@ const void* environment(const void* key) {
 
 Tree::Scope::Scope(const Element& element) : outer(std::exchange(detail::running, &element)) {}
 Tree::Scope::~Scope() { detail::running = outer; }
+
+Element* Tree::running() { return const_cast<Element*>(detail::running); }
 
 }  // namespace view

@@ -25,8 +25,9 @@ enum class ColorRole : uint8_t {
   coverEdge,
   accent,
   onAccent,
+  blue,  // beside the accent: progress, notes
 };
-inline constexpr int color_roles = 12;
+inline constexpr int color_roles = 13;
 
 struct Color {
   ColorRole role = ColorRole::fixed;

@@ -6,6 +6,7 @@
 #include "view/animation.h"
 #include "view/input.h"
 #include "view/layout.h"
+#include "view/painting.h"
 #include "view/present.h"
 #include "view/theme.h"
 
@@ -15,13 +16,18 @@ struct Element::Watch : detail::Reader {
   Watch(Element& e, Action action) : element(e), f(std::move(action)) {}
   Element& element;
   Action f;
+  bool due = true;
   void run() {
+    if (!std::exchange(due, false)) return;
     Tree::Scope scope(element);
     begin();
     f();
     end();
   }
-  void changed() override { element.changed(); }
+  void changed() override {
+    due = true;
+    element.wait();
+  }
 };
 
 static const std::shared_ptr<const Style> plain_style = std::make_shared<const Style>();
@@ -32,8 +38,15 @@ Element::Element(Tree& t, Element* p, size_t i, std::shared_ptr<const Node> n)
 Element::~Element() = default;
 
 void Element::changed() {
+  stale_ = true;
+  wait();
+}
+
+void Element::wait() {
   if (gone_ || std::exchange(waiting_, true)) return;
-  tree.waiting_.push_back(this);
+  if (tree.waiting_.size() <= size_t(depth)) tree.waiting_.resize(size_t(depth) + 1);
+  tree.waiting_[size_t(depth)].push_back(this);
+  ++tree.waits_;
   tree.wake();
 }
 
@@ -80,7 +93,7 @@ void Tree::resize(Size size) {
 }
 
 void Tree::wake() {
-  if (std::exchange(awake_, true)) return;
+  if (turning_ || std::exchange(awake_, true)) return;
   surface.wake();
 }
 
@@ -88,23 +101,36 @@ bool Tree::resting() const { return !awake_; }
 
 void Tree::turn() {
   awake_ = false;
+  const struct Turning {  // what is asked for meanwhile is done in this turn, or at its end
+    bool& on;
+    ~Turning() { on = false; }
+  } turning{turning_};
+  turning_ = true;
   // Evaluating may ask for more: a changed environment value, a body that writes. The latter must not hold up the loop.
-  for (int pass = 0; !waiting_.empty() && pass < 8; ++pass) {
-    auto now = std::exchange(waiting_, {});
-    std::sort(now.begin(), now.end(), [](Element* a, Element* b) { return a->depth < b->depth; });
-    for (Element* e : now)  // those below one that was evaluated need it no more, or have gone
-      if (std::exchange(e->waiting_, false) && !e->gone_) evaluate(*e);
-  }
-  if (std::exchange(lay_out_, false)) {
+  for (int pass = 0; waits_ && pass < 8; ++pass)
+    for (size_t depth = 0; depth < waiting_.size(); ++depth) {
+      const auto now = std::exchange(waiting_[depth], {});
+      waits_ -= now.size();
+      for (Element* e : now) {  // those below one that was evaluated may need it no more, or have gone
+        if (!std::exchange(e->waiting_, false) || e->gone_) continue;
+        for (size_t i = 0; i < e->watches_.size(); ++i) e->watches_[i]->run();
+        if (e->stale_) evaluate(*e);
+      }
+    }
+  const bool laid_out = std::exchange(lay_out_, false);
+  if (laid_out) {
     laying_out_ = true;
     arrangeTree(*this);
     laying_out_ = false;
   }
   for (const Action& f : std::exchange(afterwards_, {})) f();
   presenter_->turned();
-  std::erase_if(waiting_, [](Element* e) { return e->gone_; });
+  if (laid_out) input_->turned();
+  if (waits_ && !gone_.empty())
+    for (auto& level : waiting_) waits_ -= std::erase_if(level, [](Element* e) { return e->gone_; });
   gone_.clear();
-  if (!waiting_.empty()) wake();
+  turning_ = false;
+  if (waits_ || !afterwards_.empty() || lay_out_) wake();
 }
 
 void Tree::frame() { animator_->frame(); }
@@ -119,13 +145,11 @@ void Tree::afterwards(Element& e, Action f) {
 // --- Evaluation
 
 void Tree::evaluate(Element& e) {
-  e.waiting_ = false;
-  for (auto& watch : e.watches_) watch->run();
+  e.stale_ = false;
   if (e.kind() != Kind::composed) return;
   View content;
   {
     Scope scope(e);
-    e.environment_read_.clear();
     e.begin();
     content = e.node->type->body(e.view_.get());
     e.end();
@@ -184,6 +208,10 @@ void Tree::update(Element& e, const std::shared_ptr<const Node>& next) {
     }
   } else if (e.kind() < Kind::geometry) {
     setChildren(e, next->children);
+  } else if (e.kind() == Kind::geometry && !e.children.empty()) {
+    makeContent(e, {e.place.w, e.place.h});
+  } else if (!e.children.empty()) {
+    makeRowsAgain(e);
   }
 
   pairs<ChangeAttribute>(*before, *next, [&](size_t, const ChangeAttribute* a, const ChangeAttribute* b) {
@@ -191,7 +219,7 @@ void Tree::update(Element& e, const std::shared_ptr<const Node>& next) {
   });
   pairs<TaskAttribute>(*before, *next, [&](size_t i, const TaskAttribute* a, const TaskAttribute* b) {
     if (a && b && a->key == b->key) return;
-    if (i < e.cancels_.size() && e.cancels_[i]) run(e, std::exchange(e.cancels_[i], {}));
+    if (i < e.tasks_.size()) cancel(e, e.tasks_[i]);
     if (b) begin(e, i, *b);
   });
   e.watches_.clear();
@@ -200,9 +228,15 @@ void Tree::update(Element& e, const std::shared_ptr<const Node>& next) {
 }
 
 void Tree::appeared(Element& e) {
-  e.node->each<AppearAttribute>([&](const AppearAttribute& a) {
-    if (a.appear) afterwards(e, a.appear);
-  });
+  animator_->appeared(e);
+  if (e.find<AppearAttribute>())
+    afterwards(e, [&e] {
+      e.appeared_ = true;
+      const auto node = e.node;
+      node->each<AppearAttribute>([](const AppearAttribute& a) {
+        if (a.appear) a.appear();
+      });
+    });
   size_t i = 0;
   e.node->each<TaskAttribute>([&](const TaskAttribute& a) { begin(e, i++, a); });
   input_->described(e);
@@ -210,10 +244,15 @@ void Tree::appeared(Element& e) {
 }
 
 void Tree::begin(Element& e, size_t i, const TaskAttribute& task) {
-  afterwards(e, [&e, i, f = task.f] {
-    if (i >= e.cancels_.size()) e.cancels_.resize(i + 1);
-    e.cancels_[i] = f();
+  if (i >= e.tasks_.size()) e.tasks_.resize(i + 1);
+  afterwards(e, [&e, i, f = task.f, begun = ++e.tasks_[i].begun] {
+    if (begun == e.tasks_[i].begun) e.tasks_[i].cancel = f();  // else its key has changed again
   });
+}
+
+void Tree::cancel(Element& e, Element::Task& task) {
+  ++task.begun;
+  if (task.cancel) run(e, std::exchange(task.cancel, {}));
 }
 
 // Children are compared by id, or by kind and place.
@@ -278,6 +317,7 @@ void Tree::setChildren(Element& e, const std::vector<View>& views) {
 std::unique_ptr<Element> Tree::mountLoose(Element& host, const View& view) {
   static const std::shared_ptr<const Node> group = std::make_shared<const Node>();
   auto loose = std::make_unique<Element>(*this, &host, 0, group);
+  loose->loose_ = true;
   setChildren(*loose, {view});
   return loose;
 }
@@ -286,14 +326,15 @@ std::unique_ptr<Element> Tree::mountLoose(Element& host, const View& view) {
 void Tree::leave(std::unique_ptr<Element> e) {
   const auto end = [this](const auto& self, Element& x) -> void {
     for (auto& child : x.children) self(self, *child);
-    for (Action& cancel : x.cancels_)
-      if (cancel) run(x, std::exchange(cancel, {}));
-    x.node->each<AppearAttribute>([&](const AppearAttribute& a) {
-      if (a.disappear) run(x, a.disappear);
-    });
+    for (Element::Task& task : x.tasks_) cancel(x, task);
+    if (x.appeared_)
+      x.node->each<AppearAttribute>([&](const AppearAttribute& a) {
+        if (a.disappear) run(x, a.disappear);
+      });
     x.watches_.clear();
     x.gone_ = true;
     input_->gone(x);
+    animator_->gone(x);
     if (presenter_) presenter_->gone(x);
   };
   end(end, *e);
@@ -327,21 +368,20 @@ void Tree::setEnvironment(const void* key, detail::Value value) {
   if (held == value) return;
   held = std::move(value);
   readAgain(*root_, key);
-  if (key != &textScale) return;
-  const auto forget = [](const auto& self, Element& e) -> void {
-    e.answers.clear();
-    e.to_arrange = true;
-    for (auto& child : e.children) self(self, *child);
-  };
-  forget(forget, *root_);
-  lay_out_ = true;
-  wake();
 }
 
 void Tree::readAgain(Element& below, const void* key) {
-  if (std::find(below.environment_read_.begin(), below.environment_read_.end(), key) != below.environment_read_.end())
-    below.changed();
-  for (auto& child : below.children) readAgain(*child, key);
+  const auto tell = [key](const auto& self, Element& e) -> void {
+    if (std::find(e.environment_read_.begin(), e.environment_read_.end(), key) != e.environment_read_.end()) {
+      for (auto& watch : e.watches_) watch->due = true;
+      e.changed();
+    }
+    if (key == &textScale) e.answers.clear(), e.to_arrange = true;
+    for (auto& child : e.children) self(self, *child);
+  };
+  tell(tell, below);
+  if (key == &textScale) layoutChanged(below);
+  if (key == &enabled) semanticsChanged(below), paintChanged(below);
   if (&below == root_.get()) presenter_->readAgain(key);
 }
 
@@ -354,6 +394,7 @@ void Tree::watch(Element& e, Action f) {
 
 void Tree::layoutChanged(Element& e) {
   for (Element* x = &e; x && &x->tree == this; x = x->parent) {
+    if (x->loose_) return;
     x->answers.clear();
     x->to_arrange = true;
     if (laying_out_ && x->kind() >= Kind::geometry) return;  // makes these children itself, and is arranging them
@@ -362,8 +403,12 @@ void Tree::layoutChanged(Element& e) {
   wake();
 }
 
-void Tree::paintChanged(Element& e) { surface.repaint(input_->seenPlace(e)); }
+void Tree::paintChanged(Element& e) { surface.repaint(paintedPlace(e)); }
 
-void Tree::semanticsChanged(Element& e) { surface.semanticsChanged(&e); }
+void Tree::semanticsChanged(Element& e) {
+  for (const Element* x = &e; x; x = x->above())
+    if (x->loose_) return;
+  surface.semanticsChanged(&e);
+}
 
 }  // namespace view

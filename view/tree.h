@@ -45,6 +45,7 @@ class Tree {
     Scope scope(element);
     return f(arguments...);
   }
+  static Element* running();                             // whose body or handler runs right now
   void setChildren(Element&, const std::vector<View>&);  // layout: geometry, lazy lists. Wrap calls in Later
   // Items of a menu: part of the tree for State, environment and observation, but not laid out or painted.
   std::unique_ptr<Element> mountLoose(Element& host, const View&);
@@ -72,16 +73,18 @@ class Tree {
   void restyle(Element&);
   void appeared(Element&);
   void begin(Element&, size_t i, const TaskAttribute&);
+  static void cancel(Element&, Element::Task&);
   void wake();
 
   friend const void* detail::environment(const void*);
   std::map<const void*, detail::Value> environment_;
   std::unique_ptr<Element> root_;
-  std::vector<Element*> waiting_;  // to be evaluated
+  std::vector<std::vector<Element*>> waiting_;  // to be evaluated, by depth
+  size_t waits_ = 0;                            // all of them together
   std::vector<Action> afterwards_;
   std::vector<std::unique_ptr<Element>> gone_;  // destroyed at the end of the turn: one of them may be running
   Size size_;
-  bool awake_ = false, lay_out_ = true, laying_out_ = false;
+  bool awake_ = false, turning_ = false, lay_out_ = true, laying_out_ = false;
   std::unique_ptr<Input> input_;
   std::unique_ptr<Animator> animator_;
   std::unique_ptr<Presenter> presenter_;

@@ -93,14 +93,20 @@ View View::italic() const { return add(*this, StyleAttribute{.italic = true}); }
 View View::tracking(double tracking) const { return add(*this, StyleAttribute{.tracking = tracking}); }
 View View::equalDigits() const { return add(*this, StyleAttribute{.equal_digits = true}); }
 View View::color(Color color) const { return add(*this, StyleAttribute{.color = color}); }
-View View::tint(Color color) const { return add(*this, StyleAttribute{.tint = color}); }
+View View::tint(Color color) const {
+  return add(*this, StyleAttribute{.tint = color}).environment(nearestTint, color);
+}
 View View::lines(int most) const { return add(*this, StyleAttribute{.lines = most}); }
 View View::textAlign(Align align) const { return add(*this, StyleAttribute{.align = align}); }
 View View::shrink(double least) const { return add(*this, StyleAttribute{.least_scale = least}); }
 View View::selectable(bool on) const { return add(*this, StyleAttribute{.selectable = on}); }
 
 void StyleAttribute::apply(Style& s) const {
-  if (font) s.font = *font;
+  if (font) {  // what was said beside a font goes on: `.font(Caption).tracking(1)`
+    const Font before = std::exchange(s.font, *font);
+    s.font.italic |= before.italic, s.font.equalDigits |= before.equalDigits;
+    if (s.font.tracking == 0) s.font.tracking = before.tracking;
+  }
   if (weight != Weight::automatic) s.font.weight = weight;
   if (italic) s.font.italic = *italic;
   if (equal_digits) s.font.equalDigits = *equal_digits;
@@ -139,7 +145,7 @@ View View::drag(std::string text) const {
 View View::onDrop(std::vector<std::string> types, std::function<bool(const Drop&)> f, Binding<bool> hovering) const {
   return add(*this, DropAttribute{std::move(types), std::move(f), std::move(hovering)});
 }
-View View::focusable() const { return add(*this, FocusAttribute{}); }
+View View::focusable() const { return add(*this, FocusAttribute{.focusable = true}); }
 View View::focus(Binding<bool> focused) const { return add(*this, FocusAttribute{.focused = std::move(focused)}); }
 View View::focusWhen(int counter) const { return add(*this, FocusAttribute{.counter = counter}); }
 View View::defaultFocus() const { return add(*this, FocusAttribute{.first = true}); }
@@ -278,10 +284,6 @@ View Grid(double gap, double row_gap, std::vector<Views> rows) {
 View Geometry(std::function<View(Size)> f) {
   return make(Kind::geometry, {attribute(GeometryAttribute{std::move(f)})});
 }
-View Scroll(Axis axis, View content, ScrollOptions options) {
-  return make(Kind::scroll, {attribute(ScrollAttribute{axis, std::move(options)})}, {std::move(content)});
-}
-View Scroll(View content) { return Scroll(Axis::vertical, std::move(content)); }
 View LazyList(double gap, Items items) {
   return make(Kind::lazyList, {attribute(LazyAttribute{std::move(items), {.row_gap = gap}})});
 }

@@ -350,6 +350,7 @@ class NativeObject {
   virtual ~NativeObject() = default;
   virtual void* makeWidget(void* parent) = 0;  // null in tests
   virtual void focus() {}
+  virtual bool needs(const KeyPress&) { return false; }  // a key for itself, as while typing into a page's own field
 };
 View Native(std::shared_ptr<NativeObject>);
 

@@ -2,6 +2,7 @@
 
 #include <unicode/bytestream.h>
 #include <unicode/normalizer2.h>
+#include <unicode/ubrk.h>
 #include <unicode/ucasemap.h>
 #include <unicode/uchar.h>
 #include <unicode/utf8.h>
@@ -18,9 +19,8 @@ UChar32 read_character(std::string_view text, std::size_t& at) {  // negative wh
   return character;
 }
 
-}  // namespace
-
-std::string lower(std::string_view text) {
+template <auto map>
+std::string cased(std::string_view text) {
   static UCaseMap* const root = [] {
     UErrorCode error = U_ZERO_ERROR;
     return ucasemap_open("", 0, &error);
@@ -28,13 +28,18 @@ std::string lower(std::string_view text) {
   std::string result(text.size() + 16, '\0');
   for (;;) {
     UErrorCode error = U_ZERO_ERROR;
-    const auto size = ucasemap_utf8ToLower(root, result.data(), static_cast<std::int32_t>(result.size()), text.data(),
-                                           static_cast<std::int32_t>(text.size()), &error);
+    const auto size = map(root, result.data(), static_cast<std::int32_t>(result.size()), text.data(),
+                          static_cast<std::int32_t>(text.size()), &error);
     const bool fits = error != U_BUFFER_OVERFLOW_ERROR;
     result.resize(static_cast<std::size_t>(size));
     if (fits) return result;
   }
 }
+
+}  // namespace
+
+std::string lower(std::string_view text) { return cased<ucasemap_utf8ToLower>(text); }
+std::string upper(std::string_view text) { return cased<ucasemap_utf8ToUpper>(text); }
 
 std::string decomposed(std::string_view text) {
   UErrorCode error = U_ZERO_ERROR;
@@ -100,6 +105,18 @@ std::string_view cut_bytes(std::string_view text, std::size_t bytes) {
   const auto* start = reinterpret_cast<const std::uint8_t*>(text.data());
   U8_SET_CP_START(start, 0, bytes);
   return text.substr(0, bytes);
+}
+
+std::string_view first_letter(std::string_view text) {
+  text = text.substr(0, 200);  // far more than any letter has
+  UErrorCode error = U_ZERO_ERROR;
+  UText* const read = utext_openUTF8(nullptr, text.data(), static_cast<std::int64_t>(text.size()), &error);
+  UBreakIterator* const breaks = ubrk_open(UBRK_CHARACTER, "", nullptr, 0, &error);
+  ubrk_setUText(breaks, read, &error);
+  const std::int32_t end = U_SUCCESS(error) ? ubrk_next(breaks) : UBRK_DONE;
+  ubrk_close(breaks);
+  utext_close(read);
+  return end == UBRK_DONE ? std::string_view() : text.substr(0, static_cast<std::size_t>(end));
 }
 
 std::size_t length(std::string_view text) {

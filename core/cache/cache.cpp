@@ -1,6 +1,8 @@
 #include "core/cache/cache.h"
 
 #include "core/base/digest.h"
+#include "core/base/files.h"
+#include "core/base/log.h"
 #include "core/cache/meta.h"
 #include "core/cache/schema.h"
 
@@ -15,6 +17,19 @@ std::string prepare(core::Database& database) {
   const std::string id = "c" + core::hex({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
   write_meta(database, meta::replica_id, id);
   return id;
+}
+
+// What is left of files that were being stored when the program was killed. Another program may be storing one now.
+void remove_unfinished(const std::filesystem::path& folder, std::uint64_t now_ms) {
+  constexpr std::chrono::hours old_age(24);
+  std::error_code unread;
+  for (const auto& entry : std::filesystem::directory_iterator(folder, unread)) {
+    if (!entry.path().filename().native().starts_with(core::NewFile::prefix)) continue;
+    const auto written = entry.last_write_time(unread);
+    const std::chrono::sys_time<std::chrono::milliseconds> now{std::chrono::milliseconds(now_ms)};
+    if (!unread && std::chrono::file_clock::to_sys(written) < now - old_age)
+      std::filesystem::remove(entry.path(), unread);
+  }
 }
 
 }  // namespace
@@ -48,7 +63,18 @@ Cache::Cache(const std::filesystem::path& folder, const core::Clock& clock)
       writer_(path_, clock),
       lookups_(path_, core::Database::Access::read),
       lists_(path_, core::Database::Access::read),
-      replica_id_(writer_.lock()->stamps.replica()) {}
+      replica_id_(writer_.lock()->stamps.replica()) {
+  remove_unfinished(blobs_, clock.unix_ms());
+}
+
+Cache::~Cache() {
+  try {
+    auto writer = writer_.lock();
+    write_uses(writer->database);
+  } catch (const std::exception& error) {
+    core::log(core::Level::warn, "qvl_cache", "access times not kept", {{"error", error}});
+  }
+}
 
 std::optional<std::string> Cache::get_meta(std::string_view key) const { return read_meta(*lookups_.lock(), key); }
 

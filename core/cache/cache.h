@@ -6,7 +6,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -85,6 +84,7 @@ class Cache {
  public:
   // Opens or makes the database in the account's folder, which must be there.
   Cache(const std::filesystem::path& folder, const core::Clock& clock);
+  ~Cache();
 
   const std::string& replica_id() const { return replica_id_; }  // names this copy of the library in its stamps
 
@@ -165,7 +165,7 @@ class Cache {
   // --- reading_queries.cpp
   using Entities = std::vector<std::pair<Id, model::EntityState>>;        // by id
   std::vector<model::ReadingEvent> reading_events(const Id& book) const;  // the newest first
-  Entities reading_fields() const;  // of all books, with the fields about reading only
+  Entities reading_fields() const;  // of the books that have fields about reading, with these only
   model::EntityState settings_state() const;
   std::optional<model::EntityState> shelved_work(const Id& work) const;
   Entities shelved_works() const;
@@ -200,11 +200,14 @@ class Cache {
     core::sync::StampClock stamps;
   };
 
-  // When files and pages were last used, until the next write of their kind takes it along: looking up writes nothing.
+  // When files and pages were last used. Looking up writes nothing; the next file or page to be stored does.
   struct Uses {
     std::map<BlobHash, std::int64_t> blobs;
-    std::map<std::tuple<std::string, PageKind, std::string>, std::int64_t> pages;
+    std::map<std::int64_t, std::int64_t> pages;  // by their rows
   };
+  void write_uses(core::Database& database);
+  std::int64_t now_seconds() const { return static_cast<std::int64_t>(clock_.unix_ms() / 1000); }
+  std::optional<Blob> note_blob(const Blob& stored);  // nothing when its file was removed meanwhile
 
   const std::filesystem::path path_, blobs_;
   const core::Clock& clock_;

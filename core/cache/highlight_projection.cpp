@@ -1,9 +1,69 @@
+#include <algorithm>
+#include <optional>
+#include <string>
+
+#include "core/base/text.h"
+#include "core/cache/entity_rows.h"
 #include "core/cache/projection.h"
+#include "core/sync/highlight.h"
+#include "core/sync/locator.h"
+#include "core/sync/review.h"
 
 namespace cache {
+namespace {
 
-void project_highlight(core::Database&, std::string_view) {}
+void write_texts(core::Database& database, const model::Highlight& highlight) {
+  std::string tags;
+  for (const std::string& tag : highlight.tags) {
+    tags.append(tags.empty() ? "" : " ").append(tag);
+    database.run("INSERT OR IGNORE INTO highlight_tags(highlight_id, tag, tag_fold) VALUES (?, ?, ?)",
+                 highlight.id.text(), tag, core::lower(tag));
+  }
+  database.run("INSERT INTO highlights_fts(id, text, note, source_title, tags) VALUES (?, ?, ?, ?, ?)",
+               highlight.id.text(), highlight.text, highlight.note.value_or(""), highlight.source_title.value_or(""),
+               tags);
+}
 
-void record_review(core::Database&, std::string_view, std::string_view, const json::Value&) {}
+}  // namespace
+
+void project_highlight(core::Database& database, std::string_view id) {
+  database.run("DELETE FROM highlight_tags WHERE highlight_id = ?", id);
+  // By its number: a full-text table finds nothing by id without reading all texts.
+  database.run("DELETE FROM highlights_fts WHERE rowid IN (SELECT id FROM highlights_fts_content WHERE c0 = ?)", id);
+  bool is_created = false, is_deleted = false;
+  {
+    core::Statement row = database.query("SELECT created_hlc IS NOT NULL, deleted FROM highlights WHERE id = ?", id);
+    if (row.next()) is_created = row.integer(0), is_deleted = row.integer(1);
+  }
+  const model::Id known = model::Id::parse(id);
+  if (!is_created || !known) {
+    database.run("UPDATE highlights SET live = 0 WHERE id = ?", id);
+    return;
+  }
+
+  const model::EntityState state = read_entity(database, id);
+  model::Highlight highlight = core::sync::read_highlight(known, state);
+  highlight.deleted = is_deleted;
+  std::optional<model::Hlc> newest;
+  for (const auto& [name, field] : state.fields) newest = std::max(newest, std::optional(field.hlc));
+
+  // A live value of 2 hides a highlight whose deletion can still be undone.
+  database.run(
+      "UPDATE highlights SET live = CASE WHEN deleted <> 0 THEN 0 WHEN live = 2 THEN 2 ELSE 1 END, book_id = ?2, "
+      "source = ?3, source_key = nullif(?4, ''), kind = ?5, favourite = ?6, hidden_at_source = ?7, due = ?8, "
+      "highlighted_at = ?9, loc_sort = ?10, source_title = ?11, modified_hlc = ?12, doc = ?13 WHERE id = ?1",
+      id, highlight.book_id ? std::optional(highlight.book_id->text()) : std::nullopt, highlight.source,
+      highlight.source_key, highlight.kind, highlight.favourite, highlight.hidden_at_source,
+      highlight.review ? std::optional(highlight.review->due) : std::nullopt, highlight.highlighted_at,
+      highlight.location ? core::sync::sort_key(*highlight.location) : std::nullopt,
+      highlight.source_title.value_or(""), newest ? std::optional(newest->text()) : std::nullopt,
+      json::encode(highlight));
+  if (!is_deleted) write_texts(database, highlight);
+}
+
+void record_review(core::Database& database, std::string_view op_id, std::string_view hlc, const json::Value& value) {
+  if (const auto at = core::sync::review_time(hlc, value))
+    database.run("INSERT OR IGNORE INTO highlight_reviews(op_id, at) VALUES (?, ?)", op_id, *at);
+}
 
 }  // namespace cache

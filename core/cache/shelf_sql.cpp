@@ -8,6 +8,8 @@
 namespace cache::shelf {
 namespace {
 
+using namespace model::query;
+
 // SQLite reads a statement with about 100 places for what is still open; each level takes up to three.
 constexpr int most_levels = 16;
 

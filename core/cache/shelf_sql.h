@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "core/base/sqlite.h"
-#include "core/cache/shelf_parse.h"
+#include "core/model/book_query.h"
 
 namespace cache::shelf {
 
@@ -12,6 +12,6 @@ struct Condition {
   std::string sql;
   std::vector<core::SqlValue> values;  // their texts lie in the query
 };
-Condition condition(const Query& query);
+Condition condition(const model::query::Query& query);
 
 }  // namespace cache::shelf

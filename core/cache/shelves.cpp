@@ -1,12 +1,13 @@
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "core/base/text.h"
 #include "core/cache/book_rows.h"
 #include "core/cache/cache.h"
 #include "core/cache/error.h"
-#include "core/cache/shelf_parse.h"
 #include "core/cache/shelf_sql.h"
+#include "core/model/book_query.h"
 
 namespace cache {
 namespace {
@@ -35,12 +36,18 @@ std::vector<model::SmartShelf> read_shelves(core::Statement rows) {
   return shelves;
 }
 
+model::query::Query parse(std::string_view text) {
+  auto query = model::query::parse(text);
+  if (!query) throw CacheError::invalid_query(query.error().message, query.error().position);
+  return std::move(*query);
+}
+
 CacheError no_shelf(const Id& id) { return CacheError::not_found("shelf " + id.text()); }
 
 }  // namespace
 
 std::vector<model::BookSummary> Cache::query_books(std::string_view query, model::BookSort sort) const {
-  const shelf::Query parsed = shelf::parse(query);
+  const model::query::Query parsed = parse(query);
   const shelf::Condition condition = shelf::condition(parsed);
   // The "+" lets SQLite begin with the few books of a tag; it would read all in the order of their titles.
   return read_books(*lists_.lock(), "WHERE +b.deleted = 0 AND " + condition.sql + " ORDER BY " + order_by(sort),
@@ -65,7 +72,7 @@ std::vector<model::BookSummary> Cache::shelf_books(const Id& id) const {
 }
 
 model::SmartShelf Cache::create_shelf(std::string_view name, std::string_view query, model::BookSort sort) {
-  shelf::parse(query);
+  parse(query);
   model::SmartShelf shelf{Id::at(clock_.unix_ms()), std::string(core::trim(name)), std::string(query), sort};
   auto writer = writer_.lock();
   {
@@ -78,7 +85,7 @@ model::SmartShelf Cache::create_shelf(std::string_view name, std::string_view qu
 }
 
 void Cache::update_shelf(const Id& id, std::string_view name, std::string_view query, model::BookSort sort) {
-  shelf::parse(query);
+  parse(query);
   if (writer_.lock()->database.run("UPDATE smart_shelves SET name = ?2, query = ?3, sort = ?4 WHERE id = ?1", id.text(),
                                    core::trim(name), query, text_of(sort)) == 0)
     throw no_shelf(id);

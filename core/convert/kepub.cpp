@@ -195,7 +195,8 @@ class KepubWriter {
       } else if (!pages.contains(name)) {
         copy(i);
       } else {
-        progress(static_cast<float>(done++) / static_cast<float>(pages.size()));
+        if (progress) progress(static_cast<float>(done) / static_cast<float>(pages.size()));
+        ++done;
         const auto bytes = source_.read_or_leave(name);
         if (!bytes) ++unreadable;
         if (const auto page = bytes ? marked(name, *bytes) : std::nullopt)

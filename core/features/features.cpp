@@ -4,8 +4,13 @@
 
 namespace features {
 
+Features::Features(service::Core& core)
+    : Features(core, [&session = core.session](const core::Stop& stop) {
+        return session.fresh_credential(*session.account(stop), stop);
+      }) {}
+
 Features::Features(service::Core& core, ServiceCall::Credentials credentials)
-    : service_(core.api, std::move(credentials)), library_(make_library(core.workers, service_)) {}
+    : service_(core.api, std::move(credentials)), library_(make_library(core, service_)) {}
 
 Features::~Features() = default;
 

@@ -7,10 +7,11 @@
 
 namespace features {
 
-// Makes every feature over a core. Outlived by the core, and ended only after core.workers.finish().
+// Makes every feature over a core. Outlived by the core, and ended only after core.finish().
 class Features {
  public:
-  Features(service::Core& core, ServiceCall::Credentials credentials);
+  explicit Features(service::Core& core);
+  Features(service::Core& core, ServiceCall::Credentials credentials);  // as somebody else than who is signed in
   ~Features();
 
   interface::Clients clients() const;

@@ -24,14 +24,17 @@ constexpr NotBuilt not_built;
 
 class Library final : public interface::CoreClient {
  public:
-  Library(core::Workers& workers, const ServiceCall& service) : workers_(workers), service_(service) {}
+  Library(service::Core& core, const ServiceCall& service)
+      : workers_(core.workers), session_(core.session), service_(service) {}
 
   Call<model::Me> me() override {
     return {workers_, [=, this](Stop stop) { return service_.get<model::Me>(Errors::plain, "/v1/me", stop); }};
   }
 
-  bool isSignedIn() const override { return false; }  // not_built
-  Call<void> signOut() override { return not_built; }
+  bool isSignedIn() const override { return session_.is_signed_in(); }
+  Call<void> signOut() override {
+    return {workers_, [this](Stop stop) { session_.sign_out(stop); }};
+  }
   Call<interface::ImportResult> importFile(std::filesystem::path, Report) override { return not_built; }
   Call<interface::SyncReport> sync(Report) override { return not_built; }
   Call<interface::SyncReport> backgroundSync(std::chrono::milliseconds) override { return not_built; }
@@ -66,13 +69,14 @@ class Library final : public interface::CoreClient {
 
  private:
   core::Workers& workers_;
+  service::Session& session_;
   const ServiceCall& service_;
 };
 
 }  // namespace
 
-std::unique_ptr<interface::CoreClient> make_library(core::Workers& workers, const ServiceCall& service) {
-  return std::make_unique<Library>(workers, service);
+std::unique_ptr<interface::CoreClient> make_library(service::Core& core, const ServiceCall& service) {
+  return std::make_unique<Library>(core, service);
 }
 
 }  // namespace features

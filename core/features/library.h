@@ -1,12 +1,12 @@
 #pragma once
 #include <memory>
 
-#include "core/base/workers.h"
 #include "core/features/service_call.h"
 #include "core/interface/library.h"
+#include "core/service/core.h"
 
 namespace features {
 
-std::unique_ptr<interface::CoreClient> make_library(core::Workers& workers, const ServiceCall& service);
+std::unique_ptr<interface::CoreClient> make_library(service::Core& core, const ServiceCall& service);
 
 }  // namespace features

@@ -2,7 +2,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -25,7 +24,5 @@ struct Details {
 
 std::pair<model::BookMetadata, Details> read(ByteView file);
 std::optional<CoverImage> extract_cover(ByteView file);
-
-bool comes_before(std::string_view a, std::string_view b);  // page names, with numbers by their value
 
 }  // namespace formats::cbz

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cmath>
 
 #include "core/base/text.h"
 #include "core/formats/identifier.h"
@@ -22,15 +21,6 @@ constexpr std::string_view white_space = " \t\n\f\r";
 // The elements whose text counts, wherever they stand.
 constexpr std::string_view captured[] = {"title",      "creator",     "subject", "language", "publisher",
                                          "identifier", "description", "date",    "meta"};
-
-std::optional<double> parse_number(std::string_view text) {
-  text = core::trim(text);
-  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-  double number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(number)) return {};
-  return number;
-}
 
 bool contains_cover(std::string_view text) {
   const auto same = [](char a, char b) { return (a >= 'A' && a <= 'Z' ? a + 'a' - 'A' : a) == b; };

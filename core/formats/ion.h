@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
-#include <string>
-#include <utility>
+#include <optional>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -19,8 +19,9 @@ struct Value;
 struct Sequence {
   std::vector<Value> values;
 };
+struct Field;
 struct Struct {
-  std::vector<std::pair<std::uint64_t, Value>> fields;  // in stream order, also repeated ones
+  std::vector<Field> fields;  // in stream order, also repeated ones
 };
 struct Annotated {
   std::vector<std::uint64_t> annotations;
@@ -28,9 +29,15 @@ struct Annotated {
 };
 
 struct Value {
-  std::variant<Null, bool, std::int64_t, double, Symbol, std::string, Sequence, Struct, Annotated, Unread> content;
+  // Texts point into the parsed bytes, which may hold damaged UTF-8.
+  std::variant<Null, bool, std::int64_t, double, Symbol, std::string_view, Sequence, Struct, Annotated, Unread> content;
 
-  const std::string* text() const;  // also behind annotations; null for all that is no string
+  std::optional<std::string_view> text() const;  // also behind annotations; absent for all that is no string
+};
+
+struct Field {
+  std::uint64_t name = 0;
+  Value value;
 };
 
 std::vector<Value> parse(ByteView bytes);

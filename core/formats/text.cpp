@@ -3,6 +3,9 @@
 #include <unicode/utf16.h>
 #include <unicode/utf8.h>
 
+#include <charconv>
+#include <cmath>
+
 #include "core/base/text.h"
 
 namespace formats {
@@ -19,6 +22,16 @@ constexpr std::u16string_view cp437 =  // 0x80 to 0xFF
 static_assert(cp437.size() == 128);
 
 bool is_removed(char32_t c) { return (c < 0x20 && c != '\t' && c != '\n') || (c >= 0x7F && c <= 0x9F); }
+
+template <class T>
+std::optional<T> parse(std::string_view text) {
+  text = core::trim(text);
+  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+  T number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc() || end != text.data() + text.size()) return {};
+  return number;
+}
 
 }  // namespace
 
@@ -43,6 +56,12 @@ std::vector<std::string> split_clean(std::string_view text, std::string_view sep
   }
   return pieces;
 }
+
+std::optional<double> parse_number(std::string_view text) {
+  const auto number = parse<double>(text);
+  return number && std::isfinite(*number) ? number : std::nullopt;
+}
+std::optional<std::uint64_t> parse_count(std::string_view text) { return parse<std::uint64_t>(text); }
 
 std::string decode_utf8(ByteView bytes) {
   const std::string_view text = bytes.text();

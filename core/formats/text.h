@@ -18,6 +18,10 @@ std::optional<std::string> clean_text(std::string_view text);
 std::vector<std::string> split_clean(std::string_view text, std::string_view separators);
 inline std::vector<std::string> split_names(std::string_view text) { return split_clean(text, "&,;"); }
 
+// A number that is the whole text but for white space around it, perhaps with a "+"; never infinite.
+std::optional<double> parse_number(std::string_view text);
+std::optional<std::uint64_t> parse_count(std::string_view text);
+
 // A list in which each text keeps its first place.
 class UniqueStrings {
  public:

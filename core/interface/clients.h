@@ -2,11 +2,14 @@
 
 namespace interface {
 
+class AccountClient;          // account.h
 class BookPageClient;         // book_page.h
 class CoreClient;             // library.h
 class CoverClient;            // library.h
 class CustomShelvesClient;    // shelves.h
 class HighlightsClient;       // highlights.h
+class LiveClient;             // live.h
+class PlanClient;             // account.h
 class ReaderClient;           // reader.h
 class ReadingClient;          // reading.h
 class ReadingSessionsClient;  // reading.h
@@ -27,6 +30,9 @@ struct Clients {
   HighlightsClient* highlights = nullptr;
   CustomShelvesClient* custom_shelves = nullptr;
   UndoClient* undo = nullptr;
+  AccountClient* account = nullptr;
+  PlanClient* plan = nullptr;
+  LiveClient* live = nullptr;
 };
 
 }  // namespace interface

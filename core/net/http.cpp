@@ -293,6 +293,7 @@ void prepare(Transfer& transfer, const Url& url, Request& request, const Options
   set(CURLOPT_URL, url.text().c_str());
   set(CURLOPT_PROTOCOLS_STR, "http,https");
   if (url.is_loopback()) set(CURLOPT_PROXY, "");
+  set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);  // a proxy's own answer is not the one asked for
   set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
   set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2});
   if (!options.ca_file.empty()) set(CURLOPT_CAINFO, options.ca_file.c_str());

@@ -4,22 +4,74 @@
 
 #include "core/base/error.h"
 #include "core/base/files.h"
+#include "core/base/log.h"
 
 namespace service {
+namespace {
+
+constexpr std::string_view owner_note = "account.id";
+
+// The library in this folder, which belongs to the reader `id`.
+std::unique_ptr<cache::Cache> open_library(const std::filesystem::path& folder, const std::optional<core::Id>& id,
+                                           const core::Clock& clock) {
+  core::make_private_folder(folder);
+  auto cache = std::make_unique<cache::Cache>(folder, clock);
+  if (id) {
+    const auto owner = cache->get_meta(owner_note);
+    if (owner && core::Id::parse(*owner) != *id) {
+      cache.reset();
+      core::log(core::Level::warn, "qvl_core::slots",
+                "a slot's database belongs to another account; starting it afresh",
+                {{"kept_as", core::set_aside(folder).string()}});
+      return open_library(folder, id, clock);
+    }
+    if (!owner) cache->set_meta(owner_note, id->text());
+  }
+  cache->unhide_all();  // deletions that could still be undone when the program ended
+  return cache;
+}
+
+}  // namespace
 
 void Accounts::open(const std::filesystem::path& folder, std::optional<core::Id> id) {
-  core::make_private_folder(folder);
-  auto account = std::make_shared<Account>(folder, std::move(id), 1, std::make_unique<cache::Cache>(folder, clock_));
-  auto current = current_.lock();
-  if (*current) account->generation = (*current)->generation + 1;
-  current->swap(account);
+  install(prepare(folder, std::move(id)));
+}
+
+std::shared_ptr<Account> Accounts::prepare(const std::filesystem::path& folder, std::optional<core::Id> id) {
+  {
+    auto open = open_.lock();
+    std::erase_if(*open, [](const auto& entry) { return entry.second.expired(); });
+    const auto known = open->find(folder);
+    const auto account = known == open->end() ? nullptr : known->second.lock();
+    if (account && account->id == id) return account;
+  }
+  auto cache = open_library(folder, id, clock_);
+  auto account = std::make_shared<Account>(folder, std::move(id), ++generation_, std::move(cache));
+  open_.lock()->insert_or_assign(folder, account);
+  return account;
+}
+
+void Accounts::install(std::shared_ptr<Account> account) {
+  Current next{std::move(account), nullptr};
+  std::swap(*current_.lock(), next);  // the old one may close its library here, after the lock
   note_change();
 }
 
-std::shared_ptr<Account> Accounts::current() const { return *current_.lock(); }
+void Accounts::close(std::exception_ptr why) {
+  Current next{nullptr, std::move(why)};
+  std::swap(*current_.lock(), next);
+  note_change();
+}
+
+std::shared_ptr<Account> Accounts::current() const {
+  auto current = current_.lock();
+  if (current->closed) std::rethrow_exception(current->closed);
+  return current->account;
+}
 
 void Accounts::check(const Account& account) const {
-  if (current()->generation != account.generation)
+  auto current = current_.lock();
+  if (!current->account || current->account->generation != account.generation)
     throw core::Failure(core::ErrorCategory::unauthenticated, "the account changed; sync stopped");
 }
 

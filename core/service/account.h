@@ -1,10 +1,14 @@
 #pragma once
 #include <atomic>
 #include <cstdint>
+#include <exception>
 #include <filesystem>
+#include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 
+#include "core/api_client/credential.h"
 #include "core/base/clock.h"
 #include "core/base/guarded.h"
 #include "core/base/ids.h"
@@ -21,23 +25,39 @@ struct Account {
   std::unique_ptr<cache::Cache> cache;  // with the replica id and the clock of its stamps
 };
 
+// Gives what an account's next request goes out with; Session::fresh_credential in the program. Asked anew before each
+// request, since a token may live for a few minutes only.
+using Credentials = std::function<api_client::Credential(const Account&, const core::Stop&)>;
+
 // The account in use. It is replaced whole; whoever still works with the old one keeps it.
 class Accounts {
  public:
   explicit Accounts(const core::Clock& clock) : clock_(clock) {}
 
   void open(const std::filesystem::path& folder, std::optional<core::Id> id);  // when that fails, nothing changes
-  std::shared_ptr<Account> current() const;                                    // after the first `open`
+  std::shared_ptr<Account> current() const;  // throws when the last one was closed and none could be opened
   void check(const Account& account) const;  // throws when it is no longer the current one
+
+  // The two halves of `open`, for who has something to do in between. A folder that is still in use gives the account
+  // that it had: two would stamp their edits without knowing of each other.
+  std::shared_ptr<Account> prepare(const std::filesystem::path& folder, std::optional<core::Id> id);
+  void install(std::shared_ptr<Account> account);
+  void close(std::exception_ptr why);  // what `current` throws from now on
 
   // Rises whenever there may be something new to show: another account, or changes from the service.
   std::uint64_t changes() const { return changes_; }
   void note_change() { ++changes_; }
 
  private:
+  struct Current {
+    std::shared_ptr<Account> account;
+    std::exception_ptr closed;
+  };
+
   const core::Clock& clock_;
-  mutable core::Guarded<std::shared_ptr<Account>> current_;
-  std::atomic<std::uint64_t> changes_ = 0;
+  mutable core::Guarded<Current> current_;
+  core::Guarded<std::map<std::filesystem::path, std::weak_ptr<Account>>> open_;
+  std::atomic<std::uint64_t> changes_ = 0, generation_ = 0;
 };
 
 }  // namespace service

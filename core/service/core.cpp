@@ -1,17 +1,61 @@
 #include "core/service/core.h"
 
+#include <utility>
+
 namespace service {
 namespace {
 
-net::Url parsed(const std::string& address) {
+net::Url parsed(std::string_view key, const std::string& address) {
   auto url = net::Url::parse(address);
-  if (!url) throw core::Failure(core::ErrorCategory::invalid_input, url.error());
-  return *url;
+  if (!url) throw core::Failure(core::ErrorCategory::invalid_input, std::string(key) + ": " + url.error());
+  return *std::move(url);
+}
+
+const Configuration& checked(const Configuration& configuration) {
+  check_addresses(configuration);
+  return configuration;
+}
+
+net::Options options(const Configuration& configuration) {
+  const auto is_https = [](const std::string& address) { return net::Url::parse(address)->scheme == "https"; };
+  return {.https_only = is_https(configuration.api_base) && is_https(configuration.issuer)};
 }
 
 }  // namespace
 
-Core::Core(const Configuration& configuration, const core::Clock& clock)
-    : clock(clock), network_(clock), api(net::Client(network_), clock, parsed(configuration.api_base)) {}
+void check_addresses(const Configuration& configuration) {
+  const struct {
+    std::string_view key, name;  // `name` is empty where any scheme of a program will do
+    const std::string& address;
+  } addresses[] = {{"api_base", "API", configuration.api_base},
+                   {"oidc_issuer", "identity provider", configuration.issuer},
+                   {"redirect_uri", "", configuration.redirect_uri}};
+  for (const auto& [key, name, address] : addresses) {
+    const net::Url url = parsed(key, address);
+    if (url.scheme == "https") continue;
+    if (configuration.requires_https) {
+      if (!name.empty() || url.scheme == "http")
+        throw core::Failure(core::ErrorCategory::invalid_input,
+                            std::string(key) + " must be an https address in this build: " + address);
+    } else if (!name.empty() && !(url.scheme == "http" && url.is_loopback())) {
+      throw core::Failure(core::ErrorCategory::invalid_input,
+                          "the " + std::string(name) + " address must use https: " + url.text());
+    }
+  }
+}
+
+Core::Core(const Configuration& configuration, const core::Clock& clock, TokenStore& tokens)
+    : configuration(checked(configuration)),
+      clock(clock),
+      network_(clock),
+      api(net::Client(network_, options(configuration)), clock, parsed("api_base", configuration.api_base)),
+      data_folder(configuration.data_folder),
+      accounts(clock),
+      session(*this, tokens) {}
+
+void Core::finish() {
+  session.finish();
+  workers.finish();
+}
 
 }  // namespace service

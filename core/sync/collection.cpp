@@ -29,9 +29,11 @@ std::optional<model::Audience> read_audience(const json::Value& value) {
 std::optional<Collection> read_collection(const Id& id, const model::EntityState& state) {
   auto name = text_of(state, "name");
   if (state.deleted || !name) return {};
-  return Collection{id, std::move(*name),
-                    read_audience(value_of(state, "audience")).value_or(model::Audience::private_),
-                    value_of(state, "position").number(), text_of(state, "description").value_or("")};
+  return Collection{.id = id,
+                    .name = std::move(*name),
+                    .audience = read_audience(value_of(state, "audience")).value_or(model::Audience::private_),
+                    .description = text_of(state, "description").value_or(""),
+                    .position = value_of(state, "position").number()};
 }
 
 std::tuple<bool, double, std::string, std::string> shelf_order(std::optional<double> position, std::string_view name) {

@@ -5,21 +5,14 @@
 #include <string_view>
 #include <tuple>
 
-#include "core/model/refs.h"
+#include "core/model/my_shelf.h"
 #include "core/model/sync.h"
 #include "core/sync/errors.h"
 
 namespace core::sync {
 
-// A shelf that the reader made. Its books know of it, by its name.
-struct Collection {
-  Id id;
-  std::string name;
-  model::Audience audience = model::Audience::private_;
-  std::optional<double> position;  // where the reader put it in the list
-  std::string description;
-  bool operator==(const Collection&) const = default;
-};
+// The entity of a shelf that the reader made. Its books know the shelf by its name, and are not counted here.
+using Collection = model::MyShelf;
 std::optional<Collection> read_collection(const Id& id, const model::EntityState& state);
 
 // Shelves are listed by this: those with a position first, the others by name.

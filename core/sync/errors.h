@@ -15,6 +15,7 @@ using Refusal = std::optional<OpError>;  // nothing: it is good
 
 OpError bad_value(std::string_view field, std::string_view reason);
 OpError fixed_at_create(std::string_view field);
+OpError use_set_ops(std::string_view field);
 OpError too_large(std::uint64_t limit);  // in bytes
 
 }  // namespace core::sync

@@ -135,10 +135,10 @@ std::optional<Layered> layered_metadata(const model::EntityState& book) {
     source.catalog_available =
         layers.catalog && take(*layers.catalog, source.field, shows_catalog ? &layers.effective : nullptr);
     if (is_edited) {
-      source.origin = Layer::edited;
+      source.origin = model::FieldOrigin::edited;
       set_meta_field(layers.effective, source.field, *edits[i]);
     } else if (shows_catalog && source.catalog_available) {
-      source.origin = Layer::catalog;
+      source.origin = model::FieldOrigin::catalog;
     }
   }
   return layers;

@@ -3,7 +3,7 @@
 #include <optional>
 #include <string_view>
 
-#include "core/model/book.h"
+#include "core/model/book_page.h"
 #include "core/model/sync.h"
 #include "core/sync/book_fields.h"
 
@@ -11,11 +11,10 @@
 // For each field the user's word counts first, then the catalog's.
 namespace core::sync {
 
-enum class Layer { file, catalog, edited };
 struct FieldLayer {
   std::string_view field;
-  Layer origin = Layer::file;  // of the value that is shown
-  bool pinned_file = false;    // the user wants the file's value
+  model::FieldOrigin origin{};  // of the value that is shown
+  bool pinned_file = false;     // the user wants the file's value
   bool catalog_available = false;
 };
 

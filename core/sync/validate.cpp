@@ -112,7 +112,7 @@ Refusal validate_client_op(const SyncOp& op, std::string_view replica, std::uint
 
   if (!is_field_name(field)) return OpError{"field name must match [a-z][a-z0-9_]{0,63}"};
   if (is_service_field(op.entity, field)) return OpError{"field " + field + " is server-owned"};
-  if (is_set_field(op.entity, field)) return about(field, " is a set field; use add_to_set / remove_from_set");
+  if (is_set_field(op.entity, field)) return use_set_ops(field);
   return rules->check_field(field, op.value);
 }
 

@@ -12,6 +12,7 @@
 #include "core/base/call.h"
 #include "core/base/guarded.h"
 #include "core/base/workers.h"
+#include "core/model/book.h"
 #include "core/model/library.h"
 #include "core/model/reading_board.h"
 

@@ -1,45 +1,118 @@
 #include <charconv>
+#include <cmath>
 
-#include "view/node.h"
+#include "view/controls/parts.h"
 
 namespace view {
 
+// The editor is native; what stands around it is painted. Its small buttons are actions of the editor for screen
+// readers, so that the whole speaks as one field.
 struct FieldView {
   Binding<std::string> text;
   FieldOptions options;
+  State<bool> focused{false}, revealed{false};
+
+  View small(const char* symbol, Action f) const {
+    return Button(Icon(symbol), std::move(f))
+        .buttonLook(PlainButton)
+        .color(ColorRole::inkTertiary)
+        .frame(18, 18)
+        .silent();
+  }
+
   View body() const {
-    const View editor = make(Kind::field, {attribute(FieldAttribute{text.get(), options, text.set})});
-    if (options.plain) return editor;
-    return HStack({.gap = 6},
-                  {If(options.search, [] { return Icon("magnifyingglass").color(ColorRole::inkSecondary).silent(); }),
-                   editor})
-        .padding(Horizontal, 8)
-        .padding(Vertical, 5)
-        .background(ColorRole::well, rounded(6));
+    const std::string now = text.get();
+    FieldOptions own = options;
+    own.secure = options.secure && !revealed;
+    const bool many = options.to > 1;
+    // In a form the hint becomes a label that stays.
+    const bool row = insideForm && !labelled && !options.plain && !options.search && !options.hint.empty();
+    if (row) own.hint.clear();
+    View editor = make(Kind::field, {attribute(FieldAttribute{now, own, text.set})});
+    if (row) editor = editor.label(options.hint);
+    if (options.plain && !options.secure && !options.search) return editor;
+
+    editor = editor.focus(focused.bind());
+    const Action clear = [this] { text.set({}), focused = true; };
+    const Action reveal = [this] { revealed = !revealed; };
+    if (options.search && !now.empty())
+      editor = editor.action("Clear", clear).onKey([clear](const KeyPress& key) {
+        if (key.key == "Escape") clear();
+        return key.key == "Escape";
+      });
+    if (options.secure) editor = editor.action(revealed ? "Hide" : "Show", reveal).shortcut("Alt+R", reveal);
+
+    const View whole =
+        HStack({.gap = 6, .align = many ? Top : Center},
+               {
+                   If(options.search, [] { return Icon("magnifyingglass").color(ColorRole::inkSecondary).silent(); }),
+                   editor,
+                   If(options.search && !now.empty(), [&] { return small("xmark.circle.fill", clear); }),
+                   If(options.secure, [&] { return small(revealed ? "eye.slash" : "eye", reveal).tooltip("Alt+R"); }),
+               })
+            .font(Body);
+    if (options.plain) return whole;
+    const Shape shape = options.search ? capsule() : rounded(7);
+    const Color line = focused ? Color(nearestTint) : options.search ? Clear : Color(ColorRole::rule);
+    const View framed = whole.padding(Horizontal, options.search ? 12 : 8)
+                            .padding(Vertical, 6)
+                            .limit({.max_w = insideForm && !many ? 320 : Ideal, .min_h = 28})
+                            .background(options.search ? shade(0.06) : Color(ColorRole::surface), shape)
+                            .border(line, focused ? 1.5 : 1, shape)
+                            .opacity(enabled ? 1 : 0.5)
+                            .onTap([this] { focused = true; })
+                            .fixed(false, true);
+    if (!row) return framed;
+    const View label = Text(options.hint).silent();
+    return many ? VStack({.gap = 6, .align = Leading}, {label, framed}) : HStack({label, Spacer(12), framed});
   }
 };
 View Field(Binding<std::string> text, FieldOptions options) { return FieldView{std::move(text), std::move(options)}; }
 
-// What is typed stays as it is while it means the number.
-View NumberField(Binding<std::optional<double>> number, NumberOptions options) {
-  const auto read = [](const std::string& text) -> std::optional<double> {
-    double value = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size()) return {};
-    return value;
-  };
-  return Field({[number, digits = options.decimals] {
-                  const auto value = number.get();
-                  if (!value) return std::string();
-                  char text[64];
-                  return std::string(
-                      text, std::to_chars(text, text + sizeof text, *value, std::chars_format::fixed, digits).ptr);
-                },
-                [number, read, options](const std::string& text) {
-                  const auto value = read(text);
-                  if (value ? *value >= options.least && *value <= options.most : text.empty()) number.set(value);
-                }},
-               {.hint = options.hint, .submit = options.submit});
+// --- Numbers
+
+static std::optional<double> number(std::string text, int decimals) {
+  std::replace(text.begin(), text.end(), ',', '.');
+  if (text.find_first_not_of("-0123456789.") != text.npos) return {};
+  const size_t point = text.find('.');
+  if (point != text.npos && text.size() - point - 1 > size_t(decimals)) return {};
+  double value = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (error != std::errc() || end != text.data() + text.size()) return {};
+  return value;
+}
+
+static std::string written(std::optional<double> value, int decimals) {
+  if (!value) return {};
+  const double factor = std::pow(10, decimals), rounded = std::round(*value * factor) / factor;
+  char text[400];
+  return {text, std::to_chars(text, text + sizeof text, rounded == 0 ? 0 : rounded, std::chars_format::fixed).ptr};
+}
+
+// What is typed stays as it is while it means the number: "12." on the way to "12.5".
+struct NumberView {
+  Binding<std::optional<double>> value;
+  NumberOptions options;
+  State<std::string> typed{};
+  State<bool> typing{false};
+
+  View body() const {
+    const int digits = options.decimals;
+    const auto shown = [value = value, typed = typed.bind(), typing = typing.bind(), digits] {
+      const auto now = value.get();
+      const std::string text = typed.get();
+      return typing.get() && number(text, digits) == now ? text : written(now, digits);
+    };
+    const auto type = [value = value, typed = typed.bind(), options = options](const std::string& text) {
+      typed.set(text);
+      const auto now = number(text, options.decimals);
+      if (now ? *now >= options.least && *now <= options.most : text.empty()) value.set(now);
+    };
+    return Field({shown, type}, {.hint = options.hint, .submit = options.submit}).focus(typing.bind()).equalDigits();
+  }
+};
+View NumberField(Binding<std::optional<double>> value, NumberOptions options) {
+  return NumberView{std::move(value), std::move(options)};
 }
 
 }  // namespace view

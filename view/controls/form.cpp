@@ -1,50 +1,119 @@
 // Labels, sections and other small compositions.
-#include "view/node.h"
+#include "view/controls/parts.h"
 
 namespace view {
+
+const Environment<bool> insideForm{false}, labelled{false};
 
 View Label(std::string text, std::string symbol, std::string second_line) {
   const View lines = second_line.empty()
                          ? Text(text)
                          : VStack({.gap = 2, .align = Leading},
                                   {Text(text), Text(second_line).font(Caption).color(ColorRole::inkSecondary)});
-  return add(HStack({.gap = 6}, {Icon(symbol).silent(), lines}),
-             LabelAttribute{std::move(text), std::move(symbol), std::move(second_line)});
+  const View both = HStack({.gap = 6}, {Icon(symbol).silent(), lines});
+  return add(both, LabelAttribute{std::move(text), std::move(symbol), std::move(second_line)});
 }
 
-View Section(View header, Views content, View footer) {
-  return Group({header.font(Headline).color(ColorRole::inkSecondary), Group(std::move(content)),
-                footer.font(Caption).color(ColorRole::inkSecondary)});
-}
+// --- Forms
 
-View Form(Views sections) { return Scroll(VStack({.gap = 12, .align = Leading}, std::move(sections)).padding(20)); }
-View FormRow(View label, View control) { return HStack({std::move(label), Spacer(12), std::move(control)}); }
+static constexpr double side = 14, row_height = 44;
 
-View Disclosure(View label, Binding<bool> open, View content) {
-  struct Disclosed {
-    View label;
-    Binding<bool> open;
-    View content;
-    View body() const {
-      const bool now = open.get();
-      const View header = Button(HStack({Icon(now ? "chevron.down" : "chevron.right").silent(), label}), [open = open] {
-                            open.set(!open.get());
-                          }).buttonLook(PlainButton);
-      return VStack({.align = Leading},
-                    {add(header, SpeakAttribute{.expanded = now}), If(now, [&] { return content; })});
+// A row for each view; groups, as ForEach makes them, are taken apart.
+static void addRows(const std::vector<View>& views, std::vector<View>& rows) {
+  for (const View& view : views) {
+    if (!view) continue;
+    if (view.node()->kind == Kind::group && view.node()->attributes.empty()) {
+      addRows(view.node()->children, rows);
+      continue;
     }
-  };
-  return Disclosed{std::move(label), std::move(open), std::move(content)};
+    if (!rows.empty()) rows.push_back(Divider().padding(Leading, side));
+    rows.push_back(view.padding(Horizontal, side)
+                       .padding(Vertical, 6)
+                       .limit({.max_w = Unbounded, .min_h = row_height, .align = Leading})
+                       .id(view.node()->id));
+  }
+}
+
+struct SectionView {
+  View header;
+  Views content;
+  View footer;
+
+  View body() const {
+    if (insideMenu) return Group({header, Group(content), footer});
+    if (!insideForm)  // in a list
+      return Group(
+          {header.font(Subheadline, Weight::semibold)
+               .color(ColorRole::inkTertiary)
+               .heading()
+               .padding(Horizontal, 10)
+               .padding(Top, 16)
+               .padding(Bottom, 6),
+           Group(content),
+           footer.font(Subheadline).color(ColorRole::inkSecondary).padding(Horizontal, 10).padding(Vertical, 6)});
+    std::vector<View> rows;
+    addRows(content, rows);
+    const View card = VStack({.gap = 0, .align = Leading}, std::move(rows))
+                          .background(ColorRole::surface, rounded(10))
+                          .border(ColorRole::rule, 1, rounded(10));
+    return VStack({.gap = 8, .align = Leading},
+                  {header.font(Headline).heading().padding(Leading, side), card,
+                   footer.font(Subheadline).color(ColorRole::inkSecondary).padding(Horizontal, side)});
+  }
+};
+View Section(View header, Views content, View footer) {
+  return SectionView{std::move(header), std::move(content), std::move(footer)};
+}
+
+View Form(Views sections) {
+  return Scroll(
+             VStack({.gap = 24, .align = Leading}, std::move(sections)).limit({.max_w = 640}).fillWidth().padding(20))
+      .environment(insideForm, true);
+}
+
+View FormRow(View label, View control) {
+  const std::string name = words(label);
+  const bool names = isPlain(label) && !name.empty() && !isPlain(control);  // else both are read out
+  return HStack({names ? label.silent() : label, Spacer(12),
+                 (names ? control.label(name) : control).environment(labelled, true)});
+}
+
+// --- What opens and what is empty
+
+struct DisclosureView {
+  View label;
+  Binding<bool> open;
+  View content;
+  View body() const {
+    const bool now = open.get();
+    const View arrow = Icon("chevron.right", IconSize::small)
+                           .color(ColorRole::inkSecondary)
+                           .rotation(now ? 90 : 0)
+                           .animate(spring(0.3, 0.9), now)
+                           .silent();
+    const View head = HStack({.gap = 6}, {arrow, label}).limit({.max_w = Unbounded, .min_h = 28, .align = Leading});
+    return VStack({.gap = 4, .align = Leading},
+                  {Pressable(head, [open = open] { open.set(!open.get()); }, {.expanded = now}).buttonLook(PlainButton),
+                   If(now, [&] { return content; })});
+  }
+};
+View Disclosure(View label, Binding<bool> open, View content) {
+  return DisclosureView{std::move(label), std::move(open), std::move(content)};
 }
 
 View EmptyState(std::string symbol, std::string title, std::string message, View actions) {
-  return VStack(
-             {.gap = 12},
-             {Icon(std::move(symbol)).font(LargeTitle).color(ColorRole::inkTertiary).silent(),
-              Text(std::move(title)).serif(Title).heading(),
-              If(!message.empty(),
-                 [&] { return Text(message).color(ColorRole::inkSecondary).textAlign(Center).limit({.max_w = 360}); }),
-              std::move(actions)})
+  return VStack({.gap = 8},
+                {Icon(std::move(symbol)).font({.size = 40}).color(ColorRole::inkTertiary).padding(Bottom, 8).silent(),
+                 Text(std::move(title)).serif(Title).textAlign(Center).heading(),
+                 If(!message.empty(),
+                    [&] {
+                      return Text(message)
+                          .color(ColorRole::inkSecondary)
+                          .textAlign(Center)
+                          .limit({.max_w = 360})
+                          .fixed(false, true);
+                    }),
+                 actions.padding(Top, 8)})
       .padding(32)
       .fill();
 }

@@ -1,51 +1,84 @@
-// Rows that are selected by mouse and keys, and tables made of them.
-#include "view/node.h"
+#include "view/controls/rows.h"
 
 namespace view {
 
-struct ListContext {
-  std::function<bool(const std::string&)> selected;
-  std::function<void(const std::string&)> click;
-};
-static const Environment<std::shared_ptr<const ListContext>> nearestList{nullptr};
+// In a sidebar the icon of a label stands in a column of its own, and shows the selection.
+static View sidebarLabel(const View& content, bool on) {
+  const auto* label = content ? content.node()->find<LabelAttribute>() : nullptr;
+  if (!label || !label->second_line.empty()) return content;
+  const Color tint = nearestTint;
+  return HStack(
+      {Icon(label->symbol).color(on ? tint : Color(ColorRole::inkSecondary)).frame(scaled(18), scaled(18)).silent(),
+       Text(label->text).lines(1)});
+}
 
 struct RowView {
   std::string id;
   View content;
   int badge;
+  State<bool> dropping{false};
+
   View body() const {
-    const auto list = nearestList.get();
-    const bool on = list && list->selected(id);
-    View row =
-        HStack({content, Spacer(),
-                If(badge > 0,
-                   [&] { return Text(std::to_string(badge)).font(Subheadline).color(ColorRole::inkSecondary); })})
-            .padding(Horizontal, 10)
-            .frame(Ideal, 28, Leading)
-            .background(on ? Color(ColorRole::accent).opacity(0.2) : Clear, rounded(6));
-    if (list) row = add(row, PressAttribute{[list, id = id] { list->click(id); }});
-    return row.selected(on).role(Role::row);
+    const ListOf list = nearestList;
+    const bool on = list && list->selected.contains(id), sidebar = list && list->options.sidebar;
+    const Color tint = nearestTint;
+    View row = sidebar ? sidebarLabel(content, on) : content;
+    if (isPlain(content)) row = row.silent();
+    if (sidebar && on) row = row.weight(Weight::semibold);
+    const View number =
+        badge > 0 ? Text(std::to_string(badge)).font(Subheadline).color(ColorRole::inkSecondary).equalDigits().silent()
+                  : View();
+    row = HStack({row, Spacer(), number})
+              .padding(Horizontal, 10)
+              .padding(Vertical, sidebar ? 2 : 6)
+              .limit({.max_w = Unbounded, .min_h = scaled(sidebar ? 28 : 44), .align = Leading});
+    if (dropping) row = row.overlay(dropLine(id, list), Center, false);
+    row = row.background(on ? tint.opacity(0.16) : Clear, rounded(6));
+    if (list && list->ringed == id) row = row.border(tint, 2, rounded(6));
+    if (isPlain(content)) row = row.label(words(content));
+    if (badge > 0) row = row.value(std::to_string(badge));
+    return list ? selectableRow(id, row, isPlain(content), list, dropping.bind()) : row.role(Role::row);
   }
 };
 View Row(std::string id, View content, int badge) { return View(RowView{id, std::move(content), badge}).id(id); }
+
 View Rows(Items items) {
-  return LazyList(0, {items.n, items.id, [items](size_t i) { return Row(items.id(i), items.make(i)); }});
+  if (!items.id) items.id = [](size_t i) { return std::to_string(i); };
+  const auto make = [items](size_t i) { return Row(items.id(i), items.make(i)); };
+  return add(LazyList(1, {items.n, items.id, make}), RowsAttribute{items});
 }
 
-static View list(Views content, ListContext context) {
-  return Scroll(VStack({.gap = 0, .align = Leading}, std::move(content)).padding(10))
-      .environment(nearestList, std::make_shared<const ListContext>(std::move(context)))
-      .role(Role::list);
+struct ListView {
+  Views content;
+  Binding<Ids> selected;
+  bool many;
+  ListOptions options;
+  State<std::string> lead{}, anchor{};
+  State<ListContext::Focus> focus{ListContext::none};
+  State<std::shared_ptr<ListContext::Mouse>> mouse{std::make_shared<ListContext::Mouse>()};
+
+  View body() const {
+    auto list = std::make_shared<ListContext>();
+    if (selected.bound()) list->selected = selected.get();
+    list->selection = selected, list->many = many, list->options = options;
+    list->lead = lead.bind(), list->anchor = anchor.bind(), list->focus = focus.bind(), list->mouse = mouse;
+    if (focus == ListContext::by_keys) list->ringed = lead;
+    const View rows = VStack({.gap = 1, .align = Leading}, content).padding(10);
+    return selectableList(Scroll(rows), list).role(Role::list);
+  }
+};
+
+View List(Views content) { return ListView{std::move(content), {}, false, {}}; }
+View List(Binding<std::string> selected, Views content, ListOptions options) {
+  const Binding<Ids> one{[selected] {
+                           const std::string id = selected.get();
+                           return id.empty() ? Ids{} : Ids{id};
+                         },
+                         [selected](const Ids& ids) { selected.set(ids.empty() ? std::string() : *ids.begin()); }};
+  return ListView{std::move(content), one, false, std::move(options)};
 }
-View List(Views content) {
-  return list(std::move(content), {[](const std::string&) { return false; }, [](const std::string&) {}});
-}
-View List(Binding<std::string> selected, Views content, ListOptions) {
-  return list(std::move(content), {[selected](const std::string& id) { return selected.get() == id; }, selected.set});
-}
-View List(Binding<Ids> selected, Views content, ListOptions) {
-  return list(std::move(content), {[selected](const std::string& id) { return selected.get().contains(id); },
-                                   [selected](const std::string& id) { selected.set({id}); }});
+View List(Binding<Ids> selected, Views content, ListOptions options) {
+  return ListView{std::move(content), std::move(selected), true, std::move(options)};
 }
 
 }  // namespace view

@@ -1,12 +1,14 @@
 // Menus: their items are views, mounted while the menu is open and read from the semantic tree.
+#include "view/controls/parts.h"
 #include "view/input.h"
 #include "view/present.h"
 #include "view/semantics.h"
 
 namespace view {
 
+const Environment<bool> insideMenu{false};
+
 // Below an open menu, a Menu shows its items as children: a submenu.
-static const Environment<bool> insideMenu{false};
 struct SubmenuAttribute {
   static constexpr unsigned effect = Speaks;
   bool operator==(const SubmenuAttribute&) const = default;
@@ -14,15 +16,14 @@ struct SubmenuAttribute {
 
 struct MenuView {
   View label, items;
+  SpeakAttribute speak;
   View body() const {
     if (insideMenu) return add(VStack({label, Group({items})}), SubmenuAttribute{});
-    const ButtonLook look = nearestButtonLook;
-    const View button = look.draw({.label = label, .enabled = enabled, .menu = true});
-    return add(add(button, PressAttribute{}), MenuAttribute{items, false}).role(Role::menu);
+    return Pressable(label, {}, speak, ButtonRole::normal, attribute(MenuAttribute{items, false}));
   }
 };
 
-View Menu(View label, View items) { return MenuView{std::move(label), std::move(items)}; }
+View Menu(View label, View items) { return MenuView{std::move(label), std::move(items), {.role = Role::menu}}; }
 View Menu(View label, Views items) { return Menu(std::move(label), Group(std::move(items))); }
 
 static const LabelAttribute* labelOf(const Element& e) {
@@ -41,25 +42,36 @@ static std::string read(const Element& e) {
   return text;
 }
 
-static void addItems(Element& e, std::vector<MenuItem>& items) {
+// What is said of an item, also from outside: `Button(Icon("trash"), ...).label("Delete").shortcut("Delete")`.
+static void readAround(const Element& e, const Element& menu, MenuItem& item) {
+  for (const Element* x = &e; x != &menu && x->children.size() <= 1; x = x->above()) {
+    x->node->each<SpeakAttribute>([&](const SpeakAttribute& a) {
+      if (item.title.empty() && a.label) item.title = *a.label;
+    });
+    const auto* shortcut = x->find<ShortcutAttribute>();
+    if (item.shortcut.empty() && shortcut) item.shortcut = shortcut->keys;
+  }
+}
+
+static void addItems(Element& e, const Element& menu, std::vector<MenuItem>& items) {
   if (e.kind() == Kind::divider) {
     items.push_back({.separator = true});
     return;
   }
-  const bool press = e.find<PressAttribute>(), menu = e.find<SubmenuAttribute>();
-  if (!press && !menu && e.kind() != Kind::text) {
-    for (auto& child : e.children) addItems(*child, items);
+  const bool press = e.find<PressAttribute>(), submenu = e.find<SubmenuAttribute>();
+  if (!press && !submenu && e.kind() != Kind::text) {
+    for (auto& child : e.children) addItems(*child, menu, items);
     return;
   }
   const Spoken s = speakOf(e);
   MenuItem item{
       .title = s.label, .checked = s.checked.value_or(false), .checkable = s.checked.has_value(), .enabled = s.enabled};
-  if (menu) item.title = read(*e.children.front()), item.enabled = true;
-  if (const auto* label = labelOf(menu ? *e.children.front() : e))
+  if (submenu) item.title = read(*e.children.front()), item.enabled = true;
+  if (const auto* label = labelOf(submenu ? *e.children.front() : e))
     item.title = label->text, item.symbol = label->symbol, item.second_line = label->second_line;
-  if (const auto* shortcut = e.find<ShortcutAttribute>()) item.shortcut = shortcut->keys;
-  if (menu) addItems(*e.children.back(), item.items);
-  item.header = !press && !menu;
+  readAround(e, menu, item);
+  if (submenu) addItems(*e.children.back(), menu, item.items);
+  item.header = !press && !submenu;
   if (press) item.destructive = e.find<PressAttribute>()->role == ButtonRole::destructive;
   item.chosen = [&e] { e.tree.input().press(e); };
   items.push_back(std::move(item));
@@ -67,21 +79,34 @@ static void addItems(Element& e, std::vector<MenuItem>& items) {
 
 std::vector<MenuItem> menuItems(Element& loose) {
   std::vector<MenuItem> items;
-  addItems(loose, items);
+  addItems(loose, loose, items);
   return items;
 }
 
-void Presenter::openMenu(Element& host, Point at) {
+static View itemsOf(const Element& host) {
   const auto* menu = host.find<MenuAttribute>();
-  if (!menu) return;
+  return menu ? Group({menu->items}).environment(insideMenu, true) : View();
+}
+
+void Presenter::openMenu(Element& host, Point at) {
+  if (!host.find<MenuAttribute>()) return;
   if (menu_) tree_.leave(std::move(menu_));
-  menu_ = tree_.mountLoose(host, Group({menu->items}).environment(insideMenu, true));
-  tree_.surface.openMenu(at, menuItems(*menu_), [this] {
-    if (menu_) tree_.leave(std::move(menu_));
+  menu_ = tree_.mountLoose(host, itemsOf(host));
+  std::vector<MenuItem> items = menuItems(*menu_);
+  if (items.empty()) return tree_.leave(std::move(menu_));
+  // The last menu may close after this one has opened.
+  tree_.surface.openMenu(at, std::move(items), [this, mine = menu_.get()] {
+    if (menu_.get() == mine) tree_.leave(std::move(menu_));
   });
 }
 
+void Presenter::describeMenu() { tree_.setChildren(*menu_, {itemsOf(*menu_->parent)}); }
+
 void Presenter::freshenMenu() {
+  if (menu_ && menu_->parent->hasGone()) {
+    tree_.leave(std::move(menu_));
+    tree_.surface.updateMenu({});
+  }
   if (menu_) tree_.surface.updateMenu(menuItems(*menu_));
 }
 

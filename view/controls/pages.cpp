@@ -1,17 +1,30 @@
-// The bar above a page, with its title and tools; stacks of pages; tabs; panes.
-#include "view/node.h"
+// The bar above a page, with its title and tools; stacks of pages; tabs.
+#include "view/controls/parts.h"
+#include "view/input.h"
+#include "view/layout.h"
 
 namespace view {
+
+const Environment<std::shared_ptr<const Back>> nearestBack{nullptr};
+
+static View backButton(const Action& go) {
+  return Button(Icon("chevron.left"), go).buttonLook(ToolbarButton).label("Back").tooltip("Back (Alt+Left)");
+}
 
 struct Titled {
   View content;
   std::string title;
   View tools;
   View body() const {
-    const View bar = HStack({Text(title).font(Title3, Weight::semibold).lines(1).heading(), Spacer(), tools})
-                         .padding(Horizontal, 16)
-                         .frame(Ideal, 52);
-    return VStack({.gap = 0}, {bar, Divider(), content.fill()});
+    const auto back = nearestBack.get();
+    const View bar =
+        HStack({.gap = 8}, {If(back, [&] { return backButton(back->go).offset(-6, 0); }),
+                            Text(title).font(Title3, Weight::semibold).lines(1).heading(), Spacer(), tools})
+            .buttonLook(ToolbarButton)
+            .padding(Horizontal, 16)
+            .frame(Ideal, 52);
+    const View page = VStack({.gap = 0}, {bar, Divider(), content.fill().environment(nearestBack, nullptr)});
+    return back ? page.onAppear([back] { back->shown.set(true); }) : page;
   }
 };
 
@@ -36,41 +49,84 @@ View View::toolbar(View tools) const {
   return titled(*this, [&](Titled& bar) { bar.tools = std::move(tools); });
 }
 
+// --- A stack of pages
+
+// One that has no bar of its own gets one for the way back.
+struct PageView {
+  View content;
+  Action back;
+  State<bool> titled{true};
+  State<bool> found{false};
+
+  View body() const {
+    const View page = content.fill()
+                          .environment(nearestBack, std::make_shared<const Back>(Back{back, found.bind()}))
+                          .onAppear([this] { titled = found; });
+    if (titled) return VStack({.gap = 0}, {View(), page});
+    return VStack({.gap = 0}, {HStack({backButton(back), Spacer()}).padding(Horizontal, 10).frame(Ideal, 44), page});
+  }
+};
+
 struct PagesView {
   View root;
   PagesOf pages;
   View body() const {
-    std::vector<View> all{root};
+    std::vector<View> all{root.fill()};
     const size_t depth = pages.depth();
-    for (size_t i = 0; i < depth; ++i) all.push_back(pages.make(i).id(pages.id(i)));
-    return ZStack(all);
+    const Action back = [cut = pages.cut, depth = pages.depth] {
+      if (const size_t n = depth()) cut(n - 1);
+    };
+    for (size_t i = 0; i < depth; ++i) all.push_back(View(PageView{pages.make(i), back}).id(pages.id(i)));
+    const View stack = add(ZStack(all), TopOnlyAttribute{}).onChange(depth, [] {  // a covered page keeps no focus
+      Input& input = Tree::running()->tree.input();
+      for (const Element* x = input.focused(); x; x = x->above())
+        if (x->skipped) return input.focus(nullptr);
+    });
+    return depth ? stack.shortcut("Alt+Left", back) : stack;
   }
 };
 View Pages(View root, PagesOf pages) { return PagesView{std::move(root), std::move(pages)}; }
 
+// --- Tabs
+
 struct TabsView {
   Binding<std::string> selected;
   std::vector<Tab> tabs;
+
+  View head(const Tab& tab, bool on) const {
+    const Color tint = nearestTint;
+    const View label =
+        VStack({.gap = 2}, {If(!tab.symbol.empty(), [&] { return Icon(tab.symbol, IconSize::large).silent(); }),
+                            Text(tab.title).font(Subheadline, on ? Weight::semibold : Weight::regular)});
+    return Pressable(label.padding(Horizontal, 12)
+                         .padding(Vertical, 6)
+                         .limit({.min_w = 64})
+                         .color(on ? tint : Color(ColorRole::inkSecondary))
+                         .background(on ? shade(0.07) : Clear, rounded(8)),
+                     [selected = selected, id = tab.id] { selected.set(id); }, {.role = Role::tab, .selected = on})
+        .buttonLook(PlainButton);
+  }
   View body() const {
     const std::string now = selected.get();
     std::vector<View> heads;
     View content;
-    for (const Tab& tab : tabs) {
-      heads.push_back(Button(Label(tab.title, tab.symbol), [selected = selected, id = tab.id] { selected.set(id); })
-                          .selected(tab.id == now)
-                          .role(Role::tab));
-      if (tab.id == now) content = tab.content().id(tab.id);
+    size_t at = 0;
+    for (size_t i = 0; i < tabs.size(); ++i) {
+      heads.push_back(head(tabs[i], tabs[i].id == now));
+      if (tabs[i].id == now) at = i, content = View(Later{tabs[i].content}).id(now);
     }
-    return VStack({.gap = 0}, {HStack(heads).padding(8), Divider(), content.fill()});
+    const auto by = [this, at](size_t step) {
+      return [selected = selected, id = tabs[(at + tabs.size() + step) % tabs.size()].id] { selected.set(id); };
+    };
+    const View bar =
+        tabs.empty()
+            ? View()
+            : add(HStack({.gap = 4}, heads).padding(8), AdjustAttribute{by(1), by(size_t(-1))}).role(Role::group);
+    return VStack({.gap = 0}, {bar, Divider(), content.fill()});
   }
 };
 View Tabs(Binding<std::string> selected, std::vector<Tab> tabs) {
   return TabsView{std::move(selected), std::move(tabs)};
-}
-
-View Split(View sidebar, View detail, View inspector, SplitOptions options) {
-  return make(Kind::split, {attribute(SplitAttribute{std::move(options)})},
-              {std::move(sidebar), std::move(detail), std::move(inspector)});
 }
 
 }  // namespace view

@@ -1,80 +1,260 @@
+// What opens above a page. The window keeps one stack, whichever view asked: what is asked for last stands on top.
 #include "view/present.h"
+
+#include "view/controls/alert.h"
+#include "view/controls/rows.h"
+#include "view/input.h"
 
 namespace view {
 
+View begunAnew(const View& content) {
+  return content.buttonLook(BorderedButton)
+      .controlSize(ControlSize::regular)
+      .environment(nearestTint, ColorRole::accent)
+      .environment(nearestBack, nullptr)
+      .environment(nearestList, nullptr)
+      .environment(insideForm, false)
+      .environment(labelled, false)
+      .environment(enabled, true);
+}
+
 struct Presenter::Shown {
-  const Element* host;
-  size_t i;  // which of the host's sheets
+  Element* host;
+  What what;
+  size_t i;  // which of the host's attributes of this kind
   const void* object;
-  Action close;
+  Tree* over;  // on whose surface it was opened
   std::unique_ptr<Surface> surface;
   std::unique_ptr<Tree> tree;
+
+  bool is(const Element& h, What w, size_t n) const { return host == &h && what == w && i == n; }
+  bool holds(const Element* e) const {  // also through other windows
+    while (e && &e->tree != tree.get()) e = e->parent;
+    return e;
+  }
+};
+
+struct Presenter::Presented {
+  View content;
+  Action close;  // when the reader says so
+  Action closed;
+  Size size{Ideal, Ideal};
 };
 
 Presenter::Presenter(Tree& tree) : tree_(tree) {}
-Presenter::~Presenter() = default;
-
-void Presenter::described(Element& e) {
-  size_t n = 0;
-  e.node->each<SheetAttribute>([&](const SheetAttribute& sheet) {
-    const size_t i = n++;
-    tree_.watch(e, [this, &e, i, object = sheet.object] {
-      const void* now = object();
-      tree_.afterwards(e, [this, &e, i, now] { show(e, i, now); });
-    });
-  });
+Presenter::~Presenter() {
+  while (!shown_.empty()) shown_.pop_back();  // the uppermost first
 }
 
-void Presenter::show(Element& host, size_t i, const void* object) {
-  const auto at =
-      std::find_if(shown_.begin(), shown_.end(), [&](const auto& s) { return s->host == &host && s->i == i; });
-  if (at != shown_.end()) {
-    if ((*at)->object == object) return;
-    const Action closed = [&] {
-      size_t n = 0;
-      Action f;
-      host.node->each<SheetAttribute>([&](const SheetAttribute& a) {
-        if (n++ == i) f = a.options.onClose;
+Presenter& Presenter::window() {
+  Tree* tree = &tree_;
+  while (const Element* host = tree->root().parent) tree = &host->tree;
+  return *tree->presenter_;
+}
+
+template <class T>
+static const T* nth(const Element& e, size_t i) {
+  const T* found = nullptr;
+  e.node->each<T>([&](const T& a) {
+    if (i-- == 0) found = &a;
+  });
+  return found;
+}
+
+// --- What is asked for
+
+void Presenter::described(Element& e) {
+  if (menu_ && menu_->parent == &e) describeMenu();
+  const auto follow = [&](What what, size_t i, std::function<const void*()> object) {
+    tree_.watch(e, [this, &e, what, i, object = std::move(object)] {
+      const void* now = object();
+      if (!now && std::none_of(window().shown_.begin(), window().shown_.end(),
+                               [&](const auto& s) { return s->is(e, what, i); }))
+        return;
+      tree_.afterwards(e, [this, &e, what, i, now] { asked(e, what, i, now); });
+    });
+  };
+  static const char here = 0;
+  const auto whether = [](const Binding<bool>& shown) {
+    return [get = shown.get]() -> const void* { return get() ? &here : nullptr; };
+  };
+  size_t sheets = 0, popovers = 0, alerts = 0;
+  e.node->each<SheetAttribute>([&](const SheetAttribute& a) { follow(What::sheet, sheets++, a.object); });
+  e.node->each<PopoverAttribute>(
+      [&](const PopoverAttribute& a) { follow(What::popover, popovers++, whether(a.shown)); });
+  e.node->each<AlertAttribute>([&](const AlertAttribute& a) { follow(What::alert, alerts++, whether(a.shown)); });
+}
+
+Presenter::Presented Presenter::presented(Element& host, What what, size_t i) {
+  const auto off = [](const Binding<bool>& shown) { return [set = shown.set] { set(false); }; };
+  if (what == What::sheet) {
+    const auto& a = *nth<SheetAttribute>(host, i);
+    return {Later{a.content}, a.close, a.options.onClose, {a.options.width, a.options.height}};
+  }
+  if (what == What::popover) {
+    const auto& a = *nth<PopoverAttribute>(host, i);
+    return {View(Later{a.content}).background(ColorRole::surface).border(ColorRole::rule), off(a.shown), {}};
+  }
+  std::function<Alert()> alert;
+  Action close;
+  if (what == What::question) {
+    const auto& stack = window().shown_;
+    const auto sheet =
+        std::find_if(stack.begin(), stack.end(), [&](const auto& s) { return s->tree.get() == &host.tree; });
+    const Action close_sheet = [&its = *(*sheet)->host,
+                                f = presented(*(*sheet)->host, (*sheet)->what, (*sheet)->i).close] {
+      Tree::run(its, f);
+    };
+    const auto discard = [&host, close_sheet] {
+      const auto node = host.node;
+      node->each<GuardAttribute>([&](const GuardAttribute& a) {
+        if (a.discard) Tree::run(host, a.discard);
       });
-      return f;
-    }();
-    closed_.push_back(std::move(*at));
-    shown_.erase(at);
+      close_sheet();
+    };
+    alert = [discard] {
+      return Alert{.title = "Discard your changes?",
+                   .buttons = {{"Discard Changes", discard, ButtonRole::destructive}}};
+    };
+    close = [this, &host] { tree_.afterwards(host, [this, &host] { asked(host, What::question, 0, nullptr); }); };
+  } else {
+    const auto& a = *nth<AlertAttribute>(host, i);
+    alert = a.content, close = off(a.shown);
+  }
+  const auto content = [alert, close] { return AlertPanel(alert(), close); };
+  const auto cancel = [alert, close] {
+    if (const Action f = cancels(alert())) f();
+    close();
+  };
+  return {Later{content}, cancel, {}, {380, Ideal}};
+}
+
+void Presenter::asked(Element& host, What what, size_t i, const void* object) {
+  auto& stack = window().shown_;
+  const auto at = std::find_if(stack.begin(), stack.end(), [&](const auto& s) { return s->is(host, what, i); });
+  if (at != stack.end() && (*at)->object == object) {  // its host may have another description
+    const Presented now = presented(host, what, i);
+    (*at)->tree->show(begunAnew(now.content).environment(dismiss, now.close));
+    return;
+  }
+  if (at != stack.end()) {
+    const Action closed = presented(host, what, i).closed;
+    window().close(size_t(at - stack.begin()));
     if (closed) Tree::run(host, closed);
   }
-  if (!object) return;
-  size_t n = 0;
-  host.node->each<SheetAttribute>([&](const SheetAttribute& a) {
-    if (n++ != i) return;
-    const Size size{a.options.width, a.options.height};
-    auto surface = tree_.surface.open(SurfaceKind::sheet, {}, size);
-    auto tree = std::make_unique<Tree>(View(Later{a.content}).environment(dismiss, a.close), *surface, &host);
-    surface->show(*tree);
-    shown_.push_back(std::make_unique<Shown>(Shown{&host, i, object, a.close, std::move(surface), std::move(tree)}));
+  if (object) open(host, what, i, object);
+}
+
+// --- The stack
+
+static Element* firstField(Element& e) {
+  if (e.skipped) return nullptr;
+  if (e.kind() == Kind::field) return &e;
+  for (auto& child : e.children)
+    if (Element* field = firstField(*child)) return field;
+  return nullptr;
+}
+
+void Presenter::open(Element& host, What what, size_t i, const void* object) {
+  auto& stack = window().shown_;
+  // A popover does not outlast what is opened from elsewhere.
+  while (!stack.empty() && stack.back()->what == What::popover && !stack.back()->holds(&host)) {
+    const Shown& popover = *stack.back();
+    const Action close = presented(*popover.host, What::popover, popover.i).close;
+    Element& its = *popover.host;
+    window().close(stack.size() - 1);
+    Tree::run(its, close);
+  }
+  const Presented now = presented(host, what, i);
+  Tree* const over = what == What::popover || stack.empty() ? &host.tree : stack.back()->tree.get();
+  const Rect beside = what == What::popover ? host.tree.input().seenPlace(host) : Rect{};
+  auto shown = std::make_unique<Shown>(Shown{&host, what, i, object, over, nullptr, nullptr});
+  shown->surface =
+      over->surface.open(what == What::popover ? SurfaceKind::popover : SurfaceKind::sheet, beside, now.size);
+  shown->tree = std::make_unique<Tree>(begunAnew(now.content).environment(dismiss, now.close), *shown->surface, &host);
+  Tree& tree = *shown->tree;
+  // Keys work at once: a popover's list or buttons, a sheet's first field.
+  tree.afterwards(tree.root(), [&tree, what] {
+    if (tree.input().focused()) return;
+    if (Element* first = what == What::popover ? &tree.root() : firstField(tree.root())) tree.input().focus(first);
   });
+  stack.push_back(std::move(shown));
+  tree.surface.show(tree);
+}
+
+void Presenter::close(size_t at) {
+  std::vector<std::unique_ptr<Shown>> above;
+  while (shown_.size() > at) {
+    above.push_back(std::move(shown_.back()));
+    shown_.pop_back();
+  }
+  // What the window itself asked for meanwhile stands on a surface that goes: it opens anew.
+  for (size_t k = above.size() - 1; k-- > 0;) {
+    const Shown& s = *above[k];
+    if (std::any_of(above.begin(), above.end(), [&](const auto& other) { return other->holds(s.host); })) continue;
+    s.host->tree.afterwards(*s.host, [host = s.host, what = s.what, i = s.i, object = s.object] {
+      host->tree.presenter().open(*host, what, i, object);
+    });
+  }
+  for (auto& s : above) closed_.push_back(std::move(s));
 }
 
 void Presenter::gone(Element& e) {
-  for (auto& shown : shown_)
-    if (shown->host == &e) closed_.push_back(std::move(shown));
-  std::erase(shown_, nullptr);
+  Presenter& all = window();
+  for (size_t i = all.shown_.size(); i-- > 0;)
+    if (i < all.shown_.size() && all.shown_[i]->host == &e) all.close(i);
 }
 
 void Presenter::turned() {
-  closed_.clear();
+  auto closed = std::exchange(window().closed_, {});
+  for (auto& shown : closed) shown.reset();  // uppermost first, as they were closed
   freshenMenu();
 }
 
 void Presenter::readAgain(const void* key) {
-  for (auto& shown : shown_) shown->tree->readAgain(shown->tree->root(), key);
+  for (auto& shown : window().shown_)
+    if (&shown->host->tree == &tree_) shown->tree->readAgain(shown->tree->root(), key);
 }
 
-Tree* Presenter::top() { return shown_.empty() ? nullptr : shown_.back()->tree.get(); }
+Tree* Presenter::top() {
+  auto& stack = window().shown_;
+  return stack.empty() ? nullptr : stack.back()->tree.get();
+}
+
+// --- Closing by the reader
+
+struct Guards {
+  bool forbid = false;
+  Element* input = nullptr;  // holds what would be lost
+
+  explicit Guards(Element& root) { look(root); }
+  void look(Element& e) {
+    if (e.skipped) return;
+    e.node->each<GuardAttribute>([&](const GuardAttribute& a) {
+      forbid |= a.keep_open;
+      if (a.has_input && !input) input = &e;
+    });
+    for (auto& child : e.children) look(*child);
+  }
+};
 
 bool Presenter::wantsToClose() {
-  if (shown_.empty()) return false;
-  const Action close = shown_.back()->close;
-  Tree::run(*shown_.back()->host, close);
+  auto& stack = window().shown_;
+  const auto at = std::find_if(stack.rbegin(), stack.rend(), [&](const auto& s) { return s->over == &tree_; });
+  if (at == stack.rend()) return false;
+  const Shown& shown = **at;
+  Element& host = *shown.host;
+  const Action close = presented(host, shown.what, shown.i).close;
+  if (shown.what == What::sheet) {
+    const Guards guards(shown.tree->root());
+    if (guards.forbid) return false;
+    if (guards.input) {
+      static const char here = 0;
+      guards.input->tree.presenter().asked(*guards.input, What::question, 0, &here);
+      return false;
+    }
+  }
+  Tree::run(host, close);
   return true;
 }
 

@@ -1,25 +1,45 @@
 #include <algorithm>
+#include <cmath>
 
-#include "view/node.h"
+#include "view/controls/parts.h"
 
 namespace view {
 
-View Spinner() {
-  return Stroked(arc(0, 0.75), ColorRole::inkSecondary, {.width = 2, .round = true})
-      .frame(16, 16)
-      .label("Loading")
-      .role(Role::progress);
-}
+struct SpinnerView {
+  State<bool> turns{false};
+  View body() const {
+    const ControlSize size = nearestControlSize;
+    const double side = size == ControlSize::mini    ? 10
+                        : size == ControlSize::small ? 14
+                        : size == ControlSize::large ? 28
+                                                     : 18;
+    const double width = side > 20 ? 3 : 2;
+    return Stroked(arc(0, 0.72), ColorRole::inkSecondary, {.width = width, .round = true})
+        .frame(side - width, side - width)
+        .rotation(turns ? 360 : 0)
+        .animate({.kind = Motion::easeInOut, .seconds = 0.9, .repeats = true}, turns.get())
+        .padding(width / 2)
+        .onAppear([this] { turns = true; })
+        .label("Loading")
+        .role(Role::progress);
+  }
+};
+View Spinner() { return SpinnerView{}; }
 
 View ProgressBar(double part) {
-  part = std::clamp(part, 0.0, 1.0);
-  const View bar = Geometry([part](Size size) {
-    return Filled(capsule(), ColorRole::accent)
-        .frame(size.w * part, size.h)
-        .limit({.max_w = Unbounded, .align = Leading});
-  });
-  return bar.frame(Ideal, 4)
-      .background(ColorRole::rule, capsule())
+  part = std::isfinite(part) ? std::clamp(part, 0.0, 1.0) : 0;
+  struct Bar {
+    double part;
+    View body() const {
+      const Color tint = nearestTint;
+      return Geometry([part = part, tint](Size size) { return Filled(capsule(), tint).frame(size.w * part, size.h); });
+    }
+    bool operator==(const Bar&) const = default;
+  };
+  return View(Bar{part})
+      .frame(Ideal, 4)
+      .limit({.min_w = 20, .ideal_w = 160, .max_w = Unbounded})
+      .background(shade(0.12), capsule())
       .value(std::to_string(int(part * 100 + 0.5)) + "%")
       .role(Role::progress);
 }

@@ -13,6 +13,15 @@ TEST(Text, LowersWholeUnicodeWithTheFinalSigma) {
   EXPECT_EQ(lower(std::string(1000, 'A') + "\u0130\u0130\u0130\u0130\u0130\u0130\u0130\u0130\u0130\u0130").size(),
             1030u);
   EXPECT_EQ(lower(""), "");
+  EXPECT_EQ(upper("Brontë, Straße"), "BRONTË, STRASSE");
+}
+
+TEST(Text, AFirstLetterKeepsItsAccents) {
+  EXPECT_EQ(first_letter("e\u0301tude"), "e\u0301");
+  EXPECT_EQ(first_letter(""), "");
+  EXPECT_EQ(first_letter("\xFF"
+                         "a"),
+            "\xFF");
 }
 
 TEST(Text, DecomposesForComparison) { EXPECT_EQ(decomposed("é ﬁ Å"), "e\u0301 fi A\u030A"); }

@@ -27,6 +27,34 @@ inline std::string text_of_rows(core::Database& database, std::string_view sql) 
   return text;
 }
 
+inline std::vector<std::string> tables(core::Database& database) {
+  std::vector<std::string> names;
+  for (core::Statement row =
+           database.query("SELECT name FROM sqlite_schema WHERE type = 'table' AND sql NOT LIKE "
+                          "'CREATE VIRTUAL%' AND (name NOT LIKE '%\\_fts\\_%' ESCAPE '\\' OR name LIKE "
+                          "'%\\_content' ESCAPE '\\') ORDER BY name");
+       row.next();)
+    names.emplace_back(row.text(0));
+  return names;
+}
+
+// Every row of every table, without the tables and columns that are named.
+inline std::string contents(core::Database& database, const std::set<std::string>& without = {}) {
+  std::string text;
+  for (const std::string& table : tables(database)) {
+    if (without.contains(table)) continue;
+    std::string columns;
+    for (core::Statement row = database.query("SELECT name FROM pragma_table_info(?)", table); row.next();) {
+      const std::string name(row.text(0));
+      // The numbers of full-text rows tell only in which order they came.
+      if (without.contains(name) || (table.ends_with("_content") && name == "id")) continue;
+      columns += (columns.empty() ? "" : " || '|' || ") + ("quote(" + name + ")");
+    }
+    text += "-- " + table + "\n" + text_of_rows(database, "SELECT " + columns + " FROM " + table + " ORDER BY 1");
+  }
+  return text;
+}
+
 // A library in a folder of its own, and a second connection to look at its rows.
 struct Library {
   explicit Library(std::uint64_t unix_ms = 1'700'000'000'000) : clock(unix_ms) {}
@@ -38,37 +66,12 @@ struct Library {
 
   std::string rows(std::string_view sql) { return text_of_rows(file, sql); }
 
-  std::vector<std::string> tables() {
-    std::vector<std::string> names;
-    for (core::Statement row = file.query("SELECT name FROM sqlite_schema WHERE type = 'table' AND sql NOT LIKE "
-                                          "'CREATE VIRTUAL%' AND (name NOT LIKE '%\\_fts\\_%' ESCAPE '\\' OR name LIKE "
-                                          "'%\\_content' ESCAPE '\\') ORDER BY name");
-         row.next();)
-      names.emplace_back(row.text(0));
-    return names;
-  }
-
-  // Every row of every table, without the tables and columns that are named.
-  std::string contents(const std::set<std::string>& without = {}) {
-    std::string text;
-    for (const std::string& table : tables()) {
-      if (without.contains(table)) continue;
-      std::string columns;
-      for (core::Statement row = file.query("SELECT name FROM pragma_table_info(?)", table); row.next();) {
-        const std::string name(row.text(0));
-        // The numbers of full-text rows tell only in which order they came.
-        if (without.contains(name) || (table.ends_with("_content") && name == "id")) continue;
-        columns += (columns.empty() ? "" : " || '|' || ") + ("quote(" + name + ")");
-      }
-      text += "-- " + table + "\n" + rows("SELECT " + columns + " FROM " + table + " ORDER BY 1");
-    }
-    return text;
-  }
+  std::string contents(const std::set<std::string>& without = {}) { return support::contents(file, without); }
 
   // Runs `write` again and again and makes its first change of a row fail, its second, and so on until it runs through.
   // What failed must have left nothing behind.
   void fail_at_each_change(const std::function<void()>& write) {
-    const std::vector<std::string> all = tables();
+    const std::vector<std::string> all = tables(file);
     file.script("CREATE TABLE changes_left(n INTEGER); INSERT INTO changes_left VALUES (0)");
     for (const std::string& table : all) {
       for (const std::string event : {"INSERT", "UPDATE", "DELETE"})

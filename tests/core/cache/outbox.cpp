@@ -69,8 +69,8 @@ TEST(Outbox, EditsOfAClockThatWasFarAheadGetSoundStampsInTheirOrder) {
     const support::ManualClock clock(now + year);
     cache::Cache cache(folder.path, clock);
     EXPECT_EQ(cache.restamp(), 0u);
-    cache.record(
-        {create("highlight", id, json::Value::Object{{"text", "x"}}), set_field("book", id, "title", "first")});
+    cache.record({create("highlight", id, json::Value::Object{{"source", "manual"}, {"source_key", "k"}}),
+                  set_field("book", id, "title", "first")});
     cache.record({add_to_set("book", id, "tags", "Sea"), set_field("book", id, "title", "last")});
   }
   const support::ManualClock clock(now + 1'000);

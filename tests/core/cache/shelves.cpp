@@ -2,10 +2,10 @@
 
 #include "core/base/text.h"
 #include "core/cache/error.h"
-#include "core/cache/shelf_parse.h"
+#include "core/model/book_query.h"
 #include "tests/core/cache/random_books.h"
 
-using namespace cache::shelf;
+using namespace model::query;
 using core::lower;
 using support::Library;
 using Texts = std::vector<std::string>;
@@ -130,7 +130,7 @@ TEST(Shelves, WhateverParsesFindsTheBooksThatItDescribes) {
   const auto all = library.cache.list_books();
   int found_some = 0;
   const auto check = [&](const std::string& text) {
-    const Query query = parse(text);
+    const Query query = parse(text).value();
     std::vector<model::BookSummary> expected;
     for (const model::BookSummary& book : all)
       if (Finds{book}(query)) expected.push_back(book);
@@ -140,7 +140,7 @@ TEST(Shelves, WhateverParsesFindsTheBooksThatItDescribes) {
   for (int i = 0; i < 300; ++i) check(random_query(books, i % 6));
   EXPECT_GT(found_some, 100);
 
-  // As long and as deep as queries get; SQLite alone refuses them.
+  // As long and as deep as queries get. SQLite takes neither a thousand terms in a row nor so many open parentheses.
   std::string words, either, choice = "sea", chain = "sea";
   for (int i = 0; i < 2'048; ++i) words += "e ";
   for (int i = 0; i < 800; ++i) either += "x or ";

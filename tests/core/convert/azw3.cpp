@@ -1,4 +1,3 @@
-#if __has_include("core/formats/thumbnail.cpp")  // which the converter links
 #include "core/convert/azw3.h"
 
 #include <gtest/gtest.h>
@@ -134,4 +133,3 @@ TEST(Azw3, NamesWhatItCannotConvert) {
   };
   EXPECT_THROW(to_azw3(small_epub({"x", "x", "x"}), cancel, stop.get_token()), core::Cancelled);
 }
-#endif

@@ -170,7 +170,7 @@ TEST_F(Push, AStopDuringARequestKeepsItsEdits) {
   EXPECT_EQ(computer.pass().pushed, 1u);
 }
 
-TEST_F(Push, DISABLED_AHighlightThatTheServiceKnowsGoesOnUnderTheOtherId) {
+TEST_F(Push, AHighlightThatTheServiceKnowsGoesOnUnderTheOtherId) {
   const std::string known = "0190a0b1-0000-7000-8000-000000000002";
   computer.cache().record({create(
       "highlight", id,

@@ -8,7 +8,6 @@
 
 #include "core/features/sync.h"
 #include "core/model/sync.h"
-#include "core/service/core.h"
 #include "core/sync/op.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
@@ -84,10 +83,13 @@ class SyncService {
 
 // One of a reader's computers.
 struct Computer {
-  explicit Computer(const SyncService& service) : core({.api_base = service.url()}, clock) {
-    accounts.open(folder / "library", core::Id::random());
+  explicit Computer(const SyncService& service) : Computer(service.url()) {}
+  // With a library that is there already, after a restart.
+  explicit Computer(const std::string& url, std::uint64_t unix_ms = 1'700'000'000'000,
+                    const std::filesystem::path& library = {})
+      : clock(unix_ms), api(net::Client(network), clock, *net::Url::parse(url)) {
+    accounts.open(library.empty() ? folder / "library" : library, core::Id::random());
   }
-  ~Computer() { core.workers.finish(); }
 
   cache::Cache& cache() { return *accounts.current()->cache; }
   interface::SyncReport pass(const core::Stop& stop = {}) {
@@ -104,9 +106,10 @@ struct Computer {
 
   const Folder folder;
   ManualClock clock;
-  service::Core core;
+  net::Network network{clock};
+  const api_client::ApiClient api;
   service::Accounts accounts{clock};
-  features::Sync sync{core.api, clock, accounts,
+  features::Sync sync{api, clock, accounts,
                       [](const service::Account&, const core::Stop&) { return api_client::Bearer{"token"}; }};
   std::vector<model::Progress> progress;
 };

@@ -107,24 +107,26 @@ TEST_F(Http, ASilentServerIsGivenUpAfterAMinute) {
     if (visit.path == "/half") visit.write("HTTP/1.1 200 OK\r\n\r\nhalf");
     visit.wait_until_closed();
   });
-  for (const char* path : {"/nothing", "/half"}) {
-    auto ended = workers.start([&, path](Stop) { return failure({.url = server.url(path)}); });
-    clock.await_waiter(60s);
-    clock.advance(60s);
-    EXPECT_EQ(ended.wait({}), "nothing moved for 60 s");
-  }
+  auto ended = workers.start([&](Stop) { return failure({.url = server.url()}); });
+  clock.await_waiter(60s);
+  clock.advance(60s);
+  EXPECT_EQ(ended.wait({}), "nothing moved for 60 s");
+
+  net::Response response = client.send({.url = server.url("/half")}, {});
+  EXPECT_EQ(response.next({}), "half");
   // A live stream has a limit of its own.
-  auto ended = workers.start([&](Stop stop) {
-    net::Response response = client.send({.url = server.url("/half")}, stop);
-    EXPECT_EQ(response.next(stop), "half");
-    try {
-      response.next(stop, 45s);
-    } catch (const net::Error&) { return true; }
-    return false;
-  });
-  clock.await_waiter(45s);
-  clock.advance(45s);
-  EXPECT_TRUE(ended.wait({}));
+  for (core::Clock::Time own : {0s, 45s}) {
+    const core::Clock::Time silence = own == 0s ? 60s : own;
+    auto is_given_up = workers.start([&](Stop stop) {
+      try {
+        response.next(stop, own);
+      } catch (const net::Error&) { return true; }
+      return false;
+    });
+    clock.await_waiter(silence);
+    clock.advance(silence);
+    EXPECT_TRUE(is_given_up.wait({}));
+  }
 }
 
 TEST_F(Http, AServerThatCannotBeReachedIsGivenUpAfterTenSeconds) {

@@ -62,7 +62,7 @@ TEST(Collection, IsListedByWhatItsFieldsSay) {
   state.fields["audience"].value = "friends";  // another program's
   state.fields["position"].value = 3;
   state.fields["description"].value = "D";
-  EXPECT_EQ(read_collection(id, state), (Collection{id, "Sea", model::Audience::private_, 3, "D"}));
+  EXPECT_EQ(read_collection(id, state), (Collection{id, "Sea", model::Audience::private_, "D", 3}));
   state.fields["audience"].value = "public";
   EXPECT_EQ(read_collection(id, state)->audience, model::Audience::public_);
   state.deleted.emplace();
@@ -70,10 +70,10 @@ TEST(Collection, IsListedByWhatItsFieldsSay) {
 }
 
 TEST(Collection, ShelvesWithAPositionComeFirst) {
-  std::vector<Collection> shelves{{{}, "apple"}, {{}, "b", {}, 2}, {{}, "Apple"},
-                                  {{}, "Ärger"}, {{}, "a", {}, 1}, {{}, "B", {}, 2}};
-  std::ranges::stable_sort(shelves, {}, [](const Collection& one) { return shelf_order(one.position, one.name); });
+  std::vector<Collection> shelves{{{}, "apple"}, {{}, "b", {}, {}, 2}, {{}, "Apple"},
+                                  {{}, "Ärger"}, {{}, "a", {}, {}, 1}, {{}, "C", {}, {}, 2}};
+  std::ranges::sort(shelves, {}, [](const Collection& one) { return shelf_order(one.position, one.name); });
   std::string names;
   for (const Collection& shelf : shelves) names += shelf.name + " ";
-  EXPECT_EQ(names, "a b B Apple apple Ärger ");
+  EXPECT_EQ(names, "a b C Apple apple Ärger ");
 }

@@ -1,12 +1,10 @@
-#include "core/cache/shelf_parse.h"
+#include "core/model/book_query.h"
 
 #include <gtest/gtest.h>
 
-#include "core/cache/error.h"
-
 namespace {
 
-using namespace cache::shelf;
+using namespace model::query;
 
 // The query as it was understood, or what is wrong with it.
 struct Shown {
@@ -30,9 +28,9 @@ struct Shown {
 };
 
 std::string shown(std::string_view text) {
-  try {
-    return std::visit(Shown(), static_cast<const Query::variant&>(parse(text)));
-  } catch (const cache::CacheError& error) { return error.error().issues.at(0).message; }
+  const auto query = parse(text);
+  if (!query) return query.error().message + " (at " + std::to_string(query.error().position) + ")";
+  return std::visit(Shown(), static_cast<const Query::variant&>(*query));
 }
 
 std::string nested(std::string_view open, std::string_view close, int times, std::string inside) {
@@ -42,7 +40,7 @@ std::string nested(std::string_view open, std::string_view close, int times, std
 
 }  // namespace
 
-TEST(ShelfParse, UnderstandsQueriesOrSaysWhereTheyAreWrong) {
+TEST(BookQuery, UnderstandsQueriesOrSaysWhereTheyAreWrong) {
   const std::string no_number = " expects a number (at 0)";
   const std::pair<std::string, std::string> cases[] = {
       {"", "(and)"},

@@ -12,8 +12,6 @@ namespace {
 
 using model::BookFormat;
 
-const Progress ignored = [](float) {};
-
 TEST(ConvertFile, ConvertsWhatTheFormatsAllow) {
   const support::Folder folder;
   core::write_file(folder / "book", crafted_zip({{"META-INF/container.xml", "<rootfile full-path='p.opf'/>"},
@@ -23,13 +21,13 @@ TEST(ConvertFile, ConvertsWhatTheFormatsAllow) {
                                                  {"p", "<html><body>text</body></html>"}}));
   const auto convert = [&](const BookFormat& from, const BookFormat& to) -> std::string {
     try {
-      return convert_file(folder / "book", from, to, ignored, {}).substr(0, 2);
+      return convert_file(folder / "book", from, to, {}, {}).substr(0, 2);
     } catch (const ConvertError& error) { return error.what(); }
   };
   EXPECT_EQ(convert(BookFormat::epub, BookFormat::kepub), "PK");
   EXPECT_EQ(convert(BookFormat::epub, BookFormat::epub), "conversion epub → epub is not supported");
   EXPECT_EQ(convert(BookFormat::from_word("pages"), BookFormat::azw3), "conversion pages → azw3 is not supported");
-  EXPECT_THROW(convert_file(folder / "gone", BookFormat::epub, BookFormat::kepub, ignored, {}), core::FileError);
+  EXPECT_THROW(convert_file(folder / "gone", BookFormat::epub, BookFormat::kepub, {}, {}), core::FileError);
 }
 
 TEST(Pipeline, HasAConverterForEachPair) {

@@ -1,0 +1,43 @@
+#include "core/auth/tokens.h"
+
+#include "core/base/text.h"
+
+namespace auth {
+namespace {
+
+using core::ErrorCategory;
+
+// A text that ends in a blank goes on with the detail.
+core::CoreError worded(AuthError::Kind kind, std::string_view detail) {
+  struct Wording {
+    ErrorCategory category;
+    std::string_view text;
+  };
+  static constexpr Wording wordings[] = {
+      {ErrorCategory::unavailable, "identity provider unreachable: "},
+      {ErrorCategory::internal, "identity provider returned an invalid response: "},
+      {ErrorCategory::unauthenticated, "sign-in was cancelled or denied: "},
+      {ErrorCategory::unauthenticated, "state mismatch in callback (possible CSRF)"},
+      {ErrorCategory::unauthenticated, "no sign-in in progress"},
+      {ErrorCategory::unauthenticated, "refresh token rejected; sign in again"},
+      {ErrorCategory::unauthenticated, "wrong email or password"},
+      {ErrorCategory::forbidden, "this account can't sign in: "},
+      {ErrorCategory::rate_limited, "too many sign-in attempts; try again later"},
+      {ErrorCategory::internal, "bad configuration: "},
+  };
+  const auto& [category, text] = wordings[static_cast<std::size_t>(kind)];
+  return {category, std::string(text) + std::string(text.ends_with(' ') ? detail : "")};
+}
+
+}  // namespace
+
+AuthError::AuthError(Kind kind, std::string_view detail, std::optional<std::uint64_t> retry_after)
+    : Failure(worded(kind, detail)), kind(kind), detail(detail), retry_after(retry_after) {}
+
+bool expires_within(const model::TokenSet& tokens, std::chrono::seconds time, const core::Clock& clock) {
+  return clock.unix_ms() / 1000 + static_cast<std::uint64_t>(time.count()) >= tokens.expires_at;
+}
+
+bool is_dpop(const model::TokenSet& tokens) { return core::lower(tokens.token_type) == "dpop"; }
+
+}  // namespace auth

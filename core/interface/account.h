@@ -1,0 +1,52 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "core/base/call.h"
+#include "core/base/stop.h"
+#include "core/model/account_forms.h"
+
+namespace interface {
+
+// Shows a page of the identity provider and waits for the reader there. Called on workers; outlives them.
+class WebAuthenticator {
+ public:
+  virtual ~WebAuthenticator() = default;
+  // The address with this scheme to which the provider sent the reader back. Throws core::Cancelled when the page was
+  // closed.
+  virtual std::string authenticate(std::string url, std::string callback_scheme, core::Stop) = 0;
+};
+
+enum class SocialProvider { apple, google };
+
+// Signing in, and what belongs to the account alone.
+class AccountClient {
+ public:
+  virtual ~AccountClient() = default;
+  virtual core::Call<void> signIn(std::string email, std::string password) = 0;
+  virtual core::Call<void> createAccount(model::SignUpInput) = 0;
+  virtual core::Call<void> finishOnboarding(std::uint32_t version) = 0;
+  virtual core::Call<void> signInWith(SocialProvider, WebAuthenticator&) = 0;
+  virtual core::Call<void> signInWithPasskey(WebAuthenticator&) = 0;
+  virtual core::Call<void> addPasskey(WebAuthenticator&) = 0;
+  virtual core::Call<bool> hasPasskey() = 0;
+};
+
+struct AccountPlan {
+  std::string plan, name;
+  std::optional<std::string> status, renews_at;
+  bool cancel_at_period_end = false;
+  std::uint64_t used_bytes = 0, quota_bytes = 0;
+  bool purchasable = false;
+  std::optional<std::string> next_plan;  // the cheapest with more room
+  bool operator==(const AccountPlan&) const = default;
+};
+
+class PlanClient {
+ public:
+  virtual ~PlanClient() = default;
+  virtual core::Call<AccountPlan> accountPlan() = 0;
+};
+
+}  // namespace interface

@@ -1,0 +1,99 @@
+#include "core/service/data_folder.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <utility>
+
+#include "core/base/error.h"
+#include "core/base/files.h"
+#include "core/base/log.h"
+
+namespace service {
+namespace fs = std::filesystem;
+namespace {
+
+constexpr const char* log_target = "qvl_core::slots";
+
+void move(const fs::path& from, const fs::path& to) {
+  std::error_code failure;
+  fs::rename(from, to, failure);
+  if (failure) throw core::FileError(failure.value(), from);
+}
+
+bool is_there(const fs::path& path) {
+  std::error_code unknown;
+  return fs::exists(path, unknown);
+}
+
+int lock(const fs::path& path) {
+  const int file = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  if (file < 0) throw core::FileError(errno, path);
+  if (::flock(file, LOCK_EX | LOCK_NB) == 0) return file;
+  const int failure = errno;
+  ::close(file);
+  if (failure != EWOULDBLOCK) throw core::FileError(failure, path);
+  throw core::Failure(core::ErrorCategory::conflict, "Quarrendel is already open.");
+}
+
+// A stop at any moment leaves every file either here or there, and the next start goes on.
+void move_old_library(const fs::path& folder, const fs::path& unclaimed) {
+  const fs::path moving = folder / "accounts" / "legacy.moving";
+  if (!is_there(moving)) {
+    if (!is_there(folder / "library.sqlite3")) return;
+    if (is_there(unclaimed)) {
+      core::log(core::Level::warn, log_target,
+                "both a legacy library and accounts/legacy exist; leaving the root files alone");
+      return;
+    }
+    core::make_private_folder(moving);
+  }
+  for (const char* name : {"library.sqlite3", "library.sqlite3-wal", "library.sqlite3-shm", "library.sqlite3-journal",
+                           "blobs", "people-recent.json", "club-drafts.json", "club-queue.json", "club-marks.json"}) {
+    if (is_there(folder / name)) move(folder / name, moving / name);
+  }
+  move(moving, unclaimed);
+  core::log(core::Level::info, log_target,
+            "moved the library into the per-account layout (unclaimed until the next session binds)");
+}
+
+}  // namespace
+
+DataFolder::DataFolder(fs::path path) : path(std::move(path)) {
+  core::make_private_folder(this->path);
+  lock_ = lock(this->path / "lock");
+  try {
+    move_old_library(this->path, unclaimed());
+  } catch (...) {
+    ::close(lock_);
+    throw;
+  }
+}
+
+DataFolder::~DataFolder() { ::close(lock_); }
+
+fs::path DataFolder::unclaimed() const { return path / "accounts" / "legacy"; }
+
+fs::path DataFolder::of_account(const core::Id& account) const {
+  const fs::path folder = path / "accounts" / account.text();
+  if (!is_there(folder) && is_there(unclaimed())) {
+    core::log(core::Level::info, log_target,
+              "this account claims the library kept from before per-account directories");
+    move(unclaimed(), folder);
+  }
+  return folder;
+}
+
+// Never the same folder twice: SQLite removes files by their names when a database is closed, and work that still has
+// the last one open would take them from the new one.
+fs::path DataFolder::without_account() {
+  const fs::path all = path / "signed-out";
+  std::error_code failure;
+  fs::remove_all(all, failure);
+  if (failure) throw core::FileError(failure.value(), all);
+  return all / std::to_string(++without_account_);
+}
+
+}  // namespace service

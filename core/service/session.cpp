@@ -1,0 +1,372 @@
+#include "core/service/session.h"
+
+#include <chrono>
+#include <utility>
+
+#include "core/base/files.h"
+#include "core/base/log.h"
+#include "core/json/record.h"
+#include "core/model/account.h"
+#include "core/service/core.h"
+
+namespace service {
+namespace {
+
+using namespace std::chrono_literals;
+using core::ErrorCategory;
+using core::Level;
+using core::Stop;
+
+constexpr const char* log_target = "qvl_core";
+constexpr std::string_view push_device_note = "push.device_id";
+
+// Lies in the data folder when the token store would not forget a sign-in that has ended.
+constexpr const char* ended_mark = "session-ended";
+
+SessionError unauthenticated(std::string text) { return {ErrorCategory::unauthenticated, std::move(text)}; }
+SessionError changed() { return unauthenticated("the session changed; try again"); }
+
+// Runs `step` and ends it when it takes longer, or when `stop` asks for it.
+void within(core::Clock::Time limit, Core& core, const Stop& stop, const std::function<void(Stop)>& step) {
+  std::stop_source end, timer;
+  const std::stop_callback forward(stop, [&] { end.request_stop(); });
+  core.workers.run(timer, [&clock = core.clock, limit, end](const Stop& stop) mutable {
+    clock.sleep(limit, stop);
+    end.request_stop();
+  });
+  const std::unique_ptr<std::stop_source, void (*)(std::stop_source*)> ended(
+      &timer, [](std::stop_source* timer) { timer->request_stop(); });
+  step(end.get_token());
+}
+
+}  // namespace
+
+api_client::Credential Session::Tokens::credential() const {
+  if (signer) return api_client::ProofBound{session.tokens.access_token, signer};
+  return api_client::Bearer{session.tokens.access_token};
+}
+
+Session::Session(Core& core, TokenStore& store) : core_(core), store_(store) {
+  std::optional<Tokens> known;
+  try {
+    known = load();
+  } catch (const core::Failure& failure) {
+    core::log(Level::error, log_target, "the stored session is of no use", {{"error", failure}});
+  }
+
+  const DataFolder& folder = core.data_folder;
+  if (known && known->session.account)
+    core.accounts.open(folder.of_account(*known->session.account), known->session.account);
+  else if (known && std::filesystem::exists(folder.unclaimed()))
+    core.accounts.open(folder.unclaimed(), {});
+  else
+    core.accounts.open(core.data_folder.without_account(), {});
+
+  auto state = state_.lock();
+  state->tokens = std::move(known);
+  state->generation = core.accounts.current()->generation;
+}
+
+std::shared_ptr<Account> Session::account(const Stop& stop) {
+  const auto is_known = [this] {
+    auto state = state_.lock();
+    return !state->tokens || state->tokens->session.account;
+  };
+  if (!is_known()) {
+    const api_client::Credential credential = fresh(nullptr, stop);
+    const std::uint64_t number = state_.lock()->number;
+    const auto me = core_.api.get<model::Me>("/v1/me", credential, stop);
+
+    const auto pass = change_.enter(stop);
+    std::optional<Tokens> tokens;
+    {
+      auto state = state_.lock();
+      if (state->number != number) throw changed();
+      tokens = state->tokens;
+    }
+    if (!tokens->session.account) {
+      tokens->session.account = me.id;
+      install(*std::move(tokens), number);
+    }
+  }
+  return core_.accounts.current();
+}
+
+api_client::Credential Session::fresh_credential(const Account& account, const Stop& stop) {
+  this->account(stop);
+  return fresh(&account, stop);
+}
+
+// For whoever is signed in, or for this account only.
+api_client::Credential Session::fresh(const Account* account, const Stop& stop) {
+  for (bool has_waited = false;; has_waited = true) {
+    core::Work<void> refresh;
+    {
+      auto state = state_.lock();
+      if (!state->tokens) throw unauthenticated("not signed in");
+      if (account && account->generation != state->generation)
+        throw unauthenticated("the account changed; sync stopped");
+      if (has_waited || !auth::expires_within(state->tokens->session.tokens, 30s, core_.clock))
+        return state->tokens->credential();
+      if (!state->refresh.running())  // one for all who wait
+        state->refresh = start_owed([this, number = state->number](const Stop& own) { this->refresh(number, own); });
+      refresh = state->refresh;
+    }
+    refresh.wait(stop);
+  }
+}
+
+void Session::refresh(std::uint64_t number, const Stop& stop) {
+  Tokens tokens;
+  {
+    auto state = state_.lock();
+    if (state->number != number) throw changed();
+    tokens = *state->tokens;
+  }
+  try {
+    tokens.session.tokens = identity(stop)->refresh(tokens.session.tokens, tokens.signer.get(), stop);
+  } catch (const auth::AuthError& error) {
+    if (error.kind != auth::AuthError::Kind::refresh_rejected) throw;
+    if (!take_stored(number, tokens, stop)) throw unauthenticated("session expired; sign in again");
+    return refresh(number, stop);
+  }
+
+  // The provider takes the old token no more, so nothing may keep the new one from being stored.
+  {
+    const auto pass = change_.enter({});
+    bool is_current;
+    {
+      auto state = state_.lock();
+      is_current = state->number == number;
+      if (is_current) {
+        tokens.session.account = state->tokens->session.account;
+        state->tokens = tokens;
+      }
+    }
+    if (is_current) try {
+        return save(tokens.session);
+      } catch (const core::Failure& failure) {
+        core::log(Level::error, log_target, "the renewed session is not stored", {{"error", failure}});
+        return;
+      }
+  }
+  say_goodbye(std::move(tokens), {});
+  throw changed();
+}
+
+// After the provider refused a refresh token: the store may have a later one. If not, the reader is signed out.
+bool Session::take_stored(std::uint64_t number, const Tokens& refused, const Stop& stop) {
+  const auto pass = change_.enter(stop);
+  if (state_.lock()->number != number) throw changed();
+  try {
+    auto stored = load();
+    if (stored && stored->session.account == refused.session.account &&
+        stored->session.tokens.refresh_token != refused.session.tokens.refresh_token) {
+      state_.lock()->tokens = std::move(stored);
+      return true;
+    }
+  } catch (const core::Failure& failure) {
+    core::log(Level::error, log_target, "the stored session is of no use", {{"error", failure}});
+  }
+  forget();
+  return false;
+}
+
+std::shared_ptr<const auth::OidcClient> Session::identity(const Stop& stop) {
+  if (auto known = *identity_.lock()) return known;
+  const auto pass = discovery_.enter(stop);
+  if (auto known = *identity_.lock()) return known;
+  const Configuration& about = core_.configuration;
+  auto found = std::make_shared<const auth::OidcClient>(auth::OidcClient::discover(
+      {about.issuer, about.client_id, about.redirect_uri}, core_.api.http(), core_.clock, stop));
+  *identity_.lock() = found;
+  return found;
+}
+
+void Session::adopt(model::TokenSet tokens, std::shared_ptr<auth::Dpop> signer, SignIn who, const Stop& stop) {
+  core::Work<void> work;
+  {
+    auto state = state_.lock();
+    work = start_owed([=, this, number = state->number](const Stop& own) {
+      Tokens taken{{tokens, {}, {}}, signer};
+      try {
+        take_on(taken, who, number, own);
+      } catch (...) {
+        say_goodbye(std::move(taken), {});
+        throw;
+      }
+    });
+  }
+  work.wait(stop);
+}
+
+void Session::take_on(Tokens tokens, SignIn who, std::uint64_t number, const Stop& stop) {
+  if (tokens.signer && !auth::is_dpop(tokens.session.tokens))
+    throw SessionError(ErrorCategory::internal,
+                       "the identity provider returned an unbound token although DPoP was requested; check the IdP's "
+                       "DPoP setting");
+  if (!tokens.signer && auth::is_dpop(tokens.session.tokens))
+    throw SessionError(ErrorCategory::internal,
+                       "the identity provider returned a bound token although DPoP was not requested; check the IdP's "
+                       "DPoP setting");
+  if (tokens.signer) tokens.session.dpop_key = tokens.signer->key.export_secret();
+
+  try {
+    tokens.session.account = core_.api.get<model::Me>("/v1/me", tokens.credential(), stop).id;
+  } catch (const core::Failure& failure) {
+    if (who == SignIn::same_reader) throw;
+    core::log(Level::warn, log_target, "couldn't look up the account after sign-in; will retry before syncing",
+              {{"error", failure}});
+  }
+
+  const auto pass = change_.enter(stop);
+  {
+    auto state = state_.lock();
+    if (state->number != number) throw changed();
+    if (who == SignIn::same_reader && (!state->tokens || state->tokens->session.account != tokens.session.account))
+      throw SessionError(ErrorCategory::forbidden,
+                         "The browser is signed in to another account. Sign out there, then add the passkey again.");
+  }
+  install(std::move(tokens), number + 1);
+}
+
+// The library is open and the session stored before anybody sees the new reader.
+void Session::install(Tokens tokens, std::uint64_t number) {
+  const std::optional<core::Id> id = tokens.session.account;
+  auto account =
+      core_.accounts.prepare(id ? core_.data_folder.of_account(*id) : core_.data_folder.without_account(), id);
+  save(tokens.session);
+  {
+    auto state = state_.lock();
+    state->tokens = std::move(tokens);
+    state->number = number;
+    state->generation = account->generation;
+  }
+  core_.accounts.install(std::move(account));
+  core::log(Level::info, log_target, "opened the account's data directory", {{"signed_in", id.has_value()}});
+}
+
+void Session::sign_out(const Stop& stop) {
+  const auto pass = change_.enter(stop);
+  forget();
+}
+
+void Session::forget() {
+  std::optional<core::Id> device;
+  try {
+    cache::Cache& cache = *core_.accounts.current()->cache;
+    device = core::Id::parse(cache.get_meta(push_device_note).value_or(""));
+    if (*device)
+      cache.set_meta(push_device_note, "");
+    else
+      device.reset();
+  } catch (const core::Failure& failure) {
+    core::log(Level::warn, log_target, "couldn't forget the push device", {{"error", failure}});
+  }
+
+  std::optional<Tokens> tokens;
+  {
+    auto state = state_.lock();
+    tokens.swap(state->tokens);
+    ++state->number;
+  }
+  erase();
+  try {
+    core_.accounts.open(core_.data_folder.without_account(), {});
+  } catch (const core::Failure& failure) {
+    core::log(Level::warn, log_target, "couldn't close the account's data on sign-out", {{"error", failure}});
+    core_.accounts.close(std::current_exception());
+  }
+  if (tokens) say_goodbye(*std::move(tokens), device);
+}
+
+// The device first: without the refresh token the provider may end the access token too.
+void Session::say_goodbye(Tokens tokens, std::optional<core::Id> push_device) {
+  const auto step = [this](core::Clock::Time limit, const Stop& stop, std::string_view done, std::string_view failed,
+                           std::string_view late, const std::function<void(Stop)>& say) {
+    try {
+      within(limit, core_, stop, say);
+      if (!done.empty()) core::log(Level::info, log_target, done);
+    } catch (const core::Failure& failure) {
+      core::log(Level::warn, log_target, failed, {{"error", failure}});
+    } catch (const core::Cancelled&) {
+      core::check(stop);
+      core::log(Level::warn, log_target, late);
+    }
+  };
+  start_owed([=, this](const Stop& stop) {
+    if (push_device) {
+      step(2s, stop, "push device removed", "couldn't remove the push device", "removing the push device timed out",
+           [&](const Stop& limited) {
+             core_.api.send({.method = "DELETE", .address = "/v1/social/me/push-devices/" + push_device->text()},
+                            tokens.credential(), limited);
+           });
+    }
+    const auto& token = tokens.session.tokens.refresh_token;
+    if (!token) return;
+    step(5s, stop, "", "couldn't revoke the refresh token", "revoking the refresh token timed out",
+         [&](const Stop& limited) {
+           const bool is_revoked = identity(limited)->revoke(*token, tokens.signer.get(), limited);
+           core::log(Level::info, log_target,
+                     is_revoked ? "refresh token revoked" : "the identity provider has no revocation endpoint");
+         });
+  });
+}
+
+core::Work<void> Session::start_owed(std::function<void(Stop)> work) {
+  ++*owed_.lock();
+  const std::shared_ptr<void> paid(nullptr, [this](void*) { --*owed_.lock(); });
+  return core_.workers.start([work = std::move(work), paid](const Stop& stop) { work(stop); });
+}
+
+void Session::finish() {
+  auto owed = owed_.lock();
+  owed.wait_until(core_.clock, core_.clock.now() + 5s, {}, [&] { return *owed == 0; });
+}
+
+std::optional<Session::Tokens> Session::load() {
+  if (std::filesystem::exists(core_.data_folder.path / ended_mark)) return {};
+  const auto text = store_.load();
+  if (!text || text->empty()) return {};
+  Tokens tokens;
+  json::Error error;
+  if (!json::decode(*text, tokens.session, error)) throw unauthenticated("stored tokens unreadable; sign in again");
+  if (auth::is_dpop(tokens.session.tokens)) {
+    if (!tokens.session.dpop_key) throw unauthenticated("DPoP key missing; sign in again");
+    tokens.signer = std::make_shared<auth::Dpop>(auth::DpopKey::from_secret(*tokens.session.dpop_key), core_.clock);
+  }
+  return tokens;
+}
+
+void Session::save(const model::StoredSession& session) {
+  const std::string text = json::encode(session);
+  try {
+    store_.save(text);
+    if (store_.load() == text) {
+      std::filesystem::remove(core_.data_folder.path / ended_mark);
+      return;
+    }
+  } catch (const core::Failure& failure) {
+    core::log(Level::error, log_target, "the token store refuses the session", {{"error", failure}});
+  }
+  throw SessionError(ErrorCategory::internal, "Couldn't save your sign-in securely on this device. Try again.");
+}
+
+// However the store behaves, the next start finds nobody signed in.
+void Session::erase() {
+  try {
+    return store_.clear();
+  } catch (const core::Failure& failure) {
+    core::log(Level::warn, log_target, "the token store keeps the session; emptying it", {{"error", failure}});
+  }
+  try {
+    return store_.save("");
+  } catch (const core::Failure&) {}
+  try {
+    core::write_file(core_.data_folder.path / ended_mark, "");
+  } catch (const core::Failure& failure) {
+    core::log(Level::error, log_target, "the sign-out may not outlast a restart", {{"error", failure}});
+  }
+}
+
+}  // namespace service

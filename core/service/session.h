@@ -1,0 +1,92 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/api_client/credential.h"
+#include "core/auth/oidc_client.h"
+#include "core/base/clock.h"
+#include "core/base/gate.h"
+#include "core/base/guarded.h"
+#include "core/base/workers.h"
+#include "core/model/session.h"
+#include "core/service/account.h"
+#include "core/service/token_store.h"
+
+namespace service {
+
+class Core;
+
+struct SessionError : core::Failure {
+  using Failure::Failure;
+};
+
+enum class SignIn { anybody, same_reader };
+
+// The reader's sign-in: kept in memory, written through to the token store, renewed when its token is about to expire.
+class Session {
+ public:
+  // Opens the library of whoever was signed in when the program ended.
+  Session(Core& core, TokenStore& store);
+
+  bool is_signed_in() const { return state_.lock()->tokens.has_value(); }
+
+  // The reader's account, for an operation to begin with. Asks the service whose it is when that is not known yet.
+  std::shared_ptr<Account> account(const core::Stop& stop);
+
+  // As whom the next request for this account goes out. Throws when it is no longer the current one.
+  api_client::Credential fresh_credential(const Account& account, const core::Stop& stop);
+
+  // The identity provider, with the addresses that it gave. Throws auth::AuthError.
+  std::shared_ptr<const auth::OidcClient> identity(const core::Stop& stop);
+
+  // Signs in with what the identity provider has just given; `signer` has the key that it was asked to bind them to, if
+  // any. This goes to its end though the caller stops waiting. `same_reader` refuses the tokens of another account.
+  void adopt(model::TokenSet tokens, std::shared_ptr<auth::Dpop> signer, SignIn who, const core::Stop& stop);
+
+  // Needs no network: what the service and the identity provider must hear is told them in the background.
+  void sign_out(const core::Stop& stop);
+
+  // At the program's end: waits up to five seconds for what would be lost with it, a renewed token above all.
+  void finish();
+
+ private:
+  struct Tokens {
+    model::StoredSession session;
+    std::shared_ptr<auth::Dpop> signer;  // of the key that they are bound to
+    api_client::Credential credential() const;
+  };
+  struct State {
+    std::optional<Tokens> tokens;
+    std::uint64_t number = 0;      // of the sign-in: what was asked for under another one comes too late
+    std::uint64_t generation = 0;  // of the account that it belongs to
+    core::Work<void> refresh;
+  };
+
+  api_client::Credential fresh(const Account* account, const core::Stop& stop);
+  void refresh(std::uint64_t number, const core::Stop& stop);
+  bool take_stored(std::uint64_t number, const Tokens& refused, const core::Stop& stop);
+  void take_on(Tokens tokens, SignIn who, std::uint64_t number, const core::Stop& stop);
+  core::Work<void> start_owed(std::function<void(core::Stop)> work);
+  void say_goodbye(Tokens tokens, std::optional<core::Id> push_device);
+
+  // These need the pass of `change_`.
+  void install(Tokens tokens, std::uint64_t number);
+  void forget();
+  std::optional<Tokens> load();
+  void save(const model::StoredSession& session);
+  void erase();
+
+  Core& core_;
+  TokenStore& store_;
+  core::Gate change_;  // of who is signed in, and of what the token store has
+  mutable core::Guarded<State> state_;
+  core::Guarded<int> owed_;  // pieces of work for which the program's end waits
+  core::Gate discovery_;
+  core::Guarded<std::shared_ptr<const auth::OidcClient>> identity_;
+};
+
+}  // namespace service

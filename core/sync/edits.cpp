@@ -1,0 +1,119 @@
+#include "core/sync/edits.h"
+
+#include <algorithm>
+
+#include "core/sync/op.h"
+#include "core/sync/reading.h"
+#include "core/sync/shelved.h"
+#include "core/sync/state.h"
+
+namespace core::sync {
+namespace {
+
+model::SyncOp set_book(const Id& book, std::string_view field, json::Value value) {
+  return set_field("book", book.text(), field, std::move(value));
+}
+
+Edits finish(const Id& book, json::Value finished_at, std::string_view now) {
+  model::ReadingProgress progress = manual_progress(100, now);
+  progress.reached_end = true;
+  return {set_book(book, "reading_status", "read"), set_book(book, "finished_at", std::move(finished_at)),
+          set_progress(book, progress)};
+}
+
+bool has_member(const Entity& entity, std::string_view set, std::string_view element) {
+  return !observed(entity.state, set, element).empty();
+}
+
+}  // namespace
+
+Edits set_status(const Id& book, const model::BookReading& reading, const std::optional<std::string>& status,
+                 std::string_view now) {
+  if (status == reading.status) return {};
+  Edits edits{set_book(book, "reading_status", status)};
+  if (status == "read") edits.push_back(set_book(book, "finished_at", now));
+  if (status == "reading" && !reading.started_at) edits.push_back(set_book(book, "started_at", now));
+  return edits;
+}
+
+Edits mark_read(const Id& book, std::string_view now) { return finish(book, now, now); }
+
+Edits mark_read_on(const Id& book, const model::BookReading& reading, const std::optional<std::string>& day,
+                   std::string_view now) {
+  const std::string before = reading.finished_at.value_or("").substr(0, 10);
+  if (reading.status == "read" && (before.size() < 10 ? !day : before == day)) return {};
+  return finish(book, day ? json::Value(*day + "T12:00:00Z") : json::Value(), now);
+}
+
+model::ReadingProgress manual_progress(double percent, std::string_view now) {
+  model::ReadingProgress progress;
+  progress.percent = percent;
+  progress.source = manual_source;
+  progress.source_kind = manual_source;
+  progress.updated_at = now;
+  return progress;
+}
+
+model::SyncOp set_progress(const Id& book, const model::ReadingProgress& progress) {
+  return set_book(book, progress_field(progress.source), json::to_value(progress));
+}
+
+Edits set_work_status(const Id& id, const std::optional<model::EntityState>& work,
+                      const std::optional<std::string>& status,
+                      const std::optional<std::optional<std::string>>& finished,
+                      const std::optional<model::WorkSnapshot>& snapshot, std::string_view now) {
+  if (!work && !status) return {};
+  Edits edits;
+  const auto set = [&](std::string_view field, json::Value value) {
+    edits.push_back(set_field("shelved_work", id.text(), field, std::move(value)));
+  };
+  const model::BookReading reading = work ? read_reading(*work) : model::BookReading();
+  const bool is_new_status = status != reading.status, is_new_time = finished && *finished != reading.finished_at;
+  if (is_new_status) set("reading_status", status);
+  if (status == "read" && (is_new_status || is_new_time))
+    set("finished_at", finished ? json::Value(*finished) : json::Value(now));
+  if (status == "reading" && !reading.started_at) set("started_at", now);
+  if (snapshot && (!work || snapshot != read_snapshot(*work))) set("work", json::to_value(*snapshot));
+  return edits;
+}
+
+Edits set_member(const Entity& entity, std::string_view set, std::string_view element, bool is_member) {
+  const std::vector<Id> tags = observed(entity.state, set, element);
+  if (is_member != tags.empty()) return {};
+  if (is_member) return {add_to_set(entity.kind, entity.id.text(), set, element)};
+  return {remove_from_set(entity.kind, entity.id.text(), set, element, tags)};
+}
+
+Edits rename_member(const Entity& entity, std::string_view set, std::string_view from, std::string_view to) {
+  if (from == to || !has_member(entity, set, from)) return {};
+  Edits edits = set_member(entity, set, from, false);
+  for (model::SyncOp& add : set_member(entity, set, to, true)) edits.push_back(std::move(add));
+  return edits;
+}
+
+Edits set_on_shelf(const std::optional<Entity>& book, const Entity& work, std::string_view shelf, bool is_on) {
+  constexpr std::string_view set = "collections";
+  const bool book_is_on = book && has_member(*book, set, shelf);
+  if (is_on)
+    return book_is_on || has_member(work, set, shelf) ? Edits() : set_member(book ? *book : work, set, shelf, true);
+  Edits edits = book ? set_member(*book, set, shelf, false) : Edits();
+  for (model::SyncOp& removal : set_member(work, set, shelf, false)) edits.push_back(std::move(removal));
+  return edits;
+}
+
+Edits change_collection(const Id& id, const std::optional<Collection>& before, const model::ShelfSettings& settings) {
+  const Collection now = before.value_or(Collection());
+  Edits edits;
+  const auto set = [&](std::string_view field, json::Value value) {
+    edits.push_back(set_field("collection", id.text(), field, std::move(value)));
+  };
+  if (settings.name && (!before || *settings.name != now.name)) set("name", *settings.name);
+  if (settings.audience && *settings.audience != now.audience) set("audience", json::to_value(*settings.audience));
+  if (settings.description && *settings.description != now.description) set("description", *settings.description);
+  if (settings.clear_position && now.position) set("position", {});
+  if (settings.position && !settings.clear_position && settings.position != now.position)
+    set("position", *settings.position);
+  return edits;
+}
+
+}  // namespace core::sync

@@ -1,0 +1,49 @@
+#pragma once
+#include <expected>
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "core/json/value.h"
+#include "core/model/reading.h"
+#include "core/model/reads.h"
+#include "core/model/sync.h"
+#include "core/sync/errors.h"
+
+// The reading of a book stands in fields of the book, one of them for each source that reports progress, and in a log
+// of events. Times are UTC: "2026-05-01T10:00:00Z".
+namespace core::sync {
+
+inline constexpr std::string_view manual_source = "manual";  // progress that the user typed in
+
+std::string progress_field(std::string_view source);
+model::BookReading read_reading(const model::EntityState& state);  // without the log
+model::BookPersonal read_personal(const json::Value& shelved_on, const json::Value& private_note);
+std::expected<std::optional<std::string>, OpError> clean_note(const std::optional<std::string>& note);
+
+// Is progress newer than what its source said before? Only then it is written.
+bool is_newer_progress(const model::ReadingProgress& progress, const model::EntityState& book);
+// Does it also belong into the log? `events` are the book's, the newest first.
+bool is_worth_logging(const model::ReadingProgress& progress, std::span<const model::ReadingEvent> events);
+
+// What progress changes by itself. A status that the user set later stays, unlike one that such a change has set:
+// `automatic` holds the operations that did.
+struct AutoAction {
+  std::optional<std::string> status;
+  bool asks_to_mark_read = false;
+  bool operator==(const AutoAction&) const = default;
+};
+AutoAction auto_action(const model::EntityState& book, const std::set<model::Id>& automatic,
+                       const model::ReadingProgress& progress, bool marks_finished_read);
+std::string auto_origin(std::string_view source);  // of the events of such changes
+
+// Values for creating entities "reading_event".
+json::Value progress_event(const model::Id& book, const model::ReadingProgress& progress);
+json::Value status_event(const model::Id& book, const std::optional<std::string>& status, std::string_view at,
+                         std::string_view source, std::optional<double> percent = {},
+                         const std::optional<std::string>& origin = {});
+std::optional<model::ReadingEvent> read_event(std::string_view id, const model::EntityState& state);
+
+}  // namespace core::sync

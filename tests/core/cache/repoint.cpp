@@ -1,0 +1,54 @@
+#include "core/cache/error.h"
+#include "tests/core/cache/library.h"
+
+using core::Id;
+using core::sync::add_to_set;
+using core::sync::create;
+using core::sync::remove_from_set;
+using core::sync::set_field;
+using json::Value;
+using support::Library;
+
+namespace {
+
+const Id ours = Id::parse("0190a0b1-0000-7000-8000-000000000001"),
+         known = Id::parse("0190a0b1-0000-7000-8000-000000000002");
+
+}  // namespace
+
+TEST(Repoint, EditsOfAHighlightGoOnUnderTheKnownId) {
+  Library library;
+  cache::Cache& cache = library.cache;
+  const Value::Object fields{{"source", "manual"}, {"source_key", "k"}, {"text", "So it goes"}};
+  cache.record({create("highlight", ours.text(), fields), set_field("highlight", ours.text(), "note", "N"),
+                set_field("highlight", ours.text(), "colour", "blue"),
+                add_to_set("highlight", ours.text(), "tags", "Sea")});
+  cache.apply_remote(
+      {{support::remote(create("highlight", known.text(), fields), 1),
+        support::remote(set_field("highlight", known.text(), "note", "theirs, later"), 1'800'000'000'000)}},
+      "c");
+  library.file.run("INSERT INTO pending_ops(op_id, hlc, entity_id, body, parked) VALUES ('x', '', ?, '{', 1)",
+                   ours.text());
+  const auto queued = cache.pending_batch(10).ops;
+  ASSERT_EQ(queued.size(), 4u);
+
+  const std::string before = library.contents();
+  EXPECT_THROW(cache.repoint_highlight(ours, ours, queued[0].op_id), cache::CacheError);
+  EXPECT_EQ(library.contents(), before);
+  std::uint32_t moved = 0;
+  library.fail_at_each_change([&] { moved = cache.repoint_highlight(ours, known, queued[2].op_id); });
+  EXPECT_EQ(moved, 2u);
+
+  const auto left = cache.pending_batch(10).ops;
+  ASSERT_EQ(left.size(), 2u);
+  for (const auto& [now, then] : {std::pair(left[0], queued[1]), std::pair(left[1], queued[3])}) {
+    EXPECT_EQ(now.entity_id, known.text());
+    EXPECT_EQ(std::tie(now.op_id, now.hlc, now.value), std::tie(then.op_id, then.hlc, then.value));
+  }
+  const auto highlight = cache.highlight(known);
+  ASSERT_TRUE(highlight);
+  EXPECT_EQ(highlight->note, "theirs, later");
+  EXPECT_EQ(highlight->colour, std::nullopt);
+  EXPECT_EQ(highlight->tags, std::vector<std::string>{"Sea"});
+  EXPECT_EQ(library.contents({"pending_ops"}).find(ours.text()), std::string::npos);
+}

@@ -1,0 +1,271 @@
+#include "core/service/session.h"
+
+#include <gtest/gtest.h>
+
+#include <latch>
+
+#include "core/service/core.h"
+#include "tests/core/service/provider.h"
+#include "tests/support/clock.h"
+#include "tests/support/folder.h"
+#include "tests/support/token_store.h"
+
+using namespace std::chrono_literals;
+using core::Id;
+using support::Visit;
+
+namespace {
+
+constexpr std::uint64_t now = 1'700'000'000;  // of the tests' clock, in seconds
+
+// A token store that fails when it is told to.
+struct Store final : service::TokenStore {
+  support::MemoryStore kept;
+  std::atomic<bool> refuses_to_save = false, refuses_to_clear = false;
+
+  std::optional<std::string> load() override { return kept.load(); }
+  void save(const std::string& text) override { refuses_to_save ? refuse() : kept.save(text); }
+  void clear() override { refuses_to_clear ? refuse() : kept.clear(); }
+  static void refuse() { throw core::Failure(core::ErrorCategory::internal, "locked"); }
+};
+
+class Session : public testing::Test {
+ protected:
+  void TearDown() override {
+    if (core) core->finish();
+  }
+
+  void start() {
+    core.emplace(service::Configuration{provider.url(), provider.url(), folder.path, false}, clock, store);
+  }
+  void restart() {
+    core->finish();
+    core.reset();
+    start();
+  }
+
+  void sign_in(const Id& reader, std::uint64_t expires_at = now + 300, service::SignIn who = service::SignIn::anybody) {
+    core->session.adopt(provider.sign_in(reader, expires_at), {}, who, {});
+  }
+  std::string token() {
+    const auto credential = core->session.fresh_credential(*core->accounts.current(), {});
+    return std::get<api_client::Bearer>(credential).access_token;
+  }
+  template <class F>
+  static std::string failure(F f) {
+    try {
+      f();
+      return "";
+    } catch (const core::Failure& failure) { return failure.error().message; }
+  }
+
+  const Id one = Id::random(), two = Id::random();
+  support::Folder folder;
+  support::ManualClock clock;
+  Store store;
+  support::Provider provider;
+  std::optional<service::Core> core;
+};
+
+TEST_F(Session, OutlastsARestartWithOneLookIntoTheStore) {
+  start();
+  EXPECT_FALSE(core->session.is_signed_in());
+  EXPECT_EQ(failure([&] { token(); }), "not signed in");
+  sign_in(one);
+  core->accounts.current()->cache->set_meta("mine", "1");
+  const std::string before = token();
+
+  restart();
+  const int loads = store.kept.loads;
+  EXPECT_TRUE(core->session.is_signed_in());
+  EXPECT_EQ(core->accounts.current()->id, one);
+  EXPECT_EQ(core->accounts.current()->cache->get_meta("mine"), "1");
+  EXPECT_EQ(token(), before);
+  EXPECT_EQ(store.kept.loads, loads);
+}
+
+TEST_F(Session, ATokenThatLivesForHalfAMinuteIsRenewedOnceForAll) {
+  start();
+  sign_in(one, now + 31);
+  EXPECT_EQ(token(), "access-1");
+  clock.advance(1s);
+
+  std::latch ready(50);
+  std::vector<core::Work<std::string>> calls;
+  for (int i = 0; i < 50; ++i) {
+    calls.push_back(core->workers.start([&](const core::Stop&) {
+      ready.arrive_and_wait();
+      return token();
+    }));
+  }
+  for (const auto& call : calls) EXPECT_EQ(call.wait({}), "access-2");
+  EXPECT_EQ(provider.count("/token"), 1);
+}
+
+TEST_F(Session, ARefreshOutlivesTheCallerThatBeganIt) {
+  start();
+  sign_in(one, now);
+  std::latch asked(1), answer(1);
+  provider.follow([&](Visit& visit) {
+    if (visit.path == "/token") asked.count_down(), answer.wait();
+    return false;
+  });
+  std::stop_source caller;
+  const auto call = core->workers.start([&, stop = caller.get_token()](const core::Stop&) {
+    core->session.fresh_credential(*core->accounts.current(), stop);
+  });
+  asked.wait();
+  caller.request_stop();
+  EXPECT_THROW(call.wait({}), core::Cancelled);
+  answer.count_down();
+  core->session.finish();  // as at the program's end
+  restart();
+  EXPECT_EQ(token(), "access-2");
+  EXPECT_EQ(provider.count("/token"), 1);
+}
+
+TEST_F(Session, ARefusedRefreshTokenEndsTheSignInUnlessTheStoreHasALaterOne) {
+  start();
+  sign_in(one, now);
+  auto later = provider.sign_in(one, now);
+  provider.follow([&](Visit& visit) {
+    if (visit.path != "/token" || provider.count("/token") > 1) return false;
+    visit.answer(400, R"({"error":"invalid_grant"})");
+    return true;
+  });
+  store.kept.session = json::encode(model::StoredSession{later, {}, one});
+  EXPECT_EQ(token(), "access-3");
+
+  clock.advance(300s);
+  provider.follow([](Visit& visit) {
+    if (visit.path == "/token") visit.answer(400, R"({"error":"invalid_grant"})");
+    return visit.path == "/token";
+  });
+  EXPECT_EQ(failure([&] { token(); }), "session expired; sign in again");
+  EXPECT_FALSE(core->session.is_signed_in());
+  EXPECT_FALSE(store.kept.session);
+  EXPECT_EQ(core->accounts.current()->id, std::nullopt);
+}
+
+TEST_F(Session, AnUnreachableProviderEndsNothing) {
+  start();
+  sign_in(one, now);
+  provider.follow([](Visit& visit) {
+    if (visit.path == "/token") visit.answer(503, "busy");
+    return visit.path == "/token";
+  });
+  EXPECT_NE(failure([&] { token(); }), "");
+  provider.follow({});
+  EXPECT_EQ(token(), "access-2");
+}
+
+TEST_F(Session, ARefreshThatEndsAfterTheSignOutIsUndone) {
+  start();
+  sign_in(one, now);
+  std::latch asked(1), answer(1);
+  provider.follow([&](Visit& visit) {
+    if (visit.path == "/token") asked.count_down(), answer.wait();
+    return false;
+  });
+  const auto call = core->workers.start([&](const core::Stop&) { return token(); });
+  asked.wait();
+  core->session.sign_out({});
+  sign_in(two);
+  answer.count_down();
+  EXPECT_EQ(failure([&] { call.wait({}); }), "the session changed; try again");
+  core->session.finish();
+  EXPECT_EQ(token(), "access-2");
+  EXPECT_EQ(provider.live(), 1u);  // only that of the second reader
+  restart();
+  EXPECT_EQ(core->accounts.current()->id, two);
+}
+
+TEST_F(Session, ASignOutIsFinalHoweverTheStoreBehaves) {
+  start();
+  for (const bool refuses_to_save : {false, true}) {
+    sign_in(one);
+    core->accounts.current()->cache->set_meta("push.device_id", two.text());
+    store.refuses_to_clear = true;
+    store.refuses_to_save = refuses_to_save;
+    core->session.sign_out({});
+    EXPECT_FALSE(core->session.is_signed_in());
+    restart();  // the program is quit right after
+    EXPECT_FALSE(core->session.is_signed_in());
+    EXPECT_EQ(provider.live(), 0u);
+    EXPECT_EQ(provider.count("/v1/social/me/push-devices/" + two.text()), refuses_to_save ? 2 : 1);
+    store.refuses_to_clear = store.refuses_to_save = false;
+  }
+  sign_in(one);
+  restart();
+  EXPECT_TRUE(core->session.is_signed_in());
+}
+
+TEST_F(Session, FarewellsThatHangDoNotHoldUpTheEndForLong) {
+  start();
+  sign_in(one);
+  core->accounts.current()->cache->set_meta("push.device_id", two.text());
+  provider.follow([](Visit& visit) {
+    if (visit.method != "DELETE") return false;
+    visit.wait_until_closed();
+    return true;
+  });
+  core->session.sign_out({});
+  clock.await_waiter(2s);
+  clock.advance(2s);
+  core->session.finish();
+  EXPECT_EQ(provider.live(), 0u);
+}
+
+TEST_F(Session, ASignInThatCannotBeStoredChangesNothing) {
+  start();
+  sign_in(one);
+  store.refuses_to_save = true;
+  EXPECT_EQ(failure([&] { sign_in(two); }), "Couldn't save your sign-in securely on this device. Try again.");
+  EXPECT_EQ(core->accounts.current()->id, one);
+  EXPECT_EQ(token(), "access-1");
+  core->session.finish();
+  EXPECT_EQ(provider.live(), 1u);
+}
+
+TEST_F(Session, AnUnknownAccountIsLookedUpBeforeTheNextOperation) {
+  start();
+  provider.follow([](Visit& visit) {
+    if (visit.path == "/v1/me") visit.answer(500);
+    return visit.path == "/v1/me";
+  });
+  sign_in(one);
+  EXPECT_TRUE(core->session.is_signed_in());
+  EXPECT_EQ(core->accounts.current()->id, std::nullopt);
+  EXPECT_NE(failure([&] { core->session.account({}); }), "");
+
+  provider.follow({});
+  const auto nobody = core->accounts.current();
+  EXPECT_EQ(failure([&] { core->session.fresh_credential(*nobody, {}); }), "the account changed; sync stopped");
+  EXPECT_EQ(core->session.account({})->id, one);
+  restart();
+  EXPECT_EQ(core->accounts.current()->id, one);
+}
+
+TEST_F(Session, APasskeyIsNoWayIntoAnotherAccount) {
+  start();
+  sign_in(one);
+  EXPECT_EQ(failure([&] { sign_in(two, now + 300, service::SignIn::same_reader); }),
+            "The browser is signed in to another account. Sign out there, then add the passkey again.");
+  EXPECT_EQ(token(), "access-1");
+  core->session.finish();
+  EXPECT_FALSE(provider.is_live("refresh-2"));
+  sign_in(one, now + 300, service::SignIn::same_reader);
+  EXPECT_EQ(token(), "access-3");
+}
+
+TEST_F(Session, RefusesTokensThatAreNotBoundAsAskedFor) {
+  start();
+  auto tokens = provider.sign_in(one, now + 300);
+  const auto key = std::make_shared<auth::Dpop>(auth::DpopKey::generate(), clock);
+  EXPECT_TRUE(failure([&] { core->session.adopt(tokens, key, service::SignIn::anybody, {}); }).contains("unbound"));
+  tokens.token_type = "DPoP";
+  EXPECT_TRUE(failure([&] { core->session.adopt(tokens, {}, service::SignIn::anybody, {}); }).contains("bound token"));
+  EXPECT_FALSE(core->session.is_signed_in());
+}
+
+}  // namespace

@@ -1,0 +1,121 @@
+#include "core/sync/edits.h"
+
+#include <gtest/gtest.h>
+
+#include "core/sync/reading.h"
+
+using namespace core::sync;
+using model::EntityState;
+using model::Id;
+
+namespace {
+
+const Id id = Id::random(), work_id = Id::random();
+const std::string now = "2026-05-01T10:00:00Z";
+
+// "field=value", "+element" and "-element" with its number of tags.
+std::string text(const Edits& edits) {
+  std::string text;
+  for (const model::SyncOp& edit : edits) {
+    if (!text.empty()) text += ' ';
+    if (edit.entity == "shelved_work") text += "work:";
+    if (edit.kind == model::OpKind::set_field)
+      text += *edit.field + '=' + json::encode(edit.value);
+    else if (edit.kind == model::OpKind::add_to_set)
+      text += '+' + *edit.value["element"].text();
+    else
+      text += '-' + *edit.value["element"].text() + std::to_string(edit.value["observed"].list()->size());
+  }
+  return text;
+}
+
+EntityState with_members(const char* set, const std::vector<std::string>& names) {
+  EntityState state;
+  for (const std::string& name : names) state.sets[set][name].adds.insert(Id::random());
+  return state;
+}
+
+}  // namespace
+
+TEST(Edits, AStatusIsSetWithItsTime) {
+  model::BookReading reading;
+  EXPECT_EQ(text(set_status(id, reading, "reading", now)), R"(reading_status="reading" started_at=")" + now + '"');
+  reading.status = "read";
+  reading.started_at = reading.finished_at = "2024-03-05T20:10:00Z";
+  EXPECT_EQ(text(set_status(id, reading, "read", now)), "");
+  EXPECT_EQ(text(set_status(id, reading, "reading", now)), R"(reading_status="reading")");
+  EXPECT_EQ(text(set_status(id, reading, {}, now)), "reading_status=null");
+
+  EXPECT_EQ(text(mark_read_on(id, reading, "2024-03-05", now)), "");
+  const std::string progress = R"( reading_progress_manual={"approximate":false,"percent":100.0,"reached_end":true,)"
+                               R"("source":"manual","source_kind":"manual","updated_at":")" +
+                               now + "\"}";
+  EXPECT_EQ(text(mark_read_on(id, reading, "2024-03-06", now)),
+            R"(reading_status="read" finished_at="2024-03-06T12:00:00Z")" + progress);
+  EXPECT_EQ(text(mark_read_on(id, reading, {}, now)), R"(reading_status="read" finished_at=null)" + progress);
+  EXPECT_EQ(text(mark_read(id, now)), R"(reading_status="read" finished_at=")" + now + '"' + progress);
+  reading.finished_at.reset();
+  EXPECT_EQ(text(mark_read_on(id, reading, {}, now)), "");
+}
+
+TEST(Edits, AWorkOnAShelfKeepsWhatItIs) {
+  using Finished = std::optional<std::optional<std::string>>;
+  const Finished unknown{std::optional<std::string>()}, may{"2026-05-05T12:00:00Z"};
+  const model::WorkSnapshot sea{"Sea", {"A"}};
+  EXPECT_EQ(text(set_work_status(id, {}, {}, may, sea, now)), "");
+  EXPECT_EQ(text(set_work_status(id, {}, "read", unknown, sea, now)),
+            R"(work:reading_status="read" work:finished_at=null work:work={"authors":["A"],"title":"Sea"})");
+  EntityState state;
+  state.fields["reading_status"].value = "read";
+  state.fields["finished_at"].value = now;
+  state.fields["work"].value = json::to_value(sea);
+  EXPECT_EQ(text(set_work_status(id, state, "read", {}, sea, "later")), "");
+  EXPECT_EQ(text(set_work_status(id, state, "read", may, {}, now)), R"(work:finished_at="2026-05-05T12:00:00Z")");
+  EXPECT_EQ(text(set_work_status(id, state, "read", unknown, model::WorkSnapshot{"Sea"}, now)),
+            R"(work:finished_at=null work:work={"title":"Sea"})");
+  EXPECT_EQ(text(set_work_status(id, state, "reading", may, {}, now)),
+            R"(work:reading_status="reading" work:started_at=")" + now + '"');
+}
+
+TEST(Edits, MembersOfSetsChangeOnce) {
+  EntityState state = with_members("tags", {"Sea", "Wind"});
+  state.sets["tags"]["Sea"].adds.insert(Id::random());
+  state.sets["tags"]["Gone"].removed.insert(Id::random());
+  const Entity book{"book", id, state};
+  EXPECT_EQ(text(set_member(book, "tags", "Sea", true)), "");
+  EXPECT_EQ(text(set_member(book, "tags", "Sea", false)), "-Sea2");
+  EXPECT_EQ(text(set_member(book, "tags", "Gone", true)), "+Gone");
+  EXPECT_EQ(text(set_member(book, "collections", "Sea", false)), "");
+  EXPECT_EQ(text(rename_member(book, "tags", "Sea", "Ocean")), "-Sea2 +Ocean");
+  EXPECT_EQ(text(rename_member(book, "tags", "Sea", "Wind")), "-Sea2");
+  EXPECT_EQ(text(rename_member(book, "tags", "Sea", "Sea")), "");
+  EXPECT_EQ(text(rename_member(book, "tags", "Gone", "Back")), "");  // it was taken off before
+}
+
+TEST(Edits, AShelfHoldsTheBookOrElseTheWork) {
+  const EntityState on = with_members("collections", {"Sea"}), off;
+  const auto change = [](const EntityState* book, const EntityState& work, bool is_on) {
+    return text(set_on_shelf(book ? std::optional<Entity>({"book", id, *book}) : std::nullopt,
+                             {"shelved_work", work_id, work}, "Sea", is_on));
+  };
+  EXPECT_EQ(change(&off, off, true), "+Sea");
+  EXPECT_EQ(change(nullptr, off, true), "work:+Sea");
+  EXPECT_EQ(change(&off, on, true), "");
+  EXPECT_EQ(change(&on, on, false), "-Sea1 work:-Sea1");
+  EXPECT_EQ(change(&off, on, false), "work:-Sea1");
+  EXPECT_EQ(change(&off, off, false), "");
+}
+
+TEST(Edits, AShelfGetsOnlyTheSettingsThatChange) {
+  const auto change = [](const std::optional<Collection>& before, const model::ShelfSettings& settings) {
+    return text(change_collection(id, before, settings));
+  };
+  model::ShelfSettings settings{"Sea", model::Audience::private_, ""};
+  EXPECT_EQ(change({}, settings), R"(name="Sea")");
+  const Collection before{id, "Sea", model::Audience::public_, "D", 3};
+  EXPECT_EQ(change(before, settings), R"(audience="private" description="")");
+  EXPECT_EQ(change(before, {.position = 3}), "");
+  EXPECT_EQ(change(before, {.position = 4}), "position=4.0");
+  EXPECT_EQ(change(before, {.clear_position = true}), "position=null");
+  EXPECT_EQ(change({}, {.clear_position = true}), "");
+}

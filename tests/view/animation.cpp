@@ -1,0 +1,128 @@
+#include "view/animation.h"
+
+#include <gtest/gtest.h>
+
+#include "view/painting.h"
+#include "view/probe.h"
+
+using namespace view;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct Page {
+  Prop<bool>* on;
+  Prop<int>* other;
+  Motion motion;
+  View body() const {
+    const bool now = on->get();
+    return VStack(
+               {.gap = 0, .align = Leading},
+               {
+                   Text("Moved").offset(now ? 100 : 0, 0).animate(motion, now),
+                   Text("Sized").frame(now ? 200 : 100, 20, Trailing).animate(motion, now),
+                   Text("Jumps").offset(other->get(), 0).animate(motion, now),
+                   VStack({If(now, [] { return Text("Notice").transition({.from = Leading}); })}).animate(motion, now),
+               })
+        .fill(TopLeading);
+  }
+};
+
+double x(Probe& page, const char* name) { return toCanvas(*page.find(name).element, {}).x; }
+
+}  // namespace
+
+TEST(Animation, MovesWhatChangedTogetherWithItsValue) {
+  Prop<bool> on{false};
+  Prop<int> other{0};
+  Probe page(Page{&on, &other, easeOut(0.2)});
+  on = true;
+  page.settle();
+  EXPECT_EQ(x(page, "Moved"), 0);
+  page.wait(100ms);
+  EXPECT_GT(x(page, "Moved"), 20);
+  EXPECT_LT(x(page, "Moved"), 95);
+  const double halfway = x(page, "Sized");
+  page.wait(200ms);
+  EXPECT_EQ(x(page, "Moved"), 100);
+  EXPECT_GT(x(page, "Sized"), halfway);
+  EXPECT_EQ(x(page, "Sized"), 200 - page.find("Sized").place.w);
+
+  other = 50;  // nothing animated has changed
+  page.settle();
+  EXPECT_EQ(x(page, "Jumps"), 50);
+}
+
+TEST(Animation, ASpringThatTurnsBackKeepsItsSpeed) {
+  Prop<bool> on{false};
+  Prop<int> other{0};
+  Probe page(Page{&on, &other, spring(0.4, 0.8)});
+  on = true;
+  page.settle();
+  page.wait(100ms);
+  const double before = x(page, "Moved");
+  on = false;
+  page.settle();
+  EXPECT_NEAR(x(page, "Moved"), before, 3);
+  page.wait(20ms);
+  EXPECT_GT(x(page, "Moved"), before);  // still on its way out
+  page.wait(3s);
+  EXPECT_EQ(x(page, "Moved"), 0);
+}
+
+TEST(Animation, WithReducedMotionNothingTravels) {
+  Prop<bool> on{false};
+  Prop<int> other{0};
+  Probe page(Page{&on, &other, easeOut(0.2)});
+  page.with(reducedMotion, true);
+  on = true;
+  page.settle();
+  EXPECT_EQ(x(page, "Moved"), 100);
+}
+
+TEST(Animation, WhatLeavesIsPaintedUntilItHasGone) {
+  Prop<bool> on{true};
+  Prop<int> other{0};
+  Probe page(Page{&on, &other, easeOut(0.2)});
+  Element& parent = *page.find("Notice").element->parent;
+  on = false;
+  page.settle();
+  EXPECT_FALSE(page.has("Notice"));
+  ASSERT_EQ(page.tree().animator().leaving(parent).size(), 1U);
+  page.wait(100ms);
+  on = true;  // comes back while the old one leaves
+  page.settle();
+  EXPECT_TRUE(page.has("Notice"));
+  page.wait(1s);
+  EXPECT_TRUE(page.tree().animator().leaving(parent).empty());
+  EXPECT_EQ(x(page, "Notice"), 0);
+}
+
+TEST(Animation, AHeroTravelsFromWhereItStoodBefore) {
+  struct Cover {
+    double side;
+    View body() const { return Filled({}, ColorRole::accent).frame(side, side); }
+  };
+  struct Book {
+    Prop<bool>* open;
+    View body() const {
+      return If(
+          open->get(), [] { return View(Cover{200}).hero("cover").label("Large").fill(BottomTrailing).id("large"); },
+          [] { return View(Cover{50}).hero("cover").label("Small").fill(TopLeading).id("small"); });
+    }
+  };
+  Prop<bool> open{false};
+  Probe page(Book{&open}, {600, 600});
+  open = true;
+  page.settle();
+  const Spoken large = page.find("Large");
+  const auto painted = [&] { return paintedPlace(*large.element); };
+  EXPECT_EQ(large.place, (Rect{400, 400, 200, 200}));
+  EXPECT_NEAR(painted().x, 0, 1);
+  EXPECT_NEAR(painted().w, 50, 1);
+  page.wait(80ms);
+  EXPECT_GT(painted().x, 20);
+  EXPECT_LT(painted().x, 399);
+  page.wait(2s);
+  EXPECT_EQ(painted(), large.place);
+}

@@ -1,0 +1,238 @@
+#include "view/controls.h"
+
+#include <gtest/gtest.h>
+#include <unicode/locid.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "view/desktop.h"
+#include "view/probe.h"
+
+using namespace view;
+using namespace std::chrono_literals;
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+// A control and the model that it changes.
+struct Shown {
+  std::function<View()> make;
+  View body() const { return make(); }
+};
+
+}  // namespace
+
+TEST(Controls, AButtonsWholeRectangleCanBePressedUnlessItIsDisabled) {
+  int presses = 0;
+  for (const ButtonLook& look : {PlainButton, BorderedButton, ProminentButton, BorderlessButton, ToolbarButton}) {
+    Probe page(HStack({Button(Icon("trash"), [&] { ++presses; }).label("Delete"),
+                       Button("Off", [&] { presses = 100; }).disabled()})
+                   .buttonLook(look));
+    const Rect place = page.place("Delete");
+    EXPECT_GE(place.w, 28);
+    EXPECT_GE(place.h, 28);
+    presses = 0;
+    page.click({place.x + 1, place.y + 1}).click({place.right() - 1, place.bottom() - 1});
+    EXPECT_EQ(presses, 2);
+    EXPECT_THROW(page.press("Off"), std::runtime_error);
+  }
+}
+
+TEST(Controls, AChoiceReadsAndWritesTheSameValueInEveryLook) {
+  struct Case {
+    const char* name;
+    PickerLook look;
+    bool in_form;
+  };
+  for (const Case& c : {Case{"menu", PickerLook::menu, false},
+                        {"lines", PickerLook::lines, false},
+                        {"segments", PickerLook::segments, false},
+                        {"menu in a form", PickerLook::menu, true},
+                        {"segments in a form", PickerLook::segments, true}}) {
+    Prop<std::string> sort{"author"};
+    const Shown picker{[&] {
+      return Picker<std::string>("Sort by", sort.bind(), {{"title", "Title"}, {"author", "Author"}, {"added", "Added"}},
+                                 c.look);
+    }};
+    Probe page(c.in_form ? Form({Section("Order", {picker})}) : View(picker));
+    if (c.look == PickerLook::menu) {
+      EXPECT_EQ(page.find("Sort by").value, "Author") << c.name << page.dump();
+      EXPECT_TRUE(page.menu("Sort by").item("Author").checked);
+      page.menu("Sort by").press("Added");
+      EXPECT_EQ(page.find("Sort by").value, "Added") << c.name;
+    } else {
+      EXPECT_EQ(page.find("Author").checked, true) << c.name << page.dump();
+      page.key("Tab").key(c.look == PickerLook::lines ? "Down" : "Right");
+      EXPECT_EQ(*sort, "added") << c.name;
+      page.press("Title");
+      EXPECT_EQ(page.find("Title").checked, true) << c.name;
+      EXPECT_EQ(page.find("Author").checked, false) << c.name;
+    }
+  }
+}
+
+TEST(Controls, MenusShowTheStateOfTheirItemsAlsoWhileOpen) {
+  Prop<bool> covers{true};
+  Prop<std::string> sort{"title"};
+  int added = 0;
+  Probe page(Menu("View", {
+                              Toggle("Covers", covers.bind()).shortcut("Ctrl+K"),
+                              Divider(),
+                              Section("Order", {Picker<std::string>("Sort by", sort.bind(),
+                                                                    {{"title", "Title"}, {"author", "Author"}},
+                                                                    PickerLook::lines)}),
+                              Picker<std::string>("Group by", sort.bind(), {{"title", "None"}, {"author", "Writer"}}),
+                              Button(Label("Add", "plus", "From a folder"), [&] { ++added; }).disabled(),
+                              Button(
+                                  Icon("trash"), [] {}, ButtonRole::destructive)
+                                  .label("Delete"),
+                          }));
+  Probe::Menu menu = page.menu("View");
+  EXPECT_EQ(menu.titles(), (Texts{"Covers", "-", "Order", "Title", "Author", "Group by", "Add", "Delete"}));
+  EXPECT_TRUE(menu.item("Covers").checked);
+  EXPECT_EQ(menu.item("Covers").shortcut, "Ctrl+K");
+  EXPECT_TRUE(menu.item("Order").header);
+  EXPECT_TRUE(menu.menu("Group by").item("None").checked);
+  EXPECT_FALSE(menu.item("Add").enabled);
+  EXPECT_EQ(menu.item("Add").second_line, "From a folder");
+  EXPECT_TRUE(menu.item("Delete").destructive);
+  covers = false;
+  page.settle();
+  EXPECT_FALSE(page.menu().item("Covers").checked);
+  menu.press("Author");
+  EXPECT_EQ(*sort, "author");
+}
+
+TEST(Controls, FieldsClearRevealAndKeepWhatIsTyped) {
+  Prop<std::string> search{"austen"}, secret{"1234"};
+  Probe page(VStack({Field(search.bind(), {.hint = "Search", .search = true}),
+                     Field(secret.bind(), {.hint = "Password", .secure = true})}));
+  page.act("Search", "Clear");
+  EXPECT_EQ(*search, "");
+  page.type("Search", "bront").key("Escape");
+  EXPECT_EQ(*search, "");
+  EXPECT_TRUE(page.find("Search").focused);
+  EXPECT_EQ(page.find("Password").value, "");
+  page.act("Password", "Show");
+  EXPECT_EQ(page.find("Password").value, "1234");
+}
+
+TEST(Controls, ANumberFieldTakesOnlyWhatMeansANumberInItsRange) {
+  struct Case {
+    const char* typed;
+    int decimals;
+    std::optional<double> expected;
+    const char* shown;  // while typing
+  };
+  for (const Case& c : {Case{"12", 0, 12, "12"},
+                        {"", 0, {}, ""},
+                        {"12.", 1, 12, "12."},
+                        {"12,5", 1, 12.5, "12,5"},
+                        {"012", 0, 12, "012"},
+                        {"12.5", 0, 7, "7"},
+                        {"1e2", 0, 7, "7"},
+                        {"nan", 0, 7, "7"},
+                        {"1000", 0, 7, "7"},
+                        {"-1", 0, 7, "7"},
+                        {"3 books", 0, 7, "7"}}) {
+    Prop<std::optional<double>> pages{7};
+    Probe page(NumberField(pages.bind(), {.hint = "Pages", .least = 0, .most = 999, .decimals = c.decimals}));
+    page.type("Pages", c.typed);
+    EXPECT_EQ(*pages, c.expected) << c.typed;
+    EXPECT_EQ(page.find("Pages").value, c.shown) << c.typed;
+  }
+  Prop<std::optional<double>> rating{4.5};
+  Probe page(VStack({NumberField(rating.bind(), {.hint = "Rating", .decimals = 2}), Button("Next", [] {})}));
+  page.type("Rating", "3.50");
+  EXPECT_EQ(page.find("Rating").value, "3.50");
+  page.key("Tab");
+  EXPECT_EQ(page.find("Rating").value, "3.5");
+}
+
+TEST(Controls, SlidersAndSteppersStayInTheirRange) {
+  Prop<double> volume{0.5}, size{2};
+  int released = 0;
+  Probe page(
+      VStack({Slider("Volume", volume.bind(), 0, 1, 0.25, [&] { ++released; }), Stepper("Size", size.bind(), 1, 3)}));
+  EXPECT_EQ(page.find("Volume").value, "0.5");
+  page.act("Volume", "raise").act("Volume", "raise").act("Volume", "raise");
+  EXPECT_EQ(volume, 1);
+  EXPECT_EQ(released, 3);
+  const Rect place = page.place("Volume");
+  page.click({place.right() - place.w / 4, place.y + place.h / 2});
+  EXPECT_GT(volume, 0);
+  EXPECT_LT(volume, 1);
+  EXPECT_EQ(released, 4);
+  page.press("More");
+  EXPECT_EQ(page.find("Size").value, "3");
+  EXPECT_FALSE(page.find("More").enabled);
+  page.press("Less").press("Less");
+  EXPECT_EQ(size, 1);
+}
+
+TEST(Controls, ADateIsChosenInItsZoneAndNotAfterTheLatest) {
+  icu::Locale::setDefault(icu::Locale::getUS(), *std::make_unique<UErrorCode>(U_ZERO_ERROR));
+  // 30 March 2024, 23:30 in Berlin; clocks go forward in the next night.
+  Prop<int64_t> read{1711837800000};
+  Probe page(DateField("Finished", read.bind(), {.time = true, .zone = "Europe/Berlin", .latest = 1712000000000}));
+  EXPECT_EQ(page.find("Finished").value, "Mar 30, 2024, 11:30 PM");
+  page.act("Finished", "raise");
+  EXPECT_EQ(*read, 1711837800000 + 23 * 3'600'000);
+  page.key("Tab").key("Return");
+  ASSERT_TRUE(page.hasSheet());
+  Probe& calendar = page.sheet();
+  EXPECT_TRUE(calendar.find("March 31, 2024").selected) << calendar.dump();
+  calendar.key("Up");
+  EXPECT_EQ(page.find("Finished").value, "Mar 24, 2024, 11:30 PM");
+  calendar.press("Next month");
+  EXPECT_FALSE(calendar.find("April 2, 2024").enabled);
+  calendar.press("April 1, 2024");
+  EXPECT_EQ(*read, 1712000000000) << "later on that day than allowed";
+  calendar.type("Hour", "8");
+  EXPECT_EQ(page.find("Finished").value, "Apr 1, 2024, 8:33 AM");
+  calendar.key("Escape");
+  EXPECT_FALSE(page.hasSheet());
+}
+
+TEST(Controls, WhatIsSharedIsCopiedOrSaved) {
+  const auto folder = std::filesystem::temp_directory_path() / ("share" + std::to_string(getpid()));
+  std::filesystem::create_directories(folder);
+  std::ofstream(folder / "meeting.ics") << "calendar";
+  FakeDesktop outside;
+  Probe page(ShareButton("Share", [&] {
+    return std::vector<Drag>{{.text = "https://example.org/b", .picture = Text("card").frame(300, 200)},
+                             {.files = {folder / "meeting.ics"}}};
+  }));
+  page.with(desktop, &outside);
+  EXPECT_EQ(page.menu("Share").titles(), (Texts{"Copy Link", "Save Picture…", "Save \"meeting.ics\"…"}));
+  page.menu("Share").press("Copy Link");
+  EXPECT_EQ(outside.copied, "https://example.org/b");
+  outside.files = {folder / "copy.ics"};
+  page.menu("Share").press("Save \"meeting.ics\"…");
+  EXPECT_TRUE(std::filesystem::exists(folder / "copy.ics"));
+  EXPECT_FALSE(page.hasSheet());
+  outside.files = {folder / "missing" / "copy.ics"};
+  page.menu("Share").press("Save \"meeting.ics\"…");
+  EXPECT_TRUE(page.sheet().has("\"meeting.ics\" could not be saved."));
+  page.sheet().press("OK");
+  EXPECT_FALSE(page.hasSheet());
+  std::filesystem::remove_all(folder);
+}
+
+TEST(Controls, ARowOfAFormNamesItsControl) {
+  Prop<std::string> name;
+  Prop<bool> covers{false}, more{false};
+  Probe page(
+      Form({Section("Profile", {FormRow("Name", Field(name.bind())), FormRow("Version", "1.2"),
+                                Toggle("Covers", covers.bind()), Disclosure("More", more.bind(), Text("hidden"))})}));
+  page.type("Name", "Ada").press("Covers");
+  EXPECT_EQ(*name, "Ada");
+  EXPECT_TRUE(covers);
+  EXPECT_TRUE(page.has("1.2"));
+  EXPECT_FALSE(page.has("hidden"));
+  page.press("More");
+  EXPECT_TRUE(page.has("hidden"));
+  EXPECT_EQ(page.find("More").expanded, true);
+}

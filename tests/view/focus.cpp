@@ -1,0 +1,203 @@
+#include <gtest/gtest.h>
+
+#include "view/input.h"
+#include "view/probe.h"
+
+using namespace view;
+
+namespace {
+
+struct Log {
+  std::vector<std::string> lines;
+  Action operator()(std::string what) {
+    return [this, what] { lines.push_back(what); };
+  }
+  std::vector<std::string> take() { return std::exchange(lines, {}); }
+};
+using Lines = std::vector<std::string>;
+
+std::string focused(const Spoken& s) {
+  if (s.focused) return s.label;
+  for (const Spoken& child : s.children)
+    if (const std::string found = focused(child); !found.empty()) return found;
+  return {};
+}
+std::string focused(Probe& page) { return focused(semantics(page.tree().root())); }
+
+}  // namespace
+
+TEST(Focus, TabGoesThroughWhatCanBeUsedInReadingOrder) {
+  Log log;
+  Prop<std::string> text;
+  Prop<double> size{1};
+  Probe page(Scroll(VStack({
+      HStack({Button("one", log("one")), Button("off", [] {}).disabled(), Button("hidden", [] {}).silent()}),
+      Field(text.bind(), {.hint = "field"}),
+      Stepper("size", size.bind(), 0, 9).label("stepper"),
+      Text("a list").focusable().label("list"),
+      Filled({}, Clear).frame(10, 2000),
+      Button("last", log("last")),
+  })));
+  Lines order;
+  for (int i = 0; i < 6; ++i) order.push_back(focused(page.key("Tab")));
+  EXPECT_EQ(order, (Lines{"one", "field", "stepper", "list", "last", "one"}));
+  page.key("Shift+Tab");
+  EXPECT_EQ(focused(page), "last");
+  EXPECT_LT(page.place("last").bottom(), 701) << "it was scrolled into sight";
+  page.key("Space").key("Tab").key("Return");
+  EXPECT_EQ(log.take(), (Lines{"last", "one"}));
+  page.key("Tab").key("Tab").key("Up").key("Right").key("Down");
+  EXPECT_EQ(size, 2);
+}
+
+TEST(Focus, AfterTheFocusedRowHasGoneTabGoesOnFromThere) {
+  Prop<std::vector<std::string>> rows{{"a", "b", "c", "d"}};
+  struct Page {
+    Prop<std::vector<std::string>>* rows;
+    View body() const {
+      return VStack({ForEach(rows->get(), [this](const std::string& id) {
+        return Button(id, [this, id] { rows->edit([&](auto& r) { std::erase(r, id); }); }).id(id);
+      })});
+    }
+  };
+  Probe page(Page{&rows});
+  page.key("Tab").key("Tab").key("Return").key("Tab");
+  EXPECT_EQ(focused(page), "c");
+}
+
+TEST(Focus, BindingsCountersAndOpeningMoveIt) {
+  struct Model {
+    Prop<std::string> a, b, which;
+    Prop<int> asked{0};
+  } model;
+  struct Page {
+    Model* m;
+    View body() const {
+      return VStack({Button("before", [] {}),
+                     Field(m->a.bind(), {.hint = "a"}).focus(m->which.bind(), "a").focusWhen(m->asked),
+                     Field(m->b.bind(), {.hint = "b"}).focus(m->which.bind(), "b").defaultFocus()});
+    }
+  };
+  Probe page(Page{&model});
+  EXPECT_EQ(focused(page), "b");
+  EXPECT_EQ(*model.which, "b");
+  model.asked = 1;
+  page.settle();
+  EXPECT_EQ(focused(page), "a");
+  EXPECT_EQ(*model.which, "a");
+  model.which = "b";
+  page.settle();
+  EXPECT_EQ(focused(page), "b");
+  page.type("a", "x");
+  EXPECT_EQ(*model.which, "a");
+  model.which = "";
+  page.settle();
+  EXPECT_EQ(focused(page), "");
+}
+
+TEST(Focus, ShortcutsAreFoundFromTheFocusOutwards) {
+  Log log;
+  Prop<std::string> text;
+  Probe page(VStack({
+                        VStack({Text("left").focusable()}).shortcut("Ctrl+D", log("left D")),
+                        VStack({Text("right").focusable(), Button("Next", log("next")).shortcut("J")})
+                            .shortcut("Ctrl+D", log("right D")),
+                        Field(text.bind(), {.hint = "field"}),
+                        Button("Locked", log("locked")).shortcut("Ctrl+L").disabled(),
+                        Menu("More", {Button("Export", log("export")).shortcut("Ctrl+Shift+E"),
+                                      Menu("To", {Button("Reader", log("reader")).shortcut("Ctrl+R")})}),
+                        Button("Help", log("help")).shortcut("?"),
+                    })
+                 .shortcut("Ctrl+Z", log("undo"))
+                 .shortcut("Ctrl+N", log("new"))
+                 .refresh(log("refresh")));
+  struct Case {
+    const char *focus, *key;
+    Lines expected;
+  };
+  const Case cases[] = {
+      {"left", "Ctrl+D", {"left D"}},
+      {"right", "Ctrl+D", {"right D"}},
+      {"left", "J", {"next"}},
+      {"left", "Ctrl+J", {}},
+      {"left", "Shift+?", {"help"}},
+      {"left", "Ctrl+L", {}},
+      {"left", "Ctrl+Shift+E", {"export"}},
+      {"left", "Ctrl+R", {"reader"}},
+      {"left", "F5", {"refresh"}},
+      {"left", "Ctrl+Z", {"undo"}},
+      {"field", "Ctrl+Z", {}},  // the field's own
+      {"field", "J", {}},       // typed
+      {"field", "Ctrl+N", {"new"}},
+      {"field", "F5", {"refresh"}},
+  };
+  for (const Case& c : cases) {
+    page.tree().input().focus(page.find(c.focus).element);
+    page.key(c.key);
+    EXPECT_EQ(log.take(), c.expected) << c.focus << " " << c.key;
+  }
+  EXPECT_EQ(*text, "j");
+}
+
+TEST(Focus, KeysAreOfferedToTheViewsAroundTheFocus) {
+  Log log;
+  Prop<std::string> text;
+  const auto taking = [&](const char* who, const char* key) {
+    return [&log, who, key](const KeyPress& k) {
+      if (k.key != key) return false;
+      log.lines.push_back(who + (" " + k.key));
+      return true;
+    };
+  };
+  Probe page(VStack({
+                        Field(text.bind(), {.hint = "mention", .search = true}).onKey(taking("names", "Down")),
+                        Text("page").focusable().onKey(taking("page", "Left")),
+                    })
+                 .onKey(taking("all", "Left"))
+                 .onKey(taking("all", "Escape")));
+  const auto press = [&](const char* focus, const char* key) {
+    page.tree().input().focus(page.find(focus).element);
+    page.key(key);
+    return log.take();
+  };
+  EXPECT_EQ(press("mention", "Down"), Lines{"names Down"});
+  EXPECT_EQ(press("mention", "Left"), Lines{}) << "moves in the text, and turns no page";
+  EXPECT_EQ(press("mention", "Escape"), Lines{"all Escape"});
+  EXPECT_EQ(press("page", "Left"), Lines{"page Left"});
+  page.tree().input().focus(nullptr);
+  page.key("Left");
+  EXPECT_EQ(log.take(), Lines{"all Left"}) << "without a focus";
+}
+
+TEST(Focus, ReturnSubmitsOrPressesTheDefaultButton) {
+  Log log;
+  Prop<std::string> text;
+  Probe page(VStack({
+      Field(text.bind(), {.hint = "search", .submit = log("search")}),
+      Field(text.bind(), {.hint = "name"}),
+      Field(text.bind(), {.hint = "note", .to = 5}),
+      Button("Cancel", log("cancel"), ButtonRole::cancel),
+      Button("Save", log("save"), ButtonRole::standard),
+  }));
+  for (const auto& [focus, key, expected] : {std::tuple{"search", "Return", Lines{"search"}},
+                                             {"name", "Return", {"save"}},
+                                             {"note", "Return", {}},
+                                             {"note", "Ctrl+Return", {"save"}},
+                                             {"Cancel", "Return", {"cancel"}}}) {
+    page.tree().input().focus(page.find(focus).element);
+    page.key(key);
+    EXPECT_EQ(log.take(), expected) << focus << " " << key;
+  }
+  EXPECT_EQ(*text, "\n");
+}
+
+TEST(Focus, KeysScrollWhatNobodyElseWants) {
+  Probe page(VStack({Text("bar"), Scroll(Filled({}, Clear).frame(10, 5000).tag("page"))}));
+  const double top = page.place("page").y;
+  page.key("Down");
+  EXPECT_EQ(page.place("page").y, top - 40);
+  page.key("End");
+  EXPECT_EQ(page.place("page").bottom(), 700);
+  page.key("Home");
+  EXPECT_EQ(page.place("page").y, top);
+}

@@ -1,0 +1,242 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "view/input.h"
+#include "view/layout.h"
+#include "view/probe.h"
+
+using namespace view;
+
+namespace {
+
+Element* first(Element& e, Kind kind) {
+  if (e.kind() == kind) return &e;
+  for (auto& child : e.children)
+    if (Element* found = first(*child, kind)) return found;
+  return nullptr;
+}
+Element& scrollOf(Probe& page) { return *first(page.tree().root(), Kind::scroll); }
+
+struct Item {
+  std::string id;
+  double height;
+  bool operator==(const Item&) const = default;
+};
+
+struct Feed {
+  Prop<std::vector<Item>> rows;
+  Prop<double> above{0};
+  Prop<std::string> to;
+  ScrollPlace place;
+  int made = 0;
+};
+
+struct FeedView {
+  Feed* feed;
+  bool from_end = false;
+  View body() const {
+    return Scroll(Axis::vertical,
+                  VStack({.gap = 0},
+                         {
+                             If(feed->above > 0, [&] { return Filled({}, Clear).frame(10, feed->above); }),
+                             LazyList(4, {feed->rows->size(), [this](size_t i) { return feed->rows->at(i).id; },
+                                          [this](size_t i) {
+                                            ++feed->made;
+                                            const Item& row = feed->rows->at(i);
+                                            return Filled({}, Clear).frame(10, row.height).tag(row.id);
+                                          }}),
+                         }),
+                  {.startAtEnd = from_end,
+                   .moved = [this](const ScrollPlace& p) { feed->place = p; },
+                   .to = feed->to.bind(),
+                   .toward = Top});
+  }
+};
+
+std::vector<Item> rows(size_t n, double height) {
+  std::vector<Item> out;
+  for (size_t i = 0; i < n; ++i) out.push_back({std::to_string(i), height});
+  return out;
+}
+
+}  // namespace
+
+TEST(Lazy, OnlyRowsInSightAndAMarginExist) {
+  Feed feed;
+  feed.rows = rows(20'000, 46);
+  Probe page(FeedView{&feed}, {400, 500});
+  EXPECT_EQ(feed.made, 13);  // 650 / 50
+  EXPECT_EQ(feed.place.length, 20'000 * 50 - 4);
+
+  EXPECT_TRUE(scrollBy(scrollOf(page), 0, 500'020));
+  page.settle();
+  EXPECT_EQ(page.place("10000").y, -20);
+  EXPECT_TRUE(page.has("9997"));
+  EXPECT_FALSE(page.has("9996"));
+  EXPECT_TRUE(page.has("10013"));
+  EXPECT_FALSE(page.has("10014"));
+  EXPECT_EQ(feed.place.offset, 500'020);
+
+  EXPECT_TRUE(scrollBy(scrollOf(page), 0, 1e9));
+  page.settle();
+  EXPECT_EQ(page.place("19999").bottom(), 500);
+  EXPECT_FALSE(scrollBy(scrollOf(page), 0, 1));
+
+  feed.rows = rows(3, 46);
+  page.settle();
+  EXPECT_EQ(page.place("0").y, 0);
+}
+
+TEST(Lazy, AnIdIsScrolledToBeforeItsRowExists) {
+  Feed feed;
+  std::vector<Item> all = rows(1000, 20);
+  for (size_t i = 0; i < all.size(); ++i) all[i].height = 20 + double(i * 37 % 200);
+  feed.rows = all;
+  Probe page(FeedView{&feed}, {400, 500});
+  feed.to = "700";
+  page.settle();
+  EXPECT_EQ(page.place("700").y, 0);
+  EXPECT_EQ(feed.to.get(), "");
+  EXPECT_TRUE(scrollTo(scrollOf(page), "999", AllSides));
+  page.settle();
+  EXPECT_NEAR(page.place("999").bottom(), 500, 0.01);
+  EXPECT_FALSE(scrollTo(scrollOf(page), "1000", Center));
+}
+
+TEST(Lazy, AConversationOpensAtItsEndAndStaysThere) {
+  Feed feed;
+  feed.rows = rows(200, 30);
+  feed.rows.edit([](auto& r) { r[199].height = 90; });
+  Probe page(FeedView{&feed, true}, {400, 500});
+  EXPECT_EQ(page.place("199").bottom(), 500);
+  feed.rows.edit([](auto& r) { r.push_back({"new", 120}); });
+  page.settle();
+  EXPECT_EQ(page.place("new").bottom(), 500);
+
+  scrollBy(scrollOf(page), 0, -100);
+  page.settle();
+  feed.rows.edit([](auto& r) { r.push_back({"newer", 120}); });
+  page.settle();
+  EXPECT_EQ(page.place("new").bottom(), 600);
+}
+
+// Whatever changes above or below: what is read now does not move.
+TEST(Lazy, TheFirstRowInSightKeepsItsPlace) {
+  for (unsigned seed = 0; seed < 10; ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    const auto below = [&](size_t n) { return size_t(random() % n); };
+    Feed feed;
+    std::vector<Item> all = rows(300, 0);
+    for (Item& row : all) row.height = 10 + double(below(300));
+    feed.rows = all;
+    Probe page(FeedView{&feed}, {400, 500});
+    scrollBy(scrollOf(page), 0, 20'000);
+    page.settle();
+    int names = 0;
+    for (int step = 0; step < 50; ++step) {
+      const double before = feed.place.offset;
+      const auto seen = semantics(page.tree().root()).children;
+      const auto top = std::find_if(seen.begin(), seen.end(), [](const Spoken& s) { return s.place.bottom() > 0; });
+      ASSERT_NE(top, seen.end());
+      const std::string watched = top->tag;
+      const double at = top->place.y;
+      double moved = 0;
+      switch (below(6)) {
+        case 0:
+          moved = double(below(400)) - 200;
+          scrollBy(scrollOf(page), 0, moved);
+          break;
+        case 1: page.resize(300 + double(below(200)), 500); break;
+        case 2: feed.above = double(below(300)); break;
+        case 3:
+          feed.rows.edit([&](auto& r) {
+            r.insert(r.begin() + long(below(r.size())), {"n" + std::to_string(names++), 10 + double(below(300))});
+          });
+          break;
+        case 4:
+          feed.rows.edit([&](auto& r) {
+            const size_t i = below(r.size());
+            if (r[i].id != watched) r.erase(r.begin() + long(i));
+          });
+          break;
+        case 5:
+          feed.rows.edit([&](auto& r) {
+            Item& row = r[below(r.size())];
+            if (row.id != watched) row.height = 10 + double(below(300));
+          });
+          break;
+      }
+      page.settle();
+      if (before <= 0 || feed.place.offset <= 0 || feed.place.left() <= 0.01) continue;  // at an end it has to give way
+      if (moved != 0 && !page.has(watched)) continue;
+      ASSERT_NEAR(page.place(watched).y, at - moved, 0.01) << step;
+    }
+  }
+}
+
+TEST(Lazy, GridsInsideAListBuildWhatIsInSight) {
+  int made = 0;
+  const View page_view =
+      Scroll(LazyList(10, {50, {}, [&](size_t section) {
+                             return VStack({Text("Section " + std::to_string(section)),
+                                            LazyGrid({.least = 90, .gap = 10, .row_gap = 10},
+                                                     {200, {}, [&made, section](size_t i) {
+                                                        ++made;
+                                                        return Filled({}, Clear).frame(90, 90).tag(
+                                                            std::to_string(section) + "/" + std::to_string(i));
+                                                      }})});
+                           }}));
+  Probe page(page_view, {390, 500});
+  EXPECT_LE(made, 4 * 8);
+  EXPECT_TRUE(page.has("0/20"));
+  EXPECT_FALSE(page.has("0/40"));
+  made = 0;
+  for (int i = 0; i < 100; ++i) {
+    scrollBy(scrollOf(page), 0, 100);
+    page.settle();
+  }
+  EXPECT_LE(made, 4 * 110);
+  EXPECT_TRUE(page.has("Section 2")) << page.dump();
+}
+
+TEST(Lazy, RowsAreNotMadeFromWhatHasGone) {
+  Prop<std::vector<std::vector<int>>> sections{{{1, 2, 3}, {4, 5, 6, 7}, {8}}};
+  struct Sections {
+    Prop<std::vector<std::vector<int>>>* all;
+    View body() const {
+      return Scroll(LazyList(0, {all->get().size(), {}, [this](size_t s) {
+                                   return LazyList(0, {all->get().at(s).size(), {}, [this, s](size_t i) {
+                                                         return Text(std::to_string(all->get().at(s).at(i)));
+                                                       }});
+                                 }}));
+    }
+  };
+  Probe page(Sections{&sections});
+  EXPECT_TRUE(page.has("7"));
+  sections.set({{1, 2, 3}, {4}});
+  EXPECT_NO_THROW(page.settle());
+  EXPECT_FALSE(page.has("7"));
+  sections.set({});
+  EXPECT_NO_THROW(page.settle());
+}
+
+TEST(Lazy, ARowThatIsTypedInStaysWhileItIsOutOfSight) {
+  Prop<std::string> text;
+  Probe page(Scroll(LazyList(0, {1000,
+                                 {},
+                                 [&](size_t i) {
+                                   return i == 3 ? Field(text.bind(), {.hint = "Note"}) : Text(std::to_string(i));
+                                 }})),
+             {400, 500});
+  Element& field = *page.find("Note").element;
+  page.tree().input().fieldFocused(field, true);
+  scrollBy(scrollOf(page), 0, 5000);
+  page.settle();
+  EXPECT_EQ(page.find("Note").element, &field);
+  page.tree().input().fieldFocused(field, false);
+  scrollBy(scrollOf(page), 0, 100);
+  page.settle();
+  EXPECT_FALSE(page.has("Note"));
+}

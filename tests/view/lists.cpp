@@ -1,0 +1,232 @@
+#include "view/lists.h"
+
+#include <gtest/gtest.h>
+
+#include "view/input.h"
+#include "view/probe.h"
+
+using namespace view;
+
+namespace {
+
+Items letters(size_t n) {
+  const auto letter = [](size_t i) { return "row " + std::to_string(i); };
+  return {n, letter, [letter](size_t i) { return Text(letter(i)); }};
+}
+
+struct Click {
+  const char* row;
+  unsigned modifiers = NoModifier;
+};
+
+void click(Probe& page, const Click& c) {
+  if (!c.modifiers) return void(page.press(c.row));
+  const Rect place = page.place(c.row);
+  page.click({place.x + place.w / 2, place.y + place.h / 2}, c.modifiers);
+}
+
+}  // namespace
+
+TEST(List, SelectsByMouseAndKeys) {
+  struct Case {
+    std::vector<Click> clicks;
+    std::vector<const char*> keys;
+    Ids expected;
+  };
+  const Case cases[] = {
+      {{{"row 1"}}, {}, {"row 1"}},
+      {{{"row 1"}, {"row 3"}}, {}, {"row 3"}},
+      {{{"row 1"}, {"row 3", Ctrl}}, {}, {"row 1", "row 3"}},
+      {{{"row 1", Ctrl}, {"row 3", Ctrl}}, {}, {"row 0", "row 1", "row 3"}},
+      {{{"row 1"}, {"row 3", Ctrl}, {"row 1", Ctrl}}, {}, {"row 3"}},
+      {{{"row 1"}, {"row 3", Shift}}, {}, {"row 1", "row 2", "row 3"}},
+      {{{"row 3"}, {"row 1", Shift}, {"row 4", Shift}}, {}, {"row 3", "row 4"}},
+      {{{"row 1"}}, {"Down", "Down"}, {"row 3"}},
+      {{{"row 1"}}, {"Shift+Down", "Shift+Down", "Shift+Up"}, {"row 1", "row 2"}},
+      {{{"row 1"}}, {"Up", "Up"}, {"first"}},
+      {{{"row 1"}}, {"End"}, {"last"}},
+      {{{"last"}}, {"Up"}, {"row 999"}},
+      {{{"row 1"}}, {"End", "Home"}, {"first"}},
+  };
+  for (const Case& c : cases) {
+    Prop<Ids> selected{c.clicks[0].modifiers ? Ids{"row 0"} : Ids{}};
+    Probe page(
+        List(selected.bind(), {Row("first", "first"), Section("Many", {Rows(letters(1000))}), Row("last", "last")}));
+    for (const Click& each : c.clicks) click(page, each);
+    std::string what;
+    for (const char* key : c.keys) page.key(key), what += key + std::string(" ");
+    EXPECT_EQ(*selected, c.expected) << what;
+    for (const std::string& id : c.expected) EXPECT_TRUE(page.find(id).selected) << "in sight: " << id;
+  }
+}
+
+TEST(List, OpensAndOffersAMenuForTheSelection) {
+  Prop<Ids> selected{Ids{"row 1", "row 2"}};
+  std::vector<std::string> opened;
+  Probe page(List(selected.bind(), {Rows(letters(20))},
+                  {.open = [&](const std::string& id) { opened.push_back(id); },
+                   .menu = [](const Ids& ids) { return Button("Delete " + std::to_string(ids.size()), [] {}); }}));
+  EXPECT_TRUE(page.contextMenu("row 2").has("Delete 2"));
+  EXPECT_TRUE(page.contextMenu("row 5").has("Delete 1"));
+  page.doublePress("row 3").key("Down").key("Return");
+  EXPECT_EQ(opened, (std::vector<std::string>{"row 3", "row 4"}));
+  EXPECT_EQ(*selected, Ids{"row 4"});
+}
+
+TEST(List, ButtonsInARowDoNotSelectIt) {
+  Prop<std::string> selected;
+  int stars = 0;
+  Probe page(List(selected.bind(),
+                  {Row("a", HStack({Text("Emma"), Button("Star", [&] { ++stars; })})), Row("b", "Persuasion", 3)}));
+  page.press("Star");
+  EXPECT_EQ(stars, 1);
+  EXPECT_EQ(*selected, "");
+  page.press("Emma");
+  EXPECT_EQ(*selected, "a");
+  EXPECT_EQ(page.find("Persuasion").value, "3");
+}
+
+TEST(List, RowsAreReorderedByMouseAndKeys) {
+  Prop<std::vector<std::string>> order{{"a", "b", "c", "d"}};
+  Prop<std::string> selected;
+  struct Page {
+    Prop<std::vector<std::string>>* order;
+    Prop<std::string>* selected;
+    View body() const {
+      return List(selected->bind(), {ForEach(order->get(), [](const std::string& id) { return Row(id, id); })},
+                  {.reorder = [this](size_t from, size_t to) {
+                    order->edit([&](auto& all) {
+                      const std::string one = all[from];
+                      all.erase(all.begin() + long(from));
+                      all.insert(all.begin() + long(to), one);
+                    });
+                  }});
+    }
+  };
+  Probe page(Page{&order, &selected});
+  page.drag("a", "c");
+  EXPECT_EQ(*order, (std::vector<std::string>{"b", "c", "a", "d"}));
+  page.drag("d", "b");
+  EXPECT_EQ(*order, (std::vector<std::string>{"d", "b", "c", "a"}));
+  page.press("b").key("Alt+Down").key("Alt+Down").key("Alt+Down");
+  EXPECT_EQ(*order, (std::vector<std::string>{"d", "c", "a", "b"}));
+}
+
+namespace {
+
+struct Books {
+  Prop<Ids> selected;
+  Prop<SortOrder> sort{SortOrder{"title", true}};
+  Prop<std::string> columns;
+  int starred = -1;
+
+  View table() {
+    const auto text = [](const char* name) { return [name](size_t i) { return Text(name + std::to_string(i)); }; };
+    const auto id = [](const char* section) { return [section](size_t i) { return section + std::to_string(i); }; };
+    return Table(
+        {{.id = "title", .title = "Title", .cell = text("Book "), .least = 100, .sortable = true, .always = true},
+         {.id = "author", .title = "Author", .cell = text("Author "), .sortable = true},
+         {.id = "added", .title = "Added", .cell = text("Day "), .hidden = true},
+         {.id = "star",
+          .title = "Star",
+          .cell = [this](size_t i) { return Button("Star " + std::to_string(i), [this, i] { starred = int(i); }); }}},
+        {{"Austen", {2, id("a"), {}}}, {"Nobody", {0, id("n"), {}}}, {"Eliot", {500, id("e"), {}}}},
+        {.selected = selected.bind(), .sort = sort.bind(), .columns = columns.bind()});
+  }
+};
+
+}  // namespace
+
+TEST(Table, SelectsAcrossSections) {
+  Books books;
+  Probe page(books.table());
+  page.press("Book 1");
+  EXPECT_EQ(*books.selected, Ids{"a1"}) << page.dump();
+  page.key("Shift+Down");
+  EXPECT_EQ(*books.selected, (Ids{"a1", "e0"}));
+  EXPECT_TRUE(page.find("Book 2").selected);
+  page.press("Star 2");
+  EXPECT_EQ(books.starred, 2);
+  page.key("End");
+  EXPECT_EQ(*books.selected, Ids{"e499"});
+  EXPECT_TRUE(page.has("Book 501"));
+  EXPECT_FALSE(page.has("Book 1"));
+}
+
+TEST(Table, AClickOnAHeaderSorts) {
+  Books books;
+  Probe page(books.table());
+  EXPECT_EQ(page.find("Title").value, "ascending");
+  page.press("Title");
+  EXPECT_EQ(*books.sort, (SortOrder{"title", false}));
+  page.press("Author");
+  EXPECT_EQ(*books.sort, (SortOrder{"author", true}));
+  EXPECT_EQ(page.find("Title").value, "");
+  page.press("Star");
+  EXPECT_EQ(*books.sort, (SortOrder{"author", true})) << "cannot be sorted by this";
+}
+
+TEST(Table, ColumnsAreHiddenMovedAndResizedAndKeptAsText) {
+  Books books;
+  Probe page(books.table());
+  EXPECT_FALSE(page.has("Added"));
+  EXPECT_FALSE(page.contextMenu("Author").has("Title")) << "cannot be hidden";
+  page.contextMenu("Author").press("Added");
+  EXPECT_TRUE(page.has("Day 0"));
+  page.contextMenu("Title").press("Author");
+  EXPECT_FALSE(page.has("Author 0"));
+  EXPECT_EQ(*books.columns, "title,-author,added,star");
+  page.drag("Added", "Title");
+  EXPECT_EQ(*books.columns, "added,title,-author,star");
+  EXPECT_LT(page.place("Day 0").x, page.place("Book 0").x);
+  page.key("Tab").key("Ctrl+Right").key("Ctrl+Right").key("Ctrl+Left");
+  EXPECT_EQ(*books.columns, "title,-author,added,star");
+  page.key("Ctrl+Left");
+
+  const Rect title = page.place("Title");
+  for (const auto& [kind, x] : {std::pair{PointerEvent::press, 0.0},
+                                {PointerEvent::move, -40.0},
+                                {PointerEvent::move, -5000.0},
+                                {PointerEvent::release, -5000.0}}) {
+    page.tree().input().pointer({.kind = kind, .at = {title.right() - 3 + x, title.y + 5}});
+    page.settle();
+  }
+  EXPECT_EQ(*books.columns, "added,title:100,-author,star") << "not below its least width";
+  EXPECT_EQ(page.place("Title").w, 100);
+
+  for (const char* damaged : {"", "nonsense", "title:-5,title,,:,author:1e99,-title", "title:99999999999999999999"}) {
+    books.columns = damaged;
+    page.settle();
+    EXPECT_TRUE(page.has("Book 0")) << damaged;
+  }
+}
+
+TEST(Pages, TheWayBackKeepsWhatLiesBelow) {
+  Prop<std::vector<std::string>> path;
+  Prop<std::string> typed;
+  struct Counter {
+    State<int> count{0};
+    View body() const {
+      return Button("Count " + std::to_string(count), [this] { count = count + 1; });
+    }
+  };
+  Probe page(Pages(
+      VStack({Counter{}, Button("Open", [&] { path = {"with"}; })}), path.bind(), [&](const std::string& name) -> View {
+        const View text = VStack({Text("Page " + name), Button("Deeper", [&] { path = {"with", "without"}; })});
+        return name == "with" ? text.title("With a bar") : text;
+      }));
+  EXPECT_FALSE(page.has("Back"));
+  page.press("Count 0").press("Open");
+  EXPECT_FALSE(page.has("Count 1"));
+  EXPECT_TRUE(page.has("With a bar"));
+  EXPECT_EQ(page.all("Back").size(), 1u) << page.dump();
+  page.press("Deeper");
+  EXPECT_TRUE(page.has("Page without"));
+  EXPECT_EQ(page.all("Back").size(), 1u) << page.dump();
+  page.press("Back");
+  EXPECT_TRUE(page.has("Page with"));
+  page.key("Alt+Left");
+  EXPECT_TRUE(path->empty());
+  EXPECT_TRUE(page.has("Count 1"));
+  EXPECT_FALSE(page.has("Back"));
+}

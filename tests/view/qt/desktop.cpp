@@ -1,0 +1,50 @@
+#include "view/desktop.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QImage>
+#include <QWidget>
+
+#include "view/qt/services.h"
+
+using namespace view;
+
+static QWidgetList windows() {
+  QCoreApplication::processEvents();
+  QWidgetList shown;
+  for (QWidget* widget : QApplication::topLevelWidgets())
+    if (widget->isVisible()) shown << widget;
+  return shown;
+}
+
+TEST(Desktop, AKeyHasOneWindowThatKnowsTheDesktop) {
+  const auto outside = makeDesktop();
+  Desktop* known = nullptr;
+  int made = 0;
+  const auto content = [&] {
+    ++made;
+    known = desktop;
+    return Button("Close", [&] { outside->closeWindow("about"); });
+  };
+  outside->openWindow("about", content, {300, 200});
+  ASSERT_EQ(windows().size(), 1);
+  EXPECT_EQ(known, outside.get());
+  outside->openWindow("about", content, {300, 200});
+  EXPECT_EQ(windows().size(), 1);
+  EXPECT_EQ(made, 1);
+  windows().front()->close();  // by the reader
+  EXPECT_TRUE(windows().isEmpty());
+  outside->openWindow("about", content, {300, 200});
+  EXPECT_EQ(windows().size(), 1);
+  outside->closeWindow("about");
+  EXPECT_TRUE(windows().isEmpty());
+}
+
+TEST(Desktop, DrawsAViewIntoAFile) {
+  const auto outside = makeDesktop();
+  const std::string png = outside->draw(Filled({}, ColorRole::accent).frame(30, 20), {30, 20}, 2);
+  const QImage image = QImage::fromData(QByteArray::fromStdString(png));
+  ASSERT_EQ(image.size(), QSize(60, 40));
+  EXPECT_EQ(image.pixel(30, 20) & 0xFFFFFF, theme().resolve(ColorRole::accent).rgb);
+}

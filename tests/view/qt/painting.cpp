@@ -1,0 +1,101 @@
+#include "view/painting.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "view/layout.h"
+#include "view/qt/surface.h"
+#include "view/qt/window.h"
+
+using namespace view;
+
+namespace {
+
+SurfaceWidget& surfaceOf(Window& window) { return static_cast<SurfaceWidget&>(*window.widget()); }
+
+void settle(Window& window) {
+  for (int i = 0; i < 100 && !window.tree().resting(); ++i) window.tree().turn();
+}
+
+QImage paintedWhole(Window& window) {
+  surfaceOf(window).repaint({0, 0, 5000, 5000});
+  return surfaceOf(window).picture().copy();
+}
+
+// The rectangle in which two pictures differ; empty: nowhere.
+std::string difference(const QImage& a, const QImage& b) {
+  if (a == b) return {};
+  QRect found;
+  for (int y = 0; y < a.height(); ++y)
+    for (int x = 0; x < a.width(); ++x)
+      if (a.pixel(x, y) != b.pixel(x, y)) found |= QRect(x, y, 1, 1);
+  if (found.isNull()) return {};
+  return std::to_string(found.x()) + ',' + std::to_string(found.y()) + ' ' + std::to_string(found.width()) + 'x' +
+         std::to_string(found.height());
+}
+
+View card(size_t i) {
+  const View content =
+      VStack({.gap = 4, .align = Leading}, {Text("Book " + std::to_string(i)).serif(Heading),
+                                            Text("by somebody with a long name").font(Caption).lines(1)})
+          .padding(9.5);
+  return content.background(Color(ColorRole::surface), rounded(8))
+      .border(ColorRole::rule, 1, rounded(8))
+      .shadow({})
+      .rotation(i % 3 == 0 ? 2.5 : 0)
+      .opacity(i % 4 == 0 ? 0.6 : 1)
+      .id(std::to_string(i));
+}
+
+Element* scrollOf(Element& e) {
+  if (e.kind() == Kind::scroll) return &e;
+  for (auto& child : e.children)
+    if (Element* found = scrollOf(*child)) return found;
+  return nullptr;
+}
+
+}  // namespace
+
+TEST(Painting, ScrollingByMovedPixelsEqualsPaintingEverything) {
+  std::vector<View> cards;
+  for (size_t i = 0; i < 60; ++i) cards.push_back(card(i));
+  const View rows = Scroll(VStack({.gap = 11.25}, cards).padding(20));
+  const Gradient fade{.stops = {{ColorRole::paper, 0}, {ColorRole::accent, 1}}};
+  const struct {
+    const char* name;
+    View view;
+    bool moves;  // pixels, instead of painting everything
+  } cases[] = {
+      {"beside a sidebar",
+       HStack({.gap = 0}, {Text("Sidebar").frame(120).fill().background(ColorRole::well), Divider(), rows}), true},
+      {"below a pill",
+       rows.overlay(Text("Three new").padding(10).background(ColorRole::accent, capsule()).padding(16), Top), true},
+      {"in a round panel", rows.background(ColorRole::surface, rounded(20)).clip(rounded(20)).padding(13.3), true},
+      {"above a gradient", rows.background(fade), false},
+      {"in a faded page", rows.opacity(0.7), false},
+  };
+  for (const double scale : {1.0, 1.25, 2.0})
+    for (const auto& c : cases) {
+      Window window(c.view, {420, 380});
+      surfaceOf(window).setPixels(scale);
+      settle(window);
+      surfaceOf(window).picture();
+      Element* scroll = scrollOf(window.tree().root());
+      ASSERT_TRUE(scroll);
+      EXPECT_EQ(standsAbove(window.tree(),
+                            Rect{toCanvas(*scroll, {}).x, toCanvas(*scroll, {}).y, scroll->place.w, scroll->place.h})
+                    .has_value(),
+                c.moves)
+          << c.name;
+      std::mt19937 random(7);
+      for (int step = 0; step < 40; ++step) {
+        const double by = (int(random() % 300) - 120) / scale;
+        scrollBy(*scroll, 0, by);
+        if (step % 3 == 0) scrollBy(*scroll, 0, 8);  // twice before painting
+        settle(window);
+        const QImage moved = surfaceOf(window).picture().copy();
+        ASSERT_EQ(difference(moved, paintedWhole(window)), "") << c.name << " at scale " << scale << ", step " << step;
+      }
+    }
+}

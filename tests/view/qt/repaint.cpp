@@ -1,0 +1,27 @@
+#include <gtest/gtest.h>
+
+#include "tests/view/random_view.h"
+#include "view/qt/surface.h"
+#include "view/qt/window.h"
+
+using namespace view;
+
+// Only what has changed is painted again. Nothing of what stood there before may stay.
+TEST(Repaint, LeavesNoTraceOfWhatWasThere) {
+  for (unsigned seed = 0; seed < 40; ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    Window window(RandomView(seed).view(4), {300, 300});
+    SurfaceWidget& surface = static_cast<SurfaceWidget&>(*window.widget());
+    const auto settle = [&] {
+      for (int i = 0; i < 100 && !window.tree().resting(); ++i) window.tree().turn();
+      return surface.picture().copy();
+    };
+    settle();
+    for (size_t step = 0; step < 8; ++step) {
+      window.tree().show(RandomView(seed, step * 2).view(4));
+      const QImage changed = settle();
+      surface.repaint({0, 0, 300, 300});
+      ASSERT_TRUE(changed == surface.picture()) << "step " << step;
+    }
+  }
+}

@@ -1,0 +1,86 @@
+#include "view/qt/text.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+using namespace view;
+
+static std::shared_ptr<const TextBlock> set(const std::string& text, TextFit fit, Font font = {}) {
+  return letters().set({{.text = text, .font = font}}, fit);
+}
+
+TEST(Text, BreaksAlikeInTheSizeItReported) {
+  std::mt19937 random(11);
+  static const char* const words[] = {"a",       "Middlemarch", "fjord,", "WAVE",   "of", "and",
+                                      "quality", "(1848)",      "東京都", "Straße", "\n"};
+  const Font fonts[] = {serifFont(Title),
+                        serifFont(Body),
+                        sansFont(Caption),
+                        {.size = 17, .italic = true},
+                        {.size = 13, .tracking = 0.7}};
+  for (int i = 0; i < 400; ++i) {
+    std::string text;
+    for (size_t n = 1 + random() % 14; n > 0; --n) text += words[random() % std::size(words)] + std::string(" ");
+    const Font font = fonts[random() % std::size(fonts)];
+    const TextFit fit{.width = 30 + double(random() % 3000) / 10, .align = i % 2 ? Center : Leading};
+    const auto first = set(text, fit, font);
+    set(text, {.width = fit.width / 2}, font);  // the same text elsewhere
+    const auto again = set(text, {.width = first->size.w, .height = first->size.h, .align = fit.align}, font);
+    EXPECT_EQ(first->lines, again->lines) << text << " in " << fit.width;
+    EXPECT_FALSE(again->cut) << text << " in " << fit.width;
+    EXPECT_LE(first->size.w, std::max(fit.width, font.size));
+  }
+}
+
+TEST(Text, InvalidBytesBecomeMarksAndPlacesStayBytes) {
+  // A lone continuation, a cut sequence, an overlong slash, half a surrogate pair, beyond the last character.
+  const std::string text =
+      "a\x80"
+      "b\xE2\x82"
+      "c\xC0\xAF"
+      "d\xED\xA0\x80"
+      "e\xF4\x90\x80\x80"
+      "f\xF0\x9F\x93\x9A"
+      "g";
+  const auto block = set(text, {});
+  const size_t last = text.size() - 1;
+  const auto g = block->areas(last, text.size()), f = block->areas(text.find('f'), text.find('f') + 1);
+  ASSERT_EQ(g.size(), 1U);
+  ASSERT_EQ(f.size(), 1U);
+  EXPECT_GT(g[0].x, f[0].right());
+  EXPECT_EQ(block->at({g[0].x + 0.1, 3}), last);
+  EXPECT_GT(block->size.w, set("abcdefg", {})->size.w);
+}
+
+TEST(Text, AnEndlessWordIsMeasuredAsFarAsItCanBeSeen) {
+  const std::string word(1 << 20, 'x');
+  for (const TextFit fit : {TextFit{}, TextFit{.width = 0}, TextFit{.width = 200}, TextFit{.width = 200, .lines = 2}}) {
+    const auto block = set(word, fit);
+    EXPECT_TRUE(block->cut);
+    EXPECT_LT(block->lines.size(), 10'000U);
+  }
+}
+
+TEST(Text, IsCutToWholeLinesOrShrinksBefore) {
+  const std::string text = "The Tenant of Wildfell Hall";
+  const Font font{.size = 20};
+  const auto whole = set(text, {.width = 120}, font), cut = set(text, {.width = 120, .lines = 1}, font);
+  ASSERT_GT(whole->lines.size(), 1U);
+  EXPECT_EQ(cut->lines.size(), 1U);
+  EXPECT_TRUE(cut->cut);
+  EXPECT_LE(cut->size.w, 120);
+  EXPECT_EQ(set(text, {.width = 120, .height = whole->size.h - 1}, font)->lines.size(), whole->lines.size() - 1);
+  const auto shrunk = set(text, {.width = 200, .lines = 1, .least_scale = 0.5}, font);
+  EXPECT_FALSE(shrunk->cut);
+  EXPECT_LT(shrunk->size.h, cut->size.h);
+  EXPECT_EQ(set("Frankenstein", {.width = 100, .least_scale = 0.5}, font)->lines.size(),
+            1U);  // rather than in two parts
+}
+
+TEST(Text, EqualDigitsStandBelowEachOther) {
+  Font font{.size = 13};
+  EXPECT_NE(set("1111", {}, font)->size.w, set("0808", {}, font)->size.w);  // else the font needs no help
+  font.equalDigits = true;
+  EXPECT_EQ(set("1111", {}, font)->size.w, set("0808", {}, font)->size.w);
+}

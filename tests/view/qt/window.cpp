@@ -1,0 +1,168 @@
+#include "view/qt/window.h"
+
+#include <gtest/gtest.h>
+
+#include <QAccessible>
+#include <QCoreApplication>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QMenu>
+#include <QMouseEvent>
+#include <QPointer>
+
+using namespace view;
+
+namespace {
+
+void settle() {
+  for (int i = 0; i < 20; ++i) QCoreApplication::processEvents();
+}
+
+void click(QWidget* widget, QPoint at) {
+  for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+    QMouseEvent event(type, at, widget->mapToGlobal(at), Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(widget, &event);
+  }
+  settle();
+}
+
+QAccessibleInterface* find(QAccessibleInterface* in, const QString& name) {
+  for (int i = 0; i < in->childCount(); ++i) {
+    QAccessibleInterface* child = in->child(i);
+    if (child->text(QAccessible::Name) == name) return child;
+    if (QAccessibleInterface* found = find(child, name)) return found;
+  }
+  return nullptr;
+}
+
+struct Page {
+  Prop<std::string>* name;
+  State<int> count{0};
+  View body() const {
+    return VStack(
+        {Text("Count " + std::to_string(count)), Button("Add", [this] { count = count + 1; }),
+         Field(name->bind(), {.hint = "Name"}), Text("Hello " + name->get()),
+         Menu("More", {Button("Reset", [this] { count = 0; }), Divider(), Button("Never", [] {}).disabled()})});
+  }
+};
+
+}  // namespace
+
+TEST(Window, AScreenReaderReadsAndPresses) {
+  Prop<std::string> name{"Ada"};
+  Window window(Page{&name}, {400, 300});
+  window.show();
+  settle();
+  QAccessibleInterface* root = QAccessible::queryAccessibleInterface(window.widget());
+  QAccessibleInterface* add = find(root, "Add");
+  ASSERT_TRUE(add);
+  EXPECT_EQ(add->role(), QAccessible::Button);
+  EXPECT_TRUE(QRect(window.widget()->mapToGlobal(QPoint()), window.widget()->size()).contains(add->rect()));
+  EXPECT_EQ(add->parent(), root);
+  add->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+  settle();
+  EXPECT_TRUE(find(root, "Count 1"));
+  EXPECT_FALSE(find(root, "Count 0"));
+
+  QAccessibleInterface* field = find(root, "Name");
+  ASSERT_TRUE(field);
+  ASSERT_TRUE(field->textInterface());
+  EXPECT_EQ(field->textInterface()->text(0, 3), "Ada");
+  field->setText(QAccessible::Value, "Grace");
+  settle();
+  EXPECT_EQ(name.get(), "Grace");
+  EXPECT_TRUE(find(root, "Hello Grace"));
+}
+
+TEST(Window, ClicksKeysAndMenusReachTheView) {
+  Prop<std::string> name{""};
+  Window window(Page{&name}, {400, 300});
+  window.show();
+  settle();
+  QAccessibleInterface* root = QAccessible::queryAccessibleInterface(window.widget());
+  const auto middle = [&](const char* what) {
+    return window.widget()->mapFromGlobal(find(root, what)->rect().center());
+  };
+  click(window.widget(), middle("Add"));
+  EXPECT_TRUE(find(root, "Count 1"));
+
+  auto* field = window.widget()->findChild<QLineEdit*>();
+  ASSERT_TRUE(field);
+  for (const char letter : {'E', 'v', 'a'}) {
+    QKeyEvent key(QEvent::KeyPress, letter, Qt::NoModifier, QString(QChar(letter)));
+    QCoreApplication::sendEvent(field, &key);
+  }
+  settle();
+  EXPECT_EQ(name.get(), "Eva");
+  name = "Ada";  // from outside
+  settle();
+  EXPECT_EQ(field->text(), "Ada");
+
+  click(window.widget(), middle("More"));
+  auto* menu = window.widget()->findChild<QMenu*>();
+  ASSERT_TRUE(menu);
+  ASSERT_EQ(menu->actions().size(), 3);
+  EXPECT_TRUE(menu->actions()[1]->isSeparator());
+  EXPECT_FALSE(menu->actions()[2]->isEnabled());
+  menu->setActiveAction(menu->actions()[0]);
+  QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+  QCoreApplication::sendEvent(menu, &enter);
+  settle();
+  EXPECT_TRUE(find(root, "Count 0"));
+}
+
+TEST(Window, WhatLiesAboveANativeFieldIsSeenAndTakesTheMouse) {
+  Prop<std::string> name{"A long text below a small notice"};
+  Prop<int> pressed{0};
+  struct Covered {
+    Prop<std::string>* name;
+    Prop<int>* pressed;
+    View body() const {
+      const View notice = Button("Undo", [this] { pressed->set(pressed->get() + 1); }).buttonLook(ProminentButton);
+      return Field(name->bind(), {.plain = true}).frame(300, 40).overlay(notice.fill(Trailing));
+    }
+  };
+  Window window(Covered{&name, &pressed}, {300, 40});
+  window.show();
+  settle();
+  const QImage seen = window.widget()->grab().toImage();
+  const QRgb accent = theme().resolve(ColorRole::accent).rgb;
+  int filled = 0;
+  for (int x = 0; x < 300; ++x) filled += (seen.pixel(x, 12) & 0xFFFFFF) == accent;
+  EXPECT_GT(filled, 30);
+  EXPECT_LT(filled, 100);
+  QWidget* above = window.widget()->childAt(280, 20);
+  ASSERT_TRUE(above);
+  click(above, above->mapFrom(window.widget(), QPoint(280, 20)));
+  EXPECT_EQ(pressed.get(), 1);
+  EXPECT_TRUE(dynamic_cast<QLineEdit*>(window.widget()->childAt(20, 20)));
+}
+
+TEST(Window, ANativeObjectKeepsItsWidgetWhileItLives) {
+  struct WebPage : NativeObject {
+    QPointer<QWidget> made;
+    void* makeWidget(void* parent) override { return made = new QWidget(static_cast<QWidget*>(parent)); }
+  };
+  auto page = std::make_shared<WebPage>();
+  Prop<bool> shown{true};
+  struct Reader {
+    std::shared_ptr<WebPage> page;
+    Prop<bool>* shown;
+    View body() const {
+      return VStack({If(shown->get(), [this] { return Native(page).frame(200, 100); }), Text("Below")});
+    }
+  };
+  Window window(Reader{page, &shown}, {400, 300});
+  window.show();
+  settle();
+  const QPointer<QWidget> widget = page->made;
+  ASSERT_TRUE(widget);
+  EXPECT_EQ(widget->size(), QSize(200, 100));
+  shown = false;
+  settle();
+  EXPECT_FALSE(widget->isVisible());
+  shown = true;
+  settle();
+  EXPECT_TRUE(widget->isVisible());
+  EXPECT_EQ(widget, page->made);
+}

@@ -1,0 +1,235 @@
+// Rows that are selected, opened, dragged and reordered, by mouse and keys.
+#include "view/controls/rows.h"
+
+#include "view/input.h"
+#include "view/layout.h"
+#include "view/present.h"
+
+namespace view {
+
+const Environment<ListOf> nearestList{nullptr};
+
+// On the scroll that holds the rows.
+struct ListAttribute {
+  static constexpr unsigned effect = NoEffect;
+};
+
+static Element& listAround(Element& row) {
+  Element* x = &row;
+  while (!x->find<ListAttribute>() && x->above()) x = x->above();
+  return *x;
+}
+
+// --- All rows in order, also those that do not exist
+
+struct Rank {
+  std::vector<std::pair<Element*, const Items*>> parts;
+  size_t n = 0;
+
+  explicit Rank(Element& list) { add(list); }
+  void add(Element& e) {
+    for (auto& child : e.children) {
+      if (child->skipped || child->find<ListAttribute>()) continue;
+      if (const auto* rows = child->find<RowsAttribute>()) {
+        parts.emplace_back(child.get(), &rows->rows);
+        n += rows->rows.n;
+      } else {
+        add(*child);
+      }
+    }
+  }
+  std::string id(size_t i) const {
+    for (const auto& [element, rows] : parts) {
+      if (i < rows->n) return Tree::run(*element, rows->id, i);
+      i -= rows->n;
+    }
+    return {};
+  }
+  std::optional<size_t> find(const std::string& id) const {
+    size_t before = 0;
+    for (const auto& [element, rows] : parts) {
+      for (size_t i = 0; i < rows->n; ++i)
+        if (Tree::run(*element, rows->id, i) == id) return before + i;
+      before += rows->n;
+    }
+    return {};
+  }
+};
+
+static Element* existing(Element& e, const std::string& id) {
+  for (auto& child : e.children) {
+    if (child->node->id == id) return child.get();
+    if (Element* found = existing(*child, id)) return found;
+  }
+  return nullptr;
+}
+
+static void show(Element& list, const std::string& id) {
+  scrollTo(list, id, AllSides);
+  list.tree.afterwards(list, [&list, id] {  // the list may itself be scrolled
+    if (Element* row = existing(list, id)) bringIntoSight(*row);
+  });
+}
+
+// --- Selecting
+
+static void pick(Element& list, const ListContext& c, const std::string& id, unsigned modifiers) {
+  c.lead.set(id);
+  if (c.many && modifiers & Shift) {
+    const Rank rank(list);
+    const auto from = rank.find(c.anchor.get()), to = rank.find(id);
+    if (from && to) {
+      Ids range;
+      for (size_t i = std::min(*from, *to); i <= std::max(*from, *to); ++i) range.insert(rank.id(i));
+      return c.selection.set(std::move(range));
+    }
+  }
+  c.anchor.set(id);
+  if (!c.many || !(modifiers & Ctrl)) return c.selection.set({id});
+  Ids now = c.selection.get();
+  if (!now.erase(id)) now.insert(id);
+  c.selection.set(std::move(now));
+}
+
+static bool move(Element& list, const ListContext& c, const std::string& id, int by) {
+  const Rank rank(list);
+  const auto from = rank.find(id);
+  if (!from || (by < 0 && *from == 0) || (by > 0 && *from + 1 >= rank.n)) return false;
+  c.options.reorder(*from, by < 0 ? *from - 1 : *from + 1);
+  return true;
+}
+
+// The row that the arrow keys start from: the last one used, else the first one selected.
+static std::optional<size_t> leading(const Rank& rank, const ListContext& c) {
+  const std::string lead = c.lead.get();
+  const Ids selected = c.selection.get();
+  if (selected.contains(lead) || selected.empty())
+    if (const auto at = rank.find(lead)) return at;
+  for (size_t i = 0; i < rank.n && !selected.empty(); ++i)
+    if (selected.contains(rank.id(i))) return i;
+  return {};
+}
+
+static bool key(Element& list, const ListContext& c, const KeyPress& key) {
+  if (list.tree.input().focused() != &list) return false;
+  const Rank rank(list);
+  if (rank.n == 0) return false;
+  if (key.key == "A" && key.modifiers == Ctrl && c.many) {
+    Ids all;
+    for (size_t i = 0; i < rank.n; ++i) all.insert(rank.id(i));
+    c.selection.set(std::move(all));
+    return true;
+  }
+  const auto at = leading(rank, c);
+  if (key.key == "Return" && !key.modifiers && at && c.options.open) {
+    c.options.open(rank.id(*at));
+    return true;
+  }
+  if (key.modifiers == Alt && at && c.options.reorder && (key.key == "Up" || key.key == "Down")) {
+    const std::string id = rank.id(*at);
+    if (move(list, c, id, key.key == "Up" ? -1 : 1)) show(list, id);
+    return true;
+  }
+  if (key.modifiers & ~unsigned(Shift)) return false;
+  const size_t last = rank.n - 1, page = 10;
+  size_t to = 0;
+  if (key.key == "Home")
+    to = 0;
+  else if (key.key == "End")
+    to = last;
+  else if (key.key == "Down")
+    to = at ? std::min(*at + 1, last) : 0;
+  else if (key.key == "Up")
+    to = at ? *at - std::min<size_t>(*at, 1) : last;
+  else if (key.key == "PageDown")
+    to = at ? std::min(*at + page, last) : 0;
+  else if (key.key == "PageUp")
+    to = at ? *at - std::min(*at, page) : last;
+  else
+    return false;
+  // Where nothing is selected yet, the first key takes the row that shows the focus.
+  if (at && c.selection.get().empty() && (key.key == "Down" || key.key == "Up")) to = *at;
+  const std::string id = rank.id(to);
+  c.focus.set(ListContext::by_keys);
+  pick(list, c, id, key.modifiers);
+  show(list, id);
+  return true;
+}
+
+// A list that is reached by Tab shows where the keys stand.
+static void focused(Element& list, const ListContext& c, bool on) {
+  const bool keys = on && list.tree.input().showsFocus();
+  c.focus.set(!on ? ListContext::none : keys ? ListContext::by_keys : ListContext::by_mouse);
+  if (!keys) return;
+  const Rank rank(list);
+  if (const auto at = leading(rank, c); rank.n > 0) c.lead.set(rank.id(at.value_or(0)));
+}
+
+View selectableList(const View& scroll, const ListOf& list) {
+  const View marked = add(scroll, ListAttribute{}).environment(nearestList, list);
+  if (!list->selection.bound()) return marked;
+  const View selects = add(marked, FocusAttribute{.focusable = true})
+                           .focus({[list] { return list->focus.get() != ListContext::none; },
+                                   [list](bool on) { focused(*Tree::running(), *list, on); }})
+                           .onKey([list](const KeyPress& press) { return key(*Tree::running(), *list, press); })
+                           .onPointer([list](const PointerEvent& event) {  // beside the rows
+                             if (event.kind != PointerEvent::press) return false;
+                             if (!std::exchange(list->mouse->on_row, false) && list->many) list->selection.set({});
+                             return false;
+                           });
+  if (!list->options.menu) return selects;
+  return selects.contextMenu(Later{[list] { return list->options.menu(list->selection.get()); }});
+}
+
+// --- Rows
+
+View dropLine(const std::string& id, const ListOf& list) {
+  const Rank rank(listAround(*Tree::running()));
+  const auto from = rank.find(list->mouse->dragged), to = rank.find(id);
+  if (!from || !to || from == to) return {};
+  const Color tint = nearestTint;
+  return Filled(capsule(), tint).frame(Ideal, 2).fill(*from > *to ? Top : Bottom);
+}
+
+View selectableRow(const std::string& id, const View& content, bool whole, const ListOf& list, Binding<bool> dropping) {
+  View row = add(content, RowsAttribute{{1, [id](size_t) { return id; }, {}}});
+  if (list->options.reorder) {
+    row = row.drag([list, id] {
+      list->mouse->dragged = id;
+      return Drag{.type = "row", .text = id};
+    });
+    const auto drop = [list, id](const Drop& what) {
+      const Rank rank(listAround(*Tree::running()));
+      const auto from = rank.find(what.text), to = rank.find(id);
+      if (from && to && from != to) list->options.reorder(*from, *to);
+      return from && to;
+    };
+    row = row.onDrop({"row"}, drop, std::move(dropping));
+  }
+  if (!list->selection.bound()) return row.role(Role::row);
+
+  const Action select = [list, id] {
+    const unsigned modifiers = std::exchange(list->mouse->modifiers, NoModifier);
+    pick(listAround(*Tree::running()), *list, id, modifiers);
+  };
+  row = add(row, FocusAttribute{.focusable = false}).onPointer([list, id](const PointerEvent& event) {
+    if (event.kind != PointerEvent::press) return false;
+    list->mouse->on_row = true;
+    list->mouse->modifiers = event.modifiers;
+    if (list->focus.get() == ListContext::by_keys) list->focus.set(ListContext::by_mouse);
+    // What is not selected yet is taken at once, so that it can be dragged; a selection stays until the click.
+    if (event.button == 1 && !event.modifiers && !list->selection.get().contains(id))
+      pick(listAround(*Tree::running()), *list, id, NoModifier);
+    return false;
+  });
+  if (list->options.open) row = row.onDoubleTap([list, id] { list->options.open(id); });
+  if (list->options.menu)
+    row = row.contextMenu(Later{[list, id] {
+      const Ids selected = list->selection.get();
+      return list->options.menu(selected.contains(id) ? selected : Ids{id});
+    }});
+  row = whole ? add(row, PressAttribute{select}) : row.onTap(select).action("Select", select);
+  return row.selected(list->selected.contains(id)).role(Role::row);
+}
+
+}  // namespace view

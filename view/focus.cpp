@@ -1,0 +1,388 @@
+// The keyboard: who has the focus, where Tab goes, shortcuts, and what keys do by themselves.
+#include <algorithm>
+#include <set>
+
+#include "view/input.h"
+#include "view/layout.h"
+#include "view/present.h"
+
+namespace view {
+
+KeyPress keyPress(const std::string& keys) {
+  KeyPress press;
+  std::string_view rest = keys;
+  for (const auto& [name, modifier] : {std::pair{std::string_view("Ctrl+"), Ctrl}, {"Shift+", Shift}, {"Alt+", Alt}})
+    if (const size_t at = rest.find(name); at != rest.npos && at + name.size() < rest.size())
+      press.modifiers |= modifier;
+  if (const size_t plus = rest.substr(0, rest.size() - 1).rfind('+'); plus != rest.npos) rest.remove_prefix(plus + 1);
+  press.key = rest;
+  if (press.key.size() == 1) press.key[0] = char(std::toupper(press.key[0]));
+  if (press.modifiers & (Ctrl | Alt)) return press;
+  if (press.key == "Space") press.text = ' ';
+  if (press.key.size() == 1) press.text = char(press.modifiers & Shift ? press.key[0] : std::tolower(press.key[0]));
+  return press;
+}
+
+static bool matches(const std::string& keys, const KeyPress& press) {
+  const KeyPress wanted = keyPress(keys);
+  // "?" needs Shift on one keyboard and not on another.
+  const unsigned free = press.key.size() == 1 && !std::isalnum(static_cast<unsigned char>(press.key[0])) ? Shift : 0;
+  return wanted.key == press.key && (wanted.modifiers | free) == (press.modifiers | free);
+}
+
+// --- Who can have the focus
+
+// Said of an element, or of the views that were wrapped around it alone.
+static std::optional<bool> mayFocus(const Element& e) {
+  for (const Element* x = &e; x; x = x->above()) {
+    std::optional<bool> said;
+    x->node->each<FocusAttribute>([&](const FocusAttribute& a) {
+      if (a.focusable && !said) said = a.focusable;
+    });
+    if (said && (x == &e || !*said)) return said;
+    if (!x->above() || x->above()->children.size() > 1) break;
+  }
+  return {};
+}
+
+static bool takesKeys(const Element& e) {
+  const bool own =
+      e.find<PressAttribute>() || e.find<AdjustAttribute>() || e.kind() == Kind::field || e.kind() == Kind::native;
+  return (own || e.find<FocusAttribute>()) && mayFocus(e).value_or(own);
+}
+
+static bool isSilent(const Element& e) {
+  bool silent = false;
+  e.node->each<SpeakAttribute>([&](const SpeakAttribute& a) { silent |= a.silent; });
+  return silent;
+}
+
+void Input::stopsBelow(Element& e, std::vector<Stop>& out) const {
+  if (e.skipped || isSilent(e)) return;
+  if (takesKeys(e) && isEnabled(e)) out.push_back({&e, -1});
+  if (e.kind() == Kind::text)
+    for (size_t i = 0; i < e.find<TextAttribute>()->runs.size(); ++i)
+      if (selection_.isLive(e, i)) out.push_back({&e, int(i)});
+  if (e.find<AdjustAttribute>()) return;  // the arrow keys do what its buttons do
+  for (auto& child : e.children) stopsBelow(*child, out);
+}
+
+static Element* receiver(Element& e) {
+  if (e.skipped) return nullptr;
+  if (takesKeys(e)) return &e;
+  for (auto& child : e.children)
+    if (Element* found = receiver(*child)) return found;
+  return nullptr;
+}
+
+static bool holds(const Element& e, const Element* x) {
+  while (x && x != &e) x = x->above();
+  return x;
+}
+
+// --- Moving the focus
+
+void Input::give(Element* e, int run) {
+  if (e == focused_ && run == focused_run_) return;
+  Element* const before = std::exchange(focused_, e);
+  focused_run_ = run;
+  lost_.reset();
+  const auto tell = [](Element* from, const Element* other, bool on) {
+    for (Element* x = from; x; x = x->above())
+      if (!other || !holds(*x, other)) {
+        const auto node = x->node;
+        node->each<FocusAttribute>([&](const FocusAttribute& a) {
+          if (a.focused.bound() && Tree::run(*x, a.focused.get) != on) Tree::run(*x, a.focused.set, on);
+        });
+      }
+  };
+  tell(before, e, false);
+  tell(e, before, true);
+  for (Element* x : {before, e})
+    if (x) tree_.paintChanged(*x), tree_.semanticsChanged(*x);
+}
+
+void Input::focus(Element* e, int run) {
+  if (e && run < 0)
+    if (Element* inner = receiver(*e)) e = inner;
+  if (e && !isEnabled(*e)) return;
+  give(e, run);
+  tree_.surface.focusNative(e && (e->kind() == Kind::field || e->kind() == Kind::native) ? e : nullptr);
+}
+
+void Input::fieldFocused(Element& field, bool on) {
+  if (on)
+    give(&field, -1);
+  else if (focused_ == &field)
+    give(nullptr, -1);
+}
+
+bool Input::focusNext(bool backwards) {
+  std::vector<Stop> all;
+  stopsBelow(tree_.root(), all);
+  if (all.empty()) return false;
+  auto at = std::find(all.begin(), all.end(), Stop{focused_, focused_run_});
+  if (at != all.end()) {
+    if (backwards)
+      at = at == all.begin() ? all.end() - 1 : at - 1;
+    else
+      at = at + 1 == all.end() ? all.begin() : at + 1;
+  } else if (lost_) {  // the next one to what has gone
+    at = std::find_if(all.begin(), all.end(), [&](const Stop& s) {
+      const Rect r = canvasPlace(*s.element);
+      return r.y > lost_->y + 1 || (r.y > lost_->y - 1 && r.x >= lost_->x);
+    });
+    if (at == all.end() || (backwards && at != all.begin())) --at;
+  } else {
+    at = backwards ? all.end() - 1 : all.begin();
+  }
+  const Stop next = *at;
+  showFocus(true);
+  focus(next.element, next.run);
+  bringIntoSight(*next.element);
+  return true;
+}
+
+void Input::showFocus(bool on) {
+  if (std::exchange(keys_used_, on) != on && focused_) tree_.paintChanged(*focused_);
+}
+
+void Input::described(Element& e) {
+  if (e.kind() == Kind::text) selection_.described(e);
+  int counter = -1;
+  bool first = false;
+  e.node->each<FocusAttribute>([&](const FocusAttribute& a) {
+    counter = std::max(counter, a.counter), first |= a.first;
+    if (!a.focused.bound()) return;
+    tree_.watch(e, [this, &e, get = a.focused.get] {
+      if (get() == holds(e, focused_)) return;
+      tree_.afterwards(e, [this, &e, get] {
+        const bool on = get();
+        if (on == holds(e, focused_)) return;
+        focus(on ? &e : nullptr);
+        if (on) bringIntoSight(e);
+      });
+    });
+  });
+  if (counter < 0 && !first) return;
+  const auto [seen, fresh] = counters_.try_emplace(&e, counter);
+  if (fresh ? first && !focused_ : counter > seen->second)
+    tree_.afterwards(e, [this, &e] {
+      focus(&e);
+      bringIntoSight(e);
+    });
+  seen->second = counter;
+}
+
+// --- Keys
+
+static bool plain(const KeyPress& key) { return !(key.modifiers & (Ctrl | Alt)); }
+
+// What a text field does by itself. Its Return submits, or ends a line where it has several.
+static bool isForField(const Element& field, const KeyPress& key) {
+  const bool function = key.key.size() > 1 && key.key[0] == 'F' && std::isdigit(static_cast<unsigned char>(key.key[1]));
+  if (function || key.key == "Escape" || key.key == "Tab" || key.modifiers & Alt) return false;
+  const auto& options = field.find<FieldAttribute>()->options;
+  if (key.key == "Return") return options.to > 1 && plain(key) ? true : bool(options.submit);
+  static const std::set<std::string> with_ctrl{"A",     "C",  "V",    "X",    "Y",   "Z",         "Left",
+                                               "Right", "Up", "Down", "Home", "End", "Backspace", "Delete"};
+  return plain(key) || with_ctrl.contains(key.key);
+}
+
+bool Input::key(const KeyPress& key) {
+  static const std::set<std::string> moves{"Tab", "Up", "Down", "Left", "Right", "Home", "End", "Space", "Return"};
+  if (plain(key) && moves.contains(key.key)) showFocus(true);
+  rest(tip_);
+  if (focused_ && focused_->kind() == Kind::native) {
+    const auto& object = focused_->find<NativeAttribute>()->object;
+    if ((key.key == "C" && key.modifiers == Ctrl) || (object && object->needs(key))) return false;
+    return offerKey(key) || shortcut(key);
+  }
+  if (offerKey(key)) return true;
+  if (focused_ && focused_->kind() == Kind::field && isForField(*focused_, key)) return false;
+  if (shortcut(key)) return true;
+  if (key.key == "Tab" && plain(key)) return focusNext(key.modifiers & Shift);
+  if (key.key == "Menu" || (key.key == "F10" && key.modifiers == Shift)) return contextMenu();
+  if (selection_.selects() && key.modifiers == Ctrl) {
+    if (key.key == "A") return selection_.all(), true;
+    if (key.key == "C") return selection_.copy();
+  }
+  const bool button = focused_ && (focused_run_ >= 0 || focused_->find<PressAttribute>());
+  if (button && plain(key) && (key.key == "Return" || key.key == "Space"))
+    return key.repeated || press(*focused_, focused_run_);
+  if (key.key == "Return") return pressDefault(tree_.root());
+  if (!plain(key)) return false;
+  return adjust(key) || roll(key);
+}
+
+// To `.onKey` of the focused view and those around it. What is for a field itself is only offered to handlers of that
+// field, as a list of names that is open below it: a page that turns by arrow keys must not disturb it.
+bool Input::offerKey(const KeyPress& key) {
+  const bool for_field = focused_ && focused_->kind() == Kind::field && isForField(*focused_, key);
+  bool own = true;  // still within the struct that shows the field
+  std::vector<Element*> handlers;
+  for (Element* x = focused_; x; x = x->above()) {
+    if (x->find<KeyAttribute>()) handlers.push_back(x);
+    if (x->kind() == Kind::composed) own = false;
+    if (for_field && !own && x->above() && x->above()->children.size() > 1) break;
+  }
+  if (!focused_) {  // those that do not wait for a focus, the uppermost first
+    const auto look = [&](const auto& self, Element& e) -> void {
+      if (e.skipped || mayFocus(e).value_or(false)) return;
+      for (auto child = e.children.rbegin(); child != e.children.rend(); ++child) self(self, **child);
+      if (e.find<KeyAttribute>()) handlers.push_back(&e);
+    };
+    look(look, tree_.root());
+  }
+  for (Element* x : handlers) {
+    if (!isEnabled(*x)) continue;
+    const auto node = x->node;
+    bool taken = false;
+    node->each<KeyAttribute>([&](const KeyAttribute& a) { taken = taken || Tree::run(*x, a.f, key); });
+    if (taken) return true;
+  }
+  return false;
+}
+
+// --- Shortcuts
+
+static Element* pressable(Element& e) {
+  if (e.skipped) return nullptr;
+  if (e.find<PressAttribute>()) return &e;
+  for (auto& child : e.children)
+    if (Element* found = pressable(*child)) return found;
+  return nullptr;
+}
+
+// The uppermost child first, where they lie on each other.
+template <class F>
+static bool anyChild(Element& e, const F& f) {
+  const auto look = [&](auto& child) { return f(*child); };
+  if (e.kind() == Kind::zstack || e.kind() == Kind::overlay)
+    return std::any_of(e.children.rbegin(), e.children.rend(), look);
+  return std::any_of(e.children.begin(), e.children.end(), look);
+}
+
+// The innermost first; `done` has been looked through before. Menus are opened in passing, but not those of rows that
+// the focus is not in: each would have the same keys.
+bool Input::shortcutBelow(Element& e, const KeyPress& key, const Element* done, bool in_menus) {
+  if (e.skipped || &e == done) return false;
+  if (in_menus && (e.kind() == Kind::lazyList || e.kind() == Kind::lazyGrid)) return false;
+  if (anyChild(e, [&](Element& child) { return shortcutBelow(child, key, done, in_menus); })) return true;
+  if (in_menus) {
+    bool taken = false;
+    e.node->each<MenuAttribute>([&](const MenuAttribute& menu) {
+      if (taken || (menu.context && !holds(e, focused_)) || !isEnabled(e)) return;
+      auto items = tree_.mountLoose(e, menu.items);
+      taken = shortcutBelow(*items, key, nullptr, false) || shortcutBelow(*items, key, nullptr, true);
+      tree_.leave(std::move(items));
+    });
+    return taken;
+  }
+  const auto node = e.node;
+  bool taken = false;
+  node->each<ShortcutAttribute>([&](const ShortcutAttribute& a) {
+    if (taken || !matches(a.keys, key)) return;
+    if (a.f && isEnabled(e)) {
+      if (!key.repeated) Tree::run(e, a.f);
+      taken = true;
+    } else if (Element* button = a.f ? nullptr : pressable(e)) {
+      taken = key.repeated ? isEnabled(*button) : press(*button);
+    }
+  });
+  return taken;
+}
+
+bool Input::refreshBelow(Element& e, const Element* done) {
+  if (e.skipped || &e == done) return false;
+  if (anyChild(e, [&](Element& child) { return refreshBelow(child, done); })) return true;
+  const auto node = e.node;
+  const auto* refresh = node->find<RefreshAttribute>();
+  if (!refresh || !isEnabled(e)) return false;
+  Tree::run(e, refresh->f);
+  return true;
+}
+
+bool Input::shortcut(const KeyPress& key) {
+  const auto outwards = [&](const auto& look) {
+    const Element* done = nullptr;
+    for (Element* x = focused_ ? focused_ : &tree_.root(); x; done = x, x = x->above())
+      if (look(*x, done)) return true;
+    return false;
+  };
+  for (const bool in_menus : {false, true})
+    if (outwards([&](Element& x, const Element* done) { return shortcutBelow(x, key, done, in_menus); })) return true;
+  return key.key == "F5" && !key.modifiers &&
+         outwards([&](Element& x, const Element* done) { return refreshBelow(x, done); });
+}
+
+bool Input::pressDefault(Element& e) {
+  if (e.skipped) return false;
+  if (const auto* button = e.find<PressAttribute>(); button && button->role == ButtonRole::standard && press(e))
+    return true;
+  return std::any_of(e.children.begin(), e.children.end(), [&](auto& child) { return pressDefault(*child); });
+}
+
+// --- What keys do by themselves
+
+bool Input::adjust(const KeyPress& key) {
+  const auto node = focused_ ? focused_->node : nullptr;
+  const auto* adjust = node ? node->find<AdjustAttribute>() : nullptr;
+  if (!adjust) return false;
+  const Action* f = key.key == "Up" || key.key == "Right"    ? &adjust->up
+                    : key.key == "Down" || key.key == "Left" ? &adjust->down
+                                                             : nullptr;
+  if (!f || !*f || !isEnabled(*focused_)) return false;
+  Tree::run(*focused_, *f);
+  return true;
+}
+
+bool Input::roll(const KeyPress& key) {
+  constexpr double line = 40;
+  const auto by = [&](Element& scroll) {
+    const double page = std::max(line, scroll.place.h - line);
+    const std::pair<const char*, Point> ways[] = {{"Up", {0, -line}},   {"Down", {0, line}},    {"Left", {-line, 0}},
+                                                  {"Right", {line, 0}}, {"PageUp", {0, -page}}, {"PageDown", {0, page}},
+                                                  {"Space", {0, page}}, {"Home", {0, -1e12}},   {"End", {0, 1e12}}};
+    for (const auto& [name, way] : ways)
+      if (key.key == name) return scrollBy(scroll, way.x, way.y);
+    return false;
+  };
+  for (Element* x = focused_; x; x = x->above())
+    if (x->kind() == Kind::scroll && by(*x)) return true;
+  // Else the largest one in sight.
+  std::vector<std::pair<double, Element*>> others;
+  const auto look = [&](const auto& self, Element& e) -> void {
+    if (e.skipped) return;
+    if (e.kind() == Kind::scroll) {
+      const Rect seen = seenPlace(e);
+      others.emplace_back(-seen.w * seen.h, &e);
+    }
+    for (auto& child : e.children) self(self, *child);
+  };
+  look(look, tree_.root());
+  std::sort(others.begin(), others.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+  return std::any_of(others.begin(), others.end(), [&](const auto& other) { return by(*other.second); });
+}
+
+// --- Native fields
+
+void Input::typed(Element& field, std::string text) {
+  const auto node = field.node;
+  const auto* a = node->find<FieldAttribute>();
+  if (a && a->typed) Tree::run(field, a->typed, std::move(text));
+}
+
+void Input::submitted(Element& field) {
+  const auto node = field.node;
+  const auto* a = node->find<FieldAttribute>();
+  if (a && a->options.submit) Tree::run(field, a->options.submit);
+}
+
+void Input::fieldSelected(Element& field, TextRange range) {
+  const auto node = field.node;
+  const auto* a = node->find<FieldAttribute>();
+  if (a && a->options.selection.set) Tree::run(field, a->options.selection.set, range);
+}
+
+}  // namespace view

@@ -1,0 +1,103 @@
+// What is moved within its frame, and what shares a window: scrolls with their edge buttons, panes with their edges.
+#include <algorithm>
+
+#include "view/layout.h"
+
+namespace view {
+
+static View scroll(Axis axis, View content, ScrollOptions options) {
+  return make(Kind::scroll, {attribute(ScrollAttribute{axis, std::move(options)})}, {std::move(content)});
+}
+
+// A sideways rail with buttons over its edges, where there is more to see.
+struct Rail {
+  View content;
+  ScrollOptions options;
+  State<ScrollPlace> place{};
+  State<int> pages{0};  // forth and back
+
+  View edge(bool shown, const char* symbol, const char* name, int step) const {
+    if (!shown) return {};
+    return Button(
+               Icon(symbol).frame(32, 32).background(ColorRole::surface, circle()).border(ColorRole::edge, 1, circle()),
+               [this, step] { pages = pages + step; })
+        .buttonLook(PlainButton)
+        .label(name)
+        .padding(Horizontal, 4);
+  }
+  View body() const {
+    ScrollOptions own = options;
+    own.bars = false;
+    own.moved = [this](const ScrollPlace& now) {
+      place = now;
+      if (options.moved) options.moved(now);
+    };
+    return add(scroll(Axis::horizontal, content, std::move(own)), ScrollPagesAttribute{pages.bind()})
+        .overlay(edge(place->offset > 0.5, "chevron.left", "Scroll back", -1), Leading)
+        .overlay(edge(place->left() > 0.5, "chevron.right", "Scroll on", 1), Trailing);
+  }
+};
+
+View Scroll(Axis axis, View content, ScrollOptions options) {
+  if (options.edgeButtons) return Rail{std::move(content), std::move(options)};
+  return scroll(axis, std::move(content), std::move(options));
+}
+View Scroll(View content) { return Scroll(Axis::vertical, std::move(content)); }
+
+struct SplitView {
+  View sidebar, detail, inspector;
+  SplitOptions options;
+  State<double> sidebar_width{0}, inspector_width{0};  // as dragged
+  State<double> grabbed{0};
+
+  // The line between two panes, with a broader area around it that can be dragged.
+  View edge(const State<double>& width, double now, double least, double most, int direction) const {
+    const View handle = Filled({}, Clear).frame(9, Ideal).onPointer([=, this, &width](const PointerEvent& event) {
+      if (event.kind == PointerEvent::press) grabbed = event.at.x;
+      if (event.kind == PointerEvent::move) width = std::clamp(now + direction * (event.at.x - grabbed), least, most);
+      return event.kind <= PointerEvent::release;
+    });
+    return Divider().overlay(handle);
+  }
+  View panes(double width) const {
+    SplitOptions o = options;
+    if (width >= 900)  // large letters need a broader sidebar, where there is room
+      for (double* side : {&o.sidebar_least, &o.sidebar_ideal, &o.sidebar_most})
+        *side *= std::clamp(textScale.get(), 1.0, 1.4);
+    const bool left = sidebar && (!o.sidebar_shown.bound() || o.sidebar_shown.get());
+    const bool right = inspector && (!o.inspector_shown.bound() || o.inspector_shown.get());
+    const double left_width =
+        sidebar_width > 0 ? std::clamp(sidebar_width.get(), o.sidebar_least, o.sidebar_most) : o.sidebar_ideal;
+    const double right_width = inspector_width > 0 ? inspector_width.get() : o.inspector_ideal;
+
+    double room = width - (left ? left_width + 1 : 0);
+    const bool beside = right && room - right_width - 1 >= 320;  // else the inspector lies over the detail
+    if (beside) room -= right_width + 1;
+    const View panel = If(right, [&] {
+      return HStack({.gap = 0},
+                    {
+                        edge(inspector_width, right_width, o.inspector_least, o.inspector_most, -1),
+                        inspector.fill(Top).frame(right_width),
+                    })
+          .background(beside ? Clear : Color(ColorRole::paper));
+    });
+    return HStack({.gap = 0},
+                  {
+                      If(left, [&] { return sidebar.fill(Top).frame(left_width); }),
+                      If(left, [&] { return edge(sidebar_width, left_width, o.sidebar_least, o.sidebar_most, 1); }),
+                      detail.fill()
+                          .environment(wideLayout, room >= 900)
+                          .padding(Trailing, beside ? right_width + 1 : 0)
+                          .overlay(panel, Trailing),
+                  });
+  }
+  View body() const {
+    return Geometry([this](Size size) { return panes(size.w); });
+  }
+};
+
+View Split(View sidebar, View detail, View inspector, SplitOptions options) {
+  return SplitView{std::move(sidebar), std::move(detail), std::move(inspector), std::move(options)};
+}
+
+}  // namespace view

@@ -1,0 +1,296 @@
+#include <QAccessible>
+#include <QApplication>
+#include <QBuffer>
+#include <QClipboard>
+#include <QDBusConnection>
+#include <QDBusInterface>
+#include <QDBusPendingCallWatcher>
+#include <QDBusReply>
+#include <QDBusUnixFileDescriptor>
+#include <QDBusVariant>
+#include <QDesktopServices>
+#include <QDir>
+#include <QFileDialog>
+#include <QFileInfo>
+#include <QUrl>
+#include <map>
+
+#include "view/qt/bitmap.h"
+#include "view/qt/services.h"
+#include "view/qt/surface.h"
+#include "view/qt/window.h"
+
+namespace view {
+
+static QString text(const std::string& s) { return QString::fromStdString(s); }
+
+// --- Signals of the desktop's services
+
+class Bus : public QObject {
+  Q_OBJECT
+ public:
+  Bus() {
+    QDBusConnection::systemBus().connect("org.freedesktop.login1", "/org/freedesktop/login1",
+                                         "org.freedesktop.login1.Manager", "PrepareForSleep", this,
+                                         SLOT(sleeping(bool)));
+    QDBusConnection session = QDBusConnection::sessionBus();
+    const QString notes = "org.freedesktop.Notifications", path = "/org/freedesktop/Notifications";
+    session.connect(notes, path, notes, "ActionInvoked", this, SLOT(chosen(uint, QString)));
+    session.connect(notes, path, notes, "NotificationClosed", this, SLOT(closed(uint, uint)));
+    session.connect("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
+                    "org.freedesktop.portal.Settings", "SettingChanged", this,
+                    SLOT(setting(QString, QString, QDBusVariant)));
+    qApp->installEventFilter(this);
+  }
+
+  std::function<void(bool)> onSleep;
+  std::function<void(uint)> onChosen, onClosed;
+  std::vector<std::function<void()>> onColours;
+
+  static Bus& one() {
+    static auto* const bus = new Bus;  // lives as long as the application
+    return *bus;
+  }
+
+ public Q_SLOTS:
+  void sleeping(bool before) {
+    if (onSleep) onSleep(before);
+  }
+  void chosen(uint id, const QString&) {
+    if (onChosen) onChosen(id);
+  }
+  void closed(uint id, uint) {
+    if (onClosed) onClosed(id);
+  }
+  void setting(const QString& group, const QString& key, const QDBusVariant&) {
+    if (group == "org.freedesktop.appearance" && key == "color-scheme") colours();
+  }
+
+ protected:
+  bool eventFilter(QObject* object, QEvent* event) override {
+    if (object == qApp && event->type() == QEvent::ApplicationPaletteChange) colours();
+    return false;
+  }
+
+ private:
+  void colours() {
+    for (const auto& f : onColours) f();
+  }
+};
+
+bool darkDesktop() {
+  QDBusMessage ask = QDBusMessage::createMethodCall("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
+                                                    "org.freedesktop.portal.Settings", "Read");
+  ask << "org.freedesktop.appearance" << "color-scheme";
+  const QDBusMessage answer = QDBusConnection::sessionBus().call(ask, QDBus::Block, 500);
+  if (answer.type() == QDBusMessage::ReplyMessage && !answer.arguments().isEmpty()) {
+    QVariant value = answer.arguments().constFirst();
+    while (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant();
+    if (value.toUInt() != 0) return value.toUInt() == 1;
+  }
+  const QPalette palette = QApplication::palette();
+  return palette.color(QPalette::WindowText).lightness() > palette.color(QPalette::Window).lightness();
+}
+
+void onDesktopColours(std::function<void()> f) { Bus::one().onColours.push_back(std::move(f)); }
+
+// --- The desktop
+
+class QtDesktop final : public Desktop {
+ public:
+  QtDesktop() {
+    Bus& bus = Bus::one();
+    bus.onSleep = [this](bool before) {
+      tell(before ? Event::sleep : Event::wake);
+      if (before)
+        awake_ = {};  // now the machine may go on
+      else
+        delaySleep();
+    };
+    bus.onChosen = [this](uint id) {
+      for (const auto& [key, note] : notes_)
+        if (note.id == id && note.opened) return Action(note.opened)();
+    };
+    bus.onClosed = [this](uint id) { std::erase_if(notes_, [id](const auto& n) { return n.second.id == id; }); };
+    connection_ =
+        QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, [this](Qt::ApplicationState s) {
+          const bool active = s == Qt::ApplicationActive;
+          if (std::exchange(active_, active) != active) tell(active ? Event::active : Event::inactive);
+        });
+    delaySleep();
+  }
+  ~QtDesktop() override {
+    *alive_ = false;
+    QObject::disconnect(connection_);
+    Bus& bus = Bus::one();
+    bus.onSleep = {}, bus.onChosen = {}, bus.onClosed = {};
+  }
+
+  void openFiles(const FileQuestion& question, std::function<void(std::vector<std::string>)> answer) override {
+    auto* dialog = ask(question, std::move(answer));
+    dialog->setFileMode(question.folder ? QFileDialog::Directory
+                        : question.many ? QFileDialog::ExistingFiles
+                                        : QFileDialog::ExistingFile);
+    dialog->open();
+  }
+  void saveFile(const FileQuestion& question, std::function<void(std::string)> answer) override {
+    auto* dialog = ask(question, [answer = std::move(answer)](const std::vector<std::string>& files) {
+      answer(files.empty() ? std::string() : files.front());
+    });
+    dialog->setAcceptMode(QFileDialog::AcceptSave);
+    if (!question.endings.empty()) dialog->setDefaultSuffix(text(question.endings.front()));
+    dialog->selectFile(text(question.name));
+    dialog->open();
+  }
+
+  void copy(const std::string& s) override { QApplication::clipboard()->setText(text(s)); }
+  void copy(const Picture& picture) override {
+    if (picture) QApplication::clipboard()->setImage(picture->image);
+  }
+  std::string clipboard() override { return QApplication::clipboard()->text().toStdString(); }
+
+  void openAddress(const std::string& address) override {
+    const QUrl url(text(address), QUrl::StrictMode);
+    for (const char* scheme : {"http", "https", "mailto"})
+      if (url.isValid() && url.scheme() == QLatin1String(scheme)) QDesktopServices::openUrl(url);
+  }
+  void openFile(const std::string& path) override { QDesktopServices::openUrl(QUrl::fromLocalFile(text(path))); }
+  void showInFolder(const std::string& path) override {
+    const QUrl url = QUrl::fromLocalFile(text(path));
+    QDBusMessage show = QDBusMessage::createMethodCall("org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
+                                                       "org.freedesktop.FileManager1", "ShowItems");
+    show << QStringList(url.toString(QUrl::FullyEncoded)) << QString();
+    auto* call = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(show), qApp);
+    QObject::connect(call, &QDBusPendingCallWatcher::finished, call, [call, path] {
+      if (call->isError()) QDesktopServices::openUrl(QUrl::fromLocalFile(QFileInfo(text(path)).absolutePath()));
+      call->deleteLater();
+    });
+  }
+
+  void openWindow(const std::string& key, std::function<View()> content, Size size) override {
+    auto& window = windows_[key];
+    if (!window) {
+      window = std::make_unique<Window>(View(Later{std::move(content)}).environment(desktop, this), size);
+      window->onClose([this, key] { closeWindow(key); });
+    }
+    window->show();
+  }
+  void closeWindow(const std::string& key) override {
+    const auto at = windows_.find(key);
+    if (at == windows_.end()) return;
+    // One of its own buttons may have asked for this.
+    at->second->widget()->hide();
+    auto closed = std::make_shared<std::unique_ptr<Window>>(std::move(at->second));
+    windows_.erase(at);
+    QMetaObject::invokeMethod(qApp, [closed] { closed->reset(); }, Qt::QueuedConnection);
+  }
+
+  Action onEvent(std::function<void(Event)> f) override {
+    listeners_.emplace(next_, std::move(f));
+    return [this, n = next_++] { listeners_.erase(n); };
+  }
+
+  void notify(const Notification& n) override {
+    QDBusMessage call = note("Notify");
+    const auto old = notes_.find(n.id);
+    call << QApplication::applicationName() << (old == notes_.end() ? 0U : old->second.id) << QString() << text(n.title)
+         << text(n.text).toHtmlEscaped() << QStringList{"default", "Open"} << QVariantMap() << -1;
+    notes_[n.id].opened = n.opened;
+    auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), qApp);
+    QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [this, watcher, key = n.id, alive = alive_] {
+      const QDBusReply<uint> id = *watcher;
+      if (*alive && id.isValid()) {
+        if (const auto at = notes_.find(key); at != notes_.end())
+          at->second.id = id.value();
+        else
+          close(id.value());  // withdrawn meanwhile
+      }
+      watcher->deleteLater();
+    });
+  }
+  void withdraw(const std::string& notification) override {
+    const auto at = notes_.find(notification);
+    if (at == notes_.end()) return;
+    if (at->second.id) close(at->second.id);
+    notes_.erase(at);
+  }
+
+  void announce(const std::string& s) override {
+    for (QWidget* widget : QApplication::topLevelWidgets())
+      if (auto* surface = dynamic_cast<SurfaceWidget*>(widget); surface && surface->isActiveWindow())
+        return surface->announce(s);
+  }
+  bool screenReader() override { return QAccessible::isActive(); }
+
+  std::string draw(const View& view, Size size, double scale) override {
+    QByteArray png;
+    QBuffer buffer(&png);
+    drawView(view, {.size = size, .scale = scale}).save(&buffer, "png");
+    return png.toStdString();
+  }
+
+ private:
+  struct Note {
+    uint id = 0;
+    Action opened;
+  };
+
+  static QFileDialog* ask(const FileQuestion& question, std::function<void(std::vector<std::string>)> answer) {
+    auto* dialog = new QFileDialog(QApplication::activeWindow(), text(question.title));
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    QStringList patterns;
+    for (const std::string& ending : question.endings) patterns << "*." + text(ending) << "*." + text(ending).toUpper();
+    if (!patterns.isEmpty()) dialog->setNameFilter(patterns.join(' '));
+    QObject::connect(dialog, &QDialog::finished, dialog, [dialog, answer = std::move(answer)](int result) {
+      std::vector<std::string> files;
+      if (result == QDialog::Accepted)
+        for (const QString& file : dialog->selectedFiles()) files.push_back(file.toStdString());
+      answer(files);
+    });
+    return dialog;
+  }
+
+  void tell(Event event) {
+    const auto now = listeners_;
+    for (const auto& [n, f] : now)
+      if (listeners_.contains(n)) f(event);
+  }
+
+  // Asks the machine to wait with sleeping until our listeners have been told.
+  void delaySleep() {
+    QDBusMessage call = QDBusMessage::createMethodCall("org.freedesktop.login1", "/org/freedesktop/login1",
+                                                       "org.freedesktop.login1.Manager", "Inhibit");
+    call << "sleep" << QApplication::applicationName() << "Saving what was read" << "delay";
+    auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::systemBus().asyncCall(call), qApp);
+    QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [this, watcher, alive = alive_] {
+      const QDBusReply<QDBusUnixFileDescriptor> lock = *watcher;
+      if (*alive && lock.isValid()) awake_ = lock.value();
+      watcher->deleteLater();
+    });
+  }
+
+  static QDBusMessage note(const char* method) {
+    return QDBusMessage::createMethodCall("org.freedesktop.Notifications", "/org/freedesktop/Notifications",
+                                          "org.freedesktop.Notifications", method);
+  }
+  static void close(uint id) {
+    QDBusMessage call = note("CloseNotification");
+    call << id;
+    QDBusConnection::sessionBus().asyncCall(call);
+  }
+
+  std::map<std::string, std::unique_ptr<Window>> windows_;
+  std::map<int, std::function<void(Event)>> listeners_;
+  int next_ = 0;
+  std::map<std::string, Note> notes_;
+  QDBusUnixFileDescriptor awake_;
+  bool active_ = false;
+  QMetaObject::Connection connection_;
+  std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);  // for answers that come too late
+};
+
+std::unique_ptr<Desktop> makeDesktop() { return std::make_unique<QtDesktop>(); }
+
+}  // namespace view
+
+#include "desktop.moc"

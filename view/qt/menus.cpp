@@ -1,0 +1,202 @@
+#include "view/qt/menus.h"
+
+#include <QPainter>
+#include <QProxyStyle>
+#include <QRegularExpression>
+#include <QStyleOptionMenuItem>
+
+#include "view/qt/painter.h"
+#include "view/qt/text.h"
+
+namespace view {
+
+static constexpr int side = 10, icon_side = 16, mark_side = 20, gap = 8;
+
+struct ItemLook {
+  std::string symbol, second_line;
+  bool destructive = false;
+};
+static constexpr char look_of_item[] = "look";
+
+class MenuStyle final : public QProxyStyle {
+ public:
+  MenuStyle() : QProxyStyle(QStringLiteral("fusion")) {}
+
+  int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
+    switch (metric) {
+      case PM_MenuHMargin:
+      case PM_MenuVMargin: return 4;
+      case PM_MenuPanelWidth: return 1;
+      default: return QProxyStyle::pixelMetric(metric, option, widget);
+    }
+  }
+
+  int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                QStyleHintReturn* data) const override {
+    if (hint == SH_Menu_Scrollable) return 1;
+    return QProxyStyle::styleHint(hint, option, widget, data);
+  }
+
+  void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                     const QWidget* widget) const override {
+    if (element != PE_PanelMenu && element != PE_FrameMenu)
+      return QProxyStyle::drawPrimitive(element, option, painter, widget);
+    if (element == PE_PanelMenu) painter->fillRect(option->rect, colorOf(ColorRole::surface));
+    painter->setPen(colorOf(ColorRole::edge));
+    painter->setBrush(Qt::NoBrush);
+    painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
+  }
+
+  QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size,
+                         const QWidget* widget) const override {
+    const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+    if (type != CT_MenuItem || !item) return QProxyStyle::sizeFromContents(type, option, size, widget);
+    const Parts parts(*item);
+    const QFontMetrics metrics(item->font), small(smaller(item->font));
+    if (item->menuItemType == QStyleOptionMenuItem::Separator)
+      return parts.title.isEmpty() ? QSize(20, 9)
+                                   : QSize(small.horizontalAdvance(parts.title) + 2 * side, small.height() + 10);
+    int width = std::max(metrics.horizontalAdvance(parts.title), small.horizontalAdvance(parts.second));
+    if (!parts.shortcut.isEmpty()) width += small.horizontalAdvance(parts.shortcut) + 24;
+    width += 2 * side + gap + icon_side + 12;
+    if (item->menuHasCheckableItems) width += mark_side;
+    return {std::min(width, 480), metrics.height() + 10 + (parts.second.isEmpty() ? 0 : small.height())};
+  }
+
+  void drawControl(ControlElement element, const QStyleOption* option, QPainter* p,
+                   const QWidget* widget) const override {
+    const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+    if (element == CE_MenuEmptyArea) return;
+    if (element != CE_MenuItem || !item) return QProxyStyle::drawControl(element, option, p, widget);
+    const Parts parts(*item);
+    QRect r = item->rect;
+    const QFont font = item->font, small = smaller(font);
+    p->setRenderHint(QPainter::Antialiasing);
+    if (item->menuItemType == QStyleOptionMenuItem::Separator) {
+      if (parts.title.isEmpty()) {
+        p->fillRect(QRect(r.x() + side, r.center().y(), r.width() - 2 * side, 1), colorOf(ColorRole::rule));
+      } else {
+        p->setFont(small);
+        p->setPen(colorOf(ColorRole::inkTertiary));
+        p->drawText(r.adjusted(side, 0, -side, 0), Qt::AlignVCenter, parts.title);
+      }
+      return;
+    }
+    const bool on = item->state & State_Enabled, chosen = on && item->state & State_Selected;
+    if (chosen) {
+      p->setPen(Qt::NoPen);
+      p->setBrush(colorOf(Color(ColorRole::accent).opacity(0.16)));
+      p->drawRoundedRect(r.adjusted(0, 0, 0, 0), 5, 5);
+    }
+    ItemLook look;
+    if (const auto* menu = dynamic_cast<const QMenu*>(widget))
+      if (const QAction* action = menu->actionAt(r.center())) {
+        const QStringList kept = action->property(look_of_item).toStringList();
+        if (kept.size() == 2) look = {kept[0].toStdString(), {}, !kept[1].isEmpty()};
+      }
+    const double faded = on ? 1 : 0.4;
+    const QColor ink =
+        colorOf((look.destructive ? Color::pair(0xB3261E, 0xF2B8B5) : Color(ColorRole::ink)).opacity(faded));
+    const QColor quiet = colorOf(Color(ColorRole::inkSecondary).opacity(faded));
+    r.adjust(side, 0, -side, 0);
+    if (item->menuHasCheckableItems) {
+      if (item->checked) p->fillPath(iconPath("checkmark", QRect(r.x(), r.center().y() - 7, 14, 14)), ink);
+      r.setLeft(r.left() + mark_side);
+    }
+    if (!look.symbol.empty())
+      p->fillPath(iconPath(look.symbol, QRect(r.x(), r.center().y() - icon_side / 2, icon_side, icon_side)),
+                  look.destructive ? ink : quiet);
+    if (item->maxIconWidth > 0) r.setLeft(r.left() + icon_side + gap);
+    if (item->menuItemType == QStyleOptionMenuItem::SubMenu)
+      p->fillPath(iconPath("chevron.right", QRect(r.right() - 11, r.center().y() - 6, 12, 12)), quiet);
+    p->setFont(small);
+    p->setPen(quiet);
+    p->drawText(r, Qt::AlignVCenter | Qt::AlignRight, parts.shortcut);
+    const int height = QFontMetrics(font).height(), below = parts.second.isEmpty() ? 0 : QFontMetrics(small).height();
+    const int top = r.y() + (r.height() - height - below) / 2;
+    if (below) p->drawText(QRect(r.x(), top + height, r.width(), below), Qt::AlignVCenter, parts.second);
+    p->setFont(font);
+    p->setPen(ink);
+    p->drawText(QRect(r.x(), top, r.width(), height), Qt::AlignVCenter,
+                QFontMetrics(font).elidedText(parts.title, Qt::ElideRight, r.width()));
+  }
+
+ private:
+  struct Parts {  // "Title\nsecond line\tshortcut"
+    QString title, second, shortcut;
+    explicit Parts(const QStyleOptionMenuItem& item) {
+      const QStringList halves = item.text.split('\t');
+      title = halves[0].section('\n', 0, 0), second = halves[0].section('\n', 1);
+      static const QRegularExpression marked("&(.)");  // a letter to press, or && for itself
+      title.replace(marked, "\\1");
+      if (halves.size() > 1) shortcut = halves[1];
+    }
+  };
+  static QFont smaller(QFont font) {
+    font.setPixelSize(std::max(1, font.pixelSize() - 2));
+    return font;
+  }
+};
+
+void styleMenu(QMenu& menu, double scale) {
+  static MenuStyle* const style = new MenuStyle;  // menus may outlive static objects
+  menu.setStyle(style);
+  Font font = sansFont(Body);
+  font.size *= scale;
+  menu.setFont(fontOf(font));
+}
+
+static QString titleOf(const MenuItem& item) {
+  QString text =
+      QString::fromStdString(item.title).replace('&', QLatin1String("&&")).replace('\t', ' ').replace('\n', ' ');
+  if (!item.second_line.empty()) text += '\n' + QString::fromStdString(item.second_line).replace('\t', ' ');
+  if (!item.shortcut.empty()) text += '\t' + QString::fromStdString(item.shortcut);
+  return text;
+}
+
+static void describe(QAction& action, const MenuItem& item) {
+  action.setText(titleOf(item));
+  action.setEnabled(item.enabled);
+  action.setCheckable(item.checkable);
+  action.setChecked(item.checked);
+  action.setProperty(look_of_item, QStringList{QString::fromStdString(item.symbol), item.destructive ? "x" : ""});
+  if (!item.symbol.empty() && action.icon().isNull()) {  // only tells the menu to leave room; the style draws it
+    QPixmap room(icon_side, icon_side);
+    room.fill(Qt::transparent);
+    action.setIcon(room);
+  }
+  QObject::disconnect(&action, &QAction::triggered, &action, nullptr);
+  QObject::connect(&action, &QAction::triggered, &action, [f = item.chosen] {
+    if (f) f();
+  });
+}
+
+void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
+  const QList<QAction*> old = menu.actions();
+  bool alike = size_t(old.size()) == items.size();
+  for (size_t i = 0; alike && i < items.size(); ++i)
+    alike = old[qsizetype(i)]->isSeparator() == (items[i].separator || items[i].header) &&
+            bool(old[qsizetype(i)]->menu()) == !items[i].items.empty();
+  if (!alike) menu.clear();
+  for (size_t i = 0; i < items.size(); ++i) {
+    const MenuItem& item = items[i];
+    QAction* action = alike ? old[qsizetype(i)] : nullptr;
+    if (item.separator || item.header) {
+      if (!action) action = menu.addSeparator();
+      action->setText(titleOf(item));
+    } else if (!item.items.empty()) {
+      if (!action) {
+        auto* below = new QMenu(&menu);
+        styleMenu(*below, scale);
+        action = menu.addMenu(below);
+      }
+      describe(*action, item);
+      fillMenu(*action->menu(), item.items, scale);
+    } else {
+      if (!action) action = menu.addAction(QString());
+      describe(*action, item);
+    }
+  }
+}
+
+}  // namespace view

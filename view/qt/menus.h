@@ -1,0 +1,15 @@
+#pragma once
+// Native menus in the program's own look: theme colours, icons, second lines.
+
+#include <QMenu>
+
+#include "view/canvas.h"
+
+namespace view {
+
+// `scale`: the reader's text size.
+void styleMenu(QMenu&, double scale);
+// Again while it is open: items that stay keep their place and highlight.
+void fillMenu(QMenu&, const std::vector<MenuItem>&, double scale);
+
+}  // namespace view

@@ -1,0 +1,392 @@
+#include "view/qt/natives.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QScrollBar>
+#include <QTextBlock>
+
+#include "view/input.h"
+#include "view/painting.h"
+#include "view/qt/menus.h"
+#include "view/qt/painter.h"
+#include "view/qt/text.h"
+#include "view/theme.h"
+
+namespace view {
+
+// --- One text in two kinds of widget
+
+static QString textOf(const QWidget* widget) {
+  if (const auto* line = dynamic_cast<const QLineEdit*>(widget)) return line->text();
+  return static_cast<const QPlainTextEdit*>(widget)->toPlainText();
+}
+
+static int codePoints(const QString& text, int units) { return int(text.left(units).toUcs4().size()); }
+static int unitsOf(const QString& text, int code_points) {
+  int i = 0;
+  for (; code_points > 0 && i < text.size(); --code_points) i += text[i].isHighSurrogate() ? 2 : 1;
+  return std::min(i, int(text.size()));
+}
+
+static TextRange selectionOf(const QWidget* widget) {
+  const QString text = textOf(widget);
+  if (const auto* line = dynamic_cast<const QLineEdit*>(widget)) {
+    const int from = line->hasSelectedText() ? line->selectionStart() : line->cursorPosition();
+    return {codePoints(text, from), codePoints(text, line->hasSelectedText() ? line->selectionEnd() : from)};
+  }
+  const QTextCursor cursor = static_cast<const QPlainTextEdit*>(widget)->textCursor();
+  return {codePoints(text, cursor.selectionStart()), codePoints(text, cursor.selectionEnd())};
+}
+
+static void select(QWidget* widget, TextRange range) {
+  const QString text = textOf(widget);
+  const int from = unitsOf(text, range.from), to = unitsOf(text, range.to);
+  if (auto* line = dynamic_cast<QLineEdit*>(widget)) {
+    line->setSelection(from, to - from);
+    if (from == to) line->setCursorPosition(from);
+    return;
+  }
+  auto* edit = static_cast<QPlainTextEdit*>(widget);
+  QTextCursor cursor = edit->textCursor();
+  cursor.setPosition(from);
+  cursor.setPosition(to, QTextCursor::KeepAnchor);
+  edit->setTextCursor(cursor);
+}
+
+// --- What lies above
+
+class Cover final : public QWidget {
+ public:
+  explicit Cover(SurfaceWidget& surface) : QWidget(&surface), surface_(surface) { setMouseTracking(true); }
+  const Element* native = nullptr;
+
+ protected:
+  void paintEvent(QPaintEvent*) override {
+    const double scale = devicePixelRatioF();
+    QImage image(size() * scale, QImage::Format_ARGB32_Premultiplied);
+    image.fill(0);
+    if (native) {
+      PainterCanvas canvas(image, scale, image.rect());
+      canvas.move(-x(), -y());
+      paintAbove(*native, canvas);
+    }
+    image.setDevicePixelRatio(scale);
+    QPainter(this).drawImage(QPointF(), image);
+  }
+  bool event(QEvent* e) override {  // the view below the mouse is painted by the surface
+    if (auto* mouse = dynamic_cast<QMouseEvent*>(e)) {
+      QMouseEvent there(mouse->type(), mapToParent(mouse->position()), mouse->globalPosition(), mouse->button(),
+                        mouse->buttons(), mouse->modifiers());
+      return QCoreApplication::sendEvent(&surface_, &there);
+    }
+    if (auto* wheel = dynamic_cast<QWheelEvent*>(e)) {
+      QWheelEvent there(mapToParent(wheel->position()), wheel->globalPosition(), wheel->pixelDelta(),
+                        wheel->angleDelta(), wheel->buttons(), wheel->modifiers(), wheel->phase(), wheel->inverted());
+      return QCoreApplication::sendEvent(&surface_, &there);
+    }
+    return QWidget::event(e);
+  }
+
+ private:
+  SurfaceWidget& surface_;
+};
+
+void Natives::cover() {
+  for (Native& n : natives_) {
+    const auto rects =
+        n.element && n.widget && n.widget->isVisibleTo(&surface_) ? coversOf(*n.element) : std::vector<Rect>();
+    auto* cover = static_cast<Cover*>(n.cover);
+    if (rects.empty()) {
+      if (cover) cover->native = nullptr, cover->hide();
+      continue;
+    }
+    if (!cover) n.cover = cover = new Cover(surface_);
+    QRegion region;
+    for (const Rect& r : rects) region += QRectF(r.x, r.y, r.w, r.h).toAlignedRect();
+    cover->native = n.element;
+    cover->setGeometry(region.boundingRect());
+    cover->setMask(region.translated(-cover->pos()));
+    cover->show();
+    cover->raise();
+    cover->update();
+  }
+}
+
+// --- Fields
+
+static const FieldAttribute& fieldOf(const Element& e) { return *e.find<FieldAttribute>(); }
+
+Natives::Natives(SurfaceWidget& surface) : surface_(surface) {
+  watchTheme(this, [this] { restyle(); });
+}
+
+Natives::~Natives() {
+  unwatchTheme(this);
+  for (Native& n : natives_) {  // the tree has gone already: nothing more is told
+    if (!n.widget) continue;
+    n.widget->removeEventFilter(this);
+    n.widget->disconnect(this);
+    delete n.widget;
+  }
+}
+
+void Natives::makeField(Native& n) {
+  if (n.many_lines) {
+    auto* edit = new QPlainTextEdit(&surface_);
+    edit->setFrameShape(QFrame::NoFrame);
+    edit->document()->setDocumentMargin(0);
+    edit->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    edit->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    edit->viewport()->setAutoFillBackground(false);
+    edit->viewport()->installEventFilter(this);  // which gets the context menu
+    edit->setTabChangesFocus(true);
+    connect(edit, &QPlainTextEdit::textChanged, this, [this, &n] { typed(n); });
+    connect(edit, &QPlainTextEdit::selectionChanged, this, [this, &n] { selected(n); });
+    connect(edit, &QPlainTextEdit::cursorPositionChanged, this, [this, &n] { selected(n); });
+    n.widget = edit;
+  } else {
+    auto* line = new QLineEdit(&surface_);
+    line->setFrame(false);
+    line->setTextMargins(-2, 0, -2, 0);  // Qt adds two pixels of its own
+    connect(line, &QLineEdit::textChanged, this, [this, &n] { typed(n); });
+    connect(line, &QLineEdit::selectionChanged, this, [this, &n] { selected(n); });
+    connect(line, &QLineEdit::cursorPositionChanged, this, [this, &n] { selected(n); });
+    n.widget = line;
+  }
+  n.widget->installEventFilter(this);
+}
+
+void Natives::typed(Native& n) {
+  if (writing_ || !n.element) return;
+  QString text = textOf(n.widget);
+  const int longest = fieldOf(*n.element).options.longest;
+  if (longest > 0 && codePoints(text, int(text.size())) > longest) {
+    text.truncate(unitsOf(text, longest));
+    writing_ = true;
+    if (auto* line = dynamic_cast<QLineEdit*>(n.widget))
+      line->setText(text);
+    else
+      static_cast<QPlainTextEdit*>(n.widget)->setPlainText(text);
+    writing_ = false;
+    select(n.widget, {longest, longest});
+  }
+  surface_.tree()->input().typed(*n.element, text.toStdString());
+}
+
+void Natives::selected(Native& n) {
+  if (writing_ || !n.element) return;
+  const TextRange now = selectionOf(n.widget);
+  if (n.selection == now) return;
+  n.selection = now;
+  surface_.tree()->input().fieldSelected(*n.element, now);
+}
+
+static void colour(QWidget* widget, const Element& e) {
+  QPalette palette;
+  const QColor ink = colorOf(e.style->color);
+  for (const auto group : {QPalette::Active, QPalette::Inactive, QPalette::Disabled}) {
+    QColor shown = ink;
+    if (group == QPalette::Disabled) shown.setAlphaF(shown.alphaF() * 0.5F);
+    palette.setColor(group, QPalette::Text, shown);
+    palette.setColor(group, QPalette::WindowText, shown);
+    palette.setColor(group, QPalette::PlaceholderText, colorOf(ColorRole::inkTertiary));
+    palette.setColor(group, QPalette::Base, Qt::transparent);
+    palette.setColor(group, QPalette::Window, Qt::transparent);
+    palette.setColor(group, QPalette::Highlight, colorOf(e.style->tint));
+    palette.setColor(group, QPalette::HighlightedText, colorOf(ColorRole::onAccent));
+  }
+  if (widget->palette() != palette) widget->setPalette(palette);
+}
+
+// What the view says now. Its text is taken over only when the view has changed it: "12." stays while it means 12.
+void Natives::describe(Native& n) {
+  const Element& e = *n.element;
+  const auto& field = fieldOf(e);
+  Font font = e.style->font;
+  {
+    Tree::Scope scope(e);
+    font.size *= textScale;
+    n.widget->setEnabled(enabled);
+  }
+  if (const QFont wanted = fontOf(font); n.widget->font() != wanted) n.widget->setFont(wanted);
+  colour(n.widget, e);
+  const QString hint = QString::fromStdString(field.options.hint), text = QString::fromStdString(field.text);
+  const bool changed = n.described != field.text || (!n.widget->hasFocus() && textOf(n.widget) != text);
+  n.described = field.text;
+  writing_ = true;
+  if (auto* line = dynamic_cast<QLineEdit*>(n.widget)) {
+    line->setPlaceholderText(hint);
+    line->setEchoMode(field.options.secure ? QLineEdit::Password : QLineEdit::Normal);
+    line->setAlignment(e.style->align == Trailing ? Qt::AlignRight
+                       : e.style->align == Center ? Qt::AlignHCenter
+                                                  : Qt::AlignLeft);
+    if (changed && line->text() != text) line->setText(text);
+  } else {
+    auto* edit = static_cast<QPlainTextEdit*>(n.widget);
+    edit->setPlaceholderText(hint);
+    if (changed && edit->toPlainText() != text) {
+      const int at = edit->textCursor().position();
+      edit->setPlainText(text);
+      QTextCursor cursor = edit->textCursor();
+      cursor.setPosition(std::min(at, int(text.size())));
+      edit->setTextCursor(cursor);
+    }
+  }
+  if (field.options.selection.get) {
+    const TextRange wanted = Tree::run(e, field.options.selection.get);
+    if (n.selection && wanted != *n.selection) select(n.widget, wanted);
+    n.selection = wanted;
+  }
+  writing_ = false;
+}
+
+// --- Placing
+
+Natives::Native& Natives::nativeFor(Element& e) {
+  if (const auto* native = e.find<NativeAttribute>()) {
+    for (Native& n : natives_)
+      if (n.object.lock() == native->object) return n;
+    natives_.push_back({.object = native->object});
+    natives_.back().widget = static_cast<QWidget*>(native->object->makeWidget(&surface_));
+    if (QWidget* widget = natives_.back().widget) {
+      widget->setParent(&surface_);
+      listen(widget);
+    }
+    return natives_.back();
+  }
+  const bool many = fieldOf(e).options.to > 1;
+  for (Native& n : natives_)
+    if (n.element == &e && n.many_lines == many) return n;
+  natives_.push_back({.element = &e, .many_lines = many});
+  makeField(natives_.back());
+  return natives_.back();
+}
+
+void Natives::place(const std::vector<NativePlace>& places) {
+  std::vector<QWidget*> shown;
+  for (const NativePlace& p : places) {
+    Native& n = nativeFor(*p.element);
+    n.element = p.element;
+    if (!n.widget) continue;
+    shown.push_back(n.widget);
+    if (p.element->kind() == Kind::field) describe(n);
+    const QRect place = QRectF(p.place.x, p.place.y, p.place.w, p.place.h).toRect();
+    const QRect visible =
+        QRectF(p.visible.x, p.visible.y, p.visible.w, p.visible.h).toRect().translated(-place.topLeft());
+    if (n.widget->geometry() != place) n.widget->setGeometry(place);
+    if (visible.contains(n.widget->rect()))
+      n.widget->clearMask();
+    else
+      n.widget->setMask(visible);
+    n.widget->setVisible(!visible.isEmpty());
+  }
+  for (auto n = natives_.begin(); n != natives_.end();) {
+    if (std::find(shown.begin(), shown.end(), n->widget) != shown.end()) {
+      ++n;
+    } else if (!n->object.expired()) {  // a web page that comes back is still there
+      n->element = nullptr;
+      if (n->widget) n->widget->hide();
+      delete std::exchange(n->cover, nullptr);
+      ++n;
+    } else {
+      if (n->widget) {  // one of its signals may be running
+        n->widget->disconnect(this);
+        n->widget->removeEventFilter(this);
+        n->widget->hide();
+        n->widget->deleteLater();
+      }
+      delete n->cover;
+      n = natives_.erase(n);
+    }
+  }
+  cover();
+}
+
+void Natives::restyle() {
+  for (Native& n : natives_)
+    if (n.element && n.element->kind() == Kind::field) colour(n.widget, *n.element);
+}
+
+void Natives::focus(Element* e) {
+  for (Native& n : natives_)
+    if (n.element == e && e && n.widget) {
+      const auto object = n.object.lock();
+      if (object)
+        object->focus();
+      else
+        n.widget->setFocus();
+      return;
+    }
+  surface_.setFocus();
+}
+
+QWidget* Natives::widgetOf(const Element& e) const {
+  for (const Native& n : natives_)
+    if (n.element == &e) return n.widget;
+  return nullptr;
+}
+
+// A web page has its focus in a widget within its widget, made later.
+void Natives::listen(QObject* widget) {
+  widget->installEventFilter(this);
+  for (QObject* child : widget->children())
+    if (child->isWidgetType()) listen(child);
+}
+
+Natives::Native* Natives::find(const QObject* widget) {
+  for (; widget && widget != &surface_; widget = widget->parent())
+    for (Native& n : natives_)
+      if (n.widget == widget) return &n;
+  return nullptr;
+}
+
+bool Natives::eventFilter(QObject* object, QEvent* event) {
+  Native* n = find(object);
+  if (!n || !n->element || !surface_.tree()) return false;
+  Input& input = surface_.tree()->input();
+  const bool field = n->object.expired();
+  switch (event->type()) {
+    case QEvent::ChildPolished:
+      if (QObject* child = static_cast<QChildEvent*>(event)->child(); !field && child->isWidgetType()) listen(child);
+      return false;
+    case QEvent::FocusIn: input.fieldFocused(*n->element, true); return false;
+    case QEvent::FocusOut:
+      if (static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason) return false;
+      input.fieldFocused(*n->element, false);
+      if (field) describe(*n);
+      return false;
+    case QEvent::ContextMenu: {
+      if (!field) return false;
+      const auto& wish = *static_cast<QContextMenuEvent*>(event);
+      const QPointF at = surface_.mapFromGlobal(wish.globalPos());
+      if (input.contextMenu(Point{at.x(), at.y()})) return true;
+      auto* line = dynamic_cast<QLineEdit*>(n->widget);
+      QMenu* menu = line ? line->createStandardContextMenu()
+                         : static_cast<QPlainTextEdit*>(n->widget)->createStandardContextMenu();
+      menu->setAttribute(Qt::WA_DeleteOnClose);
+      styleMenu(*menu, 1);
+      menu->popup(wish.globalPos());
+      return true;
+    }
+    case QEvent::ShortcutOverride: event->accept(); return false;
+    case QEvent::KeyPress: {
+      const auto& key = *static_cast<QKeyEvent*>(event);
+      if (!field && object != QApplication::focusWidget()) return false;  // its child has let it pass
+      if (input.key(keyPress(key))) return true;
+      if (!field) return false;
+      const bool enter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
+      if (enter && (!n->many_lines || key.modifiers() & Qt::ControlModifier)) {
+        input.submitted(*n->element);
+        return true;
+      }
+      if (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab)
+        return input.focusNext(key.key() == Qt::Key_Backtab);
+      return false;
+    }
+    default: return false;
+  }
+}
+
+}  // namespace view

@@ -1,0 +1,47 @@
+#pragma once
+// Text fields, and objects that bring their own widget: what stands above the painted canvas.
+
+#include <list>
+
+#include "view/controls.h"
+#include "view/qt/surface.h"
+
+namespace view {
+
+class Natives : public QObject {
+ public:
+  explicit Natives(SurfaceWidget&);
+  ~Natives() override;
+  void place(const std::vector<NativePlace>&);
+  void focus(Element*);
+  QWidget* widgetOf(const Element&) const;
+  void cover();  // paints again what lies above them
+
+ protected:
+  bool eventFilter(QObject*, QEvent*) override;
+
+ private:
+  void restyle();  // the theme has changed
+  struct Native {
+    Element* element = nullptr;  // null: not in sight
+    QWidget* widget = nullptr;
+    std::weak_ptr<NativeObject> object{};  // none: a text field
+    bool many_lines = false;
+    std::string described{};  // the text that its view last asked for
+    std::optional<TextRange> selection{};
+    QWidget* cover = nullptr;  // what is painted above it
+  };
+  Native& nativeFor(Element&);
+  Native* find(const QObject* widget);
+  void listen(QObject* widget);
+  void describe(Native&);
+  void makeField(Native&);
+  void typed(Native&);
+  void selected(Native&);
+
+  SurfaceWidget& surface_;
+  std::list<Native> natives_;
+  bool writing_ = false;  // the change comes from the view
+};
+
+}  // namespace view

@@ -1,0 +1,19 @@
+#pragma once
+// What lies outside of a window, with this computer's desktop and picture formats.
+
+#include <memory>
+
+#include "view/decoder.h"
+#include "view/desktop.h"
+
+namespace view {
+
+std::unique_ptr<Desktop> makeDesktop();
+std::unique_ptr<Decoder> makeDecoder();
+bool decoding();  // some picture has been asked for and not answered
+
+// Whether this computer's desktop is dark now, and a call when that may have changed.
+bool darkDesktop();
+void onDesktopColours(std::function<void()>);
+
+}  // namespace view

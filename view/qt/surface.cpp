@@ -1,0 +1,422 @@
+#include "view/qt/surface.h"
+
+#include <QApplication>
+#include <QDrag>
+#include <QMenu>
+#include <QMimeData>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QScreen>
+#include <QStyleHints>
+#include <QTimer>
+#include <QToolTip>
+#include <QUrl>
+#include <QWindow>
+#include <cmath>
+
+#include "view/input.h"
+#include "view/layout.h"
+#include "view/painting.h"
+#include "view/present.h"
+#include "view/qt/menus.h"
+#include "view/qt/natives.h"
+#include "view/qt/painter.h"
+#include "view/qt/speech.h"
+#include "view/qt/text.h"
+#include "view/qt/window.h"
+
+namespace view {
+
+static constexpr double frame_seconds = 1.0 / 60;
+static constexpr int most_parts = 8;  // painted one by one; more are painted as one
+
+static Point pointOf(const QPointF& p) { return {p.x(), p.y()}; }
+
+static Qt::WindowFlags flagsOf(SurfaceKind kind) {
+  switch (kind) {
+    case SurfaceKind::sheet: return Qt::Dialog;
+    case SurfaceKind::popover: return Qt::Popup | Qt::FramelessWindowHint;
+    default: return Qt::Window;
+  }
+}
+
+SurfaceWidget::SurfaceWidget(QWidget* parent, SurfaceKind kind)
+    : QWidget(parent, flagsOf(kind)),
+      kind_(kind),
+      natives_(std::make_unique<Natives>(*this)),
+      speech_(std::make_unique<Speech>(*this)) {
+  clock_.start();
+  setMouseTracking(true);
+  setFocusPolicy(Qt::TabFocus);  // a click on a button leaves the focus in a field; Input moves it otherwise
+  setAcceptDrops(true);
+  setAttribute(Qt::WA_OpaquePaintEvent);
+  setAttribute(Qt::WA_InputMethodEnabled, false);
+  if (kind == SurfaceKind::sheet) setWindowModality(Qt::WindowModal);
+}
+
+SurfaceWidget::~SurfaceWidget() { tree_ = nullptr; }  // it has gone before
+
+void SurfaceWidget::show(Tree& tree) {
+  tree_ = &tree;
+  if (kind_ == SurfaceKind::window) {
+    tree.resize({double(width()), double(height())});
+    return;
+  }
+  tree.resize({wanted_.w == Ideal ? 320 : wanted_.w, wanted_.h == Ideal ? 480 : wanted_.h});
+  tree.turn();
+  fit();
+  if (kind_ == SurfaceKind::sheet && opener_) {
+    const QPoint middle = opener_->mapToGlobal(opener_->rect().center());
+    move(middle.x() - width() / 2, std::max(middle.y() - height() / 2, opener_->mapToGlobal(QPoint()).y()));
+  }
+  if (kind_ == SurfaceKind::popover && opener_) {
+    const QPoint below =
+        opener_->mapToGlobal(QPoint(int(beside_.x + (beside_.w - width()) / 2), int(beside_.bottom() + 4)));
+    const QRect room = opener_->screen()->availableGeometry();
+    const int above = opener_->mapToGlobal(QPoint(0, int(beside_.y - 4))).y() - height();
+    QPoint at(std::clamp(below.x(), room.left(), std::max(room.left(), room.right() - width())), below.y());
+    if (at.y() + height() > room.bottom() && above >= room.top()) at.setY(above);
+    move(at);
+  }
+  QWidget::show();
+}
+
+// Sheets and popovers are as large as their contents ask.
+void SurfaceWidget::fit() {
+  if (!tree_ || kind_ == SurfaceKind::window || (wanted_.w != Ideal && wanted_.h != Ideal)) return;
+  const QSize room = screen()->availableSize() * 0.9;
+  Size size = wanted_;
+  if (size.w == Ideal) size.w = std::ceil(measure(tree_->root(), {Ideal, Ideal}).w);
+  size.w = std::clamp(size.w, 40.0, double(room.width()));
+  if (size.h == Ideal) size.h = std::ceil(measure(tree_->root(), {size.w, Ideal}).h);
+  size.h = std::clamp(size.h, 20.0, double(room.height()));
+  if (QWidget::size() != QSize(int(size.w), int(size.h))) QWidget::resize(int(size.w), int(size.h));
+  tree_->resize({double(width()), double(height())});
+}
+
+// --- Turns and frames
+
+Typesetter& SurfaceWidget::typesetter() { return letters(); }
+
+void SurfaceWidget::wake() {
+  if (std::exchange(woken_, true)) return;
+  QMetaObject::invokeMethod(this, [this] { turn(); }, Qt::QueuedConnection);
+}
+
+void SurfaceWidget::turn() {
+  if (!std::exchange(woken_, false) || !tree_) return;
+  tree_->turn();
+  fit();
+  natives_->cover();
+}
+
+void SurfaceWidget::nextFrame() {
+  if (std::exchange(frame_due_, true)) return;
+  const double wait = std::max(0.0, last_frame_ + frame_seconds - now());
+  QTimer::singleShot(int(wait * 1000), Qt::PreciseTimer, this, [this] {
+    frame_due_ = false;
+    last_frame_ = now();
+    if (!tree_) return;
+    tree_->frame();
+    natives_->cover();
+  });
+}
+
+double SurfaceWidget::now() { return double(clock_.nsecsElapsed()) * 1e-9; }
+
+void SurfaceWidget::after(double seconds, Action f) { QTimer::singleShot(int(seconds * 1000), this, std::move(f)); }
+
+// --- Painting
+
+void SurfaceWidget::setPixels(double scale) { scale_ = scale; }
+
+QRect SurfaceWidget::pixels(const Rect& r) const {
+  const double s = kept_.devicePixelRatio();
+  const int x = int(std::floor(r.x * s)) - 1, y = int(std::floor(r.y * s)) - 1;
+  return QRect(QPoint(x, y), QPoint(int(std::ceil(r.right() * s)), int(std::ceil(r.bottom() * s)))) & kept_.rect();
+}
+
+void SurfaceWidget::repaint(const Rect& r) {
+  const Rect seen{std::max(r.x, -1.0), std::max(r.y, -1.0), std::min(r.right(), width() + 1.0) - std::max(r.x, -1.0),
+                  std::min(r.bottom(), height() + 1.0) - std::max(r.y, -1.0)};
+  if (seen.empty()) return;
+  if (!kept_.isNull()) dirty_ += pixels(seen);
+  update(QRectF(seen.x - 1, seen.y - 1, seen.w + 2, seen.h + 2).toAlignedRect());
+}
+
+// Moves the pixels that stay in sight, and paints only the strip that comes in and what stands still above.
+void SurfaceWidget::scrolled(const Rect& area, double dx, double dy) {
+  if (kept_.isNull() || !tree_) return;
+  const double s = kept_.devicePixelRatio(), px = std::round(dx * s), py = std::round(dy * s);
+  const QRect all = snapped(area, s) & kept_.rect();
+  const bool whole = std::abs(px - dx * s) < 1e-6 && std::abs(py - dy * s) < 1e-6;
+  const auto still = whole ? standsAbove(*tree_, area) : std::nullopt;
+  const QPoint by{int(std::clamp(px, -1e6, 1e6)), int(std::clamp(py, -1e6, 1e6))};
+  const QRect to = all.translated(by) & all;
+  if (!still || to.isEmpty()) return repaint(area);
+
+  const QRect from = to.translated(-by);
+  for (int i = 0; i < to.height(); ++i) {
+    const int line = by.y() > 0 ? to.height() - 1 - i : i;
+    std::memmove(kept_.scanLine(to.y() + line) + to.x() * 4, kept_.constScanLine(from.y() + line) + from.x() * 4,
+                 size_t(to.width()) * 4);
+  }
+  const QRegion waiting = (dirty_ & all).translated(by) & all;
+  dirty_ += waiting;
+  dirty_ += QRegion(all) - to;
+  for (const Rect& r : *still) {
+    const QRect above = pixels(r) & all;
+    dirty_ += above;
+    dirty_ += above.translated(by) & all;
+  }
+  update(QRectF(area.x, area.y, area.w, area.h).toAlignedRect());
+}
+
+void SurfaceWidget::refresh() {
+  const double scale = scale_ > 0 ? scale_ : devicePixelRatioF();
+  const QSize size(int(std::ceil(width() * scale)), int(std::ceil(height() * scale)));
+  if (kept_.size() != size || kept_.devicePixelRatio() != scale) {
+    kept_ = QImage(size, QImage::Format_RGB32);
+    kept_.setDevicePixelRatio(scale);
+    dirty_ = kept_.rect();
+  }
+  if (dirty_.isEmpty() || !tree_) return;
+  const QRegion parts = dirty_.rectCount() > most_parts ? QRegion(dirty_.boundingRect()) : dirty_;
+  dirty_ = {};
+  kept_.setDevicePixelRatio(1);
+  for (const QRect& part : parts) {
+    PainterCanvas canvas(kept_, scale, part);
+    canvas.fill({}, {0, 0, double(width()) + 1, double(height()) + 1}, ColorRole::paper);
+    paint(*tree_, canvas);
+    if (kind_ == SurfaceKind::popover)
+      canvas.stroke({}, {0.5, 0.5, width() - 1.0, height() - 1.0}, ColorRole::edge, {});
+  }
+  kept_.setDevicePixelRatio(scale);
+}
+
+const QImage& SurfaceWidget::picture() {
+  refresh();
+  return kept_;
+}
+
+void SurfaceWidget::paintEvent(QPaintEvent* e) {
+  refresh();
+  QPainter painter(this);
+  painter.setClipRegion(e->region());
+  painter.drawImage(QPointF(), kept_);
+}
+
+void SurfaceWidget::resizeEvent(QResizeEvent*) {
+  if (tree_) tree_->resize({double(width()), double(height())});
+}
+
+// --- Mouse and keys
+
+static unsigned modifiersOf(Qt::KeyboardModifiers m) {
+  unsigned held = NoModifier;
+  if (m & Qt::ControlModifier) held |= Ctrl;
+  if (m & Qt::ShiftModifier) held |= Shift;
+  if (m & Qt::AltModifier) held |= Alt;
+  return held;
+}
+
+void SurfaceWidget::pointer(PointerEvent::Kind kind, QMouseEvent* e) {
+  if (!tree_) return;
+  const Point at = pointOf(e->position());
+  const uint8_t button = e->button() == Qt::RightButton ? 2 : e->button() == Qt::MiddleButton ? 3 : 1;
+  if (kind == PointerEvent::press) {
+    const bool again = now() - last_click_ < QGuiApplication::styleHints()->mouseDoubleClickInterval() / 1000.0 &&
+                       std::hypot(at.x - last_place_.x, at.y - last_place_.y) < 5;
+    clicks_ = again ? clicks_ + 1 : 1;
+    last_click_ = now(), last_place_ = at;
+  }
+  tree_->input().pointer({.kind = kind,
+                          .at = at,
+                          .button = button,
+                          .clicks = uint8_t(std::clamp(clicks_, 1, 3)),
+                          .modifiers = modifiersOf(e->modifiers())});
+}
+
+void SurfaceWidget::mousePressEvent(QMouseEvent* e) { pointer(PointerEvent::press, e); }
+void SurfaceWidget::mouseDoubleClickEvent(QMouseEvent* e) { pointer(PointerEvent::press, e); }
+void SurfaceWidget::mouseReleaseEvent(QMouseEvent* e) { pointer(PointerEvent::release, e); }
+void SurfaceWidget::mouseMoveEvent(QMouseEvent* e) {
+  pointer(e->buttons() ? PointerEvent::move : PointerEvent::hover, e);
+}
+void SurfaceWidget::leaveEvent(QEvent*) {
+  if (tree_) tree_->input().pointer({.kind = PointerEvent::leave, .at = {-1, -1}});
+}
+
+void SurfaceWidget::wheelEvent(QWheelEvent* e) {
+  if (!tree_) return;
+  QPointF by = e->pixelDelta();
+  if (by.isNull()) by = QPointF(e->angleDelta()) * 0.5;  // 60 points a notch
+  if (e->modifiers() & Qt::ShiftModifier && by.x() == 0) by = by.transposed();
+  if (tree_->input().wheel(pointOf(e->position()), -by.x(), -by.y())) e->accept();
+}
+
+KeyPress keyPress(const QKeyEvent& e) {
+  static const std::pair<int, const char*> names[] = {
+      {Qt::Key_Escape, "Escape"},     {Qt::Key_Enter, "Return"},  {Qt::Key_Backtab, "Tab"},  {Qt::Key_PageUp, "PageUp"},
+      {Qt::Key_PageDown, "PageDown"}, {Qt::Key_Delete, "Delete"}, {Qt::Key_Insert, "Insert"}};
+  KeyPress press{.modifiers = modifiersOf(e.modifiers()), .text = e.text().toStdString(), .repeated = e.isAutoRepeat()};
+  for (const auto& [key, name] : names)
+    if (e.key() == key) press.key = name;
+  if (press.key.empty()) press.key = QKeySequence(e.key()).toString(QKeySequence::PortableText).toStdString();
+  if (e.key() == Qt::Key_Backtab) press.modifiers |= Shift;
+  return press;
+}
+
+bool SurfaceWidget::event(QEvent* e) {
+  if (e->type() == QEvent::KeyPress) {  // before Qt moves its own focus with Tab
+    keyPressEvent(static_cast<QKeyEvent*>(e));
+    return e->isAccepted();
+  }
+  return QWidget::event(e);
+}
+
+void SurfaceWidget::keyPressEvent(QKeyEvent* e) {
+  e->accept();
+  if (!tree_) return;
+  const KeyPress key = keyPress(*e);
+  const bool offered = focusWidget() && focusWidget() != this;  // a native widget has let it pass
+  if (!offered && tree_->input().key(key)) return;
+  if (key.key == "Escape" && opener_ && opener_->tree_) {
+    opener_->tree_->presenter().wantsToClose();
+    return;
+  }
+  e->ignore();
+}
+
+void SurfaceWidget::contextMenuEvent(QContextMenuEvent* e) {
+  if (!tree_) return;
+  const bool key = e->reason() == QContextMenuEvent::Keyboard;
+  e->setAccepted(tree_->input().contextMenu(key ? std::nullopt : std::optional(pointOf(e->pos()))));
+}
+
+void SurfaceWidget::closeEvent(QCloseEvent* e) {
+  if (opener_ && opener_->tree_) {
+    e->ignore();  // the presenter destroys this surface when it agrees
+    opener_->tree_->presenter().wantsToClose();
+  } else if (closing) {
+    e->ignore();
+    closing();
+  }
+}
+
+// --- Drag and drop
+
+static Drop dropOf(const QDropEvent& e) {
+  Drop drop{.at = pointOf(e.position())};
+  for (const QUrl& url : e.mimeData()->urls())
+    if (url.isLocalFile()) drop.files.push_back(url.toLocalFile().toStdString());
+  drop.text = e.mimeData()->text().toStdString();
+  drop.type = drop.files.empty() ? "text" : "files";
+  for (const QString& format : e.mimeData()->formats())
+    if (format.startsWith("application/x-view-")) {
+      drop.type = format.mid(19).toStdString();
+      drop.text = e.mimeData()->data(format).toStdString();
+    }
+  return drop;
+}
+
+void SurfaceWidget::dragEnterEvent(QDragEnterEvent* e) { dragMoveEvent(e); }
+void SurfaceWidget::dragMoveEvent(QDragMoveEvent* e) {
+  e->setDropAction(Qt::CopyAction);
+  e->setAccepted(tree_ && tree_->input().drop(dropOf(*e), false));
+  if (!e->isAccepted() && e->type() == QEvent::DragEnter) e->accept();  // other places may take it
+}
+void SurfaceWidget::dragLeaveEvent(QDragLeaveEvent*) {
+  if (tree_) tree_->input().dropLeft();
+}
+void SurfaceWidget::dropEvent(QDropEvent* e) { e->setAccepted(tree_ && tree_->input().drop(dropOf(*e), true)); }
+
+void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
+  auto* data = new QMimeData;
+  if (drag.type != "text" && drag.type != "files")
+    data->setData("application/x-view-" + QString::fromStdString(drag.type), QByteArray::fromStdString(drag.text));
+  else if (!drag.text.empty())
+    data->setText(QString::fromStdString(drag.text));
+  QList<QUrl> urls;
+  for (const std::string& file : drag.files) urls.push_back(QUrl::fromLocalFile(QString::fromStdString(file)));
+  if (!urls.isEmpty()) data->setUrls(urls);
+  const double scale = kept_.isNull() ? 1 : kept_.devicePixelRatio();
+  const QPixmap under =
+      QPixmap::fromImage(drag.picture ? drawView(drag.picture, {.size = {Ideal, Ideal}, .scale = scale})
+                                      : picture().copy(pixels(picture_of)));
+  // The handler that asked for this has to end first: dragging runs a loop of its own.
+  QMetaObject::invokeMethod(
+      this,
+      [this, data, under] {
+        QDrag dragging(this);
+        dragging.setMimeData(data);
+        dragging.setPixmap(under);
+        dragging.setHotSpot(QRectF(QPointF(), under.deviceIndependentSize()).center().toPoint());
+        dragging.exec(Qt::CopyAction);
+      },
+      Qt::QueuedConnection);
+}
+
+// --- What stands above
+
+void SurfaceWidget::placeNatives(const std::vector<NativePlace>& places) { natives_->place(places); }
+QWidget* SurfaceWidget::nativeOf(const Element& e) const { return natives_->widgetOf(e); }
+void SurfaceWidget::focusNative(Element* e) { natives_->focus(e); }
+void SurfaceWidget::setCursor(bool hand) { QWidget::setCursor(hand ? Qt::PointingHandCursor : Qt::ArrowCursor); }
+double SurfaceWidget::textSize() const {
+  if (!tree_) return 1;
+  Tree::Scope scope(tree_->root());
+  return textScale;
+}
+
+void SurfaceWidget::openMenu(Point at, std::vector<MenuItem> items, Action closed) {
+  if (menu_) menu_->close();
+  auto* menu = menu_ = new QMenu(this);
+  styleMenu(*menu, textSize());
+  fillMenu(*menu, items, textSize());
+  // Qt hides a menu before it tells what was chosen.
+  connect(menu, &QMenu::aboutToHide, this, [this, menu, closed = std::move(closed)] {
+    if (menu_ == menu) menu_ = nullptr;
+    QMetaObject::invokeMethod(
+        this,
+        [menu, closed] {
+          closed();
+          menu->deleteLater();
+        },
+        Qt::QueuedConnection);
+  });
+  menu->popup(mapToGlobal(QPoint(int(at.x), int(at.y))));
+}
+
+void SurfaceWidget::updateMenu(std::vector<MenuItem> items) {
+  if (menu_ && items.empty())
+    menu_->close();
+  else if (menu_)
+    fillMenu(*menu_, items, textSize());
+}
+
+void SurfaceWidget::tooltip(Point at, const std::string& text) {
+  if (text.empty()) return QToolTip::hideText();
+  QPalette palette;
+  palette.setColor(QPalette::ToolTipBase, colorOf(ColorRole::surface));
+  palette.setColor(QPalette::ToolTipText, colorOf(ColorRole::ink));
+  QToolTip::setPalette(palette);
+  Font font = sansFont(Callout);
+  font.size *= textSize();
+  QToolTip::setFont(fontOf(font));
+  QToolTip::showText(mapToGlobal(QPoint(int(at.x), int(at.y))), QString::fromStdString(text), this);
+}
+
+std::unique_ptr<Surface> SurfaceWidget::open(SurfaceKind kind, const Rect& beside, Size size) {
+  auto surface = std::make_unique<SurfaceWidget>(this, kind);
+  surface->opener_ = this;
+  surface->wanted_ = size;
+  surface->beside_ = beside;
+  return surface;
+}
+
+void SurfaceWidget::setTitle(const std::string& title) { setWindowTitle(QString::fromStdString(title)); }
+void SurfaceWidget::semanticsChanged(Element*) { speech_->changed(); }
+void SurfaceWidget::announce(const std::string& text) { speech_->announce(text); }
+
+}  // namespace view

@@ -1,0 +1,107 @@
+#pragma once
+// One window, sheet or popover: a widget that keeps a picture of its tree and paints only what has changed.
+
+#include <QElapsedTimer>
+#include <QImage>
+#include <QRegion>
+#include <QWidget>
+
+#include "view/canvas.h"
+#include "view/tree.h"
+
+class QMenu;
+
+namespace view {
+
+class Natives;
+class Speech;
+
+class SurfaceWidget final : public QWidget, public Surface {
+  Q_OBJECT
+ public:
+  explicit SurfaceWidget(QWidget* parent = nullptr, SurfaceKind = SurfaceKind::window);
+  ~SurfaceWidget() override;
+
+  Tree* tree() const { return tree_; }
+  SurfaceKind kind() const { return kind_; }
+  void setPixels(double scale);  // for pictures; else those of the screen
+  bool idle() const { return !woken_; }
+  const QImage& picture();  // up to date
+  Action closing;           // in place of hiding
+  Speech& speech() { return *speech_; }
+  QWidget* nativeOf(const Element&) const;
+
+  // Surface
+  Typesetter& typesetter() override;
+  void wake() override;
+  void nextFrame() override;
+  double now() override;
+  void after(double seconds, Action) override;
+  void repaint(const Rect&) override;
+  void scrolled(const Rect& area, double dx, double dy) override;
+  void placeNatives(const std::vector<NativePlace>&) override;
+  void focusNative(Element*) override;
+  void setCursor(bool hand) override;
+  void openMenu(Point, std::vector<MenuItem>, Action closed) override;
+  void updateMenu(std::vector<MenuItem>) override;
+  void tooltip(Point, const std::string&) override;
+  void startDrag(const Drag&, const Rect& picture_of) override;
+  std::unique_ptr<Surface> open(SurfaceKind, const Rect& beside, Size) override;
+  void show(Tree&) override;
+  void setTitle(const std::string&) override;
+  void semanticsChanged(Element*) override;
+  void announce(const std::string&) override;
+
+  using QWidget::show;
+  using QWidget::update;
+
+ protected:
+  bool event(QEvent*) override;
+  void paintEvent(QPaintEvent*) override;
+  void resizeEvent(QResizeEvent*) override;
+  void closeEvent(QCloseEvent*) override;
+  void mousePressEvent(QMouseEvent*) override;
+  void mouseMoveEvent(QMouseEvent*) override;
+  void mouseReleaseEvent(QMouseEvent*) override;
+  void mouseDoubleClickEvent(QMouseEvent*) override;
+  void leaveEvent(QEvent*) override;
+  void wheelEvent(QWheelEvent*) override;
+  void keyPressEvent(QKeyEvent*) override;
+  void contextMenuEvent(QContextMenuEvent*) override;
+  void dragEnterEvent(QDragEnterEvent*) override;
+  void dragMoveEvent(QDragMoveEvent*) override;
+  void dragLeaveEvent(QDragLeaveEvent*) override;
+  void dropEvent(QDropEvent*) override;
+
+ private:
+  void turn();
+  double textSize() const;
+  void refresh();
+  void fit();
+  void pointer(PointerEvent::Kind, QMouseEvent*);
+  QRect pixels(const Rect&) const;
+
+  Tree* tree_ = nullptr;
+  SurfaceKind kind_;
+  SurfaceWidget* opener_ = nullptr;
+  Size wanted_{Ideal, Ideal};
+  Rect beside_;
+  double scale_ = 0;  // 0: as the screen
+  bool woken_ = false, frame_due_ = false;
+  QElapsedTimer clock_;
+  double last_frame_ = 0;
+
+  QImage kept_;
+  QRegion dirty_;  // in pixels of `kept_`
+
+  int clicks_ = 0;
+  double last_click_ = -1;
+  Point last_place_;
+  std::unique_ptr<Natives> natives_;
+  std::unique_ptr<Speech> speech_;
+  QMenu* menu_ = nullptr;
+};
+
+KeyPress keyPress(const QKeyEvent&);
+
+}  // namespace view

@@ -1,0 +1,69 @@
+#include "view/qt/window.h"
+
+#include <QApplication>
+#include <QImage>
+#include <cmath>
+
+#include "view/layout.h"
+#include "view/qt/services.h"
+#include "view/qt/surface.h"
+
+namespace view {
+
+Window::Window(View content, Size size) : widget_(std::make_unique<SurfaceWidget>()) {
+  widget_->QWidget::resize(int(size.w), int(size.h));
+  tree_ = std::make_unique<Tree>(std::move(content), *widget_);
+  widget_->show(*tree_);
+}
+Window::Window(Window&&) noexcept = default;
+Window::~Window() = default;  // the tree goes first
+
+void Window::show() {
+  widget_->QWidget::show();
+  widget_->raise();
+  widget_->activateWindow();
+}
+void Window::setTitle(const std::string& title) { widget_->setTitle(title); }
+void Window::onClose(Action f) { widget_->closing = std::move(f); }
+Tree& Window::tree() { return *tree_; }
+QWidget* Window::widget() { return widget_.get(); }
+
+QImage drawView(const View& view, const PictureOptions& options) {
+  if (options.theme && *options.theme != theme()) {
+    const Theme before = theme();
+    setTheme(*options.theme);
+    const QImage picture = drawView(view, options);
+    setTheme(before);
+    return picture;
+  }
+  Size size = options.size;
+  Window window(view, {size.w == Ideal ? 1000 : size.w, size.h == Ideal ? 1000 : size.h});
+  auto& widget = static_cast<SurfaceWidget&>(*window.widget());
+  widget.setPixels(options.scale);
+  if (options.text != 1) window.tree().environment(textScale, options.text);
+  const auto settle = [&] {
+    for (int turns = 0; turns < 100 && !window.tree().resting(); ++turns) window.tree().turn();
+  };
+  settle();
+  while (decoding()) {  // pictures that the view has asked for
+    QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+    settle();
+  }
+  if (size.w == Ideal || size.h == Ideal) {
+    const Size own = measure(window.tree().root(), {size.w, size.h});
+    size = {std::clamp(std::ceil(own.w), 1.0, 4000.0), std::clamp(std::ceil(own.h), 1.0, 4000.0)};
+    widget.QWidget::resize(int(size.w), int(size.h));
+    window.tree().resize(size);
+    settle();
+  }
+  QImage picture(int(size.w * options.scale), int(size.h * options.scale), QImage::Format_RGB32);
+  picture.setDevicePixelRatio(options.scale);
+  widget.render(&picture);
+  return picture;
+}
+
+bool savePicture(const std::string& png, const View& view, const PictureOptions& options) {
+  return drawView(view, options).save(QString::fromStdString(png), "png");
+}
+
+}  // namespace view

@@ -1,0 +1,160 @@
+#include "view/selection.h"
+
+#include <algorithm>
+
+#include "view/desktop.h"
+#include "view/layout.h"
+#include "view/painting.h"
+
+namespace view {
+
+static const std::vector<Run>& runsOf(const Element& text) { return text.find<TextAttribute>()->runs; }
+
+static const TextBlock* blockOf(const Element& text) {
+  return text.kind() == Kind::text ? const_cast<Element&>(text).kept<KeptText>().block.get() : nullptr;
+}
+
+// Where the letters begin within the element.
+static Point origin(const Element& text, const TextBlock& block) {
+  const double rest = text.place.w - block.size.w;
+  return {text.style->align == Center ? rest / 2 : text.style->align == Trailing ? rest : 0, 0};
+}
+
+static Point inBlock(const Element& text, const TextBlock& block, Point on_canvas) {
+  const Point p = fromCanvas(text, on_canvas), from = origin(text, block);
+  return {p.x - from.x, p.y - from.y};
+}
+
+std::pair<size_t, size_t> TextSelection::runBytes(const Element& text, size_t run) const {
+  size_t from = 0;
+  for (size_t i = 0; i < run; ++i) from += runsOf(text)[i].text.size();
+  return {from, from + runsOf(text)[run].text.size()};
+}
+
+// --- Runs
+
+bool TextSelection::uncovered(const Element& text, size_t run) const {
+  const auto at = uncovered_.find({&text, run});
+  return at != uncovered_.end() && at->second == runsOf(text)[run].text;
+}
+
+bool TextSelection::isLive(const Element& text, size_t i) const {
+  const Run& run = runsOf(text)[i];
+  return run.action || !run.link.empty() || (run.masked && !uncovered(text, i));
+}
+
+int TextSelection::runAt(const Element& text, Point on_canvas) const {
+  const TextBlock* block = blockOf(text);
+  if (!block) return -1;
+  const Point p = inBlock(text, *block, on_canvas);
+  for (size_t i = 0; i < runsOf(text).size(); ++i) {
+    if (!isLive(text, i)) continue;
+    const auto [from, to] = runBytes(text, i);
+    for (const Rect& area : block->areas(from, to))
+      if (area.contains(p)) return int(i);
+  }
+  return -1;
+}
+
+Rect TextSelection::runPlace(const Element& text, size_t run) const {
+  const TextBlock* block = blockOf(text);
+  const auto [from, to] = runBytes(text, run);
+  const auto areas = block ? block->areas(from, to) : std::vector<Rect>();
+  if (areas.empty()) return {};
+  const Point at = origin(text, *block), corner = toCanvas(text, {at.x + areas[0].x, at.y + areas[0].y});
+  return {corner.x, corner.y, areas[0].w, areas[0].h};  // the part on its first line
+}
+
+bool TextSelection::press(Element& text, size_t i) {
+  if (i >= runsOf(text).size() || !isLive(text, i)) return false;
+  const auto node = text.node;  // lasts as long as its action runs
+  const Run& run = runsOf(text)[i];
+  if (run.masked && !uncovered(text, i)) {
+    uncovered_[{&text, i}] = run.text;
+    tree_.layoutChanged(text);
+    tree_.paintChanged(text);
+    tree_.semanticsChanged(text);
+    return true;
+  }
+  if (run.action) {
+    Tree::run(text, run.action);
+  } else {
+    Tree::Scope scope(text);
+    if (Desktop* outside = desktop) outside->openAddress(run.link);
+  }
+  return true;
+}
+
+// --- Selecting
+
+size_t TextSelection::byteAt(const Element& text, Point on_canvas) const {
+  const TextBlock* block = blockOf(text);
+  return block ? block->at(inBlock(text, *block, on_canvas)) : 0;
+}
+
+static std::string whole(const Element& text) {
+  std::string out;
+  for (const Run& run : runsOf(text)) out += run.text;
+  return out;
+}
+
+// Letters, digits and all beyond ASCII but dashes, typographic quotes and their like (U+2000 to U+203F).
+static bool inWord(const std::string& text, size_t i) {
+  const auto c = static_cast<unsigned char>(text[i]);
+  return c >= 0x80 ? text.compare(i, 2, "\xE2\x80") != 0 : std::isalnum(c) || c == '\'' || c == '_';
+}
+static bool startsLetter(const std::string& text, size_t i) { return (text[i] & 0xC0) != 0x80; }
+
+void TextSelection::begin(Element& text, Point p, int clicks, bool extend) {
+  const size_t at = byteAt(text, p);
+  if (extend && text_ == &text) return set(&text, anchor_, at);
+  words_ = whole(text);
+  size_t from = std::min(at, words_.size()), to = from;
+  if (clicks == 2) {
+    for (size_t i = from; i > 0;) {
+      do --i;
+      while (i > 0 && !startsLetter(words_, i));
+      if (!inWord(words_, i)) break;
+      from = i;
+    }
+    while (to < words_.size() && (!startsLetter(words_, to) || inWord(words_, to))) ++to;
+  } else if (clicks > 2) {
+    from = 0, to = words_.size();
+  }
+  set(&text, from, to);
+}
+
+void TextSelection::to(Point p) {
+  if (text_) set(text_, anchor_, byteAt(*text_, p));
+}
+
+void TextSelection::all() {
+  if (text_) set(text_, 0, words_.size());
+}
+
+bool TextSelection::copy() {
+  const auto [from, to] = range();
+  if (!text_ || from == to) return false;
+  Tree::Scope scope(*text_);
+  if (Desktop* outside = desktop) outside->copy(words_.substr(from, to - from));
+  return true;
+}
+
+void TextSelection::set(Element* text, size_t anchor, size_t head) {
+  if (text == text_ && anchor == anchor_ && head == head_) return;
+  Element* const before = std::exchange(text_, text);
+  anchor_ = anchor, head_ = head;
+  if (before) tree_.paintChanged(*before);
+  if (text && text != before) tree_.paintChanged(*text);
+}
+
+void TextSelection::described(const Element& e) {
+  if (text_ == &e && whole(e) != words_) clear();
+}
+
+void TextSelection::gone(const Element& e) {
+  if (text_ == &e) text_ = nullptr;
+  uncovered_.erase(uncovered_.lower_bound({&e, 0}), uncovered_.upper_bound({&e, size_t(-1)}));
+}
+
+}  // namespace view
