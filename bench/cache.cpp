@@ -69,7 +69,7 @@ class Log {
                          {"highlighted_at", core::utc_text(now / 1000 - pick(100'000'000))},
                          {"location", Value::Object{{"scheme", "page"}, {"start", pick(900)}}}};
     if (pick(3) == 0) fields["note"] = words(10);
-    if (pick(4) == 0) fields["review"] = review();
+    if (pick(40) == 0) fields["review"] = review();
     add(ops, create("highlight", id, fields));
     if (pick(2)) add(ops, add_to_set("highlight", id, "tags", tag()));
   }
@@ -93,9 +93,10 @@ class Log {
     return json::to_value(core::sync::schedule({}, model::ReviewChoice::less_often, now / 1000 - 86'400 * pick(20)));
   }
 
-  Id new_id() {
+  Id new_id() {  // as all programs make them: later ones sort behind
     core::Digest digest{};
-    for (std::size_t i = 0; i < 16; ++i) digest[i] = static_cast<std::uint8_t>(random_());
+    for (std::size_t i = 0; i < 16; ++i)
+      digest[i] = static_cast<std::uint8_t>(i < 6 ? (now + count_) >> (40 - 8 * i) : random_());
     return Id::from_digest(digest);
   }
   int pick(int below) { return static_cast<int>(random_() % static_cast<unsigned>(below)); }

@@ -1,4 +1,6 @@
-// 200 models that ask who is signed in, all at once, of a service that takes 20 ms for its answer.
+// Asks who is signed in: one after the other beside the same requests without the program's floors between, and up to
+// 200 at once of a service that takes 20 ms for its answer.
+#include <atomic>
 #include <thread>
 #include <vector>
 
@@ -12,18 +14,30 @@
 
 int main() {
   using namespace std::chrono_literals;
-  const auto delay = 20ms;
+  std::atomic<std::chrono::milliseconds> delay = 0ms;
   support::TestLoop loop;
   support::ScriptedServer server([&](support::Visit& visit) {
-    std::this_thread::sleep_for(delay);
+    std::this_thread::sleep_for(delay.load());
     visit.answer(200, R"({"id":"0190a6e0-0000-7000-8000-000000000001","subject":"sample-reader"})");
   });
   const core::SystemClock clock;
   const support::Folder folder;
   support::MemoryStore tokens;
+  const model::TokenSet token{.access_token = "token", .expires_at = clock.unix_ms() / 1'000 + 86'400};
+  tokens.session = json::encode(model::StoredSession{token, {}, core::Id::random()});
   service::Core core({server.url(), server.url(), folder.path, false}, clock, tokens);
-  features::Features features(core, [](core::Stop) { return api_client::Bearer{"token"}; });
+  features::Features features(core);
   interface::CoreClient& client = *features.clients().core;
+
+  const auto time_of = [](const auto& call) {
+    return bench::best([&] {
+      for (int i = 0; i < 300; ++i) call();
+    });
+  };
+  const double bare = time_of([&] { core.api.http().send({.url = server.url("/v1/me")}, {}).all({}); });
+  bench::report("me, 300 one after the other", time_of([&] { loop.result(client.me()).value(); }), bare, 1.3);
+
+  delay = 20ms;
 
   for (const int count : {1, 50, 200}) {
     std::vector<double> times;
@@ -39,7 +53,7 @@ int main() {
     }
     std::nth_element(times.begin(), times.begin() + count / 2, times.end());
     bench::report(("me, " + std::to_string(count) + " at once, median").c_str(), times[count / 2],
-                  std::chrono::duration<double, std::milli>(delay).count(), 1.5);
+                  std::chrono::duration<double, std::milli>(delay.load()).count(), 1.5);
   }
   core.finish();
 }

@@ -51,6 +51,10 @@ struct Request {
   net::Headers headers = {};
 };
 
+// Whose answer reads as a T. One function makes each: account.h, books.h, reviews.h, ...
+template <class T>
+struct RequestFor : Request {};
+
 struct Answer {
   net::Headers headers;
   std::string body;
@@ -84,6 +88,10 @@ class ApiClient {
       throw ApiError::undecodable(error.message);
     if (const std::string* etag = answer.headers.find("ETag")) tagged.etag = *etag;
     return tagged;
+  }
+  template <class T>
+  Tagged<T> ask(const RequestFor<T>& request, const Credential& credential, const core::Stop& stop) const {
+    return ask<T>(static_cast<const Request&>(request), credential, stop);
   }
 
   // For answers that go on: returns with the head, whatever its status.

@@ -80,28 +80,13 @@ net::Request post(const net::Url& url, const Parameters& form, const std::option
   return request;
 }
 
-std::string form_decoded(std::string_view text) {
-  std::string decoded;
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    std::uint8_t byte = 0;
-    const char* digits = text.data() + at + 1;
-    if (text[at] == '%' && at + 2 < text.size() && std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) {
-      decoded += static_cast<char>(byte);
-      at += 2;
-    } else {
-      decoded += text[at] == '+' ? ' ' : text[at];
-    }
-  }
-  return decoded;
-}
-
 std::map<std::string, std::string> fields_of(std::string_view query) {
   std::map<std::string, std::string> fields;
   while (!query.empty()) {
     const std::string_view pair = query.substr(0, query.find('&'));
     query.remove_prefix(std::min(pair.size() + 1, query.size()));
     const auto equals = std::min(pair.find('='), pair.size());
-    fields[form_decoded(pair.substr(0, equals))] = form_decoded(pair.substr(std::min(equals + 1, pair.size())));
+    fields[net::form_decode(pair.substr(0, equals))] = net::form_decode(pair.substr(std::min(equals + 1, pair.size())));
   }
   return fields;
 }

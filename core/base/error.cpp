@@ -24,13 +24,9 @@ Failure::Failure(CoreError error, std::string text) : error_(std::move(error)), 
 CoreError to_error(std::exception_ptr thrown) noexcept {
   try {
     std::rethrow_exception(thrown);
-  } catch (const Cancelled&) {
-    return CoreError::cancelled();
-  } catch (const Failure& failure) {
+  } catch (const Cancelled&) { return CoreError::cancelled(); } catch (const Failure& failure) {
     return failure.error();
-  } catch (const std::exception& other) {
-    return {ErrorCategory::internal, other.what()};
-  } catch (...) {
+  } catch (const std::exception& other) { return {ErrorCategory::internal, other.what()}; } catch (...) {
     return {ErrorCategory::internal, "unknown error"};
   }
 }

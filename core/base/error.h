@@ -8,7 +8,15 @@ namespace core {
 
 // The order is shared with the service's answers.
 enum class ErrorCategory {
-  unauthenticated, forbidden, not_found, invalid_input, conflict, rate_limited, quota_exceeded, internal, unavailable
+  unauthenticated,
+  forbidden,
+  not_found,
+  invalid_input,
+  conflict,
+  rate_limited,
+  quota_exceeded,
+  internal,
+  unavailable
 };
 
 struct FieldIssue {

@@ -43,11 +43,12 @@ class Feed {
 
   explicit Feed(std::size_t limit = 256) : limit_(limit) {}
 
-  // `hear` gets each event in a later step of this thread's loop. A worker may destroy it, so it captures values and
-  // `this`, never the last owner of an object of this thread.
-  Listening listen(std::function<void(T)> hear) {
+  // `hear` gets each event in a later step of this thread's loop, `first` before all others. A worker may destroy it,
+  // so it captures values and `this`, never the last owner of an object of this thread.
+  Listening listen(std::function<void(T)> hear, std::optional<T> first = {}) {
     Listening listening;
     listening.listener_ = std::make_shared<Listener>(*Loop::current(), std::move(hear));
+    if (first) add(listening.listener_, *first);
     listeners_.lock()->push_back(listening.listener_);
     return listening;
   }
@@ -61,19 +62,21 @@ class Feed {
       for (const auto& listener : *lock)
         if (auto here = listener.lock()) listeners.push_back(std::move(here));
     }
-    for (const auto& listener : listeners) {
-      bool is_first;
-      {
-        auto events = listener->events.lock();
-        is_first = events->empty();
-        if (events->size() == limit_) events->pop_front();
-        events->push_back(event);
-      }
-      if (is_first) deliver_later(listener);
-    }
+    for (const auto& listener : listeners) add(listener, event);
   }
 
  private:
+  void add(const std::shared_ptr<Listener>& listener, const T& event) {
+    bool is_first;
+    {
+      auto events = listener->events.lock();
+      is_first = events->empty();
+      if (events->size() == limit_) events->pop_front();
+      events->push_back(event);
+    }
+    if (is_first) deliver_later(listener);
+  }
+
   // As long as events wait, one step is on its way: a listener whose loop stands still costs no memory.
   static void deliver_later(const std::shared_ptr<Listener>& listener) {
     listener->loop.post([listener] {

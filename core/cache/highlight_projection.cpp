@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <optional>
 #include <string>
+#include <tuple>
+#include <utility>
 
 #include "core/base/text.h"
 #include "core/cache/entity_rows.h"
@@ -12,38 +14,61 @@
 namespace cache {
 namespace {
 
-void write_texts(core::Database& database, const model::Highlight& highlight) {
+using model::Highlight;
+
+// The document as it stands, when the rows of a live highlight stand beside it.
+struct Stored {
+  bool is_created = false, is_deleted = false;
+  std::optional<Highlight> highlight;
+};
+
+Stored read_stored(core::Database& database, std::string_view id) {
+  Stored stored;
+  core::Statement row =
+      database.query("SELECT created_hlc IS NOT NULL, deleted, live, doc FROM highlights WHERE id = ?", id);
+  if (!row.next()) return stored;
+  stored.is_created = row.integer(0), stored.is_deleted = row.integer(1);
+  json::Error unread;
+  if (Highlight highlight; row.integer(2) && json::decode(row.text(3), highlight, unread))
+    stored.highlight = std::move(highlight);
+  return stored;
+}
+
+void delete_texts(core::Database& database, std::string_view id) {
+  database.run("DELETE FROM highlight_tags WHERE highlight_id = ?", id);
+  // By its number: a full-text table finds nothing by id without reading all texts.
+  database.run("DELETE FROM highlights_fts WHERE rowid IN (SELECT id FROM highlights_fts_content WHERE c0 = ?)", id);
+}
+
+void write_texts(core::Database& database, std::string_view id, const Highlight& highlight) {
   std::string tags;
   for (const std::string& tag : highlight.tags) {
     tags.append(tags.empty() ? "" : " ").append(tag);
-    database.run("INSERT OR IGNORE INTO highlight_tags(highlight_id, tag, tag_fold) VALUES (?, ?, ?)",
-                 highlight.id.text(), tag, core::lower(tag));
+    database.run("INSERT OR IGNORE INTO highlight_tags(highlight_id, tag, tag_fold) VALUES (?, ?, ?)", id, tag,
+                 core::lower(tag));
   }
-  database.run("INSERT INTO highlights_fts(id, text, note, source_title, tags) VALUES (?, ?, ?, ?, ?)",
-               highlight.id.text(), highlight.text, highlight.note.value_or(""), highlight.source_title.value_or(""),
-               tags);
+  database.run("INSERT INTO highlights_fts(id, text, note, source_title, tags) VALUES (?, ?, ?, ?, ?)", id,
+               highlight.text, highlight.note.value_or(""), highlight.source_title.value_or(""), tags);
+}
+
+bool has_same_texts(const Highlight& a, const Highlight& b) {
+  return std::tie(a.text, a.note, a.source_title, a.tags) == std::tie(b.text, b.note, b.source_title, b.tags);
 }
 
 }  // namespace
 
 void project_highlight(core::Database& database, std::string_view id) {
-  database.run("DELETE FROM highlight_tags WHERE highlight_id = ?", id);
-  // By its number: a full-text table finds nothing by id without reading all texts.
-  database.run("DELETE FROM highlights_fts WHERE rowid IN (SELECT id FROM highlights_fts_content WHERE c0 = ?)", id);
-  bool is_created = false, is_deleted = false;
-  {
-    core::Statement row = database.query("SELECT created_hlc IS NOT NULL, deleted FROM highlights WHERE id = ?", id);
-    if (row.next()) is_created = row.integer(0), is_deleted = row.integer(1);
-  }
+  const Stored before = read_stored(database, id);
   const model::Id known = model::Id::parse(id);
-  if (!is_created || !known) {
+  if (!before.is_created || !known) {
+    delete_texts(database, id);
     database.run("UPDATE highlights SET live = 0 WHERE id = ?", id);
     return;
   }
 
   const model::EntityState state = read_entity(database, id);
-  model::Highlight highlight = core::sync::read_highlight(known, state);
-  highlight.deleted = is_deleted;
+  Highlight highlight = core::sync::read_highlight(known, state);
+  highlight.deleted = before.is_deleted;
   std::optional<model::Hlc> newest;
   for (const auto& [name, field] : state.fields) newest = std::max(newest, std::optional(field.hlc));
 
@@ -58,7 +83,11 @@ void project_highlight(core::Database& database, std::string_view id) {
       highlight.location ? core::sync::sort_key(*highlight.location) : std::nullopt,
       highlight.source_title.value_or(""), newest ? std::optional(newest->text()) : std::nullopt,
       json::encode(highlight));
-  if (!is_deleted) write_texts(database, highlight);
+
+  // The texts are what takes long.
+  if (before.highlight && !highlight.deleted && has_same_texts(*before.highlight, highlight)) return;
+  delete_texts(database, id);
+  if (!highlight.deleted) write_texts(database, id, highlight);
 }
 
 void record_review(core::Database& database, std::string_view op_id, std::string_view hlc, const json::Value& value) {

@@ -17,7 +17,8 @@ void project_all(core::Database& database) {
     for (core::Statement rows = database.query(ids); rows.next();) found.emplace_back(rows.text(0));
     for (const std::string& id : found) project_one(database, id);
   };
-  database.run("UPDATE books SET doc = '{}'");  // a book whose document stays the same would be passed over
+  for (const std::string table : {"books", "highlights"})  // what stays the same would be passed over
+    database.run("UPDATE " + table + " SET doc = '{}'");
   each("SELECT id FROM books", project_book);
   each("SELECT id FROM highlights", project_highlight);
   each("SELECT id FROM reading_events", project_reading_event);

@@ -151,6 +151,8 @@ CREATE INDEX IF NOT EXISTS books_work ON books(json_extract(doc, '$.work_id')) W
 CREATE INDEX IF NOT EXISTS book_sets_facet ON book_sets(field, element_fold, element, book_id);
 CREATE INDEX IF NOT EXISTS highlights_newest ON highlights(live, highlighted_at DESC, created_hlc DESC, id, kind);
 CREATE INDEX IF NOT EXISTS highlights_count ON highlights(live, kind, favourite, book_id);
+CREATE INDEX IF NOT EXISTS highlights_unreviewed ON highlights(favourite DESC, created_hlc, id)
+  WHERE live = 1 AND due IS NULL AND kind <> 'bookmark';
 )";
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "core/features/features.h"
 
+#include "core/features/account.h"
 #include "core/features/library.h"
 
 namespace features {
@@ -10,10 +11,15 @@ Features::Features(service::Core& core)
       }) {}
 
 Features::Features(service::Core& core, ServiceCall::Credentials credentials)
-    : service_(core.api, std::move(credentials)), library_(make_library(core, service_)) {}
+    : service_(core.api, std::move(credentials)),
+      library_(make_library(core, service_)),
+      account_(make_account(core, service_)),
+      plan_(make_plan(core, service_)) {}
 
 Features::~Features() = default;
 
-interface::Clients Features::clients() const { return {.core = library_.get()}; }
+interface::Clients Features::clients() const {
+  return {.core = library_.get(), .account = account_.get(), .plan = plan_.get()};
+}
 
 }  // namespace features

@@ -19,6 +19,8 @@ class Features {
  private:
   ServiceCall service_;
   std::unique_ptr<interface::CoreClient> library_;
+  std::unique_ptr<interface::AccountClient> account_;
+  std::unique_ptr<interface::PlanClient> plan_;
 };
 
 }  // namespace features

@@ -39,6 +39,10 @@ class ServiceCall {
   api_client::Tagged<T> ask(Errors errors, const api_client::Request& request, const core::Stop& stop) const {
     return worded(errors, [&] { return api_.ask<T>(request, credentials_(stop), stop); });
   }
+  template <class T>
+  api_client::Tagged<T> ask(Errors errors, const api_client::RequestFor<T>& request, const core::Stop& stop) const {
+    return ask<T>(errors, static_cast<const api_client::Request&>(request), stop);
+  }
 
   // For requests whose answer says nothing, or is read by the caller.
   api_client::Answer send(Errors errors, const api_client::Request& request, const core::Stop& stop) const {

@@ -13,9 +13,7 @@ BookInfo read_metadata(ByteView file) {
   const auto info = [&](auto read) { return BookInfo{std::move(read.first), std::move(read.second), *format}; };
   if (format == BookFormat::epub) return info(epub::read(file));
   if (format == BookFormat::kfx) return info(kfx::read(file));
-#if __has_include("core/formats/pdf/metadata.cpp")
   if (format == BookFormat::pdf) return info(pdf::read(file));
-#endif
   if (format == BookFormat::cbz) return info(cbz::read(file));
   if (format != BookFormat::mobi) throw FormatError::unsupported();
   auto mobi = mobi::read(file);
@@ -31,9 +29,7 @@ std::optional<CoverImage> extract_cover(ByteView file) {
   }
   if (format == BookFormat::mobi) return mobi::extract_cover(file);
   if (format == BookFormat::kfx) return kfx::extract_cover(file);
-#if __has_include("core/formats/pdf/metadata.cpp")
   if (format == BookFormat::pdf) return pdf::extract_cover(file);
-#endif
   if (format == BookFormat::cbz) return cbz::extract_cover(file);
   throw FormatError::unsupported();
 }

@@ -56,6 +56,7 @@ class Comic {
     std::optional<std::size_t> info;
     for (std::size_t i = 0; i < archive.entries().size(); ++i) {
       const std::string_view name = archive.entries()[i].name;
+      if (archive.find(name) != i) continue;  // of equal names the first counts
       const std::string lower = core::lower(name);
       if (lower == "comicinfo.xml") {
         if (!info) info = i;

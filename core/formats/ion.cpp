@@ -78,7 +78,7 @@ class Reader {
     Struct structure;
     for (Reader inside(bytes, count_); !inside.is_at_end();) {
       const std::uint64_t name = inside.number();
-      if (auto value = inside.value(depth + 1)) structure.fields.push_back({name, std::move(*value)});
+      if (auto value = inside.value(depth + 1)) structure.fields.emplace_back(name, std::move(*value));
     }
     return {std::move(structure)};
   }

@@ -119,7 +119,8 @@ std::pair<model::BookMetadata, Details> read(ByteView file) {
   book.publisher = facts.first("publisher");
   book.published = facts.first("issue_date");
   book.description = facts.first("description");
-  if (details.asin) book.identifiers.push_back({{model::IdentifierScheme::asin, {}}, *details.asin});
+  if (details.asin)
+    book.identifiers.emplace_back(model::IdentifierScheme{model::IdentifierScheme::asin}, *details.asin);
   return {std::move(book), std::move(details)};
 }
 

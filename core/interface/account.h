@@ -14,7 +14,7 @@ class WebAuthenticator {
  public:
   virtual ~WebAuthenticator() = default;
   // The address with this scheme to which the provider sent the reader back. Throws core::Cancelled when the page was
-  // closed.
+  // closed. Waits on when called with what is_sign_in_answer (core/model/account_forms.h) refuses.
   virtual std::string authenticate(std::string url, std::string callback_scheme, core::Stop) = 0;
 };
 

@@ -359,6 +359,7 @@ Response Client::send(Request request, const Stop& stop) const {
       throw Error("URL scheme is not allowed");
     url->fragment.reset();
 
+    core::check(stop);  // else the request would be on its way before the first wait ends it
     Response response = send_to(*url, request, stop);
     const std::string* target = response.headers.find("Location");
     const bool is_redirect = response.status / 100 == 3 && response.status != 304 && target &&
@@ -371,6 +372,13 @@ Response Client::send(Request request, const Stop& stop) const {
     if (next->origin() != url->origin()) request.headers.clear();
     request.url = next->text();
   }
+}
+
+Client Client::following(int max_redirects, bool https_only) const {
+  Client client = *this;
+  client.options_.max_redirects = max_redirects;
+  client.options_.https_only = https_only;
+  return client;
 }
 
 Response Client::send_to(const Url& url, Request& request, const Stop& stop) const {

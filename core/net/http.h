@@ -91,6 +91,8 @@ class Client {
   // Returns when the head of the answer is there, whatever its status. Throws Error and core::Cancelled.
   Response send(Request request, const core::Stop& stop) const;
 
+  Client following(int max_redirects, bool https_only) const;  // the same otherwise
+
  private:
   Response send_to(const Url& url, Request& request, const core::Stop& stop) const;
 

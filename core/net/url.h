@@ -31,6 +31,7 @@ struct Url {
 
 // As in forms and query strings: a blank becomes "+", all but letters, digits and *-._ becomes %XX.
 std::string form_encode(std::string_view text);
+std::string form_decode(std::string_view text);  // what is no %XX stays as it is
 
 // Encodes control characters, everything beyond ASCII and the characters of `also`.
 std::string percent_encode(std::string_view text, std::string_view also);

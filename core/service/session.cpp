@@ -34,8 +34,10 @@ void within(core::Clock::Time limit, Core& core, const Stop& stop, const std::fu
     clock.sleep(limit, stop);
     end.request_stop();
   });
-  const std::unique_ptr<std::stop_source, void (*)(std::stop_source*)> ended(
-      &timer, [](std::stop_source* timer) { timer->request_stop(); });
+  const struct Ended {
+    std::stop_source& timer;
+    ~Ended() { timer.request_stop(); }
+  } ended{timer};
   step(end.get_token());
 }
 
@@ -73,9 +75,8 @@ std::shared_ptr<Account> Session::account(const Stop& stop) {
     return !state->tokens || state->tokens->session.account;
   };
   if (!is_known()) {
-    const api_client::Credential credential = fresh(nullptr, stop);
-    const std::uint64_t number = state_.lock()->number;
-    const auto me = core_.api.get<model::Me>("/v1/me", credential, stop);
+    const std::uint64_t number = state_.lock()->number;  // first: the answer must not count for a later sign-in
+    const auto me = core_.api.get<model::Me>("/v1/me", fresh(nullptr, stop), stop);
 
     const auto pass = change_.enter(stop);
     std::optional<Tokens> tokens;
@@ -184,19 +185,16 @@ std::shared_ptr<const auth::OidcClient> Session::identity(const Stop& stop) {
 }
 
 void Session::adopt(model::TokenSet tokens, std::shared_ptr<auth::Dpop> signer, SignIn who, const Stop& stop) {
-  core::Work<void> work;
-  {
-    auto state = state_.lock();
-    work = start_owed([=, this, number = state->number](const Stop& own) {
-      Tokens taken{{tokens, {}, {}}, signer};
-      try {
-        take_on(taken, who, number, own);
-      } catch (...) {
-        say_goodbye(std::move(taken), {});
-        throw;
-      }
-    });
-  }
+  const std::uint64_t number = state_.lock()->number;
+  const auto work = start_owed([=, this](const Stop& own) {
+    Tokens taken{{tokens, {}, {}}, signer};
+    try {
+      take_on(taken, who, number, own);
+    } catch (...) {
+      say_goodbye(std::move(taken), {});
+      throw;
+    }
+  });
   work.wait(stop);
 }
 
@@ -239,7 +237,7 @@ void Session::install(Tokens tokens, std::uint64_t number) {
   {
     auto state = state_.lock();
     state->tokens = std::move(tokens);
-    state->number = number;
+    if (std::exchange(state->number, number) != number) state->refresh = {};  // nobody waits for that of another one
     state->generation = account->generation;
   }
   core_.accounts.install(std::move(account));
@@ -343,8 +341,9 @@ void Session::save(const model::StoredSession& session) {
   try {
     store_.save(text);
     if (store_.load() == text) {
-      std::filesystem::remove(core_.data_folder.path / ended_mark);
-      return;
+      std::error_code stays;
+      std::filesystem::remove(core_.data_folder.path / ended_mark, stays);
+      if (!stays) return;
     }
   } catch (const core::Failure& failure) {
     core::log(Level::error, log_target, "the token store refuses the session", {{"error", failure}});

@@ -4,6 +4,7 @@
 
 #include "core/api_client/client.h"
 #include "core/base/clock.h"
+#include "core/base/gate.h"
 #include "core/model/progress.h"
 #include "core/model/storage.h"
 #include "core/service/account.h"
@@ -30,6 +31,7 @@ class Uploads {
   const core::Clock& clock_;
   Accounts& accounts_;
   const Credentials credentials_;
+  core::Gate one_at_a_time_;
 };
 
 }  // namespace service

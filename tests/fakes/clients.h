@@ -1,10 +1,12 @@
 #pragma once
 #include "core/interface/clients.h"
+#include "tests/fakes/account_clients.h"
 #include "tests/fakes/book_page_client.h"
 #include "tests/fakes/core_client.h"
 #include "tests/fakes/cover_client.h"
 #include "tests/fakes/custom_shelves_client.h"
 #include "tests/fakes/highlights_client.h"
+#include "tests/fakes/live_client.h"
 #include "tests/fakes/reader_client.h"
 #include "tests/fakes/reading_clients.h"
 #include "tests/fakes/settings_client.h"
@@ -29,10 +31,14 @@ struct FakeClients {
   FakeHighlightsClient highlights{library};
   FakeCustomShelvesClient custom_shelves{library};
   FakeUndoClient undo{library};
+  FakeAccountClient account{library, core};
+  FakePlanClient plan{library};
+  FakeLiveClient live;
 
   interface::Clients clients() {
     return {&core,         &settings, &covers,     &book_page,      &reading, &reading_sessions,
-            &reading_year, &reader,   &highlights, &custom_shelves, &undo};
+            &reading_year, &reader,   &highlights, &custom_shelves, &undo,    &account,
+            &plan,         &live};
   }
 };
 

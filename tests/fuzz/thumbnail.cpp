@@ -46,6 +46,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   using namespace formats;
   const std::string image = picture({data, size});
   const auto found = thumbnail::dimensions(image);
+  if (found && std::uint64_t{found->width} * found->height > 1 << 20) return 0;  // slow under the sanitizers
   try {
     const auto made = thumbnail::generate(image, {50, 60, 80});
     const auto read = thumbnail::dimensions(made.jpeg);

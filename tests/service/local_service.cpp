@@ -1,38 +1,65 @@
 #include "tests/service/local_service.h"
 
-#include "core/model/account.h"
-#include "core/model/problem.h"
+#include <algorithm>
+
+#include "tests/service/answers.h"
 
 namespace local {
+namespace {
 
-LocalService::LocalService(const std::filesystem::path& state, int port)
-    : state_(state), server_([this](support::Visit& visit) { answer(visit); }, nullptr, port) {
-  auto database = state_.lock();
-  database->script("CREATE TABLE IF NOT EXISTS accounts (id TEXT PRIMARY KEY, subject TEXT, email TEXT, name TEXT)");
-  if (!database->query("SELECT 1 FROM accounts").next())
-    database->run("INSERT INTO accounts VALUES (?, ?, ?, ?)", core::Id::random().text(), "sample-reader",
-                  "reader@example.org", "Sample Reader");
+constexpr std::size_t remembered_requests = 10'000;
+
+}  // namespace
+
+LocalService::LocalService(const std::filesystem::path& state, const core::Clock& clock, int port)
+    : state_(state, clock), server_([this](support::Visit& visit) { serve(visit); }, nullptr, port) {}
+
+void LocalService::serve(support::Visit& visit) {
+  {
+    auto requests = requests_.lock();
+    requests->push_back({visit.method, visit.path, visit.query, visit.headers});
+    if (requests->size() > remembered_requests) requests->pop_front();
+  }
+  std::list<Reply> reply;
+  {
+    auto replies = replies_.lock();
+    const auto found = std::ranges::find_if(
+        *replies, [&](const Reply& next) { return next.method == visit.method && next.path == visit.path; });
+    if (found != replies->end()) reply.splice(reply.end(), *replies, found);
+  }
+  if (!reply.empty()) return reply.front().answer(visit);
+  try {
+    answer(visit);
+  } catch (const Refused& refused) { local::answer(visit, refused); }
 }
 
 void LocalService::answer(support::Visit& visit) {
-  const net::Headers json{{"Content-Type", "application/json"}};
-  if (visit.method == "GET" && visit.path == "/v1/me") return visit.answer(200, me(), json);
-  const model::Problem problem{.type = "/problems/not-found",
-                               .title = "Not found",
-                               .status = 404,
-                               .detail = visit.path + " is not here",
-                               .category = core::ErrorCategory::not_found};
-  visit.answer(404, json::encode(problem), json);
+  if (identity_.answer(visit) || uploads_.answer_storage(visit) || accounts_.answer_anybody(visit)) return;
+  const core::Id reader = identity_.reader(visit);
+  if (accounts_.answer(visit, reader) || sync_.answer(visit, reader) || uploads_.answer(visit, reader) ||
+      live_.answer(visit, reader)) {
+    return;
+  }
+  throw refused(404, "not-found", core::ErrorCategory::not_found, visit.path + " is not here");
 }
 
-std::string LocalService::me() {
-  auto database = state_.lock();
-  auto row = database->query("SELECT id, subject, email, name FROM accounts");
-  row.next();
-  return json::encode(model::Me{.id = core::Id::parse(row.text(0)),
-                                .subject = std::string(row.text(1)),
-                                .email = row.optional_text(2),
-                                .display_name = row.optional_text(3)});
+std::vector<LocalService::Request> LocalService::requests() const {
+  auto requests = requests_.lock();
+  return {requests->begin(), requests->end()};
+}
+
+void LocalService::answer_next(std::string method, std::string path, support::ScriptedServer::Script reply) {
+  replies_.lock()->push_back({std::move(method), std::move(path), std::move(reply)});
+}
+
+void LocalService::emit(std::string_view email, std::string_view event, std::string_view data) {
+  live_.emit(accounts_.find(email), event, data);
+}
+
+void LocalService::accept_token(std::string_view token, std::string_view email) {
+  core::Id reader = accounts_.find(email);
+  if (!reader) reader = accounts_.add("Reader", email, new_secret());
+  identity_.accept_token(token, reader);
 }
 
 }  // namespace local

@@ -1,26 +1,74 @@
 #pragma once
+#include <deque>
 #include <filesystem>
+#include <list>
 #include <string>
+#include <string_view>
+#include <vector>
 
-#include "core/base/guarded.h"
-#include "core/base/sqlite.h"
+#include "core/net/url.h"
+#include "tests/service/accounts.h"
+#include "tests/service/identity.h"
+#include "tests/service/live.h"
+#include "tests/service/state.h"
+#include "tests/service/sync.h"
+#include "tests/service/uploads.h"
 #include "tests/support/scripted_server.h"
 
 namespace local {
 
-// A small service to run and test against. Everything it knows lies in one SQLite file.
+// A small service with its own identity provider, to run and test against. Everything it knows lies in one SQLite file.
+// Each subject has a file of its own; what they say to a request is tried one after the other.
 class LocalService {
  public:
-  explicit LocalService(const std::filesystem::path& state, int port = 0);
+  LocalService(const std::filesystem::path& state, const core::Clock& clock, int port = 0);
+  ~LocalService() { state_.end.request_stop(); }
 
   std::string url() const { return server_.url(); }
+  std::string issuer() const { return server_.url("/identity"); }
+  int port() const { return net::Url::parse(url())->port.value(); }
+
+  // What arrived, in order.
+  struct Request {
+    std::string method, path, query;
+    net::Headers headers;
+  };
+  std::vector<Request> requests() const;
+
+  // Answers the next such request in place of the service: with any status, with broken bytes or a part of them, with
+  // silence (`visit.wait_until_closed()`) or by closing the connection (`visit.write("")`; on one that it had kept, a
+  // client asks again by itself).
+  void answer_next(std::string method, std::string path, support::ScriptedServer::Script reply);
+
+  // To everybody who listens as this reader: the name and the JSON of an event.
+  void emit(std::string_view email, std::string_view event, std::string_view data);
+
+  void expire_tokens() { identity_.expire_tokens(); }         // those in use; they can be refreshed
+  void demand_nonce(bool on) { identity_.demand_nonce(on); }  // in proofs; a new one each time
+  void refuse_refresh(bool on) { identity_.refuse_refresh(on); }
+  void set_token_life(std::uint64_t seconds) { identity_.set_token_life(seconds); }  // of the next ones
+
+  // Takes this token for the reader's, for tests that sign nobody in. Makes the account when there is none.
+  void accept_token(std::string_view token, std::string_view email = "reader@example.org");
 
  private:
-  void answer(support::Visit& visit);
-  std::string me();
+  struct Reply {
+    std::string method, path;
+    support::ScriptedServer::Script answer;
+  };
 
-  core::Guarded<core::Database> state_;
-  support::ScriptedServer server_;
+  void serve(support::Visit& visit);
+  void answer(support::Visit& visit);  // throws Refused
+
+  State state_;
+  Uploads uploads_{state_};
+  Accounts accounts_{state_, uploads_};
+  Identity identity_{state_, accounts_};
+  Sync sync_{state_};
+  Live live_{state_};
+  mutable core::Guarded<std::deque<Request>> requests_;
+  core::Guarded<std::list<Reply>> replies_;
+  support::ScriptedServer server_;  // goes first: the others serve it
 };
 
 }  // namespace local

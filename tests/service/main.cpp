@@ -1,14 +1,35 @@
-// quarrendel-service --state FILE [--port N]: prints its address when it listens, and ends on SIGTERM.
+// quarrendel-service --state FILE [--port N]: prints its addresses when it listens, and ends on SIGTERM. Without a port
+// it takes the one that it had last, so that stored sessions stay valid; 0 is any free one.
 #include <csignal>
 #include <cstdlib>
+#include <fstream>
 #include <iostream>
 #include <string_view>
 
 #include "tests/service/local_service.h"
 
+namespace {
+
+std::unique_ptr<local::LocalService> started(const std::filesystem::path& state, const core::Clock& clock) {
+  const std::string note = state.string() + ".port";
+  int port = 0;
+  std::ifstream(note) >> port;
+  std::unique_ptr<local::LocalService> service;
+  try {
+    service = std::make_unique<local::LocalService>(state, clock, port);
+  } catch (const std::exception&) {
+    if (!port) throw;
+    service = std::make_unique<local::LocalService>(state, clock);  // somebody else has it now
+  }
+  std::ofstream(note) << service->port() << '\n';
+  return service;
+}
+
+}  // namespace
+
 int main(int count, char** arguments) {
   std::filesystem::path state;
-  int port = 0;
+  int port = -1;
   for (int i = 1; i + 1 < count; i += 2) {
     if (std::string_view(arguments[i]) == "--state") state = arguments[i + 1];
     if (std::string_view(arguments[i]) == "--port") port = std::atoi(arguments[i + 1]);
@@ -24,8 +45,9 @@ int main(int count, char** arguments) {
   sigaddset(&end, SIGINT);
   pthread_sigmask(SIG_BLOCK, &end, nullptr);  // before any thread, so that all have it blocked
   try {
-    local::LocalService service(state, port);
-    std::cout << "service " << service.url() << std::endl;
+    const core::SystemClock clock;
+    const auto service = port < 0 ? started(state, clock) : std::make_unique<local::LocalService>(state, clock, port);
+    std::cout << "service " << service->url() << " identity " << service->issuer() << std::endl;
     int signal;
     sigwait(&end, &signal);
   } catch (const std::exception& error) {

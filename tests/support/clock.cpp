@@ -18,14 +18,15 @@ void ManualClock::advance(Time time) {
   for (std::stop_source& wake : due) wake.request_stop();
 }
 
-void ManualClock::await_waiter(Time time) {
+void ManualClock::await_waiter(Time shortest, Time longest) {
   std::unique_lock lock(mutex_);
   const auto waits = [&] {
-    return std::any_of(waiters_.begin(), waiters_.end(),
-                       [&](const Waiter& waiter) { return waiter.when == now_ + time; });
+    return std::any_of(waiters_.begin(), waiters_.end(), [&](const Waiter& waiter) {
+      return waiter.when >= now_ + shortest && waiter.when <= now_ + longest;
+    });
   };
   if (waiter_came_.wait_for(lock, std::chrono::seconds(60), waits)) return;
-  std::string message = "nobody waits for " + std::to_string(time.count()) + " ms, only for:";
+  std::string message = "nobody waits for " + std::to_string(longest.count()) + " ms, only for:";
   for (const Waiter& waiter : waiters_) message += " " + std::to_string((waiter.when - now_).count());
   throw std::runtime_error(message);
 }

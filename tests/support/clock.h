@@ -16,7 +16,8 @@ class ManualClock final : public core::Clock {
   // Ends every wait that was for this long or less.
   void advance(Time);
   // Returns once somebody waits whom advance(time) would just wake. An advance before that is what makes tests flaky.
-  void await_waiter(Time);
+  void await_waiter(Time time) { await_waiter(time, time); }
+  void await_waiter(Time shortest, Time longest);  // for waits that are partly left to chance
 
   Time now() const override;
   std::uint64_t unix_ms() const override;

@@ -1,8 +1,9 @@
 #pragma once
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
-#include <unordered_map>
+#include <string_view>
 #include <vector>
 
 #include "core/formats/bytes.h"
@@ -10,34 +11,60 @@
 
 namespace formats::pdf {
 
-// What reading one file may cost; exhausted when more is used than the limit.
-struct WorkBudget {
-  std::uint64_t limit = 0, used = 0;
-
-  bool exhausted() const { return used > limit; }
-  void charge(std::uint64_t work);
-};
-
-// An opened PDF. It borrows the file's bytes and the budget.
+// An opened PDF. It borrows the file's bytes, and its objects must not outlive it. Cross-reference tables are not
+// needed: objects are found by their headers, so that damaged files open too.
 class Document {
  public:
-  Document(ByteView file, WorkBudget& budget);
+  explicit Document(ByteView file);
+  Document(const Document&) = delete;
 
-  const Dict& trailer() const { return trailer_; }
+  const Dict& trailer() const { return trailer_; }  // at most one Root, Info, Encrypt and ID
+  Object catalog() { return from_trailer("Root"); }
+  Object from_trailer(std::string_view key);
+
   // The object that a reference names, null when it cannot be loaded; any other object as it is.
-  Object resolve(const Object& object);
-  Object get_resolved(const Object& object, std::string_view key);
-  std::vector<std::uint32_t> object_numbers() const;
+  Object resolve(Object object);
+  Object get_resolved(const Object& dict, std::string_view key);
+
+  // All that is read is charged to it. Whoever has read what he wanted checks it: what was missing may only have been
+  // too expensive.
+  WorkBudget& budget() { return budget_; }
 
  private:
-  ByteView file_;
-  WorkBudget& budget_;
-  Dict trailer_;
-  std::unordered_map<std::uint32_t, std::uint64_t> offsets_;
-  std::vector<std::uint64_t> stream_ends_;
-  std::optional<std::unordered_map<std::uint32_t, Object>> packed_;  // objects inside object streams
-};
+  struct Header {
+    std::uint32_t number, offset;
+    auto operator<=>(const Header&) const = default;
+  };
 
-std::string stream_data(const Stream& stream);  // decoded
+  void find_headers();
+  void add_header(std::uint64_t keyword);
+  void sort_headers();
+  std::optional<std::uint64_t> offset_of(std::uint32_t number) const;
+
+  void read_trailers();
+  void read_cross_reference_streams();
+  void search_cross_reference_streams();
+  void merge_trailer(const Dict& dict);
+
+  Lexer lexer_at(std::uint64_t offset) { return Lexer(file_, offset, &budget_); }
+  Object parse(Lexer& lexer);
+  Object parse_below_header(Lexer& lexer);
+  Object load(std::uint64_t offset);
+  bool has_type(std::uint64_t offset, std::string_view type);
+  std::uint64_t stream_end(const Dict& dict, std::uint64_t begin);
+
+  Object packed(std::uint32_t number);
+  void unpack_all();
+  void unpack(const Stream& stream, const std::string& decoded);
+
+  ByteView file_;
+  WorkBudget budget_;
+  Dict trailer_;
+  std::vector<Header> headers_;                            // by number; of a repeated number the last in the file
+  std::optional<std::vector<std::uint64_t>> stream_ends_;  // of every "endstream", found when a length is wrong
+  std::optional<std::map<std::uint32_t, Object>> packed_;  // objects inside object streams, read when first needed
+  Claim packed_entries_{&budget_};
+  std::uint64_t unpacked_ = 0;
+};
 
 }  // namespace formats::pdf

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "core/formats/bytes.h"
@@ -18,6 +19,11 @@ struct Details {
 };
 
 std::pair<model::BookMetadata, Details> read(ByteView file);
+
+// The largest JPEG picture of the first page.
 std::optional<CoverImage> extract_cover(ByteView file);
+
+std::string decode_text(ByteView string);                      // a text as PDF encodes it
+std::optional<std::string> parse_date(std::string_view date);  // "D:20230315093000+01'00'" in ISO 8601
 
 }  // namespace formats::pdf

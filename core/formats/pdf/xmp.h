@@ -1,9 +1,9 @@
 #pragma once
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
+#include "core/formats/bytes.h"
 #include "core/model/book.h"
 
 namespace formats::pdf {
@@ -14,6 +14,7 @@ struct XmpSummary {
   std::vector<model::Identifier> identifiers;
 };
 
-XmpSummary read_xmp(std::string_view packet);
+// What an XMP packet says about its book. Throws FormatError when it is no sound XML.
+XmpSummary read_xmp(ByteView packet);
 
 }  // namespace formats::pdf

@@ -7,8 +7,10 @@
 #include "app/ui/account/account_model.h"
 #include "core/features/features.h"
 #include "tests/support/clock.h"
+#include "tests/support/folder.h"
 #include "tests/support/loop.h"
 #include "tests/support/scripted_server.h"
+#include "tests/support/token_store.h"
 
 using namespace std::chrono_literals;
 using core::ErrorCategory;
@@ -32,7 +34,7 @@ struct Signer final : auth::ProofSigner {
 
 class FirstCall : public testing::Test {
  protected:
-  ~FirstCall() override { core.workers.finish(); }
+  ~FirstCall() override { core.finish(); }
 
   void load() {
     model.load();
@@ -48,7 +50,9 @@ class FirstCall : public testing::Test {
   support::TestLoop loop;
   support::ManualClock clock;
   support::ScriptedServer server{[this](Visit& visit) { script(visit); }};
-  service::Core core{{.api_base = server.url()}, clock};
+  support::Folder folder;
+  support::MemoryStore tokens;
+  service::Core core{{server.url(), server.url(), folder.path, false}, clock, tokens};
   features::Features features{core, [this](core::Stop) { return credential; }};
   app::AccountModel model{*features.clients().core};
 };
@@ -152,7 +156,7 @@ TEST_F(FirstCall, ShutdownDoesNotWaitForAnswers) {
   script = [](Visit& visit) { visit.wait_until_closed(); };
   std::list<app::AccountModel> models;
   for (int i = 0; i < 200; ++i) models.emplace_back(*features.clients().core).load();
-  core.workers.finish();
+  core.finish();
   for (auto& each : models) loop.until([&] { return !each.isLoading; });
   for (auto& each : models) EXPECT_FALSE(each.error);  // cancelled: nothing to say
 }

@@ -27,7 +27,8 @@ TEST(Computers, EndWithTheSameLibrary) {
   support::RandomEdits reader(seed);
   const support::Folder folder;
   const support::ManualClock clock(now);
-  const local::LocalService service(folder / "service", clock);
+  local::LocalService service(folder / "service", clock);
+  service.accept_token("token");
   Device devices[4];
   devices[0].clock -= 10 * minute;
   devices[1].clock += 4 * minute;

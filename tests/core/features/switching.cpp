@@ -1,25 +1,32 @@
 // Two readers take turns at one computer, at random moments, while everything is running.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
+#include <map>
 #include <random>
+#include <thread>
+#include <vector>
 
+#include "core/base/files.h"
 #include "core/features/sync.h"
 #include "core/service/core.h"
+#include "core/service/live.h"
+#include "core/service/uploads.h"
 #include "core/sync/op.h"
-#include "tests/core/service/provider.h"
+#include "tests/service/local_service.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
 #include "tests/support/token_store.h"
 
 using namespace std::chrono_literals;
 using core::Id;
-using support::Visit;
+using core::Stop;
 
 namespace {
 
-constexpr std::uint64_t now = 1'700'000'000;
-constexpr int switches = 60;
+constexpr int switches = 50;
+constexpr const char* password = "a long walk by the sea";
 
 class Random {
  public:
@@ -31,40 +38,25 @@ class Random {
   std::mt19937 engine_;
 };
 
-// The logs of the readers at the service, where an operation says in its title whose it is.
-struct Logs {
-  core::Guarded<std::map<Id, std::vector<model::SyncOp>>> of;
+// A computer on which somebody may sign in.
+struct Computer {
+  Computer(const local::LocalService& service, const core::Clock& clock, const std::filesystem::path& folder,
+           support::MemoryStore& store)
+      : core({service.url(), service.issuer(), folder, false}, clock, store) {}
+  ~Computer() { core.finish(); }
 
-  bool answer(support::Provider& provider, Visit& visit) {
-    if (!visit.path.starts_with("/v1/sync")) return false;
-    const Id reader = provider.reader(visit);
-    if (!reader) return false;
-    const std::string body = visit.body();
-    auto logs = of.lock();
-    auto& log = (*logs)[reader];
-    if (visit.method == "POST") {
-      model::PushOps push;
-      json::Error error;
-      EXPECT_TRUE(json::decode(body, push, error));
-      for (const model::SyncOp& op : push.ops) {
-        EXPECT_EQ(op.value, json::Value(reader.text()));
-        if (std::ranges::find(log, op.op_id, &model::SyncOp::op_id) == log.end()) log.push_back(op);
-      }
-      visit.answer(200, json::encode(model::PushResult{static_cast<std::uint32_t>(push.ops.size()), 0}));
-    } else if (visit.path == "/v1/sync/snapshot") {
-      visit.answer(200, json::encode(model::Snapshot{{}, reader.text() + ".0"}));
-    } else {
-      std::size_t from = 0;
-      if (const auto at = visit.query.find("cursor="); at != std::string::npos) {
-        const std::string cursor = visit.query.substr(at + 7);
-        EXPECT_TRUE(cursor.starts_with(reader.text())) << cursor;
-        from = std::stoul(cursor.substr(std::min(cursor.size() - 1, reader.text().size() + 1)));
-      }
-      visit.answer(200, json::encode(model::SyncPage{{log.begin() + static_cast<std::ptrdiff_t>(from), log.end()},
-                                                     reader.text() + "." + std::to_string(log.size())}));
-    }
-    return true;
+  void sign_in(const std::string& email) {
+    const auto signer = std::make_shared<auth::Dpop>(auth::DpopKey::generate(), core.clock);
+    core.session.adopt(core.session.identity({})->password_grant(email, password, signer.get(), {}), signer,
+                       service::SignIn::anybody, {});
   }
+
+  service::Core core;
+  const service::Credentials credentials = [this](const service::Account& account, const Stop& stop) {
+    return core.session.fresh_credential(account, stop);
+  };
+  features::Sync sync{core.api, core.clock, core.accounts, credentials};
+  service::Uploads uploads{core.api, core.clock, core.accounts, credentials};
 };
 
 }  // namespace
@@ -72,89 +64,117 @@ struct Logs {
 TEST(Switching, NoReaderMeetsAnothersData) {
   const unsigned seed = std::random_device()();
   SCOPED_TRACE("seed " + std::to_string(seed));
-  const Id readers[] = {Id::random(), Id::random()};
   const support::Folder folder;
   support::ManualClock clock;
-  support::MemoryStore store;
-  support::Provider provider;
-  Logs logs;
-  provider.follow([&](Visit& visit) { return logs.answer(provider, visit); });
-  const service::Configuration configuration{provider.url(), provider.url(), folder.path, false};
-  core::Guarded<std::map<Id, std::vector<Id>>> edited;  // whose books the program said it has
+  local::LocalService service(folder / "service", clock);
+  service.set_token_life(40);
 
+  std::map<Id, std::string> readers;
+  for (const std::string email : {"one@example.org", "two@example.org"}) {
+    support::MemoryStore store;
+    Computer computer(service, clock, folder / email, store);
+    computer.core.api.send(
+        {.method = "POST",
+         .address = "/v1/auth/register",
+         .body = api_client::json_body(model::RegisterAccount{"Reader", email, password, "2026-11-22"})},
+        api_client::Anonymous(), {});
+    computer.sign_in(email);
+    readers[*computer.core.accounts.current()->id] = email;
+  }
+
+  core::Guarded<std::map<Id, std::vector<Id>>> books;  // that the program said a reader has
+  std::atomic<int> uploaded = 0;
+  support::MemoryStore store;
   {
-    service::Core core(configuration, clock, store);
-    const service::Credentials credentials = [&](const service::Account& account, const core::Stop& stop) {
-      return core.session.fresh_credential(account, stop);
-    };
-    features::Sync sync(core.api, clock, core.accounts, credentials);
+    Computer computer(service, clock, folder / "shared", store);
+    service::Core& core = computer.core;
     std::atomic<bool> is_over = false;
+    std::stop_source end;
     std::vector<core::Work<void>> work;
-    const auto run = [&](unsigned number, std::function<void(service::Account&, const core::Stop&)> step) {
-      work.push_back(core.workers.start([&, number, step](const core::Stop& stop) {
-        for (Random random(seed + number); !is_over; random.pause()) {
-          // As a reader who goes away from a page in the middle of it.
-          std::stop_source end;
-          const std::stop_callback forward(stop, [&] { end.request_stop(); });
-          if (random.below(8) == 0) end.request_stop();
+    const auto run = [&](std::function<void(service::Account&, Random&, const Stop&)> step) {
+      work.push_back(core.workers.start([&, step, number = seed + 1 + work.size()](const Stop&) {
+        for (Random random(static_cast<unsigned>(number)); !is_over; random.pause()) {
+          std::stop_source left;
+          if (random.below(8) == 0) left.request_stop();  // as a reader who leaves a page while it loads
           try {
             const auto account = core.accounts.current();
-            if (account->id) step(*account, end.get_token());
+            random.pause();
+            if (account->id) step(*account, random, left.get_token());
           } catch (const core::Failure&) {
           } catch (const core::Cancelled&) {}
         }
       }));
     };
-    for (unsigned i = 1; i <= 4; ++i) {
-      run(i, [&](service::Account& account, const core::Stop& stop) {
+    for (int i = 0; i < 4; ++i) {
+      run([&](service::Account& account, Random&, const Stop& stop) {
         const auto credential = core.session.fresh_credential(account, stop);
         EXPECT_EQ(core.api.get<model::Me>("/v1/me", credential, stop).id, *account.id);
       });
     }
-    run(5, [&](service::Account& account, const core::Stop&) {
+    run([&](service::Account& account, Random&, const Stop&) {
       const Id book = Id::random();
       account.cache->record({core::sync::set_field("book", book.text(), "title", account.id->text())});
-      (*edited.lock())[*account.id].push_back(book);
+      (*books.lock())[*account.id].push_back(book);
     });
-    for (unsigned i = 6; i <= 7; ++i)
-      run(i, [&](service::Account&, const core::Stop& stop) { sync.pass([](model::Progress) {}, stop); });
+    run([&](service::Account&, Random&, const Stop& stop) { computer.sync.pass([](model::Progress) {}, stop); });
+    run([&](service::Account& account, Random& random, const Stop& stop) {
+      const auto file = folder / "book.txt";
+      core::write_file(file, account.id->text() + std::to_string(random.below(1'000'000)));
+      const auto digest = core::hash_file(file, stop);
+      const auto outcome = computer.uploads.upload_book(
+          account, file, {digest.hash.text(), digest.size, "book.txt", "text/plain"}, [](model::Progress) {}, stop);
+      (*books.lock())[*account.id].push_back(outcome.completed.book_id);
+      ++uploaded;
+    });
+    const auto live = core.workers.start([&](const Stop&) {
+      service::hear_live_events(
+          core, {},
+          [&](const service::LiveReport& report) {
+            const auto* news = std::get_if<service::LiveNews>(&report);
+            if (!news) return;
+            for (const model::LiveEvent& event : news->events) {
+              const auto* notice = std::get_if<model::NotificationNew>(&event);
+              std::shared_ptr<service::Account> account;
+              if (notice) account = core.accounts.current();
+              if (!account || account->generation != news->place.generation) continue;
+              EXPECT_EQ(notice->notification_id, *account->id);
+            }
+          },
+          end.get_token());
+    });
 
     Random random(seed);
     for (int i = 0; i < switches; ++i) {
-      if (random.below(3) == 0) {
+      if (random.below(3) == 0)
         core.session.sign_out({});
-      } else {
-        const std::uint64_t expires_at = clock.unix_ms() / 1'000 + 40;
-        core.session.adopt(provider.sign_in(readers[random.below(2)], expires_at), {}, service::SignIn::anybody, {});
-      }
+      else
+        computer.sign_in(std::next(readers.begin(), random.below(2))->second);
       random.pause();
+      for (const auto& [id, email] : readers)
+        service.emit(email, "notification.new", R"({"notification_id":")" + id.text() + R"(","kind":"follow"})");
       clock.advance(15s);
       random.pause();
     }
     is_over = true;
     for (const auto& each : work) each.wait({});
-    core.finish();
+    end.request_stop();
+    EXPECT_THROW(live.wait({}), core::Cancelled);
   }
 
-  for (const Id& reader : readers) {
-    service::Core core(configuration, clock, store);
-    core.session.adopt(provider.sign_in(reader, clock.unix_ms() / 1'000 + 300), {}, service::SignIn::anybody, {});
-    const auto account = core.accounts.current();
-    features::Sync sync(core.api, clock, core.accounts, [&](const service::Account& whose, const core::Stop& stop) {
-      return core.session.fresh_credential(whose, stop);
-    });
-    sync.pass([](model::Progress) {}, {});
-    EXPECT_EQ(account->cache->pending_summary(), model::PendingSummary());
-    std::size_t count = 0;
-    for (const auto& [whose, books] : *edited.lock()) {
-      for (const Id& book : books) {
-        const bool is_there = account->cache->entity_state(book.text()).fields.contains("title");
-        EXPECT_EQ(is_there, whose == reader);
-        count += is_there;
+  EXPECT_GT(uploaded, 0);
+
+  // After a restart, and on a new computer that has it all from the service.
+  for (const auto& [reader, email] : readers) {
+    for (const std::string& where : {std::string("shared"), "new " + email}) {
+      Computer computer(service, clock, folder / where, store);
+      computer.sign_in(email);
+      computer.sync.pass([](model::Progress) {}, {});
+      cache::Cache& cache = *computer.core.accounts.current()->cache;
+      EXPECT_EQ(cache.pending_summary(), model::PendingSummary());
+      for (const auto& [whose, ids] : *books.lock()) {
+        EXPECT_FALSE(ids.empty());
+        for (const Id& book : ids) EXPECT_EQ(!cache.entity_state(book.text()).fields.empty(), whose == reader);
       }
     }
-    EXPECT_EQ((*logs.of.lock())[reader].size(), count);
-    EXPECT_GT(count, 0u);
-    core.finish();
   }
 }

@@ -5,6 +5,7 @@
 #include "tests/core/formats/error_of.h"
 #include "tests/core/formats/kfx_maker.h"
 #include "tests/core/formats/mobi_maker.h"
+#include "tests/core/formats/pdf_maker.h"
 #include "tests/core/formats/zip_maker.h"
 
 using namespace formats;
@@ -30,6 +31,12 @@ std::string mobi_file(std::uint32_t version) {
   return palm_file({header.record(), jpeg});
 }
 
+std::string pdf_book(const std::string& filter) {
+  return pdf_file({"<</Pages<</Type/Page/Resources<</XObject<</X 2 0 R>>>>>>>>",
+                   pdf_stream("/Subtype/Image/Filter/" + filter, jpeg)},
+                  "/Info<</Title(Sea)>>");
+}
+
 }  // namespace
 
 TEST(BookFile, IsReadByTheReaderOfItsFormat) {
@@ -39,6 +46,8 @@ TEST(BookFile, IsReadByTheReaderOfItsFormat) {
            {BookFormat::mobi, mobi_file(6), true},
            {BookFormat::azw3, mobi_file(8), true},
            {BookFormat::kfx, kfx_file({fact("title", "Sea")}), false},
+           {BookFormat::pdf, pdf_book("DCTDecode"), true},
+           {BookFormat::pdf, pdf_book("JPXDecode"), false},
            {BookFormat::cbz, crafted_zip({{"Sea/1.jpg", jpeg}}), true},
        }) {
     const auto book = read_metadata(file);

@@ -28,8 +28,8 @@ TEST(Cbz, OrdersPagesAsReadersExpect) {
   const std::vector<std::string> ordered = {"001.png",      "1.png",      "2/p.jpg",      "ch2/p1.jpg",
                                             "ch10/p1.AVIF", "img01.jpg",  "img1.jxl",     "Page1.PNG",
                                             "page9.jpeg",   "page10.jpg", "page10a.webp", "pagé.bmp"};
-  std::vector<std::string> pages = {"scans/",     "notes.txt",       ".x.jpg",
-                                    "a/._p1.jpg", "__MACOSX/p1.jpg", "a/ComicInfo.xml"};
+  std::vector<std::string> pages = {"scans/",          "notes.txt",       ".x.jpg", "a/._p1.jpg",
+                                    "__MACOSX/p1.jpg", "a/ComicInfo.xml", "1.png"};
   pages.insert(pages.begin(), ordered.rbegin(), ordered.rend());
   for (std::size_t i = 0; i < ordered.size(); ++i) {
     const std::string front = "<Pages><Page Image='" + std::to_string(i) + "' Type='Story FrontCover'/></Pages>";

@@ -97,7 +97,8 @@ inline std::string bmp(std::int32_t width, std::int32_t height, int bits, int pa
   const auto put = [&](std::uint32_t value, int bytes) {
     for (int i = 0; i < bytes; ++i) file += static_cast<char>(value >> 8 * i);
   };
-  file.append(8, 0), put(pixels_at, 4), put(40, 4), put(width, 4), put(height, 4), put(1, 2), put(bits, 2), put(packing, 4);
+  file.append(8, 0), put(pixels_at, 4), put(40, 4), put(width, 4), put(height, 4), put(1, 2), put(bits, 2),
+      put(packing, 4);
   file.append(20, 0);
   return file.append(rest);
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include <chrono>
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <string>

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <latch>
+#include <vector>
 
 #include "core/service/core.h"
 #include "tests/core/service/provider.h"
@@ -74,6 +76,7 @@ TEST_F(Session, OutlastsARestartWithOneLookIntoTheStore) {
   sign_in(one);
   core->accounts.current()->cache->set_meta("mine", "1");
   const std::string before = token();
+  EXPECT_EQ(provider.count("/v1/me"), 1);
 
   restart();
   const int loads = store.kept.loads;
@@ -164,8 +167,11 @@ TEST_F(Session, ARefreshThatEndsAfterTheSignOutIsUndone) {
   sign_in(one, now);
   std::latch asked(1), answer(1);
   provider.follow([&](Visit& visit) {
-    if (visit.path == "/token") asked.count_down(), answer.wait();
-    return false;
+    if (visit.path != "/token") return false;
+    const model::TokenSet late = provider.sign_in(one, now + 300);
+    asked.count_down(), answer.wait();
+    visit.answer(200, json::encode(late));
+    return true;
   });
   const auto call = core->workers.start([&](const core::Stop&) { return token(); });
   asked.wait();
@@ -174,8 +180,9 @@ TEST_F(Session, ARefreshThatEndsAfterTheSignOutIsUndone) {
   answer.count_down();
   EXPECT_EQ(failure([&] { call.wait({}); }), "the session changed; try again");
   core->session.finish();
-  EXPECT_EQ(token(), "access-2");
-  EXPECT_EQ(provider.live(), 1u);  // only that of the second reader
+  EXPECT_EQ(token(), "access-3");
+  EXPECT_TRUE(provider.is_live("refresh-3"));
+  EXPECT_EQ(provider.live(), 1u);  // the late one is no good to anybody
   restart();
   EXPECT_EQ(core->accounts.current()->id, two);
 }

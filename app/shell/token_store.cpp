@@ -1,0 +1,61 @@
+#include "app/shell/token_store.h"
+
+#include <libsecret/secret.h>
+
+#include <memory>
+
+#include "app/shell/system_log.h"
+#include "core/base/error.h"
+
+namespace shell {
+namespace {
+
+const std::string service_name = std::string(program_id) + ".tokens";
+const SecretSchema schema{program_id.data(),
+                          SECRET_SCHEMA_NONE,
+                          {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}}};
+
+// Throws what the secret service has to say, after `what`.
+class Answer {
+ public:
+  explicit Answer(const char* what) : what_(what) {}
+  Answer(const Answer&) = delete;
+  ~Answer() { g_clear_error(&error_); }
+
+  operator GError**() { return &error_; }
+  void check() const {
+    if (error_) throw core::Failure(core::ErrorCategory::unavailable, std::string(what_) + error_->message);
+  }
+
+ private:
+  const char* what_;
+  GError* error_ = nullptr;
+};
+
+}  // namespace
+
+std::optional<std::string> DesktopTokenStore::load() {
+  Answer answer("couldn't read the session from the keychain: ");
+  const std::unique_ptr<gchar, void (*)(gchar*)> session(
+      secret_password_lookup_sync(&schema, nullptr, answer, "service", service_name.c_str(), "account", "default",
+                                  nullptr),
+      secret_password_free);
+  answer.check();
+  if (!session) return {};
+  return session.get();
+}
+
+void DesktopTokenStore::save(const std::string& session) {
+  Answer answer("couldn't save the session in the keychain: ");
+  secret_password_store_sync(&schema, SECRET_COLLECTION_DEFAULT, "Quarrendel", session.c_str(), nullptr, answer,
+                             "service", service_name.c_str(), "account", "default", nullptr);
+  answer.check();
+}
+
+void DesktopTokenStore::clear() {
+  Answer answer("couldn't remove the session from the keychain: ");
+  secret_password_clear_sync(&schema, nullptr, answer, "service", service_name.c_str(), "account", "default", nullptr);
+  answer.check();
+}
+
+}  // namespace shell

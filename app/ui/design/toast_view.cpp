@@ -1,0 +1,53 @@
+#include "app/ui/design/toast_view.h"
+
+namespace app {
+
+static View surface(const View& toast) {
+  const Shape& shape = QvlShape::largeCard;
+  if (qvlStatic) return toast.background(QvlColor::surface, shape).border(QvlColor::rule, 1, shape);
+  const View ground = qvlGlass ? toast.glass(shape) : toast.background(QvlColor::surface, shape);
+  return ground.border(QvlColor::rule, 1, shape).shadow({});
+}
+
+View QvlToastView::body() const {
+  const View button = Button(Text(actionTitle).font(Callout, Weight::semibold).color(tint), action)
+                          .buttonLook(PlainButton)
+                          .tag("toast-action");
+  return HStack({.gap = 12},
+                {Icon(symbol).font(Body).color(tint).silent(),
+                 Text(message).font(Callout).color(QvlColor::ink).lines(qvlLargeText() ? 0 : 3).fixed(false, true),
+                 Spacer(),
+                 If(!actionTitle.empty(), [&] { return actionTitle == "Undo" ? button.shortcut("Ctrl+Z") : button; }),
+                 Button(Icon("xmark").font(Footnote, Weight::semibold).color(QvlColor::inkSecondary), dismiss)
+                     .buttonLook(PlainButton)
+                     .label("Dismiss")})
+      .padding(Leading, 16)
+      .padding(Trailing, 8)
+      .padding(Vertical, 8)
+      .limit({.min_h = 48})
+      .with(surface)
+      .live()
+      .action("Dismiss", dismiss)
+      .tag("toast");
+}
+
+View ToastHost::body() const {
+  const auto& toast = center.current.get();
+  const View shown = If(toast, [&](const ToastCenter::Toast& now) {
+    return View(QvlToastView{.message = now.message,
+                             .symbol = now.symbol(),
+                             .tint = now.style == ToastCenter::Style::failure ? QvlColor::orange : QvlColor::accent,
+                             .actionTitle = now.actionTitle,
+                             .action = [&center = center] { center.performAction(); },
+                             .dismiss = [&center = center] { center.dismiss(); }})
+        .transition({.from = reducedMotion ? Center : edge})
+        .id(now.id);
+  });
+  return ZStack({shown})
+      .padding(Horizontal, 16)
+      .padding(edge, 16)
+      .limit({.max_w = 560})
+      .animate(QvlMotion::pick(QvlMotion::standard), toast);
+}
+
+}  // namespace app

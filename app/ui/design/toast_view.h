@@ -1,0 +1,22 @@
+#pragma once
+#include "app/ui/design/toasts.h"
+
+namespace app {
+
+// One line with an icon, an optional button and a way to close it.
+struct QvlToastView {
+  std::string message, symbol;
+  Color tint = QvlColor::accent;
+  std::string actionTitle{};  // empty: no button
+  Action action{}, dismiss{};
+  View body() const;
+};
+
+// The centre's toast, at an edge of what it is laid over: page.overlay(ToastHost{center}, Bottom)
+struct ToastHost {
+  ToastCenter& center;
+  Side edge = Bottom;
+  View body() const;
+};
+
+}  // namespace app

@@ -1,0 +1,84 @@
+#pragma once
+#include <chrono>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <set>
+
+#include "app/job.h"
+#include "app/ui/design/tokens.h"
+#include "core/interface/undo.h"
+
+namespace app {
+
+// Short messages, one at a time, and the time in which a removal can be taken back. One for all windows of an account;
+// ToastHost draws it.
+class ToastCenter {
+ public:
+  enum class Style : std::uint8_t { undo, failure, info };
+  struct Toast {
+    std::string id;
+    std::string message;
+    Style style{};
+    std::string actionTitle{};  // empty: no button
+    std::chrono::milliseconds duration{};
+    bool operator==(const Toast&) const = default;
+    std::string symbol() const;
+  };
+  struct UndoHandlers {
+    std::function<void(const model::UndoAction&)> restore{};  // it was undone, or could not be made final
+    std::function<void(const model::OptimisticFailure&)> failed{};
+    Action committed{};
+  };
+  // Runs a step after some time, on this thread.
+  using After = std::function<void(std::chrono::milliseconds, Action)>;
+
+  // `assistive`: a screen reader is active, so toasts stay longer. Without a client nothing can be undone.
+  ToastCenter(interface::UndoClient* client, After after, std::function<bool()> assistive)
+      : client_(client), after_(std::move(after)), assistive_(std::move(assistive)) {}
+
+  Prop<std::optional<Toast>> current{};
+
+  bool isAssistive() const { return assistive_(); }  // for the calls that make something undoable
+
+  // `closing` runs when it goes without its action. One with the id of another takes its place, without that.
+  void info(std::string message, std::string id, std::string actionTitle = {}, Action action = {}, Action closing = {});
+  // What the caller has just removed. It is undone or made final, once.
+  void show(const model::UndoToast&, UndoHandlers);
+  void failure(const model::OptimisticFailure&, Action retry = {});
+
+  void performAction();
+  void dismiss();
+  void commitAll();  // makes every removal final: when the account goes, or the machine is about to sleep
+
+ private:
+  struct Entry {
+    Toast toast;
+    Action action, closing;
+  };
+  struct Undoable {
+    model::UndoAction action;
+    UndoHandlers handlers;
+  };
+  void present(Entry);
+  void appear(Entry);
+  Entry take();  // without its closing
+  void follow();
+  void commit(std::uint64_t token, Action then = {});
+  void undo(std::uint64_t token);
+
+  interface::UndoClient* client_;
+  After after_;
+  std::function<bool()> assistive_;
+  Entry shown_;                 // is `current`
+  std::deque<Entry> waiting_;   // for their turn
+  std::shared_ptr<char> time_;  // of the current one; its timer does nothing once this has gone
+  std::map<std::uint64_t, Undoable> undoable_;
+  std::set<std::uint64_t> ended_;  // undone or made final, or about to be
+  Job job_;
+};
+
+extern const Environment<ToastCenter*> qvlToasts;
+
+}  // namespace app

@@ -1,0 +1,13 @@
+#pragma once
+#include <optional>
+
+#include "core/api_client/client.h"
+#include "core/model/account.h"
+
+namespace api_client {
+
+RequestFor<model::Me> me();
+RequestFor<model::AccountDeletion> account_deletion();
+RequestFor<model::AccountDeletion> set_account_deletion(bool is_wanted);
+
+}  // namespace api_client

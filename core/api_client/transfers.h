@@ -1,0 +1,31 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "core/api_client/client.h"
+#include "core/model/progress.h"
+#include "core/model/storage.h"
+
+// Book files on their way to and from the service's storage. The service hands out tickets for its addresses there, to
+// which no credential goes.
+namespace api_client {
+
+RequestFor<model::UploadTicket> create_upload(const model::CreateUpload& about, std::string key);
+RequestFor<model::MultipartUpload> create_upload_in_parts(const model::CreateUpload& about, std::string key);
+RequestFor<model::UploadStatus> upload_status(const core::Id& upload);
+RequestFor<model::PartUrls> part_urls(const core::Id& upload, std::span<const std::uint16_t> parts);
+RequestFor<model::UploadCompleted> complete_upload(const core::Id& upload);
+RequestFor<model::UploadCompleted> complete_upload_in_parts(const core::Id& upload);
+
+// Writes to the address of a ticket; the first three come from it. A ticket that asks for anything unusual is refused.
+void write_to_storage(const ApiClient& api, const std::string& method, const std::string& url,
+                      const std::vector<model::HeaderPair>& headers, std::string bytes, const core::Stop& stop);
+
+// The file behind a ticket. Whether it is the right one is the caller's to check.
+std::string fetch_file(const ApiClient& api, const model::DownloadTicket& ticket,
+                       const std::function<void(model::Progress)>& report, const core::Stop& stop);
+
+}  // namespace api_client

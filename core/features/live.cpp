@@ -1,0 +1,92 @@
+#include "core/features/live.h"
+
+#include <optional>
+#include <utility>
+
+#include "core/service/live.h"
+
+namespace features {
+namespace {
+
+using core::Feed;
+using model::LiveEvent;
+using model::LiveState;
+using service::LiveReport;
+
+class Live final : public interface::LiveClient {
+ public:
+  explicit Live(service::Core& core) : core_(core) {}
+
+  Feed<LiveEvent>::Listening onEvent(std::function<void(LiveEvent)> hear) override {
+    return events_.listen(std::move(hear));
+  }
+  Feed<LiveState>::Listening onState(std::function<void(LiveState)> hear) override {
+    return states_.listen(std::move(hear), state_);
+  }
+  LiveState state() const override { return state_; }
+
+  void start() override {
+    if (std::exchange(is_started_, true)) return;
+    place_ = {};
+    connect();
+  }
+  void pause() override {
+    if (line_) disconnect();
+  }
+  void resume() override {
+    if (is_started_ && !line_) connect();
+  }
+  void stop() override {
+    is_started_ = false;
+    disconnect();
+  }
+
+ private:
+  // A line to the service. Once it goes nobody hears its late reports; what they told comes again with the next line.
+  struct Line {
+    Line() = default;
+    Line(const Line&) = delete;
+    ~Line() { end.request_stop(); }
+
+    std::stop_source end;
+    Feed<LiveReport>::Listening reports;
+  };
+
+  void connect() {
+    const auto reports = std::make_shared<Feed<LiveReport>>();
+    line_.emplace().reports = reports->listen([this](LiveReport report) { take(std::move(report)); });
+    core_.workers.run(line_->end, [&core = core_, place = place_, reports](const core::Stop& stop) {
+      service::hear_live_events(core, place, [&](const LiveReport& report) { reports->send(report); }, stop);
+    });
+  }
+  void disconnect() {
+    line_.reset();
+    tell(LiveState::offline);
+  }
+
+  void take(LiveReport report) {
+    if (const auto* state = std::get_if<LiveState>(&report)) return tell(*state);
+    if (state_ != LiveState::live) tell(LiveState::live);  // that report was dropped while this thread was busy
+    auto& news = std::get<service::LiveNews>(report);
+    place_ = std::move(news.place);
+    for (const LiveEvent& event : news.events) events_.send(event);
+  }
+  void tell(LiveState state) {
+    state_ = state;
+    states_.send(state);
+  }
+
+  service::Core& core_;
+  Feed<LiveEvent> events_;
+  Feed<LiveState> states_{8};
+  LiveState state_ = LiveState::offline;
+  bool is_started_ = false;
+  service::LivePlace place_;
+  std::optional<Line> line_;  // none while paused
+};
+
+}  // namespace
+
+std::unique_ptr<interface::LiveClient> make_live(service::Core& core) { return std::make_unique<Live>(core); }
+
+}  // namespace features

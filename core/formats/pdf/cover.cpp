@@ -1,0 +1,68 @@
+#include <limits>
+
+#include "core/formats/pdf/document.h"
+#include "core/formats/pdf/metadata.h"
+
+namespace formats::pdf {
+namespace {
+
+constexpr int most_levels = 64;
+constexpr std::size_t most_pictures = 4096;
+
+// What the first page may draw. A page inherits it from the nodes above.
+Object first_page_resources(Document& document) {
+  Object node = document.get_resolved(document.catalog(), "Pages");
+  Object resources = document.get_resolved(node, "Resources");
+  for (int level = 0; level < most_levels; ++level) {
+    const Object* type = node.dict() ? get(*node.dict(), "Type") : nullptr;
+    if (type && type->is_name("Page")) break;
+    const Object kids = document.get_resolved(node, "Kids");
+    if (!kids.array() || kids.array()->empty()) return {};
+    node = document.resolve(kids.array()->front());
+    Object own = document.get_resolved(node, "Resources");
+    if (own.dict() && !own.stream()) resources = std::move(own);
+  }
+  return resources;
+}
+
+bool is_jpeg(const Stream& stream) {
+  const Object *type = get(*stream.dict, "Subtype"), *filter = get(*stream.dict, "Filter");
+  if (filter && filter->array() && filter->array()->size() == 1) filter = &filter->array()->front();
+  return type && type->is_name("Image") && filter && filter->is_name("DCTDecode") &&
+         sniff_image(stream.data) == ImageType::jpeg;
+}
+
+std::int64_t area_of(const Stream& picture) {
+  const auto side = [&](std::string_view key) {
+    const Object* value = get(*picture.dict, key);
+    return value ? value->number().value_or(0) : 0;
+  };
+  const std::int64_t width = side("Width"), height = side("Height");
+  std::int64_t area = 0;
+  if (!__builtin_mul_overflow(width, height, &area)) return area;
+  using Area = std::numeric_limits<std::int64_t>;
+  return (width < 0) == (height < 0) ? Area::max() : Area::min();
+}
+
+}  // namespace
+
+std::optional<CoverImage> extract_cover(ByteView file) {
+  Document document(file);
+  const Object pictures = document.get_resolved(first_page_resources(document), "XObject");
+  std::optional<ByteView> largest;
+  std::int64_t largest_area = 0;
+  const std::size_t count = pictures.dict() ? std::min(pictures.dict()->size(), most_pictures) : 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    const Object picture = document.resolve((*pictures.dict())[i].second);
+    if (!picture.stream() || !is_jpeg(*picture.stream())) continue;
+    const std::int64_t area = area_of(*picture.stream());
+    if (largest && area <= largest_area) continue;
+    largest = picture.stream()->data;
+    largest_area = area;
+  }
+  document.budget().check();
+  if (!largest) return {};
+  return CoverImage{std::string(largest->text()), ImageType::jpeg};
+}
+
+}  // namespace formats::pdf

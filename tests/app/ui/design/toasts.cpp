@@ -1,0 +1,216 @@
+#include "app/ui/design/toasts.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <random>
+
+#include "app/ui/design/toast_view.h"
+#include "tests/fakes/undo_client.h"
+#include "tests/support/loop.h"
+#include "view/input.h"
+#include "view/probe.h"
+
+using namespace app;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct Toasts : testing::Test {
+  support::TestLoop loop;
+  fakes::FakeLibrary library;
+  fakes::FakeUndoClient client{library};
+  bool assistive = false;
+
+  std::chrono::milliseconds now{0};
+  std::multimap<std::chrono::milliseconds, Action> timers;
+  ToastCenter center{&client,
+                     [this](std::chrono::milliseconds time, Action f) { timers.emplace(now + time, std::move(f)); },
+                     [this] { return assistive; }};
+
+  void wait(std::chrono::milliseconds time) {
+    for (const auto end = now + time;; loop.run_steps()) {
+      const auto next = timers.begin();
+      if (next == timers.end() || next->first > end) {
+        now = end;
+        return;
+      }
+      if (next->first > now) seen.insert(shown());
+      now = next->first;
+      timers.extract(next).mapped()();
+    }
+  }
+  std::set<std::string> seen;  // whenever time passes or the reader acts
+  std::string shown() { return center.current.get() ? center.current->message : ""; }
+
+  std::map<std::uint64_t, std::vector<std::string>> ends;  // of each removal
+  std::uint64_t remove() {
+    library.books.push_back(fakes::three_books()[0]);
+    library.books.back().id = library.new_id();
+    const auto toast = loop.result(client.deleteBooksUndoable({library.books.back().id}, assistive));
+    const std::uint64_t id = toast->id;
+    ends[id];
+    center.show(*toast, {.restore = [this, id](const model::UndoAction&) { ends[id].push_back("restored"); },
+                         .failed = [this, id](const model::OptimisticFailure&) { ends[id].push_back("failed"); },
+                         .committed = [this, id] { ends[id].push_back("committed"); }});
+    return id;
+  }
+};
+using Ends = std::vector<std::string>;
+
+}  // namespace
+
+TEST_F(Toasts, ARemovalIsFinalWhenItsTimeIsOver) {
+  const auto id = remove();
+  EXPECT_EQ(shown(), "Deleted “The Salt Road”");
+  wait(5999ms);
+  EXPECT_EQ(ends[id], Ends{});
+  wait(1ms);
+  EXPECT_EQ(ends[id], Ends{"committed"});
+  EXPECT_EQ(shown(), "");
+}
+
+TEST_F(Toasts, UndoPutsBackAndNeverCommits) {
+  const auto id = remove();
+  center.performAction();
+  wait(1min);
+  EXPECT_EQ(ends[id], Ends{"restored"});
+  EXPECT_EQ(library.asked("commitUndo"), 0);
+
+  remove();
+  library.errors["undo"].message = "The disk is full.";
+  center.performAction();
+  loop.run_steps();
+  EXPECT_EQ(shown(), "Couldn't undo. The disk is full.");
+}
+
+TEST_F(Toasts, ARemovalThatIsRefusedComesBackAndSaysWhy) {
+  client.commit_failure = model::OptimisticFailure{"That book couldn't be deleted.", true};
+  const auto id = remove();
+  center.dismiss();
+  loop.run_steps();
+  EXPECT_EQ(ends[id], (Ends{"restored", "failed"}));
+  EXPECT_EQ(shown(), "That book couldn't be deleted.");
+  EXPECT_EQ(center.current->actionTitle, "");  // trying again is up to the reader
+}
+
+TEST_F(Toasts, FailuresAndNewsWaitForTheirTurnBehindAnOfferToUndo) {
+  const auto first = remove();
+  center.failure({"One"});
+  center.info("Imported 2 books", "import");
+  center.failure({"Two", true}, [] {});
+  center.info("Imported 3 books", "import");  // in place of the one that waits
+  wait(3s);
+  const auto second = remove();  // ends the first
+  loop.run_steps();
+  EXPECT_EQ(ends[first], Ends{"committed"});
+  EXPECT_EQ(shown(), "Deleted “The Salt Road”");
+  wait(5999ms);
+  EXPECT_EQ(ends[second], Ends{});
+  wait(1ms);
+  EXPECT_EQ(shown(), "One");
+  wait(6s);
+  EXPECT_EQ(shown(), "Imported 3 books");
+  center.dismiss();
+  EXPECT_EQ(shown(), "Two");
+  EXPECT_EQ(center.current->actionTitle, "Retry");
+}
+
+TEST_F(Toasts, AToastOfTheSameIdIsChangedInPlace) {
+  int closed = 0;
+  center.info("Importing…", "import", "", {}, [&] { ++closed; });
+  wait(9s);
+  center.info("Imported 3 books", "import", "", {}, [&] { closed += 10; });
+  EXPECT_EQ(closed, 0);
+  wait(9s);
+  EXPECT_EQ(shown(), "Imported 3 books");
+  wait(1s);
+  EXPECT_EQ(closed, 10);
+}
+
+TEST_F(Toasts, AScreenReaderGetsMoreTime) {
+  assistive = true;
+  remove();
+  wait(14s);
+  EXPECT_NE(shown(), "");
+  center.dismiss();
+  center.failure({"Failed"});
+  EXPECT_EQ(center.current->duration, 12s);
+}
+
+TEST_F(Toasts, WithoutUndoNothingIsAsked) {
+  ToastCenter plain(nullptr, [](std::chrono::milliseconds, const Action&) {}, [] { return false; });
+  plain.show({.id = 1, .message = "Deleted"}, {.committed = [] { FAIL(); }});
+  plain.performAction();
+  plain.commitAll();
+  EXPECT_FALSE(plain.current.get());
+}
+
+// Whatever happens in whatever order: each removal ends once, and each failure is seen.
+TEST_F(Toasts, NothingIsLostOverRandomEvents) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::mt19937 random(seed);
+  std::set<std::string> failures;
+  for (int i = 0; i < 2000; ++i) {
+    switch (random() % 12) {
+      case 0:
+      case 1: remove(); break;
+      case 2: seen.insert(shown()), center.performAction(); break;
+      case 3: seen.insert(shown()), center.dismiss(); break;
+      case 4:
+      case 5: center.failure({*failures.insert("Failure " + std::to_string(i)).first, i % 2 == 0}, [] {}); break;
+      case 6: center.info("News", "news-" + std::to_string(random() % 3)); break;
+      case 7: center.commitAll(); break;
+      case 8: library.hold("commitUndo"); break;  // answers come late
+      case 9: library.release("commitUndo"); break;
+      case 10:
+        client.commit_failure.reset();
+        if (random() % 2) client.commit_failure = model::OptimisticFailure{"Refused"};
+        break;
+      default: wait(std::chrono::milliseconds(random() % 9000));
+    }
+    if (random() % 3) loop.run_steps();
+  }
+  library.release("commitUndo");
+  center.commitAll();
+  loop.until([&] { return std::ranges::none_of(ends, [](const auto& end) { return end.second.empty(); }); });
+  while (center.current.get()) wait(1s);
+
+  for (const auto& [id, end] : ends)
+    EXPECT_TRUE(end == Ends{"restored"} || end == Ends{"committed"} || end == (Ends{"restored", "failed"}))
+        << id << ": " << testing::PrintToString(end);
+  for (const std::string& failure : failures) EXPECT_TRUE(seen.contains(failure)) << failure;
+}
+
+// --- On the page
+
+TEST_F(Toasts, TheToastIsUsedByMouseAndKeys) {
+  struct Page {
+    ToastCenter& center;
+    State<std::string> name{};
+    View body() const { return Field(name.bind(), {.hint = "Name"}).fill().overlay(ToastHost{center}, Bottom); }
+  };
+  Probe page(Page{center});
+  const auto first = remove();
+  page.settle();
+  EXPECT_TRUE(page.has("Deleted “The Salt Road”")) << page.dump();
+  page.type("Name", "Ada").key("Ctrl+Z");  // belongs to what is typed
+  EXPECT_EQ(ends[first], Ends{});
+  page.press("Dismiss");
+  loop.run_steps();
+  EXPECT_EQ(ends[first], Ends{"committed"});
+
+  const auto second = remove();
+  page.settle();
+  page.tree().input().focus(nullptr);
+  page.key("Ctrl+Z");
+  loop.run_steps();
+  EXPECT_EQ(ends[second], Ends{"restored"});
+
+  center.failure({"Not sent"});
+  page.settle();
+  page.act("toast", "Dismiss");
+  EXPECT_FALSE(center.current.get()) << page.dump();
+}

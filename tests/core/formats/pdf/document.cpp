@@ -1,0 +1,169 @@
+#include "core/formats/pdf/document.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/core/formats/error_of.h"
+#include "tests/core/formats/pdf_maker.h"
+
+using namespace formats;
+using namespace formats::pdf;
+using namespace std::string_literals;
+
+namespace {
+
+// What a reference leads to: a number, the data of a stream, or "null".
+std::string value(Document& document, std::uint32_t number) {
+  const Object object = document.resolve({Reference{number}});
+  if (object.stream()) return std::string(object.stream()->data.text());
+  return object.number() ? std::to_string(*object.number()) : object.is_null() ? "null" : "other";
+}
+std::string value(const std::string& file, std::uint32_t number) {
+  Document document(file);
+  return value(document, number);
+}
+
+std::string open(ByteView file) {
+  return error_of([&] { Document document(file); });
+}
+
+}  // namespace
+
+TEST(PdfDocument, StartsNearTheBeginningOfTheFile) {
+  const std::string missing = "not a valid container: missing %PDF- header";
+  EXPECT_EQ(open("%PDF-"), "no error");
+  EXPECT_EQ(open("%PDF"), missing);
+  EXPECT_EQ(open(std::string(1024, ' ') + "%PDF-1.4"), "no error");
+  EXPECT_EQ(open(std::string(1025, ' ') + "%PDF-1.4"), missing);
+}
+
+TEST(PdfDocument, FindsObjectsByTheirHeaders) {
+  struct Case {
+    std::string text, value;
+  };
+  for (const auto& [text, expected] : {
+           Case{"\n7 0 obj 1", "1"},
+           {"\n7 0 obj 1\n7 0 obj 2", "2"},  // the last one
+           {"\n7 5 obj 1 endobj 6 0 obj 2", "1"},
+           {"\n7  0\nobj\n1", "1"},
+           {">7 0 obj(", "null"},
+           {"\nx7 0 obj 1", "null"},
+           {"\n7 0 objx 1", "null"},
+           {"\n7 0obj 1", "null"},
+           {"\n7 12345678901 obj 1", "null"},
+           {"\n00000000007 0 obj 1", "null"},
+           {"\n4294967303 0 obj 1", "null"},
+           {"\n7 0 obj 8 0 R 8 0 obj 3", "3"},
+           {"\n7 0 obj 8 0 R 8 0 obj 7 0 R", "null"},  // a circle
+       })
+    EXPECT_EQ(value("%PDF-1.4" + text, 7), expected) << text;
+  EXPECT_EQ(value("7 0 obj 1 %PDF-", 7), "1");
+}
+
+TEST(PdfDocument, FindsTheEndOfAStream) {
+  struct Case {
+    std::string object, data;
+  };
+  for (const auto& [object, data] : {
+           Case{"<</Length 13>>stream\r\nan endstream \nendstream", "an endstream "},
+           {"<</Length 3>>stream\nan end \r\nendstream", "an end "},  // a wrong length
+           {"<</Length 999>>stream\nsome\rendstream", "some"},
+           {"<</Length -1>>stream\nsome\nendstream", "some"},
+           {"<</Length 12.0>>stream\n12 endstream\nendstream", "12 "},
+           {"<</Length 8 0 R>>stream\n12 endstream\nendstream 8 0 obj 12.7", "12 endstream"},
+           {"<<>>stream\n\rsome\nendstream", "\rsome"},
+           {"<</Length 4>>stream\nsome", "null"},
+           {"<<>> streams", "other"},
+       })
+    EXPECT_EQ(value("%PDF-1.4\n7 0 obj" + object, 7), data) << object;
+}
+
+TEST(PdfDocument, PutsItsTrailerTogether) {
+  const auto trailer = [](const std::string& text) {
+    const std::string file = "%PDF-1.4\n" + text;
+    Document document(file);
+    std::string keys;
+    for (const auto& [key, value] : document.trailer()) keys += key + std::to_string(value.number().value_or(-1)) + " ";
+    return keys;
+  };
+  EXPECT_EQ(trailer("trailer<</Root 1/Info 2/Size 3>> trailer <</Root 4/Root 5>> trailer ("), "Root5 Info2 ");
+
+  // Streams, from the newest to the oldest; the older one leads back.
+  const std::string older = "1 0 obj<</Type/XRef/Root 1/Info 2/Prev 9>>stream\nendstream\n";
+  const std::string newer = "2 0 obj<</Type/XRef/Root 3/Prev 9>>stream\nendstream\n";
+  EXPECT_EQ(trailer(older + newer + "startxref " + std::to_string(9 + older.size())), "Root3 Info2 ");
+  EXPECT_EQ(trailer(older + newer + "startxref 5"), "Root3 Info2 ");
+  EXPECT_EQ(trailer(older + newer), "Root3 Info2 ");
+  EXPECT_EQ(trailer("1 0 obj<</Type/XRef/Root 1>>"), "");
+}
+
+TEST(PdfDocument, FindsObjectsInObjectStreams) {
+  const std::string places = "7 0 8 2 -1 0 9 -1 7 2 10 5 11 4 12 99 13 9 ", objects = "1 2 )8 0 R <<";
+  const std::string file = pdf_file({"5", packed_objects(9, places, objects), packed_objects(2, "7 0 14 0 ", "6"),
+                                     packed_objects(-3, "15 0 ", "6"), packed_objects(5, "1 0 16 0 <<>>", "")});
+  Document document(file);
+  EXPECT_EQ(value(document, 7), "1");
+  EXPECT_EQ(value(document, 8), "2");
+  EXPECT_EQ(value(document, 10), "2");
+  EXPECT_EQ(value(document, 14), "6");
+  EXPECT_EQ(value(document, 1), "5");  // a header comes first
+  for (const int number : {9, 11, 12, 13, 15, 99}) EXPECT_EQ(value(document, number), "null") << number;
+}
+
+TEST(PdfDocument, CountsItsObjects) {
+  std::string file = "%PDF-1.4";
+  for (int i = 0; i < 2'000'000; ++i) file.append("\n").append(std::to_string(i)).append(" 0 obj");
+  EXPECT_EQ(open(file + "\n1 0 obj"), "no error");
+  EXPECT_EQ(open(file + "\n2000000 0 obj"), "input exceeds safety limit: PDF object count");
+}
+
+// Small files that ask for hours or for terabytes.
+namespace {
+
+std::string repeated(int times, std::string_view text) {
+  std::string all;
+  for (int i = 0; i < times; ++i) all += text;
+  return all;
+}
+
+std::string cost(const std::string& file) {
+  try {
+    Document document(file);
+    for (int i = 0; i < 4096; ++i) value(document, 999'999'999);
+    return document.budget().exhausted() ? "too much" : "fair";
+  } catch (const FormatError&) { return "too much"; }
+}
+
+}  // namespace
+
+TEST(PdfDocument, KeepsFewerObjectsThanAFileMayHold) {
+  for (const std::string object : {"1 ", "()", "[]", "/ ", "/A 1"}) {
+    const bool is_entry = object == "/A 1";
+    const std::string many = (is_entry ? "<<" : "[") + repeated(20'000'000 / object.size(), object);
+    EXPECT_EQ(cost(pdf_file({"null", packed_objects(1, "9 0 ", many + (is_entry ? ">>" : "]"))})), "too much")
+        << object;
+  }
+  EXPECT_EQ(cost(pdf_file({"null", packed_objects(1, "9 0 ", "[" + repeated(3'000'000, "1 ") + "]")})), "fair");
+}
+
+TEST(PdfDocument, ReadsNoDamagedObjectWithoutEnd) {
+  std::vector<std::string> objects(60, packed_objects(1'000'000, repeated(1'000'000, "9 0 "), ")"));
+  EXPECT_EQ(cost(pdf_file(objects)), "too much");
+  std::string places;
+  for (int i = 100; i < 1000; ++i) places += std::to_string(i) + " 0 ";
+  objects.assign(1, packed_objects(900, places, "[" + repeated(1'000'000, "1 ") + ")"));
+  EXPECT_EQ(cost(pdf_file(objects)), "too much");
+}
+
+TEST(PdfDocument, CountsWhatItDecodedInVain) {
+  const std::string zeros = zlib_packed(zlib_packed(std::string(67'108'864, '\0')));
+  const std::vector<std::string> objects(1000, pdf_stream("/Type/ObjStm/Filter[/Fl/Fl/Other]", zeros));
+  EXPECT_EQ(cost(pdf_file(objects)), "fair");
+}
+
+TEST(PdfDocument, PassesOverNoCommentWithoutEnd) {
+  for (const std::string object : {" 0 obj 5%", " 0 obj<</Type/ObjStm>>%"}) {
+    std::string file = "%PDF-1.4 ";
+    for (int i = 0; i < 200'000; ++i) file += std::to_string(i) + object;
+    EXPECT_EQ(cost(file), "too much") << object;
+  }
+}

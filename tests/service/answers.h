@@ -1,0 +1,51 @@
+#pragma once
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "core/json/value.h"
+#include "core/model/problem.h"
+#include "tests/support/scripted_server.h"
+
+namespace local {
+
+// An answer that says no. Thrown by whoever finds a reason.
+struct Refused {
+  model::Problem problem;
+  json::Value::Object more = {};  // other members of its body
+  net::Headers headers = {};
+};
+Refused refused(std::uint16_t status, std::string_view type, core::ErrorCategory category, std::string detail);
+
+void answer_json(support::Visit& visit, const std::string& json, int status, net::Headers headers);
+template <class Record>
+void answer(support::Visit& visit, const Record& record, int status = 200, net::Headers headers = {}) {
+  answer_json(visit, json::encode(record), status, std::move(headers));
+}
+inline void answer(support::Visit& visit, const json::Value::Object& object, int status = 200,
+                   net::Headers headers = {}) {
+  answer(visit, json::Value(object), status, std::move(headers));
+}
+void answer(support::Visit& visit, const Refused& refused);
+
+template <class Record>
+Record body_of(support::Visit& visit) {
+  Record record;
+  json::Error error;
+  if (!json::decode(visit.body(), record, error))
+    throw refused(400, "invalid-body", core::ErrorCategory::invalid_input, error.message);
+  return record;
+}
+
+// "a=1&b=x+y", as forms and query strings have it. A later value replaces an earlier one.
+class Form : public std::map<std::string, std::string, std::less<>> {
+ public:
+  explicit Form(std::string_view encoded);
+  const std::string& operator[](std::string_view name) const;  // empty when it is not there
+};
+std::string form_encoded(std::string_view text);
+
+std::string new_secret();  // 43 characters, as tokens and salts are sent
+
+}  // namespace local

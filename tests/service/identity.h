@@ -1,0 +1,66 @@
+#pragma once
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/base/ids.h"
+#include "tests/service/accounts.h"
+#include "tests/service/answers.h"
+#include "tests/service/state.h"
+#include "tests/support/scripted_server.h"
+
+namespace local {
+
+// The identity provider, under /identity, and who it is that asks the service.
+//
+// The page at /identity/authorize is a form whose answer goes to the address that it was shown at, query included:
+// `email` and `password`, and for other ways `choice`: "passkey" (of that reader, or the one added last), "social"
+// (when the address has a kc_idp_hint) or "cancel".
+class Identity {
+ public:
+  Identity(State& state, Accounts& accounts);
+
+  bool answer(support::Visit& visit);            // false: not about this
+  core::Id reader(const support::Visit& visit);  // whose live token the request has; throws Refused
+
+  void expire_tokens();
+  void demand_nonce(bool on);
+  void refuse_refresh(bool on) { rules_.lock()->refuses_refresh = on; }
+  void set_token_life(std::uint64_t seconds) { rules_.lock()->token_life = seconds; }
+  void accept_token(std::string_view token, const core::Id& reader);
+
+ private:
+  struct Rules {
+    std::string nonce;  // that proofs must have; empty: none
+    bool refuses_refresh = false;
+    std::uint64_t token_life = 300;
+    std::map<std::string, std::int64_t> seen_proofs;  // with their time
+  };
+  struct Grant {  // one sign-in, with all tokens that came of it
+    std::int64_t family;
+    core::Id reader;
+  };
+
+  void configuration(support::Visit& visit);
+  void authorize(support::Visit& visit);
+  core::Id signing_in(const Form& asked, const Form& typed, std::string& why_not);
+  void token(support::Visit& visit);
+  Grant redeem_code(const Form& form, const std::string& key, std::string& login_nonce);
+  Grant redeem_refresh(const std::string& token, const std::string& key);
+  Grant redeem_password(const Form& form, const std::string& key);
+  void revoke(support::Visit& visit);
+  void credentials(support::Visit& visit);
+
+  // The key of the request's proof, or nothing when it has none.
+  std::string checked_key(const support::Visit& visit, std::string_view access_token, bool needs_nonce);
+  std::int64_t start_family(core::Database& database, const core::Id& reader, const std::string& key);
+  bool is_guessing(const std::string& email);
+
+  State& state_;
+  Accounts& accounts_;
+  core::Guarded<Rules> rules_;
+};
+
+}  // namespace local

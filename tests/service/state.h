@@ -1,0 +1,21 @@
+#pragma once
+#include <filesystem>
+#include <stop_token>
+
+#include "core/base/clock.h"
+#include "core/base/guarded.h"
+#include "core/base/sqlite.h"
+
+namespace local {
+
+// What all subjects of the service share. Whatever must outlive a restart lies in the database; each subject makes its
+// own tables, and rows name the reader whose they are.
+struct State {
+  State(const std::filesystem::path& file, const core::Clock& clock) : clock(clock), database(file) {}
+
+  const core::Clock& clock;
+  core::Guarded<core::Database> database;  // locked for a moment, never while a request's body is read
+  std::stop_source end;                    // asked to stop when the service goes: every wait must end then
+};
+
+}  // namespace local

@@ -1,0 +1,29 @@
+#pragma once
+#include <cstdint>
+#include <string_view>
+
+#include "core/base/sqlite.h"
+#include "core/model/sync.h"
+
+namespace local {
+
+// What a reader's computers did to the library, in the order in which it arrived. How operations add up is written here
+// once more, on purpose: a fault of the program must not agree with itself.
+class SyncLog {
+ public:
+  static void prepare(core::Database& database);
+  SyncLog(core::Database& database, const core::Id& reader) : database_(database), reader_(reader.text()) {}
+
+  // Takes all operations or, throwing Refused, none.
+  model::PushResult push(const model::PushOps& push, std::uint64_t now_ms);
+  model::SyncPage page(std::string_view cursor, std::size_t limit);  // an empty cursor: from the start
+  model::Snapshot snapshot();
+
+  bool add(const model::SyncOp& op);  // unchecked, as from the service itself; false: it was known
+
+ private:
+  core::Database& database_;
+  const std::string reader_;
+};
+
+}  // namespace local

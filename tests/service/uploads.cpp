@@ -1,0 +1,376 @@
+#include "tests/service/uploads.h"
+
+#include <algorithm>
+#include <charconv>
+#include <vector>
+
+#include "core/base/digest.h"
+#include "core/base/time.h"
+#include "core/model/book.h"
+#include "tests/service/answers.h"
+#include "tests/service/sync_log.h"
+
+namespace local {
+namespace {
+
+using core::ErrorCategory;
+using core::Id;
+
+constexpr std::uint64_t piece_size = 8 << 20;  // of a stored file, and of an upload's parts
+constexpr std::uint64_t ticket_life_ms = 3'600'000;
+
+// The storage takes only requests that carry what their ticket says.
+const model::HeaderPair ticket_header{"X-Storage-Ticket", "1"};
+
+// A book that a reader has deleted is not there any more.
+constexpr std::string_view lasting =
+    " NOT EXISTS (SELECT 1 FROM sync_ops WHERE sync_ops.reader = files.reader AND"
+    " json_extract(body, '$.entity_id') = files.book AND json_extract(body, '$.kind') = 'delete')";
+
+Refused not_found(std::string what) { return refused(404, "not-found", ErrorCategory::not_found, std::move(what)); }
+Refused invalid(std::uint16_t status, std::string why) {
+  return refused(status, "invalid-upload", ErrorCategory::invalid_input, std::move(why));
+}
+
+std::vector<std::string> steps(std::string_view path) {
+  std::vector<std::string> steps;
+  while (!path.empty()) {
+    path.remove_prefix(1);
+    steps.emplace_back(path.substr(0, path.find('/')));
+    path.remove_prefix(steps.back().size());
+  }
+  return steps;
+}
+
+std::span<const std::uint8_t> blob(std::string_view bytes) {
+  return {reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()};
+}
+
+// "bytes=4-", "bytes=4-7" or "bytes=-4"; the first byte and the one behind the last. Nothing: it makes no sense.
+std::optional<std::pair<std::uint64_t, std::uint64_t>> range(std::string_view text, std::uint64_t size) {
+  const std::size_t start = std::min(text.find('=') + 1, text.size()), dash = text.find('-', start);
+  if (start == 0 || dash == text.npos) return {};
+  const auto number = [](std::string_view digits, std::uint64_t otherwise) {
+    std::from_chars(digits.data(), digits.data() + digits.size(), otherwise);
+    return otherwise;
+  };
+  const std::string_view first = text.substr(start, dash - start), last = text.substr(dash + 1);
+  const std::uint64_t from = first.empty() ? size - std::min(number(last, 0), size) : number(first, size);
+  const std::uint64_t end = first.empty() ? size : std::min(number(last, size), size - 1) + 1;
+  if (from >= size || from >= end) return {};
+  return std::pair(from, end);
+}
+
+}  // namespace
+
+struct Uploads::Ticket {
+  std::string method, url;
+  std::vector<model::HeaderPair> headers;
+  std::string expires_at;
+};
+
+Uploads::Uploads(State& state) : state_(state) {
+  auto database = state.database.lock();
+  SyncLog::prepare(*database);
+  database->script(
+      // `book` is there once the upload is complete, or when the reader had the file before.
+      "CREATE TABLE IF NOT EXISTS uploads(id TEXT PRIMARY KEY, reader TEXT, key TEXT, answer TEXT, about TEXT,"
+      " in_parts INTEGER, book TEXT, UNIQUE(reader, key));"
+      "CREATE TABLE IF NOT EXISTS pieces(upload TEXT, number INTEGER, bytes BLOB, PRIMARY KEY(upload, number));"
+      "CREATE TABLE IF NOT EXISTS files(book TEXT PRIMARY KEY, reader TEXT, upload TEXT, job TEXT, blake3 TEXT,"
+      " size INTEGER);"
+      "CREATE TABLE IF NOT EXISTS tickets(secret TEXT PRIMARY KEY, method TEXT, upload TEXT, first_piece INTEGER,"
+      " size INTEGER, ends_ms INTEGER);"
+      "CREATE TABLE IF NOT EXISTS artefacts(book TEXT, kind TEXT, updated_at TEXT, PRIMARY KEY(book, kind))");
+}
+
+model::StorageUsage Uploads::usage(const Id& reader) {
+  auto database = state_.database.lock();
+  core::Statement row = database->query(
+      "SELECT ifnull(sum(size), 0), count(*) FROM files WHERE reader = ? AND" + std::string(lasting), reader.text());
+  row.next();
+  return {static_cast<std::uint64_t>(row.integer(0)), quota, static_cast<std::uint64_t>(row.integer(1))};
+}
+
+Uploads::Ticket Uploads::new_ticket(support::Visit& visit, std::string_view method, const Id& upload,
+                                    std::uint64_t first_piece, std::uint64_t size) {
+  const std::string secret = new_secret();
+  const std::uint64_t end = state_.clock.unix_ms() + ticket_life_ms;
+  state_.database.lock()->run("INSERT INTO tickets VALUES (?, ?, ?, ?, ?, ?)", secret, method, upload.text(),
+                              first_piece, size, end);
+  return {std::string(method),
+          "http://" + visit.header("Host") + "/storage/" + secret,
+          {ticket_header},
+          core::utc_text(end / 1000)};
+}
+
+bool Uploads::answer(support::Visit& visit, const Id& reader) {
+  const std::vector<std::string> path = steps(visit.path);
+  const std::size_t length = path.size();
+  if (length < 3 || (path[1] != "uploads" && path[1] != "books")) {
+    if (visit.method + visit.path != "POST/v1/uploads") return false;
+    create(visit, reader, false);
+    return true;
+  }
+  const std::string request = visit.method + " " + path[1] + (length == 4 ? "/" + path[3] : "");
+  const Id id = Id::parse(path[2]);
+  if (visit.method + visit.path == "POST/v1/uploads/multipart") {
+    create(visit, reader, true);
+  } else if (length > 4) {
+    return false;
+  } else if (request == "GET uploads") {
+    local::answer(visit, status(id, reader));
+  } else if (request == "POST uploads/part-urls") {
+    local::answer(visit, part_urls(visit, status(id, reader)));
+  } else if (request == "POST uploads/complete") {
+    local::answer(visit, complete(id, reader));
+  } else if (request == "GET books/download") {
+    if (!visit.query.empty()) throw not_found("there is no such copy of the book");
+    local::answer(visit, download(visit, id, reader));
+  } else if (request == "GET books/artefacts" || request == "POST books/artefacts") {
+    download(visit, id, reader);  // refuses what is not the reader's
+    const auto artefact = [](model::ArtefactKind kind, std::string_view updated_at) {
+      return model::Artefact{.kind = kind,
+                             .status = model::ArtefactStatus::unavailable,
+                             .reason = "this service converts no books",
+                             .updated_at = std::string(updated_at)};
+    };
+    if (visit.method == "POST") {
+      const auto wish = body_of<model::RequestArtefact>(visit);
+      const std::string now = core::utc_text(state_.clock.unix_ms() / 1000);
+      state_.database.lock()->run("INSERT OR REPLACE INTO artefacts VALUES (?, ?, ?)", id.text(),
+                                  json::encode(wish.kind), now);
+      local::answer(visit, artefact(wish.kind, now));
+    } else {
+      model::ArtefactList list;
+      {
+        auto database = state_.database.lock();
+        core::Statement row = database->query("SELECT kind, updated_at FROM artefacts WHERE book = ?", id.text());
+        while (row.next()) {
+          model::ArtefactKind kind{};
+          json::Error unread;
+          if (json::decode(row.text(0), kind, unread)) list.artefacts.push_back(artefact(kind, row.text(1)));
+        }
+      }
+      local::answer(visit, list);
+    }
+  } else {
+    return false;
+  }
+  return true;
+}
+
+void Uploads::create(support::Visit& visit, const Id& reader, bool in_parts) {
+  const auto about = body_of<model::CreateUpload>(visit);
+  const std::string key = visit.header("Idempotency-Key");
+  if (key.empty()) throw invalid(400, "an upload needs an Idempotency-Key");
+  if (!core::BlobHash::parse(about.blake3)) throw invalid(422, std::string(core::BlobHash::invalid));
+  std::string answer, book;
+  {
+    auto database = state_.database.lock();
+    core::Statement same =
+        database->query("SELECT answer FROM uploads WHERE reader = ? AND key = ?", reader.text(), key);
+    if (same.next()) answer = same.text(0);
+    core::Statement known =
+        database->query("SELECT book FROM files WHERE reader = ? AND blake3 = ? AND" + std::string(lasting),
+                        reader.text(), about.blake3);
+    if (known.next()) book = known.text(0);
+  }
+  if (!answer.empty()) return answer_json(visit, answer, 201, {});
+  if (book.empty() && about.size > quota - std::min(usage(reader).used_bytes, quota))
+    throw refused(403, "quota-exceeded", ErrorCategory::quota_exceeded, "there is no room for this book");
+
+  const Id id = Id::random();
+  const std::string expires_at = core::utc_text((state_.clock.unix_ms() + 24 * ticket_life_ms) / 1000);
+  if (in_parts) {
+    const auto count = static_cast<std::uint32_t>((about.size + piece_size - 1) / piece_size);
+    answer = json::encode(model::MultipartUpload{id, !book.empty(), piece_size, count, expires_at});
+  } else if (!book.empty()) {
+    answer = json::encode(model::UploadTicket{.upload_id = id, .already_present = true, .expires_at = expires_at});
+  } else {
+    const Ticket ticket = new_ticket(visit, "PUT", id, 0, about.size);
+    answer = json::encode(model::UploadTicket{id, false, ticket.method, ticket.url, ticket.headers, ticket.expires_at});
+  }
+  state_.database.lock()->run("INSERT INTO uploads VALUES (?, ?, ?, ?, ?, ?, nullif(?, ''))", id.text(), reader.text(),
+                              key, answer, json::encode(about), in_parts, book);
+  answer_json(visit, answer, 201, {});
+}
+
+model::UploadStatus Uploads::status(const Id& upload, const Id& reader) {
+  auto database = state_.database.lock();
+  core::Statement row = database->query("SELECT about, in_parts, book, answer FROM uploads WHERE id = ? AND reader = ?",
+                                        upload.text(), reader.text());
+  if (!row.next()) throw not_found("there is no such upload");
+  model::CreateUpload about;
+  json::Error unread;
+  if (!json::decode(row.text(0), about, unread)) throw core::Failure(ErrorCategory::internal, unread.message);
+  model::UploadStatus status{
+      .upload_id = upload,
+      .mode = row.integer(1) ? model::UploadMode::multipart : model::UploadMode::single,
+      .state = row.is_null(2) ? model::UploadState::open : model::UploadState::completed,
+      .size = about.size,
+      .expires_at = core::utc_text((state_.clock.unix_ms() + 24 * ticket_life_ms) / 1000),
+  };
+  if (status.mode == model::UploadMode::single) return status;
+  status.part_size = piece_size;
+  status.part_count = static_cast<std::uint32_t>((about.size + piece_size - 1) / piece_size);
+  core::Statement part =
+      database->query("SELECT number, length(bytes) FROM pieces WHERE upload = ? ORDER BY number", upload.text());
+  while (part.next()) {
+    const auto number = static_cast<std::uint16_t>(part.integer(0) + 1);
+    status.parts.push_back({number, static_cast<std::uint64_t>(part.integer(1)), "\"" + std::to_string(number) + "\""});
+  }
+  return status;
+}
+
+model::PartUrls Uploads::part_urls(support::Visit& visit, const model::UploadStatus& upload) {
+  const auto wish = body_of<model::PartUrlsRequest>(visit);
+  if (upload.mode != model::UploadMode::multipart || upload.state != model::UploadState::open)
+    throw refused(409, "upload-not-open", ErrorCategory::conflict, "the upload takes no parts");
+  model::PartUrls answer{.expires_at = upload.expires_at};
+  for (const std::uint16_t number : wish.part_numbers) {
+    if (number == 0 || number > *upload.part_count) throw invalid(422, "there is no part " + std::to_string(number));
+    const std::uint64_t first = number - 1, size = std::min(piece_size, upload.size - first * piece_size);
+    const Ticket ticket = new_ticket(visit, "PUT", upload.upload_id, first, size);
+    answer.parts.push_back({number, ticket.method, ticket.url, ticket.headers});
+  }
+  return answer;
+}
+
+std::string Uploads::bytes(const Id& upload, std::uint64_t piece) {
+  auto database = state_.database.lock();
+  core::Statement row =
+      database->query("SELECT bytes FROM pieces WHERE upload = ? AND number = ?", upload.text(), piece);
+  return row.next() ? std::string(row.text(0)) : std::string();
+}
+
+model::UploadCompleted Uploads::complete(const Id& upload, const Id& reader) {
+  if (status(upload, reader).state == model::UploadState::open) {
+    model::CreateUpload about;
+    {
+      auto database = state_.database.lock();
+      core::Statement row = database->query("SELECT about FROM uploads WHERE id = ?", upload.text());
+      json::Error unread;
+      if (!row.next() || !json::decode(row.text(0), about, unread))
+        throw core::Failure(ErrorCategory::internal, unread.message);
+    }
+    core::Blake3 digest;
+    std::uint64_t size = 0;
+    for (std::uint64_t piece = 0; size < about.size; ++piece) {
+      const std::string found = bytes(upload, piece);
+      if (found.empty()) break;
+      digest.add(found);
+      size += found.size();
+    }
+    if (size != about.size || core::hex(digest.digest()) != about.blake3)
+      throw invalid(422, "the file is not the one that was announced");
+
+    auto database = state_.database.lock();
+    core::Transaction transaction(*database);
+    const Id book = Id::random();
+    if (database->run("UPDATE uploads SET book = ? WHERE id = ? AND book IS NULL", book.text(), upload.text())) {
+      database->run("INSERT INTO files VALUES (?, ?, ?, ?, ?, ?)", book.text(), reader.text(), upload.text(),
+                    Id::random().text(), about.blake3, about.size);
+      database->run("DELETE FROM tickets WHERE upload = ?", upload.text());
+
+      SyncLog log(*database, reader);
+      const std::uint64_t now = state_.clock.unix_ms();
+      std::uint32_t counter = 0;
+      const auto add = [&](model::OpKind kind, std::optional<std::string> field, json::Value value) {
+        log.add({.op_id = Id::at(now),
+                 .hlc = model::Hlc{now, counter++, "service"}.text(),
+                 .entity = "book",
+                 .entity_id = book.text(),
+                 .kind = kind,
+                 .field = std::move(field),
+                 .value = std::move(value)});
+      };
+      add(model::OpKind::create, {}, json::Value::Object{});
+      const auto set = [&](const char* field, json::Value value) {
+        add(model::OpKind::set_field, field, std::move(value));
+      };
+      set("status", "ready");
+      set("blake3", about.blake3);
+      set("size", about.size);
+      set("media_type", about.media_type);
+      if (const auto format = model::BookFormat::from_filename(about.filename)) set("format", format->word());
+      set("metadata", json::to_value(model::BookMetadata{.title = about.filename}));
+    }
+    transaction.commit();
+  }
+
+  auto database = state_.database.lock();
+  core::Statement row = database->query(
+      "SELECT files.book, job FROM uploads JOIN files ON files.book = uploads.book WHERE id = ?", upload.text());
+  row.next();
+  return {Id::parse(row.text(0)), Id::parse(row.text(1))};
+}
+
+model::DownloadTicket Uploads::download(support::Visit& visit, const Id& book, const Id& reader) {
+  Id upload;
+  model::CreateUpload about;
+  {
+    auto database = state_.database.lock();
+    core::Statement row = database->query(
+        "SELECT upload, about FROM files JOIN uploads ON uploads.id = upload WHERE files.book = ? AND files.reader = ?"
+        " AND" +
+            std::string(lasting),
+        book.text(), reader.text());
+    json::Error unread;
+    if (!row.next() || !json::decode(row.text(1), about, unread)) throw not_found("there is no such book");
+    upload = Id::parse(row.text(0));
+  }
+  const Ticket ticket = new_ticket(visit, "GET", upload, 0, about.size);
+  return {ticket.method, ticket.url, ticket.headers, ticket.expires_at, about.size, about.media_type, about.filename};
+}
+
+bool Uploads::answer_storage(support::Visit& visit) {
+  if (!visit.path.starts_with("/storage/")) return false;
+  for (const char* name : {"Authorization", "DPoP", "Cookie"})
+    if (visit.headers.find(name)) throw invalid(400, std::string(name) + " has no business here");
+  if (visit.header(ticket_header.name) != ticket_header.value) throw invalid(403, "the ticket's headers are missing");
+
+  Id upload;
+  std::uint64_t piece = 0, size = 0;
+  {
+    auto database = state_.database.lock();
+    core::Statement row =
+        database->query("SELECT upload, first_piece, size FROM tickets WHERE secret = ? AND method = ? AND ends_ms > ?",
+                        visit.path.substr(9), visit.method, state_.clock.unix_ms());
+    if (!row.next()) throw refused(403, "no-ticket", ErrorCategory::forbidden, "this address has no use any more");
+    upload = Id::parse(row.text(0));
+    piece = static_cast<std::uint64_t>(row.integer(1));
+    size = static_cast<std::uint64_t>(row.integer(2));
+  }
+
+  if (visit.method == "PUT") {
+    if (visit.header("Content-Length") != std::to_string(size)) throw invalid(400, "the length is not the announced");
+    const std::string body = visit.body();
+    for (std::uint64_t at = 0; at < size; at += piece_size)
+      state_.database.lock()->run("INSERT OR REPLACE INTO pieces VALUES (?, ?, ?)", upload.text(), piece++,
+                                  blob(std::string_view(body).substr(at, piece_size)));
+    visit.answer(200, "", {{"ETag", "\"" + core::hex(core::blake3(body)) + "\""}});
+    return true;
+  }
+
+  std::uint64_t from = 0, end = size;
+  net::Headers headers{{"Accept-Ranges", "bytes"}};
+  const std::string wish = visit.header("Range");
+  if (!wish.empty()) {
+    const auto part = range(wish, size);
+    if (!part) {
+      visit.answer(416, "", {{"Content-Range", "bytes */" + std::to_string(size)}});
+      return true;
+    }
+    std::tie(from, end) = *part;
+    headers.push_back({"Content-Range",
+                       "bytes " + std::to_string(from) + "-" + std::to_string(end - 1) + "/" + std::to_string(size)});
+  }
+  std::string body;
+  for (std::uint64_t number = from / piece_size; number * piece_size < end; ++number) body += bytes(upload, number);
+  const std::uint64_t skipped = from / piece_size * piece_size;
+  visit.answer(wish.empty() ? 200 : 206, std::string_view(body).substr(from - skipped, end - from), headers);
+  return true;
+}
+
+}  // namespace local
