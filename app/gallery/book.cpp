@@ -7,15 +7,14 @@
 namespace gallery {
 
 static View more(const std::shared_ptr<BookModel>& model) {
-  return Menu(Icon("ellipsis", IconSize::large),
-              {Button(Label("Edit Details…", "pencil"), [] {}),
-               Button(Label("Show in Library", "books.vertical"), [] {}),
-               If(model->linked,
-                  [&] {
-                    return Group({Divider(), Button(Label("Not This Book", "link.badge.plus",
-                                                          "Use the file's own details instead"),
-                                                    [model] { model->linked = false; })});
-                  })})
+  return Menu(Icon("ellipsis"), {Button(Label("Edit Details…", "pencil"), [] {}),
+                                 Button(Label("Show in Library", "books.vertical"), [] {}),
+                                 If(model->linked,
+                                    [&] {
+                                      return Group({Divider(), Button(Label("Not This Book", "link.badge.plus",
+                                                                            "Use the file's own details instead"),
+                                                                      [model] { model->linked = false; })});
+                                    })})
       .label("More actions")
       .with(qvlPill())
       .fixed();

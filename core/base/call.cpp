@@ -32,10 +32,13 @@ void start_call(Workers* workers, std::shared_ptr<Caller> caller, std::function<
   });
   if (!workers) return answer_later(pending);
   try {
-    workers->run(pending->caller->stop, [pending, work = std::move(work)](const Stop& stop) {
-      if (!stop.stop_requested()) work(stop);
-      answer_later(pending);  // also after a cancel, whose own callback may come too late to find the call
-    });
+    // What is done in order is done in any case.
+    const bool ends_with_caller = workers->order == Workers::Order::any;
+    workers->run(ends_with_caller ? pending->caller->stop : std::stop_source(),
+                 [pending, work = std::move(work)](const Stop& stop) {
+                   if (!stop.stop_requested()) work(stop);
+                   answer_later(pending);  // also after a cancel, whose own callback may come too late to find the call
+                 });
   } catch (...) {
     pending->error = to_error(std::current_exception());
     answer_later(pending);

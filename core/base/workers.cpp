@@ -34,7 +34,7 @@ void Workers::run(std::stop_source stop, std::function<void(Stop)> body) {
       lock.lock();
     }
     // The thread first: if there can be no more of them, the caller learns it and nothing has changed.
-    if (jobs_.size() >= idle_) {
+    if (jobs_.size() >= idle_ && (order == Order::any || workers_.empty())) {
       const auto self = workers_.emplace(workers_.end());
       try {
         self->thread = std::thread([this, self] { work(self); });
@@ -79,8 +79,10 @@ void Workers::finish() {
   {
     const std::lock_guard lock(mutex_);
     is_finished_ = true;
-    for (const Job& job : jobs_) stops.push_back(job.stop);
-    for (const Worker& worker : workers_) stops.push_back(worker.stop);
+    if (order == Order::any) {
+      for (const Job& job : jobs_) stops.push_back(job.stop);
+      for (const Worker& worker : workers_) stops.push_back(worker.stop);
+    }
   }
   job_came_.notify_all();
   // Without the lock: what a stop wakes takes locks of its own, and may run a job.

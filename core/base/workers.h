@@ -54,7 +54,11 @@ class Work {
 // number: a full pool of operations that wait for each other would never end. Limit the cause in its feature.
 class Workers {
  public:
-  Workers() = default;
+  // as_asked: one after the other, on one thread, and each to its end, though its caller cancels or the program ends.
+  // Such jobs must not wait for each other.
+  enum class Order { any, as_asked };
+
+  explicit Workers(Order order = Order::any) : order(order) {}
   ~Workers() { finish(); }
   Workers(const Workers&) = delete;
   Workers& operator=(const Workers&) = delete;
@@ -83,6 +87,8 @@ class Workers {
 
   // Asks every job to stop and waits for its end. A job that is run later finds its stop already requested.
   void finish();
+
+  const Order order;
 
  private:
   struct Job {

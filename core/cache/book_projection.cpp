@@ -72,11 +72,13 @@ void write_text(core::Database& database, std::string_view id, const model::Book
   for (const auto* list : {&book.metadata.tags, &book.genres, &book.metadata.subjects})
     for (const std::string& tag : *list) tags.append(tags.empty() ? "" : " ").append(tag);
   const auto& metadata = book.metadata;
-  // By its number: a full-text table finds nothing by id without reading all texts.
-  database.run("DELETE FROM books_fts WHERE rowid IN (SELECT id FROM books_fts_content WHERE c0 = ?)", id);
-  database.run("INSERT INTO books_fts(id, title, authors, series, tags, description) VALUES (?, ?, ?, ?, ?, ?)", id,
-               metadata.title, authors, metadata.series ? metadata.series->name : "", tags,
-               metadata.description.value_or(""));
+  // In place: SQLite collects such changes, while each DELETE makes it write out what it has collected. The row is
+  // found by its id in the table that holds the texts; the full-text table would read them all.
+  database.run(
+      "REPLACE INTO books_fts(rowid, id, title, authors, series, tags, description) "
+      "VALUES ((SELECT id FROM books_fts_content WHERE c0 = ?1), ?1, ?2, ?3, ?4, ?5, ?6)",
+      id, metadata.title, authors, metadata.series ? metadata.series->name : "", tags,
+      metadata.description.value_or(""));
 }
 
 }  // namespace

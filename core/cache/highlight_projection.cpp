@@ -34,21 +34,25 @@ Stored read_stored(core::Database& database, std::string_view id) {
   return stored;
 }
 
+// The text of a full-text table lies in its table "_content", where c0 is the id. Only there a row is found quickly.
 void delete_texts(core::Database& database, std::string_view id) {
   database.run("DELETE FROM highlight_tags WHERE highlight_id = ?", id);
-  // By its number: a full-text table finds nothing by id without reading all texts.
   database.run("DELETE FROM highlights_fts WHERE rowid IN (SELECT id FROM highlights_fts_content WHERE c0 = ?)", id);
 }
 
 void write_texts(core::Database& database, std::string_view id, const Highlight& highlight) {
+  database.run("DELETE FROM highlight_tags WHERE highlight_id = ?", id);
   std::string tags;
   for (const std::string& tag : highlight.tags) {
     tags.append(tags.empty() ? "" : " ").append(tag);
     database.run("INSERT OR IGNORE INTO highlight_tags(highlight_id, tag, tag_fold) VALUES (?, ?, ?)", id, tag,
                  core::lower(tag));
   }
-  database.run("INSERT INTO highlights_fts(id, text, note, source_title, tags) VALUES (?, ?, ?, ?, ?)", id,
-               highlight.text, highlight.note.value_or(""), highlight.source_title.value_or(""), tags);
+  // In place, since each DELETE makes SQLite write out the changes of the text index that it has collected.
+  database.run(
+      "REPLACE INTO highlights_fts(rowid, id, text, note, source_title, tags) "
+      "VALUES ((SELECT id FROM highlights_fts_content WHERE c0 = ?1), ?1, ?2, ?3, ?4, ?5)",
+      id, highlight.text, highlight.note.value_or(""), highlight.source_title.value_or(""), tags);
 }
 
 bool has_same_texts(const Highlight& a, const Highlight& b) {
@@ -86,8 +90,10 @@ void project_highlight(core::Database& database, std::string_view id) {
 
   // The texts are what takes long.
   if (before.highlight && !highlight.deleted && has_same_texts(*before.highlight, highlight)) return;
-  delete_texts(database, id);
-  if (!highlight.deleted) write_texts(database, id, highlight);
+  if (highlight.deleted)
+    delete_texts(database, id);
+  else
+    write_texts(database, id, highlight);
 }
 
 void record_review(core::Database& database, std::string_view op_id, std::string_view hlc, const json::Value& value) {

@@ -200,9 +200,10 @@ model::ReviewSession Cache::review_session(std::uint64_t now_seconds, std::uint3
          row.integer(1) != 0});
   }
   // Of those that were never reviewed, more than a day's cannot come up.
-  for (core::Statement row = database->query("SELECT id, favourite FROM highlights WHERE live = 1 AND due IS NULL AND "
-                                             "kind <> 'bookmark' ORDER BY favourite DESC, created_hlc, id LIMIT ?",
-                                             daily_size);
+  for (core::Statement row = database->query(
+           "SELECT id, favourite FROM highlights INDEXED BY highlights_unreviewed WHERE live = 1 AND due IS NULL AND "
+           "kind <> 'bookmark' ORDER BY favourite DESC, created_hlc, id LIMIT ?",
+           daily_size);
        row.next();) {
     ids.emplace_back(row.text(0));
     candidates.push_back({{}, row.integer(1) != 0});

@@ -1,25 +1,47 @@
 #include "core/features/features.h"
 
 #include "core/features/account.h"
-#include "core/features/library.h"
+#include "core/features/makers.h"
+#include "core/interface/book_page.h"
+#include "core/interface/highlights.h"
+#include "core/interface/library.h"
+#include "core/interface/reader.h"
+#include "core/interface/reading.h"
+#include "core/interface/shelves.h"
+#include "core/interface/undo.h"
 
 namespace features {
 
 Features::Features(service::Core& core)
-    : Features(core, [&session = core.session](const core::Stop& stop) {
-        return session.fresh_credential(*session.account(stop), stop);
-      }) {}
+    : Features(
+          core,
+          [&session = core.session](const core::Stop& stop) {
+            return session.fresh_credential(*session.account(stop), stop);
+          },
+          [&session = core.session](const service::Account& account, const core::Stop& stop) {
+            return session.fresh_credential(account, stop);
+          }) {}
 
 Features::Features(service::Core& core, ServiceCall::Credentials credentials)
-    : service_(core.api, std::move(credentials)),
-      library_(make_library(core, service_)),
-      account_(make_account(core, service_)),
-      plan_(make_plan(core, service_)) {}
+    : Features(core, credentials,
+               [credentials](const service::Account&, const core::Stop& stop) { return credentials(stop); }) {}
 
-Features::~Features() = default;
-
-interface::Clients Features::clients() const {
-  return {.core = library_.get(), .account = account_.get(), .plan = plan_.get()};
+Features::Features(service::Core& core, ServiceCall::Credentials mine, service::Credentials of_account)
+    : service_(core.api, std::move(mine)), context_(core, service_, std::move(of_account)) {
+  clients_.core = keep(make_library(context_));
+  // Each line joins when its maker stands.
+  clients_.settings = keep(make_settings(context_));
+  // clients_.covers = keep(make_covers(context_));
+  // clients_.book_page = keep(make_book_page(context_));
+  // clients_.reading = keep(make_reading(context_));
+  // clients_.reading_sessions = keep(make_reading_sessions(context_));
+  // clients_.reading_year = keep(make_reading_year(context_));
+  // clients_.reader = keep(make_reader(context_));
+  // clients_.highlights = keep(make_highlights(context_));
+  // clients_.custom_shelves = keep(make_custom_shelves(context_));
+  // clients_.undo = keep(make_undo(context_));
+  clients_.account = keep(make_account(core, service_));
+  clients_.plan = keep(make_plan(core, service_));
 }
 
 }  // namespace features

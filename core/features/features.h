@@ -1,9 +1,9 @@
 #pragma once
 #include <memory>
+#include <vector>
 
-#include "core/features/service_call.h"
+#include "core/features/context.h"
 #include "core/interface/clients.h"
-#include "core/service/core.h"
 
 namespace features {
 
@@ -12,15 +12,22 @@ class Features {
  public:
   explicit Features(service::Core& core);
   Features(service::Core& core, ServiceCall::Credentials credentials);  // as somebody else than who is signed in
-  ~Features();
 
-  interface::Clients clients() const;
+  const interface::Clients& clients() const { return clients_; }
 
  private:
-  ServiceCall service_;
-  std::unique_ptr<interface::CoreClient> library_;
-  std::unique_ptr<interface::AccountClient> account_;
-  std::unique_ptr<interface::PlanClient> plan_;
+  Features(service::Core& core, ServiceCall::Credentials mine, service::Credentials of_account);
+  template <class T>
+  T* keep(std::unique_ptr<T> feature) {
+    T* const made = feature.get();
+    features_.push_back(std::move(feature));
+    return made;
+  }
+
+  const ServiceCall service_;
+  const Context context_;
+  std::vector<std::shared_ptr<void>> features_;
+  interface::Clients clients_;
 };
 
 }  // namespace features

@@ -1,82 +1,216 @@
 #include "core/features/library.h"
 
+#include "core/base/log.h"
+#include "core/base/text.h"
+#include "core/features/book_edit.h"
+#include "core/features/covers.h"
+#include "core/features/custom_shelves.h"
+#include "core/features/makers.h"
+#include "core/features/sync.h"
+#include "core/interface/library.h"
+#include "core/service/import.h"
+
 namespace features {
-namespace {
 
 using core::Call;
 using core::Id;
 using core::Result;
 using core::Stop;
+using model::BookSort;
 
-// Stands in place of what is not built yet.
-struct NotBuilt {
-  static core::CoreError error() { return {core::ErrorCategory::internal, "Not available in this build."}; }
-  template <class T>
-  operator Call<T>() const {
-    return Result<T>(std::unexpected(error()));
-  }
-  template <class T>
-  operator Result<T>() const {
-    return std::unexpected(error());
-  }
-};
-constexpr NotBuilt not_built;
+model::BookSummary library_book(const service::Account& account, const Id& id) {
+  if (auto book = account.cache->book(id)) return *std::move(book);
+  throw core::Failure(core::ErrorCategory::not_found, "book " + id.text() + " isn't in your library");
+}
+
+std::vector<model::BookSummary> browse(const service::Account& account, const model::BrowseScope& scope,
+                                       std::string_view text, BookSort sort) {
+  const std::string query = model::browse_query(scope, text);
+  return query.empty() ? account.cache->list_books(sort) : account.cache->query_books(query, sort);
+}
+
+std::optional<std::filesystem::path> cached_file(service::Account& account, const Id& id) {
+  const auto book = account.cache->book(id);
+  const auto hash = core::BlobHash::parse(book ? book->blake3.value_or("") : "");
+  return hash ? account.cache->blob_path(hash) : std::nullopt;
+}
+
+namespace {
+
+void check_name(std::string_view name) {
+  if (core::trim(name).empty()) throw core::Failure(core::CoreError::invalid({{"name", "Give the shelf a name."}}));
+}
 
 class Library final : public interface::CoreClient {
  public:
-  Library(service::Core& core, const ServiceCall& service)
-      : workers_(core.workers), session_(core.session), service_(service) {}
+  explicit Library(const Context& context)
+      : context_(context), sync_(context.core.api, context.clock, context.accounts, context.credentials) {}
 
-  Call<model::Me> me() override {
-    return {workers_, [=, this](Stop stop) { return service_.get<model::Me>(Errors::plain, "/v1/me", stop); }};
-  }
-
-  bool isSignedIn() const override { return session_.is_signed_in(); }
+  bool isSignedIn() const override { return context_.core.session.is_signed_in(); }
   Call<void> signOut() override {
-    return {workers_, [this](Stop stop) { session_.sign_out(stop); }};
+    return {context_.workers, [this](Stop stop) { context_.core.session.sign_out(stop); }};
   }
-  Call<interface::ImportResult> importFile(std::filesystem::path, Report) override { return not_built; }
-  Call<interface::SyncReport> sync(Report) override { return not_built; }
-  Call<interface::SyncReport> backgroundSync(std::chrono::milliseconds) override { return not_built; }
-  Result<model::PendingSummary> pendingSummary() override { return not_built; }
-  Call<std::uint32_t> retryParked() override { return not_built; }
-  Result<model::BookSummary> book(const Id&) override { return not_built; }
-  Call<Books> listBooks(model::BookSort) override { return not_built; }
-  Call<Books> search(std::string) override { return not_built; }
-  Call<Books> queryBooks(std::string, model::BookSort) override { return not_built; }
-  Call<Books> browse(model::BrowseScope, std::string, model::BookSort) override { return not_built; }
-  Call<model::GroupedBooks> browseGrouped(model::BrowseScope, std::string, model::BookSort, model::GroupKey) override {
-    return not_built;
+  Call<model::Me> me() override {
+    return {context_.workers,
+            [this](Stop stop) { return context_.service.get<model::Me>(Errors::plain, "/v1/me", stop); }};
   }
-  Call<Facets> authors() override { return not_built; }
-  Call<Facets> series() override { return not_built; }
-  Call<Facets> tags() override { return not_built; }
-  Call<Facets> genres() override { return not_built; }
-  Call<Facets> collections() override { return not_built; }
-  Result<std::vector<model::SmartShelf>> shelves() override { return not_built; }
-  Call<Books> shelfBooks(Id) override { return not_built; }
-  Call<model::SmartShelf> createShelf(std::string, std::string, model::BookSort) override { return not_built; }
-  Call<void> updateShelf(Id, std::string, std::string, model::BookSort) override { return not_built; }
-  Call<void> deleteShelf(Id) override { return not_built; }
-  Call<model::BookSummary> updateMetadata(Id, model::MetadataInput) override { return not_built; }
-  Call<model::BookSummary> replaceTags(Id, std::vector<std::string>) override { return not_built; }
-  Call<model::BookSummary> setGenreHidden(Id, std::string, bool) override { return not_built; }
-  Call<void> setTag(std::vector<Id>, std::string, bool) override { return not_built; }
-  Call<void> setCollection(std::vector<Id>, std::string, bool) override { return not_built; }
-  Call<std::uint32_t> deleteBooks(std::vector<Id>) override { return not_built; }
-  Call<model::BlobUsage> blobUsage() override { return not_built; }
-  Call<std::uint32_t> setPinned(Id, bool) override { return not_built; }
+
+  Call<interface::ImportResult> importFile(std::filesystem::path file, Report report) override {
+    return {context_.workers, [=, this](Stop stop) {
+              const auto account = context_.core.session.account(stop);
+              const auto done = service::import_file(context_.core, *account, file, report, stop);
+              return interface::ImportResult{done.book_id, done.deduplicated};
+            }};
+  }
+
+  Call<interface::SyncReport> sync(Report report) override {
+    return {context_.workers, [=, this](Stop stop) {
+              const auto done = sync_now(report, stop);
+              start_prefetch(context_);
+              return done;
+            }};
+  }
+  Call<interface::SyncReport> backgroundSync(std::chrono::milliseconds budget) override {
+    return {context_.workers, [=, this](Stop stop) { return background_sync(budget, stop); }};
+  }
+  Result<model::PendingSummary> pendingSummary() override {
+    return context_.now([](service::Account& account) { return account.cache->pending_summary(); });
+  }
+  Call<std::uint32_t> retryParked() override {
+    return context_.edit([](service::Account& account) { return account.cache->retry_parked(); });
+  }
+
+  Result<model::BookSummary> book(const Id& id) override {
+    return context_.now([&](service::Account& account) { return library_book(account, id); });
+  }
+  Call<Books> listBooks(BookSort sort) override {
+    return context_.read([=](service::Account& account) { return account.cache->list_books(sort); });
+  }
+  Call<Books> search(std::string words) override {
+    return context_.read([=](service::Account& account) { return account.cache->search(words); });
+  }
+  Call<Books> queryBooks(std::string query, BookSort sort) override {
+    return context_.read([=](service::Account& account) { return account.cache->query_books(query, sort); });
+  }
+  Call<Books> browse(model::BrowseScope scope, std::string text, BookSort sort) override {
+    return context_.read([=](service::Account& account) { return features::browse(account, scope, text, sort); });
+  }
+  Call<model::GroupedBooks> browseGrouped(model::BrowseScope scope, std::string text, BookSort sort,
+                                          model::GroupKey by) override {
+    return context_.read([=](service::Account& account) {
+      Books books = features::browse(account, scope, text, sort);
+      std::map<Id, std::string> statuses;
+      if (by == model::GroupKey::reading_status) statuses = account.cache->book_field_strings("reading_status");
+      auto groups = model::group_books(books, by, statuses);
+      return model::GroupedBooks{std::move(books), std::move(groups)};
+    });
+  }
+  Call<Facets> authors() override {
+    return context_.read([](service::Account& account) { return account.cache->authors(); });
+  }
+  Call<Facets> series() override {
+    return context_.read([](service::Account& account) { return account.cache->series(); });
+  }
+  Call<Facets> tags() override { return facets("tags"); }
+  Call<Facets> genres() override { return facets("genres"); }
+  Call<Facets> collections() override {  // with works that have no copy in the library
+    return context_.read([](service::Account& account) {
+      Facets facets;
+      for (model::MyShelf& shelf : custom_shelves(account)) facets.push_back({std::move(shelf.name), shelf.count});
+      return facets;
+    });
+  }
+
+  Result<std::vector<model::SmartShelf>> shelves() override {
+    return context_.now([](service::Account& account) { return account.cache->shelves(); });
+  }
+  Call<Books> shelfBooks(Id shelf) override {
+    return context_.read([=](service::Account& account) { return account.cache->shelf_books(shelf); });
+  }
+  Call<model::SmartShelf> createShelf(std::string name, std::string query, BookSort sort) override {
+    return context_.edit([=](service::Account& account) {
+      check_name(name);
+      return account.cache->create_shelf(name, query, sort);
+    });
+  }
+  Call<void> updateShelf(Id shelf, std::string name, std::string query, BookSort sort) override {
+    return context_.edit([=](service::Account& account) {
+      check_name(name);
+      account.cache->update_shelf(shelf, name, query, sort);
+    });
+  }
+  Call<void> deleteShelf(Id shelf) override {
+    return context_.edit([=](service::Account& account) { account.cache->delete_shelf(shelf); });
+  }
+
+  Call<model::BookSummary> updateMetadata(Id book, model::MetadataInput input) override {
+    return context_.edit([=](service::Account& account) { return update_metadata(account, book, input); });
+  }
+  Call<model::BookSummary> replaceTags(Id book, std::vector<std::string> tags) override {
+    return context_.edit([=](service::Account& account) { return replace_tags(account, book, tags); });
+  }
+  Call<model::BookSummary> setGenreHidden(Id book, std::string genre, bool hidden) override {
+    return context_.edit([=](service::Account& account) { return set_genre_hidden(account, book, genre, hidden); });
+  }
+  Call<void> setTag(std::vector<Id> books, std::string tag, bool present) override {
+    return context_.edit([=](service::Account& account) { set_tag(account, books, tag, present); });
+  }
+  Call<void> setCollection(std::vector<Id> books, std::string collection, bool present) override {
+    return context_.edit([=](service::Account& account) { set_collection(account, books, collection, present); });
+  }
+  Call<std::uint32_t> deleteBooks(std::vector<Id> books) override {
+    return context_.edit([=](service::Account& account) { return delete_books(account, books); });
+  }
+
+  Call<model::BlobUsage> blobUsage() override {
+    return context_.read([](service::Account& account) { return account.cache->blob_usage(); });
+  }
+  Call<std::uint32_t> setPinned(Id book, bool pinned) override {
+    return context_.edit([=](service::Account& account) { return account.cache->set_book_pinned(book, pinned); });
+  }
 
  private:
-  core::Workers& workers_;
-  service::Session& session_;
-  const ServiceCall& service_;
+  Call<Facets> facets(std::string_view set) const {
+    return context_.read([=](service::Account& account) { return account.cache->set_facets(set); });
+  }
+
+  interface::SyncReport sync_now(const Report& report, const Stop& stop) {
+    context_.core.session.account(stop);
+    return sync_.pass(report, stop);
+  }
+
+  // Out of time is no failure: what has gone out and come in by then stays.
+  interface::SyncReport background_sync(std::chrono::milliseconds budget, const Stop& stop) {
+    std::stop_source time_is_up;
+    const std::stop_callback with_caller(stop, [&] { time_is_up.request_stop(); });
+    const std::jthread timer([&](const Stop& end) {
+      try {
+        context_.clock.sleep(budget, end);
+        time_is_up.request_stop();
+      } catch (const core::Cancelled&) {}
+    });
+    interface::SyncReport done;
+    std::exception_ptr failure;
+    try {
+      done = sync_now([](model::Progress) {}, time_is_up.get_token());
+    } catch (const core::Cancelled&) {
+      core::check(stop);
+      done.pending = context_.accounts.current()->cache->pending_summary().queued;
+    } catch (const core::Failure&) { failure = std::current_exception(); }
+    context_.core.make_room(*context_.accounts.current(), "background sync");
+    if (failure) std::rethrow_exception(failure);
+    start_prefetch(context_);
+    return done;
+  }
+
+  const Context context_;
+  Sync sync_;
 };
 
 }  // namespace
 
-std::unique_ptr<interface::CoreClient> make_library(service::Core& core, const ServiceCall& service) {
-  return std::make_unique<Library>(core, service);
+std::unique_ptr<interface::CoreClient> make_library(const Context& context) {
+  return std::make_unique<Library>(context);
 }
 
 }  // namespace features

@@ -1,12 +1,21 @@
 #pragma once
-#include <memory>
+#include <filesystem>
+#include <optional>
+#include <vector>
 
-#include "core/features/service_call.h"
-#include "core/interface/library.h"
-#include "core/service/core.h"
+#include "core/model/browse.h"
+#include "core/model/library.h"
+#include "core/service/account.h"
 
 namespace features {
 
-std::unique_ptr<interface::CoreClient> make_library(service::Core& core, const ServiceCall& service);
+// Throws "book ... isn't in your library".
+model::BookSummary library_book(const service::Account& account, const core::Id& id);
+
+std::vector<model::BookSummary> browse(const service::Account& account, const model::BrowseScope& scope,
+                                       std::string_view text, model::BookSort sort);
+
+// The book's own file, if it is on this computer. Counts as use.
+std::optional<std::filesystem::path> cached_file(service::Account& account, const core::Id& book);
 
 }  // namespace features

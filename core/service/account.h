@@ -13,6 +13,7 @@
 #include "core/base/guarded.h"
 #include "core/base/ids.h"
 #include "core/cache/cache.h"
+#include "core/service/reading_notices.h"
 #include "core/service/recent_people.h"
 
 namespace service {
@@ -25,6 +26,7 @@ struct Account {
   std::uint64_t generation = 0;
   std::unique_ptr<cache::Cache> cache;  // with the replica id and the clock of its stamps
   RecentPeople recent_people{folder};
+  core::Guarded<ReadingNotices> reading_notices;
 };
 
 // Gives what an account's next request goes out with; Session::fresh_credential in the program. Asked anew before each

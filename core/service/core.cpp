@@ -2,8 +2,12 @@
 
 #include <utility>
 
+#include "core/base/log.h"
+
 namespace service {
 namespace {
+
+constexpr std::int64_t shortest_stay = 86'400;  // seconds that a file is kept after its last use, whatever the budget
 
 net::Url parsed(std::string_view key, const std::string& address) {
   auto url = net::Url::parse(address);
@@ -51,11 +55,23 @@ Core::Core(const Configuration& configuration, const core::Clock& clock, TokenSt
       api(net::Client(network_, options(configuration)), clock, parsed("api_base", configuration.api_base)),
       data_folder(configuration.data_folder),
       accounts(clock),
-      session(*this, tokens) {}
+      session(*this, tokens),
+      uploads(api, clock, accounts, [this](const Account& account, const core::Stop& stop) {
+        return session.fresh_credential(account, stop);
+      }) {}
+
+void Core::make_room(const Account& account, std::string_view after) const {
+  try {
+    account.cache->evict(configuration.file_budget, shortest_stay);
+  } catch (const std::exception& failure) {
+    core::log(core::Level::warn, "qvl_core", "eviction after " + std::string(after) + " failed", {{"error", failure}});
+  }
+}
 
 void Core::finish() {
   session.finish();
   workers.finish();
+  edits.finish();
 }
 
 }  // namespace service

@@ -1,6 +1,8 @@
 #pragma once
+#include <cstdint>
 #include <filesystem>
 #include <string>
+#include <string_view>
 
 #include "core/api_client/client.h"
 #include "core/base/clock.h"
@@ -9,6 +11,7 @@
 #include "core/service/account.h"
 #include "core/service/data_folder.h"
 #include "core/service/session.h"
+#include "core/service/uploads.h"
 
 namespace service {
 
@@ -19,6 +22,7 @@ struct Configuration {
   bool requires_https = true;  // off: plain http to this computer is allowed
   bool binds_tokens = true;    // to a key of each sign-in, which signs every request
   std::string client_id = "quarrendel-apple", redirect_uri = "quarrendel://oauth/callback";
+  std::uint64_t file_budget = 2ull << 30;  // bytes of book files and covers that an account keeps on this computer
 };
 
 void check_addresses(const Configuration& configuration);  // throws what to tell the person who configured them
@@ -27,6 +31,10 @@ void check_addresses(const Configuration& configuration);  // throws what to tel
 class Core {
  public:
   Core(const Configuration& configuration, const core::Clock& clock, TokenStore& tokens);
+
+  // After a file was stored for the account: removes those not used for longest until the rest is within the budget.
+  // Never fails; `after` is for the log ("a book download").
+  void make_room(const Account& account, std::string_view after) const;
 
   // Ends all work. Its owner calls it before anything that jobs use goes.
   void finish();
@@ -42,7 +50,11 @@ class Core {
   DataFolder data_folder;
   Accounts accounts;
   core::Workers workers;
+  // Where the reader's own changes are made: in the order in which they were asked, though who asked has gone. They
+  // wait for nothing but the library's database. `edits.start([](core::Stop) {}).wait(stop)` waits for those before.
+  core::Workers edits{core::Workers::Order::as_asked};
   Session session;
+  Uploads uploads;
 };
 
 }  // namespace service

@@ -41,8 +41,8 @@ Edits mark_read(const Id& book, std::string_view now) { return finish(book, now,
 Edits mark_read_on(const Id& book, const model::BookReading& reading, const std::optional<std::string>& day,
                    std::string_view now) {
   const std::string before = reading.finished_at.value_or("").substr(0, 10);
-  if (reading.status == "read" && (before.size() < 10 ? !day : before == day)) return {};
-  return finish(book, day ? json::Value(*day + "T12:00:00Z") : json::Value(), now);
+  if (reading.status == "read" && (!day || before == day)) return {};
+  return finish(book, day ? json::Value(*day + "T12:00:00Z") : json::Value(reading.finished_at), now);
 }
 
 model::ReadingProgress manual_progress(double percent, std::string_view now) {

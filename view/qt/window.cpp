@@ -19,6 +19,7 @@ Window::Window(Window&&) noexcept = default;
 Window::~Window() = default;  // the tree goes first
 
 void Window::show() {
+  if (!widget_->focusWidget()) widget_->setFocus();  // or Qt would give it to the first field
   widget_->QWidget::show();
   widget_->raise();
   widget_->activateWindow();

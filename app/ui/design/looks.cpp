@@ -40,6 +40,10 @@ Modifier qvlFill(Color color, const Shape& shape) {
   return [=](const View& view) { return view.background(color, shape).border(QvlColor::edge, 0.5, shape); };
 }
 
+Modifier capsuleOutline() {
+  return [](const View& view) { return view.border(QvlColor::edge, 0.5, QvlShape::capsule); };
+}
+
 Modifier qvlRule(bool shown) {
   return [=](const View& view) {
     return shown ? view.overlay(Filled(rectangle(), QvlColor::rule).frame(Ideal, 1), Bottom, false) : view;

@@ -12,7 +12,8 @@ using Modifier = std::function<View(const View&)>;
 Modifier qvlCoverStyle(double width, bool lifted = false, bool moves = true);
 Modifier qvlLift(bool lifted);
 Modifier qvlFill(Color, const Shape&);  // with an edge where surface and page have one colour
-Modifier qvlRule(bool shown = true);    // a line along the lower edge
+Modifier capsuleOutline();
+Modifier qvlRule(bool shown = true);  // a line along the lower edge
 
 struct SectionHeader {
   std::string title;

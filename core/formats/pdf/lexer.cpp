@@ -290,9 +290,11 @@ Object Lexer::number_or_keyword() {
   if (const auto integer = whole_number<std::int64_t>(word)) {
     if (*integer < 0 || *integer > std::numeric_limits<std::uint32_t>::max()) return {*integer};
     const std::uint64_t end = pos;  // perhaps "12 0 R"
-    const auto generation = whole_number<std::uint16_t>(token());
-    if (generation && (skip(), data[pos] == 'R') && token() == "R")
-      return {Reference{static_cast<std::uint32_t>(*integer), *generation}};
+    const std::string_view second = token();
+    skip();
+    if (data[pos] == 'R' && token() == "R")
+      if (const auto generation = whole_number<std::uint16_t>(second))
+        return {Reference{static_cast<std::uint32_t>(*integer), *generation}};
     if (budget && pos - end > most_ahead) budget->charge(pos - end);  // else long comments are read often for nothing
     pos = end;
     return {*integer};

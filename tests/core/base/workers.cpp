@@ -45,6 +45,15 @@ TEST(Workers, WorkEndsWithoutItsCallerAndTellsAllWhoWait) {
   EXPECT_EQ(runs, 1);
 }
 
+TEST(Workers, InOrderEachJobRunsAfterThoseAskedBeforeAndToItsEnd) {
+  std::vector<int> ran;  // without a lock: only one job runs at a time
+  Workers workers(Workers::Order::as_asked);
+  for (int i = 0; i < 200; ++i) workers.run({}, [&ran, i](const Stop&) { ran.push_back(i); });
+  workers.finish();
+  ASSERT_EQ(ran.size(), 200);
+  EXPECT_TRUE(std::ranges::is_sorted(ran));
+}
+
 TEST(Workers, FailedWorkFailsForAllWhoWait) {
   Workers workers;
   const auto refused = workers.start([](const Stop&) -> int { throw Failure(ErrorCategory::forbidden, "refused"); });

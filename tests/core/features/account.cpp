@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 #include <iterator>
+#include <set>
+#include <tuple>
 
 #include "core/base/log.h"
 #include "core/features/features.h"

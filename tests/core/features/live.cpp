@@ -105,15 +105,7 @@ TEST_F(Live, ALostLineGoesOnBehindTheLastEvent) {
 }
 
 TEST_F(Live, WaitsLongerAfterEachFailureOrAsLongAsItIsAsked) {
-  live->start();
-  until(LiveState::connecting);
-  reconnect_after(60s, 60s);  // nobody is signed in
-  until(LiveState::offline);
   sign_in("anns");
-  reconnect_after(60s, 60s);
-  until(LiveState::live);
-  live->stop();
-
   const auto refuse = [&](net::Headers headers) {
     service.answer_next("GET", "/v1/live", [=](Visit& visit) { visit.answer(503, "", headers); });
   };
@@ -125,6 +117,16 @@ TEST_F(Live, WaitsLongerAfterEachFailureOrAsLongAsItIsAsked) {
   for (const auto longest : {3s, 6s, 12s, 24s, 48s, 60s, 60s}) reconnect_after(1500ms, longest);
   reconnect_after(7s, 7s);
   reconnect_after(1500ms, 1500ms);
+  until(LiveState::live);
+}
+
+TEST_F(Live, LooksEachMinuteWhetherSomebodyIsSignedIn) {
+  live->start();
+  until(LiveState::connecting);
+  reconnect_after(60s, 60s);
+  until(LiveState::offline);
+  sign_in("anns");
+  reconnect_after(60s, 60s);
   until(LiveState::live);
 }
 

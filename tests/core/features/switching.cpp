@@ -32,7 +32,9 @@ class Random {
  public:
   explicit Random(unsigned seed) : engine_(seed) {}
   int below(int end) { return std::uniform_int_distribution(0, end - 1)(engine_); }
-  void pause() { std::this_thread::sleep_for(std::chrono::microseconds(below(4'000))); }
+  void pause() {  // lets the other threads go on for a while
+    for (int turns = below(2'000); turns > 0; --turns) std::this_thread::yield();
+  }
 
  private:
   std::mt19937 engine_;

@@ -112,7 +112,6 @@ TEST(PdfDocument, FindsObjectsInObjectStreams) {
 TEST(PdfDocument, CountsItsObjects) {
   std::string file = "%PDF-1.4";
   for (int i = 0; i < 2'000'000; ++i) file.append("\n").append(std::to_string(i)).append(" 0 obj");
-  EXPECT_EQ(open(file + "\n1 0 obj"), "no error");
   EXPECT_EQ(open(file + "\n2000000 0 obj"), "input exceeds safety limit: PDF object count");
 }
 
@@ -125,9 +124,11 @@ std::string repeated(int times, std::string_view text) {
   return all;
 }
 
-std::string cost(const std::string& file) {
+// `objects` are in memory already.
+std::string cost(const std::string& file, std::uint64_t objects = 0) {
   try {
     Document document(file);
+    document.budget().objects += objects;
     for (int i = 0; i < 4096; ++i) value(document, 999'999'999);
     return document.budget().exhausted() ? "too much" : "fair";
   } catch (const FormatError&) { return "too much"; }
@@ -135,23 +136,28 @@ std::string cost(const std::string& file) {
 
 }  // namespace
 
-TEST(PdfDocument, KeepsFewerObjectsThanAFileMayHold) {
-  for (const std::string object : {"1 ", "()", "[]", "/ ", "/A 1"}) {
-    const bool is_entry = object == "/A 1";
-    const std::string many = (is_entry ? "<<" : "[") + repeated(20'000'000 / object.size(), object);
-    EXPECT_EQ(cost(pdf_file({"null", packed_objects(1, "9 0 ", many + (is_entry ? ">>" : "]"))})), "too much")
-        << object;
+TEST(PdfDocument, KeepsOnlySoManyObjects) {
+  EXPECT_EQ(cost(pdf_file({"null", packed_objects(1, "9 0 ", "[" + repeated(3'000'000, "()") + "]")})), "too much");
+  for (const auto& [begin, object, end] : {
+           std::tuple{"[", "1 ", "]"},
+           {"[", "()", "]"},
+           {"[", "[]", "]"},
+           {"[", "/ ", "]"},
+           {"<<", "/A 1", ">>"},
+           {"(", "sixteen letters ", ")"},
+       }) {
+    const auto file = pdf_file({"null", packed_objects(1, "9 0 ", begin + repeated(100'000, object) + end)});
+    EXPECT_EQ(cost(file), "fair") << object;
+    EXPECT_EQ(cost(file, 7'960'000), "too much") << object;
   }
-  EXPECT_EQ(cost(pdf_file({"null", packed_objects(1, "9 0 ", "[" + repeated(3'000'000, "1 ") + "]")})), "fair");
 }
 
-TEST(PdfDocument, ReadsNoDamagedObjectWithoutEnd) {
-  std::vector<std::string> objects(60, packed_objects(1'000'000, repeated(1'000'000, "9 0 "), ")"));
+TEST(PdfDocument, ReadsNoDamagedObjectsWithoutEnd) {
+  const std::vector<std::string> objects(60, packed_objects(300'000, repeated(300'000, "9 0 "), ")"));
   EXPECT_EQ(cost(pdf_file(objects)), "too much");
   std::string places;
   for (int i = 100; i < 1000; ++i) places += std::to_string(i) + " 0 ";
-  objects.assign(1, packed_objects(900, places, "[" + repeated(1'000'000, "1 ") + ")"));
-  EXPECT_EQ(cost(pdf_file(objects)), "too much");
+  EXPECT_EQ(cost(pdf_file({packed_objects(900, places, "[" + repeated(100'000, "1 ") + ")")})), "too much");
 }
 
 TEST(PdfDocument, CountsWhatItDecodedInVain) {

@@ -23,7 +23,7 @@ std::string authors(const model::BookMetadata& book) {
 }
 
 // A catalog, its pages, the texts of the file and an XMP packet.
-std::string file_with(std::string_view info, std::string_view xmp = "none", std::string_view trailer = {}) {
+std::string file_with(std::string_view info, std::string_view xmp = "<none", std::string_view trailer = {}) {
   return pdf_file({"<</Pages 2 0 R/Metadata 4 0 R/Lang(en)>>", "<</Count 12.9>>", "<<" + std::string(info) + ">>",
                    pdf_stream("", xmp)},
                   "/Info 3 0 R" + std::string(trailer));
@@ -71,7 +71,7 @@ TEST(PdfMetadata, ComesFromXmpFirst) {
 }
 
 TEST(PdfMetadata, TakesNoTextOfAnEncryptedFile) {
-  for (const std::string_view packet : {std::string_view(xmp), std::string_view("none")}) {
+  for (const std::string_view packet : {std::string_view(xmp), std::string_view("<none")}) {
     const auto [book, details] = pdf::read(file_with(info, packet, "/Encrypt null"));
     EXPECT_TRUE(details.encrypted);
     EXPECT_EQ(book.title, packet == xmp ? "XMP sea" : "");

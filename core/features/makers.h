@@ -1,0 +1,23 @@
+#pragma once
+#include <memory>
+
+#include "core/features/context.h"
+#include "core/interface/clients.h"
+
+// One maker for each client interface. It stands at the end of the file with the class behind that interface, which
+// includes the interface's header.
+namespace features {
+
+std::unique_ptr<interface::CoreClient> make_library(const Context& context);
+std::unique_ptr<interface::SettingsClient> make_settings(const Context& context);
+std::unique_ptr<interface::CoverClient> make_covers(const Context& context);
+std::unique_ptr<interface::BookPageClient> make_book_page(const Context& context);
+std::unique_ptr<interface::ReadingClient> make_reading(const Context& context);
+std::unique_ptr<interface::ReadingSessionsClient> make_reading_sessions(const Context& context);
+std::unique_ptr<interface::ReadingYearClient> make_reading_year(const Context& context);
+std::unique_ptr<interface::ReaderClient> make_reader(const Context& context);
+std::unique_ptr<interface::HighlightsClient> make_highlights(const Context& context);
+std::unique_ptr<interface::CustomShelvesClient> make_custom_shelves(const Context& context);
+std::unique_ptr<interface::UndoClient> make_undo(const Context& context);
+
+}  // namespace features

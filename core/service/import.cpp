@@ -1,0 +1,85 @@
+#include "core/service/import.h"
+
+#include "core/base/files.h"
+#include "core/base/log.h"
+#include "core/base/words.h"
+#include "core/model/media_type.h"
+
+namespace service {
+namespace {
+
+namespace fs = std::filesystem;
+using core::ErrorCategory;
+using core::Failure;
+using model::Progress;
+
+constexpr std::uint64_t largest_book = 4ull << 30;
+
+Failure unreadable(const fs::path& path, const std::string& why) {
+  return {ErrorCategory::invalid_input, "can't read " + path.string() + ": " + why};
+}
+
+std::uint64_t checked_size(const fs::path& path) {
+  std::error_code error;
+  const std::uint64_t size = fs::file_size(path, error);
+  if (error) throw unreadable(path, error.message());
+  if (size > largest_book)
+    throw Failure(ErrorCategory::invalid_input, path.string() + " is " + core::human_bytes(size) +
+                                                    "; books can be at most " + core::human_bytes(largest_book) + ".");
+  return size;
+}
+
+std::string hash(const fs::path& path, const core::Stop& stop) try {
+  return core::hash_file(path, stop).hash.text();
+} catch (const core::FileError& error) { throw unreadable(path, error.error().message); }
+
+Failure library_full(const Core& core, const model::StorageUsage& usage) {
+  return {ErrorCategory::quota_exceeded, "Your library is full: " + core::human_bytes(usage.used_bytes) + " of " +
+                                             core::human_bytes(usage.quota_bytes) + " used by " +
+                                             core::counted(usage.books, "book") +
+                                             ". Upgrade your plan for more space (" + core.api.base().host.value_or("") +
+                                             "/settings/plan), or delete some books."};
+}
+
+UploadOutcome upload(Core& core, Account& account, const fs::path& path, const model::CreateUpload& about,
+                     const Uploads::Report& report, const core::Stop& stop) {
+  try {
+    return core.uploads.upload_book(account, path, about, report, stop);
+  } catch (const Failure& refusal) {
+    if (refusal.error().category != ErrorCategory::quota_exceeded) throw;
+    std::optional<model::StorageUsage> usage;
+    try {
+      usage = core.api.get<model::StorageUsage>("/v1/me/storage", core.session.fresh_credential(account, stop), stop);
+    } catch (const Failure&) {}  // then without the figures
+    if (!usage) throw;
+    throw library_full(core, *usage);
+  }
+}
+
+// The book is the reader's by now, so nothing here may fail or be stopped.
+void keep_copy(const Core& core, Account& account, const fs::path& path, const core::Id& book) {
+  try {
+    account.cache->put_blob_file(path, cache::BlobKind::original, book, false, {});
+  } catch (const std::exception& failure) {
+    core::log(core::Level::warn, "qvl_core", "couldn't cache imported file", {{"error", failure}});
+  }
+  core.make_room(account, "an import");
+}
+
+}  // namespace
+
+Imported import_file(Core& core, Account& account, const fs::path& path, const Uploads::Report& report,
+                     const core::Stop& stop) {
+  const std::uint64_t size = checked_size(path);
+  report({Progress::Phase::hashing, 0, size});
+  const std::string name = path.filename().string();
+  // With the size from before the file was read: the upload begins only if it still has it.
+  const model::CreateUpload about{hash(path, stop), size, name,
+                                  std::string(model::media_type(model::BookFormat::from_filename(name)))};
+  const UploadOutcome outcome = upload(core, account, path, about, report, stop);
+  keep_copy(core, account, path, outcome.completed.book_id);
+  report({Progress::Phase::done, size, size});
+  return {outcome.completed.book_id, outcome.already_present};
+}
+
+}  // namespace service

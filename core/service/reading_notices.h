@@ -1,0 +1,43 @@
+#pragma once
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/model/reading.h"
+
+namespace service {
+
+// A change of a book's reading status, to take it back.
+struct StatusChange {
+  core::Id operation, event;                                   // that set the status; of the reading log, if any
+  std::optional<std::string> status, started_at, finished_at;  // before it
+};
+
+struct AutoChange {
+  model::ReadingAutoChange shown;  // under the id of the operation
+  StatusChange change;
+};
+
+// What progress in books has changed by itself since the program began, and what it asks the reader.
+struct ReadingNotices {
+  std::vector<AutoChange> changes;
+  std::vector<model::MarkReadPrompt> prompts;  // one a book at most
+  std::set<core::Id> automatic;                // operations that set a status; they stay when their notice goes
+
+  void add(AutoChange change) {
+    automatic.insert(change.change.operation);
+    if (change.shown.to_status == "read") forget_prompt(change.shown.book_id);
+    changes.push_back(std::move(change));
+  }
+  void ask(model::MarkReadPrompt prompt) {
+    forget_prompt(prompt.book_id);
+    prompts.push_back(std::move(prompt));
+  }
+  void forget_prompt(const core::Id& book) {
+    std::erase_if(prompts, [&](const model::MarkReadPrompt& prompt) { return prompt.book_id == book; });
+  }
+};
+
+}  // namespace service
