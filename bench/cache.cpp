@@ -49,7 +49,7 @@ class Log {
       case 2: return add(ops, set_field("book", book, "metadata", metadata()));
       case 3: return add(ops, add_to_set("book", book, "tags", tag()));
       case 4: return add(ops, set_field("highlight", highlight, "note", words(10)));
-      case 5: return add(ops, set_field("highlight", highlight, "review", review()));
+      case 5: return add(ops, set_field("highlight", highlight, "favourite", pick(2) == 0));
       case 6: return add(ops, add_to_set("highlight", highlight, "tags", tag()));
       default: return add_highlight(ops);
     }
@@ -69,7 +69,7 @@ class Log {
                          {"highlighted_at", core::utc_text(now / 1000 - pick(100'000'000))},
                          {"location", Value::Object{{"scheme", "page"}, {"start", pick(900)}}}};
     if (pick(3) == 0) fields["note"] = words(10);
-    if (pick(40) == 0) fields["review"] = review();
+    if (pick(40) == 0) fields["review"] = review();  // a few a day are, of many
     add(ops, create("highlight", id, fields));
     if (pick(2)) add(ops, add_to_set("highlight", id, "tags", tag()));
   }

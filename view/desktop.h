@@ -47,6 +47,7 @@ class Desktop {
   virtual void notify(const Notification&) = 0;
   virtual void withdraw(const std::string& notification) = 0;
 
+  virtual std::int64_t wallClock() = 0;           // milliseconds since 1970
   virtual void announce(const std::string&) = 0;  // read aloud by a screen reader
   virtual bool screenReader() = 0;                // is one active?
   // A picture of a view of fixed size, at so many pixels a point; as a PNG file's bytes.
@@ -66,6 +67,7 @@ class FakeDesktop : public Desktop {
   std::vector<Notification> notifications;
   std::vector<std::function<void(Event)>> listeners;
   bool reads = false;
+  std::int64_t now = 1'700'000'000'000;
 
   void send(Event);
   void openFiles(const FileQuestion&, std::function<void(std::vector<std::string>)>) override;
@@ -81,6 +83,7 @@ class FakeDesktop : public Desktop {
   Action onEvent(std::function<void(Event)>) override;
   void notify(const Notification&) override;
   void withdraw(const std::string&) override;
+  std::int64_t wallClock() override;
   void announce(const std::string&) override;
   bool screenReader() override;
   std::string draw(const View&, Size, double scale) override;

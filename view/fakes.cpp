@@ -36,6 +36,7 @@ void FakeDesktop::notify(const Notification& n) { notifications.push_back(n); }
 void FakeDesktop::withdraw(const std::string& id) {
   std::erase_if(notifications, [&](const Notification& n) { return n.id == id; });
 }
+std::int64_t FakeDesktop::wallClock() { return now; }
 void FakeDesktop::announce(const std::string& text) { asked.push_back("announce " + text); }
 bool FakeDesktop::screenReader() { return reads; }
 std::string FakeDesktop::draw(const View&, Size, double) { return "picture"; }

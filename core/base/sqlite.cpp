@@ -65,12 +65,16 @@ Database::Database(const std::filesystem::path& path, Access access) {
     if (file < 0 && errno != EEXIST) throw FileError(errno, path);
     if (file >= 0) ::close(file);
   }
-  const int flags =
-      (writing ? SQLITE_OPEN_READWRITE : SQLITE_OPEN_READONLY) | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE;
+  const int flags = (access == Access::read ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE) | SQLITE_OPEN_NOMUTEX |
+                    SQLITE_OPEN_EXRESCODE;
   try {
     if (sqlite3_open_v2(path.c_str(), &database_, flags, nullptr) != SQLITE_OK) fail(database_);
     sqlite3_busy_timeout(database_, lock_wait_ms);
     if (writing) script("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON");
+    if (access == Access::foreign) {
+      sqlite3_db_config(database_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
+      sqlite3_db_config(database_, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
+    }
   } catch (...) {
     sqlite3_close(database_);
     throw;

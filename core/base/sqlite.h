@@ -71,8 +71,9 @@ class Statement {
 // an open database by other means: closing it gives up the locks of all connections in this process.
 class Database {
  public:
-  enum class Access { write, read };
-  // Writing makes the file (0600) where there is none, and keeps a write-ahead log beside it.
+  enum class Access { write, read, foreign };
+  // Writing makes the file (0600) where there is none, and keeps a write-ahead log beside it. A foreign file is a copy
+  // of another program's database: it can be changed, stays in its form, and nothing in its schema is trusted.
   explicit Database(const std::filesystem::path& path, Access access = Access::write);
   Database(const Database&) = delete;
   ~Database();  // its statements must be gone

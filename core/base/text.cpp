@@ -63,6 +63,11 @@ void append(std::string& text, char32_t character) {
   text.append(bytes, size);
 }
 
+bool is_word_character(char32_t character) {
+  const auto c = static_cast<UChar32>(character);
+  return u_hasBinaryProperty(c, UCHAR_ALPHABETIC) || (U_GET_GC_MASK(c) & U_GC_N_MASK);
+}
+
 bool is_white_space(char32_t character) { return u_isUWhiteSpace(static_cast<UChar32>(character)); }
 
 std::string_view trim(std::string_view text) {

@@ -20,6 +20,7 @@ std::string_view first_letter(std::string_view text);                  // as rea
 char32_t next_character(std::string_view text, std::size_t& at);  // moves `at`, which must be inside, behind it
 void append(std::string& text, char32_t character);
 bool is_white_space(char32_t character);
+bool is_word_character(char32_t character);  // a letter or a number
 bool is_utf8(std::string_view bytes);
 
 }  // namespace core

@@ -12,6 +12,13 @@ std::string counted(std::uint64_t number, std::string_view one, std::string_view
   return many.empty() ? text.append(one) + 's' : text.append(many);
 }
 
+std::string listed(const std::vector<std::string>& names) {
+  std::string text;
+  for (std::size_t i = 0; i < names.size(); ++i)
+    text.append(i == 0 ? "" : i + 1 < names.size() ? ", " : " and ").append(names[i]);
+  return text;
+}
+
 std::string number_text(double number) {
   char text[400];  // the longest has 309 digits before the point
   number += 0.0;   // no "-0"

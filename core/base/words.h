@@ -2,11 +2,14 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace core {
 
 // "1 book", "2 books"; `many` for words that take no plain "s".
 std::string counted(std::uint64_t number, std::string_view one, std::string_view many = {});
+
+std::string listed(const std::vector<std::string>& names);  // "A, B and C"
 
 std::string number_text(double number);        // the shortest that reads back the same, without exponent: "3", "2.5"
 std::string human_bytes(std::uint64_t bytes);  // "999 B", "4.3 GB"

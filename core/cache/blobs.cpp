@@ -137,6 +137,17 @@ void Cache::remove_blob(const BlobHash& hash) {
   remove(writer->database, blobs_, hash);
 }
 
+void Cache::pass_on_blobs() {
+  writer_.lock()->database.run(R"(
+WITH shared(id, is_gone, is_cover, version) AS MATERIALIZED (
+  SELECT id, deleted = 1, 0, blake3 FROM books INDEXED BY books_links WHERE json_valid(doc)
+  UNION ALL SELECT id, deleted = 1, 1, coalesce(json_extract(doc, '$.cover_version'), blake3)
+  FROM books INDEXED BY books_links WHERE json_valid(doc))
+UPDATE blobs SET book_id = other.id FROM shared own JOIN shared other USING (is_cover, version)
+WHERE own.id = blobs.book_id AND own.is_cover = (blobs.kind IN ('cover', 'thumbnail')) AND own.is_gone
+  AND NOT other.is_gone)");
+}
+
 std::uint32_t Cache::set_book_pinned(const Id& book, bool pinned) {
   return static_cast<std::uint32_t>(writer_.lock()->database.run(
       "UPDATE blobs SET pinned = ?2 WHERE book_id = ?1 AND kind NOT IN ('cover', 'thumbnail')", book.text(), pinned));

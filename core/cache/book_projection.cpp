@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -52,18 +53,26 @@ void write_authors(core::Database& database, std::string_view id, const std::vec
 }
 
 void write_sets(core::Database& database, std::string_view id, const model::BookDocument& book) {
-  database.run("DELETE FROM book_sets WHERE book_id = ?", id);
   const std::pair<std::string_view, const std::vector<std::string>&> sets[] = {
       {"tags", book.metadata.tags},
       {"collections", book.collections},
       {"genres", book.genres},
       {"subjects", book.other_subjects},
   };
-  for (const auto& [set, elements] : sets) {
-    for (const std::string& element : elements)
-      database.run("INSERT OR IGNORE INTO book_sets(book_id, field, element, element_fold) VALUES (?, ?, ?, ?)", id,
-                   set, element, core::lower(element));
-  }
+  using Element = std::pair<std::string, std::string>;  // with the name of its set
+  std::set<Element> wanted, stored;
+  for (const auto& [set, elements] : sets)
+    for (const std::string& element : elements) wanted.emplace(set, element);
+  for (core::Statement row = database.query("SELECT field, element FROM book_sets WHERE book_id = ?", id); row.next();)
+    stored.emplace(row.text(0), row.text(1));
+  // Only what differs, since each row lies in several indexes.
+  for (const auto& [set, element] : stored)
+    if (!wanted.contains({set, element}))
+      database.run("DELETE FROM book_sets WHERE book_id = ? AND field = ? AND element = ?", id, set, element);
+  for (const auto& [set, element] : wanted)
+    if (!stored.contains({set, element}))
+      database.run("INSERT INTO book_sets(book_id, field, element, element_fold) VALUES (?, ?, ?, ?)", id, set, element,
+                   core::lower(element));
 }
 
 void write_text(core::Database& database, std::string_view id, const model::BookDocument& book,

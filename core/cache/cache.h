@@ -40,6 +40,12 @@ struct LegacyTag {
   Id op_id;  // of the operation that counts as its add
 };
 
+struct ShelfMember {
+  std::string shelf;
+  Id book;
+  std::optional<Id> work;  // that the book is a copy of
+};
+
 enum class BlobKind { original, derived, reading, cover, thumbnail };
 struct Blob {
   BlobHash hash;
@@ -170,6 +176,7 @@ class Cache {
   std::optional<model::EntityState> shelved_work(const Id& work) const;
   Entities shelved_works() const;
   Entities collection_entities() const;
+  std::vector<ShelfMember> shelf_members() const;  // the books on the reader's own shelves
   std::vector<model::ReadingSession> all_reading_sessions() const;
   std::vector<model::ReadingSession> reading_sessions(std::span<const Id> works) const;
 
@@ -181,6 +188,7 @@ class Cache {
   std::optional<std::filesystem::path> blob_path(const BlobHash& hash);  // counts as use
   std::vector<Blob> book_blobs(const Id& book) const;
   void remove_blob(const BlobHash& hash);
+  void pass_on_blobs();  // what a deleted book shares with another one becomes the other's
   std::uint32_t set_book_pinned(const Id& book, bool pinned);
   BlobUsage blob_usage() const;
   Eviction evict(std::uint64_t budget_bytes, std::int64_t min_age_seconds);

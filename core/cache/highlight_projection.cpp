@@ -3,6 +3,7 @@
 #include <string>
 #include <tuple>
 #include <utility>
+#include <vector>
 
 #include "core/base/text.h"
 #include "core/cache/entity_rows.h"
@@ -16,7 +17,7 @@ namespace {
 
 using model::Highlight;
 
-// The document as it stands, when the rows of a live highlight stand beside it.
+// What stands. The document only when the highlight was there: all columns and texts stand beside it then.
 struct Stored {
   bool is_created = false, is_deleted = false;
   std::optional<Highlight> highlight;
@@ -40,14 +41,16 @@ void delete_texts(core::Database& database, std::string_view id) {
   database.run("DELETE FROM highlights_fts WHERE rowid IN (SELECT id FROM highlights_fts_content WHERE c0 = ?)", id);
 }
 
-void write_texts(core::Database& database, std::string_view id, const Highlight& highlight) {
+void write_tags(core::Database& database, std::string_view id, const std::vector<std::string>& tags) {
   database.run("DELETE FROM highlight_tags WHERE highlight_id = ?", id);
-  std::string tags;
-  for (const std::string& tag : highlight.tags) {
-    tags.append(tags.empty() ? "" : " ").append(tag);
+  for (const std::string& tag : tags)
     database.run("INSERT OR IGNORE INTO highlight_tags(highlight_id, tag, tag_fold) VALUES (?, ?, ?)", id, tag,
                  core::lower(tag));
-  }
+}
+
+void write_texts(core::Database& database, std::string_view id, const Highlight& highlight) {
+  std::string tags;
+  for (const std::string& tag : highlight.tags) tags.append(tags.empty() ? "" : " ").append(tag);
   // In place, since each DELETE makes SQLite write out the changes of the text index that it has collected.
   database.run(
       "REPLACE INTO highlights_fts(rowid, id, text, note, source_title, tags) "
@@ -59,41 +62,47 @@ bool has_same_texts(const Highlight& a, const Highlight& b) {
   return std::tie(a.text, a.note, a.source_title, a.tags) == std::tie(b.text, b.note, b.source_title, b.tags);
 }
 
+bool has_same_columns(const Highlight& a, const Highlight& b) {
+  const auto columns = [](const Highlight& of) {
+    return std::tie(of.book_id, of.source, of.source_key, of.source_title, of.kind, of.favourite, of.hidden_at_source,
+                    of.review, of.highlighted_at, of.location, of.deleted);
+  };
+  return columns(a) == columns(b);
+}
+
+void write_columns(core::Database& database, std::string_view id, const Highlight& highlight) {
+  // A live value of 2 hides a highlight whose deletion can still be undone.
+  database.run(
+      "UPDATE highlights SET live = CASE WHEN deleted <> 0 THEN 0 WHEN live = 2 THEN 2 ELSE 1 END, book_id = ?2, "
+      "source = ?3, source_key = nullif(?4, ''), source_title = ?5, kind = ?6, favourite = ?7, hidden_at_source = ?8, "
+      "due = ?9, highlighted_at = ?10, loc_sort = ?11 WHERE id = ?1",
+      id, highlight.book_id ? std::optional(highlight.book_id->text()) : std::nullopt, highlight.source,
+      highlight.source_key, highlight.source_title.value_or(""), highlight.kind, highlight.favourite,
+      highlight.hidden_at_source, highlight.review ? std::optional(highlight.review->due) : std::nullopt,
+      highlight.highlighted_at, highlight.location ? core::sync::sort_key(*highlight.location) : std::nullopt);
+}
+
 }  // namespace
 
 void project_highlight(core::Database& database, std::string_view id) {
   const Stored before = read_stored(database, id);
   const model::Id known = model::Id::parse(id);
-  if (!before.is_created || !known) {
-    delete_texts(database, id);
-    database.run("UPDATE highlights SET live = 0 WHERE id = ?", id);
-    return;
-  }
+  if (!before.is_created || !known) return;  // there are no rows yet
 
   const model::EntityState state = read_entity(database, id);
   Highlight highlight = core::sync::read_highlight(known, state);
   highlight.deleted = before.is_deleted;
   std::optional<model::Hlc> newest;
   for (const auto& [name, field] : state.fields) newest = std::max(newest, std::optional(field.hlc));
+  database.run("UPDATE highlights SET modified_hlc = ?2, doc = ?3 WHERE id = ?1", id,
+               newest ? std::optional(newest->text()) : std::nullopt, json::encode(highlight));
 
-  // A live value of 2 hides a highlight whose deletion can still be undone.
-  database.run(
-      "UPDATE highlights SET live = CASE WHEN deleted <> 0 THEN 0 WHEN live = 2 THEN 2 ELSE 1 END, book_id = ?2, "
-      "source = ?3, source_key = nullif(?4, ''), kind = ?5, favourite = ?6, hidden_at_source = ?7, due = ?8, "
-      "highlighted_at = ?9, loc_sort = ?10, source_title = ?11, modified_hlc = ?12, doc = ?13 WHERE id = ?1",
-      id, highlight.book_id ? std::optional(highlight.book_id->text()) : std::nullopt, highlight.source,
-      highlight.source_key, highlight.kind, highlight.favourite, highlight.hidden_at_source,
-      highlight.review ? std::optional(highlight.review->due) : std::nullopt, highlight.highlighted_at,
-      highlight.location ? core::sync::sort_key(*highlight.location) : std::nullopt,
-      highlight.source_title.value_or(""), newest ? std::optional(newest->text()) : std::nullopt,
-      json::encode(highlight));
-
-  // The texts are what takes long.
-  if (before.highlight && !highlight.deleted && has_same_texts(*before.highlight, highlight)) return;
-  if (highlight.deleted)
-    delete_texts(database, id);
-  else
-    write_texts(database, id, highlight);
+  // What stays the same is left alone: these rows lie in many indexes.
+  const std::optional<Highlight>& old = before.highlight;
+  if (!old || !has_same_columns(*old, highlight)) write_columns(database, id, highlight);
+  if (highlight.deleted) return delete_texts(database, id);
+  if (!old || old->tags != highlight.tags) write_tags(database, id, highlight.tags);
+  if (!old || !has_same_texts(*old, highlight)) write_texts(database, id, highlight);
 }
 
 void record_review(core::Database& database, std::string_view op_id, std::string_view hlc, const json::Value& value) {

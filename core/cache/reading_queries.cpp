@@ -67,12 +67,13 @@ std::vector<model::ReadingEvent> Cache::reading_events(const Id& book) const {
 }
 
 Cache::Entities Cache::reading_fields() const {
+  // Without a condition on "deleted", both tables are read in the order of their ids.
   auto database = lists_.lock();
-  return read_fields(
-      database->query("SELECT b.id, f.field, f.value, f.hlc, f.op_id FROM books b JOIN fields f ON f.entity_id = b.id "
-                      "WHERE b.deleted = 0 AND (f.field IN ('edition', 'finished_at', 'private_note', 'read_edition', "
-                      "'reading_status', "
-                      "'shelved_on', 'started_at') OR f.field GLOB 'reading_progress_*') ORDER BY b.id"));
+  return read_fields(database->query(
+      "SELECT b.id, f.field, f.value, f.hlc, f.op_id FROM books b JOIN fields f ON f.entity_id = b.id "
+      "WHERE b.id NOT IN (SELECT id FROM books WHERE deleted <> 0) AND (f.field IN ('edition', 'finished_at', "
+      "'private_note', 'read_edition', 'reading_status', 'shelved_on', 'started_at') "
+      "OR f.field GLOB 'reading_progress_*') ORDER BY b.id"));
 }
 
 model::EntityState Cache::settings_state() const { return entity_state(core::sync::settings_id); }
@@ -89,6 +90,20 @@ Cache::Entities Cache::shelved_works() const {
 
 Cache::Entities Cache::collection_entities() const {
   return read_entities(*lists_.lock(), "SELECT id FROM collections WHERE deleted = 0 ORDER BY id");
+}
+
+std::vector<ShelfMember> Cache::shelf_members() const {
+  std::vector<ShelfMember> members;
+  auto database = lists_.lock();
+  for (core::Statement row = database->query(
+           "SELECT s.element, b.id, json_extract(b.doc, '$.work_id') FROM book_sets s "
+           "JOIN books b INDEXED BY books_links ON b.id = s.book_id AND b.deleted = 0 AND json_valid(b.doc) "
+           "WHERE s.field = 'collections'");
+       row.next();) {
+    members.push_back({std::string(row.text(0)), Id::parse(row.text(1)), {}});
+    if (!row.is_null(2)) members.back().work = Id::parse(row.text(2));
+  }
+  return members;
 }
 
 std::vector<model::ReadingSession> Cache::all_reading_sessions() const {

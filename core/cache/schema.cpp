@@ -148,6 +148,8 @@ CREATE INDEX IF NOT EXISTS highlights_fts_by_id ON highlights_fts_content(c0);
 CREATE INDEX IF NOT EXISTS books_title ON books(deleted, sort_title, id);
 CREATE INDEX IF NOT EXISTS books_gone ON books(id) WHERE deleted <> 0;
 CREATE INDEX IF NOT EXISTS books_work ON books(json_extract(doc, '$.work_id')) WHERE json_valid(doc);
+CREATE INDEX IF NOT EXISTS books_links ON books(
+  id, deleted, blake3, json_extract(doc, '$.work_id'), json_extract(doc, '$.cover_version')) WHERE json_valid(doc);
 CREATE INDEX IF NOT EXISTS book_sets_facet ON book_sets(field, element_fold, element, book_id);
 CREATE INDEX IF NOT EXISTS highlights_newest ON highlights(live, highlighted_at DESC, created_hlc DESC, id, kind);
 CREATE INDEX IF NOT EXISTS highlights_count ON highlights(live, kind, favourite, book_id);

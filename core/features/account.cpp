@@ -1,4 +1,4 @@
-#include "core/features/account.h"
+#include "core/interface/account.h"
 
 #include <algorithm>
 #include <optional>
@@ -7,6 +7,7 @@
 #include "core/base/guarded.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
+#include "core/features/makers.h"
 #include "core/json/codec.h"
 #include "core/model/account.h"
 #include "core/model/storage.h"
@@ -242,12 +243,12 @@ class Plan final : public interface::PlanClient {
 
 }  // namespace
 
-std::unique_ptr<interface::AccountClient> make_account(service::Core& core, const ServiceCall& service) {
-  return std::make_unique<Account>(core, service);
+std::unique_ptr<interface::AccountClient> make_account(const Context& context) {
+  return std::make_unique<Account>(context.core, context.service);
 }
 
-std::unique_ptr<interface::PlanClient> make_plan(service::Core& core, const ServiceCall& service) {
-  return std::make_unique<Plan>(core, service);
+std::unique_ptr<interface::PlanClient> make_plan(const Context& context) {
+  return std::make_unique<Plan>(context.core, context.service);
 }
 
 }  // namespace features

@@ -8,6 +8,7 @@
 #include "core/model/book.h"
 #include "core/model/metadata_form.h"
 #include "core/service/account.h"
+#include "core/sync/edits.h"
 
 // What the reader changes about books. All run on Context::edits.
 namespace features {
@@ -20,5 +21,9 @@ void set_tag(service::Account& account, std::span<const core::Id> books, std::st
 void set_collection(service::Account& account, std::span<const core::Id> books, std::string_view collection,
                     bool present);
 std::uint32_t delete_books(service::Account& account, std::span<const core::Id> books);  // how many were there
+
+// The first edit of a book's metadata has to come with these, made from its state: old books have no record of what
+// their file says, and an edit would replace it.
+core::sync::Edits keep_file_metadata(const core::Id& book, const model::EntityState& state);
 
 }  // namespace features

@@ -41,7 +41,9 @@ struct Context {
   }
   template <class F>
   auto edit(F body) const -> core::Call<std::invoke_result_t<const F&, service::Account&>> {
-    return {edits, [&accounts = accounts, body](core::Stop) { return body(*accounts.current()); }};
+    try {  // the account is that of the moment, though another one may be in use when its turn comes
+      return {edits, [account = accounts.current(), body](core::Stop) { return body(*account); }};
+    } catch (...) { return {std::unexpected(core::to_error(std::current_exception()))}; }
   }
 
   // As `service`, for requests that must go out for this account or not at all. Used only while `account` is held.

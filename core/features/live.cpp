@@ -1,8 +1,9 @@
-#include "core/features/live.h"
+#include "core/interface/live.h"
 
 #include <optional>
 #include <utility>
 
+#include "core/features/makers.h"
 #include "core/service/live.h"
 
 namespace features {
@@ -87,6 +88,8 @@ class Live final : public interface::LiveClient {
 
 }  // namespace
 
-std::unique_ptr<interface::LiveClient> make_live(service::Core& core) { return std::make_unique<Live>(core); }
+std::unique_ptr<interface::LiveClient> make_live(const Context& context) {
+  return std::make_unique<Live>(context.core);
+}
 
 }  // namespace features

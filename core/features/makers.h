@@ -19,5 +19,8 @@ std::unique_ptr<interface::ReaderClient> make_reader(const Context& context);
 std::unique_ptr<interface::HighlightsClient> make_highlights(const Context& context);
 std::unique_ptr<interface::CustomShelvesClient> make_custom_shelves(const Context& context);
 std::unique_ptr<interface::UndoClient> make_undo(const Context& context);
+std::unique_ptr<interface::AccountClient> make_account(const Context& context);
+std::unique_ptr<interface::PlanClient> make_plan(const Context& context);
+std::unique_ptr<interface::LiveClient> make_live(const Context& context);
 
 }  // namespace features

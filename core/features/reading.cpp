@@ -63,9 +63,9 @@ StatusChange record_status(service::Account& account, const core::Clock& clock, 
         std::ranges::find(edits, field, &model::SyncOp::field) == edits.end())
       edits.push_back(core::sync::set_field("book", book.id.text(), field, shown));
   }
-  edits.push_back(core::sync::create(
-      "reading_event", change.event.text(),
-      core::sync::status_event(book.id, status, now(clock), core::sync::manual_source, percent)));
+  edits.push_back(
+      core::sync::create("reading_event", change.event.text(),
+                         core::sync::status_event(book.id, status, now(clock), core::sync::manual_source, percent)));
   account.cache->record(std::move(edits));
   if (status == "read") account.reading_notices.lock()->forget_prompt(book.id);
   return change;
@@ -140,8 +140,8 @@ void set_manual_progress(service::Account& account, const core::Clock& clock, co
   const auto progress = core::sync::manual_progress(percent, core::utc_text(std::max(latest, clock.unix_ms() / 1000)));
   Edits edits = core::sync::set_status(id, book.shown, "reading", now(clock));
   edits.push_back(core::sync::set_progress(id, progress));
-  edits.push_back(core::sync::create("reading_event", Id::at(clock.unix_ms()).text(),
-                                     core::sync::progress_event(id, progress)));
+  edits.push_back(
+      core::sync::create("reading_event", Id::at(clock.unix_ms()).text(), core::sync::progress_event(id, progress)));
   if (is_reading) return account.cache->record(std::move(edits));
   record_status(account, clock, book, "reading", percent, std::move(edits));
 }
@@ -173,6 +173,13 @@ using core::Result;
 using service::Account;
 
 class Reading final : public interface::ReadingClient {
+  // Nothing, when no account is open.
+  template <class F>
+  auto notices(const F& look) const {
+    return context_.now([&](Account& account) { return look(*account.reading_notices.lock()); })
+        .value_or(std::invoke_result_t<F, service::ReadingNotices&>());
+  }
+
  public:
   explicit Reading(const Context& context) : context_(context) {}
 
@@ -234,13 +241,6 @@ class Reading final : public interface::ReadingClient {
   }
 
  private:
-  // Nothing, when no account is open.
-  template <class F>
-  auto notices(const F& look) const {
-    return context_.now([&](Account& account) { return look(*account.reading_notices.lock()); })
-        .value_or(std::invoke_result_t<F, service::ReadingNotices&>());
-  }
-
   const Context context_;
 };
 

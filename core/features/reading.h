@@ -6,7 +6,8 @@
 #include "core/model/reading.h"
 #include "core/service/account.h"
 
-// Reading status and progress of the library's books. Each change and its line in the reading log are recorded together.
+// Reading status and progress of the library's books. Each change and its line in the reading log are recorded
+// together.
 namespace features {
 
 // What is shown of the book, and of its work on a shelf. Throws "That book isn't in your library."

@@ -16,6 +16,7 @@ class ReadingSessionsClient;  // reading.h
 class ReadingYearClient;      // reading.h
 class SettingsClient;         // library.h
 class UndoClient;             // undo.h
+class WidgetSnapshotClient;   // widgets.h
 
 // What the application programs against. A null pointer leaves the feature out of the window.
 struct Clients {
@@ -33,6 +34,7 @@ struct Clients {
   AccountClient* account = nullptr;
   PlanClient* plan = nullptr;
   LiveClient* live = nullptr;
+  WidgetSnapshotClient* widgets = nullptr;
 };
 
 }  // namespace interface

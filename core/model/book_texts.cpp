@@ -107,6 +107,27 @@ std::string with_entities_read(std::string_view text) {
   return read;
 }
 
+std::string title_key(std::string_view title) {
+  std::vector<std::string> words;
+  bool is_inside = false;
+  title = title.substr(0, title.find_first_of("(:["));
+  for (std::size_t at = 0; at < title.size();) {
+    const char32_t character = core::next_character(title, at);
+    const bool was_inside = std::exchange(is_inside, core::is_word_character(character));
+    if (!is_inside) continue;
+    if (!was_inside) words.emplace_back();
+    core::append(words.back(), character);
+  }
+  std::string key;
+  for (std::string& word : words) {
+    word = core::lower(word);
+    const bool is_article = word == "a" || word == "an" || word == "the";
+    if (&word == &words.front() && is_article && words.size() > 1) continue;
+    key.append(key.empty() ? "" : " ").append(word);
+  }
+  return key;
+}
+
 }  // namespace
 
 std::string series_label(const Series& series) {
@@ -116,6 +137,11 @@ std::string series_label(const Series& series) {
 std::string series_line(const Series& series) {
   const bool has_number = series.index && std::isfinite(*series.index) && *series.index >= 0;
   return has_number ? series.name + " · Book " + core::number_text(*series.index) : series.name;
+}
+
+bool is_same_title(std::string_view one, std::string_view other) {
+  const std::string key = title_key(one);
+  return !key.empty() && key == title_key(other);
 }
 
 std::optional<std::string_view> protection_note(const BookDocument& book) {

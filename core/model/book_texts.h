@@ -12,6 +12,10 @@ namespace model {
 std::string series_label(const Series& series);  // in lists: "River Saga #3"
 std::string series_line(const Series& series);   // on a page: "River Saga · Book 3"
 
+// Whether two titles, or two names, are one but for the subtitle, what stands in brackets, signs, case and a first
+// article.
+bool is_same_title(std::string_view one, std::string_view other);
+
 std::optional<std::string_view> protection_note(const BookDocument& book);  // of a book that only its own reader opens
 
 std::string format_label(std::string_view media_type);  // "EPUB"

@@ -145,11 +145,6 @@ constexpr std::string_view forms[] = {"fiction", "novels", "stories", "literatur
 
 bool is_noise(std::string_view part) { return std::ranges::find(noise, part) != std::end(noise); }
 
-bool is_word_character(char32_t character) {
-  const auto c = static_cast<UChar32>(character);
-  return u_hasBinaryProperty(c, UCHAR_ALPHABETIC) || (U_GET_GC_MASK(c) & U_GC_N_MASK);
-}
-
 // Splits at the separators that people and libraries put between categories.
 std::vector<std::string> parts_of(std::string_view text) {
   std::vector<std::string> parts;
@@ -223,7 +218,7 @@ std::string fold(std::string_view text) {
     }
     const char32_t character = core::next_character(text, at);
     if (character == U'’' || (U_GET_GC_MASK(static_cast<UChar32>(character)) & U_GC_M_MASK)) continue;
-    if (is_word_character(character)) {
+    if (core::is_word_character(character)) {
       add(static_cast<char32_t>(u_tolower(static_cast<UChar32>(character))));
     } else {
       gap = true;

@@ -6,20 +6,13 @@
 namespace model {
 namespace {
 
-constexpr std::string_view media_types[] = {"application/epub+zip",
-                                            "application/epub+zip",
-                                            "application/x-mobipocket-ebook",
-                                            "application/x-mobipocket-ebook",
-                                            "application/vnd.amazon.ebook",
-                                            "application/pdf",
-                                            "application/vnd.comicbook+zip",
-                                            "text/plain",
-                                            "application/vnd.amazon.ebook",
-                                            "application/vnd.amazon.ebook",
-                                            "application/vnd.amazon.ebook",
-                                            "application/x-fictionbook+xml",
-                                            "application/vnd.comicbook-rar",
-                                            "image/vnd.djvu"};
+constexpr std::string_view media_types[] = {"application/epub+zip",           "application/epub+zip",
+                                            "application/x-mobipocket-ebook", "application/x-mobipocket-ebook",
+                                            "application/vnd.amazon.ebook",   "application/pdf",
+                                            "application/vnd.comicbook+zip",  "text/plain",
+                                            "application/vnd.amazon.ebook",   "application/vnd.amazon.ebook",
+                                            "application/vnd.amazon.ebook",   "application/x-fictionbook+xml",
+                                            "application/vnd.comicbook-rar",  "image/vnd.djvu"};
 static_assert(std::size(media_types) == BookFormat::other);
 
 bool is_same(std::string_view a, std::string_view b) {

@@ -5,11 +5,26 @@
 #include "core/base/error.h"
 #include "core/base/files.h"
 #include "core/base/log.h"
+#include "core/sync/settings.h"
 
 namespace service {
 namespace {
 
 constexpr std::string_view owner_note = "account.id";
+
+// Before the account's devices shared this choice, each library kept its own.
+void adopt_local_setting(cache::Cache& cache) {
+  constexpr std::string_view field = "auto_mark_read_on_finish", note = "reading.auto_mark_read_on_finish";
+  try {
+    const auto local = cache.get_meta(note);
+    if (!local) return;
+    if (*local == "1" && !cache.settings_state().fields.contains(std::string(field)))
+      cache.record({core::sync::set_setting(field, true).value()});
+    cache.delete_meta(note);
+  } catch (const std::exception& failure) {
+    core::log(core::Level::warn, "qvl_core", "couldn't adopt the local auto-mark-read setting", {{"error", failure}});
+  }
+}
 
 // The library in this folder, which belongs to the reader `id`.
 std::unique_ptr<cache::Cache> open_library(const std::filesystem::path& folder, const std::optional<core::Id>& id,
@@ -27,6 +42,7 @@ std::unique_ptr<cache::Cache> open_library(const std::filesystem::path& folder, 
     }
     if (!owner) cache->set_meta(owner_note, id->text());
   }
+  adopt_local_setting(*cache);
   cache->unhide_all();  // deletions that could still be undone when the program ended
   return cache;
 }

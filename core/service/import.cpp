@@ -34,11 +34,11 @@ std::string hash(const fs::path& path, const core::Stop& stop) try {
 } catch (const core::FileError& error) { throw unreadable(path, error.error().message); }
 
 Failure library_full(const Core& core, const model::StorageUsage& usage) {
-  return {ErrorCategory::quota_exceeded, "Your library is full: " + core::human_bytes(usage.used_bytes) + " of " +
-                                             core::human_bytes(usage.quota_bytes) + " used by " +
-                                             core::counted(usage.books, "book") +
-                                             ". Upgrade your plan for more space (" + core.api.base().host.value_or("") +
-                                             "/settings/plan), or delete some books."};
+  return {ErrorCategory::quota_exceeded,
+          "Your library is full: " + core::human_bytes(usage.used_bytes) + " of " +
+              core::human_bytes(usage.quota_bytes) + " used by " + core::counted(usage.books, "book") +
+              ". Upgrade your plan for more space (" + core.api.base().host.value_or("") +
+              "/settings/plan), or delete some books."};
 }
 
 UploadOutcome upload(Core& core, Account& account, const fs::path& path, const model::CreateUpload& about,

@@ -10,14 +10,14 @@
 #include "core/base/digest.h"
 #include "core/base/text.h"
 #include "core/sync/op.h"
+#include "core/sync/order.h"
 #include "core/sync/state.h"
 #include "core/sync/validate.h"
 
 namespace core::sync {
 namespace {
 
-constexpr std::size_t longest_text = 32'768, longest_detail = 1'024, longest_key = 512, longest_scheme = 64;  // bytes
-constexpr std::size_t most_authors = 32;
+constexpr std::size_t longest_key = 512, longest_scheme = 64;  // bytes
 
 std::string at_most(std::size_t bytes) { return "at most " + std::to_string(bytes) + " bytes"; }
 
@@ -43,20 +43,6 @@ std::string joined(const std::vector<std::string>& words) {
   std::string text;
   for (const std::string& word : words) text.append(text.empty() ? "" : " ").append(word);
   return text;
-}
-
-// Its form only: which days and hours there are is not asked.
-bool is_timestamp(std::string_view text) {
-  constexpr std::string_view form = "0000-00-00T00:00:00";
-  if (text.size() < 20 || text.size() > 40) return false;
-  for (std::size_t i = 0; i < form.size(); ++i) {
-    const char c = text[i];
-    const bool fits = form[i] == '0'   ? c >= '0' && c <= '9'
-                      : form[i] == 'T' ? std::string_view("Tt ").contains(c)
-                                       : c == form[i];
-    if (!fits) return false;
-  }
-  return text.ends_with('Z') || text.ends_with('z') || std::string_view("+-").contains(text[text.size() - 6]);
 }
 
 template <class Record>
@@ -88,7 +74,7 @@ Refusal check_review(const json::Value& value) {
   model::ReviewState review;
   json::Error unread;
   if (!json::from_value(value, review, unread)) return bad_value("review", unread.message);
-  if (!is_timestamp(review.due)) return bad_value("review", "must be an RFC 3339 timestamp");
+  if (!has_time_form(review.due)) return bad_value("review", "must be an RFC 3339 timestamp");
   const bool is_good =
       std::isfinite(review.interval_days) && review.interval_days >= 0 && std::isfinite(review.ease) && review.ease > 0;
   return is_good ? Refusal() : bad_value("review", "interval_days must be >= 0 and ease > 0");
@@ -115,15 +101,15 @@ Refusal check(std::string_view field, const json::Value& value) {
                  "must be a non-empty string of " + at_most(longest_key));
   if (field == "source_authors") {
     const json::Value::List* authors = value.list();
-    return needs(authors && authors->size() <= most_authors &&
+    return needs(authors && authors->size() <= most_source_authors &&
                      std::ranges::all_of(*authors,
                                          [](const json::Value& author) {
                                            return author.text() && author.text()->size() <= longest_detail;
                                          }),
-                 "must be an array of at most " + std::to_string(most_authors) + " strings");
+                 "must be an array of at most " + std::to_string(most_source_authors) + " strings");
   }
   if (field == "highlighted_at")
-    return text ? needs(is_timestamp(*text), "must be an RFC 3339 timestamp")
+    return text ? needs(has_time_form(*text), "must be an RFC 3339 timestamp")
                 : needs(value.is_null(), "must be an RFC 3339 timestamp or null");
   if (field == "favourite" || field == "hidden_at_source") return needs(value.boolean(), "must be a boolean");
   if (field == "location") return check_location(value);

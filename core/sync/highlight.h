@@ -1,4 +1,5 @@
 #pragma once
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -7,6 +8,9 @@
 #include "core/model/sync.h"
 
 namespace core::sync {
+
+// What a highlight may hold. Texts are counted in bytes; details are the names of its book and its authors.
+inline constexpr std::size_t longest_text = 32'768, longest_detail = 1'024, most_source_authors = 32;
 
 // What the fields and sets of the entity say. Values that make no sense count as missing.
 model::Highlight read_highlight(const model::Id& id, const model::EntityState& state);

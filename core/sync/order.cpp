@@ -37,6 +37,18 @@ InstantKey instant_key(std::string_view time) {
   return std::pair(std::string(time.substr(0, form.size())), nanoseconds);
 }
 
+bool has_time_form(std::string_view text) {
+  constexpr std::string_view form = "0000-00-00T00:00:00";
+  if (text.size() < 20 || text.size() > 40) return false;
+  for (std::size_t at = 0; at < form.size(); ++at) {
+    const char c = text[at];
+    if (form[at] == '0' ? c < '0' || c > '9' : form[at] == 'T' ? !std::string_view("Tt ").contains(c) : c != form[at])
+      return false;
+  }
+  const char zone = text[text.size() - 6];
+  return text.ends_with('Z') || text.ends_with('z') || zone == '+' || zone == '-';
+}
+
 void sort_newest_first(std::vector<model::ReadingEvent>& events) {
   sort_by_falling(events, [](const auto& event) { return std::pair(instant_key(event.at), event.id); });
 }

@@ -19,6 +19,8 @@ namespace core::sync {
 // any other form; such times stand behind all others.
 using InstantKey = std::optional<std::pair<std::string, std::uint32_t>>;
 InstantKey instant_key(std::string_view time);
+// Looks like a time of any zone, "2026-05-01 10:00:00+02:00"; whether there is such a day is not asked.
+bool has_time_form(std::string_view text);
 
 void sort_newest_first(std::vector<model::ReadingEvent>& events);
 

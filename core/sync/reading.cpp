@@ -32,19 +32,6 @@ bool is_id(const json::Value& value) { return value.text() && Id::parse(*value.t
 bool is_percent(double percent) { return percent >= 0 && percent <= 100; }
 bool is_source(std::string_view source) { return source.size() <= longest_source && !trim(source).empty(); }
 
-// Of any zone: "2026-05-01 10:00:00+02:00".
-bool has_time_form(std::string_view text) {
-  constexpr std::string_view form = "0000-00-00T00:00:00";
-  if (text.size() < 20 || text.size() > 40) return false;
-  for (std::size_t at = 0; at < form.size(); ++at) {
-    const char c = text[at];
-    if (form[at] == '0' ? c < '0' || c > '9' : form[at] == 'T' ? !std::string_view("Tt ").contains(c) : c != form[at])
-      return false;
-  }
-  const char zone = text[text.size() - 6];
-  return text.ends_with('Z') || text.ends_with('z') || zone == '+' || zone == '-';
-}
-
 std::optional<model::ReadingProgress> read_progress(const json::Value& value) {
   model::ReadingProgress progress;
   json::Error unread;

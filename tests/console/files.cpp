@@ -2,6 +2,8 @@
 #include <iostream>
 
 #include "core/base/files.h"
+#include "core/base/words.h"
+#include "core/calibre/read_columns.h"
 #include "core/convert/error.h"
 #include "core/convert/pipeline.h"
 #include "core/formats/book_file.h"
@@ -40,8 +42,24 @@ void convert_book(const Arguments& arguments) {
   for (const auto& [path, reason] : converted.left_out) std::cout << "left out " << path << ": " << reason << '\n';
 }
 
-constexpr Command commands[] = {
-    {"info", "FILE", 1, info}, {"cover", "FILE OUT", 2, cover}, {"convert", "FILE OUT", 2, convert_book}};
+// A line for each book: its number, title and authors, its formats, the reader's stars, and when it was read.
+void list_calibre(const Arguments& arguments) {
+  const calibre::Library library = calibre::open(arguments[0], std::filesystem::temp_directory_path(), {});
+  const auto columns = calibre::ReadColumns::guess(library.columns);
+  for (const calibre::Book& book : library.books) {
+    std::cout << book.id << ' ' << book.metadata.title;
+    for (const model::Author& author : book.metadata.authors) std::cout << " / " << author.name;
+    for (const calibre::BookFile& file : book.files) std::cout << ' ' << file.format.word();
+    if (book.rating) std::cout << ' ' << core::number_text(*book.rating / 2.0) << " stars";
+    if (const auto read = calibre::read(book, columns)) std::cout << " read " << read->day.value_or("");
+    std::cout << '\n';
+  }
+}
+
+constexpr Command commands[] = {{"info", "FILE", 1, info},
+                                {"cover", "FILE OUT", 2, cover},
+                                {"convert", "FILE OUT", 2, convert_book},
+                                {"calibre", "FOLDER", 1, list_calibre}};
 
 }  // namespace
 

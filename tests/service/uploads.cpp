@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <charconv>
+#include <filesystem>
 #include <vector>
 
 #include "core/base/digest.h"
 #include "core/base/time.h"
 #include "core/model/book.h"
 #include "tests/service/answers.h"
+#include "tests/service/book_copies.h"
 #include "tests/service/sync_log.h"
 
 namespace local {
@@ -18,6 +20,7 @@ using core::Id;
 
 constexpr std::uint64_t piece_size = 8 << 20;  // of a stored file, and of an upload's parts
 constexpr std::uint64_t ticket_life_ms = 3'600'000;
+constexpr std::chrono::seconds patience(2);  // with a copy that is being made
 
 // The storage takes only requests that carry what their ticket says.
 const model::HeaderPair ticket_header{"X-Storage-Ticket", "1"};
@@ -81,7 +84,9 @@ Uploads::Uploads(State& state) : state_(state) {
       " size INTEGER);"
       "CREATE TABLE IF NOT EXISTS tickets(secret TEXT PRIMARY KEY, method TEXT, upload TEXT, first_piece INTEGER,"
       " size INTEGER, ends_ms INTEGER);"
-      "CREATE TABLE IF NOT EXISTS artefacts(book TEXT, kind TEXT, updated_at TEXT, PRIMARY KEY(book, kind))");
+      // `upload` has the pieces of a copy that is ready.
+      "CREATE TABLE IF NOT EXISTS copies(book TEXT, kind TEXT, about TEXT, upload TEXT, filename TEXT,"
+      " PRIMARY KEY(book, kind))");
 }
 
 model::StorageUsage Uploads::usage(const Id& reader) {
@@ -125,35 +130,11 @@ bool Uploads::answer(support::Visit& visit, const Id& reader) {
   } else if (request == "POST uploads/complete") {
     local::answer(visit, complete(id, reader));
   } else if (request == "GET books/download") {
-    if (!visit.query.empty()) throw not_found("there is no such copy of the book");
-    local::answer(visit, download(visit, id, reader));
-  } else if (request == "GET books/artefacts" || request == "POST books/artefacts") {
-    download(visit, id, reader);  // refuses what is not the reader's
-    const auto artefact = [](model::ArtefactKind kind, std::string_view updated_at) {
-      return model::Artefact{.kind = kind,
-                             .status = model::ArtefactStatus::unavailable,
-                             .reason = "this service converts no books",
-                             .updated_at = std::string(updated_at)};
-    };
-    if (visit.method == "POST") {
-      const auto wish = body_of<model::RequestArtefact>(visit);
-      const std::string now = core::utc_text(state_.clock.unix_ms() / 1000);
-      state_.database.lock()->run("INSERT OR REPLACE INTO artefacts VALUES (?, ?, ?)", id.text(),
-                                  json::encode(wish.kind), now);
-      local::answer(visit, artefact(wish.kind, now));
-    } else {
-      model::ArtefactList list;
-      {
-        auto database = state_.database.lock();
-        core::Statement row = database->query("SELECT kind, updated_at FROM artefacts WHERE book = ?", id.text());
-        while (row.next()) {
-          model::ArtefactKind kind{};
-          json::Error unread;
-          if (json::decode(row.text(0), kind, unread)) list.artefacts.push_back(artefact(kind, row.text(1)));
-        }
-      }
-      local::answer(visit, list);
-    }
+    local::answer(visit, download(visit, original(id, reader)));
+  } else if (request == "GET books/artefacts") {
+    local::answer(visit, copies(original(id, reader).book));
+  } else if (request == "POST books/artefacts") {
+    local::answer(visit, copy(original(id, reader), body_of<model::RequestArtefact>(visit).kind));
   } else {
     return false;
   }
@@ -237,6 +218,21 @@ model::PartUrls Uploads::part_urls(support::Visit& visit, const model::UploadSta
   return answer;
 }
 
+void Uploads::store(const Id& upload, std::uint64_t first_piece, std::string_view bytes) {
+  for (std::uint64_t at = 0; at < bytes.size(); at += piece_size)
+    state_.database.lock()->run("INSERT OR REPLACE INTO pieces VALUES (?, ?, ?)", upload.text(), first_piece++,
+                                blob(bytes.substr(at, piece_size)));
+}
+
+std::string Uploads::file(const Id& upload) {
+  std::string file;
+  for (std::uint64_t piece = 0;; ++piece) {
+    const std::string next = bytes(upload, piece);
+    if (next.empty()) return file;
+    file += next;
+  }
+}
+
 std::string Uploads::bytes(const Id& upload, std::uint64_t piece) {
   auto database = state_.database.lock();
   core::Statement row =
@@ -254,16 +250,10 @@ model::UploadCompleted Uploads::complete(const Id& upload, const Id& reader) {
       if (!row.next() || !json::decode(row.text(0), about, unread))
         throw core::Failure(ErrorCategory::internal, unread.message);
     }
-    core::Blake3 digest;
-    std::uint64_t size = 0;
-    for (std::uint64_t piece = 0; size < about.size; ++piece) {
-      const std::string found = bytes(upload, piece);
-      if (found.empty()) break;
-      digest.add(found);
-      size += found.size();
-    }
-    if (size != about.size || core::hex(digest.digest()) != about.blake3)
+    const std::string file = this->file(upload);
+    if (file.size() != about.size || core::hex(core::blake3(file)) != about.blake3)
       throw invalid(422, "the file is not the one that was announced");
+    const BookFacts facts = read_book(file, about.filename);
 
     auto database = state_.database.lock();
     core::Transaction transaction(*database);
@@ -294,7 +284,9 @@ model::UploadCompleted Uploads::complete(const Id& upload, const Id& reader) {
       set("size", about.size);
       set("media_type", about.media_type);
       if (const auto format = model::BookFormat::from_filename(about.filename)) set("format", format->word());
-      set("metadata", json::to_value(model::BookMetadata{.title = about.filename}));
+      set("metadata", json::to_value(facts.metadata));
+      if (facts.protection) set("protection", *facts.protection);
+      if (facts.cover) set("cover", json::Value::Object{{"blake3", *facts.cover}});
     }
     transaction.commit();
   }
@@ -306,22 +298,89 @@ model::UploadCompleted Uploads::complete(const Id& upload, const Id& reader) {
   return {Id::parse(row.text(0)), Id::parse(row.text(1))};
 }
 
-model::DownloadTicket Uploads::download(support::Visit& visit, const Id& book, const Id& reader) {
-  Id upload;
-  model::CreateUpload about;
-  {
+Uploads::Original Uploads::original(const Id& book, const Id& reader) {
+  auto database = state_.database.lock();
+  core::Statement row = database->query(
+      "SELECT upload, about FROM files JOIN uploads ON uploads.id = upload WHERE files.book = ? AND files.reader = ?"
+      " AND" +
+          std::string(lasting),
+      book.text(), reader.text());
+  Original original{.book = book};
+  json::Error unread;
+  if (!row.next() || !json::decode(row.text(1), original.about, unread)) throw not_found("there is no such book");
+  original.upload = Id::parse(row.text(0));
+  return original;
+}
+
+model::DownloadTicket Uploads::download(support::Visit& visit, const Original& book) {
+  Id upload = book.upload;
+  model::CreateUpload about = book.about;
+  if (const std::string wish = Form(visit.query)["artefact"]; !wish.empty()) {
+    model::ArtefactKind kind{};
+    json::Error unknown;
+    if (!json::from_value(wish, kind, unknown) || copy(book, kind).status != model::ArtefactStatus::ready)
+      throw not_found("there is no such copy of the book");
     auto database = state_.database.lock();
-    core::Statement row = database->query(
-        "SELECT upload, about FROM files JOIN uploads ON uploads.id = upload WHERE files.book = ? AND files.reader = ?"
-        " AND" +
-            std::string(lasting),
-        book.text(), reader.text());
-    json::Error unread;
-    if (!row.next() || !json::decode(row.text(1), about, unread)) throw not_found("there is no such book");
+    core::Statement row = database->query("SELECT upload, filename, about FROM copies WHERE book = ? AND kind = ?",
+                                          book.book.text(), wish);
+    model::Artefact ready;
+    if (!row.next() || !json::decode(row.text(2), ready, unknown)) throw not_found("the copy has gone");
     upload = Id::parse(row.text(0));
+    about = {.size = ready.size.value(), .filename = std::string(row.text(1)), .media_type = ready.media_type.value()};
   }
   const Ticket ticket = new_ticket(visit, "GET", upload, 0, about.size);
   return {ticket.method, ticket.url, ticket.headers, ticket.expires_at, about.size, about.media_type, about.filename};
+}
+
+model::Artefact Uploads::copy(const Original& book, model::ArtefactKind kind) {
+  const auto known = [&]() -> std::optional<model::Artefact> {
+    const auto list = copies(book.book).artefacts;
+    const auto found = std::ranges::find(list, kind, &model::Artefact::kind);
+    return found == list.end() ? std::nullopt : std::optional(*found);
+  };
+  if (auto made = known(); made && made->status != model::ArtefactStatus::pending) return *std::move(made);
+
+  const std::pair wish(book.book, kind);
+  if (making_.lock()->insert(wish).second) {
+    workers_.run({}, [=, this](const core::Stop& stop) {
+      try {
+        make(book, kind, stop);
+      } catch (...) { core::log_failure(std::current_exception()); }
+      making_.lock()->erase(wish);
+    });
+  }
+  {
+    auto making = making_.lock();
+    making.wait_until(state_.clock, state_.clock.now() + patience, state_.end.get_token(),
+                      [&] { return !making->contains(wish); });
+  }
+  return known().value();
+}
+
+model::ArtefactList Uploads::copies(const Id& book) {
+  model::ArtefactList list;
+  const auto making = *making_.lock();
+  auto database = state_.database.lock();
+  for (core::Statement row = database->query("SELECT about FROM copies WHERE book = ?", book.text()); row.next();) {
+    json::Error unread;
+    if (!json::decode(row.text(0), list.artefacts.emplace_back(), unread)) list.artefacts.pop_back();
+  }
+  const std::string now = core::utc_text(state_.clock.unix_ms() / 1000);
+  for (const auto& [of, kind] : making)
+    if (of == book && std::ranges::find(list.artefacts, kind, &model::Artefact::kind) == list.artefacts.end())
+      list.artefacts.push_back({.kind = kind, .status = model::ArtefactStatus::pending, .updated_at = now});
+  return list;
+}
+
+void Uploads::make(const Original& book, model::ArtefactKind kind, const core::Stop& stop) {
+  BookCopy copy = make_copy(file(book.upload), kind, stop);
+  copy.about.updated_at = core::utc_text(state_.clock.unix_ms() / 1000);
+  const Id upload = Id::random();
+  store(upload, 0, copy.bytes);
+  const std::filesystem::path name = book.about.filename;
+  state_.database.lock()->run("INSERT OR REPLACE INTO copies VALUES (?, ?, ?, ?, ?)", book.book.text(),
+                              *json::to_value(kind).text(), json::encode(copy.about), upload.text(),
+                              name.stem().string() + "." + copy.extension);
 }
 
 bool Uploads::answer_storage(support::Visit& visit) {
@@ -346,9 +405,7 @@ bool Uploads::answer_storage(support::Visit& visit) {
   if (visit.method == "PUT") {
     if (visit.header("Content-Length") != std::to_string(size)) throw invalid(400, "the length is not the announced");
     const std::string body = visit.body();
-    for (std::uint64_t at = 0; at < size; at += piece_size)
-      state_.database.lock()->run("INSERT OR REPLACE INTO pieces VALUES (?, ?, ?)", upload.text(), piece++,
-                                  blob(std::string_view(body).substr(at, piece_size)));
+    store(upload, piece, body);
     visit.answer(200, "", {{"ETag", "\"" + core::hex(core::blake3(body)) + "\""}});
     return true;
   }

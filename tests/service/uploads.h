@@ -1,5 +1,11 @@
 #pragma once
+#include <set>
+#include <string>
+#include <utility>
+
+#include "core/base/guarded.h"
 #include "core/base/ids.h"
+#include "core/base/workers.h"
 #include "core/model/storage.h"
 #include "tests/service/state.h"
 #include "tests/support/scripted_server.h"
@@ -8,7 +14,7 @@ namespace local {
 
 constexpr std::uint64_t quota = 1ull << 30;
 
-// Book files: uploads, downloads and the storage behind both.
+// Book files: uploads, downloads, the copies made of them and the storage behind all.
 class Uploads {
  public:
   explicit Uploads(State& state);
@@ -20,6 +26,10 @@ class Uploads {
 
  private:
   struct Ticket;
+  struct Original {
+    core::Id book, upload;
+    model::CreateUpload about;
+  };
 
   Ticket new_ticket(support::Visit& visit, std::string_view method, const core::Id& upload, std::uint64_t first_piece,
                     std::uint64_t size);
@@ -27,10 +37,20 @@ class Uploads {
   model::UploadStatus status(const core::Id& upload, const core::Id& reader);
   model::PartUrls part_urls(support::Visit& visit, const model::UploadStatus& upload);
   model::UploadCompleted complete(const core::Id& upload, const core::Id& reader);
-  model::DownloadTicket download(support::Visit& visit, const core::Id& book, const core::Id& reader);
+  Original original(const core::Id& book, const core::Id& reader);  // refuses what is not the reader's
+  model::DownloadTicket download(support::Visit& visit, const Original& book);
   std::string bytes(const core::Id& upload, std::uint64_t piece);
+  std::string file(const core::Id& upload);
+  void store(const core::Id& upload, std::uint64_t first_piece, std::string_view bytes);
+
+  // Copies are made when somebody first asks for them. One that takes long is pending meanwhile.
+  model::Artefact copy(const Original& book, model::ArtefactKind kind);
+  model::ArtefactList copies(const core::Id& book);
+  void make(const Original& book, model::ArtefactKind kind, const core::Stop& stop);
 
   State& state_;
+  core::Guarded<std::set<std::pair<core::Id, model::ArtefactKind>>> making_;
+  core::Workers workers_;  // goes first: its jobs use the others
 };
 
 }  // namespace local

@@ -3,9 +3,8 @@
 #include <unicode/gregocal.h>
 #include <unicode/smpdtfmt.h>
 
-#include <chrono>
-
 #include "view/controls/parts.h"
+#include "view/desktop.h"
 
 namespace view {
 
@@ -134,10 +133,8 @@ struct CalendarView {
     shown.set(UCAL_DATE, 1).add(UCAL_MONTH, months);
     const int month = shown.get(UCAL_MONTH);
     const std::string name = shown.written("yMMMM");
-    const int64_t today =
-        at(std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::system_clock::now().time_since_epoch())
-               .count())
-            .day();
+    Desktop* outside = desktop;
+    const int64_t today = outside ? at(outside->wallClock()).day() : 0;
     const auto turn = [this](int by) { return [this, by] { months = months + by; }; };
     const View head = HStack({.gap = 0}, {Text(name).font(Headline).heading().padding(Leading, 8), Spacer(),
                                           Button(Icon("chevron.left"), turn(-1)).label("Previous month"),

@@ -8,6 +8,7 @@
 #include <QDBusReply>
 #include <QDBusUnixFileDescriptor>
 #include <QDBusVariant>
+#include <QDateTime>
 #include <QDesktopServices>
 #include <QDir>
 #include <QFileDialog>
@@ -215,6 +216,7 @@ class QtDesktop final : public Desktop {
     notes_.erase(at);
   }
 
+  std::int64_t wallClock() override { return QDateTime::currentMSecsSinceEpoch(); }
   void announce(const std::string& s) override {
     for (QWidget* widget : QApplication::topLevelWidgets())
       if (auto* surface = dynamic_cast<SurfaceWidget*>(widget); surface && surface->isActiveWindow())

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <limits>
 
 #include "core/formats/pdf/document.h"

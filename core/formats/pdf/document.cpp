@@ -15,6 +15,7 @@ constexpr std::uint64_t header_window = 1024, most_digits = 10;
 constexpr int most_trailers = 64, most_cross_references = 64, most_searched = 10'000, most_references = 16;
 constexpr std::int64_t most_packed = 1'000'000;      // in one object stream
 constexpr std::uint64_t most_unpacked = 16'000'000;  // objects read from all object streams, also those not kept
+constexpr std::uint64_t packed_entry = 3;            // what the place of a kept object counts for
 constexpr std::uint64_t failed_parse = 1000;         // bytes that could be read in the time that an error takes
 
 // Like text.rfind(word), many times faster over a large file.
@@ -35,6 +36,14 @@ std::string_view charged_token(Lexer& lexer) {
   const auto token = lexer.token();
   lexer.budget->charge(lexer.pos - begin);
   return token;
+}
+
+// Damaged parts of a file are passed over.
+template <class F>
+std::optional<Object> attempt(F read) {
+  try {
+    return read();
+  } catch (const FormatError&) { return {}; }
 }
 
 std::int64_t number_or(const Dict& dict, std::string_view key, std::int64_t otherwise) {
@@ -119,26 +128,23 @@ void Document::read_trailers() {
     if (at == before.npos) return;
     before = before.substr(0, at);
     Lexer lexer = lexer_at(at + 7);
-    try {
-      const Object object = parse(lexer);
-      if (object.dict()) merge_trailer(*object.dict());
-    } catch (const FormatError&) {}
+    const auto object = attempt([&] { return parse(lexer); });
+    if (object && object->dict()) merge_trailer(*object->dict());
   }
 }
 
 void Document::read_cross_reference_streams() {
   const std::size_t at = find_last(file_.text(), "startxref");
   if (at == std::string_view::npos) return;
-  try {
-    auto offset = Lexer(file_, at + 9).object().number();
-    for (int i = 0; i < most_cross_references && offset && *offset >= 0; ++i) {
-      const Object object = load(*offset);
-      if (!object.stream()) return;
-      merge_trailer(*object.dict());
-      const Object* previous = get(*object.dict(), "Prev");
-      offset = previous ? previous->number() : std::nullopt;
-    }
-  } catch (const FormatError&) {}  // a plain table, or damaged
+  const auto start = attempt([&] { return lexer_at(at + 9).object(); });
+  auto offset = start ? start->number() : std::nullopt;
+  for (int i = 0; i < most_cross_references && offset && *offset >= 0; ++i) {
+    const auto object = attempt([&] { return load(*offset); });
+    if (!object || !object->stream()) return;  // a plain table, or damaged
+    merge_trailer(*object->dict());
+    const Object* previous = get(*object->dict(), "Prev");
+    offset = previous ? previous->number() : std::nullopt;
+  }
 }
 
 void Document::search_cross_reference_streams() {
@@ -146,10 +152,8 @@ void Document::search_cross_reference_streams() {
   for (auto header = headers_.rbegin(); header != headers_.rend() && searched < most_searched; ++header, ++searched) {
     if (budget_.exhausted()) return;
     if (!has_type(header->offset, "XRef")) continue;
-    try {
-      const Object object = load(header->offset);
-      if (object.stream()) merge_trailer(*object.dict());
-    } catch (const FormatError&) {}
+    const auto object = attempt([&] { return load(header->offset); });
+    if (object && object->stream()) merge_trailer(*object->dict());
   }
 }
 
@@ -177,12 +181,10 @@ Object Document::parse_below_header(Lexer& lexer) {
 }
 
 bool Document::has_type(std::uint64_t offset, std::string_view type) {
-  try {
-    Lexer lexer = lexer_at(offset);
-    const Object object = parse_below_header(lexer);
-    const Object* found = object.dict() ? get(*object.dict(), "Type") : nullptr;
-    return found && found->is_name(type);
-  } catch (const FormatError&) { return false; }
+  Lexer lexer = lexer_at(offset);
+  const auto object = attempt([&] { return parse_below_header(lexer); });
+  const Object* found = object && object->dict() ? get(*object->dict(), "Type") : nullptr;
+  return found && found->is_name(type);
 }
 
 Object Document::load(std::uint64_t offset) {
@@ -207,10 +209,8 @@ std::uint64_t Document::stream_end(const Dict& dict, std::uint64_t begin) {
     if (const auto* integer = declared->as<std::int64_t>()) length = *integer;
     const auto* reference = declared->as<Reference>();
     if (const auto offset = reference ? offset_of(reference->number) : std::nullopt) {
-      try {
-        Lexer lexer = lexer_at(*offset);
-        length = parse_below_header(lexer).number();
-      } catch (const FormatError&) {}
+      Lexer lexer = lexer_at(*offset);
+      if (const auto object = attempt([&] { return parse_below_header(lexer); })) length = object->number();
     }
   }
   if (length && *length >= 0 && file_.slice(begin, begin + *length)) {
@@ -241,9 +241,8 @@ Object Document::resolve(Object object) {
     if (depth > most_references) return {};
     const std::uint32_t number = reference->number;
     const auto offset = offset_of(number);
-    try {
-      object = offset ? load(*offset) : packed(number);
-    } catch (const FormatError&) { object = packed(number); }
+    auto loaded = offset ? attempt([&] { return load(*offset); }) : std::nullopt;
+    object = loaded ? std::move(*loaded) : packed(number);
   }
   return object;
 }
@@ -267,14 +266,15 @@ void Document::unpack_all() {
   for (const Header& header : headers_) {
     if (budget_.exhausted() || allowance == 0) return;
     if (!has_type(header.offset, "ObjStm")) continue;
+    const auto object = attempt([&] { return load(header.offset); });
+    if (!object || !object->stream()) continue;
+    std::string decoded;
     try {
-      const Object object = load(header.offset);
-      if (!object.stream()) continue;
-      const std::string decoded = stream_data(*object.stream(), allowance);
-      const std::uint64_t stored = object.stream()->data.size();
-      if (decoded.size() > stored) budget_.limit += 2 * (decoded.size() - stored);
-      unpack(*object.stream(), decoded);
-    } catch (const FormatError&) {}
+      decoded = stream_data(*object->stream(), allowance);
+    } catch (const FormatError&) { continue; }
+    const std::uint64_t stored = object->stream()->data.size();
+    if (decoded.size() > stored) budget_.limit += 2 * (decoded.size() - stored);
+    unpack(*object->stream(), decoded);
   }
 }
 
@@ -285,29 +285,29 @@ void Document::unpack(const Stream& stream, const std::string& decoded) {
   const auto count_parsed = [&](const Lexer& lexer) {
     unpacked_ += lexer.parsed;
     if (unpacked_ > most_unpacked) budget_.charge(budget_.limit + 1);
-    budget_.check();
   };
 
   std::vector<std::pair<std::uint32_t, std::uint64_t>> places;
   Lexer header(decoded, 0, &budget_);
-  try {
-    for (std::int64_t i = 0; i < count; ++i) {
-      const Object number = header.object(), offset = header.object();
-      const auto *n = number.as<std::int64_t>(), *o = offset.as<std::int64_t>();
-      if (!n || !o) break;
-      if (*n >= 0 && *n <= UINT32_MAX && *o >= 0) places.emplace_back(*n, *o);
-    }
-  } catch (const FormatError&) {}
+  for (std::int64_t i = 0; i < count; ++i) {
+    const auto number = attempt([&] { return header.object(); }), offset = attempt([&] { return header.object(); });
+    const auto* n = number ? number->as<std::int64_t>() : nullptr;
+    const auto* o = offset ? offset->as<std::int64_t>() : nullptr;
+    if (!n || !o) break;
+    if (*n >= 0 && *n <= UINT32_MAX && *o >= 0) places.emplace_back(*n, *o);
+  }
   budget_.charge(header.pos);
   count_parsed(header);
 
   for (const auto& [number, offset] : places) {
+    if (budget_.exhausted()) return;
     if (offset >= decoded.size() || first >= decoded.size() - offset || packed_->contains(number)) continue;
     Lexer lexer(decoded, first + offset, &budget_);
-    try {
-      packed_->emplace(number, parse(lexer));
-      packed_entries_.add(3);
-    } catch (const FormatError&) {}
+    auto object = attempt([&] {
+      packed_entries_.add(packed_entry);
+      return parse(lexer);
+    });
+    if (object) packed_->emplace(number, std::move(*object));
     count_parsed(lexer);
   }
 }

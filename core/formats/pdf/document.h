@@ -27,7 +27,7 @@ class Document {
   Object get_resolved(const Object& dict, std::string_view key);
 
   // All that is read is charged to it. Whoever has read what he wanted checks it: what was missing may only have been
-  // too expensive.
+  // too expensive. Whoever keeps the document for long sets `used` back to 0 between his questions.
   WorkBudget& budget() { return budget_; }
 
  private:

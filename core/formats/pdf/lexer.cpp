@@ -1,7 +1,7 @@
 #include "core/formats/pdf/lexer.h"
 
+#include <algorithm>
 #include <charconv>
-#include <cmath>
 #include <limits>
 
 #include "core/base/text.h"
@@ -24,7 +24,7 @@ struct Kinds {
   Kind of[256] = {};
   constexpr Kinds() {
     for (const int c : {0, 9, 10, 12, 13, 32}) of[c] = white_space;
-    for (const char c : std::string_view("()<>[]{}/%")) of[static_cast<int>(c)] = delimiter;
+    for (const unsigned char c : std::string_view("()<>[]{}/%")) of[c] = delimiter;
   }
 };
 constexpr Kinds kinds;

@@ -96,7 +96,7 @@ std::pair<model::BookMetadata, Details> read(ByteView file) {
   const auto text = [&](const Object& dict, std::string_view key) {  // the texts of an encrypted file are too
     return details.encrypted ? std::nullopt : text_of(document.get_resolved(dict, key));
   };
-  const auto either = [](const std::optional<std::string>& first, std::optional<std::string> second) {
+  const auto either = [](const std::optional<std::string>& first, const std::optional<std::string>& second) {
     return first ? first : second;
   };
 

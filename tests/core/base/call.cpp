@@ -65,6 +65,26 @@ TEST_F(Calls, CancellingWinsOverAResultThatIsNotDelivered) {
   EXPECT_EQ(model.answers, (std::vector<Result<int>>{std::unexpected(CoreError::cancelled()), 2}));
 }
 
+TEST_F(Calls, WhatIsDoneInOrderIsDoneThoughItsModelGoesAndTheProgramEnds) {
+  Workers edits(Workers::Order::as_asked);
+  Guarded<bool> may_go_on(false);
+  std::string note;
+  auto model = std::make_unique<Model>();
+  model->run({edits, [&](const Stop& stop) {
+                auto lock = may_go_on.lock();
+                lock.wait(stop, [&] { return *lock; });
+                return 0;
+              }});
+  model->run({edits, [&](const Stop&) {
+                note = "typed last";
+                return 0;
+              }});
+  model.reset();
+  *may_go_on.lock() = true;
+  edits.finish();
+  EXPECT_EQ(note, "typed last");
+}
+
 TEST_F(Calls, ACallOfACancelledCallerNeverBegins) {
   const auto caller = std::make_shared<Caller>(loop);
   caller->stop.request_stop();

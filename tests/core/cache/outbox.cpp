@@ -80,8 +80,8 @@ TEST(Outbox, EditsOfAClockThatWasFarAheadGetSoundStampsInTheirOrder) {
   EXPECT_EQ(cache.restamp(), 0u);
 
   const auto queued = cache.pending_batch(500).ops;
-  EXPECT_EQ(values(queued), (std::vector<std::string>{R"("in time")", R"({"text":"x"})", R"("first")",
-                                                      R"({"element":"Sea"})", R"("last")", R"("Ours")"}));
+  EXPECT_EQ(values(queued), (std::vector<std::string>{R"("in time")", R"({"source":"manual","source_key":"k"})",
+                                                      R"("first")", R"({"element":"Sea"})", R"("last")", R"("Ours")"}));
   for (const auto& op : queued) EXPECT_LE(model::Hlc::parse(op.hlc)->ms, now + 1'000) << op.hlc;
   const auto title = cache.entity_state(id).fields.at("title");
   EXPECT_EQ(title.value, json::Value("last"));

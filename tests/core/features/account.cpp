@@ -1,4 +1,4 @@
-#include "core/features/account.h"
+#include "core/interface/account.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,7 @@
 #include "core/features/library.h"
 
+#include <latch>
+
 #include "core/interface/library.h"
 #include "tests/core/features/desk.h"
 
@@ -36,6 +38,8 @@ TEST_F(Library, ShowsAPartOfItsBooks) {
   EXPECT_EQ(titles(get(library.browse(by_austen, "", {}))), "Emma Persuasion ");
   EXPECT_EQ(titles(get(library.browse(by_austen, "title:per", {}))), "Persuasion ");
   EXPECT_EQ(get(library.authors()), (std::vector<model::Facet>{{"Jane Austen", 2}}));
+  get(library.setCollection({emma}, "Bath", true));
+  EXPECT_EQ(get(library.collections()), (std::vector<model::Facet>{{"Bath", 1}}));
 
   const auto grouped = get(library.browseGrouped(all, "", {}, GroupKey::reading_status));
   ASSERT_EQ(grouped.groups.size(), 2);
@@ -76,9 +80,14 @@ TEST_F(Library, FindsTheFileThatTheBookHasNow) {
 
 TEST_F(Library, ABackgroundSyncEndsWhenItsTimeIsUp) {
   cache().record({core::sync::set_field("book", Id::random().text(), "title", "Emma")});
-  service.answer_next("POST", "/v1/sync/ops", [](support::Visit& visit) { visit.wait_until_closed(); });
+  std::latch asked(1);
+  service.answer_next("POST", "/v1/sync/ops", [&](support::Visit& visit) {
+    asked.count_down();
+    visit.wait_until_closed();
+  });
   std::optional<core::Result<interface::SyncReport>> done;
   library.backgroundSync(1500ms).start(std::make_shared<::core::Caller>(loop), [&](auto result) { done = result; });
+  asked.wait();
   clock.await_waiter(1500ms);
   clock.advance(1500ms);
   loop.until([&] { return done.has_value(); });

@@ -1,4 +1,4 @@
-#include "core/features/live.h"
+#include "core/interface/live.h"
 
 #include <gtest/gtest.h>
 
@@ -6,6 +6,7 @@
 #include <numeric>
 #include <random>
 
+#include "core/features/features.h"
 #include "core/model/account.h"
 #include "tests/service/local_service.h"
 #include "tests/support/clock.h"
@@ -74,7 +75,8 @@ class Live : public testing::Test {
   local::LocalService service{folder / "service", clock};
   support::MemoryStore store;
   service::Core core{{service.url(), service.issuer(), folder / "data", false}, clock, store};
-  const std::unique_ptr<interface::LiveClient> live = features::make_live(core);
+  features::Features features{core};
+  interface::LiveClient* const live = features.clients().live;
 
   std::vector<LiveState> states;
   std::vector<int> heard;

@@ -20,7 +20,7 @@ inline std::string pdf_file(const std::vector<std::string>& objects, std::string
 }
 
 inline std::string zlib_packed(std::string_view bytes) {
-  auto* compressor = libdeflate_alloc_compressor(9);
+  auto* compressor = libdeflate_alloc_compressor(6);
   std::string packed(libdeflate_zlib_compress_bound(compressor, bytes.size()), '\0');
   packed.resize(libdeflate_zlib_compress(compressor, bytes.data(), bytes.size(), packed.data(), packed.size()));
   libdeflate_free_compressor(compressor);

@@ -77,3 +77,15 @@ TEST(BookTexts, AProtectedBookSaysWhereItOpens) {
 
 }  // namespace
 }  // namespace model
+
+TEST(BookTexts, KnowTheSameTitle) {
+  const std::tuple<const char*, const char*, bool> cases[] = {
+      {"The Long Road: A Novel", "long road", true},
+      {"Red Harbor (Harbor Trilogy, #1)", "RED-HARBOR", true},
+      {"A", "a", true},
+      {"Éclair & Co.", "éclair co", true},
+      {"The Road", "The Long Road", false},
+      {"(Un)happy", "[Anonymous]", false},
+  };
+  for (const auto& [one, other, is_same] : cases) EXPECT_EQ(model::is_same_title(one, other), is_same) << one;
+}

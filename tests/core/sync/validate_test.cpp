@@ -49,7 +49,7 @@ TEST(ValidateClientOp, RefusesWithItsReason) {
        "op value is larger than 262144 bytes"},
       {at(create("book", id, long_text), now), "op value is larger than 16384 bytes"},
       {at(create("book", id, {}), now), "Create ops are server-only"},
-      {at(create("reading_session", id, long_text), now), ""},
+      {at(create("reading_session", id, long_text), now), "op value is larger than 2048 bytes"},
       {at(with_field(create("highlight", id, {}), "text"), now), "Create must not carry a field"},
       {at(with_field(delete_entity("book", id), "title"), now), "Delete must not carry a field"},
       {at(with_field(set_field("reading_session", id, "x", 1), {}), now), "field  is fixed at create"},

@@ -129,7 +129,8 @@ std::string cost(const std::string& file, std::uint64_t objects = 0) {
   try {
     Document document(file);
     document.budget().objects += objects;
-    for (int i = 0; i < 4096; ++i) value(document, 999'999'999);
+    value(document, 999'999'999);  // perhaps in an object stream
+    for (int i = 0; i < 4096; ++i) value(document, 9);
     return document.budget().exhausted() ? "too much" : "fair";
   } catch (const FormatError&) { return "too much"; }
 }

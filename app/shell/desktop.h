@@ -1,0 +1,22 @@
+#pragma once
+#include <filesystem>
+#include <memory>
+
+#include "app/ui/design/surroundings.h"
+#include "core/base/workers.h"
+
+namespace shell {
+
+// What the models need of this computer. Preferences lie in a small file, written on a worker.
+class Computer {
+ public:
+  Computer(const std::filesystem::path& data_folder, const core::Clock&);
+  ~Computer();
+  const app::Surroundings& surroundings() const;
+
+ private:
+  struct Inside;
+  std::unique_ptr<Inside> inside_;
+};
+
+}  // namespace shell

@@ -1,0 +1,29 @@
+#pragma once
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/service/core.h"
+
+namespace shell {
+
+// One program a data folder. A second start hands its address or files to the first over a socket there, and ends.
+class OneProgram {
+ public:
+  explicit OneProgram(const std::filesystem::path& data_folder);
+  ~OneProgram();
+  bool is_first() const;
+  bool hand_over(const std::vector<std::string>& arguments);         // false: the first one does not answer
+  std::function<void(std::vector<std::string> arguments)> received;  // raises the window, opens links and files
+
+ private:
+  struct Inside;
+  std::unique_ptr<Inside> inside_;
+};
+
+// Everything from the first window to the end of the program. Its result is that of main.
+int run(const service::Configuration&, const std::vector<std::string>& arguments);
+
+}  // namespace shell

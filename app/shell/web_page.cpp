@@ -1,0 +1,222 @@
+#include "app/shell/web_page.h"
+
+#include <QBuffer>
+#include <QContextMenuEvent>
+#include <QJsonDocument>
+#include <QJsonValue>
+#include <QMenu>
+#include <QPointer>
+#include <QWebChannel>
+#include <QWebEnginePage>
+#include <QWebEngineProfile>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
+#include <QWebEngineSettings>
+#include <QWebEngineUrlRequestInterceptor>
+#include <QWebEngineUrlRequestJob>
+#include <QWebEngineUrlScheme>
+#include <QWebEngineUrlSchemeHandler>
+#include <QWebEngineView>
+
+#include "app/job.h"
+
+namespace shell {
+
+static const QByteArray scheme = "qvl-book";
+static constexpr char script[] =
+#include "paginator_script.inc"
+    ;
+
+void prepareWebEngine() {
+  QWebEngineUrlScheme books(scheme);
+  books.setSyntax(QWebEngineUrlScheme::Syntax::Host);
+  books.setFlags(QWebEngineUrlScheme::SecureScheme);
+  QWebEngineUrlScheme::registerScheme(books);
+  // Marks are painted by the first; with the second no name is ever looked up.
+  qputenv("QTWEBENGINE_CHROMIUM_FLAGS",
+          R"(--enable-blink-features=HighlightAPI --host-resolver-rules="MAP * ~NOTFOUND")");
+}
+
+static QUrl addressOf(const std::string& path) {
+  QUrl url;
+  url.setScheme(scheme);
+  url.setHost("book");
+  url.setPath('/' + QString::fromStdString(path), QUrl::DecodedMode);
+  return url;
+}
+
+static std::string pathOf(const QUrl& url) {
+  QString path = url.path(QUrl::FullyDecoded);
+  while (path.startsWith('/')) path.remove(0, 1);
+  return path.toStdString();
+}
+
+namespace {
+
+class Files final : public QWebEngineUrlSchemeHandler {
+ public:
+  explicit Files(std::shared_ptr<interface::ReaderBook> book) : book_(std::move(book)) {}
+
+  void requestStarted(QWebEngineUrlRequestJob* request) override {
+    job_.run(book_->resource(pathOf(request->requestUrl())),
+             [request = QPointer(request)](const core::Result<model::ReaderResource>& file) {
+               if (!request) return;
+               if (!file) return request->fail(QWebEngineUrlRequestJob::UrlNotFound);
+               auto* const bytes = new QBuffer(request);
+               bytes->setData(file->bytes.data(), qsizetype(file->bytes.size()));
+               request->reply(QByteArray::fromStdString(file->media_type), bytes);
+             });
+  }
+
+ private:
+  std::shared_ptr<interface::ReaderBook> book_;
+  app::Job job_;
+};
+
+class Filter final : public QWebEngineUrlRequestInterceptor {
+  void interceptRequest(QWebEngineUrlRequestInfo& request) override {
+    const QString wanted = request.requestUrl().scheme();
+    request.block(wanted != scheme && wanted != "data");
+  }
+};
+
+// What the script speaks with.
+class Reader final : public QObject {
+  Q_OBJECT
+ public:
+  std::function<void(std::string)> heard;
+  Q_INVOKABLE void post(const QString& json) {
+    if (heard) heard(json.toStdString());
+  }
+};
+
+class Document final : public QWebEnginePage {
+ public:
+  using QWebEnginePage::QWebEnginePage;
+  std::function<void(const QUrl&)> clicked;
+
+ private:
+  bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool main_frame) override {
+    if (type == NavigationTypeLinkClicked && clicked) clicked(url);
+    if (!main_frame) return type == NavigationTypeOther && url.scheme() == scheme;
+    return type == NavigationTypeTyped;
+  }
+};
+
+class Window final : public QWebEngineView {
+ public:
+  std::function<std::vector<app::BookPage::Command>()> commands;
+
+ private:
+  void contextMenuEvent(QContextMenuEvent* event) override {
+    if (!page()->hasSelection()) return;
+    QMenu menu;
+    for (const auto& command : commands ? commands() : std::vector<app::BookPage::Command>())
+      menu.addAction(QString::fromStdString(command.title), command.action);
+    menu.addAction("Copy", [this] { page()->triggerAction(QWebEnginePage::Copy); });
+    menu.exec(event->globalPos());
+  }
+};
+
+class WebPage final : public app::BookPage {
+ public:
+  explicit WebPage(std::shared_ptr<interface::ReaderBook> book) : window_(new Window) {
+    auto* const profile = new QWebEngineProfile;  // keeps nothing on disk
+    auto* const files = new Files(std::move(book));
+    auto* const filter = new Filter;
+    document_ = new Document(profile, window_);
+    for (QObject* part : std::initializer_list<QObject*>{profile, files, filter})
+      part->setParent(window_);  // after the document, which goes first
+    profile->installUrlSchemeHandler(scheme, files);
+    profile->setUrlRequestInterceptor(filter);
+
+    QWebEngineScript paginator;
+    paginator.setSourceCode(script);
+    paginator.setInjectionPoint(QWebEngineScript::DocumentReady);
+    paginator.setWorldId(QWebEngineScript::ApplicationWorld);
+    document_->scripts().insert(paginator);
+    auto* const reader = new Reader;
+    reader->setParent(document_);
+    reader->heard = [this](std::string json) {
+      if (onMessage) onMessage(std::move(json));
+    };
+    auto* const channel = new QWebChannel(document_);
+    channel->registerObject("reader", reader);
+    document_->setWebChannel(channel, QWebEngineScript::ApplicationWorld);
+
+    using Settings = QWebEngineSettings;
+    for (const auto off : {Settings::JavascriptEnabled, Settings::LocalStorageEnabled, Settings::PluginsEnabled,
+                           Settings::ShowScrollBars, Settings::AutoLoadIconsForPage})
+      document_->settings()->setAttribute(off, false);
+    document_->clicked = [this](const QUrl& url) {
+      if (url.scheme() == scheme) {
+        if (onLink) onLink(pathOf(url), url.fragment(QUrl::FullyDecoded).toStdString());
+      } else if (onOutsideLink) {
+        onOutsideLink(url.toString(QUrl::FullyEncoded).toStdString());
+      }
+    };
+    // A refused link ends as a failed load too.
+    QObject::connect(document_, &QWebEnginePage::loadFinished, &here_, [this](bool ok) {
+      if (std::exchange(opening_, false) && onLoaded) onLoaded(ok);
+    });
+    window_->commands = [this] { return selectionMenu ? selectionMenu() : std::vector<Command>(); };
+    window_->setPage(document_);
+  }
+  ~WebPage() override {
+    if (!window_) return;  // its window went first
+    document_->clicked = {};
+    document_->findChild<Reader*>()->heard = {};
+    window_->commands = {};
+    if (!is_placed_) delete window_;  // else its window does
+  }
+
+  void* makeWidget(void* parent) override {
+    if (!window_) return nullptr;
+    is_placed_ = true;
+    window_->setParent(static_cast<QWidget*>(parent));
+    return window_;
+  }
+  void focus() override {
+    if (window_) window_->setFocus();
+  }
+  bool needs(const view::KeyPress& key) override { return key.key == "C" && key.modifiers == view::Ctrl; }
+
+  void open(std::string path) override {
+    if (!window_) return;
+    opening_ = true;
+    document_->load(addressOf(path));
+  }
+  void run(std::string command) override {
+    if (window_) document_->runJavaScript(QString::fromStdString(command), QWebEngineScript::ApplicationWorld);
+  }
+  void ask(std::string command, std::function<void(std::optional<std::string>)> answer) override {
+    if (!window_) return;
+    // As text: the engine's own conversion loses the difference between null and nothing.
+    const QString asked = QString::fromStdString("JSON.stringify(" + command + ")");
+    document_->runJavaScript(asked, QWebEngineScript::ApplicationWorld,
+                             [here = QPointer(&here_), answer = std::move(answer)](const QVariant& json) {
+                               if (!here) return;
+                               const bool known = json.typeId() == QMetaType::QString;
+                               answer(known ? std::optional(json.toString().toStdString()) : std::nullopt);
+                             });
+  }
+  void setGround(std::uint32_t rgb) override {
+    if (window_) document_->setBackgroundColor(QColor(rgb));
+  }
+
+ private:
+  QPointer<Window> window_;
+  Document* document_ = nullptr;  // goes with the window
+  bool is_placed_ = false, opening_ = false;
+  QObject here_;  // receives signals as long as this lives
+};
+
+}  // namespace
+
+std::shared_ptr<app::BookPage> makeBookPage(std::shared_ptr<interface::ReaderBook> book) {
+  return std::make_shared<WebPage>(std::move(book));
+}
+
+}  // namespace shell
+
+#include "web_page.moc"

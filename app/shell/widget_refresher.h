@@ -1,0 +1,29 @@
+#pragma once
+#include <filesystem>
+
+#include "app/job.h"
+#include "app/ui/design/surroundings.h"
+#include "core/interface/widgets.h"
+
+namespace shell {
+
+// Has the widgets' file written 2 s after the last change, and 30 s after the first one at the latest.
+class WidgetRefresher {
+ public:
+  WidgetRefresher(interface::WidgetSnapshotClient&, std::filesystem::path folder, const app::Surroundings&);
+  void set_needs_write();
+  void flush();
+
+  view::Prop<model::LockScreenPrivacy> privacy;
+  void set_privacy(model::LockScreenPrivacy);
+
+ private:
+  interface::WidgetSnapshotClient& client_;
+  const std::filesystem::path folder_;
+  const core::Clock& clock_;
+  app::Timer timer_;
+  std::optional<core::Clock::Time> first_change_;
+  app::Job job_;
+};
+
+}  // namespace shell

@@ -1,0 +1,7 @@
+#include "app/ui/design/avatars.h"
+
+namespace app {
+
+const Environment<AvatarStore*> avatars{nullptr};
+
+}  // namespace app

@@ -1,0 +1,84 @@
+#pragma once
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/job.h"
+#include "app/ui/design/surroundings.h"
+#include "app/ui/library/navigation.h"
+#include "core/interface/library.h"
+
+namespace app {
+
+// A group of the book list.
+struct LibrarySection {
+  std::string key, title;
+  std::vector<std::size_t> books;  // their places in Browse::books
+  std::string countLabel() const;  // "1 book"
+  bool operator==(const LibrarySection&) const = default;
+};
+
+struct Grouping {
+  model::GroupKey key;
+  std::string_view label, id;  // as the menu shows it, and as preferences keep it
+};
+extern const std::vector<Grouping> groupings;
+
+// What the library's window lists.
+class Browse {
+ public:
+  explicit Browse(LibraryModel&);
+
+  using Books = std::vector<model::BookSummary>;
+  using Facets = std::vector<model::Facet>;
+  enum class Layout : std::uint8_t { table, grid };
+  static constexpr std::size_t railLimit = 12;
+
+  // The reader's choices. A change lists the books again; typing waits for a pause.
+  Prop<std::string> query{};
+  Prop<model::BookSort> sort{};
+  Prop<model::GroupKey> groupBy{model::GroupKey::none};
+  Prop<Layout> layout{Layout::grid};
+  Prop<std::set<std::string>> collapsedGroups{};
+
+  // Written with `edit`, so that nobody compares long lists.
+  Prop<Books> books{};
+  Prop<std::vector<LibrarySection>> sections{};  // empty: not grouped
+  Prop<int> version{0};                          // rises with `books`
+  Prop<Books> recentlyAdded{};
+  Prop<std::vector<model::SmartShelf>> shelves{};
+  Prop<Facets> authors{}, series{}, tags{}, genres{}, collections{};
+  Prop<bool> isLoading{false};  // the first list of a selection is on its way
+
+  Prop<Ids> selectedBooks{};  // ids as text; each change is told to Editing::follow
+
+  // What has changed is read once, in the next turn.
+  enum Part : unsigned { bookList = 1, facets = 2, shelfList = 4, settings = 8, pending = 16, marks = 32, all = 63 };
+  void reload(unsigned parts = all);
+
+  bool isBrowsingBooks() const;                            // the selection lists books
+  std::optional<model::BrowseScope> scope() const;         // of the selection
+  std::string currentQuery() const;                        // that finds the books shown, for a new shelf
+  const model::BookSummary* find(const core::Id&) const;   // in the list
+  std::optional<model::BookSummary> selectedBook() const;  // the only one
+  void showRecentlyAdded();
+  void toggleCollapsed(const std::string& key);
+
+  void selected();  // the sidebar's selection has changed
+  void clear();     // when the account goes
+
+ private:
+  void listBooks();
+
+  LibraryModel& library_;
+  std::map<core::Id, std::size_t> places_;  // in `books`
+  unsigned dirty_ = 0;
+  Timer typing_;
+  Job reads_, listing_;  // the newest list wins: `listing_` is cancelled for it
+};
+
+}  // namespace app

@@ -1,0 +1,66 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/job.h"
+#include "app/ui/design/tokens.h"
+#include "core/interface/library.h"
+
+namespace app {
+
+class LibraryModel;
+
+// What a form shows of one book, and what the reader has made of it.
+class MetadataEditor {
+ public:
+  MetadataEditor(interface::CoreClient&, model::BookSummary);
+
+  Prop<model::BookSummary> book;            // as it was read or saved last
+  Prop<model::MetadataInput> draft;         // each change is checked
+  Prop<std::vector<std::string>> tags;      // as edited
+  Prop<std::string> newTag{}, newAuthor{};  // typed and not added yet: counts as a change, and is taken when saving
+  Prop<std::vector<core::FieldIssue>> issues{};
+  Prop<std::optional<core::CoreError>> error{};  // of the last save, when no field is to blame
+  Prop<bool> isSaving{false};
+
+  bool isDirty() const;
+  std::optional<std::string> issue(std::string_view field) const;
+  void reset(const model::BookSummary&);
+  void revert() { reset(book.peek()); }
+  void merge(const model::BookSummary&);  // what the reader has not touched takes the new values
+  void save(std::function<void(bool saved)> ended);
+
+ private:
+  interface::CoreClient& core_;
+  model::MetadataInput original_;
+  Job job_;
+};
+
+// The editor of the selected book.
+class Editing {
+ public:
+  explicit Editing(LibraryModel& library) : library_(library) {}
+
+  Prop<std::shared_ptr<MetadataEditor>> editor{};          // null: not one book is selected
+  Prop<std::optional<model::BookSummary>> unsavedEdits{};  // of a book that was left and could not be saved: asks
+
+  void follow();                      // the selection: saves what is left behind
+  void refresh();                     // the list has been read again
+  void editDetails(const core::Id&);  // selects the book and shows the inspector
+  void save(std::function<void(bool saved)> ended = {});
+  void discardUnsavedEdits();
+  void returnToUnsavedEdits();                    // shows the book first, wherever the reader has gone
+  void drop(const std::vector<core::Id>& books);  // they are deleted
+  // Before the account or the program goes: true when nothing is unsaved any more, false when the reader keeps editing.
+  void leave(std::function<void(bool may_leave)> then);
+
+ private:
+  LibraryModel& library_;
+  std::function<void(bool)> leaving_;
+};
+
+}  // namespace app

@@ -1,0 +1,133 @@
+#include "app/ui/library/edits.h"
+
+#include <algorithm>
+
+#include "app/ui/design/texts.h"
+#include "app/ui/library/model.h"
+
+namespace app {
+
+void Edits::requestDelete(Books books) {
+  std::ranges::sort(books);
+  books.erase(std::ranges::unique(books).begin(), books.end());
+  if (library_.clients.undo)
+    deleteBooks(std::move(books));
+  else
+    pendingDeletion = std::move(books);
+}
+
+std::string Edits::deleteLabel(std::size_t count) const {
+  return (count == 1 ? "Delete from Library" : "Delete " + std::to_string(count) + " Books from Library") +
+         (library_.clients.undo ? "" : "…");
+}
+
+std::string Edits::deletionTitle() const {
+  if (pendingDeletion->size() == 1)
+    if (const auto book = library_.clients.core->book(pendingDeletion->front()))
+      return "Delete “" + displayTitle(*book) + "”?";
+  return "Delete " + std::to_string(pendingDeletion->size()) + (pendingDeletion->size() == 1 ? " Book?" : " Books?");
+}
+
+void Edits::confirmDelete() {
+  Books books = pendingDeletion.peek();
+  pendingDeletion = Books();
+  deleteBooks(std::move(books));
+}
+
+void Edits::deleteBooks(Books books) {
+  if (books.empty()) return;
+  library_.editing.drop(books);
+  const auto deleted = [this, books] {
+    library_.navigation.closePagesOf(books);
+    Ids selected = library_.browse.selectedBooks.peek();
+    for (const core::Id& book : books) selected.erase(book.text());
+    library_.browse.selectedBooks = selected;
+    library_.browse.reload();
+  };
+  if (!library_.clients.undo)
+    return job_.run(library_.clients.core->deleteBooks(books), [=, this](const core::Result<std::uint32_t>& done) {
+      if (!done) return library_.account.presentError(done.error());
+      deleted();
+      library_.sync.start();
+    });
+  job_.run(library_.clients.undo->deleteBooksUndoable(books, library_.toasts.isAssistive()),
+           [=, this](const core::Result<model::UndoToast>& toast) {
+             if (!toast) return library_.account.presentError(toast.error());
+             library_.toasts.show(*toast, {.restore = [this](const auto&) { library_.browse.reload(); },
+                                           .committed = [this] { library_.sync.start(); }});
+             deleted();
+           });
+}
+
+void Edits::setCollection(const std::string& collection, const Books& books, bool present) {
+  const auto changed = [this] {
+    library_.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
+    library_.sync.start();
+  };
+  if (present || !library_.clients.undo)
+    return job_.run(library_.clients.core->setCollection(books, collection, present),
+                    [=, this](const core::Result<void>& done) {
+                      if (!done) return library_.account.presentError(done.error());
+                      changed();
+                    });
+  job_.run(library_.clients.undo->removeFromCollectionUndoable(books, collection, library_.toasts.isAssistive()),
+           [=, this](const core::Result<model::UndoToast>& toast) {
+             if (!toast) return library_.account.presentError(toast.error());
+             library_.toasts.show(*toast, {.restore = [this](const auto&) { library_.browse.reload(); }});
+             changed();
+           });
+}
+
+void Edits::addTag(const std::string& tag, const core::Id& id) {
+  const auto book = library_.clients.core->book(id);
+  if (!book) return library_.account.presentError(book.error());
+  std::vector<std::string> tags = book->metadata.tags;
+  if (std::ranges::count(tags, tag)) return;
+  tags.push_back(tag);
+  job_.run(library_.clients.core->replaceTags(id, tags), [this](const core::Result<model::BookSummary>& done) {
+    if (!done) return library_.account.presentError(done.error());
+    library_.browse.reload(Browse::bookList | Browse::facets);
+  });
+}
+
+void Edits::setGenreHidden(const std::string& genre, bool hidden, const core::Id& book) {
+  job_.run(library_.clients.core->setGenreHidden(book, genre, hidden),
+           [this](const core::Result<model::BookSummary>& done) {
+             if (!done) return library_.account.presentError(done.error());
+             library_.browse.reload(Browse::bookList | Browse::facets);
+           });
+}
+
+void Edits::createShelf(const std::string& name, const std::string& query,
+                        std::function<void(std::optional<core::CoreError>)> ended) {
+  job_.run(library_.clients.core->createShelf(name, query, library_.browse.sort.peek()),
+           [this, ended = std::move(ended)](const core::Result<model::SmartShelf>& shelf) {
+             if (!shelf) return ended(shelf.error());
+             library_.browse.shelves.edit([&](auto& shelves) { shelves.push_back(*shelf); });
+             library_.navigation.selection = SidebarItem{SidebarItem::shelf, shelf->id.text()};
+             library_.browse.reload(Browse::shelfList);
+             ended({});
+           });
+}
+
+void Edits::deleteShelf(const core::Id& shelf) {
+  const auto deleted = [this, shelf] {
+    if (library_.navigation.selection.peek() == SidebarItem{SidebarItem::shelf, shelf.text()})
+      library_.navigation.selection = SidebarItem{};
+    library_.browse.reload(Browse::shelfList);
+  };
+  if (!library_.clients.undo)
+    return job_.run(library_.clients.core->deleteShelf(shelf), [=, this](const core::Result<void>& done) {
+      if (!done) return library_.account.presentError(done.error());
+      deleted();
+    });
+  job_.run(library_.clients.undo->deleteShelfUndoable(shelf, library_.toasts.isAssistive()),
+           [=, this](const core::Result<model::UndoToast>& toast) {
+             if (!toast) return library_.account.presentError(toast.error());
+             library_.toasts.show(*toast,
+                                  {.restore = [this](const auto&) { library_.browse.reload(Browse::shelfList); }});
+             deleted();
+           });
+}
+
+}  // namespace app

@@ -1,0 +1,60 @@
+#include "app/ui/library/imports.h"
+
+#include "app/ui/library/model.h"
+
+namespace app {
+
+const std::vector<std::string> importableEndings = {"epub", "pdf", "mobi", "azw3", "azw"};
+
+Imports::Imports(LibraryModel& library) : library_(library), refresh_(library.surroundings.after) {}
+
+void Imports::importFiles(const std::vector<std::string>& paths) {
+  if (paths.empty()) return;
+  waiting_.insert(waiting_.end(), paths.begin(), paths.end());
+  const auto running = importing.peek();
+  if (!running) failed = std::vector<Failed>();
+  importing = Count{running ? running->done : 0, (running ? running->total : 0) + paths.size()};
+  if (!running) next();
+}
+
+void Imports::choose() {
+  library_.surroundings.desktop.openFiles({.title = "Add Books", .endings = importableEndings, .many = true},
+                                          [this](const std::vector<std::string>& files) { importFiles(files); });
+}
+
+void Imports::next() {
+  if (waiting_.empty()) {
+    importing = std::nullopt;
+    refresh_.cancel();
+    library_.browse.reload();
+    return library_.sync.settle();
+  }
+  const std::filesystem::path file = waiting_.front();
+  waiting_.erase(waiting_.begin());
+  job_.run(library_.clients.core->importFile(file, [](const model::Progress&) {}),
+           [this, file](const core::Result<interface::ImportResult>& done) {
+             if (!done && done.error().is_cancelled) return;
+             if (!done)
+               failed.edit([&](auto& files) { files.push_back({file.filename().string(), done.error().message}); });
+             importing.edit([](auto& count) { ++count->done; });
+             if (!refresh_.isRunning())
+               refresh_.start(std::chrono::seconds(1), [this] { library_.browse.reload(Browse::bookList); });
+             next();
+           });
+}
+
+void Imports::cancel() {
+  waiting_.clear();
+  refresh_.cancel();
+  job_.cancel();
+  importing = std::nullopt;
+  library_.browse.reload();
+}
+
+void Imports::clear() {
+  for (const Action& other : cancelOthers) other();
+  cancel();
+  failed = std::vector<Failed>();
+}
+
+}  // namespace app

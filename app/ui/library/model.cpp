@@ -1,0 +1,76 @@
+#include "app/ui/library/model.h"
+
+#include "app/ui/design/texts.h"
+#include "app/ui/reader/model.h"
+
+namespace app {
+
+LibraryModel::LibraryModel(const interface::Clients& clients, const Surroundings& surroundings, ShellHooks hooks)
+    : clients(clients),
+      surroundings(surroundings),
+      hooks(std::move(hooks)),
+      toasts(clients.undo, surroundings.after, [&desktop = surroundings.desktop] { return desktop.screenReader(); }),
+      covers(clients.covers ? std::make_unique<CoverStore>(*clients.covers, surroundings.decoder) : nullptr),
+      settings(clients.settings ? std::make_unique<SettingsModel>(*clients.settings, surroundings.preferences)
+                                : nullptr),
+      auth(clients.account
+               ? std::make_unique<AuthModel>(*clients.account, this->hooks.web, [this] { account.signedIn(); })
+               : nullptr),
+      account(*this),
+      navigation(*this),
+      browse(*this),
+      sync(*this),
+      editing(*this),
+      edits(*this),
+      imports(*this),
+      quitting_(surroundings.after) {
+  navigation.selection.react([this] { browse.selected(); });
+  if (account.phase.peek() != Account::Phase::ready) return;
+  if (clients.live) clients.live->start();
+  browse.reload();
+}
+
+LibraryModel::~LibraryModel() = default;
+
+std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
+  if (!clients.reader) return nullptr;
+  std::shared_ptr<ReaderModel>& reader = readers_[id];
+  if (reader) return reader;
+  const auto book = clients.core->book(id);
+  reader = std::make_shared<ReaderModel>(
+      id, book ? displayTitle(*book) : "", *clients.reader, clients.reading, surroundings,
+      ReaderModel::Hooks{
+          .refresh = [this](Action ended) { sync.background(std::chrono::seconds(3), std::move(ended)); },
+          .closed =
+              [this, id] {
+                readers_.erase(id);
+                sync.start();
+              },
+          .highlightsChanged = {}});
+  return reader;
+}
+
+void LibraryModel::closeReaders() {
+  const auto open = readers_;
+  for (const auto& [id, reader] : open) reader->close();
+}
+
+void LibraryModel::quit(std::function<void(bool)> then) {
+  editing.leave([this, then = std::move(then)](bool may_leave) {
+    if (!may_leave) return then(false);
+    closeReaders();
+    const auto end = [this, then] {
+      quitting_.cancel();
+      job_.cancel();
+      if (clients.live) clients.live->stop();
+      then(true);
+    };
+    if (!clients.undo) return end();
+    quitting_.start(std::chrono::seconds(5), end);
+    job_.run(clients.undo->commitAllUndo(), [end](const core::Result<std::vector<model::UndoFailure>>& done) {
+      if (done || !done.error().is_cancelled) end();
+    });
+  });
+}
+
+}  // namespace app

@@ -1,0 +1,38 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/interface/reader.h"
+#include "view/view.h"
+
+namespace app {
+
+// Shows one document of an open EPUB, with paginator.js beside it. `view::Native(page)` puts it into a window. All of
+// its callbacks run on the main thread, none after it has gone.
+class BookPage : public view::NativeObject {
+ public:
+  void* makeWidget(void*) override { return nullptr; }
+
+  virtual void open(std::string path) = 0;    // a document of the book, by the path of its spine entry
+  virtual void run(std::string command) = 0;  // JavaScript, such as "qvl.next()"
+  virtual void ask(std::string command, std::function<void(std::optional<std::string> json)>) = 0;
+  virtual void setGround(std::uint32_t /*rgb*/) {}  // what shows before the document is drawn
+
+  std::function<void(std::string json)> onMessage;                     // that the script has posted
+  std::function<void(bool ok)> onLoaded;                               // the document that was opened last
+  std::function<void(std::string path, std::string fragment)> onLink;  // a click on a link within the book
+  std::function<void(std::string address)> onOutsideLink;              // and on any other one
+
+  struct Command {
+    std::string title;
+    std::function<void()> action;
+  };
+  std::function<std::vector<Command>()> selectionMenu;  // stands above "Copy" in the menu of selected text
+};
+using MakeBookPage = std::function<std::shared_ptr<BookPage>(std::shared_ptr<interface::ReaderBook>)>;
+
+}  // namespace app

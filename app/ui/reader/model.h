@@ -1,0 +1,135 @@
+#pragma once
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "app/job.h"
+#include "app/ui/reader/settings.h"
+#include "core/interface/reader.h"
+#include "core/interface/reading.h"
+
+namespace app {
+
+// One command for the page view.
+struct ReaderNavigation {
+  enum Kind : std::uint8_t { go, next, previous } kind = go;
+  model::Locator to{};                    // of `go`
+  std::optional<std::string> fragment{};  // an element there
+  int serial = 0;                         // each command has a new one, and is followed once
+  bool operator==(const ReaderNavigation& o) const { return serial == o.serial; }
+};
+
+// What the banner of a reader's window says and offers.
+struct ReaderNotice {
+  struct Offer {  // another device is further
+    std::string message;
+    model::Locator to;
+  };
+  struct Jumped {  // to where another device was
+    std::string message;
+  };
+  std::variant<Offer, Jumped, model::ReadingAutoChange, model::MarkReadPrompt> what;
+  const std::string& message() const;
+};
+
+// One open book: its place, its highlights, and the controls around it.
+class ReaderModel {
+ public:
+  static constexpr const char* deviceName = "Linux computer";  // as seen on other devices
+
+  struct Hooks {
+    std::function<void(Action ended)> refresh{};  // a short sync while the book opens
+    Action closed{}, highlightsChanged{};
+  };
+  ReaderModel(core::Id book, std::string title, interface::ReaderClient&, interface::ReadingClient*,
+              const Surroundings&, Hooks);
+  ~ReaderModel();
+
+  const core::Id id;
+
+  enum class Phase : std::uint8_t { opening, failed, ready };
+  Prop<Phase> phase{Phase::opening};
+  Prop<std::optional<double>> progress{};  // of opening, 0 to 1
+  Prop<std::string> failure{};             // why it can't be opened
+  Prop<std::string> title{};
+  Prop<std::shared_ptr<interface::ReaderBook>> book{};  // while ready: format, spine and contents
+  Prop<std::optional<std::uint32_t>> pageCount{};       // of a PDF
+  Prop<std::optional<model::ReaderPosition>> position{};
+  Prop<std::optional<ReaderNavigation>> navigation{};
+  Prop<ReaderSettings> settings;
+  Prop<std::optional<ReaderNotice>> notice{};
+  Prop<bool> chromeVisible{true}, showContents{false}, showSettings{false};
+  Prop<std::string> pendingLink{};  // out of the book; the reader is asked. Empty: none
+  Prop<bool> isClosed{false};       // its window closes too
+
+  void open();                 // also again, after a failure
+  void fail(std::string why);  // the page view cannot show the book
+  void close();                // saves the place
+
+  // Going places. The page view does it, and says where the reader is then.
+  void next();
+  void previous();
+  void go(const model::Locator&, std::optional<std::string> fragment = {});
+  void open(const model::TocEntry&);
+  void spineEdge(bool forward);  // a page turn went past the end, or the start, of a document
+  void scrub(double total);
+  std::optional<model::ReaderPosition> preview(double total) const;
+  void pdfLoaded(std::uint32_t pages);
+  void pdfTextsLoaded(std::vector<std::string>);
+  void reported(const model::PagePosition&);
+  void saveNow();
+  void toggleChrome() { chromeVisible = !chromeVisible.peek(); }
+  void requestExternalLink(const std::string& address);
+
+  // The notice
+  void acceptOffer();
+  void undoJump();
+  void undoAutoChange();
+  void markRead();
+  void dismissNotice();
+
+  // Highlights
+  Prop<int> marksVersion{0};                         // rises when the page must ask for its marks again
+  Prop<std::optional<model::ReaderMark>> editing{};  // in the editor
+  Prop<bool> editingNote{false};                     // which was opened to write a note
+  Prop<std::optional<Rect>> selectionBox{};          // of the selected text, within the page view
+  Prop<std::string> highlightError{};                // empty: none
+  // Makes a highlight of what is selected. Set by the page view.
+  std::function<void(std::optional<std::string> colour, bool with_note)> selectionAction{};
+
+  void marks(std::uint32_t segment, std::string text, std::function<void(std::vector<model::ReaderMark>)>);
+  void highlight(model::ReaderSelection, std::optional<std::string> colour, bool with_note);
+  void highlightSelection(std::optional<std::string> colour, bool with_note);
+  void editHighlight(const core::Id&);
+  void setColour(const std::string&);
+  void deleteEditing();
+  void saveNote(const std::string& note, const model::ReaderMark&, std::function<void(bool saved)> ended);
+
+ private:
+  void opened(std::shared_ptr<interface::ReaderBook>);
+  void resume();
+  void command(ReaderNavigation::Kind, model::Locator = {}, std::optional<std::string> fragment = {});
+  model::Locator start() const;
+  void saved(const core::Result<model::SaveOutcome>&);
+  void highlightsChanged();
+
+  interface::ReaderClient& client_;
+  interface::ReadingClient* reading_;
+  const Surroundings surroundings_;
+  const Hooks hooks_;
+  int serial_ = 0, reports_ = 0;
+  bool is_opening_ = false, has_resumed_ = false;
+  std::optional<model::PagePosition> last_reported_;
+  std::map<core::Id, model::ReaderMark> drawn_;
+  Timer saving_;
+  Job opening_;
+  Job job_;
+};
+
+}  // namespace app

@@ -1,0 +1,68 @@
+#include "app/ui/reader/settings.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "core/base/text.h"
+
+namespace app {
+
+static constexpr double steps[] = {0.8, 0.9, 1.0, 1.1, 1.25, 1.4, 1.6, 1.8, 2.1, 2.5};
+static constexpr double tolerance = 0.001;
+
+static constexpr struct {
+  std::string_view id, title;
+  ReaderColours colours;
+} themes[] = {{"light", "Light", {0xFFFFFF, 0x1F1C18, 0xA6492A}},
+              {"sepia", "Sepia", {0xF4ECD8, 0x4B3A26, 0x8A3C22}},
+              {"dark", "Dark", {0x141311, 0xE6E1D8, 0xE79A72}}};
+
+ReaderColours coloursOf(ReaderTheme theme) { return themes[int(theme)].colours; }
+std::string_view titleOf(ReaderTheme theme) { return themes[int(theme)].title; }
+
+bool ReaderSettings::canGrow() const { return fontScale < std::end(steps)[-1] - tolerance; }
+bool ReaderSettings::canShrink() const { return fontScale > steps[0] + tolerance; }
+
+void ReaderSettings::grow() {
+  for (const double step : steps)
+    if (step > fontScale + tolerance) return void(fontScale = step);
+}
+
+void ReaderSettings::shrink() {
+  for (auto step = std::rbegin(steps); step != std::rend(steps); ++step)
+    if (*step < fontScale - tolerance) return void(fontScale = *step);
+}
+
+ReaderSettings ReaderSettings::load(const Preferences& preferences) {
+  ReaderSettings settings;
+  const std::string theme = preferences.get("reader-theme");
+  for (const auto& known : themes)
+    if (known.id == theme) settings.theme = ReaderTheme(&known - themes);
+  const double scale = std::strtod(preferences.get("reader-font-scale").c_str(), nullptr);
+  if (scale > 0 && scale < 100) settings.fontScale = scale;
+  return settings;
+}
+
+void ReaderSettings::save(Preferences& preferences) const {
+  preferences.set("reader-theme", std::string(themes[int(theme)].id));
+  preferences.set("reader-font-scale", std::to_string(fontScale));
+}
+
+const std::vector<HighlightColour> offeredHighlightColours = {
+    {"yellow", 0xF2C94C}, {"green", 0x7CC47F}, {"blue", 0x6FA8DC}, {"pink", 0xEE8FB5}, {"orange", 0xF2994A}};
+
+HighlightColour highlightColour(std::string_view name) {
+  const std::string wanted = core::lower(name);
+  if (wanted == "purple") return {"purple", 0xB39DDB};
+  const auto known =
+      std::ranges::find(offeredHighlightColours, wanted == "red" ? "pink" : wanted, &HighlightColour::name);
+  return known == offeredHighlightColours.end() ? offeredHighlightColours.front() : *known;
+}
+
+double highlightOpacity(bool dark, bool in_list) { return in_list ? (dark ? 0.30 : 0.38) : (dark ? 0.38 : 0.45); }
+
+Color highlightTint(std::string_view name, bool dark, bool in_list) {
+  return Color::hex(highlightColour(name).rgb, highlightOpacity(dark, in_list));
+}
+
+}  // namespace app

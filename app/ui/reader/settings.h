@@ -1,0 +1,44 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/ui/design/surroundings.h"
+#include "app/ui/design/tokens.h"
+
+namespace app {
+
+enum class ReaderTheme : std::uint8_t { light, sepia, dark };
+struct ReaderColours {
+  std::uint32_t background = 0, text = 0, link = 0;  // 0xRRGGBB
+};
+ReaderColours coloursOf(ReaderTheme);
+std::string_view titleOf(ReaderTheme);
+
+// How books look; kept on this computer for all of them.
+struct ReaderSettings {
+  ReaderTheme theme = ReaderTheme::light;
+  double fontScale = 1;  // of the book's own size
+  bool operator==(const ReaderSettings&) const = default;
+
+  bool canGrow() const;
+  bool canShrink() const;
+  void grow();
+  void shrink();
+  static ReaderSettings load(const Preferences&);
+  void save(Preferences&) const;
+};
+
+// Highlights in five colours are offered; purple and red of other programs are drawn too.
+struct HighlightColour {
+  std::string_view name;
+  std::uint32_t rgb = 0;
+};
+extern const std::vector<HighlightColour> offeredHighlightColours;
+HighlightColour highlightColour(std::string_view name);  // in any letter case; yellow for an unknown one
+double highlightOpacity(bool dark, bool in_list);
+Color highlightTint(std::string_view name, bool dark, bool in_list);
+
+}  // namespace app

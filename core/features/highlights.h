@@ -1,0 +1,30 @@
+#pragma once
+#include <optional>
+#include <span>
+#include <string>
+
+#include "core/base/clock.h"
+#include "core/interface/highlights.h"
+#include "core/service/account.h"
+
+// Passages and notes that the reader keeps, of books in the library and of others.
+namespace features {
+
+model::Highlight highlight(const service::Account& account, const core::Id& id);  // throws "highlight ... not found"
+
+// Trimmed; nothing for an empty one. Throws "Note is too long."
+std::optional<std::string> checked_note(const std::optional<std::string>& note);
+
+// `made` says where it comes from (reader, manual), its checked text and note, its book, colour and place.
+model::Highlight add_highlight(service::Account& account, const core::Clock& clock, const model::Highlight& made);
+model::Highlight create_highlight(service::Account& account, const core::Clock& clock,
+                                  const interface::NewHighlight& form);
+
+model::Highlight set_highlight_note(service::Account& account, const core::Id& id,
+                                    const std::optional<std::string>& note);
+model::Highlight set_highlight_favourite(service::Account& account, const core::Id& id, bool favourite);
+model::Highlight set_highlight_tags(service::Account& account, const core::Id& id, std::span<const std::string> tags);
+model::Highlight link_highlight(service::Account& account, const core::Id& id, const std::optional<core::Id>& book);
+void delete_highlight(service::Account& account, const core::Id& id);
+
+}  // namespace features

@@ -1,0 +1,88 @@
+#include "core/features/shelved_works.h"
+
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "core/base/text.h"
+#include "core/base/time.h"
+#include "core/features/reading.h"
+#include "core/sync/edits.h"
+#include "core/sync/reading.h"
+#include "core/sync/shelved.h"
+#include "core/sync/state.h"
+
+namespace features {
+namespace {
+
+using core::Id;
+using model::EntityState;
+
+const EntityState& state_of(const cache::Cache::Entities& entities, const Id& id) {
+  static const EntityState none;
+  const auto found = std::ranges::lower_bound(entities, id, {}, &cache::Cache::Entities::value_type::first);
+  return found != entities.end() && found->first == id ? found->second : none;
+}
+
+std::optional<std::uint64_t> status_ms(const EntityState& state) {
+  const auto status = state.fields.find("reading_status");
+  return status == state.fields.end() ? std::nullopt : std::optional(status->second.hlc.ms);
+}
+
+}  // namespace
+
+std::optional<Id> library_copy_of(const service::Account& account, const Id& work) {
+  const auto book = account.cache->book_of_work(work);
+  return book ? std::optional(book->id) : std::nullopt;
+}
+
+bool is_shelved_only(const service::Account& account, const Id& id) {
+  return !account.cache->book_entity(id) && account.cache->shelved_work(id);
+}
+
+std::optional<Id> shelve_work(service::Account& account, const core::Clock& clock, const Id& work,
+                              const std::optional<std::string>& status, const std::optional<std::string>& day,
+                              const model::WorkSnapshot& about) {
+  if (const auto copy = library_copy_of(account, work)) {
+    if (status == "read")
+      mark_read_on(account, clock, *copy, day);
+    else
+      set_reading_status(account, clock, *copy, status);
+    return copy;
+  }
+  const auto state = account.cache->shelved_work(work);
+  std::optional<std::string> finished = state ? core::sync::text_of(*state, "finished_at") : std::nullopt;
+  if (day) finished = *day + "T12:00:00Z";
+  std::optional<model::WorkSnapshot> snapshot;
+  if (!core::trim(about.title).empty()) snapshot = core::sync::work_snapshot(about.title, about.authors);
+  account.cache->record(core::sync::set_work_status(work, state, status, std::optional(finished), snapshot,
+                                                    core::utc_text(clock.unix_ms() / 1000)));
+  return {};
+}
+
+std::vector<ReadingEntry> reading_entries(const service::Account& account) {
+  std::vector<model::BookSummary> books = account.cache->list_books();
+  const auto fields = account.cache->reading_fields(), works = account.cache->shelved_works();  // both by id
+  std::vector<ReadingEntry> entries;
+  entries.reserve(books.size() + works.size());
+  std::set<Id> with_copy;
+  for (model::BookSummary& book : books) {
+    const EntityState &own = state_of(fields, book.id), &work = state_of(works, book.work_id.value_or(Id()));
+    ReadingEntry& entry = entries.emplace_back(ReadingEntry{book.id, book.work_id, true, book.metadata.title});
+    for (model::Author& author : book.metadata.authors) entry.authors.push_back(std::move(author.name));
+    entry.reading = core::sync::merged_reading(own, work);
+    entry.status_ms = std::max(status_ms(own), status_ms(work));
+    if (book.work_id) with_copy.insert(*book.work_id);
+  }
+  for (const auto& [id, work] : works) {
+    if (with_copy.contains(id)) continue;
+    model::BookReading reading = core::sync::merged_reading({}, work);
+    if (!reading.status) continue;  // it stands on shelves of the reader's own only
+    const auto about = core::sync::read_snapshot(work).value_or(model::WorkSnapshot());
+    entries.push_back({id, id, false, about.title.empty() ? "Untitled" : about.title, about.authors, std::move(reading),
+                       status_ms(work)});
+  }
+  return entries;
+}
+
+}  // namespace features

@@ -1,0 +1,60 @@
+// From the first list to a changed title, without a window.
+#include <gtest/gtest.h>
+
+#include "app/ui/library/model.h"
+#include "tests/fakes/clients.h"
+#include "tests/fakes/surroundings.h"
+
+using namespace app;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct Library : testing::Test {
+  support::TestLoop loop;
+  fakes::FakeClients fakes;
+  fakes::FakeSurroundings computer{loop};
+  LibraryModel library{fakes.clients(), computer.surroundings()};
+
+  Library() { loop.run_steps(); }
+  std::vector<std::string> titles() const {
+    std::vector<std::string> titles;
+    for (const model::BookSummary& book : *library.browse.books) titles.push_back(book.metadata.title);
+    return titles;
+  }
+};
+using Titles = std::vector<std::string>;
+
+TEST_F(Library, ATitleChangedInTheInspectorIsSavedWhenTheReaderGoesOn) {
+  EXPECT_EQ(titles(), (Titles{"A Field Guide to Clouds", "The Salt Road", "Winter Light"}));
+  library.browse.selectedBooks = Ids{fakes::id(2).text()};
+  ASSERT_TRUE(library.editing.editor.get());
+  library.editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = "Summer Light"; });
+  library.browse.selectedBooks = Ids{fakes::id(1).text()};
+  loop.run_steps();
+  EXPECT_EQ(titles(), (Titles{"A Field Guide to Clouds", "Summer Light", "The Salt Road"}));
+  EXPECT_EQ(library.editing.editor->book->id, fakes::id(1));
+}
+
+TEST_F(Library, TypingSearchesAfterAPause) {
+  library.browse.query = "sal";
+  library.browse.query = "salt";
+  EXPECT_EQ(titles().size(), 3u);
+  computer.wait(100ms);
+  EXPECT_EQ(titles(), Titles{"The Salt Road"});
+}
+
+TEST_F(Library, AfterSigningOutNothingIsListed) {
+  library.browse.selectedBooks = Ids{fakes::id(2).text()};
+  library.navigation.selection = SidebarItem{SidebarItem::author, "Ann Lee"};
+  library.account.signOut();
+  loop.run_steps();
+  computer.wait(10s);
+  EXPECT_EQ(library.account.phase, Account::Phase::signedOut);
+  EXPECT_FALSE(fakes.core.isSignedIn());
+  EXPECT_EQ(titles(), Titles());
+  EXPECT_TRUE(library.browse.authors->empty());
+  EXPECT_EQ(library.navigation.title(), "Library");
+}
+
+}  // namespace

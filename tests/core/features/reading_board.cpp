@@ -1,0 +1,85 @@
+#include "core/interface/reading.h"
+#include "core/sync/edits.h"
+#include "core/sync/reading.h"
+#include "tests/core/features/desk.h"
+
+using core::Id;
+using core::sync::set_field;
+using model::BoardSort;
+
+namespace {
+
+struct Board : testing::Test, support::Desk {
+  interface::ReadingClient& reading = *clients.reading;
+
+  Id book(const char* title, const char* author, std::optional<std::string> status) {
+    json::Value::List authors;
+    if (author) authors.push_back(json::Value::Object{{"name", author}});
+    const Id id = add_book({{"title", title}, {"authors", authors}});
+    clock.advance(std::chrono::hours(24));
+    if (status) cache().record({set_field("book", id.text(), "reading_status", status)});
+    return id;
+  }
+  std::string titles(BoardSort sort) {  // column by column
+    std::string text;
+    for (const model::BoardColumn& column : get(reading.readingBoard(sort))) {
+      for (const model::BoardCard& card : column.cards) text += card.title + ", ";
+      text += "| ";
+    }
+    return text;
+  }
+};
+
+}  // namespace
+
+TEST_F(Board, EachBookStandsInItsColumnAsTheReaderSortsThem) {
+  EXPECT_EQ(titles(BoardSort::title), "| | | | | ");
+  book("The Tempest", "shakespeare", "read");
+  book("Emma", "Austen", "read");
+  book("Beowulf", nullptr, "read");
+  book("Persuasion", "Austen", {});
+  book("A Sea", "Woolf", {});
+  book("Kim", "Kipling", "some_day");
+  EXPECT_EQ(titles(BoardSort::title), "| | Beowulf, Emma, The Tempest, | | Kim, Persuasion, A Sea, | ");
+  EXPECT_EQ(titles(BoardSort::author), "| | Emma, The Tempest, Beowulf, | | Persuasion, Kim, A Sea, | ");
+  EXPECT_EQ(titles(BoardSort::recent_activity), "| | Beowulf, Emma, The Tempest, | | Kim, Persuasion, A Sea, | ");
+}
+
+TEST_F(Board, ACardTellsHowFarTheReaderIs) {
+  const Id emma = book("Emma", "Jane Austen", "reading"), work = Id::random();
+  cache().set_meta("reading.source_name.k1", "Kobo Libra");
+  const model::ReadingProgress progress{
+      .percent = 42.9, .approximate = true, .source = "k1", .updated_at = "2024-02-01T10:00:00.5Z"};
+  cache().record(
+      {core::sync::set_progress(emma, progress), set_field("shelved_work", work.text(), "reading_status", "reading")});
+
+  const auto cards = get(reading.readingBoard(BoardSort::recent_activity)).at(1).cards;
+  ASSERT_EQ(cards.size(), 2);
+  EXPECT_EQ(cards[0].percent, 42);
+  EXPECT_EQ(cards[0].last_activity, "2024-02-01T10:00:00Z");
+  EXPECT_EQ(accessibility_label(cards[0]), "Emma by Jane Austen, about 42 %, on Kobo Libra");
+  EXPECT_EQ(cards[1].id, work);
+  EXPECT_EQ(cards[1].last_activity, "2023-11-15T22:13:20Z");
+  EXPECT_EQ(accessibility_label(cards[1]), "Untitled, not in your library");
+}
+
+TEST_F(Board, TheTimelineTellsWhatHappenedByItself) {
+  const Id emma = Id::random();
+  cache().set_meta("reading.source_name.k1", "Kobo Libra");
+  const auto log = [&](const json::Value& event) {
+    cache().record({core::sync::create("reading_event", Id::random().text(), event)});
+  };
+  using core::sync::status_event;
+  log(status_event(emma, "reading", "2024-01-01T10:00:00Z", "k1", {}, "auto:k1"));
+  log(core::sync::progress_event(emma, {.percent = 60, .source = "k1", .updated_at = "2024-01-02T10:00:00Z"}));
+  log(status_event(emma, "want_to_read", "2024-01-03T10:00:00Z", "k1"));
+  log(status_event(emma, "read", "2024-01-04T10:00:00Z", "k2", 100, "auto:k2"));
+  std::string text;
+  for (const auto& item : get(reading.readingTimeline(emma)))
+    text += item.at.substr(8, 2) + ' ' + item.label + (item.percent ? " %\n" : "\n");
+  EXPECT_EQ(text,
+            "04 Finished (automatically, a reader)\n"
+            "03 Moved to Want to Read\n"
+            "02 60 % on Kobo Libra %\n"
+            "01 Started reading (automatically, Kobo Libra)\n");
+}
