@@ -214,4 +214,12 @@ int main(int argument_count, char** arguments) {
                                   for (const Ops& ops : page) cache.apply_remote(ops, "c");
                                 }),
                 20);
+
+  model::Snapshot snapshot{.cursor = "c"};
+  for (const model::BookSummary& book : cache.list_books())
+    snapshot.entities.push_back({"book", book.id.text(), cache.entity_state(book.id.text())});
+  const support::Folder second_folder;
+  cache::Cache second(second_folder.path, clock);
+  bench::report("one book while a library is loaded",
+                slowest_look_up(second, log, [&] { second.load_snapshot(std::move(snapshot)); }), 20);
 }

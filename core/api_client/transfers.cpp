@@ -86,23 +86,28 @@ void write_to_storage(const ApiClient& api, const std::string& method, const std
   } catch (const net::Error& error) { throw ApiError::network(error.what()); }
 }
 
+net::Response open_ticket(const ApiClient& api, const model::DownloadTicket& ticket, const TicketRefusals& refusals,
+                          const core::Stop& stop) {
+  const auto url = net::Url::parse(ticket.url);
+  if (!url) throw Failure(ErrorCategory::internal, refusals.no_url);
+  if (!is_scheme_allowed(api, *url) || upper_case(ticket.method) != "GET")
+    throw Failure(ErrorCategory::internal, refusals.not_fetched);
+  net::Request request{.url = ticket.url};
+  for (const auto& [name, value] : ticket.headers) request.headers.push_back({name, value});
+  return api.http().following(most_redirects, api.base().scheme == "https").send(std::move(request), stop);
+}
+
 std::string fetch_file(const ApiClient& api, const model::DownloadTicket& ticket,
                        const std::function<void(model::Progress)>& report, const core::Stop& stop) {
   if (ticket.size > largest_download) throw too_large();
-  const auto url = net::Url::parse(ticket.url);
-  if (!url) throw Failure(ErrorCategory::internal, "The server's download link isn't a URL.");
-  if (!is_scheme_allowed(api, *url) || upper_case(ticket.method) != "GET")
-    throw Failure(ErrorCategory::internal, "The server's download link isn't one we fetch.");
-  net::Request request{.url = ticket.url};
-  for (const auto& [name, value] : ticket.headers) request.headers.push_back({name, value});
-
   std::string file;
   const auto note = [&] {
     report({model::Progress::Phase::downloading, file.size(), ticket.size ? std::optional(ticket.size) : std::nullopt});
   };
   try {
-    const net::Client http = api.http().following(most_redirects, api.base().scheme == "https");
-    net::Response response = http.send(std::move(request), stop);
+    net::Response response =
+        open_ticket(api, ticket,
+                    {"The server's download link isn't a URL.", "The server's download link isn't one we fetch."}, stop);
     if (!response.ok()) {
       core::log(core::Level::warn, "qvl_core", "book download refused", {{"status", response.status}});
       throw Failure(ErrorCategory::unavailable, "The download didn't go through. Try again.");

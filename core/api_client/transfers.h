@@ -24,6 +24,13 @@ RequestFor<model::UploadCompleted> complete_upload_in_parts(const core::Id& uplo
 void write_to_storage(const ApiClient& api, const std::string& method, const std::string& url,
                       const std::vector<model::HeaderPair>& headers, std::string bytes, const core::Stop& stop);
 
+// Asks for what lies behind a ticket. `refusals` are for a ticket without a URL, and for one that is no plain download.
+struct TicketRefusals {
+  const char *no_url, *not_fetched;
+};
+net::Response open_ticket(const ApiClient& api, const model::DownloadTicket& ticket, const TicketRefusals& refusals,
+                          const core::Stop& stop);
+
 // The file behind a ticket. Whether it is the right one is the caller's to check.
 std::string fetch_file(const ApiClient& api, const model::DownloadTicket& ticket,
                        const std::function<void(model::Progress)>& report, const core::Stop& stop);

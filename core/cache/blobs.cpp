@@ -153,6 +153,22 @@ std::uint32_t Cache::set_book_pinned(const Id& book, bool pinned) {
       "UPDATE blobs SET pinned = ?2 WHERE book_id = ?1 AND kind NOT IN ('cover', 'thumbnail')", book.text(), pinned));
 }
 
+std::vector<MissingCover> Cache::missing_covers(std::string_view notes) const {
+  std::vector<MissingCover> covers;
+  auto database = lists_.lock();
+  for (core::Statement row = database->query(R"(
+WITH covers(id, version) AS (
+  SELECT id, coalesce(json_extract(doc, '$.cover_version'), blake3) FROM books INDEXED BY books_links
+  WHERE json_valid(doc) AND deleted = 0 AND blake3 IS NOT NULL),
+missing AS MATERIALIZED (
+  SELECT * FROM covers WHERE NOT EXISTS (SELECT 1 FROM meta JOIN blobs ON hash = value WHERE key = ?1 || version))
+SELECT id, version FROM missing JOIN books USING (id) WHERE status_fold IS NOT 'pending' ORDER BY sort_title, id)",
+                                             notes);
+       row.next();)
+    covers.push_back({Id::parse(row.text(0)), std::string(row.text(1))});
+  return covers;
+}
+
 BlobUsage Cache::blob_usage() const {
   auto database = lookups_.lock();
   core::Statement row = database->query(

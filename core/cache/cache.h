@@ -56,6 +56,10 @@ struct Blob {
   std::int64_t last_access = 0;  // seconds since 1970
 };
 using model::BlobUsage;
+struct MissingCover {
+  Id book;
+  std::string version;
+};
 struct Eviction {
   std::vector<BlobHash> removed;
   std::uint64_t freed_bytes = 0, remaining_bytes = 0;
@@ -190,6 +194,8 @@ class Cache {
   void remove_blob(const BlobHash& hash);
   void pass_on_blobs();  // what a deleted book shares with another one becomes the other's
   std::uint32_t set_book_pinned(const Id& book, bool pinned);
+  // By title, the books whose cover has no stored file. The note `notes` + its version would name that.
+  std::vector<MissingCover> missing_covers(std::string_view notes) const;
   BlobUsage blob_usage() const;
   Eviction evict(std::uint64_t budget_bytes, std::int64_t min_age_seconds);
 

@@ -15,12 +15,11 @@ using core::Id;
 using core::sync::Edits;
 using model::EntityState;
 
-// The book, or its work on a shelf when that has the status that is shown.
-const EntityState& with_status(const EntityState& book, const EntityState& work) {
+// The status that is shown may be that of the book's work on a shelf.
+bool is_of_work(const EntityState& book, const EntityState& work) {
   const auto of_book = book.fields.find("reading_status"), of_work = work.fields.find("reading_status");
-  if (of_work == work.fields.end()) return book;
-  const bool is_of_book = of_book != book.fields.end() && !core::sync::is_newer(of_work->second, of_book->second);
-  return is_of_book ? book : work;
+  if (of_work == work.fields.end()) return false;
+  return of_book == book.fields.end() || core::sync::is_newer(of_work->second, of_book->second);
 }
 
 // Once the book has a status of its own, its own dates are shown too.
@@ -46,8 +45,8 @@ AutoStatus auto_status(service::Account& account, const core::Clock& clock, cons
   const auto work_id = summary ? summary->work_id : std::nullopt;
   const EntityState work = (work_id ? account.cache->shelved_work(*work_id) : std::nullopt).value_or(EntityState());
   const auto automatic = account.reading_notices.lock()->automatic;
-  const auto action =
-      core::sync::auto_action(with_status(*book, work), automatic, progress, marks_read_on_finish(account));
+  const auto action = core::sync::auto_action(is_of_work(*book, work) ? work : *book, automatic, progress,
+                                              marks_read_on_finish(account));
 
   AutoStatus result;
   if (action.asks_to_mark_read)

@@ -1,6 +1,7 @@
 #pragma once
 #include <exception>
 #include <expected>
+#include <memory>
 #include <type_traits>
 #include <utility>
 
@@ -11,6 +12,9 @@
 #include "core/service/core.h"
 
 namespace features {
+
+struct CoverDownloads;  // covers.cpp
+std::shared_ptr<CoverDownloads> make_cover_downloads();
 
 // What a feature's class stands on. It keeps a copy; Features owns what it refers to, and outlives all calls.
 //
@@ -58,6 +62,7 @@ struct Context {
   const core::Clock& clock;
   const ServiceCall& service;              // asks for whoever is signed in
   const service::Credentials credentials;  // for the sync pass and uploads
+  const std::shared_ptr<CoverDownloads> covers = make_cover_downloads();
 };
 
 }  // namespace features

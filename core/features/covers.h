@@ -1,9 +1,15 @@
 #pragma once
+#include <cstddef>
+
+#include "core/base/stop.h"
 #include "core/features/context.h"
 
 namespace features {
 
-// After a sync that went well: fetches missing thumbnails, a few, without waiting for them.
+// Fetches missing thumbnails, at most so many, the first by title. Those that fail are tried again after a later sync.
+void prefetch_thumbnails(const Context& context, std::size_t limit, const core::Stop& stop);
+
+// After a sync that went well: fetches a few, without waiting for them.
 void start_prefetch(const Context& context);
 
 }  // namespace features

@@ -2,8 +2,7 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
-#include <tuple>
+#include <unordered_set>
 #include <utility>
 
 #include "core/base/text.h"
@@ -83,7 +82,7 @@ std::vector<MyShelf> custom_shelves(const service::Account& account) {
   for (MyShelf& shelf : stored_shelves(account)) shelves.try_emplace(shelf.name, std::move(shelf));
 
   // A work counts once, in however many copies.
-  std::map<std::string, std::set<Id>> members;
+  std::map<std::string, std::unordered_set<Id>> members;
   for (cache::ShelfMember& member : account.cache->shelf_members())
     members[member.shelf].insert(member.work ? std::move(*member.work) : std::move(member.book));
   for (const auto& [id, state] : account.cache->shelved_works()) {

@@ -32,15 +32,15 @@ Features::Features(service::Core& core, ServiceCall::Credentials mine, service::
   clients_.core = keep(make_library(context_));
   // Each line joins when its maker stands.
   clients_.settings = keep(make_settings(context_));
-  // clients_.covers = keep(make_covers(context_));
+  clients_.covers = keep(make_covers(context_));
   clients_.book_page = keep(make_book_page(context_));
   clients_.reading = keep(make_reading(context_));
   clients_.reading_sessions = keep(make_reading_sessions(context_));
   clients_.reading_year = keep(make_reading_year(context_));
-  // clients_.reader = keep(make_reader(context_));
+  clients_.reader = keep(make_reader(context_));
   clients_.highlights = keep(make_highlights(context_));
   clients_.custom_shelves = keep(make_custom_shelves(context_));
-  // clients_.undo = keep(make_undo(context_));
+  clients_.undo = keep(make_undo(context_));
   clients_.account = keep(make_account(context_));
   clients_.plan = keep(make_plan(context_));
   clients_.live = keep(make_live(context_));

@@ -18,7 +18,7 @@ using std::string;
 class Book final : public interface::ReaderBook {
   // The reader's changes end though the window closes, with the account for which the book was opened.
   template <class F>
-  auto edit(F body) const -> Call<std::invoke_result_t<F, service::Account&, const ReaderSession&>> {
+  auto edit(const F& body) const -> Call<std::invoke_result_t<const F&, service::Account&, const ReaderSession&>> {
     return {context_.edits, [account = account_, session = session_, body](Stop) { return body(*account, *session); }};
   }
 

@@ -84,7 +84,7 @@ model::SaveOutcome save(service::Account& account, const core::Clock& clock, con
     if (!force && saved->written_at && now - *saved->written_at < interval)
       return model::PositionDeferred{*saved->written_at + interval - now};
   }
-  const model::PositionWritten written = write(account, clock, session, place);
+  model::PositionWritten written = write(account, clock, session, place);
   *session.saved.lock() = {.written = place, .written_at = now};
   return written;
 }

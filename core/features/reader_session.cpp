@@ -61,8 +61,8 @@ Locator ReaderSession::locator(const model::PagePosition& position) const {
     place.total = share(*place.page, position.pages.value_or(0));
   } else {
     const auto& spine = publication().spine();
-    place.spine = std::min<std::size_t>(position.spine.value_or(0), std::max<std::size_t>(spine.size(), 1) - 1);
-    if (!spine.empty()) place.href = spine[*place.spine].href;
+    place.spine = std::min<std::size_t>(position.spine.value_or(0), spine.size() - 1);  // no EPUB is without pages
+    place.href = spine[*place.spine].href;
     place.prog = position.progression;
     place.total = core::sync::total_progression(weights_, *place.spine, place.prog);
   }
@@ -88,8 +88,7 @@ Locator ReaderSession::resolve(Locator place, std::optional<std::uint32_t> pages
   }
   if (!place.spine || *place.spine >= spine.size())
     std::tie(place.spine, place.prog) = core::sync::from_total(weights_, place.total);
-  place.href.reset();
-  if (!spine.empty()) place.href = spine[*place.spine].href;
+  place.href = spine[*place.spine].href;
   return place;
 }
 

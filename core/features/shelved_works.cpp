@@ -1,7 +1,6 @@
 #include "core/features/shelved_works.h"
 
 #include <algorithm>
-#include <set>
 #include <utility>
 
 #include "core/base/text.h"
@@ -18,10 +17,10 @@ namespace {
 using core::Id;
 using model::EntityState;
 
-const EntityState& state_of(const cache::Cache::Entities& entities, const Id& id) {
-  static const EntityState none;
-  const auto found = std::ranges::lower_bound(entities, id, {}, &cache::Cache::Entities::value_type::first);
-  return found != entities.end() && found->first == id ? found->second : none;
+// `entities` are sorted by their ids.
+auto find(const cache::Cache::Entities& entities, const Id& id) {
+  const auto at = std::ranges::lower_bound(entities, id, {}, &cache::Cache::Entities::value_type::first);
+  return at != entities.end() && at->first == id ? at : entities.end();
 }
 
 std::optional<std::uint64_t> status_ms(const EntityState& state) {
@@ -62,25 +61,29 @@ std::optional<Id> shelve_work(service::Account& account, const core::Clock& cloc
 
 std::vector<ReadingEntry> reading_entries(const service::Account& account) {
   std::vector<model::BookSummary> books = account.cache->list_books();
-  const auto fields = account.cache->reading_fields(), works = account.cache->shelved_works();  // both by id
+  const auto fields = account.cache->reading_fields(), works = account.cache->shelved_works();
+  const EntityState nothing;
+  std::vector<bool> has_copy(works.size());
   std::vector<ReadingEntry> entries;
   entries.reserve(books.size() + works.size());
-  std::set<Id> with_copy;
   for (model::BookSummary& book : books) {
-    const EntityState &own = state_of(fields, book.id), &work = state_of(works, book.work_id.value_or(Id()));
-    ReadingEntry& entry = entries.emplace_back(ReadingEntry{book.id, book.work_id, true, book.metadata.title});
+    const auto own = find(fields, book.id), work = find(works, book.work_id.value_or(Id()));
+    if (work != works.end()) has_copy[work - works.begin()] = true;
+    const EntityState &of_book = own == fields.end() ? nothing : own->second,
+                      &of_work = work == works.end() ? nothing : work->second;
+    ReadingEntry& entry = entries.emplace_back(
+        ReadingEntry{std::move(book.id), std::move(book.work_id), true, std::move(book.metadata.title)});
     for (model::Author& author : book.metadata.authors) entry.authors.push_back(std::move(author.name));
-    entry.reading = core::sync::merged_reading(own, work);
-    entry.status_ms = std::max(status_ms(own), status_ms(work));
-    if (book.work_id) with_copy.insert(*book.work_id);
+    entry.reading = core::sync::merged_reading(of_book, of_work);
+    entry.status_ms = std::max(status_ms(of_book), status_ms(of_work));
   }
-  for (const auto& [id, work] : works) {
-    if (with_copy.contains(id)) continue;
+  for (std::size_t i = 0; i < works.size(); ++i) {
+    const auto& [id, work] = works[i];
     model::BookReading reading = core::sync::merged_reading({}, work);
-    if (!reading.status) continue;  // it stands on shelves of the reader's own only
-    const auto about = core::sync::read_snapshot(work).value_or(model::WorkSnapshot());
-    entries.push_back({id, id, false, about.title.empty() ? "Untitled" : about.title, about.authors, std::move(reading),
-                       status_ms(work)});
+    if (has_copy[i] || !reading.status) continue;  // without a status it stands on shelves of the reader's own only
+    auto about = core::sync::read_snapshot(work).value_or(model::WorkSnapshot());
+    if (about.title.empty()) about.title = "Untitled";
+    entries.push_back({id, id, false, about.title, about.authors, std::move(reading), status_ms(work)});
   }
   return entries;
 }

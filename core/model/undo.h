@@ -3,9 +3,11 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 #include <vector>
 
+#include "core/base/error.h"
 #include "core/model/library.h"
 
 // What the user removed or changed and can take back for a moment.
@@ -61,8 +63,12 @@ struct OptimisticFailure {  // of a change that was shown before it was made
   bool retryable = false;
   bool operator==(const OptimisticFailure&) const = default;
 };
+// `wish` is what was to be done: "delete the highlight".
+OptimisticFailure optimistic_failure(std::string_view wish, const core::CoreError& error);
+OptimisticFailure undo_failure(const UndoAction& action, const core::CoreError& error);
+
 struct UndoCommit {
-  std::optional<UndoAction> action;  // absent: there was nothing to commit, or it failed
+  std::optional<UndoAction> action;  // absent: there was nothing to commit
   std::optional<OptimisticFailure> failure;
   bool operator==(const UndoCommit&) const = default;
 };

@@ -49,8 +49,8 @@ std::unique_ptr<cache::Cache> open_library(const std::filesystem::path& folder, 
 
 }  // namespace
 
-void Accounts::open(const std::filesystem::path& folder, std::optional<core::Id> id) {
-  install(prepare(folder, std::move(id)));
+std::shared_ptr<Account> Accounts::open(const std::filesystem::path& folder, std::optional<core::Id> id) {
+  return install(prepare(folder, std::move(id)));
 }
 
 std::shared_ptr<Account> Accounts::prepare(const std::filesystem::path& folder, std::optional<core::Id> id) {
@@ -67,16 +67,18 @@ std::shared_ptr<Account> Accounts::prepare(const std::filesystem::path& folder, 
   return account;
 }
 
-void Accounts::install(std::shared_ptr<Account> account) {
-  Current next{std::move(account), nullptr};
-  std::swap(*current_.lock(), next);  // the old one may close its library here, after the lock
+std::shared_ptr<Account> Accounts::install(std::shared_ptr<Account> account) {
+  Current next{account, nullptr};
+  std::swap(*current_.lock(), next);
   note_change();
+  return next.account == account ? nullptr : std::move(next.account);
 }
 
-void Accounts::close(std::exception_ptr why) {
+std::shared_ptr<Account> Accounts::close(std::exception_ptr why) {
   Current next{nullptr, std::move(why)};
   std::swap(*current_.lock(), next);
   note_change();
+  return std::move(next.account);
 }
 
 std::shared_ptr<Account> Accounts::current() const {

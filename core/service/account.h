@@ -15,6 +15,7 @@
 #include "core/cache/cache.h"
 #include "core/service/reading_notices.h"
 #include "core/service/recent_people.h"
+#include "core/service/undo_ledger.h"
 
 namespace service {
 
@@ -27,6 +28,7 @@ struct Account {
   std::unique_ptr<cache::Cache> cache;  // with the replica id and the clock of its stamps
   RecentPeople recent_people{folder};
   core::Guarded<ReadingNotices> reading_notices;
+  core::Guarded<UndoLedger> undo;
 };
 
 // Gives what an account's next request goes out with; Session::fresh_credential in the program. Asked anew before each
@@ -38,15 +40,16 @@ class Accounts {
  public:
   explicit Accounts(const core::Clock& clock) : clock_(clock) {}
 
-  void open(const std::filesystem::path& folder, std::optional<core::Id> id);  // when that fails, nothing changes
+  // Gives the account that was left, if any; see Core::leave. When it fails, nothing changes.
+  std::shared_ptr<Account> open(const std::filesystem::path& folder, std::optional<core::Id> id);
   std::shared_ptr<Account> current() const;  // throws when the last one was closed and none could be opened
   void check(const Account& account) const;  // throws when it is no longer the current one
 
   // The two halves of `open`, for who has something to do in between. A folder that is still in use gives the account
   // that it had: two would stamp their edits without knowing of each other.
   std::shared_ptr<Account> prepare(const std::filesystem::path& folder, std::optional<core::Id> id);
-  void install(std::shared_ptr<Account> account);
-  void close(std::exception_ptr why);  // what `current` throws from now on
+  std::shared_ptr<Account> install(std::shared_ptr<Account> account);
+  std::shared_ptr<Account> close(std::exception_ptr why);  // what `current` throws from now on
 
   // Rises whenever there may be something new to show: another account, or changes from the service.
   std::uint64_t changes() const { return changes_; }

@@ -68,9 +68,23 @@ void Core::make_room(const Account& account, std::string_view after) const {
   }
 }
 
+void Core::leave(std::shared_ptr<Account> account) {
+  if (!account) return;
+  const auto done = edits.start([account = std::move(account)](const core::Stop&) {
+    for (const model::UndoFailure& failure : finish_all(*account))
+      core::log(core::Level::error, "qvl_core", "a change is lost with its account", {{"error", failure.message}});
+  });
+  done.wait({});
+}
+
 void Core::finish() {
   session.finish();
   workers.finish();
+  try {
+    leave(accounts.current());
+  } catch (const std::exception& failure) {  // no account is open
+    core::log(core::Level::warn, "qvl_core", "nothing to finish", {{"error", failure}});
+  }
   edits.finish();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -35,6 +36,10 @@ class Core {
   // After a file was stored for the account: removes those not used for longest until the rest is within the budget.
   // Never fails; `after` is for the log ("a book download").
   void make_room(const Account& account, std::string_view after) const;
+
+  // Makes final, after the changes that were asked for before, what can still be undone in an account that is no longer
+  // in use.
+  void leave(std::shared_ptr<Account> account);
 
   // Ends all work. Its owner calls it before anything that jobs use goes.
   void finish();

@@ -240,7 +240,7 @@ void Session::install(Tokens tokens, std::uint64_t number) {
     if (std::exchange(state->number, number) != number) state->refresh = {};  // nobody waits for that of another one
     state->generation = account->generation;
   }
-  core_.accounts.install(std::move(account));
+  core_.leave(core_.accounts.install(std::move(account)));
   core::log(Level::info, log_target, "opened the account's data directory", {{"signed_in", id.has_value()}});
 }
 
@@ -269,12 +269,14 @@ void Session::forget() {
     ++state->number;
   }
   erase();
+  std::shared_ptr<Account> left;
   try {
-    core_.accounts.open(core_.data_folder.without_account(), {});
+    left = core_.accounts.open(core_.data_folder.without_account(), {});
   } catch (const core::Failure& failure) {
     core::log(Level::warn, log_target, "couldn't close the account's data on sign-out", {{"error", failure}});
-    core_.accounts.close(std::current_exception());
+    left = core_.accounts.close(std::current_exception());
   }
+  core_.leave(std::move(left));
   if (tokens) say_goodbye(*std::move(tokens), device);
 }
 

@@ -1,33 +1,17 @@
-// One of a reader's computers: its data folder, and the service that QVL_API_BASE and QVL_OIDC_ISSUER name.
-#include <cstdlib>
-#include <future>
+// Signing in and out, and files at the service.
 #include <iostream>
 
 #include "core/api_client/books.h"
 #include "core/api_client/transfers.h"
 #include "core/base/files.h"
-#include "core/features/features.h"
-#include "core/features/sync.h"
-#include "core/interface/account.h"
-#include "core/interface/library.h"
 #include "core/service/uploads.h"
 #include "tests/console/commands.h"
-#include "tests/console/file_store.h"
+#include "tests/console/computer.h"
 
 namespace console {
 namespace {
 
 using core::Stop;
-
-// There is no main thread to keep free, so answers are taken where they arrive.
-struct Loop final : core::Loop {
-  void post(std::function<void()> step) override { step(); }
-};
-
-std::string setting(const char* name) {
-  const char* value = std::getenv(name);
-  return value ? value : "";
-}
 
 std::string read_line(const std::string& prompt) {
   std::cout << prompt << ": " << std::flush;
@@ -51,64 +35,29 @@ class Browser final : public interface::WebAuthenticator {
   }
 };
 
-struct Computer {
-  explicit Computer(const std::string& folder)
-      : store(folder), core({setting("QVL_API_BASE"), setting("QVL_OIDC_ISSUER"), folder, false}, clock, store) {}
-  ~Computer() { core.finish(); }
+void sign_up(Computer& computer, const Arguments& arguments) {
+  computer.result(computer.account.createAccount({arguments[0], arguments[1], read_line("Password"), true}));
+}
 
-  template <class T>
-  T result(core::Call<T> call) {
-    const auto answer = std::make_shared<std::promise<core::Result<T>>>();
-    std::move(call).start(std::make_shared<core::Caller>(loop),
-                          [=](core::Result<T> result) { answer->set_value(std::move(result)); });
-    core::Result<T> result = answer->get_future().get();
-    if (!result) throw core::Failure(result.error());
-    return *std::move(result);
-  }
-  std::shared_ptr<service::Account> reader() { return core.session.account({}); }
+void sign_in(Computer& computer, const Arguments& arguments) {
+  computer.result(computer.account.signIn(arguments[0], read_line("Password")));
+}
 
-  Loop loop;
-  core::SystemClock clock;
-  FileStore store;
-  service::Core core;
-  features::Features features{core};
-  const service::Credentials credentials = [this](const service::Account& account, const Stop& stop) {
-    return core.session.fresh_credential(account, stop);
-  };
-  interface::AccountClient& account = *features.clients().account;
-  interface::CoreClient& library = *features.clients().core;
+void sign_in_with(Computer& computer, const Arguments& arguments) {
   Browser browser;
-};
-
-void sign_up(const Arguments& arguments) {
-  Computer computer(arguments[0]);
-  computer.result(computer.account.createAccount({arguments[1], arguments[2], read_line("Password"), true}));
+  if (arguments[0] == "passkey") return computer.result(computer.account.signInWithPasskey(browser));
+  const auto provider = arguments[0] == "apple" ? interface::SocialProvider::apple : interface::SocialProvider::google;
+  computer.result(computer.account.signInWith(provider, browser));
 }
 
-void sign_in(const Arguments& arguments) {
-  Computer computer(arguments[0]);
-  computer.result(computer.account.signIn(arguments[1], read_line("Password")));
+void add_passkey(Computer& computer, const Arguments&) {
+  Browser browser;
+  computer.result(computer.account.addPasskey(browser));
 }
 
-void sign_in_with(const Arguments& arguments) {
-  Computer computer(arguments[0]);
-  if (arguments[1] == "passkey") return computer.result(computer.account.signInWithPasskey(computer.browser));
-  const auto provider = arguments[1] == "apple" ? interface::SocialProvider::apple : interface::SocialProvider::google;
-  computer.result(computer.account.signInWith(provider, computer.browser));
-}
+void sign_out(Computer& computer, const Arguments&) { computer.result(computer.library.signOut()); }
 
-void add_passkey(const Arguments& arguments) {
-  Computer computer(arguments[0]);
-  computer.result(computer.account.addPasskey(computer.browser));
-}
-
-void sign_out(const Arguments& arguments) {
-  Computer computer(arguments[0]);
-  computer.result(computer.library.signOut());
-}
-
-void me(const Arguments& arguments) {
-  Computer computer(arguments[0]);
+void me(Computer& computer, const Arguments&) {
   const model::Me me = computer.result(computer.library.me());
   const bool has_passkey = computer.result(computer.account.hasPasskey());
   const auto plan = computer.result(computer.features.clients().plan->accountPlan());
@@ -117,24 +66,9 @@ void me(const Arguments& arguments) {
             << " bytes used\n";
 }
 
-void sync(const Arguments& arguments) {
-  Computer computer(arguments[0]);
+void upload(Computer& computer, const Arguments& arguments) {
   service::Core& core = computer.core;
-  computer.reader();
-  const auto done = features::Sync(core.api, core.clock, core.accounts, computer.credentials).pass(ignore, {});
-  std::cout << done.pushed << " changes sent, " << done.pulled << " taken\n";
-}
-
-void books(const Arguments& arguments) {
-  Computer computer(arguments[0]);
-  for (const model::BookSummary& book : computer.core.accounts.current()->cache->list_books())
-    std::cout << book.id.text() << ' ' << book.metadata.title << '\n';
-}
-
-void upload(const Arguments& arguments) {
-  Computer computer(arguments[0]);
-  service::Core& core = computer.core;
-  const std::filesystem::path file = arguments[1];
+  const std::filesystem::path file = arguments[0];
   const core::FileDigest digest = core::hash_file(file, {});
   service::Uploads uploads(core.api, core.clock, core.accounts, computer.credentials);
   const auto outcome =
@@ -143,29 +77,26 @@ void upload(const Arguments& arguments) {
   std::cout << outcome.completed.book_id.text() << '\n';
 }
 
-void download(const Arguments& arguments) {
-  Computer computer(arguments[0]);
+void download(Computer& computer, const Arguments& arguments) {
   const api_client::ApiClient& api = computer.core.api;
-  const auto ticket = api.ask(api_client::download_ticket(core::Id::parse(arguments[1]), {}),
+  const auto ticket = api.ask(api_client::download_ticket(core::Id::parse(arguments[0]), {}),
                               computer.credentials(*computer.reader(), {}), {});
-  core::write_file(arguments[2], api_client::fetch_file(api, ticket.value, ignore, {}));
+  core::write_file(arguments[1], api_client::fetch_file(api, ticket.value, ignore, {}));
 }
 
-constexpr Command commands[] = {
+constexpr ComputerCommand commands[] = {
     {"sign-up", "NAME EMAIL", 2, sign_up},
     {"sign-in", "EMAIL", 1, sign_in},
     {"sign-in-with", "apple|google|passkey", 1, sign_in_with},
     {"add-passkey", "", 0, add_passkey},
     {"sign-out", "", 0, sign_out},
     {"me", "", 0, me},
-    {"sync", "", 0, sync},
-    {"books", "", 0, books},
     {"upload", "FILE", 1, upload},
     {"download", "BOOK FILE", 2, download},
 };
 
 }  // namespace
 
-std::span<const Command> account_commands() { return commands; }
+std::span<const ComputerCommand> account_commands() { return commands; }
 
 }  // namespace console

@@ -9,14 +9,19 @@ namespace console {
 
 using Arguments = std::vector<std::string>;
 
+template <class... On>  // what it works on besides its arguments
 struct Command {
   std::string_view name, arguments;
   std::size_t count;  // of its arguments
-  void (*run)(const Arguments&);
+  void (*run)(On..., const Arguments&);
 };
 
+struct Computer;
+using ComputerCommand = Command<Computer&>;
+
 // One file a group.
-std::span<const Command> file_commands();
-std::span<const Command> account_commands();  // after the data folder of a computer, which is their first argument
+std::span<const Command<>> file_commands();
+std::span<const ComputerCommand> account_commands();
+std::span<const ComputerCommand> library_commands();
 
 }  // namespace console

@@ -56,13 +56,13 @@ void list_calibre(const Arguments& arguments) {
   }
 }
 
-constexpr Command commands[] = {{"info", "FILE", 1, info},
-                                {"cover", "FILE OUT", 2, cover},
-                                {"convert", "FILE OUT", 2, convert_book},
-                                {"calibre", "FOLDER", 1, list_calibre}};
+constexpr Command<> commands[] = {{"info", "FILE", 1, info},
+                                  {"cover", "FILE OUT", 2, cover},
+                                  {"convert", "FILE OUT", 2, convert_book},
+                                  {"calibre", "FOLDER", 1, list_calibre}};
 
 }  // namespace
 
-std::span<const Command> file_commands() { return commands; }
+std::span<const Command<>> file_commands() { return commands; }
 
 }  // namespace console

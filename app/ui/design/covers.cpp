@@ -1,33 +1,160 @@
 #include "app/ui/design/covers.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "app/ui/design/looks.h"
 #include "app/ui/design/placeholder.h"
 
 namespace app {
 
+using interface::CoverSize;
+
 const Environment<CoverStore*> covers{nullptr};
+const Environment<double> pixelsPerPoint{1};
 
-CoverStore::CoverStore(interface::CoverClient& client, view::Decoder& decoder) : client_(client), decoder_(decoder) {}
+struct CoverStore::Entry {
+  struct Source {
+    std::string path;
+    double pixels = 0;
+  };
+  core::Id book;
+  CoverSize size;
+  CoverSlot slot{};
+  int interested = 0;        // views
+  double wanted = 0;         // pixels, the most that any of them needs
+  Source shown{}, coming{};  // of the picture, and of the one that is decoded now
+  std::size_t bytes = 0;
+  std::uint64_t left = 0;
+  Action cancel{};  // decoding
+  std::unique_ptr<Job> fetch{};
+};
 
-CoverSlot& CoverStore::slot(const core::Id& book, interface::CoverSize size) {
-  auto& slot = slots_[{book, size}];
-  if (!slot) slot = std::make_unique<CoverSlot>();
-  return *slot;
+CoverStore::CoverStore(interface::CoverClient& client, view::Decoder& decoder)
+    : client_(client), decoder_(decoder), ready_(client.onCoverReady([this](const interface::CoverReady& cover) {
+        const auto renew = [&](CoverSize size) {
+          if (const auto found = entries_.find({cover.book, size}); found != entries_.end()) look(*found->second);
+        };
+        renew(cover.size);
+        // The large file of a replaced cover has moved too, and is fetched only when somebody asks.
+        if (cover.size == CoverSize::thumbnail) renew(CoverSize::cover);
+      })) {}
+
+CoverStore::~CoverStore() {
+  for (auto& [key, entry] : entries_) stop(*entry);
 }
 
-Action CoverStore::want(const core::Id&, interface::CoverSize, double) { return {}; }
+CoverStore::Entry& CoverStore::entry(const core::Id& book, CoverSize size) {
+  auto& entry = entries_[{book, size}];
+  if (!entry) entry = std::make_unique<Entry>(book, size);
+  return *entry;
+}
+
+CoverSlot& CoverStore::slot(const core::Id& book, CoverSize size) { return entry(book, size).slot; }
+
+Action CoverStore::want(const core::Id& book, CoverSize size, double pixels) {
+  Entry& wanted = entry(book, size);
+  unseen_.erase(wanted.left);
+  ++wanted.interested;
+  wanted.wanted = std::max(wanted.wanted, pixels);
+  look(wanted);
+  return [this, &wanted] { leave(wanted); };
+}
+
+// Loads what the views of this cover need and do not have.
+void CoverStore::look(Entry& entry) {
+  if (entry.interested == 0) return;
+  if (const auto path = client_.coverPath(entry.book, entry.size)) return decode(entry, path->string());
+  if (entry.fetch) return;
+  entry.fetch = std::make_unique<Job>();
+  entry.fetch->run(client_.fetchCover(entry.book, entry.size),
+                   [this, &entry](const core::Result<interface::CoverClient::Path>& found) {
+                     entry.fetch.reset();
+                     if (found && *found) decode(entry, (*found)->string());
+                   });
+}
+
+void CoverStore::decode(Entry& entry, const std::string& path) {
+  const auto serves = [&](const Entry::Source& source) { return source.path == path && source.pixels >= entry.wanted; };
+  if (serves(entry.coming) || (entry.coming.path.empty() && serves(entry.shown))) return;
+  if (entry.cancel) entry.cancel();
+  entry.cancel = nullptr;
+  entry.coming = {path, entry.wanted};
+  const double side = std::max(16.0, std::ceil(entry.wanted));
+  const auto take = [this, &entry](const Decoded& cover) {
+    const Entry::Source source = std::exchange(entry.coming, {});
+    entry.cancel = nullptr;
+    if (!cover.picture) return;  // what there was stays
+    const auto bytes = static_cast<std::size_t>(cover.size.w * cover.size.h) * 4;
+    bytes_ += bytes - std::exchange(entry.bytes, bytes);
+    entry.shown = source;
+    entry.slot.picture = cover.picture;
+    entry.slot.tint = Color::hex(cover.mean);
+    keepBudget();
+  };
+  Action cancel = decoder_.file(path, {side, side}, take);
+  if (!entry.coming.path.empty()) entry.cancel = std::move(cancel);  // else it has answered at once
+}
+
+void CoverStore::stop(Entry& entry) {
+  if (entry.cancel) entry.cancel();
+  entry.cancel = nullptr;
+  entry.coming = {};
+  entry.fetch.reset();
+}
+
+void CoverStore::leave(Entry& entry) {
+  if (--entry.interested > 0) return;
+  stop(entry);
+  entry.wanted = 0;
+  if (!entry.slot.picture.peek()) return;
+  entry.left = ++left_;
+  unseen_[entry.left] = &entry;
+  keepBudget();
+}
+
+void CoverStore::drop(Entry& entry) {
+  unseen_.erase(entry.left);
+  bytes_ -= std::exchange(entry.bytes, 0);
+  entry.shown = {};
+  entry.slot.picture = nullptr;
+}
+
+void CoverStore::keepBudget() {
+  while (bytes_ > budget && !unseen_.empty()) drop(*unseen_.begin()->second);
+}
 
 std::optional<core::Id> CoverStore::bookOf(const core::Id& work) const { return client_.coverBook(work); }
 
 void CoverStore::clear() {
-  job_.cancel();
-  for (auto& [key, slot] : slots_) slot->picture = nullptr, slot->tint = std::nullopt;
+  std::erase_if(entries_, [this](const auto& one) {
+    Entry& entry = *one.second;
+    stop(entry);
+    drop(entry);
+    entry.slot.tint = std::nullopt;
+    return entry.interested == 0;
+  });
 }
 
 View BookCover::body() const {
-  return View(CoverPlaceholder{title, author, showsTitle})
-      .frame(width, width / QvlTokens::coverAspect)
-      .with(qvlCoverStyle(width, lifted, liftMoves));
+  const double height = width / QvlTokens::coverAspect;
+  CoverStore* const store = covers;
+  const std::optional<core::Id> id = book || !work || !store ? book : store->bookOf(*work);
+  View cover = View(CoverPlaceholder{title, author, showsTitle}).frame(width, height);
+  if (store && id) {
+    const Picture& picture = store->slot(*id, size).picture;
+    if (picture) cover = Image(picture, width, height);
+    // In steps, so that a window that grows does not decode its covers at each of its widths.
+    const double pixels = std::ceil(height * pixelsPerPoint / 64) * 64;
+    cover = ZStack({cover.id(picture ? "picture" : "placeholder").transition()})
+                .animate(QvlMotion::pick(QvlMotion::quick), bool(picture))
+                .task(std::pair(*id, pixels),
+                      [store, id = *id, size = size, pixels] { return store->want(id, size, pixels); });
+  }
+  return cover.with(qvlCoverStyle(width, lifted, liftMoves))
+      .combine()
+      .role(Role::image)
+      .label(author ? title + ", by " + *author : title);
 }
 
 }  // namespace app

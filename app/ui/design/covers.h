@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "app/job.h"
 #include "app/ui/design/surroundings.h"
@@ -16,11 +17,6 @@ namespace app {
 struct CoverSlot {
   Prop<Picture> picture{};            // null: there is none yet
   Prop<std::optional<Color>> tint{};  // its mean colour; stays when the picture is let go
-
-  // For the store.
-  double decoded = 0, wanted = 0;  // pixels
-  int interested = 0;              // views
-  std::string path{};
 };
 
 // Covers as pictures. They go, oldest first, when those that no view shows pass the budget.
@@ -29,6 +25,7 @@ class CoverStore {
   static constexpr std::size_t budget = 256 << 20;  // bytes
 
   CoverStore(interface::CoverClient&, view::Decoder&);
+  ~CoverStore();
   CoverSlot& slot(const core::Id& book, interface::CoverSize);
   // Loads the picture, at least so many pixels high. The function returned ends the interest.
   Action want(const core::Id& book, interface::CoverSize, double pixels);
@@ -36,15 +33,26 @@ class CoverStore {
   void clear();  // when the account goes
 
  private:
-  struct Load;
+  struct Entry;
+  Entry& entry(const core::Id& book, interface::CoverSize);
+  void look(Entry&);
+  void decode(Entry&, const std::string& path);
+  void leave(Entry&);
+  static void stop(Entry&);
+  void drop(Entry&);
+  void keepBudget();
+
   interface::CoverClient& client_;
   view::Decoder& decoder_;
-  std::map<std::pair<core::Id, interface::CoverSize>, std::unique_ptr<CoverSlot>> slots_;
+  std::map<std::pair<core::Id, interface::CoverSize>, std::unique_ptr<Entry>> entries_;
+  std::map<std::uint64_t, Entry*> unseen_;  // with a picture that no view shows, by when the last one left
+  std::uint64_t left_ = 0;
+  std::size_t bytes_ = 0;  // of all pictures
   core::Feed<interface::CoverReady>::Listening ready_;
-  Job job_;
 };
 
-extern const Environment<CoverStore*> covers;  // null: placeholders only
+extern const Environment<CoverStore*> covers;     // null: placeholders only
+extern const Environment<double> pixelsPerPoint;  // of the screen
 
 // A book's cover, or its placeholder.
 struct BookCover {

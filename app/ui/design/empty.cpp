@@ -48,8 +48,10 @@ View QvlEmptyState::body() const {
 
 View EmptyLibrary(Action importBooks, Action importCalibre) {
   return QvlEmptyState{{.title = "Your library starts here",
-                        .text = "Drop EPUB, MOBI or PDF files on this window, import them, or bring your calibre "
-                                "library over with its tags, read books and ratings.",
+                        .text = importCalibre
+                                    ? "Drop EPUB, MOBI or PDF files on this window, import them, or bring your calibre "
+                                      "library over with its tags, read books and ratings."
+                                    : "Drop EPUB, MOBI or PDF files on this window, or import them.",
                         .primary = {"Import Books…", "plus", std::move(importBooks)},
                         .secondary = {"Import from calibre…", "", std::move(importCalibre)},
                         .labelsExample = false,

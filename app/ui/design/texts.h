@@ -1,16 +1,18 @@
 #pragma once
 #include <string>
-#include <string_view>
 
+#include "core/base/words.h"
 #include "core/model/book.h"
 
 // Texts about books that many views share. core/model/book_texts.h has those that the core needs too.
 namespace app {
 
-std::string displayTitle(const model::BookSummary&);              // "Processing…" while there is none
-std::string authorLine(const model::BookSummary&);                // "Ann Lee, Bo Berg"; empty: none known
-std::string seriesText(const model::BookSummary&);                // "River Saga #3"; empty: none
-std::string counted(std::uint64_t count, std::string_view noun);  // "1 book", "2 books"
-std::string sizeText(std::uint64_t bytes);                        // "1.5 MB"
+using core::counted;  // "1 book", "2 books"
+
+std::string displayTitle(const model::BookSummary&);  // "Processing…" while there is none
+std::string authorLine(const model::BookSummary&);    // "Ann Lee and Bo Berg"; empty: none known
+std::optional<std::string> firstAuthor(const model::BookSummary&);
+std::string seriesText(const model::BookSummary&);  // "River Saga #3"; empty: none
+std::string addedText(const model::BookSummary&);   // "2026-12-21"; empty: not known
 
 }  // namespace app

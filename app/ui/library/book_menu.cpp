@@ -1,7 +1,75 @@
+#include "app/ui/design/texts.h"
+#include "app/ui/library/cells.h"
 #include "app/ui/library/views.h"
+#include "core/interface/reading.h"
 
 namespace app {
 
-View BookMenu(LibraryModel& /*library*/, const Ids& /*books*/) { return {}; }
+View GoToAuthors(LibraryModel& library, const model::BookSummary& book) {
+  std::vector<std::string> names;
+  for (const model::Author& author : book.metadata.authors)
+    if (names.size() < 3 && !std::ranges::count(names, author.name)) names.push_back(author.name);
+  return ForEach(names, [&](const std::string& name) {
+    return Button(Label("Go to " + name, "person"), [&library, name] { library.navigation.openAuthor(name, {}); });
+  });
+}
+
+static View readingStatus(LibraryModel& library, const core::Id& book) {
+  const auto now = library.clients.reading->bookReading(book);
+  const auto status = now ? now->status : std::nullopt;
+  return Menu("Reading Status", {ForEach(model::reading_columns(), [&](const model::BoardColumn& column) {
+                const std::string title(model::reading_title(column.status));
+                return Button(column.status == status ? Label(title, "checkmark") : Text(title),
+                              [&library, book, to = column.status] { library.edits.setReadingStatus(book, to); });
+              })});
+}
+
+struct BookItems {  // made when the menu opens
+  LibraryModel& library;
+  Ids ids;
+
+  View body() const {
+    if (ids.empty()) return {};
+    std::vector<core::Id> books;
+    for (const std::string& id : ids) books.push_back(core::Id::parse(id));
+    const core::Id& first = books.front();
+    const bool one = books.size() == 1;
+    const model::BookSummary* book = one ? library.browse.find(first) : nullptr;
+    const SidebarItem& place = library.navigation.selection;
+    return Group({If(one,
+                     [&] {
+                       return Button(Label("Open Book", "book"),
+                                     [&library = library, first] { library.navigation.openBook(first); });
+                     }),
+                  If(book, [&] { return GoToAuthors(library, *book); }),
+                  Button("Show Inspector",
+                         [&library = library, ids = ids] {
+                           library.browse.selectedBooks = ids;
+                           library.navigation.showInspector = true;
+                         }),
+                  If(one && library.clients.reading, [&] { return readingStatus(library, first); }),
+                  If(book,
+                     [&] {
+                       const auto author = firstAuthor(*book);
+                       return ShareButton(Label("Share", "square.and.arrow.up"),
+                                          [text = displayTitle(*book) + (author ? " by " + *author : "")] {
+                                            return std::vector{Drag{.text = text}};
+                                          });
+                     }),
+                  Divider(),
+                  If(place.kind == SidebarItem::collection,
+                     [&] {
+                       return Button(Label("Remove from “" + place.name + "”", "minus.circle"),
+                                     [&library = library, books, name = place.name] {
+                                       library.edits.setCollection(name, books, false);
+                                     });
+                     }),
+                  Button(
+                      Label(library.edits.deleteLabel(books.size()), "trash"),
+                      [&library = library, books] { library.edits.requestDelete(books); }, ButtonRole::destructive)});
+  }
+};
+
+View BookMenu(LibraryModel& library, const Ids& books) { return BookItems{library, books}; }
 
 }  // namespace app

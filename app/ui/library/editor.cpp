@@ -93,20 +93,20 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
 
 void Editing::follow() {
   const auto now = library_.browse.selectedBook();
-  const std::shared_ptr<MetadataEditor> before = editor.peek();
+  MetadataEditor* const before = editor.peek().get();  // its answers end with it
   if (before && now && before->book.peek().id == now->id) return;
   if (before && before->isDirty())
     return before->save([this, before](bool saved) {
       if (!saved) return void(unsavedEdits = before->book.peek());
       library_.browse.reload(Browse::bookList | Browse::facets);
-      if (editor.peek() == before) follow();
+      if (editor.peek().get() == before) follow();
     });
   unsavedEdits = std::nullopt;
   editor = now ? std::make_shared<MetadataEditor>(*library_.clients.core, *now) : nullptr;
 }
 
 void Editing::refresh() {
-  const std::shared_ptr<MetadataEditor> now = editor.peek();
+  MetadataEditor* const now = editor.peek().get();
   if (!now) return;
   if (const model::BookSummary* book = library_.browse.find(now->book.peek().id)) now->merge(*book);
 }
@@ -117,7 +117,7 @@ void Editing::editDetails(const core::Id& book) {
 }
 
 void Editing::save(std::function<void(bool)> ended) {
-  const std::shared_ptr<MetadataEditor> now = editor.peek();
+  MetadataEditor* const now = editor.peek().get();
   if (!now) return ended ? ended(false) : void();
   now->save([this, now, ended = std::move(ended)](bool saved) {
     if (saved) {
@@ -150,7 +150,7 @@ void Editing::drop(const std::vector<core::Id>& books) {
 }
 
 void Editing::leave(std::function<void(bool)> then) {
-  const std::shared_ptr<MetadataEditor> now = editor.peek();
+  MetadataEditor* const now = editor.peek().get();
   if (!now || !now->isDirty()) {
     editor = nullptr;
     return then(true);

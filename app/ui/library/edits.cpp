@@ -4,6 +4,7 @@
 
 #include "app/ui/design/texts.h"
 #include "app/ui/library/model.h"
+#include "core/interface/reading.h"
 
 namespace app {
 
@@ -95,6 +96,25 @@ void Edits::setGenreHidden(const std::string& genre, bool hidden, const core::Id
            [this](const core::Result<model::BookSummary>& done) {
              if (!done) return library_.account.presentError(done.error());
              library_.browse.reload(Browse::bookList | Browse::facets);
+           });
+}
+
+void Edits::setReadingStatus(const core::Id& book, const std::optional<std::string>& status) {
+  const auto changed = [this] {
+    library_.browse.reload(Browse::bookList | Browse::pending);
+    library_.sync.start();
+  };
+  if (status || !library_.clients.undo)
+    return job_.run(library_.clients.reading->setReadingStatus(book, status), [=, this](const core::Result<void>& done) {
+      if (!done) return library_.account.presentError(done.error());
+      changed();
+    });
+  job_.run(library_.clients.undo->setReadingStatusUndoable(book, status, library_.toasts.isAssistive()),
+           [=, this](const core::Result<std::optional<model::UndoToast>>& toast) {
+             if (!toast) return library_.account.presentError(toast.error());
+             if (!*toast) return;
+             library_.toasts.show(**toast, {.restore = [this](const auto&) { library_.browse.reload(); }});
+             changed();
            });
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -27,6 +28,7 @@ class Edits {
   void setCollection(const std::string& collection, const Books&, bool present);
   void addTag(const std::string& tag, const core::Id& book);
   void setGenreHidden(const std::string& genre, bool hidden, const core::Id& book);
+  void setReadingStatus(const core::Id& book, const std::optional<std::string>& status);
 
   // Selects the new shelf. `ended` gets what was wrong with it, if anything.
   void createShelf(const std::string& name, const std::string& query,

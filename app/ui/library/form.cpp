@@ -1,7 +1,207 @@
+// What is known of one book, to read and to edit.
+#include <algorithm>
+
+#include "app/ui/design/covers.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
 #include "app/ui/library/views.h"
+#include "app/ui/reader/read_button.h"
+#include "core/base/text.h"
+#include "core/interface/reading.h"
+#include "core/interface/shelves.h"
+#include "core/model/book_texts.h"
+#include "view/controls/parts.h"
 
 namespace app {
 
-View MetadataForm::body() const { return {}; }
+using model::MetadataInput;
+
+// --- Above the fields
+
+static View header(LibraryModel& library, const model::BookSummary& book) {
+  const auto type = book.media_type;
+  const auto note = model::protection_note(book);
+  const View facts = Group(
+      {If(type,
+          [](const std::string& name) {
+            return Text(name == "application/epub+zip" ? "EPUB" : name == "application/pdf" ? "PDF" : name);
+          }),
+       If(book.size && *book.size >= 0, [&] { return Text(core::human_bytes(std::uint64_t(*book.size))); }),
+       If(book.has_pending, [] { return Label("Not yet synced", "icloud.and.arrow.up"); }),
+       If(note, [](std::string_view why) { return Label(std::string(why), "lock.fill").tag("book-protected"); })});
+  const auto reading =
+      library.clients.reading ? library.clients.reading->bookReading(book.id) : core::Result<model::BookReadingInfo>();
+  return HStack({.gap = 12, .align = Top},
+                {View(BookCover{.book = book.id,
+                                .title = displayTitle(book),
+                                .author = firstAuthor(book),
+                                .size = interface::CoverSize::cover,
+                                .width = 72}),
+                 VStack({.gap = 4, .align = Leading},
+                        {Text(displayTitle(book)).font(Headline),
+                         VStack({.gap = 4, .align = Leading}, {facts}).font(Caption).color(QvlColor::inkSecondary),
+                         View(ReadButton{&library, book.id, reading && !reading->sources.empty()}).padding(Top, 4)}),
+                 Spacer()})
+      .padding(Vertical, 8);
+}
+
+// --- Shelves
+
+struct ShelvesModel {
+  Prop<std::vector<model::MyShelf>> shelves{};
+  Job job;
+};
+
+// The reader's own shelves, each with a switch for the book.
+struct ShelvesSection {
+  LibraryModel& library;
+  model::BookSummary book;  // as the form knows it; the list is newer
+  State<std::shared_ptr<ShelvesModel>> model{std::make_shared<ShelvesModel>()};
+
+  View body() const {
+    const auto load = [&client = *library.clients.custom_shelves, now = *model] {
+      now->job.cancel();
+      now->job.run(client.customShelves(), [&now = *now](core::Result<std::vector<model::MyShelf>> all) {
+        if (all) now.shelves = std::move(*all);
+      });
+    };
+    const int version = library.browse.version;
+    const model::BookSummary* listed = library.browse.find(book.id);
+    const std::vector<std::string>& on = listed ? listed->collections : book.collections;
+    const auto& all = *(*model)->shelves;
+    if (all.empty()) return VStack({}).task(version, load);
+    return Section("Shelves", {ForEach(all,
+                                       [&](const model::MyShelf& shelf) {
+                                         const auto put = [&library = library, id = book.id,
+                                                           name = shelf.name](bool present) {
+                                           library.edits.setCollection(name, {id}, present);
+                                         };
+                                         const bool is_on = std::ranges::count(on, shelf.name) > 0;
+                                         return Toggle(Label(shelf.name, "books.vertical"),
+                                                       Binding<bool>{[is_on] { return is_on; }, put})
+                                             .id(shelf.name);
+                                       })})
+        .task(version, load);
+  }
+};
+
+static View shelves(LibraryModel& library, const model::BookSummary& book) {
+  if (library.clients.custom_shelves) return ShelvesSection{library, book};
+  if (book.collections.empty()) return {};
+  return Section("Shelves",
+                 {ForEach(book.collections, [](const std::string& name) { return Label(name, "books.vertical"); })});
+}
+
+// --- Fields
+
+// A caption above its control, and what is wrong with it below.
+static View field(const MetadataEditor& editor, const std::string& caption, std::string_view key, const View& control,
+                  std::string_view other_key = {}) {
+  auto issue = editor.issue(key);
+  if (!issue && !other_key.empty()) issue = editor.issue(other_key);
+  return VStack(
+             {.gap = 2, .align = Leading},
+             {If(!caption.empty(), [&] { return Text(caption).font(Caption).color(QvlColor::inkSecondary).silent(); }),
+              control.environment(labelled, true), If(issue, IssueLabel)})
+      .fillWidth(Leading);
+}
+
+// An empty field is an absent value.
+static Binding<std::string> text(MetadataEditor& editor, std::optional<std::string> MetadataInput::* member) {
+  const auto value = editor.draft.bind().member(member);
+  return {[value] { return value.get().value_or(""); },
+          [value](std::string typed) { value.set(typed.empty() ? std::nullopt : std::optional(std::move(typed))); }};
+}
+
+static View authors(MetadataEditor& editor) {
+  std::vector<View> rows;
+  for (std::size_t i = 0; i < editor.draft->authors.size(); ++i) {
+    const Binding<std::string> name{[&editor, i] {
+                                      const auto& names = editor.draft->authors;
+                                      return i < names.size() ? names[i] : "";
+                                    },
+                                    [&editor, i](const std::string& typed) {
+                                      editor.draft.edit([&](MetadataInput& draft) {
+                                        if (i < draft.authors.size()) draft.authors[i] = typed;
+                                      });
+                                    }};
+    const auto remove = [&editor, i] {
+      editor.draft.edit([i](MetadataInput& draft) {
+        if (i < draft.authors.size()) draft.authors.erase(draft.authors.begin() + long(i));
+      });
+    };
+    rows.push_back(HStack({Field(name, {.hint = "Author"}).label("Author"),
+                           Button(Icon("minus.circle"), remove).buttonLook(BorderlessButton).label("Remove")}));
+  }
+  const auto add = [&editor] {
+    const std::string name = editor.newAuthor.peek();
+    if (!core::trim(name).empty()) editor.draft.edit([&](MetadataInput& draft) { draft.authors.push_back(name); });
+    editor.newAuthor = "";
+  };
+  rows.push_back(Field(editor.newAuthor.bind(), {.hint = "Add author", .submit = add}).label("Add author"));
+  return VStack({.align = Leading}, std::move(rows));
+}
+
+static View tags(MetadataEditor& editor) {
+  const auto add = [&editor] {
+    const std::string tag(core::trim(editor.newTag.peek()));
+    if (!tag.empty() && !std::ranges::count(editor.tags.peek(), tag))
+      editor.tags.edit([&](std::vector<std::string>& all) { all.push_back(tag); });
+    editor.newTag = "";
+  };
+  return Section(
+      "Your Tags",
+      {FlowTags{editor.tags.bind()},
+       Field(editor.newTag.bind(), {.hint = "Add tag", .submit = add}).label("Add tag").environment(labelled, true)});
+}
+
+static View details(MetadataEditor& editor) {
+  const auto line = [&](const char* caption, const char* key, const Binding<std::string>& value,
+                        const char* hint = "") {
+    return field(editor, caption, key, Field(value, {.hint = hint}).label(caption));
+  };
+  const View series =
+      HStack({Field(text(editor, &MetadataInput::series)).label("Series"),
+              NumberField(editor.draft.bind().member(&MetadataInput::series_index), {.hint = "#", .decimals = 3})
+                  .label("#")
+                  .frame(50)});
+  return Section("Details", {line("Title", "title", editor.draft.bind().member(&MetadataInput::title)),
+                             field(editor, "Authors", "authors", authors(editor)),
+                             field(editor, "Series", "series", series, "series_index"),
+                             line("Publisher", "publisher", text(editor, &MetadataInput::publisher)),
+                             line("Published", "published", text(editor, &MetadataInput::published), "YYYY-MM-DD"),
+                             line("Language", "language", text(editor, &MetadataInput::language), "e.g. en")});
+}
+
+View MetadataForm::body() const {
+  const model::BookSummary& book = editor->book;
+  std::string genres;
+  for (const std::string& genre : book.genres) genres += (genres.empty() ? "" : ", ") + genre;
+  const View form = Form(
+      {Section({}, {header(library, book)}), details(*editor),
+       If(!genres.empty(),
+          [&] {
+            return Section(
+                "Genres", {Text(genres).color(QvlColor::inkSecondary).selectable()},
+                Text(library.clients.book_page ? "From the book's file and the catalog. Hide one on the book's page."
+                                               : "From the book's file and the catalog.")
+                    .font(Caption));
+          }),
+       tags(*editor), shelves(library, book),
+       Section(
+           "Description",
+           {field(*editor, "", "description",
+                  Field(text(*editor, &MetadataInput::description), {.from = 5, .to = 16}).label("Description"))})});
+
+  const bool dirty = editor->isDirty();
+  const View bar = HStack({Button("Revert", [editor = editor] { editor->revert(); }).disabled(!dirty), Spacer(),
+                           Button("Save", [&library = library] { library.editing.save(); })
+                               .buttonLook(ProminentButton)
+                               .shortcut("Ctrl+S")
+                               .disabled(!dirty || !editor->issues->empty() || editor->isSaving)
+                               .tag("inspector-save")})
+                       .padding(16);
+  return form.pinned(Bottom, VStack({.gap = 0}, {Divider(), bar}).background(QvlColor::paper));
+}
 
 }  // namespace app

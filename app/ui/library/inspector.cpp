@@ -1,7 +1,14 @@
+#include "app/ui/design/texts.h"
 #include "app/ui/library/views.h"
 
 namespace app {
 
-View Inspector::body() const { return {}; }
+View Inspector::body() const {
+  if (const std::shared_ptr<MetadataEditor> editor = library.editing.editor)
+    return View(MetadataForm{library, editor}).id(editor->book.peek().id.text());
+  const std::size_t count = library.browse.selectedBooks->size();
+  if (count < 2) return EmptyState("sidebar.trailing", "No selection", "Select a book to see and edit its details.");
+  return EmptyState("books.vertical", counted(count, "book") + " selected");
+}
 
 }  // namespace app

@@ -1,7 +1,72 @@
+#include "app/ui/design/texts.h"
 #include "app/ui/library/views.h"
 
 namespace app {
 
-View SyncStatusBar::body() const { return {}; }
+static std::string progressText(const std::optional<model::Progress>& progress) {
+  if (!progress) return "Syncing…";
+  using Phase = model::Progress::Phase;
+  const char* text = "";
+  switch (progress->phase) {
+    case Phase::pushing: text = "Sending changes"; break;
+    case Phase::pulling: text = "Fetching changes"; break;
+    case Phase::hashing: text = "Hashing"; break;
+    case Phase::uploading: text = "Uploading"; break;
+    case Phase::finishing: text = "Finishing"; break;
+    case Phase::scanning: text = "Reading device"; break;
+    case Phase::transferring: text = "Copying"; break;
+    case Phase::converting: text = "Converting"; break;
+    case Phase::downloading: text = "Downloading"; break;
+    case Phase::done: text = "Done"; break;
+  }
+  if (!progress->total.value_or(0)) return text;
+  return std::string(text) + ' ' + std::to_string(progress->done) + '/' + std::to_string(*progress->total);
+}
+
+static View bar(const Views& items) {
+  return HStack({.gap = 8}, items)
+      .font(Caption)
+      .color(QvlColor::inkSecondary)
+      .padding(Horizontal, 16)
+      .padding(Vertical, 6)
+      .limit({.min_h = 36});
+}
+
+static View stopButton(const char* name, Action stop) {
+  return Button(Icon("xmark.circle"), std::move(stop)).buttonLook(PlainButton).label(name).tooltip(name);
+}
+
+// What the service refused stays here until the reader tries again.
+static View refused(LibraryModel& library, const model::PendingSummary& pending) {
+  return bar({Icon("exclamationmark.icloud").color(QvlColor::orange).silent(),
+              Text(counted(pending.parked, "change") + " couldn't be synced")
+                  .lines(2)
+                  .tooltip(pending.last_error.value_or(""))
+                  .hint(pending.last_error.value_or("")),
+              Spacer(),
+              Button("Try Again", [&library] { library.sync.retryParked(); }).controlSize(ControlSize::mini)});
+}
+
+View SyncStatusBar::body() const {
+  SyncRuns& sync = library.sync;
+  const model::PendingSummary& pending = sync.pending;
+  const auto& importing = library.imports.importing.get();
+  View now;
+  if (importing)
+    now = bar({ProgressBar(double(importing->done) / double(std::max<std::size_t>(importing->total, 1))).frame(60),
+               Text("Importing " + std::to_string(importing->done) + " of " + std::to_string(importing->total))
+                   .equalDigits()
+                   .lines(1),
+               Spacer(), stopButton("Cancel Import", [this] { library.imports.cancel(); })});
+  else if (sync.isSyncing)
+    now = bar({Spinner().frame(14, 14).silent(), Text(progressText(sync.progress)).equalDigits().lines(1), Spacer(),
+               stopButton("Cancel", [this] { library.sync.cancel(); })});
+  else if (pending.queued > 0)
+    now = bar({Icon("icloud.and.arrow.up").silent(), Text(counted(pending.queued, "change") + " to sync").lines(1),
+               Spacer()});
+  else if (pending.parked == 0)
+    now = bar({Icon("checkmark.icloud").color(CardTone::green).silent(), Text("Up to date").lines(1), Spacer()});
+  return VStack({.gap = 0}, {If(pending.parked > 0, [&] { return refused(library, pending); }), now});
+}
 
 }  // namespace app

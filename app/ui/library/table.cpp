@@ -1,7 +1,191 @@
+#include <algorithm>
+#include <iterator>
+
+#include "app/ui/design/covers.h"
+#include "app/ui/design/texts.h"
+#include "app/ui/library/cells.h"
 #include "app/ui/library/views.h"
 
 namespace app {
 
-View BookTable::body() const { return {}; }
+using model::SortKey;
+
+static constexpr const char* kept_columns = "library-table-columns";
+
+static constexpr struct {
+  const char* column;
+  SortKey key;
+} sortable[] = {{"title", SortKey::title},
+                {"author", SortKey::author},
+                {"series", SortKey::series},
+                {"published", SortKey::published},
+                {"added", SortKey::added}};
+
+// A book can stand in several sections, so there its row is named by both.
+static constexpr char separator = '\x1F';
+static std::string rowOf(const LibrarySection& section, const std::string& book) {
+  return section.key + separator + book;
+}
+static Ids booksOf(const Ids& rows) {
+  Ids books;
+  for (const std::string& row : rows) books.insert(row.substr(row.rfind(separator) + 1));
+  return books;
+}
+
+static View titleCell(const model::BookSummary& book) {
+  return HStack({.gap = 8}, {View(BookCover{.book = book.id,
+                                            .title = displayTitle(book),
+                                            .author = firstAuthor(book),
+                                            .width = 18,
+                                            .showsTitle = false})
+                                 .silent(),
+                             Text(displayTitle(book)), BookBadges(book)});
+}
+
+struct Rows {
+  LibraryModel& library;
+  State<Ids> picked{};           // rows, as the reader selected them
+  State<std::string> columns{};  // as Preferences keep them
+
+  bool isGrouped() const { return library.browse.groupBy != model::GroupKey::none; }
+
+  // Each selected book in the row where it was selected. One that was selected elsewhere: in its first row.
+  Ids selectedRows() const {
+    const Ids& selected = library.browse.selectedBooks;
+    if (!isGrouped()) return selected;
+    const Browse::Books& books = library.browse.books;
+    std::vector<char> open(books.size());  // selected, and in no row yet
+    for (const std::string& id : selected)
+      if (const model::BookSummary* book = library.browse.find(core::Id::parse(id)))
+        open[std::size_t(book - books.data())] = 1;
+    const Ids& mine = picked;
+    Ids rows;
+    std::vector<char> found(books.size());
+    for (const bool first_row : {false, true})
+      for (const LibrarySection& section : *library.browse.sections)
+        for (const std::size_t place : section.books) {
+          if (place >= open.size() || !open[place] || (first_row && found[place])) continue;
+          std::string row = rowOf(section, books[place].id.text());
+          if (!first_row && !mine.contains(row)) continue;
+          found[place] = 1;
+          rows.insert(std::move(row));
+        }
+    return rows;
+  }
+  Binding<Ids> selection() const {
+    return {[this] { return selectedRows(); },
+            [this](const Ids& rows) {
+              picked = rows;
+              library.browse.selectedBooks = booksOf(rows);
+            }};
+  }
+
+  Binding<SortOrder> sort() const {
+    return {[this] {
+              const model::BookSort& now = library.browse.sort;
+              for (const auto& [column, key] : sortable)
+                if (key == now.key) return SortOrder{column, now.ascending};
+              return SortOrder{"title", now.ascending};
+            },
+            [this](const SortOrder& order) {
+              for (const auto& [column, key] : sortable)
+                if (column == order.column) library.browse.sort = model::BookSort{key, order.ascending};
+            }};
+  }
+
+  void open(const std::string& row) const {
+    const Ids selected = booksOf(selectedRows()), one = booksOf({row});
+    if (selected.size() > 1 && selected.contains(*one.begin()))
+      library.navigation.showInspector = true;
+    else
+      library.navigation.openBook(core::Id::parse(*one.begin()));
+  }
+
+  View body() const {
+    const auto places = std::make_shared<std::vector<std::size_t>>();  // in Browse::books, by row; empty: the same
+    const auto book = [&library = library, places](std::size_t row) -> const model::BookSummary* {
+      const Browse::Books& books = library.browse.books.peek();
+      const std::size_t at = places->empty() ? row : row < places->size() ? (*places)[row] : books.size();
+      return at < books.size() ? &books[at] : nullptr;
+    };
+    const auto cell = [book](auto make) {
+      return [book, make](std::size_t row) -> View {
+        const model::BookSummary* found = book(row);
+        return found ? View(make(*found)) : View();
+      };
+    };
+    const auto text = [cell](std::string (*of)(const model::BookSummary&)) {
+      return cell([of](const model::BookSummary& about) { return Text(of(about)); });
+    };
+
+    std::vector<TableSection> sections;
+    if (!isGrouped())
+      sections.push_back({{}, {library.browse.books->size(), [book](std::size_t i) {
+                                 const model::BookSummary* found = book(i);
+                                 return found ? found->id.text() : std::to_string(i);
+                               }}});
+    else
+      for (const LibrarySection& section : *library.browse.sections) {
+        const std::string count = section.countLabel();
+        const View header = Text({Run{section.title + "  "}, Run{.text = count, .color = QvlColor::inkSecondary}})
+                                .label(section.title + ", " + count);
+        sections.push_back(
+            {header, {section.books.size(), [book, key = section.key, start = places->size()](std::size_t i) {
+                        const model::BookSummary* found = book(start + i);
+                        return key + separator + (found ? found->id.text() : std::to_string(i));
+                      }}});
+        std::ranges::copy(section.books, std::back_inserter(*places));
+      }
+
+    const std::vector<Column> all = {
+        {.id = "title", .title = "Title", .cell = cell(titleCell), .least = 120, .ideal = 260, .sortable = true},
+        {.id = "author", .title = "Author", .cell = text(authorLine), .sortable = true},
+        {.id = "series", .title = "Series", .cell = text(seriesText), .sortable = true},
+        {.id = "published",
+         .title = "Published",
+         .cell = text([](const model::BookSummary& about) { return about.metadata.published.value_or(""); }),
+         .least = 70,
+         .ideal = 90,
+         .sortable = true},
+        {.id = "added",
+         .title = "Added",
+         .cell = text(addedText),
+         .least = 70,
+         .ideal = 90,
+         .sortable = true,
+         .hidden = true},
+        {.id = "tags", .title = "Tags", .cell = cell([](const model::BookSummary& about) {
+                                          std::string tags;
+                                          for (const std::string& tag : about.metadata.tags)
+                                            tags += (tags.empty() ? "" : ", ") + tag;
+                                          return Text(tags).color(QvlColor::inkSecondary);
+                                        })}};
+    const Binding<std::string> kept{[this] { return *columns; },
+                                    [this](const std::string& now) {
+                                      columns = now;
+                                      library.surroundings.preferences.set(kept_columns, now);
+                                    }};
+    return Table(all, sections,
+                 {.selected = selection(),
+                  .sort = sort(),
+                  .columns = kept,
+                  .list = {.open = [this](const std::string& row) { open(row); },
+                           .menu = [this](const Ids& rows) { return BookMenu(library, booksOf(rows)); }},
+                  .drag =
+                      [book](std::size_t row) {
+                        const model::BookSummary* found = book(row);
+                        return Drag{.text = found ? found->id.text() : ""};
+                      }})
+        .onKey([this](const KeyPress& key) {
+          if (key.key != "Delete" || key.modifiers) return false;
+          std::vector<core::Id> books;
+          for (const std::string& id : library.browse.selectedBooks.peek()) books.push_back(core::Id::parse(id));
+          if (!books.empty()) library.edits.requestDelete(books);
+          return true;
+        });
+  }
+};
+
+View BookTable::body() const { return Rows{library, {}, library.surroundings.preferences.get(kept_columns)}; }
 
 }  // namespace app

@@ -1,7 +1,110 @@
+#include <algorithm>
+#include <filesystem>
+
+#include "app/ui/account/sign_in.h"
+#include "app/ui/design/texts.h"
 #include "app/ui/library/views.h"
+#include "core/base/text.h"
 
 namespace app {
 
-View LibraryWindow::body() const { return {}; }
+// --- Alerts
+
+static Alert importFailures(const Imports& imports) {
+  constexpr std::size_t most = 10;
+  const std::vector<Imports::Failed>& failed = imports.failed;
+  std::string list;
+  for (std::size_t i = 0; i < std::min(failed.size(), most); ++i)
+    list += (i ? "\n" : "") + failed[i].file + ": " + failed[i].message;
+  if (failed.size() > most) list += "\nand " + std::to_string(failed.size() - most) + " more";
+  return {.title = counted(failed.size(), "file") + " couldn't be added", .message = list};
+}
+
+static Alert unsavedEdits(Editing& editing) {
+  const auto& book = editing.unsavedEdits.get();
+  return {.title = "Unsaved changes",
+          .message = "Your edits to “" + (book ? displayTitle(*book) : "") +
+                     "” can't be saved yet. Fix them, or discard them.",
+          .buttons = {{"Keep Editing", [&editing] { editing.returnToUnsavedEdits(); }, ButtonRole::cancel},
+                      {"Discard Changes", [&editing] { editing.discardUnsavedEdits(); }, ButtonRole::destructive}}};
+}
+
+static Alert deletion(Edits& edits) {
+  const std::size_t count = edits.pendingDeletion->size();
+  return {.title = edits.deletionTitle(),
+          .message = std::string("This removes ") + (count == 1 ? "it" : "them") +
+                     " from your library on all your devices, and the copies on this device. Your highlights, ratings "
+                     "and reviews are kept.",
+          .buttons = {{count == 1 ? "Delete Book" : "Delete " + std::to_string(count) + " Books",
+                       [&edits] { edits.confirmDelete(); }, ButtonRole::destructive}}};
+}
+
+// --- The library
+
+static std::vector<std::string> importable(std::vector<std::string> files) {
+  std::erase_if(files, [](const std::string& file) {
+    const std::string ending = core::lower(std::filesystem::path(file).extension().string());
+    return ending.empty() || !std::ranges::count(importableEndings, ending.substr(1));
+  });
+  return files;
+}
+
+struct SignedIn {
+  LibraryModel& library;
+  State<bool> dropping{false};
+
+  View body() const {
+    Navigation& navigation = library.navigation;
+    const Binding<bool> inspector{[&navigation] {
+                                    const bool about_books = navigation.selection->kind != SidebarItem::suggestions;
+                                    return navigation.showInspector && (about_books || navigation.top());
+                                  },
+                                  [&navigation](bool shown) { navigation.showInspector = shown; }};
+    const View frame =
+        If(dropping, [] { return Filled({}, Clear).border(QvlColor::accent, 3, rounded(12)).padding(4).fill(); });
+    return Split(Sidebar{library}, Detail{library}, Inspector{library},
+                 {.sidebar_ideal = 220, .sidebar_most = 360, .inspector_shown = inspector})
+        .onDrop(
+            {"files"},
+            [this](const Drop& drop) {
+              const auto files = importable(drop.files);
+              library.imports.importFiles(files);
+              return !files.empty();
+            },
+            dropping.bind())
+        .overlay(frame, Center, false)
+        .sheet(library.edits.showNewShelf.bind(), [this] { return NewShelf{library}; }, {.width = 480})
+        // It closes by its buttons alone.
+        .alert({[this] { return bool(library.editing.unsavedEdits); }, [](bool) {}},
+               [this] { return unsavedEdits(library.editing); })
+        .alert({[this] { return !library.edits.pendingDeletion->empty(); },
+                [this](bool) { library.edits.pendingDeletion = Edits::Books(); }},
+               [this] { return deletion(library.edits); })
+        .alert({[this] { return !library.imports.importing.get() && !library.imports.failed->empty(); },
+                [this](bool) { library.imports.failed = std::vector<Imports::Failed>(); }},
+               [this] { return importFailures(library.imports); })
+        .task([this] {
+          library.account.refreshUser();
+          library.sync.settle();
+        });
+  }
+};
+
+View LibraryWindow::body() const {
+  Account& account = library.account;
+  const View content = account.phase == Account::Phase::ready ? View(SignedIn{library})
+                       : library.auth                         ? View(SignIn{*library.auth})
+                                      : EmptyState("person.crop.circle.badge.questionmark", "Signed Out",
+                                                   "Sign in to see your library.");
+  return content.fill()
+      .background(QvlColor::paper)
+      .alert({[&account] { return bool(account.lastError); }, [&account](bool) { account.dismissError(); }},
+             [&account] {
+               const auto& error = account.lastError.get();
+               return Alert{.title = "Something went wrong", .message = error ? error->message : ""};
+             })
+      .environment(covers, library.covers.get())
+      .environment(desktop, &library.surroundings.desktop);
+}
 
 }  // namespace app

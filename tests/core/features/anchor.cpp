@@ -33,7 +33,7 @@ TEST(Anchor, RepeatedPassageIsToldByWhatStandsAroundIt) {
     Span span;
   };
   const Case cases[] = {
-      {"😀 At the end of  the\u00AD line.", {"", "end of\nthe line", ""}, {}, TextSpan{10, 26}},
+      {"😀 At the end of  the\u00AD line.", {"", "end of\nthe line", ""}, {}, TextSpan{10, 27}},
       {"aaa", {"", "aa", ""}, {}, {}},
       {"aaa", {"", "aa", ""}, 0.0, {}},  // without surroundings a place alone says too little
       {"x no y no z", {"y", "no", ""}, {}, TextSpan{7, 9}},

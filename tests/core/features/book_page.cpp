@@ -43,8 +43,8 @@ TEST_F(BookPage, GathersWhatTheLibraryKnows) {
                                   {"language", "en"},
                                   {"description", "<p>One</p><p>Two</p>"}}},
        {"media_type", "application/epub+zip"},
-       {"catalog_link", link({{"authors", Value::List{Value::Object{{"id", Id::random().text()}, {"name", "(Ghost)"}},
-                                                      Value::Object{{"id", ann.text()}, {"name", "Ann LEE"}}}},
+       {"catalog_link", link({{"authors", Value::List{Value::Object{{"id", ann.text()}, {"name", "Ann LEE"}},
+                                                      Value::Object{{"id", Id::random().text()}, {"name", "(Ghost)"}}}},
                               {"page_count", 320},
                               {"series_ref", series_ref(saga, "The River")}})}});
   add_book({{"title", "One"}, {"authors", by("Ann Lee")}, {"series", series("River", 1)}});

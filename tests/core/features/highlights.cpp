@@ -117,10 +117,11 @@ TEST_F(Highlights, WhateverTheFormTakesIsStored) {
     EXPECT_EQ(made.text, core::trim(quote));
     EXPECT_EQ(made.note.value_or(""), core::trim(note));
     const auto tagged = loop.result(client.setHighlightTags(made.id, {tag}));
-    if (tagged)
+    if (tagged) {
       EXPECT_EQ(tagged->tags, Tags{std::string(core::trim(tag))});
-    else
+    } else {
       EXPECT_EQ(tagged.error().issues.at(0).field, "tags") << tagged.error().message;
+    }
   }
 }
 

@@ -1,6 +1,5 @@
 #include "core/features/reader.h"
 
-#include "core/features/makers.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/desk.h"
 
@@ -9,16 +8,14 @@ using core::Id;
 namespace {
 
 struct Readers : testing::Test, support::Desk {
-  const features::ServiceCall nobody{core.api, [](const core::Stop&) -> api_client::Credential { throw 0; }};
-  const features::Context context{core, nobody, {}};
-  const std::unique_ptr<interface::ReaderClient> reader = features::make_reader(context);
-
   Id add_epub() {
     const std::string epub = small_epub({"<p>One", "<p>Two", "<p>Six"});
     cache().put_blob(epub, cache::BlobKind::original, {});
     return add_book({{"title", "Emma"}, {"blake3", core::hex(core::blake3(epub))}});
   }
-  std::shared_ptr<interface::ReaderBook> open(const Id& book) { return get(reader->openReader(book, " Desk ", {})); }
+  std::shared_ptr<interface::ReaderBook> open(const Id& book) {
+    return get(clients.reader->openReader(book, " Desk ", {}));
+  }
   double place(interface::ReaderBook& book) {
     const model::ResumePlan plan = get(book.resume({}));
     const auto* here = std::get_if<model::ResumeHere>(&plan);

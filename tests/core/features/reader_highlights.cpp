@@ -75,11 +75,11 @@ struct ReaderHighlights : testing::Test, support::Desk {
 TEST_F(ReaderHighlights, SelectionIsPaintedWhereItWasMade) {
   const auto session = open({"<body/>", "<body>x</body>"});
   const std::string text = "😀 No,  no. Then she said: no. And no.";
-  const ReaderMark made = select(*session, {1, text, 28, 30, "\nno ", {}}, " Green", " ");
+  const ReaderMark made = select(*session, {1, text, 27, 29, "\nno ", {}}, " Green", " ");
   EXPECT_EQ(made.text, "no");
   EXPECT_EQ(made.colour, "green");
-  EXPECT_EQ(painted(*session, 1, text), "green 28-30");
-  EXPECT_EQ(painted(*session, 1, "Before. " + text), "green 36-38");
+  EXPECT_EQ(painted(*session, 1, text), "green 27-29");
+  EXPECT_EQ(painted(*session, 1, "Before. " + text), "green 35-37");
   EXPECT_EQ(painted(*session, 0, text), "");
 
   const Highlight stored = features::highlight(account, made.highlight_id);
@@ -88,7 +88,7 @@ TEST_F(ReaderHighlights, SelectionIsPaintedWhereItWasMade) {
   EXPECT_EQ(stored.note, std::nullopt);
   const model::Locator place = core::sync::locator_of(stored.location.value()).value();
   EXPECT_EQ(place.href, "1.xhtml");
-  EXPECT_DOUBLE_EQ(place.prog, 27.0 / 37);
+  EXPECT_DOUBLE_EQ(place.prog, 26.0 / 37);
   EXPECT_EQ(place.text.value().after, ". And no.");
 
   // The view's text counts only when it is the selected one.

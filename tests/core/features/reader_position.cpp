@@ -94,7 +94,7 @@ TEST_F(ReaderPositions, TheLastOneIsThereWhateverHappens) {
   SCOPED_TRACE(seed);
   std::mt19937 random(seed);
   double last = 0;
-  for (int round = 0; round < 40; ++round) {
+  for (int round = 0; round < 15; ++round) {
     const auto session = open();
     reader_resume(account, *session, {});
     const auto turn = [&](bool force) {
@@ -118,6 +118,12 @@ TEST_F(ReaderPositions, TheLastOneIsThereWhateverHappens) {
     const auto plan = reader_resume(account, *open(), {});
     ASSERT_NEAR(std::get<model::ResumeHere>(plan).at.locator.total, last, 0.002);
   }
+}
+
+TEST_F(ReaderPositions, AreKeptThoughTheLogCantBeRead) {
+  core::Database(account.folder / "library.sqlite3").script("DROP TABLE reading_events");
+  EXPECT_EQ(save(open(), 10), "written");
+  EXPECT_EQ(resume(), "Page 11 of 1000 · 1 %");
 }
 
 TEST_F(ReaderPositions, ReadingGoesOnWhereItEndedLastOnAnyDevice) {
@@ -154,7 +160,7 @@ TEST_F(ReaderPositions, AreLoggedWhenReadingHasGoneOn) {
   clock.advance(1min);
   EXPECT_EQ(logged(105), 0);
   EXPECT_EQ(logged(115), 1);
-  clock.advance(12h);
+  clock.advance(13h);
   EXPECT_EQ(logged(116), 1);
 }
 

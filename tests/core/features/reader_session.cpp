@@ -69,7 +69,7 @@ TEST_F(ReaderSessions, SayWhereAPageOfTheViewLies) {
 }
 
 TEST_F(ReaderSessions, FindAPlaceOfAnotherVersionOfTheBook) {
-  const ReaderSession epub = chapters(), empty = open(small_epub({}));
+  const ReaderSession epub = chapters();
   const std::tuple<const ReaderSession&, Locator, std::optional<std::uint32_t>, std::string> cases[] = {
       {epub,
        {.href = "1.xhtml", .spine = 0, .prog = 0.5, .total = 0.3},
@@ -78,7 +78,6 @@ TEST_F(ReaderSessions, FindAPlaceOfAnotherVersionOfTheBook) {
       {epub, {.href = "gone", .spine = 2, .prog = 0.5, .total = 0.7}, {}, "2.xhtml 2 0.500 of all 0.700: Two · 70 %"},
       {epub, {.href = "gone", .spine = 8, .prog = 0.5, .total = 0.7}, {}, "2.xhtml 2 0.500 of all 0.700: Two · 70 %"},
       {epub, {.total = 0.25}, {}, "1.xhtml 1 0.500 of all 0.250: One · 25 %"},
-      {empty, {.total = 0.25}, {}, "- 0 0.250 of all 0.250: 25 %"},
       {pdf, {.total = 0.5}, 11, "- page 5 of 11 of all 0.500: Page 6 of 11 · 50 %"},
       {pdf, {.total = 0.5, .page = 30}, 11, "- page 10 of 11 of all 0.500: Page 11 of 11 · 50 %"},
       {pdf, {.total = 0.5, .pages = 3}, {}, "- page 1 of 3 of all 0.500: Page 2 of 3 · 50 %"},

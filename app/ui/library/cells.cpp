@@ -1,0 +1,101 @@
+#include "app/ui/library/cells.h"
+
+#include "app/ui/design/covers.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
+#include "core/model/book_texts.h"
+
+namespace app {
+
+View BookBadges(const model::BookSummary& book) {
+  const auto note = model::protection_note(book);
+  const bool pending = book.status == "pending";
+  if (!note && !book.has_pending && !pending) return {};
+  return HStack({.gap = 4}, {If(note,
+                                [](std::string_view text) {
+                                  const std::string why(text);
+                                  return Icon("lock.fill", IconSize::small).tooltip(why).label(why);
+                                }),
+                             If(book.has_pending,
+                                [] { return Icon("icloud.and.arrow.up", IconSize::small).label("Not yet synced"); }),
+                             If(pending, [] { return Spinner().controlSize(ControlSize::mini).label("Processing"); })})
+      .color(QvlColor::inkSecondary);
+}
+
+View BookGridCell::body() const {
+  const View cover = Geometry([this](Size size) -> View {
+    return View(BookCover{.book = book.id,
+                          .title = displayTitle(book),
+                          .author = firstAuthor(book),
+                          .width = size.w,
+                          .lifted = hovering,
+                          .liftMoves = false})
+        .silent();
+  });
+  return VStack({.gap = 8, .align = Leading},
+                {cover.aspect(QvlTokens::coverAspect)
+                     .border(selected ? QvlColor::accent : Clear, 2.5, rounded(8), 4)
+                     .with(qvlLift(hovering))
+                     .padding(Bottom, 4),
+                 Text(displayTitle(book)).serif(Heading).color(QvlColor::ink).lines(2),
+                 If(!book.metadata.authors.empty(),
+                    [&] { return Text(authorLine(book)).font(Caption).color(QvlColor::inkSecondary).lines(1); }),
+                 BookBadges(book)})
+      .onHover(hovering.bind())
+      .combine()
+      .selected(selected);
+}
+
+View RailBook::body() const {
+  const View cover = View(BookCover{.book = book.id,
+                                    .title = displayTitle(book),
+                                    .author = firstAuthor(book),
+                                    .width = width,
+                                    .lifted = hovering})
+                         .silent();
+  const View label =
+      VStack({.gap = 8, .align = Leading},
+             {cover.padding(Bottom, 4), Text(displayTitle(book)).serif(Heading).color(QvlColor::ink).lines(2), lines})
+          .frame(width, Ideal, Leading);
+  return Button(label, open)
+      .buttonLook(PlainButton)
+      .onHover(hovering.bind())
+      .combine()
+      .label(spoken)
+      .hint("Opens the book");
+}
+
+View Rail(double gap, Views books) {
+  const View row = HStack({.gap = gap, .align = Top}, std::move(books)).padding(Vertical, 12);
+  if (qvlStatic) return row.limit({.min_w = 0, .max_w = Unbounded, .align = Leading}).clip();
+  return Scroll(Axis::horizontal, row, {.bars = false, .edgeButtons = true});
+}
+
+View GroupHeader::body() const {
+  const View arrow = Icon("chevron.right", IconSize::small)
+                         .font(Caption)
+                         .color(QvlColor::inkSecondary)
+                         .rotation(collapsed ? 0 : 90)
+                         .animate(QvlMotion::pick(QvlMotion::standard), collapsed);
+  const View line = HStack({.gap = 8, .align = Baseline},
+                           {arrow, Text(title).serif(Title).color(QvlColor::ink).lines(1),
+                            Text(count).font(Subheadline).color(QvlColor::inkSecondary).fixed(), Spacer()});
+  const View button = Button(line, toggle)
+                          .buttonLook(PlainButton)
+                          .combine()
+                          .heading()
+                          .label(title + ", " + count)
+                          .value(collapsed ? "Collapsed" : "Expanded")
+                          .hint(collapsed ? "Shows the books" : "Hides the books");
+  const View link = If(openSeries, [&] {
+    return Button(HStack({.gap = 2}, {"Series", Icon("chevron.right", IconSize::small)})
+                      .font(Subheadline, Weight::medium)
+                      .color(QvlColor::accent),
+                  openSeries)
+        .buttonLook(PlainButton)
+        .label("Open the series " + title);
+  });
+  return HStack({.align = Baseline}, {button, link}).padding(Bottom, 8).with(qvlRule());
+}
+
+}  // namespace app

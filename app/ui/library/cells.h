@@ -1,0 +1,49 @@
+#pragma once
+// One book, or the title of a group, in lists of books.
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "app/ui/design/tokens.h"
+#include "core/model/book.h"
+
+namespace app {
+
+class LibraryModel;
+
+// The way to a book's first authors, in a menu.
+View GoToAuthors(LibraryModel&, const model::BookSummary&);
+
+// What holds of: protected, not yet synced, still processed.
+View BookBadges(const model::BookSummary&);
+
+// As wide as the space. Clicks and menus are its container's.
+struct BookGridCell {
+  model::BookSummary book;
+  bool selected = false;
+  State<bool> hovering{false};
+  View body() const;
+  bool operator==(const BookGridCell&) const = default;
+};
+
+// A book in a row that scrolls sideways: its cover, title and some lines, and a click opens it.
+struct RailBook {
+  model::BookSummary book;
+  double width = 120;
+  View lines{};  // below the title
+  std::string spoken{};
+  Action open{};
+  State<bool> hovering{false};
+  View body() const;
+};
+View Rail(double gap, Views books);
+
+struct GroupHeader {
+  std::string title, count;
+  bool collapsed = false;
+  Action toggle{}, openSeries{};  // without the second there is no link
+  View body() const;
+};
+
+}  // namespace app

@@ -1,0 +1,43 @@
+#include "app/ui/design/looks.h"
+#include "app/ui/library/views.h"
+#include "core/base/text.h"
+#include "core/model/book_query.h"
+
+namespace app {
+
+View NewShelf::body() const {
+  const auto issue = query->empty() ? std::nullopt : model::check_query(*query);
+  const bool ready = !core::trim(*name).empty() && !query->empty() && !issue;
+  const Action close = dismiss;
+  const Action create = [this, close, problem = problem.bind()] {
+    library.edits.createShelf(name, query, [close, problem](const std::optional<core::CoreError>& error) {
+      if (!error) return close();
+      problem.set(error->message);
+    });
+  };
+  const View help =
+      Text(
+          "Fields: title, author, series, seriesindex, tag, collection, language, publisher, published, description, "
+          "status, format, size. Use and/or/not, -term, quotes, and has:field.")
+          .font(Caption)
+          .color(QvlColor::inkSecondary)
+          .fixed(false, true);
+  return VStack(
+             {.gap = 16, .align = Leading},
+             {Text("New Smart Shelf").serif(Title2).heading(), Field(name.bind(), {.hint = "Name"}).defaultFocus(),
+              VStack({.gap = 6, .align = Leading},
+                     {Field(query.bind(), {.hint = "author:\"Jane Austen\" tag:fantasy -status:failed"}).label("Query"),
+                      If(issue,
+                         [&] { return IssueLabel(issue->message + " (at " + std::to_string(issue->position) + ")"); }),
+                      help}),
+              If(!problem->empty(), [&] { return IssueLabel(problem); }),
+              HStack({Spacer(), Button("Cancel", close, ButtonRole::cancel),
+                      Button("Create", create, ButtonRole::standard).disabled(!ready)})})
+      .padding(24)
+      .onAppear([this] {
+        if (query->empty()) query = library.browse.currentQuery();
+      })
+      .guardInput(!name->empty());
+}
+
+}  // namespace app

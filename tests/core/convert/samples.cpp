@@ -1,0 +1,144 @@
+// Books that other programs make. Where one of them is not installed, its tests are skipped.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "core/base/files.h"
+#include "core/base/text.h"
+#include "core/convert/clean_html.h"
+#include "core/convert/open_check.h"
+#include "core/convert/pipeline.h"
+#include "core/formats/book_file.h"
+#include "tests/core/formats/image_maker.h"
+#include "tests/support/folder.h"
+
+using model::BookFormat;
+
+namespace {
+
+struct Samples : testing::Test {
+  const support::Folder folder;
+  const std::string picture = plain_jpeg(40, 60, JCS_RGB, "\x20\x60\xA0", false);
+
+  Samples() { core::write_file(folder / "picture.jpg", picture); }
+
+  static bool has(const std::string& programs) {
+    return std::system(("for p in " + programs + "; do command -v $p; done > /dev/null || exit 1").c_str()) == 0;
+  }
+  // Runs in the folder.
+  void run(const std::string& command) const {
+    ASSERT_EQ(std::system(("cd " + folder.path.string() + " && " + command).c_str()), 0) << command;
+  }
+  std::string file(const std::string& name) const { return core::read_file(folder / name, 1 << 24); }
+
+  // The words of all pages, each of which must be sound XML.
+  std::string words(const std::string& epub) const {
+    const formats::ZipArchive archive(epub);
+    std::string words;
+    for (const auto& page : convert::open_check(archive).spine()) {
+      const std::string text = archive.read(archive.find(page.href).value(), {"page", 1 << 24});
+      core::write_file(folder / "page.xhtml", text);
+      run("xmllint --nonet --noout page.xhtml");
+      words += convert::plain_text(text) + " ";
+    }
+    return core::collapse(words);
+  }
+};
+
+std::vector<std::string> labels(const std::string& epub) {
+  std::vector<std::string> labels;
+  for (const auto& entry : convert::open_check(formats::ZipArchive(epub)).toc()) labels.push_back(entry.label);
+  return labels;
+}
+
+}  // namespace
+
+TEST_F(Samples, ABookOfPandocKeepsEveryWordOnItsWayToAKindleAndBack) {
+  if (!has("pandoc xmllint")) GTEST_SKIP() << "pandoc or xmllint is missing";
+  core::write_file(folder / "own.css", "p { margin: 0 }");
+  core::write_file(folder / "book.md", R"(---
+title: The Long Way
+author: Ada Lovelace
+lang: en
+cover-image: picture.jpg
+---
+# One
+
+"Quotes" --- and dashes, *stress*, x^2^ & y < z. See [the second](#two). A note.[^1]
+
+![A picture](picture.jpg)
+
+[^1]: With *its* text.
+
+# Two {#two}
+
+- first
+    1. inner
+- second
+
+| a | b |
+|---|---|
+| c | d |
+
+    code   here
+)");
+  for (const std::string version : {"epub2", "epub3"}) {
+    SCOPED_TRACE(version);
+    run("pandoc --quiet -t " + version + " --css own.css book.md -o book.epub");
+    const std::string epub = file("book.epub");
+    const auto azw3 = convert::find(BookFormat::epub, BookFormat::azw3)(epub, {}, {});
+    EXPECT_EQ(azw3.left_out.size(), 0u);
+    const auto back = convert::find(BookFormat::azw3, BookFormat::epub)(azw3.bytes, {}, {});
+    EXPECT_EQ(back.left_out.size(), 0u);
+    EXPECT_EQ(words(back.bytes), words(epub));
+    EXPECT_EQ(labels(back.bytes), labels(epub));
+    for (const std::string& book : {epub, azw3.bytes, back.bytes}) {
+      const auto info = formats::read_metadata(book);
+      EXPECT_EQ(info.metadata.title, "The Long Way");
+      EXPECT_EQ(info.metadata.authors.at(0).name, "Ada Lovelace");
+      EXPECT_EQ(formats::extract_cover(book).value().bytes, picture);
+    }
+  }
+}
+
+TEST_F(Samples, PdfFilesTellTheirTitleHoweverTheyArePacked) {
+  if (!has("ps2pdf qpdf")) GTEST_SKIP() << "ps2pdf or qpdf is missing";
+  core::write_file(folder / "book.ps",
+                   "%!PS\n[ /Title (The Long Way) /Author (Ada Lovelace) /DOCINFO pdfmark\n"
+                   "/Times-Roman findfont 20 scalefont setfont 72 700 moveto (Some text) show showpage showpage\n");
+  run("ps2pdf book.ps plain.pdf");
+  const std::pair<const char*, const char*> ways[] = {{"plain", ""},
+                                                      {"objects", "--object-streams=generate"},
+                                                      {"linear", "--linearize"},
+                                                      {"both", "--linearize --object-streams=generate"},
+                                                      {"open", "--qdf"}};
+  for (const auto& [name, options] : ways) {
+    SCOPED_TRACE(name);
+    const std::string book = std::string(name) + ".pdf";
+    if (*options) run("qpdf plain.pdf " + std::string(options) + " " + book);
+    const auto info = formats::read_metadata(file(book));
+    EXPECT_EQ(info.metadata.title, "The Long Way");
+    EXPECT_EQ(info.metadata.authors, std::vector{model::Author{"Ada Lovelace"}});
+    EXPECT_EQ(std::get<formats::pdf::Details>(info.details).page_count, 2u);
+  }
+  run("qpdf plain.pdf --encrypt '' owner 256 -- locked.pdf");
+  const auto locked = formats::read_metadata(file("locked.pdf"));
+  EXPECT_TRUE(std::get<formats::pdf::Details>(locked.details).encrypted);
+  EXPECT_TRUE(locked.metadata.authors.empty());
+}
+
+TEST_F(Samples, APageThatIsAPictureIsTheCover) {
+  if (!has("img2pdf")) GTEST_SKIP() << "img2pdf is missing";
+  run("img2pdf --title 'The Long Way' picture.jpg -o book.pdf");
+  EXPECT_EQ(formats::read_metadata(file("book.pdf")).metadata.title, "The Long Way");
+  EXPECT_EQ(formats::extract_cover(file("book.pdf")).value().bytes, picture);
+}
+
+TEST_F(Samples, AComicBeginsWithItsFirstPage) {
+  if (!has("zip")) GTEST_SKIP() << "zip is missing";
+  core::write_file(folder / "page 10.jpg", "no picture");
+  run("mv picture.jpg 'page 2.jpg' && zip -q 'The Long Way.cbz' 'page 10.jpg' 'page 2.jpg'");
+  const std::string comic = file("The Long Way.cbz");
+  EXPECT_EQ(std::get<formats::cbz::Details>(formats::read_metadata(comic).details).page_count, 2u);
+  EXPECT_EQ(formats::extract_cover(comic).value().bytes, picture);
+}
