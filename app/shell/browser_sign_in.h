@@ -14,14 +14,16 @@ class BrowserSignIn final : public interface::WebAuthenticator {
 
   std::string authenticate(std::string url, std::string callback_scheme, core::Stop) override;
   bool returned(const std::string& address);  // false: nobody waits for it
+  void failed(const std::string& page);       // no browser shows it
   void open_again();                          // the page that is waited for
 
  private:
   struct Waiting {
-    std::string page, answer;
+    std::string page, scheme, answer;
+    bool has_failed = false;
   };
   std::function<void(std::string)> open_;  // on any thread
-  core::Guarded<Waiting> waiting_;
+  core::Guarded<Waiting> waiting_;         // for the newest sign-in only
 };
 
 }  // namespace shell

@@ -1,13 +1,13 @@
 #pragma once
-#include <string>
-#include <string_view>
+#include <filesystem>
 
 #include "core/service/core.h"
 
 namespace shell {
 
-// The addresses of this build, trimmed; plain http only to this computer and only in a local run. Throws what to tell
-// the person who started the program.
-service::Configuration configure(std::string_view api_base, std::string_view issuer, std::filesystem::path data_folder);
+std::filesystem::path data_folder();  // the reader's own, unless another is asked for
+
+// With trimmed addresses. Throws what to tell the person who started a program that was built without https ones.
+service::Configuration checked(service::Configuration);
 
 }  // namespace shell

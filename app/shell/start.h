@@ -9,14 +9,14 @@
 
 namespace shell {
 
-// One program a data folder. A second start hands its address or files to the first over a socket there, and ends.
+// One program a data folder. A second start hands its addresses and files to the first over a socket there, and ends.
 class OneProgram {
  public:
   explicit OneProgram(const std::filesystem::path& data_folder);
   ~OneProgram();
   bool is_first() const;
   bool hand_over(const std::vector<std::string>& arguments);         // false: the first one does not answer
-  std::function<void(std::vector<std::string> arguments)> received;  // raises the window, opens links and files
+  std::function<void(std::vector<std::string> arguments)> received;  // by the first
 
  private:
   struct Inside;
@@ -24,6 +24,6 @@ class OneProgram {
 };
 
 // Everything from the first window to the end of the program. Its result is that of main.
-int run(const service::Configuration&, const std::vector<std::string>& arguments);
+int run(int count, char** arguments, const service::Configuration&, service::TokenStore&);
 
 }  // namespace shell

@@ -93,11 +93,10 @@ class Reader final : public QObject {
 class Document final : public QWebEnginePage {
  public:
   using QWebEnginePage::QWebEnginePage;
-  std::function<void(const QUrl&)> clicked;
 
  private:
+  // Links are followed by the reader, whom the script tells of clicks.
   bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool main_frame) override {
-    if (type == NavigationTypeLinkClicked && clicked) clicked(url);
     if (!main_frame) return type == NavigationTypeOther && url.scheme() == scheme;
     return type == NavigationTypeTyped;
   }
@@ -111,10 +110,19 @@ class Window final : public QWebEngineView {
   void contextMenuEvent(QContextMenuEvent* event) override {
     if (!page()->hasSelection()) return;
     QMenu menu;
-    for (const auto& command : commands ? commands() : std::vector<app::BookPage::Command>())
-      menu.addAction(QString::fromStdString(command.title), command.action);
+    if (commands) add(commands(), menu);
+    menu.addSeparator();
     menu.addAction("Copy", [this] { page()->triggerAction(QWebEnginePage::Copy); });
     menu.exec(event->globalPos());
+  }
+  static void add(const std::vector<app::BookPage::Command>& commands, QMenu& menu) {
+    for (const auto& command : commands) {
+      const QString title = QString::fromStdString(command.title);
+      if (command.commands.empty())
+        menu.addAction(title, command.action);
+      else
+        add(command.commands, *menu.addMenu(title));
+    }
   }
 };
 
@@ -148,13 +156,6 @@ class WebPage final : public app::BookPage {
     for (const auto off : {Settings::JavascriptEnabled, Settings::LocalStorageEnabled, Settings::PluginsEnabled,
                            Settings::ShowScrollBars, Settings::AutoLoadIconsForPage})
       document_->settings()->setAttribute(off, false);
-    document_->clicked = [this](const QUrl& url) {
-      if (url.scheme() == scheme) {
-        if (onLink) onLink(pathOf(url), url.fragment(QUrl::FullyDecoded).toStdString());
-      } else if (onOutsideLink) {
-        onOutsideLink(url.toString(QUrl::FullyEncoded).toStdString());
-      }
-    };
     // A refused link ends as a failed load too.
     QObject::connect(document_, &QWebEnginePage::loadFinished, &here_, [this](bool ok) {
       if (std::exchange(opening_, false) && onLoaded) onLoaded(ok);
@@ -164,7 +165,6 @@ class WebPage final : public app::BookPage {
   }
   ~WebPage() override {
     if (!window_) return;  // its window went first
-    document_->clicked = {};
     document_->findChild<Reader*>()->heard = {};
     window_->commands = {};
     if (!is_placed_) delete window_;  // else its window does

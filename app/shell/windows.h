@@ -1,19 +1,22 @@
 #pragma once
+#include "app/shell/updates.h"
 #include "app/ui/library/model.h"
 #include "app/ui/reader/window.h"
 
 namespace shell {
 
-class Updates;
-
-// The main window with its menu bar, readers and settings. Sizes and places are kept in the preferences.
+// The main window with its menu bar, readers and settings. Their places are kept in the preferences. Goes before the
+// library that it shows.
 class Windows {
  public:
-  Windows(app::LibraryModel&, app::PageMakers, Updates&);
+  Windows(const app::Surroundings&, app::PageMakers, Updates&);
   ~Windows();
-  void show();  // the main window, or raises it
+  void show();                    // the main window, or raises it
+  void open(app::LibraryModel&);  // until then it says that the program starts
+  void fail(const std::string&);  // or why it doesn't
   void open_reader(const core::Id& book);
   void open_settings();
+  void quit();  // unless the reader wants to go on
 
  private:
   struct Inside;

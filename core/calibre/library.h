@@ -29,7 +29,7 @@ struct Book {
   std::int64_t id = 0;
   std::optional<std::string> uuid;
   model::BookMetadata metadata;
-  std::optional<int> rating;                  // 0 to 10
+  std::optional<int> rating;                  // 1 to 10
   std::vector<BookFile> files;                // the best to import first
   std::map<std::string, CustomValue> values;  // by the column's label
 };

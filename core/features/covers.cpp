@@ -17,6 +17,7 @@
 #include "core/formats/cover.h"
 #include "core/formats/thumbnail.h"
 #include "core/interface/library.h"
+#include "core/net/status.h"
 
 namespace features {
 
@@ -34,6 +35,7 @@ struct CoverDownloads {
     core::Clock::Time at{};
     std::uint64_t changes = 0;  // of the accounts, by then
     std::uint32_t count = 0;
+    bool is_asked_for = false;  // the service knows that it is to make the cover
   };
   struct State {
     std::map<Key, core::Work<Path>> running;
@@ -82,9 +84,6 @@ Path stored_cover(service::Account& account, CoverSize size, std::string_view ve
 
 Failure refusal(std::string message) { return {ErrorCategory::internal, std::move(message)}; }
 Failure too_large() { return refusal("the cover is too large"); }
-Failure broken_off(const net::Error& error) {
-  return {ErrorCategory::unavailable, std::string("couldn't download the cover: ") + error.what()};
-}
 
 bool is_shown(std::string_view media_type) {
   const std::string type = core::lower(core::trim(media_type.substr(0, media_type.find(';'))));
@@ -153,7 +152,11 @@ class MissingCover {
     return miss == state.misses.end() || miss->second.version != version_ ? nullptr : &miss->second;
   }
 
-  bool is_first_miss() const { return !last_miss(*context_.covers->state.lock()); }
+  bool is_asked_for() const {
+    auto state = context_.covers->state.lock();
+    const CoverDownloads::Miss* const miss = last_miss(*state);
+    return miss && miss->is_asked_for;
+  }
 
   // Until there was a sync since the last miss, and then for longer after each one.
   bool must_wait(const State& state) const {
@@ -167,11 +170,13 @@ class MissingCover {
   Path run(const Stop& stop) const {
     Path path;
     std::uint32_t misses = 0;
+    bool asks = false;
     std::exception_ptr failure;
     try {
       path = stored_cover(*account_, size_, version_);  // another download may have ended just now
       if (!path) path = download(stop);
-      if (!path) misses = is_first_miss() ? ask_for_it(stop) : 1;
+      asks = !path && !is_asked_for();
+      if (!path) misses = asks ? ask_for_it(stop) : 1;
     } catch (const core::Cancelled&) { failure = std::current_exception(); } catch (const std::exception& error) {
       log("cover fetch failed", error);
       misses = 1;
@@ -182,7 +187,8 @@ class MissingCover {
       if (misses > 0) {
         const auto* const last = last_miss(*state);
         state->misses[key_] = {version_, context_.clock.now(), context_.accounts.changes(),
-                               misses + (last ? std::min(last->count, hopeless) : 0)};
+                               misses + (last ? std::min(last->count, hopeless) : 0),
+                               asks || (last && last->is_asked_for)};
       } else if (path) {
         state->misses.erase(key_);
       }
@@ -217,9 +223,11 @@ class MissingCover {
           {"the server's cover link isn't a URL", "the server's cover link isn't one we fetch"}, stop);
       if (response.status == 404) return {};
       if (!response.ok())
-        throw Failure(ErrorCategory::unavailable, "cover download refused (" + std::to_string(response.status) + ")");
+        throw Failure(ErrorCategory::unavailable, "cover download refused (" + net::status_text(response.status) + ")");
       bytes = read_picture(std::move(response), kind.most_bytes, stop);
-    } catch (const net::Error& error) { throw broken_off(error); }
+    } catch (const net::Error& error) {
+      throw Failure(ErrorCategory::unavailable, std::string("couldn't download the cover: ") + error.what());
+    }
 
     context_.accounts.check(*account_);
     const core::BlobHash hash = account_->cache->put_blob(bytes, kind.blob, book_).hash;

@@ -92,9 +92,8 @@ std::optional<StatusChange> set_reading_status(service::Account& account, const 
   if (is_shelved_only(account, id)) {
     const auto work = account.cache->shelved_work(id);
     const BookReading before = core::sync::read_reading(work.value_or(EntityState()));
-    Edits edits = core::sync::set_work_status(id, work, status, {}, {}, now(clock));
-    if (edits.empty()) return {};
-    account.cache->record(std::move(edits));
+    if (status == before.status) return {};
+    account.cache->record(core::sync::set_work_status(id, work, status, {}, {}, now(clock)));
     return StatusChange{{}, {}, before.status, before.started_at, before.finished_at};
   }
   const Book book = find(account, id);

@@ -67,7 +67,8 @@ class Undo final : public interface::UndoClient {
       const auto show = [id](Account& account) { account.cache->set_highlight_hidden(id, false); };
       return offer(account, model::HighlightDeleted{id}, assistive, show, [show, id](Account& account) {
         show(account);
-        delete_highlight(account, id);
+        const auto there = account.cache->highlight(id);
+        if (there && !there->deleted) delete_highlight(account, id);  // another device may have done it
       });
     });
   }

@@ -20,8 +20,6 @@ std::string read_line(const std::string& prompt) {
   return line;
 }
 
-void ignore(model::Progress) {}
-
 // Shows the address of a page and takes the one to which the browser was sent back.
 class Browser final : public interface::WebAuthenticator {
  public:

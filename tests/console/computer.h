@@ -15,6 +15,8 @@ inline std::string setting(const char* name) {
   return value ? value : "";
 }
 
+inline void ignore(model::Progress) {}
+
 // There is no main thread to keep free, so answers are taken where they arrive.
 struct Loop final : core::Loop {
   void post(std::function<void()> step) override { step(); }

@@ -15,8 +15,6 @@ namespace {
 
 using core::Id;
 
-void ignore(model::Progress) {}
-
 Id parse_id(const std::string& text) {
   const Id id = Id::parse(text);
   if (!id) throw std::runtime_error("This is no id: " + text);

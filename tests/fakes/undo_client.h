@@ -121,7 +121,7 @@ class FakeUndoClient final : public interface::UndoClient {
     if (taken.empty()) return {};
     if (!commit_failure) return {.action = taken.mapped().toast.action};
     taken.mapped().restore();
-    return {.failure = commit_failure};
+    return {taken.mapped().toast.action, commit_failure};
   }
 
   FakeLibrary& library_;

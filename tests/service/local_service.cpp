@@ -30,7 +30,9 @@ void LocalService::serve(support::Visit& visit) {
   if (!reply.empty()) return reply.front().answer(visit);
   try {
     answer(visit);
-  } catch (const Refused& refused) { local::answer(visit, refused); }
+  } catch (const Refused& refused) { local::answer(visit, refused); } catch (const core::Cancelled&) {
+    // The service ends, and this connection with it.
+  }
 }
 
 void LocalService::answer(support::Visit& visit) {

@@ -57,16 +57,11 @@ View RailBook::body() const {
       VStack({.gap = 8, .align = Leading},
              {cover.padding(Bottom, 4), Text(displayTitle(book)).serif(Heading).color(QvlColor::ink).lines(2), lines})
           .frame(width, Ideal, Leading);
-  return Button(label, open)
-      .buttonLook(PlainButton)
-      .onHover(hovering.bind())
-      .combine()
-      .label(spoken)
-      .hint("Opens the book");
+  return Button(label, open).buttonLook(PlainButton).onHover(hovering.bind()).label(spoken).hint("Opens the book");
 }
 
-View Rail(double gap, Views books) {
-  const View row = HStack({.gap = gap, .align = Top}, std::move(books)).padding(Vertical, 12);
+View Rail(double gap, double side, Views books) {
+  const View row = HStack({.gap = gap, .align = Top}, std::move(books)).padding(Vertical, 12).padding(Horizontal, side);
   if (qvlStatic) return row.limit({.min_w = 0, .max_w = Unbounded, .align = Leading}).clip();
   return Scroll(Axis::horizontal, row, {.bars = false, .edgeButtons = true});
 }
@@ -82,7 +77,6 @@ View GroupHeader::body() const {
                             Text(count).font(Subheadline).color(QvlColor::inkSecondary).fixed(), Spacer()});
   const View button = Button(line, toggle)
                           .buttonLook(PlainButton)
-                          .combine()
                           .heading()
                           .label(title + ", " + count)
                           .value(collapsed ? "Collapsed" : "Expanded")

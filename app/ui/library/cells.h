@@ -37,7 +37,7 @@ struct RailBook {
   State<bool> hovering{false};
   View body() const;
 };
-View Rail(double gap, Views books);
+View Rail(double gap, double side, Views books);  // `side`: what the page leaves free beside its content
 
 struct GroupHeader {
   std::string title, count;

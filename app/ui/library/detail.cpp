@@ -120,8 +120,7 @@ static View nothing(LibraryModel& library) {
   const SidebarItem& item = library.navigation.selection;
   const std::string& query = library.browse.query;
   if (!query.empty())
-    return EmptyState("magnifyingglass", "No Results for “" + query + "”", "Check the spelling or try a new search.",
-                      Button("Show All Books", [&library] { library.browse.query = ""; }));
+    return EmptyState("magnifyingglass", "No Results for “" + query + "”", "Check the spelling or try a new search.");
   if (item.kind == SidebarItem::library) return EmptyLibrary([&library] { library.imports.choose(); }, {});
   if (item.kind == SidebarItem::collection)
     return EmptyState("books.vertical", "Nothing on this shelf yet",
@@ -139,7 +138,7 @@ struct Content {
                         "accept or reject.");
     if (!browse.books->empty())
       return browse.layout == Browse::Layout::grid ? View(CoverGrid{library}) : View(BookTable{library});
-    return browse.isLoading ? Spacer() : nothing(library);
+    return browse.isLoading || browse.version == 0 ? Spacer() : nothing(library);  // the first list is on its way
   }
 };
 

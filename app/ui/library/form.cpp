@@ -18,7 +18,15 @@ using model::MetadataInput;
 
 // --- Above the fields
 
-static View header(LibraryModel& library, const model::BookSummary& book) {
+struct Header {  // stands still while somebody types below
+  LibraryModel* library;
+  model::BookSummary book;
+  View body() const;
+  bool operator==(const Header&) const = default;
+};
+
+View Header::body() const {
+  static_cast<void>(*library->browse.version);  // progress comes with the list
   const auto type = book.media_type;
   const auto note = model::protection_note(book);
   const View facts = Group(
@@ -29,8 +37,8 @@ static View header(LibraryModel& library, const model::BookSummary& book) {
        If(book.size && *book.size >= 0, [&] { return Text(core::human_bytes(std::uint64_t(*book.size))); }),
        If(book.has_pending, [] { return Label("Not yet synced", "icloud.and.arrow.up"); }),
        If(note, [](std::string_view why) { return Label(std::string(why), "lock.fill").tag("book-protected"); })});
-  const auto reading =
-      library.clients.reading ? library.clients.reading->bookReading(book.id) : core::Result<model::BookReadingInfo>();
+  const auto reading = library->clients.reading ? library->clients.reading->bookReading(book.id)
+                                                : core::Result<model::BookReadingInfo>();
   return HStack({.gap = 12, .align = Top},
                 {View(BookCover{.book = book.id,
                                 .title = displayTitle(book),
@@ -40,7 +48,7 @@ static View header(LibraryModel& library, const model::BookSummary& book) {
                  VStack({.gap = 4, .align = Leading},
                         {Text(displayTitle(book)).font(Headline),
                          VStack({.gap = 4, .align = Leading}, {facts}).font(Caption).color(QvlColor::inkSecondary),
-                         View(ReadButton{&library, book.id, reading && !reading->sources.empty()}).padding(Top, 4)}),
+                         View(ReadButton{library, book.id, reading && !reading->sources.empty()}).padding(Top, 4)}),
                  Spacer()})
       .padding(Vertical, 8);
 }
@@ -50,46 +58,31 @@ static View header(LibraryModel& library, const model::BookSummary& book) {
 struct ShelvesModel {
   Prop<std::vector<model::MyShelf>> shelves{};
   Job job;
-};
 
-// The reader's own shelves, each with a switch for the book.
-struct ShelvesSection {
-  LibraryModel& library;
-  model::BookSummary book;  // as the form knows it; the list is newer
-  State<std::shared_ptr<ShelvesModel>> model{std::make_shared<ShelvesModel>()};
-
-  View body() const {
-    const auto load = [&client = *library.clients.custom_shelves, now = *model] {
-      now->job.cancel();
-      now->job.run(client.customShelves(), [&now = *now](core::Result<std::vector<model::MyShelf>> all) {
-        if (all) now.shelves = std::move(*all);
-      });
-    };
-    const int version = library.browse.version;
-    const model::BookSummary* listed = library.browse.find(book.id);
-    const std::vector<std::string>& on = listed ? listed->collections : book.collections;
-    const auto& all = *(*model)->shelves;
-    if (all.empty()) return VStack({}).task(version, load);
-    return Section("Shelves", {ForEach(all,
-                                       [&](const model::MyShelf& shelf) {
-                                         const auto put = [&library = library, id = book.id,
-                                                           name = shelf.name](bool present) {
-                                           library.edits.setCollection(name, {id}, present);
-                                         };
-                                         const bool is_on = std::ranges::count(on, shelf.name) > 0;
-                                         return Toggle(Label(shelf.name, "books.vertical"),
-                                                       Binding<bool>{[is_on] { return is_on; }, put})
-                                             .id(shelf.name);
-                                       })})
-        .task(version, load);
+  void load(interface::CustomShelvesClient& client) {
+    job.cancel();
+    job.run(client.customShelves(), [this](core::Result<std::vector<model::MyShelf>> all) {
+      if (all) shelves = std::move(*all);
+    });
   }
 };
 
-static View shelves(LibraryModel& library, const model::BookSummary& book) {
-  if (library.clients.custom_shelves) return ShelvesSection{library, book};
-  if (book.collections.empty()) return {};
-  return Section("Shelves",
-                 {ForEach(book.collections, [](const std::string& name) { return Label(name, "books.vertical"); })});
+// The reader's own shelves, each with a switch for the book. Without them, those that the book names.
+static View shelves(LibraryModel& library, const model::BookSummary& book, const std::vector<model::MyShelf>& own) {
+  if (!library.clients.custom_shelves && !book.collections.empty())
+    return Section("Shelves",
+                   {ForEach(book.collections, [](const std::string& name) { return Label(name, "books.vertical"); })});
+  if (own.empty()) return {};
+  const model::BookSummary* listed = library.browse.find(book.id);  // newer than the form's
+  const std::vector<std::string> on = listed ? listed->collections : book.collections;
+  return Section("Shelves", {ForEach(own, [&](const model::MyShelf& shelf) {
+                   const bool is_on = std::ranges::count(on, shelf.name) > 0;
+                   const auto put = [&library, id = book.id, name = shelf.name](bool present) {
+                     library.edits.setCollection(name, {id}, present);
+                   };
+                   return Toggle(Label(shelf.name, "books.vertical"), Binding<bool>{[is_on] { return is_on; }, put})
+                       .id(shelf.name);
+                 })});
 }
 
 // --- Fields
@@ -102,7 +95,8 @@ static View field(const MetadataEditor& editor, const std::string& caption, std:
   return VStack(
              {.gap = 2, .align = Leading},
              {If(!caption.empty(), [&] { return Text(caption).font(Caption).color(QvlColor::inkSecondary).silent(); }),
-              control.environment(labelled, true), If(issue, IssueLabel)})
+              control.environment(insideForm, false), If(issue, IssueLabel)})
+      .padding(Vertical, 4)
       .fillWidth(Leading);
 }
 
@@ -149,10 +143,10 @@ static View tags(MetadataEditor& editor) {
       editor.tags.edit([&](std::vector<std::string>& all) { all.push_back(tag); });
     editor.newTag = "";
   };
-  return Section(
-      "Your Tags",
-      {FlowTags{editor.tags.bind()},
-       Field(editor.newTag.bind(), {.hint = "Add tag", .submit = add}).label("Add tag").environment(labelled, true)});
+  return Section("Your Tags",
+                 {FlowTags{editor.tags.bind()}, Field(editor.newTag.bind(), {.hint = "Add tag", .submit = add})
+                                                    .label("Add tag")
+                                                    .environment(insideForm, false)});
 }
 
 static View details(MetadataEditor& editor) {
@@ -173,12 +167,21 @@ static View details(MetadataEditor& editor) {
                              line("Language", "language", text(editor, &MetadataInput::language), "e.g. en")});
 }
 
-View MetadataForm::body() const {
+struct FormView {
+  LibraryModel& library;
+  std::shared_ptr<MetadataEditor> editor;
+  State<std::shared_ptr<ShelvesModel>> own_shelves{std::make_shared<ShelvesModel>()};
+  View body() const;
+};
+
+View MetadataForm::body() const { return FormView{library, editor}; }
+
+View FormView::body() const {
   const model::BookSummary& book = editor->book;
   std::string genres;
   for (const std::string& genre : book.genres) genres += (genres.empty() ? "" : ", ") + genre;
   const View form = Form(
-      {Section({}, {header(library, book)}), details(*editor),
+      {Section({}, {Header{&library, book}}), details(*editor),
        If(!genres.empty(),
           [&] {
             return Section(
@@ -187,7 +190,7 @@ View MetadataForm::body() const {
                                                : "From the book's file and the catalog.")
                     .font(Caption));
           }),
-       tags(*editor), shelves(library, book),
+       tags(*editor), shelves(library, book, (*own_shelves)->shelves),
        Section(
            "Description",
            {field(*editor, "", "description",
@@ -201,7 +204,10 @@ View MetadataForm::body() const {
                                .disabled(!dirty || !editor->issues->empty() || editor->isSaving)
                                .tag("inspector-save")})
                        .padding(16);
-  return form.pinned(Bottom, VStack({.gap = 0}, {Divider(), bar}).background(QvlColor::paper));
+  const View whole = form.pinned(Bottom, VStack({.gap = 0}, {Divider(), bar}).background(QvlColor::paper));
+  if (!library.clients.custom_shelves) return whole;
+  return whole.task(*library.browse.version,
+                    [&client = *library.clients.custom_shelves, own = *own_shelves] { own->load(client); });
 }
 
 }  // namespace app

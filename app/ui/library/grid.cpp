@@ -8,56 +8,52 @@
 namespace app {
 
 static double margin() { return qvlPhone ? QvlSpace::pageCompact : QvlSpace::pageWide; }
+// Rails reach over the margins, so that nothing cuts the shadows of their covers.
+static View inset(const View& part) { return part.padding(Horizontal, margin()); }
 
 // --- What the reader is in
 
 struct ReadingNow {
   Prop<std::vector<model::BoardCard>> cards{};
   Job job;
-};
 
-struct CurrentlyReading {
-  LibraryModel& library;
-  State<std::shared_ptr<ReadingNow>> reading{std::make_shared<ReadingNow>()};
-
-  View item(const model::BookSummary& book, const model::BoardCard& card) const {
-    const auto open = [&library = library, id = book.id] { library.navigation.openBook(id); };
-    const View lines =
-        Group({If(!book.metadata.authors.empty(),
-                  [&] { return Text(authorLine(book)).font(Caption).color(QvlColor::inkSecondary).lines(1); }),
-               If(card.percent, [&](int percent) -> View {
-                 return ProgressLine{.percent = percent, .label = card.progress_label};
-               })});
-    return View(RailBook{.book = book, .width = 150, .lines = lines, .spoken = accessibility_label(card), .open = open})
-        .contextMenu(Group({Button(Label("Open Book", "book"), open), GoToAuthors(library, book)}))
-        .id(book.id.text());
-  }
-
-  View body() const {
-    std::vector<View> items;
-    for (const model::BoardCard& card : *(*reading)->cards)
-      if (const model::BookSummary* book = library.browse.find(card.id)) items.push_back(item(*book, card));
-    const auto load = [&client = *library.clients.reading, now = *reading] {
-      now->job.cancel();
-      now->job.run(client.readingBoard(model::BoardSort::recent_activity),
-                   [&now = *now](const core::Result<std::vector<model::BoardColumn>>& columns) {
-                     if (!columns) return;  // the rest of the page stands without it
-                     for (const model::BoardColumn& column : *columns)
-                       if (column.status == "reading") now.cards = column.cards;
-                   });
-    };
-    const bool some = !items.empty();
-    return VStack({.gap = some ? 16.0 : 0, .align = Leading},
-                  {If(some, [] { return SectionHeader{.title = "Currently Reading"}; }),
-                   If(some, [&] { return Rail(32, std::move(items)); })})
-        .task(*library.browse.version, load);
+  void load(interface::ReadingClient& client) {
+    job.cancel();
+    job.run(client.readingBoard(model::BoardSort::recent_activity),
+            [this](const core::Result<std::vector<model::BoardColumn>>& columns) {
+              if (!columns) return;  // the rest of the page stands without it
+              for (const model::BoardColumn& column : *columns)
+                if (column.status == "reading") cards = column.cards;
+            });
   }
 };
+
+static View readingItem(LibraryModel& library, const model::BookSummary& book, const model::BoardCard& card) {
+  const auto open = [&library, id = book.id] { library.navigation.openBook(id); };
+  const View lines =
+      Group({If(!book.metadata.authors.empty(),
+                [&] { return Text(authorLine(book)).font(Caption).color(QvlColor::inkSecondary).lines(1); }),
+             If(card.percent,
+                [&](int percent) -> View { return ProgressLine{.percent = percent, .label = card.progress_label}; })});
+  return View(RailBook{.book = book, .width = 150, .lines = lines, .spoken = accessibility_label(card), .open = open})
+      .contextMenu(Group({Button(Label("Open Book", "book"), open), GoToAuthors(library, book)}))
+      .id(book.id.text());
+}
+
+static View currentlyReading(LibraryModel& library, const std::vector<model::BoardCard>& cards) {
+  std::vector<View> items;
+  for (const model::BoardCard& card : cards)
+    if (const model::BookSummary* book = library.browse.find(card.id))
+      items.push_back(readingItem(library, *book, card));
+  if (items.empty()) return {};
+  return VStack({.gap = 16, .align = Leading},
+                {inset(SectionHeader{.title = "Currently Reading"}), Rail(32, margin(), std::move(items))});
+}
 
 static View recentlyAdded(LibraryModel& library) {
   const Browse::Books& books = library.browse.recentlyAdded;
   const View rail =
-      Rail(24, {ForEach(books, [&](const model::BookSummary& book) {
+      Rail(24, margin(), {ForEach(books, [&](const model::BookSummary& book) {
              const auto author = firstAuthor(book);
              return View(RailBook{.book = book,
                                   .lines = If(author,
@@ -70,7 +66,8 @@ static View recentlyAdded(LibraryModel& library) {
            })});
   return VStack(
       {.gap = 16, .align = Leading},
-      {SectionHeader{.title = "Recently Added", .viewAll = [&library] { library.browse.showRecentlyAdded(); }}, rail});
+      {inset(SectionHeader{.title = "Recently Added", .viewAll = [&library] { library.browse.showRecentlyAdded(); }}),
+       rail});
 }
 
 // --- The books
@@ -140,27 +137,35 @@ static View groups(LibraryModel& library) {
                        [section](std::size_t i) { return section(i) ? section(i)->key : std::to_string(i); }, make});
 }
 
-View CoverGrid::body() const {
-  const Browse& browse = library.browse;
-  const std::size_t count = browse.books->size();
-  const bool grouped = browse.groupBy != model::GroupKey::none;
-  const bool is_home = library.navigation.selection == SidebarItem{} && browse.query->empty() &&
-                       browse.sort == model::BookSort{} && !grouped;
-  const View books =
-      grouped
-          ? groups(library)
-          : VStack(
-                {.gap = 24, .align = Leading},
-                {If(is_home, [&] { return SectionHeader{.title = "All Books", .subtitle = counted(count, "book")}; }),
-                 coverGrid(library, count, [](std::size_t i) { return i; })});
-  return Scroll(VStack({.gap = 48, .align = Leading},
-                       {If(is_home && library.clients.reading, [&] { return CurrentlyReading{library}; }),
-                        If(is_home && browse.recentlyAdded->size() > 1, [&] { return recentlyAdded(library); }), books})
-                    .padding(Horizontal, margin())
-                    .padding(Vertical, 32)
-                    .limit({.max_w = QvlTokens::pageWidth})
-                    .fillWidth())
-      .background(QvlColor::paper);
-}
+struct Covers {
+  LibraryModel& library;
+  State<std::shared_ptr<ReadingNow>> reading{std::make_shared<ReadingNow>()};
+
+  View body() const {
+    const Browse& browse = library.browse;
+    const std::size_t count = browse.books->size();
+    const bool grouped = browse.groupBy != model::GroupKey::none;
+    const bool is_home = library.navigation.selection == SidebarItem{} && browse.query->empty() &&
+                         browse.sort == model::BookSort{} && !grouped;
+    const View title =
+        If(is_home, [&] { return SectionHeader{.title = "All Books", .subtitle = counted(count, "book")}; });
+    const View books = grouped ? groups(library)
+                               : VStack({.gap = 24, .align = Leading},
+                                        {title, coverGrid(library, count, [](std::size_t i) { return i; })});
+    const View page =
+        Scroll(VStack({.gap = 48, .align = Leading},
+                      {If(is_home, [&] { return currentlyReading(library, (*reading)->cards); }),
+                       If(is_home && browse.recentlyAdded->size() > 1, [&] { return recentlyAdded(library); }),
+                       inset(books)})
+                   .padding(Vertical, 32)
+                   .limit({.max_w = QvlTokens::pageWidth})
+                   .fillWidth())
+            .background(QvlColor::paper);
+    if (!is_home || !library.clients.reading) return page;
+    return page.task(*browse.version, [&client = *library.clients.reading, now = *reading] { now->load(client); });
+  }
+};
+
+View CoverGrid::body() const { return Covers{library}; }
 
 }  // namespace app

@@ -35,7 +35,7 @@ LibraryModel::~LibraryModel() = default;
 std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
   if (!clients.reader) return nullptr;
   std::shared_ptr<ReaderModel>& reader = readers_[id];
-  if (reader) return reader;
+  if (reader && !reader->isClosed.peek()) return reader;
   const auto book = clients.core->book(id);
   reader = std::make_shared<ReaderModel>(
       id, book ? displayTitle(*book) : "", *clients.reader, clients.reading, surroundings,
@@ -43,7 +43,8 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
           .refresh = [this](Action ended) { sync.background(std::chrono::seconds(3), std::move(ended)); },
           .closed =
               [this, id] {
-                readers_.erase(id);
+                if (const auto closed = readers_.find(id); closed != readers_.end() && closed->second->isClosed.peek())
+                  readers_.erase(closed);  // unless it has been opened again meanwhile
                 sync.start();
               },
           .highlightsChanged = {}});

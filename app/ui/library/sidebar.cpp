@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "app/ui/library/views.h"
 
 namespace app {
@@ -18,22 +20,23 @@ static View facets(const std::string& title, SidebarItem::Kind kind, const Prop<
                         }})});
 }
 
-static View smartShelf(LibraryModel& library, const model::SmartShelf& shelf) {
-  const Action remove = [&library, id = shelf.id] { library.edits.deleteShelf(id); };
-  return Row(SidebarItem{SidebarItem::shelf, shelf.id.text()}.id(), Label(shelf.name, "gearshape.2"))
-      .contextMenu(Button(Label("Delete Shelf", "trash"), remove, ButtonRole::destructive))
-      .action("Delete Shelf", remove);
+static View menuOf(LibraryModel& library, const Ids& rows) {
+  const auto item = rows.empty() ? std::nullopt : SidebarItem::of(*rows.begin());
+  if (!item || item->kind != SidebarItem::shelf) return {};
+  return Button(
+      Label("Delete Shelf", "trash"), [&library, id = core::Id::parse(item->name)] { library.edits.deleteShelf(id); },
+      ButtonRole::destructive);
 }
 
 View Sidebar::body() const {
   Browse& browse = library.browse;
-  const View newShelf =
-      Button(Label("New Smart Shelf…", "plus"), [&library = library] { library.edits.showNewShelf = true; })
-          .buttonLook(PlainButton)
-          .lines(1)
-          .color(QvlColor::inkSecondary)
-          .padding(Horizontal, 10)
-          .limit({.min_h = 28});
+  const double icon = 18 * std::max(1.0, textScale.get());  // as in the rows above it
+  const View newShelf = Button(HStack({Icon("plus").frame(icon, icon).silent(), Text("New Smart Shelf…").lines(1)}),
+                               [&library = library] { library.edits.showNewShelf = true; })
+                            .buttonLook(PlainButton)
+                            .color(QvlColor::inkSecondary)
+                            .padding(Horizontal, 10)
+                            .limit({.min_h = icon + 10});
   const Binding<std::string> selected{[&library = library] { return library.navigation.selection->id(); },
                                       [&library = library](const std::string& id) {
                                         if (const auto item = SidebarItem::of(id)) library.navigation.selection = *item;
@@ -41,14 +44,16 @@ View Sidebar::body() const {
   return List(selected,
               {Section("Library", {Row(SidebarItem{SidebarItem::library}.id(), Label("Books", "books.vertical")),
                                    Row(SidebarItem{SidebarItem::suggestions}.id(), Label("Suggestions", "sparkles"))}),
-               Section("Smart Shelves",
-                       {ForEach(*browse.shelves,
-                                [this](const model::SmartShelf& shelf) { return smartShelf(library, shelf); }),
-                        newShelf}),
+               Section("Smart Shelves", {ForEach(*browse.shelves,
+                                                 [](const model::SmartShelf& shelf) {
+                                                   return Row(SidebarItem{SidebarItem::shelf, shelf.id.text()}.id(),
+                                                              Label(shelf.name, "gearshape.2"));
+                                                 }),
+                                         newShelf}),
                facets("Series", SidebarItem::series, browse.series),
                facets("Authors", SidebarItem::author, browse.authors),
                facets("Genres", SidebarItem::genre, browse.genres), facets("Tags", SidebarItem::tag, browse.tags)},
-              {.sidebar = true})
+              {.menu = [&library = library](const Ids& rows) { return menuOf(library, rows); }, .sidebar = true})
       .pinned(Bottom, VStack({.gap = 0}, {Divider(), SyncStatusBar{library}}))
       .background(QvlColor::well);
 }

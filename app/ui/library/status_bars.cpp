@@ -59,7 +59,8 @@ View SyncStatusBar::body() const {
                    .lines(1),
                Spacer(), stopButton("Cancel Import", [this] { library.imports.cancel(); })});
   else if (sync.isSyncing)
-    now = bar({Spinner().frame(14, 14).silent(), Text(progressText(sync.progress)).equalDigits().lines(1), Spacer(),
+    now = bar({Spinner().controlSize(ControlSize::small).silent(),
+               Text(progressText(sync.progress)).equalDigits().lines(1), Spacer(),
                stopButton("Cancel", [this] { library.sync.cancel(); })});
   else if (pending.queued > 0)
     now = bar({Icon("icloud.and.arrow.up").silent(), Text(counted(pending.queued, "change") + " to sync").lines(1),

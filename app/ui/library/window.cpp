@@ -10,14 +10,15 @@ namespace app {
 
 // --- Alerts
 
-static Alert importFailures(const Imports& imports) {
+static Alert importFailures(const Imports& imports, std::size_t chosen) {
   constexpr std::size_t most = 10;
   const std::vector<Imports::Failed>& failed = imports.failed;
   std::string list;
   for (std::size_t i = 0; i < std::min(failed.size(), most); ++i)
     list += (i ? "\n" : "") + failed[i].file + ": " + failed[i].message;
   if (failed.size() > most) list += "\nand " + std::to_string(failed.size() - most) + " more";
-  return {.title = counted(failed.size(), "file") + " couldn't be added", .message = list};
+  return {.title = std::to_string(failed.size()) + " of " + counted(chosen, "file") + " couldn't be added",
+          .message = list};
 }
 
 static Alert unsavedEdits(Editing& editing) {
@@ -52,6 +53,7 @@ static std::vector<std::string> importable(std::vector<std::string> files) {
 struct SignedIn {
   LibraryModel& library;
   State<bool> dropping{false};
+  State<std::size_t> chosen{0};  // files of the last import
 
   View body() const {
     Navigation& navigation = library.navigation;
@@ -82,7 +84,11 @@ struct SignedIn {
                [this] { return deletion(library.edits); })
         .alert({[this] { return !library.imports.importing.get() && !library.imports.failed->empty(); },
                 [this](bool) { library.imports.failed = std::vector<Imports::Failed>(); }},
-               [this] { return importFailures(library.imports); })
+               [this] { return importFailures(library.imports, chosen); })
+        .onChange(library.imports.importing.get(),
+                  [this] {
+                    if (const auto& now = library.imports.importing.peek()) chosen = now->total;
+                  })
         .task([this] {
           library.account.refreshUser();
           library.sync.settle();

@@ -22,14 +22,13 @@ class BookPage : public view::NativeObject {
   virtual void ask(std::string command, std::function<void(std::optional<std::string> json)>) = 0;
   virtual void setGround(std::uint32_t /*rgb*/) {}  // what shows before the document is drawn
 
-  std::function<void(std::string json)> onMessage;                     // that the script has posted
-  std::function<void(bool ok)> onLoaded;                               // the document that was opened last
-  std::function<void(std::string path, std::string fragment)> onLink;  // a click on a link within the book
-  std::function<void(std::string address)> onOutsideLink;              // and on any other one
+  std::function<void(std::string json)> onMessage;  // that the script has posted
+  std::function<void(bool ok)> onLoaded;            // the document that was opened last
 
   struct Command {
     std::string title;
     std::function<void()> action;
+    std::vector<Command> commands{};  // of a submenu
   };
   std::function<std::vector<Command>()> selectionMenu;  // stands above "Copy" in the menu of selected text
 };

@@ -1,7 +1,302 @@
+#include <algorithm>
+#include <cstdio>
+
 #include "app/ui/reader/window.h"
+#include "core/json/value.h"
+#include "core/model/place.h"
 
 namespace app {
+namespace {
 
-View EpubView(std::shared_ptr<ReaderModel> /*model*/, const MakeBookPage& /*make*/) { return {}; }
+using json::Value;
+
+std::string css(std::uint32_t rgb, double opacity = 1) {
+  char text[10];
+  std::snprintf(text, sizeof text, "#%06X%02X", rgb & 0xFFFFFF, unsigned(opacity * 255 + 0.5));
+  return {text, opacity < 1 ? 9u : 7u};
+}
+
+std::string optionsOf(const ReaderSettings& settings) {
+  const ReaderColours colours = coloursOf(settings.theme);
+  Value::Object marks;
+  for (const char* name : {"yellow", "green", "blue", "pink", "orange", "purple"})
+    marks[name] = css(highlightColour(name).rgb, highlightOpacity(settings.theme == ReaderTheme::dark, false));
+  return json::encode(Value(Value::Object{{"bg", css(colours.background)},
+                                          {"fg", css(colours.text)},
+                                          {"link", css(colours.link)},
+                                          {"scale", settings.fontScale},
+                                          {"themed", settings.theme != ReaderTheme::light},
+                                          {"mx", 28},
+                                          {"my", 40},
+                                          {"hl", std::move(marks)}}));
+}
+
+// Runs the documents of an EPUB through a page view: follows the model's navigation, paints its marks, and tells it
+// what the reader does on the page. paginator.js is the other end.
+class Epub : public std::enable_shared_from_this<Epub> {
+ public:
+  enum class Phase : std::uint8_t { loading, layingOut, shown, failed };
+  Prop<Phase> phase{Phase::loading};
+  const std::shared_ptr<BookPage> page;
+
+  Epub(std::shared_ptr<ReaderModel> model, std::shared_ptr<BookPage> page)
+      : page(std::move(page)), model_(std::move(model)), book_(model_->book.peek()) {
+    this->page->onMessage = [this](const std::string& json) {
+      Value message;
+      json::Error error;
+      if (json::decode(json, message, error) && message["document"].natural()) heard(message);
+    };
+    this->page->onLoaded = [this](bool ok) { loaded(ok); };
+    this->page->selectionMenu = [this] { return selectionMenu(); };
+    model_->selectionAction = [this](std::optional<std::string> colour, bool with_note) {
+      highlight(std::move(colour), with_note);
+    };
+    // Not by the view, which would see only the last of several in one turn.
+    model_->navigation.react([this] { follow(); });
+    applySettings();
+    follow();
+  }
+  ~Epub() {
+    model_->navigation.react({});
+    model_->selectionAction = {};
+    page->onMessage = {};
+    page->onLoaded = {};
+    page->selectionMenu = {};
+  }
+  Epub(const Epub&) = delete;
+  Epub& operator=(const Epub&) = delete;
+
+  void applySettings() {
+    const ReaderSettings& settings = model_->settings.peek();
+    page->setGround(coloursOf(settings.theme).background);
+    if (isLaidOut()) page->run("qvl.restyle(" + optionsOf(settings) + ")");
+  }
+
+  void paint() {
+    if (!text_) return;
+    const int painting = ++painting_;
+    model_->marks(spine_, *text_, [=, here = weak_from_this()](const std::vector<model::ReaderMark>& marks) {
+      const auto self = here.lock();
+      if (!self || painting != self->painting_) return;
+      Value::List list;
+      for (const model::ReaderMark& mark : marks)
+        list.push_back(Value::Object{{"id", mark.highlight_id.text()},
+                                     {"start", mark.start},
+                                     {"end", mark.end},
+                                     {"colour", std::string(highlightColour(mark.colour).name)},
+                                     {"note", mark.note.has_value()}});
+      self->page->run("qvl.paint(" + json::encode(Value(std::move(list))) + ")");
+    });
+  }
+
+  void open(std::uint32_t spine) {
+    spine_ = spine;
+    ++document_;
+    ++painting_;
+    text_.reset();
+    phase = Phase::loading;
+    page->open(book_->spine()[spine].href);
+  }
+  void tryAgain() { open(spine_); }
+
+ private:
+  bool isLaidOut() const { return phase.peek() == Phase::layingOut || phase.peek() == Phase::shown; }
+
+  void follow() {
+    const std::optional<ReaderNavigation> asked = model_->navigation.peek();
+    if (!asked || asked->serial == serial_) return;
+    serial_ = asked->serial;
+    model_->selectionBox = std::nullopt;
+    if (asked->kind != ReaderNavigation::go) return turn(asked->kind == ReaderNavigation::next);
+
+    const std::uint32_t spine = asked->to.spine.value_or(0);
+    if (spine >= book_->spine().size()) return;
+    const bool is_open = document_ > 0 && spine == spine_ && phase.peek() != Phase::failed;
+    const model::Locator& to = asked->to;
+    target_ = json::encode(Value(Value::Object{{"progression", to.prog},
+                                               {"quote", to.text ? json::to_value(*to.text) : Value()},
+                                               {"fragment", asked->fragment},
+                                               {"end", to.prog >= 0.999}}));
+    turns_ = 0;
+    if (!is_open)
+      open(spine);
+    else if (isLaidOut())
+      page->run("qvl.go(" + target_ + ")");
+  }
+
+  void turn(bool forward) {
+    if (phase.peek() == Phase::failed) return goBeside(forward);
+    if (phase.peek() == Phase::shown) return page->run(forward ? "qvl.next()" : "qvl.prev()");
+    turns_ += forward ? 1 : -1;  // once the page is there
+  }
+
+  // From a chapter that can't be shown; the model still knows the place before it.
+  void goBeside(bool forward) {
+    if (!forward && spine_ == 0) return;
+    const std::uint32_t spine = forward ? spine_ + 1 : spine_ - 1;
+    if (spine >= book_->spine().size()) return;
+    model_->go({.href = book_->spine()[spine].href, .spine = spine, .prog = forward ? 0.0 : 1.0});
+  }
+
+  void loaded(bool ok) {
+    if (phase.peek() != Phase::loading) return;
+    phase = ok ? Phase::layingOut : Phase::failed;
+    turns_ = ok ? turns_ : 0;
+    if (ok)
+      page->run("qvl.setup(" + std::to_string(document_) + ", " + optionsOf(model_->settings.peek()) + ", " + target_ +
+                ")");
+  }
+
+  void heard(const Value& message) {
+    const std::string* const type = message["type"].text();
+    if (!type || !isLaidOut()) return;
+    const auto says = [&](const char* member, std::string_view word) {
+      const std::string* const text = message[member].text();
+      return text && *text == word;
+    };
+    if (*type == "position") {
+      reported(message);
+    } else if (*type == "loaded") {
+      phase = Phase::shown;
+      for (; turns_ != 0; turns_ += turns_ > 0 ? -1 : 1) page->run(turns_ > 0 ? "qvl.next()" : "qvl.prev()");
+      askForText();
+    } else if (*type == "edge") {
+      model_->spineEdge(says("dir", "next"));
+    } else if (*type == "tap") {
+      if (says("zone", "left"))
+        model_->previous();
+      else if (says("zone", "right"))
+        model_->next();
+      else
+        model_->toggleChrome();
+    } else if (*type == "swipe") {
+      says("dir", "next") ? model_->next() : model_->previous();
+    } else if (*type == "mark") {
+      if (const std::string* id = message["id"].text()) model_->editHighlight(core::Id::parse(*id));
+    } else if (*type == "selection") {
+      const Value& box = message["box"];
+      const auto x = box["x"].number(), y = box["y"].number(), w = box["w"].number(), h = box["h"].number();
+      model_->selectionBox = x && y && w && h ? std::optional(Rect{*x, *y, *w, *h}) : std::nullopt;
+    } else if (*type == "link") {
+      followLink(message);
+    }
+  }
+
+  void reported(const Value& message) {
+    const auto page = message["page"].natural().value_or(0), count = message["count"].natural().value_or(1);
+    model::PagePosition now{.spine = spine_, .progression = message["progression"].number().value_or(0)};
+    model::TextQuote quote;
+    json::Error error;
+    if (json::from_value(message["quote"], quote, error)) now.quote = std::move(quote);
+    now.at_end = spine_ + 1 == book_->spine().size() && page + 1 >= count;
+    model_->reported(now);
+  }
+
+  void followLink(const Value& message) {
+    if (const std::string* address = message["address"].text()) return model_->requestExternalLink(*address);
+    const std::string* const path = message["path"].text();
+    const std::string* const fragment = message["fragment"].text();
+    const auto& spine = book_->spine();
+    const auto entry = path ? std::ranges::find(spine, *path, &model::SpineEntry::href) : spine.end();
+    if (entry == spine.end()) return;
+    model_->go({.href = *path, .spine = std::uint32_t(entry - spine.begin())},
+               fragment && !fragment->empty() ? std::optional(*fragment) : std::nullopt);
+  }
+
+  // The core finds marks in just the text that the page paints them in.
+  void askForText() {
+    page->ask("qvl.text()", [document = document_, here = weak_from_this()](const std::optional<std::string>& json) {
+      const auto self = here.lock();
+      Value text;
+      json::Error error;
+      if (!self || !json || document != self->document_ || !json::decode(*json, text, error) || !text.text()) return;
+      self->text_ = *text.text();
+      self->paint();
+    });
+  }
+
+  void highlight(std::optional<std::string> colour, bool with_note) {
+    if (!text_) return;
+    page->ask("qvl.selection()",
+              [=, document = document_, here = weak_from_this()](const std::optional<std::string>& json) {
+                const auto self = here.lock();
+                Value selection;
+                json::Error error;
+                if (!self || !json || document != self->document_ || !json::decode(*json, selection, error)) return;
+                const auto start = selection["start"].natural(), end = selection["end"].natural();
+                if (!start || !end) return;
+                const std::string* const text = selection["text"].text();
+                self->page->run("qvl.clearSelection()");
+                self->model_->highlight({.segment = self->spine_,
+                                         .segment_text = *self->text_,
+                                         .start = std::uint32_t(*start),
+                                         .end = std::uint32_t(*end),
+                                         .text = text ? std::optional(*text) : std::nullopt},
+                                        colour, with_note);
+              });
+  }
+
+  std::vector<BookPage::Command> selectionMenu() {
+    std::vector<BookPage::Command> colours;
+    for (const HighlightColour& colour : offeredHighlightColours) {
+      std::string name(colour.name), title = name;
+      title[0] = char(title[0] - 'a' + 'A');
+      colours.push_back({title, [this, name] { highlight(name, false); }});
+    }
+    return {{"Highlight", {}, std::move(colours)}, {"Add Note…", [this] { highlight({}, true); }}};
+  }
+
+  const std::shared_ptr<ReaderModel> model_;
+  const std::shared_ptr<interface::ReaderBook> book_;
+  int serial_ = 0;               // of the last navigation followed
+  std::uint32_t spine_ = 0;      // of the document that is open, or is being opened
+  std::uint64_t document_ = 0;   // counts them; messages of an earlier one are dropped
+  std::string target_ = "null";  // where to go in it
+  int turns_ = 0;                // of pages, asked for while it was loading; below 0: back
+  std::optional<std::string> text_;
+  int painting_ = 0;  // the newest wins
+};
+
+struct EpubPages {
+  std::shared_ptr<ReaderModel> model;
+  MakeBookPage make;
+  State<std::shared_ptr<Epub>> epub{};
+  View body() const;
+};
+
+View EpubPages::body() const {
+  const std::shared_ptr<Epub> now = epub;
+  if (!now)
+    return ZStack({}).fill().onAppear([this] {
+      if (auto page = make ? make(model->book.peek()) : nullptr) epub = std::make_shared<Epub>(model, std::move(page));
+    });
+
+  const ReaderColours colours = coloursOf(model->settings->theme);
+  const Epub::Phase phase = now->phase;
+  const bool is_loading = phase == Epub::Phase::loading || phase == Epub::Phase::layingOut;
+  const auto failed = [&] {
+    return VStack({.gap = QvlSpace::m},
+                  {Text("This chapter can't be shown."), Button("Try Again", [now] { now->tryAgain(); })})
+        .fill();
+  };
+  // Most chapters are there before anybody would look for a sign of it.
+  Motion patience = easeOut(0.15);
+  patience.delay = is_loading ? 0.3 : 0;
+  return ZStack({
+                    phase == Epub::Phase::failed ? View(failed()) : Native(now->page).fill(),
+                    If(is_loading, [] { return Spinner().transition(); }),
+                })
+      .animate(patience, is_loading)
+      .color(Color::hex(colours.text))
+      .background(Color::hex(colours.background))
+      .onChange(model->settings.get(), [now] { now->applySettings(); })
+      .onChange(model->marksVersion.get(), [now] { now->paint(); });
+}
+
+}  // namespace
+
+View EpubView(std::shared_ptr<ReaderModel> model, const MakeBookPage& make) {
+  return EpubPages{std::move(model), make};
+}
 
 }  // namespace app

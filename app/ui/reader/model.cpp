@@ -20,11 +20,14 @@ ReaderModel::ReaderModel(core::Id book, std::string title, interface::ReaderClie
       reading_(reading),
       surroundings_(surroundings),
       hooks_(std::move(hooks)),
-      saving_(surroundings.after) {
+      saving_(surroundings.after),
+      unlisten_(surroundings.desktop.onEvent([this](Desktop::Event event) {
+        if (event == Desktop::Event::inactive || event == Desktop::Event::sleep) saveNow();
+      })) {
   settings.react([this] { settings.peek().save(surroundings_.preferences); });
 }
 
-ReaderModel::~ReaderModel() = default;
+ReaderModel::~ReaderModel() { unlisten_(); }
 
 // --- Opening
 
@@ -32,6 +35,12 @@ void ReaderModel::open() {
   if (book.peek() || isClosed.peek() || std::exchange(is_opening_, true)) return;
   phase = Phase::opening;
   progress = std::nullopt;
+  if (hooks_.refresh) {
+    refreshing_ = std::make_shared<char>();
+    hooks_.refresh([this, running = std::weak_ptr(refreshing_)] {
+      if (!running.expired()) refreshed();
+    });
+  }
   const auto report = opening_.report<model::Progress>([this](const model::Progress& now) {
     if (now.total.value_or(0)) progress = std::min(double(now.done) / double(*now.total), 1.0);
   });
@@ -45,6 +54,8 @@ void ReaderModel::open() {
 
 void ReaderModel::fail(std::string why) {
   failure = std::move(why);
+  saving_.cancel();
+  has_resumed_ = false;
   book = nullptr;
   phase = Phase::failed;
 }
@@ -55,6 +66,14 @@ void ReaderModel::opened(std::shared_ptr<interface::ReaderBook> now) {
   book = std::move(now);
   phase = Phase::ready;
   if (!is_pdf) resume();
+}
+
+// The newer place of another device, if there is one.
+static const model::ReaderPosition* elsewhere(const core::Result<model::ResumePlan>& plan) {
+  if (!plan) return nullptr;
+  if (const auto* jumped = std::get_if<model::ResumeJumped>(&*plan)) return &jumped->to;
+  const auto* offer = std::get_if<model::ResumeOffer>(&*plan);
+  return offer ? &offer->to : nullptr;
 }
 
 void ReaderModel::resume() {
@@ -71,20 +90,49 @@ void ReaderModel::resume() {
     command(ReaderNavigation::go, offer->here.locator);
     notice = ReaderNotice{ReaderNotice::Offer{offer->message, offer->to.locator}};
   }
+  if (const auto* place = elsewhere(plan)) elsewhere_ = place->locator;
+  has_moved_ = false;
+}
+
+// The sync has ended. It may have brought the place where another device was meanwhile.
+void ReaderModel::refreshed() {
+  const bool is_arriving = isArriving();
+  refreshing_.reset();
+  if (!is_arriving || !book.peek() || !has_resumed_) return;
+  const auto plan = book.peek()->resume(pageCount.peek());
+  const model::ReaderPosition* const place = elsewhere(plan);
+  if (!place || (elsewhere_ && place->locator == *elsewhere_)) {
+    if (last_reported_) save(false);
+    return;
+  }
+  ReaderNotice::Jumped jump;
+  if (const auto* offer = std::get_if<model::ResumeOffer>(&*plan))
+    jump = {"Picked up where you left off on " + offer->device + ": " + place->label, offer->here.locator};
+  else
+    jump = {std::get<model::ResumeJumped>(*plan).message};
+  go(place->locator);
+  notice = ReaderNotice{std::move(jump)};
 }
 
 void ReaderModel::close() {
   if (isClosed.peek()) return;
+  endEditing();
   isClosed = true;
   opening_.cancel();
-  saveNow();
   saving_.cancel();
-  if (hooks_.closed) Action(hooks_.closed)();  // which may let this go
+  const Action closed = [this] {
+    if (hooks_.closed) Action(hooks_.closed)();  // which may let this go
+  };
+  if (book.peek() && !isArriving())
+    save(true, closed);
+  else
+    closed();
 }
 
 // --- Going places
 
 void ReaderModel::command(ReaderNavigation::Kind kind, model::Locator to, std::optional<std::string> fragment) {
+  has_moved_ = true;
   navigation = ReaderNavigation{kind, std::move(to), std::move(fragment), ++serial_};
 }
 
@@ -152,16 +200,33 @@ void ReaderModel::pdfTextsLoaded(std::vector<std::string> pages) {
 
 void ReaderModel::requestExternalLink(const std::string& address) { pendingLink = bookLink(address).value_or(""); }
 
+void ReaderModel::openLink() {
+  const std::string address = pendingLink.peek();
+  pendingLink = "";
+  if (!address.empty()) surroundings_.desktop.openAddress(address);
+}
+
 // --- The place
 
 void ReaderModel::reported(const model::PagePosition& now) {
-  if (!book.peek()) return;
+  if (!book.peek() || isClosed.peek()) return;
+  if (last_reported_ && (now.spine != last_reported_->spine || now.page != last_reported_->page)) has_moved_ = true;
   last_reported_ = now;
   position = book.peek()->describe(now);
-  if (++reports_ >= 2 && notice.peek() && std::holds_alternative<ReaderNotice::Offer>(notice.peek()->what))
-    notice = std::nullopt;
-  job_.run(book.peek()->savePosition(now, false),
-           [this](const core::Result<model::SaveOutcome>& done) { saved(done); });
+  if (++reports_ >= 2 && shown<ReaderNotice::Offer>()) notice = std::nullopt;
+  if (!isArriving()) save(false);
+}
+
+// Until the sync has ended, the page that the book opened at is not stored: it would count as newer than the place that
+// may be on its way here.
+bool ReaderModel::isArriving() const { return refreshing_ && !has_moved_; }
+
+void ReaderModel::save(bool force, Action then) {
+  job_.run(last_reported_ ? book.peek()->savePosition(*last_reported_, force) : book.peek()->flush(),
+           [this, then = std::move(then)](const core::Result<model::SaveOutcome>& done) {
+             saved(done);
+             if (then) then();
+           });
 }
 
 void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
@@ -179,44 +244,51 @@ void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
 }
 
 void ReaderModel::saveNow() {
+  if (!book.peek() || isClosed.peek() || isArriving()) return;
   saving_.cancel();
-  if (!book.peek()) return;
-  job_.run(last_reported_ ? book.peek()->savePosition(*last_reported_, true) : book.peek()->flush(),
-           [this](const core::Result<model::SaveOutcome>& done) { saved(done); });
+  save(true);
 }
 
 // --- The notice
 
+template <class T>
+const T* ReaderModel::shown() const {
+  return notice.peek() ? std::get_if<T>(&notice.peek()->what) : nullptr;
+}
+
 void ReaderModel::acceptOffer() {
-  if (notice.peek())
-    if (const auto* offer = std::get_if<ReaderNotice::Offer>(&notice.peek()->what)) go(offer->to);
+  if (const auto* offer = shown<ReaderNotice::Offer>()) go(offer->to);
   notice = std::nullopt;
 }
 
 void ReaderModel::undoJump() {
+  const auto* jumped = shown<ReaderNotice::Jumped>();
+  if (!jumped || !book.peek()) return;
+  go(jumped->back ? *jumped->back : start());
   notice = std::nullopt;
-  if (book.peek()) go(start());
+}
+
+void ReaderModel::acted(const core::Result<void>& done) {
+  if (done)
+    notice = std::nullopt;
+  else
+    notice.edit([&](std::optional<ReaderNotice>& now) { now->problem = done.error().message; });
 }
 
 void ReaderModel::undoAutoChange() {
-  const auto* change = notice.peek() ? std::get_if<model::ReadingAutoChange>(&notice.peek()->what) : nullptr;
+  const auto* change = shown<model::ReadingAutoChange>();
   if (!change || !reading_) return void(notice = std::nullopt);
-  job_.run(reading_->undoReadingAutoChange(change->id), [this](const core::Result<void>& done) {
-    if (done)
-      notice = std::nullopt;
-    else if (!done.error().is_cancelled)
-      highlightError = done.error().message;
+  job_.run(reading_->undoReadingAutoChange(change->id), [this, id = change->id](const core::Result<void>& done) {
+    const auto* now = shown<model::ReadingAutoChange>();
+    if (now && now->id == id) acted(done);
   });
 }
 
 void ReaderModel::markRead() {
-  const auto* prompt = notice.peek() ? std::get_if<model::MarkReadPrompt>(&notice.peek()->what) : nullptr;
+  const auto* prompt = shown<model::MarkReadPrompt>();
   if (!prompt || !reading_) return void(notice = std::nullopt);
   job_.run(reading_->markAsRead(prompt->book_id), [this](const core::Result<void>& done) {
-    if (done)
-      notice = std::nullopt;
-    else if (!done.error().is_cancelled)
-      highlightError = done.error().message;
+    if (shown<model::MarkReadPrompt>()) acted(done);
   });
 }
 
@@ -232,7 +304,9 @@ void ReaderModel::dismissNotice() {
 
 // --- Highlights
 
-void ReaderModel::highlightsChanged() {
+// Or could not be changed: then the page shows again what is stored.
+void ReaderModel::highlightsChanged(const core::Result<void>& done) {
+  if (!done) highlightError = done.error().message;
   marksVersion = marksVersion.peek() + 1;
   if (hooks_.highlightsChanged) hooks_.highlightsChanged();
 }
@@ -255,10 +329,8 @@ void ReaderModel::highlight(model::ReaderSelection selection, std::optional<std:
            [this, with_note](const core::Result<model::ReaderMark>& mark) {
              if (!mark) return void(highlightError = mark.error().message);
              drawn_[mark->highlight_id] = *mark;
-             highlightsChanged();
-             if (!with_note) return;
-             editingNote = true;
-             editing = *mark;
+             highlightsChanged({});
+             if (with_note) edit(*mark, true);
            });
 }
 
@@ -268,20 +340,28 @@ void ReaderModel::highlightSelection(std::optional<std::string> colour, bool wit
 }
 
 void ReaderModel::editHighlight(const core::Id& highlight) {
-  const auto mark = drawn_.find(highlight);
-  if (mark == drawn_.end()) return;
-  editingNote = false;
-  editing = mark->second;
+  if (const auto mark = drawn_.find(highlight); mark != drawn_.end()) edit(mark->second, false);
+}
+
+void ReaderModel::edit(const model::ReaderMark& mark, bool with_note) {
+  if (editing.peek()) return;  // with what was typed there
+  editingNote = with_note;
+  note = mark.note.value_or("");
+  editing = mark;
+}
+
+void ReaderModel::change(const core::Id& highlight, const std::function<void(model::ReaderMark&)>& f) {
+  if (const auto drawn = drawn_.find(highlight); drawn != drawn_.end()) f(drawn->second);
+  if (editing.peek() && editing.peek()->highlight_id == highlight)
+    editing.edit([&](std::optional<model::ReaderMark>& mark) { f(*mark); });
 }
 
 void ReaderModel::setColour(const std::string& colour) {
   if (!editing.peek() || !book.peek()) return;
   const core::Id highlight = editing.peek()->highlight_id;
   job_.run(book.peek()->setHighlightColour(highlight, colour), [=, this](const core::Result<void>& done) {
-    if (!done) return void(highlightError = done.error().message);
-    drawn_[highlight].colour = colour;
-    if (editing.peek() && editing.peek()->highlight_id == highlight) editing = drawn_[highlight];
-    highlightsChanged();
+    if (done) change(highlight, [&](model::ReaderMark& mark) { mark.colour = colour; });
+    highlightsChanged(done);
   });
 }
 
@@ -289,27 +369,33 @@ void ReaderModel::deleteEditing() {
   if (!editing.peek() || !book.peek()) return;
   const core::Id highlight = editing.peek()->highlight_id;
   editing = std::nullopt;
-  job_.run(book.peek()->deleteHighlight(highlight), [=, this](const core::Result<void>& done) {
-    if (!done) return void(highlightError = done.error().message);
-    drawn_.erase(highlight);
-    highlightsChanged();
-  });
+  drawn_.erase(highlight);
+  job_.run(book.peek()->deleteHighlight(highlight),
+           [this](const core::Result<void>& done) { highlightsChanged(done); });
 }
 
-void ReaderModel::saveNote(const std::string& typed, const model::ReaderMark& mark, std::function<void(bool)> ended) {
-  const std::string note(core::trim(typed));
-  const auto drawn = drawn_.find(mark.highlight_id);
-  const std::string before = (drawn == drawn_.end() ? mark : drawn->second).note.value_or("");
-  if (!book.peek() || note == before) return ended(true);
-  const auto stored = note.empty() ? std::nullopt : std::optional(note);
-  job_.run(book.peek()->setHighlightNote(mark.highlight_id, stored), [=, this](const core::Result<void>& done) {
-    if (!done) {
-      highlightError = done.error().message;
-      return ended(false);
+bool ReaderModel::hasNewNote() const {
+  return editing.peek() && core::trim(note.peek()) != core::trim(editing.peek()->note.value_or(""));
+}
+
+void ReaderModel::discardNote() {
+  highlightError = "";
+  editing = std::nullopt;
+}
+
+void ReaderModel::endEditing() {
+  if (!editing.peek()) return;
+  highlightError = "";
+  if (!hasNewNote() || !book.peek()) return void(editing = std::nullopt);
+  const core::Id highlight = editing.peek()->highlight_id;
+  std::optional<std::string> typed(core::trim(note.peek()));
+  if (typed->empty()) typed.reset();
+  job_.run(book.peek()->setHighlightNote(highlight, typed), [=, this](const core::Result<void>& done) {
+    if (done) {
+      change(highlight, [&](model::ReaderMark& mark) { mark.note = typed; });
+      if (editing.peek() && editing.peek()->highlight_id == highlight) endEditing();  // more may have been typed
     }
-    if (const auto known = drawn_.find(mark.highlight_id); known != drawn_.end()) known->second.note = stored;
-    highlightsChanged();
-    ended(true);
+    highlightsChanged(done);
   });
 }
 

@@ -33,8 +33,10 @@ struct ReaderNotice {
   };
   struct Jumped {  // to where another device was
     std::string message;
+    std::optional<model::Locator> back{};  // else the start
   };
   std::variant<Offer, Jumped, model::ReadingAutoChange, model::MarkReadPrompt> what;
+  std::string problem{};  // why its action has failed
   const std::string& message() const;
 };
 
@@ -45,7 +47,8 @@ class ReaderModel {
 
   struct Hooks {
     std::function<void(Action ended)> refresh{};  // a short sync while the book opens
-    Action closed{}, highlightsChanged{};
+    Action closed{};                              // and its place is stored
+    Action highlightsChanged{};
   };
   ReaderModel(core::Id book, std::string title, interface::ReaderClient&, interface::ReadingClient*,
               const Surroundings&, Hooks);
@@ -86,6 +89,7 @@ class ReaderModel {
   void saveNow();
   void toggleChrome() { chromeVisible = !chromeVisible.peek(); }
   void requestExternalLink(const std::string& address);
+  void openLink();  // the one that the reader was asked about
 
   // The notice
   void acceptOffer();
@@ -98,6 +102,7 @@ class ReaderModel {
   Prop<int> marksVersion{0};                         // rises when the page must ask for its marks again
   Prop<std::optional<model::ReaderMark>> editing{};  // in the editor
   Prop<bool> editingNote{false};                     // which was opened to write a note
+  Prop<std::string> note{};                          // as typed there
   Prop<std::optional<Rect>> selectionBox{};          // of the selected text, within the page view
   Prop<std::string> highlightError{};                // empty: none
   // Makes a highlight of what is selected. Set by the page view.
@@ -109,15 +114,25 @@ class ReaderModel {
   void editHighlight(const core::Id&);
   void setColour(const std::string&);
   void deleteEditing();
-  void saveNote(const std::string& note, const model::ReaderMark&, std::function<void(bool saved)> ended);
+  bool hasNewNote() const;
+  void discardNote();
+  void endEditing();  // stores the note first, and stays open when that fails
 
  private:
   void opened(std::shared_ptr<interface::ReaderBook>);
+  void refreshed();
   void resume();
   void command(ReaderNavigation::Kind, model::Locator = {}, std::optional<std::string> fragment = {});
   model::Locator start() const;
+  bool isArriving() const;
+  void save(bool force, Action then = {});
   void saved(const core::Result<model::SaveOutcome>&);
-  void highlightsChanged();
+  template <class T>
+  const T* shown() const;                 // by the notice
+  void acted(const core::Result<void>&);  // what its button did
+  void edit(const model::ReaderMark&, bool with_note);
+  void change(const core::Id& highlight, const std::function<void(model::ReaderMark&)>&);
+  void highlightsChanged(const core::Result<void>&);
 
   interface::ReaderClient& client_;
   interface::ReadingClient* reading_;
@@ -125,9 +140,13 @@ class ReaderModel {
   const Hooks hooks_;
   int serial_ = 0, reports_ = 0;
   bool is_opening_ = false, has_resumed_ = false;
+  bool has_moved_ = false;                   // from the page that the book opened at
+  std::shared_ptr<char> refreshing_;         // null: the sync has ended
+  std::optional<model::Locator> elsewhere_;  // the newer place of another device, as known when the book opened
   std::optional<model::PagePosition> last_reported_;
   std::map<core::Id, model::ReaderMark> drawn_;
   Timer saving_;
+  const Action unlisten_;
   Job opening_;
   Job job_;
 };

@@ -1,7 +1,7 @@
 #include "app/ui/reader/settings.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <charconv>
 
 #include "core/base/text.h"
 
@@ -13,9 +13,9 @@ static constexpr double tolerance = 0.001;
 static constexpr struct {
   std::string_view id, title;
   ReaderColours colours;
-} themes[] = {{"light", "Light", {0xFFFFFF, 0x1F1C18, 0xA6492A}},
-              {"sepia", "Sepia", {0xF4ECD8, 0x4B3A26, 0x8A3C22}},
-              {"dark", "Dark", {0x141311, 0xE6E1D8, 0xE79A72}}};
+} themes[] = {{"light", "Light", {0xFFFFFF, 0x1F1C18, 0xA6492A, 0xFFFFFF}},
+              {"sepia", "Sepia", {0xF4ECD8, 0x4B3A26, 0x8A3C22, 0xFBF6EA}},
+              {"dark", "Dark", {0x141311, 0xE6E1D8, 0xE79A72, 0x24221F}}};
 
 ReaderColours coloursOf(ReaderTheme theme) { return themes[int(theme)].colours; }
 std::string_view titleOf(ReaderTheme theme) { return themes[int(theme)].title; }
@@ -38,18 +38,27 @@ ReaderSettings ReaderSettings::load(const Preferences& preferences) {
   const std::string theme = preferences.get("reader-theme");
   for (const auto& known : themes)
     if (known.id == theme) settings.theme = ReaderTheme(&known - themes);
-  const double scale = std::strtod(preferences.get("reader-font-scale").c_str(), nullptr);
+  const std::string text = preferences.get("reader-font-scale");
+  double scale = 0;
+  std::from_chars(text.data(), text.data() + text.size(), scale);
   if (scale > 0 && scale < 100) settings.fontScale = scale;
   return settings;
 }
 
 void ReaderSettings::save(Preferences& preferences) const {
   preferences.set("reader-theme", std::string(themes[int(theme)].id));
-  preferences.set("reader-font-scale", std::to_string(fontScale));
+  char text[32];  // the same in every language
+  preferences.set("reader-font-scale", {text, std::to_chars(text, std::end(text), fontScale).ptr});
 }
 
 const std::vector<HighlightColour> offeredHighlightColours = {
     {"yellow", 0xF2C94C}, {"green", 0x7CC47F}, {"blue", 0x6FA8DC}, {"pink", 0xEE8FB5}, {"orange", 0xF2994A}};
+
+std::string HighlightColour::title() const {
+  std::string title(name);
+  title[0] = char(title[0] - 'a' + 'A');
+  return title;
+}
 
 HighlightColour highlightColour(std::string_view name) {
   const std::string wanted = core::lower(name);

@@ -13,6 +13,7 @@ namespace app {
 enum class ReaderTheme : std::uint8_t { light, sepia, dark };
 struct ReaderColours {
   std::uint32_t background = 0, text = 0, link = 0;  // 0xRRGGBB
+  std::uint32_t panel = 0;                           // behind what lies over the page
 };
 ReaderColours coloursOf(ReaderTheme);
 std::string_view titleOf(ReaderTheme);
@@ -35,6 +36,7 @@ struct ReaderSettings {
 struct HighlightColour {
   std::string_view name;
   std::uint32_t rgb = 0;
+  std::string title() const;  // "Yellow"
 };
 extern const std::vector<HighlightColour> offeredHighlightColours;
 HighlightColour highlightColour(std::string_view name);  // in any letter case; yellow for an unknown one

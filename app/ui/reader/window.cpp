@@ -1,7 +1,116 @@
 #include "app/ui/reader/window.h"
 
+#include "app/ui/design/links.h"
+
 namespace app {
 
-View ReaderWindow::body() const { return {}; }
+Modifier readerPill(ReaderTheme theme, bool prominent) {
+  const ReaderColours colours = coloursOf(theme);
+  return qvlPill({.prominent = true,
+                  .tint = prominent ? Color::hex(colours.link) : Color::hex(colours.text, 0.08),
+                  .ink = Color::hex(prominent ? colours.background : colours.text)});
+}
+
+Modifier readerPanel(ReaderTheme theme, const Shape& shape) {
+  return [colours = coloursOf(theme), shape](const View& view) {
+    return view.background(Color::hex(colours.panel), shape)
+        .border(Color::hex(colours.text, 0.14), 1, shape)
+        .shadow({.color = Black.opacity(0.14), .radius = 10, .y = 4});
+  };
+}
+
+// --- Before and instead of the pages
+
+static View opening(ReaderModel& model) {
+  const std::optional<double>& progress = model.progress;
+  return VStack({.gap = 16}, {progress ? ProgressBar(*progress).limit({.max_w = 240}) : Spinner(),
+                              Text(progress ? "Downloading “" + *model.title + "”…" : "Opening…")
+                                  .font(Callout)
+                                  .opacity(0.7)
+                                  .textAlign(Center),
+                              Button("Cancel", [&model] { model.close(); }).with(readerPill(model.settings->theme))})
+      .padding(16)
+      .fill();
+}
+
+static View sorry(ReaderModel& model) {
+  return VStack({.gap = 8},
+                {Icon("book.closed").font({.size = 40}).opacity(0.5).padding(Bottom, 8).silent(),
+                 Text("Can’t Open This Book").serif(Title).textAlign(Center).heading(),
+                 Text(model.failure).opacity(0.7).textAlign(Center).limit({.max_w = 360}),
+                 Button("Close", [&model] { model.close(); }).with(readerPill(model.settings->theme)).padding(Top, 8)})
+      .padding(32)
+      .fill();
+}
+
+// --- The pages
+
+static bool turn(ReaderModel& model, const KeyPress& key) {
+  if (key.modifiers & (Ctrl | Alt)) return false;
+  const bool back = key.key == "Left" || key.key == "PageUp" || (key.key == "Space" && key.modifiers & Shift);
+  if (!back && key.key != "Right" && key.key != "PageDown" && key.key != "Space") return false;
+  back ? model.previous() : model.next();
+  return true;
+}
+
+static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers& makers) {
+  const bool controls = model->chromeVisible;
+  View pages;
+  if (model->book->format() == model::ReaderFormat::pdf)
+    pages = PdfView(model, makers.pdf)
+                .padding(Top, controls ? ReaderChrome::top : 0)
+                .padding(Bottom, controls ? ReaderChrome::bottom : 0);
+  else  // whose margins take a part of the controls; its lines stay where they are when those go
+    pages = EpubView(model, makers.epub).overlay(SelectionBar{model}).padding(Bottom, 40);
+  return pages.action("Next Page", [model] { model->next(); })
+      .action("Previous Page", [model] { model->previous(); })
+      .action(controls ? "Hide Controls" : "Show Controls", [model] { model->toggleChrome(); })
+      // Only here: the slider and the buttons beside the pages have keys of their own.
+      .onKey([model](const KeyPress& key) { return turn(*model, key); });
+}
+
+// --- The window
+
+static Alert linkQuestion(ReaderModel& model) {
+  const LinkQuestion question = askBeforeOpening(*model.pendingLink);
+  return {.title = "Open This Link?",
+          .message = question.message,
+          .buttons = {{question.button, [&model] { model.openLink(); }}, {"Cancel", {}, ButtonRole::cancel}}};
+}
+
+View ReaderWindow::body() const {
+  if (!model) return EmptyState("book.closed", "No Book");
+  const std::shared_ptr<ReaderModel> model = this->model;
+  const ReaderColours colours = coloursOf(model->settings->theme);
+  View content;
+  switch (model->phase) {
+    case ReaderModel::Phase::opening: content = opening(*model); break;
+    case ReaderModel::Phase::failed: content = sorry(*model); break;
+    case ReaderModel::Phase::ready: content = ZStack({pagesOf(model, pages), ReaderChrome{model}}); break;
+  }
+  const Binding<bool> asks{[model] { return !model->pendingLink->empty(); },
+                           [model](bool) { model->pendingLink = ""; }};
+  const Binding<bool> failed{[model] { return !model->highlightError->empty() && !*model->editing; },
+                             [model](bool) { model->highlightError = ""; }};
+  const Binding<bool> editing{[model] { return bool(*model->editing); }, [model](bool) { model->endEditing(); }};
+  return content.limit({.min_w = 420, .min_h = 520})
+      .fill()
+      .color(Color::hex(colours.text))
+      .background(Color::hex(colours.background))
+      .onKey([model](const KeyPress& key) {
+        if (key.key != "Escape" || model->showContents.peek() || model->showSettings.peek() || model->editing.peek())
+          return false;
+        model->close();
+        return true;
+      })
+      .shortcut("Ctrl+W", [model] { model->close(); })
+      .sheet(model->showContents.bind(), [model] { return ReaderContents{model}; }, {.width = 420, .height = 520})
+      .sheet(editing, [model] { return HighlightEditor{model}; }, {.width = 420})
+      .alert(failed,
+             [model] { return Alert{.title = "Couldn’t Save the Highlight", .message = model->highlightError}; })
+      .alert(asks, [model] { return linkQuestion(*model); })
+      .onAppear([model] { model->open(); })
+      .onDisappear([model] { model->close(); });
+}
 
 }  // namespace app

@@ -1,4 +1,5 @@
 #pragma once
+#include "app/ui/design/looks.h"
 #include "app/ui/reader/book_page.h"
 #include "app/ui/reader/model.h"
 #include "app/ui/reader/pdf_pages.h"
@@ -21,5 +22,36 @@ struct ReaderWindow {
 // The pages of the model's book, as the window shows them below its controls.
 View EpubView(std::shared_ptr<ReaderModel>, const MakeBookPage&);
 View PdfView(std::shared_ptr<ReaderModel>, const OpenPdf&);
+
+// What lies over the pages wears the book's colours, not those of the program.
+Modifier readerPill(ReaderTheme, bool prominent = false);  // of buttons
+Modifier readerPanel(ReaderTheme, const Shape& = QvlShape::panel);
+
+// chrome.cpp: the title with its buttons, what the book has to say, and a slider over the whole of it
+struct ReaderChrome {
+  static constexpr double top = 48, bottom = 80;  // heights of what hides with `chromeVisible`
+  std::shared_ptr<ReaderModel> model;
+  View body() const;
+};
+
+// contents.cpp: a sheet
+struct ReaderContents {
+  std::shared_ptr<ReaderModel> model;
+  State<std::string> shown{};  // the row to scroll to
+  View body() const;
+};
+
+// marks.cpp
+using MakeHighlight = std::function<void(std::optional<std::string> colour, bool with_note)>;
+View HighlightMenu(const MakeHighlight&);  // items for the context menu of selected text
+struct SelectionBar {                      // beside the selected text of an EPUB; fills the area of its page
+  std::shared_ptr<ReaderModel> model;
+  View body() const;
+};
+struct HighlightEditor {  // a sheet
+  std::shared_ptr<ReaderModel> model;
+  State<bool> asksToDelete{false};
+  View body() const;
+};
 
 }  // namespace app

@@ -34,8 +34,9 @@ struct Samples : testing::Test {
   // The words of all pages, each of which must be sound XML.
   std::string words(const std::string& epub) const {
     const formats::ZipArchive archive(epub);
+    const convert::Publication book = convert::open_check(archive);
     std::string words;
-    for (const auto& page : convert::open_check(archive).spine()) {
+    for (const auto& page : book.spine()) {
       const std::string text = archive.read(archive.find(page.href).value(), {"page", 1 << 24});
       core::write_file(folder / "page.xhtml", text);
       run("xmllint --nonet --noout page.xhtml");
@@ -46,8 +47,9 @@ struct Samples : testing::Test {
 };
 
 std::vector<std::string> labels(const std::string& epub) {
+  const convert::Publication book = convert::open_check(formats::ZipArchive(epub));
   std::vector<std::string> labels;
-  for (const auto& entry : convert::open_check(formats::ZipArchive(epub)).toc()) labels.push_back(entry.label);
+  for (const auto& entry : book.toc()) labels.push_back(entry.label);
   return labels;
 }
 

@@ -41,9 +41,9 @@ struct Covers : testing::Test, support::Desk {
   model::DownloadTicket ticket() {
     return {"get", service.url() + "storage/cover", {{"X-Ticket", "1"}}, "", picture.size(), "Image/PNG; a=b", ""};
   }
-  void give(const Id& book) {
+  void give(const Id& book, const std::string& bytes) {
     reply(download(book), 200, json::encode(ticket()));
-    reply("/storage/cover", 200, picture);
+    reply("/storage/cover", 200, bytes);
   }
   std::size_t requests(const std::string& path) {
     return std::ranges::count(service.requests(), path, &local::LocalService::Request::path);
@@ -77,12 +77,13 @@ TEST_F(Covers, ThumbnailsComeWithASyncAndCoversWhenTheyAreWanted) {
 }
 
 TEST_F(Covers, ABookWithoutAFileHasNone) {
+  const auto before = service.requests().size();
   const Id without_file = add_book({{"title", "A"}, {"cover", json::Value::Object{{"blake3", "c"}}}});
   for (const Id& id : {without_file, book({{"status", "pending"}}), Id::random()}) {
     EXPECT_EQ(covers.coverPath(id, CoverSize::cover), std::nullopt);
     EXPECT_EQ(get(covers.fetchCover(id, CoverSize::cover)), std::nullopt);
   }
-  EXPECT_TRUE(service.requests().empty());
+  EXPECT_EQ(service.requests().size(), before);
 }
 
 TEST_F(Covers, TwoWhoWantOneShareItsDownloadAndMayLeaveIt) {
@@ -123,11 +124,12 @@ TEST_F(Covers, AMissingOneIsAskedForOnceAndTriedAgainAfterASync) {
     service.answer_next("POST", artefacts, [status = status](support::Visit& visit) {
       visit.answer(200, json::encode(model::Artefact{model::ArtefactKind::thumbnail, status}));
     });
-    const auto tries = [&] {
+    reply(download(id), 500, "");
+    EXPECT_NE(failure(covers.fetchCover(id, CoverSize::thumbnail)), "");
+    const auto tries = [&] {  // from now on the service does not know the book
       EXPECT_EQ(get(covers.fetchCover(id, CoverSize::thumbnail)), std::nullopt);
       return requests(download(id));
     };
-    EXPECT_EQ(tries(), 1u);  // the service does not know the book
     clock.advance(seconds(4'000));
     EXPECT_EQ(tries(), 1u);
     core.accounts.note_change();
@@ -145,7 +147,7 @@ TEST_F(Covers, AMissingOneIsAskedForOnceAndTriedAgainAfterASync) {
     change.op_id = Id::random();
     change.hlc = model::Hlc{clock.unix_ms(), 0, "service"}.text();
     cache().apply_remote({&change, 1}, "");
-    give(id);
+    give(id, picture);
     EXPECT_NE(get(covers.fetchCover(id, CoverSize::thumbnail)), std::nullopt);
   }
 }
@@ -175,7 +177,7 @@ TEST_F(Covers, WhatIsNoPictureToShowIsNotStored) {
     int status;
     std::string body, type, message;
   } answers[] = {
-      {403, "", "", "cover download refused (403)"},
+      {403, "", "", "cover download refused (403 Forbidden)"},
       {200, picture, "text/html", "the cover arrived as text/html, not an image we show"},
       {200, large + "x", "image/png", "the cover is too large"},
       {200, large, "image/png", "the cover isn't a JPEG, PNG or WebP image"},
@@ -211,7 +213,7 @@ TEST_F(Covers, AreNotStoredForAnotherAccount) {
 
 TEST_F(Covers, APrefetchTakesTheFirstByTitleAndUsesNoneThatIsHere) {
   const Id here = book(), failed = book(), pending = book({{"status", "pending"}}), next = book(), last = book();
-  give(here);
+  give(here, picture);
   get(covers.fetchCover(here, CoverSize::thumbnail));
   const auto last_use = [&] { return cache().book_blobs(here).at(0).last_access; };
   const auto before = last_use();
@@ -219,7 +221,7 @@ TEST_F(Covers, APrefetchTakesTheFirstByTitleAndUsesNoneThatIsHere) {
 
   reply(download(failed), 500, "");
   features::prefetch_thumbnails(context, 1, {});
-  give(next);
+  give(next, plain_png(1, 1, 0, "x"));
   features::prefetch_thumbnails(context, 1, {});
   EXPECT_NE(covers.coverPath(next, CoverSize::thumbnail), std::nullopt);
   EXPECT_EQ(requests(download(failed)), 1u);

@@ -7,6 +7,7 @@
 #include "core/interface/highlights.h"
 #include "core/interface/library.h"
 #include "core/interface/reading.h"
+#include "core/sync/edits.h"
 #include "tests/core/features/desk.h"
 
 using core::Id;
@@ -30,6 +31,11 @@ struct Undo : testing::Test, support::Desk {
         all += text.value_or("-") + ' ';
       for (const auto& item : get(clients.reading->readingTimeline(book.id))) all += item.at + item.label;
     }
+    for (const model::BoardColumn& column : get(clients.reading->readingBoard(model::BoardSort::title)))
+      for (const model::BoardCard& card : column.cards) all += card.title + column.status.value_or("-");
+    if (work)
+      for (const model::WorkRead& read : get(clients.reading_sessions->workReads(work)).reads)
+        all += read.started_on.value_or("-") + read.finished_on.value_or("-");
     for (const model::Highlight& highlight : get(clients.highlights->highlights({}))) all += json::encode(highlight);
     for (const model::SmartShelf& shelf : get(clients.core->shelves())) all += '\n' + shelf.name + shelf.query;
     return all;
@@ -38,6 +44,7 @@ struct Undo : testing::Test, support::Desk {
   bool has(const Id& book) { return clients.core->book(book).has_value(); }
 
   interface::UndoClient& client = *clients.undo;
+  Id work;  // on a reading shelf, without a copy
 };
 
 }  // namespace
@@ -53,6 +60,8 @@ TEST_F(Undo, BringsBackEveryFieldMembershipAndDate) {
   get(clients.reading->setReadingStatus(persuasion, "reading"));
   const Id quote = get(clients.highlights->createHighlight({emma, "Handsome, clever, and rich", "Her"})).id;
   const Id shelf = get(clients.core->createShelf("Novels", "tag:novel", {})).id;
+  work = Id::random();
+  get(clients.reading_sessions->addReadingSession(work, "2023-01-02", "2023-02-03", "Ulysses", {}));
   clock.advance(240h);
 
   const struct {
@@ -66,6 +75,9 @@ TEST_F(Undo, BringsBackEveryFieldMembershipAndDate) {
        [&] { return *get(client.setReadingStatusUndoable(emma, "reading", false)); }},
       {"Moved “Persuasion” to Read", [&] { return *get(client.setReadingStatusUndoable(persuasion, "read", false)); }},
       {"Removed “Emma” from Read", [&] { return *get(client.setReadingStatusUndoable(emma, {}, false)); }},
+      {"Moved “Ulysses” to Currently Reading",
+       [&] { return *get(client.setReadingStatusUndoable(work, "reading", false)); }},
+      {"Removed “Ulysses” from Read", [&] { return *get(client.setReadingStatusUndoable(work, {}, false)); }},
       {"Removed 2 books from “Austen”",
        [&] { return get(client.removeFromCollectionUndoable({emma, persuasion, sanditon}, "Austen", false)); }},
       {"Removed tag “novel”", [&] { return get(client.removeTagUndoable(emma, "novel", false)); }},
@@ -111,6 +123,22 @@ TEST_F(Undo, OnlyTheNewestCanBeTakenBackAndTheOthersAreMadeFinal) {
   EXPECT_EQ(edits(), before + 3);
   EXPECT_EQ(get(client.undo(third.id)), std::nullopt);
   EXPECT_EQ(cache().unhide_all(), 0);
+}
+
+TEST_F(Undo, WhatAnotherDeviceHasDeletedMeanwhileIsNoFailure) {
+  const Id emma = add_book({{"title", "Emma"}});
+  const Id quote = get(clients.highlights->createHighlight({{}, "Handsome, clever, and rich", {}})).id;
+  get(client.deleteBooksUndoable({emma}, false));
+  get(client.deleteHighlightUndoable(quote, false));
+  std::vector<model::SyncOp> ops{core::sync::delete_entity("book", emma.text()),
+                                 core::sync::delete_entity("highlight", quote.text())};
+  for (model::SyncOp& op : ops) {
+    op.op_id = Id::random();
+    op.hlc = model::Hlc{clock.unix_ms() + 1, 0, "other"}.text();
+  }
+  cache().apply_remote(ops, "");
+  EXPECT_TRUE(get(client.commitAllUndo()).empty());
+  EXPECT_FALSE(has(emma));
 }
 
 TEST_F(Undo, ADeletionThatFailsIsToldAndTheBookIsBack) {

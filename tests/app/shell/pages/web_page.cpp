@@ -1,94 +1,16 @@
 #include "app/shell/web_page.h"
 
-#include <gtest/gtest.h>
+#include <QDir>
+#include <QImage>
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QTemporaryDir>
 
-#include <QApplication>
-#include <QWidget>
+#include "tests/app/shell/pages/page.h"
 
-#include "tests/fakes/reader_client.h"
+using namespace pages;
 
 namespace {
-
-// A book whose files a test writes down.
-class WrittenBook final : public interface::ReaderBook {
- public:
-  std::map<std::string, model::ReaderResource> files;
-  std::vector<std::string> asked;
-
-  core::Call<model::ReaderResource> resource(std::string path) override {
-    asked.push_back(path);
-    const auto file = files.find(path);
-    if (file == files.end()) return core::Result<model::ReaderResource>(std::unexpected(core::CoreError{}));
-    return core::Result<model::ReaderResource>(file->second);
-  }
-
-  const core::Id& id() const override { return id_; }
-  const std::string& title() const override { return title_; }
-  model::ReaderFormat format() const override { return {}; }
-  const std::filesystem::path& path() const override { return path_; }
-  const std::vector<model::SpineEntry>& spine() const override { return spine_; }
-  const std::vector<model::TocEntry>& toc() const override { return toc_; }
-  core::Result<model::ResumePlan> resume(std::optional<std::uint32_t>) override { return {}; }
-  model::ReaderPosition describe(const model::PagePosition&) override { return {}; }
-  model::ReaderPosition resolve(const model::Locator&, std::optional<std::uint32_t>) override { return {}; }
-  model::ReaderPosition locateTotal(double, std::optional<std::uint32_t>) override { return {}; }
-  core::Call<model::SaveOutcome> savePosition(model::PagePosition, bool) override {
-    return nothing<model::SaveOutcome>();
-  }
-  core::Call<model::SaveOutcome> flush() override { return nothing<model::SaveOutcome>(); }
-  void setPageTexts(std::vector<std::string>) override {}
-  core::Call<std::vector<model::ReaderMark>> highlightMarks(std::uint32_t, std::string) override {
-    return nothing<std::vector<model::ReaderMark>>();
-  }
-  core::Call<model::ReaderMark> createHighlight(model::ReaderSelection, std::string,
-                                                std::optional<std::string>) override {
-    return nothing<model::ReaderMark>();
-  }
-  core::Call<void> setHighlightColour(core::Id, std::string) override { return core::Result<void>(); }
-  core::Call<void> setHighlightNote(core::Id, std::optional<std::string>) override { return core::Result<void>(); }
-  core::Call<void> deleteHighlight(core::Id) override { return core::Result<void>(); }
-
- private:
-  template <class T>
-  static core::Call<T> nothing() {
-    return core::Result<T>();
-  }
-  core::Id id_;
-  std::string title_;
-  std::filesystem::path path_;
-  std::vector<model::SpineEntry> spine_;
-  std::vector<model::TocEntry> toc_;
-};
-
-struct WebPage : testing::Test {
-  std::shared_ptr<WrittenBook> book = std::make_shared<WrittenBook>();
-  std::shared_ptr<app::BookPage> page = shell::makeBookPage(book);
-  QWidget window;
-
-  WebPage() {
-    auto* const widget = static_cast<QWidget*>(page->makeWidget(&window));
-    window.resize(700, 900);
-    widget->resize(window.size());
-    window.show();
-  }
-
-  static void until(const std::function<bool()>& done) {
-    while (!done()) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
-  }
-  bool open(const std::string& path) {
-    std::optional<bool> ended;
-    page->onLoaded = [&](bool ok) { ended = ok; };
-    page->open(path);
-    until([&] { return ended.has_value(); });
-    return *ended;
-  }
-  std::string ask(const std::string& command) {
-    std::optional<std::string> answer;
-    page->ask(command, [&](std::optional<std::string> json) { answer = json.value_or("nothing"); });
-    until([&] { return answer.has_value(); });
-    return *answer;
-  }
-};
 
 TEST_F(WebPage, TheReadersScriptRunsBesideADocumentWhoseOwnScriptsDoNot) {
   book->files["Text/Chapter 1.xhtml"] = {
@@ -102,11 +24,72 @@ TEST_F(WebPage, TheReadersScriptRunsBesideADocumentWhoseOwnScriptsDoNot) {
 
   std::string heard;
   page->onMessage = [&](std::string json) { heard = std::move(json); };
-  page->run(R"(qvl.post({type: "tap"}))");
+  page->run("qvl.next()");
   until([&] { return !heard.empty(); });
-  EXPECT_EQ(heard, R"({"type":"tap"})");
+  EXPECT_EQ(heard, R"({"type":"edge","dir":"next"})");
 
   EXPECT_FALSE(open("missing.xhtml"));
+}
+
+// A book may ask for whatever it likes: nothing runs, and nobody outside of the book hears of its reader.
+TEST_F(WebPage, AHostileBookRunsNothingAndReachesNobody) {
+  QTcpServer server;
+  ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+  const std::string there = "http://127.0.0.1:" + std::to_string(server.serverPort());
+  const QTemporaryDir folder;
+  QImage picture(4, 4, QImage::Format_RGB32);
+  picture.fill(Qt::red);
+  ASSERT_TRUE(picture.save(folder.filePath("picture.png")));
+  QFile file(folder.filePath("picture.png"));
+  ASSERT_TRUE(file.open(QFile::ReadOnly));
+  book->files["picture.png"] = {file.readAll().toStdString(), "image/png"};
+
+  std::string hints;
+  for (const char* hint : {"preconnect", "dns-prefetch", "prefetch", "preload", "prerender", "modulepreload",
+                           "stylesheet", "icon", "manifest"})
+    hints += "<link rel='" + std::string(hint) + "' as='image' href='" + there + "/" + hint + "'/>";
+  book->files["hostile.xhtml"] = {
+      "<html xmlns='http://www.w3.org/1999/xhtml'><head><title>before</title>" + hints +
+          "<meta http-equiv='refresh' content='0;url=" + there + "/refresh'/><style>@import url(" + there +
+          "/import); @font-face { font-family: far; src: url(" + there +
+          "/font); } body { font-family: far; background: url(" + there + "/ground) }</style><script src='" + there +
+          "/script'></script></head><body onload='document.title = 1'><script>document.title = 2</script>" +
+          "<img src='" + there + "/picture' onerror='document.title = 3'/><img src='file://" +
+          folder.filePath("picture.png").toStdString() + "'/><img src='picture.png'/><iframe src='" + there +
+          "/frame'></iframe><iframe src=\"data:text/html,&lt;script>new Image().src='" + there +
+          "/inner'&lt;/script>\"></iframe><object data='" + there + "/object'></object><video autoplay='' src='" +
+          there + "/video'></video><form action='" + there + "/form'><button>Send</button></form><a ping='" + there +
+          "/ping' href='" + there + "/link' target='_blank'>Link</a></body></html>",
+      "application/xhtml+xml"};
+  show("hostile.xhtml");
+  EXPECT_EQ(ask("[...document.images].map((picture) => picture.naturalWidth)"), "[0,0,4]");
+  page->run("document.forms[0].submit()");
+  page->run("document.querySelector('a').click()");
+  EXPECT_EQ(next("link")["address"], json::Value(there + "/link"));
+
+  // Whoever had been called would have answered before a second chapter stands.
+  book->files["harmless.xhtml"] = {"<html xmlns='http://www.w3.org/1999/xhtml'><body>Words</body></html>",
+                                   "application/xhtml+xml"};
+  EXPECT_EQ(ask("document.title"), "\"before\"");
+  show("harmless.xhtml");
+  EXPECT_FALSE(server.hasPendingConnections());
+  QTcpSocket caller;
+  caller.connectToHost(server.serverAddress(), server.serverPort());
+  until([&] { return server.hasPendingConnections(); });
+}
+
+TEST_F(WebPage, OnlyTheDocumentAskedForLastIsAnswered) {
+  for (const char* name : {"one", "two"})
+    book->files[name] = {
+        "<html xmlns='http://www.w3.org/1999/xhtml'><title>" + std::string(name) + "</title><body/></html>",
+        "application/xhtml+xml"};
+  std::vector<bool> ended;
+  page->onLoaded = [&](bool ok) { ended.push_back(ok); };
+  page->open("missing");
+  page->open("one");
+  page->open("two");
+  until([&] { return ask("document.title") == "\"two\"" && !ended.empty(); });
+  EXPECT_EQ(ended, std::vector{true});
 }
 
 }  // namespace

@@ -1,27 +1,12 @@
 #include "app/ui/reader/model.h"
 
-#include <gtest/gtest.h>
+#include <random>
 
-#include "tests/fakes/clients.h"
-#include "tests/fakes/surroundings.h"
+#include "tests/app/ui/reader/reader.h"
 
-using namespace app;
+using namespace std::chrono_literals;
 
-namespace {
-
-struct Reader : testing::Test {
-  support::TestLoop loop;
-  fakes::FakeClients fakes;
-  fakes::FakeSurroundings computer{loop};
-
-  std::unique_ptr<ReaderModel> open() {
-    auto reader = std::make_unique<ReaderModel>(fakes::id(1), "", fakes.reader, &fakes.reading, computer.surroundings(),
-                                                ReaderModel::Hooks{});
-    reader->open();
-    loop.run_steps();
-    return reader;
-  }
-};
+namespace app {
 
 TEST_F(Reader, ABookOpensWhereItWasClosed) {
   auto reader = open();
@@ -33,4 +18,244 @@ TEST_F(Reader, ABookOpensWhereItWasClosed) {
   EXPECT_EQ(open()->navigation->to.spine, 1u);
 }
 
-}  // namespace
+TEST_F(Reader, ABookThatCouldNotBeOpenedOpensTheNextTime) {
+  fakes.library.errors["openReader"] = {.message = "The book's file is missing."};
+  auto reader = open();
+  EXPECT_EQ(reader->phase, ReaderModel::Phase::failed);
+  EXPECT_EQ(reader->failure, "The book's file is missing.");
+  fakes.library.errors.clear();
+  reader->open();
+  loop.run_steps();
+  EXPECT_EQ(reader->phase, ReaderModel::Phase::ready);
+
+  reader->fail("This PDF can't be shown.");  // says the page view
+  reader->saveNow();
+  reader->open();
+  loop.run_steps();
+  EXPECT_EQ(reader->phase, ReaderModel::Phase::ready);
+  EXPECT_TRUE(reader->navigation);
+}
+
+TEST_F(Reader, ABookClosedWhileItOpensStaysClosed) {
+  int closed = 0;
+  auto reader = make({.closed = [&] { ++closed; }});
+  fakes.library.hold("openReader");
+  reader->open();
+  reader->close();
+  reader->close();
+  fakes.library.release("openReader");
+  loop.run_steps();
+  EXPECT_EQ(reader->phase, ReaderModel::Phase::opening);
+  EXPECT_FALSE(*reader->book);
+  EXPECT_EQ(closed, 1);
+}
+
+TEST_F(Reader, ATurnBeyondAChapterGoesToTheOneBeside) {
+  auto reader = open();
+  struct Case {
+    std::uint32_t from;
+    bool forward;
+    std::optional<std::uint32_t> to;
+    double progression;
+  };
+  for (const Case& c : {Case{0, true, 1, 0}, {1, false, 0, 1}, {0, false, {}, 0}, {2, true, {}, 0}}) {
+    reader->reported({.spine = c.from});
+    const int before = reader->navigation->serial;
+    reader->spineEdge(c.forward);
+    EXPECT_EQ(reader->navigation->serial != before, c.to.has_value());
+    if (!c.to) continue;
+    EXPECT_EQ(reader->navigation->to.spine, c.to);
+    EXPECT_EQ(reader->navigation->to.prog, c.progression);
+  }
+}
+
+TEST_F(Reader, APdfResumesWhenItsPagesAreKnown) {
+  auto reader = open({}, 3);
+  EXPECT_FALSE(*reader->navigation);
+  reader->pdfLoaded(40);
+  EXPECT_EQ(reader->navigation->to.page, 0u);
+  EXPECT_EQ(reader->navigation->to.pages, 40u);
+  const int serial = reader->navigation->serial;
+  reader->pdfLoaded(41);
+  EXPECT_EQ(reader->navigation->serial, serial);
+}
+
+// --- The place
+
+TEST_F(Reader, AnOfferLastsUntilAPageIsTurned) {
+  fakes.reader.resume_plan = model::ResumeOffer{place(0), place(2), "Phone", "Continue from Phone, Chapter 3"};
+  auto reader = open();
+  EXPECT_EQ(reader->navigation->to.spine, 0u);
+  reader->reported({.spine = 0});
+  ASSERT_TRUE(*reader->notice);
+  reader->acceptOffer();
+  EXPECT_EQ(reader->navigation->to.spine, 2u);
+
+  reader = open();
+  reader->reported({.spine = 0});
+  reader->reported({.spine = 0, .progression = 0.2});
+  EXPECT_FALSE(*reader->notice);
+}
+
+TEST_F(Reader, APlaceHeldBackIsSavedInItsTime) {
+  auto reader = open();
+  fakes.reader.save_outcome = model::PositionDeferred{14s};
+  reader->reported({.spine = 1});
+  computer.wait(14s);
+  EXPECT_EQ(saved(), std::nullopt);
+  computer.wait(100ms);
+  EXPECT_EQ(saved(), 1u);
+}
+
+TEST_F(Reader, ThePlaceIsSavedWhenTheProgramRests) {
+  auto reader = open();
+  fakes.reader.save_outcome = model::PositionDeferred{14s};
+  reader->reported({.spine = 2});
+  loop.run_steps();
+  computer.desktop.send(view::Desktop::Event::inactive);
+  loop.run_steps();
+  EXPECT_EQ(saved(), 2u);
+}
+
+// The book is shown at once. What the sync brings is followed as long as nobody has turned a page, and the page that
+// was only opened never counts as newer than it.
+TEST_F(Reader, APlaceFromAnotherDeviceThatArrivesLateIsFollowed) {
+  Action synced;
+  const ReaderModel::Hooks hooks{.refresh = [&](Action ended) { synced = std::move(ended); }};
+  const model::ResumeOffer newer{place(0), place(2), "Phone", "Continue from Phone, Chapter 3"};
+
+  auto reader = open(hooks);
+  reader->reported({.spine = 0});
+  loop.run_steps();
+  EXPECT_EQ(saved(), std::nullopt);
+  fakes.reader.resume_plan = newer;
+  synced();
+  EXPECT_EQ(reader->navigation->to.spine, 2u);
+  EXPECT_EQ(reader->notice->message(), "Picked up where you left off on Phone: Chapter 3");
+  reader->undoJump();
+  EXPECT_EQ(reader->navigation->to.spine, 0u);
+  EXPECT_EQ(reader->navigation->to.prog, 0.5);
+
+  fakes.reader.resume_plan.reset();
+  reader = open(hooks);
+  reader->reported({.spine = 0});
+  reader->next();
+  reader->reported({.spine = 0, .progression = 0.1});
+  fakes.reader.resume_plan = newer;
+  synced();
+  EXPECT_EQ(reader->navigation->kind, ReaderNavigation::next);
+  loop.run_steps();
+  EXPECT_EQ(saved(), 0u);
+
+  reader = open(hooks);  // the offer is known already
+  reader->reported({.spine = 0});
+  synced();
+  EXPECT_EQ(reader->navigation->to.spine, 0u);
+  EXPECT_TRUE(std::holds_alternative<ReaderNotice::Offer>(reader->notice->what));
+
+  reader = open(hooks);
+  reader.reset();
+  synced();  // too late for anybody
+}
+
+// Whatever the core holds back, and whenever the sync ends: what was last on the screen is where the book opens next.
+TEST_F(Reader, TheLastPlaceIsAlwaysKept) {
+  for (unsigned seed = 0; seed < 200; ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    Action synced;
+    auto reader = open({.refresh = [&](Action ended) { synced = std::move(ended); }});
+    std::optional<std::uint32_t> shown = reader->navigation->to.spine;
+    reader->reported({.spine = shown});
+    for (unsigned step = random() % 12; step > 0; --step) switch (random() % 6) {
+        case 0: fakes.reader.save_outcome = model::PositionDeferred{std::chrono::seconds(random() % 15)}; break;
+        case 1: computer.wait(std::chrono::seconds(random() % 20)); break;
+        case 2: computer.desktop.send(view::Desktop::Event::inactive); break;
+        case 3: std::exchange(synced, [] {})(); break;
+        default:
+          shown = random() % 3;
+          reader->next();
+          reader->reported({.spine = shown});
+      }
+    fakes.reader.save_outcome.reset();
+    reader->close();
+    loop.run_steps();
+    EXPECT_EQ(open()->navigation->to.spine, shown);
+  }
+}
+
+TEST_F(Reader, MarkAsReadThatFailsSaysSoAndStays) {
+  auto reader = open();
+  fakes.reader.save_outcome = model::PositionWritten{{}, model::MarkReadPrompt{.book_id = fakes::id(1)}};
+  reader->reported({.spine = 2, .at_end = true});
+  loop.run_steps();
+  fakes.library.errors["markAsRead"] = {.message = "The disk is full."};
+  reader->markRead();
+  loop.run_steps();
+  ASSERT_TRUE(*reader->notice);
+  EXPECT_EQ(reader->notice->problem, "The disk is full.");
+  fakes.library.errors.clear();
+  reader->markRead();
+  loop.run_steps();
+  EXPECT_FALSE(*reader->notice);
+  EXPECT_TRUE(fakes.reading.isRead(fakes::id(1)));
+}
+
+// --- Highlights
+
+TEST_F(Reader, ANoteThatCannotBeStoredStaysInTheEditor) {
+  auto reader = open();
+  highlight(*reader);
+  ASSERT_TRUE(*reader->editing);
+  EXPECT_TRUE(reader->editingNote);
+  reader->note = "  Where they met ";
+  fakes.library.errors["setHighlightNote"] = {.message = "The disk is full."};
+  reader->endEditing();
+  loop.run_steps();
+  EXPECT_TRUE(*reader->editing);
+  EXPECT_EQ(reader->note, "  Where they met ");
+  EXPECT_EQ(reader->highlightError, "The disk is full.");
+
+  fakes.library.errors.clear();
+  reader->endEditing();
+  reader->note = "Where they met again";  // typed while it is stored
+  loop.run_steps();
+  EXPECT_FALSE(*reader->editing);
+  EXPECT_EQ(fakes.library.highlights.at(0).note, "Where they met again");
+}
+
+TEST_F(Reader, AClosingBookKeepsTheNoteThatIsBeingTyped) {
+  auto reader = open();
+  highlight(*reader);
+  reader->note = "Half a thou";
+  reader->close();
+  loop.run_steps();
+  EXPECT_EQ(fakes.library.highlights.at(0).note, "Half a thou");
+}
+
+TEST_F(Reader, AHighlightIsRecolouredAndDeleted) {
+  auto reader = open();
+  highlight(*reader, "green", false);
+  const core::Id id = fakes.library.highlights.at(0).id;
+  const int version = reader->marksVersion;
+  reader->editHighlight(id);
+  reader->setColour("pink");
+  loop.run_steps();
+  EXPECT_EQ(reader->editing->colour, "pink");
+  EXPECT_GT(reader->marksVersion.get(), version);
+
+  fakes.library.errors["setHighlightColour"] = {.message = "That highlight is gone."};
+  reader->setColour("blue");
+  loop.run_steps();
+  EXPECT_EQ(reader->editing->colour, "pink");
+  EXPECT_EQ(reader->highlightError, "That highlight is gone.");
+
+  reader->deleteEditing();
+  EXPECT_FALSE(*reader->editing);
+  loop.run_steps();
+  EXPECT_TRUE(fakes.library.highlights.empty());
+  reader->editHighlight(id);
+  EXPECT_FALSE(*reader->editing);
+}
+
+}  // namespace app

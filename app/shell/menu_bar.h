@@ -1,0 +1,15 @@
+#pragma once
+#include "app/shell/updates.h"
+#include "app/ui/library/model.h"
+
+namespace shell {
+
+// The menus of the main window. What belongs to a library is there while somebody is signed in.
+struct MenuBar {
+  app::LibraryModel& library;
+  Updates& updates;
+  app::Action settings, quit;
+  app::View body() const;
+};
+
+}  // namespace shell

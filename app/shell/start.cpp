@@ -1,0 +1,226 @@
+#include "app/shell/start.h"
+
+#include <QApplication>
+#include <QProcess>
+#include <cstdlib>
+#include <filesystem>
+#include <iostream>
+
+#include "app/shell/browser_sign_in.h"
+#include "app/shell/configuration.h"
+#include "app/shell/desktop.h"
+#include "app/shell/main_loop.h"
+#include "app/shell/system_log.h"
+#include "app/shell/web_page.h"
+#include "app/shell/widget_refresher.h"
+#include "app/shell/windows.h"
+#include "app/ui/design/icons.h"
+#include "core/base/log.h"
+#include "core/features/features.h"
+#include "view/icons.h"
+#include "view/qt/services.h"
+
+namespace shell {
+namespace {
+
+// Features whose screens are still to come leave no trace in the window.
+interface::Clients with_screens(interface::Clients clients) {
+  clients.book_page = nullptr;
+  clients.highlights = nullptr;
+  clients.custom_shelves = nullptr;
+  clients.reading_year = nullptr;
+  clients.reading_sessions = nullptr;
+  return clients;
+}
+
+std::shared_ptr<app::PdfPages> no_pdf(const std::filesystem::path&) { return nullptr; }  // until openPdf stands
+
+// Not a child of the program: the browser stays when it ends.
+void browse(const std::string& page, const std::function<void()>& failed) {
+  auto* const browser = new QProcess;
+  browser->setProcessChannelMode(QProcess::ForwardedChannels);
+  browser->setStandardInputFile(QProcess::nullDevice());
+  QObject::connect(browser, &QProcess::errorOccurred, browser, [=](QProcess::ProcessError) { failed(); });
+  QObject::connect(browser, &QProcess::finished, browser, [=](int result, QProcess::ExitStatus) {
+    if (result) failed();
+    browser->deleteLater();
+  });
+  browser->start("xdg-open", {QString::fromStdString(page)});
+}
+
+// From the first window to the last.
+class Program {
+ public:
+  Program(const service::Configuration& wanted, service::TokenStore& tokens, const core::Clock& clock)
+      : computer_(std::make_unique<Computer>(wanted.data_folder, clock)),
+        windows_(
+            std::make_unique<Windows>(computer_->surroundings(), app::PageMakers{makeBookPage, no_pdf}, updates_)) {
+    start_system_log(preferences().get("verbose-log") == "on");
+    const auto desktop_changed = [this] {
+      is_dark_ = view::darkDesktop();
+      colour();
+    };
+    view::onDesktopColours(desktop_changed);
+    desktop_changed();
+    windows_->show();
+    try {
+      // On a worker, since the token store may ask the reader for a password.
+      core::Call<std::unique_ptr<service::Core>> start(
+          starting_, [configuration = checked(wanted), &tokens, &clock](const core::Stop&) {
+            return std::make_unique<service::Core>(configuration, clock, tokens);
+          });
+      job_.run(std::move(start), [this](core::Result<std::unique_ptr<service::Core>> core) {
+        if (core) return open(*std::move(core));
+        core::log(core::Level::error, "startup", "core failed to start: " + core.error().message);
+        fail("Quarrendel core failed to start: " + core.error().message);
+      });
+    } catch (const core::Failure& misconfigured) { fail(misconfigured.error().message); }
+  }
+
+  // Windows first, then models, then all work that still uses the core.
+  ~Program() {
+    if (unlisten_) unlisten_();
+    windows_.reset();
+    widgets_.reset();
+    library_.reset();
+    if (core_) core_->finish();
+    if (core_ || has_failed_) return;
+    computer_.reset();
+    std::_Exit(0);  // the token store may wait for ever
+  }
+
+  int result() const { return has_failed_ ? 1 : 0; }
+
+  // Addresses and files, of this start or another.
+  void receive(const std::vector<std::string>& arguments) {
+    if (!library_) {
+      early_.insert(early_.end(), arguments.begin(), arguments.end());
+      return windows_->show();
+    }
+    std::vector<std::string> files;
+    for (const std::string& argument : arguments) {
+      if (argument.starts_with('/'))
+        files.push_back(argument);
+      else if (!browser_.returned(argument) && is_signed_in())
+        library_->navigation.openLink(argument);
+    }
+    if (is_signed_in()) library_->imports.importFiles(files);
+    windows_->show();
+  }
+
+ private:
+  app::Preferences& preferences() const { return computer_->surroundings().preferences; }
+  bool is_signed_in() const { return library_->account.phase.peek() == app::Account::Phase::ready; }
+
+  void fail(const std::string& why) {
+    has_failed_ = true;
+    std::cerr << why << '\n';
+    windows_->fail(why);
+  }
+
+  void open(std::unique_ptr<service::Core> core) {
+    core_ = std::move(core);
+    features_ = std::make_unique<features::Features>(*core_);
+    const interface::Clients clients = with_screens(features_->clients());
+    const app::Surroundings& computer = computer_->surroundings();
+    const char* const wanted = std::getenv("QVL_WIDGETS");
+    if (clients.widgets && !(wanted && std::string_view(wanted) == "0"))
+      widgets_ = std::make_unique<WidgetRefresher>(*clients.widgets, core_->data_folder.path / "Widgets", computer);
+
+    app::ShellHooks hooks{.web = &browser_,
+                          .openReader = [this](const core::Id& book) { windows_->open_reader(book); }};
+    if (widgets_) hooks.writeWidgets = [this](bool now) { now ? widgets_->flush() : widgets_->set_needs_write(); };
+    library_ = std::make_unique<app::LibraryModel>(clients, computer, hooks);
+    if (widgets_) widgets_->set_needs_write();
+    if (library_->settings) {
+      library_->settings->theme.react([this] { colour(); });
+      library_->settings->darkPalette.react([this] { colour(); });
+      colour();
+    }
+    unlisten_ = computer.desktop.onEvent([this](view::Desktop::Event event) { happened(event); });
+    windows_->open(*library_);
+    receive(std::exchange(early_, {}));
+  }
+
+  void happened(view::Desktop::Event event) {
+    using enum view::Desktop::Event;
+    app::SyncRuns& sync = library_->sync;
+    if (event == sleep) sync.appBackgrounded();
+    if (event == active || event == wake) sync.appActive();
+    if (event == inactive || (event == wake && QGuiApplication::applicationState() != Qt::ApplicationActive))
+      sync.appInactive();
+  }
+
+  // As it was left, until the library is open.
+  void colour() const {
+    const app::SettingsModel* const chosen = library_ ? library_->settings.get() : nullptr;
+    const auto theme = chosen ? chosen->theme.peek() : app::themeOf(preferences().get("qvl.theme"));
+    const auto palette = chosen ? chosen->darkPalette.peek() : app::paletteOf(preferences().get("qvl.palette"));
+    app::useTheme(theme.value_or(app::QvlTheme::system), palette.value_or(app::QvlPalette::standard), is_dark_);
+  }
+
+  std::unique_ptr<Computer> computer_;
+  Updates updates_;
+  core::Workers starting_;
+  std::unique_ptr<service::Core> core_;
+  std::unique_ptr<features::Features> features_;
+  BrowserSignIn browser_{[this, &loop = *core::Loop::current()](const std::string& page) {
+    loop.post([this, page] { browse(page, [this, page] { browser_.failed(page); }); });
+  }};
+  std::unique_ptr<WidgetRefresher> widgets_;
+  std::unique_ptr<app::LibraryModel> library_;
+  std::unique_ptr<Windows> windows_;
+  std::vector<std::string> early_;  // what came before the library was open
+  bool has_failed_ = false, is_dark_ = false;
+  app::Action unlisten_;
+  app::Job job_;
+};
+
+// What another process can find too.
+std::vector<std::string> absolute(std::vector<std::string> arguments) {
+  for (std::string& argument : arguments)
+    if (argument.find(':') == argument.npos || std::filesystem::exists(argument))
+      argument = std::filesystem::absolute(argument);
+  return arguments;
+}
+
+int start(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens) {
+  prepareWebEngine();
+  QApplication application(count, words);
+  QApplication::setApplicationName("Quarrendel");
+  QApplication::setDesktopFileName(QString::fromUtf8(program_id.data(), qsizetype(program_id.size())));
+  QApplication::setQuitOnLastWindowClosed(false);
+  view::setIcons(app::icon);
+  const std::vector<std::string> arguments = absolute({words + 1, words + count});
+
+  OneProgram program(configuration.data_folder);
+  if (!program.is_first()) {
+    if (program.hand_over(arguments)) return 0;
+    throw core::Failure(core::ErrorCategory::conflict, "Quarrendel is already open.");
+  }
+  const core::SystemClock clock;
+  MainLoop loop;
+  Program all(configuration, tokens, clock);
+  program.received = [&all](const std::vector<std::string>& more) { all.receive(more); };
+  all.receive(arguments);
+  QApplication::exec();
+  program.received = {};
+  return all.result();
+}
+
+}  // namespace
+
+int run(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens) {
+  if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY") && !std::getenv("QT_QPA_PLATFORM")) {
+    std::cerr << "Quarrendel needs a graphical desktop, and there is none here.\n";
+    return 1;
+  }
+  try {
+    return start(count, words, configuration, tokens);
+  } catch (const std::exception& error) {
+    std::cerr << error.what() << '\n';
+    return 1;
+  }
+}
+
+}  // namespace shell

@@ -1,0 +1,39 @@
+#include "app/shell/widget_refresher.h"
+
+#include <algorithm>
+
+namespace shell {
+
+using namespace std::chrono_literals;
+static constexpr auto pause = 2s, longest = 30s;
+
+WidgetRefresher::WidgetRefresher(interface::WidgetSnapshotClient& client, std::filesystem::path folder,
+                                 const app::Surroundings& computer)
+    : privacy(client.widgetLockScreenPrivacy()),
+      client_(client),
+      folder_(std::move(folder)),
+      clock_(computer.clock),
+      timer_(computer.after) {}
+
+void WidgetRefresher::set_needs_write() {
+  const core::Clock::Time now = clock_.now();
+  if (!first_change_) first_change_ = now;
+  timer_.start(std::clamp<core::Clock::Time>(*first_change_ + longest - now, 0s, pause), [this] { flush(); });
+}
+
+void WidgetRefresher::flush() {
+  timer_.cancel();
+  first_change_ = std::nullopt;
+  job_.run(client_.writeWidgetSnapshot(folder_), [](const core::Result<bool>&) {});  // the next change tries again
+}
+
+void WidgetRefresher::set_privacy(model::LockScreenPrivacy chosen) {
+  if (chosen == privacy.peek()) return;
+  job_.run(client_.setWidgetLockScreenPrivacy(chosen), [this, chosen](const core::Result<void>& done) {
+    if (!done) return;
+    privacy = chosen;
+    flush();
+  });
+}
+
+}  // namespace shell

@@ -1,0 +1,151 @@
+#include "app/shell/windows.h"
+
+#include <QApplication>
+#include <QWidget>
+#include <map>
+
+#include "app/shell/menu_bar.h"
+#include "app/shell/system_log.h"
+#include "app/ui/account/settings.h"
+#include "app/ui/library/views.h"
+#include "app/ui/reader/model.h"
+#include "view/qt/window.h"
+
+namespace shell {
+
+using namespace app;
+
+struct Windows::Inside {
+  struct Reader {
+    std::shared_ptr<ReaderModel> model;
+    std::unique_ptr<Window> window;
+  };
+
+  // A window of this kind is where the last one was.
+  std::unique_ptr<Window> make(const std::string& kind, const View& content, Size size) const {
+    auto window = std::make_unique<Window>(content.environment(desktop, &computer.desktop), size);
+    const std::string place = computer.preferences.get("window-" + kind);
+    if (!place.empty()) window->widget()->restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
+    return window;
+  }
+  void keep_place(const std::string& kind, Window& window) const {
+    computer.preferences.set("window-" + kind, window.widget()->saveGeometry().toBase64().toStdString());
+  }
+  // Later, since one of its own buttons may have asked for this.
+  void remove(const std::string& kind, std::unique_ptr<Window> window) const {
+    keep_place(kind, *window);
+    window->widget()->hide();
+    computer.after({}, [gone = std::make_shared<std::unique_ptr<Window>>(std::move(window))] { gone->reset(); });
+  }
+
+  const Surroundings& computer;
+  const PageMakers makers;
+  Updates& updates;
+  Prop<LibraryModel*> library{nullptr};
+  Prop<std::string> problem{};
+  bool is_quitting = false;
+  std::unique_ptr<Window> main{}, settings{};
+  std::map<core::Id, Reader> readers{};
+};
+
+namespace {
+
+struct MainWindow {
+  const Prop<LibraryModel*>& library;
+  const Prop<std::string>& problem;
+  Updates& updates;
+  Action settings, quit;
+
+  View body() const {
+    if (LibraryModel* const model = library)
+      return VStack({.gap = 0}, {MenuBar{*model, updates, settings, quit}, LibraryWindow{*model}});
+    if (problem->empty()) return Spinner().label("Opening your library").fill().background(QvlColor::paper);
+    return EmptyState("exclamationmark.triangle", "Quarrendel can't start", problem, Button("Quit", quit))
+        .fill()
+        .background(QvlColor::paper);
+  }
+};
+
+struct Reading {
+  std::shared_ptr<ReaderModel> model;
+  PageMakers makers;
+  Action renamed, closed;
+
+  View body() const {
+    return View(ReaderWindow{model, makers})
+        .onChange(model->title.get(), renamed)
+        .onChange(model->isClosed.get(), closed);
+  }
+};
+
+}  // namespace
+
+Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updates)
+    : inside_(new Inside{computer, std::move(makers), updates}) {
+  Inside& all = *inside_;
+  const MainWindow content{all.library, all.problem, updates, [this] { open_settings(); }, [this] { quit(); }};
+  all.main = all.make("main", View(content), {1100, 760});
+  all.main->widget()->setMinimumSize(820, 480);
+  all.main->setTitle("Quarrendel");
+  all.main->onClose([this] { quit(); });
+}
+
+Windows::~Windows() = default;
+
+void Windows::show() { inside_->main->show(); }
+void Windows::open(LibraryModel& library) { inside_->library = &library; }
+void Windows::fail(const std::string& why) { inside_->problem = why; }
+
+void Windows::open_reader(const core::Id& book) {
+  Inside& all = *inside_;
+  const auto model = all.library.peek()->reader(book);
+  if (!model) return;
+  Inside::Reader& reader = all.readers[book];
+  if (reader.model != model) {  // else it is open
+    if (reader.window) all.remove("reader", std::move(reader.window));
+    const auto renamed = [&all, book] {
+      if (const auto at = all.readers.find(book); at != all.readers.end())
+        at->second.window->setTitle(at->second.model->title.peek());
+    };
+    const auto closed = [&all, book, gone = std::weak_ptr(model)] {
+      const auto at = all.readers.find(book);
+      if (at == all.readers.end() || at->second.model != gone.lock()) return;
+      all.remove("reader", std::move(at->second.window));
+      all.readers.erase(at);
+    };
+    reader = {model, all.make("reader", View(Reading{model, all.makers, renamed, closed}), {720, 900})};
+    renamed();
+    reader.window->onClose([gone = std::weak_ptr(model)] {
+      if (const auto open = gone.lock()) open->close();
+    });
+  }
+  reader.window->show();
+}
+
+void Windows::open_settings() {
+  Inside& all = *inside_;
+  LibraryModel* const library = all.library.peek();
+  if (!library) return;
+  if (!all.settings) {
+    all.settings = all.make("settings", View(SettingsWindow{*library}), {560, 640});
+    all.settings->setTitle("Settings");
+    all.settings->onClose([&all] { all.remove("settings", std::move(all.settings)); });
+  }
+  all.settings->show();
+}
+
+void Windows::quit() {
+  Inside& all = *inside_;
+  const auto end = [&all] {
+    all.keep_place("main", *all.main);
+    QApplication::exit();  // `quit` would ask all windows again
+  };
+  if (!all.library.peek()) return end();
+  if (std::exchange(all.is_quitting, true)) return;
+  all.library.peek()->quit([&all, end](bool may_quit) {
+    all.is_quitting = false;
+    may_quit ? end() : all.main->show();
+  });
+}
+
+}  // namespace shell

@@ -1,0 +1,176 @@
+#include <cmath>
+
+#include "app/ui/reader/window.h"
+
+namespace app {
+namespace {
+
+// --- Text and theme
+
+struct SettingsPanel {
+  Binding<ReaderSettings> settings;
+  View body() const;
+};
+
+View SettingsPanel::body() const {
+  const ReaderSettings now = settings.get();
+  const auto size = [this](const char* name, double letter, bool can, void (ReaderSettings::*change)()) {
+    return Button(Text("A").font({.size = letter, .weight = Weight::medium}).frame(16, 20),
+                  [this, change] {
+                    ReaderSettings changed = settings.get();
+                    (changed.*change)();
+                    settings.set(changed);
+                  })
+        .with(qvlPill())
+        .label(name)
+        .disabled(!can);
+  };
+  const std::string percent = std::to_string(std::lround(now.fontScale * 100));
+  Views themes;
+  for (const ReaderTheme theme : {ReaderTheme::light, ReaderTheme::sepia, ReaderTheme::dark}) {
+    const ReaderColours colours = coloursOf(theme);
+    const Shape shape = rounded(QvlRadius::m);
+    const bool chosen = theme == now.theme;
+    themes.push_back(Button(Text("Aa")
+                                .font(Headline)
+                                .color(Color::hex(colours.text))
+                                .frame(56, 40)
+                                .background(Color::hex(colours.background), shape)
+                                .border(chosen ? QvlColor::accent : QvlColor::rule, chosen ? 2 : 1, shape),
+                            [this, theme] { settings.member(&ReaderSettings::theme).set(theme); })
+                         .buttonLook(PlainButton)
+                         .label(std::string(titleOf(theme)))
+                         .selected(chosen));
+  }
+  return VStack({.gap = 16}, {HStack({.gap = 12}, {size("Smaller Text", 13, now.canShrink(), &ReaderSettings::shrink),
+                                                   Text(percent + " %")
+                                                       .font(Callout)
+                                                       .equalDigits()
+                                                       .limit({.min_w = 56})
+                                                       .label("Text size " + percent + " percent"),
+                                                   size("Larger Text", 20, now.canGrow(), &ReaderSettings::grow)}),
+                              HStack({.gap = 12}, themes)})
+      .padding(16);
+}
+
+// --- Above the page
+
+View topBar(ReaderModel& model) {
+  const ReaderTheme theme = model.settings->theme;
+  const auto tool = [&](const char* symbol, const char* name, Action press) {
+    return Button(Icon(symbol), std::move(press)).with(readerPill(theme)).label(name).tooltip(name);
+  };
+  return HStack(
+             {.gap = 12},
+             {tool("xmark", "Close Book", [&model] { model.close(); }),
+              Text(model.title).font(Headline).lines(1).textAlign(Center).fillWidth().heading(),
+              If(*model.book && !(*model.book)->toc().empty(),
+                 [&] { return tool("list.bullet", "Contents", [&model] { model.showContents = true; }); }),
+              tool("textformat.size", "Text and Theme", [&model] { model.showSettings = !model.showSettings.peek(); })
+                  .popover(model.showSettings.bind(), [&model] { return SettingsPanel{model.settings.bind()}; })})
+      .padding(Horizontal, 16)
+      .padding(Vertical, 8);
+}
+
+// --- Below it
+
+struct Scrubber {
+  ReaderModel& model;
+  State<std::optional<double>> dragged{};  // to this part of the book
+  View body() const;
+};
+
+View Scrubber::body() const {
+  const ReaderTheme theme = model.settings->theme;
+  const ReaderColours colours = coloursOf(theme);
+  const std::optional<model::ReaderPosition>& position = model.position;
+  const std::string label = position ? position->label : "";
+  const auto there = *dragged ? model.preview(**dragged) : std::nullopt;
+  const double now = (*dragged).value_or(position ? position->percent / 100 : 0);
+  const Binding<double> value{[now] { return now; }, [this](double to) { dragged = to; }};
+  const auto released = [this] {
+    const std::optional<double> to = dragged;
+    dragged = std::nullopt;
+    if (to) model.scrub(*to);
+  };
+  return VStack({.gap = 4}, {Text(there ? there->label : label).font(Caption).equalDigits().lines(1).opacity(0.7),
+                             Slider("", value, 0, 1, 0, released)
+                                 .tint(Color::hex(colours.link))
+                                 .background(Filled(capsule(), Color::hex(colours.text, 0.14)).frame(Ideal, 4))
+                                 .label("Position in book")
+                                 .value(label)})
+      .padding(Horizontal, 16)
+      .padding(Vertical, 10)
+      .with(readerPanel(theme))
+      .padding(Horizontal, 16)
+      .padding(Bottom, 12);
+}
+
+struct Actions {
+  ReaderModel& model;
+  ReaderTheme theme;
+  View quiet(const View& label, const char* name) const {
+    return Button(label.font(Callout).padding(Horizontal, 8), [&model = model] { model.dismissNotice(); })
+        .buttonLook(PlainButton)
+        .label(name)
+        .fixed()
+        .opacity(0.7);
+  }
+  View pill(const char* title, void (ReaderModel::*act)(), bool prominent) const {
+    return Button(title, [&model = model, act] { (model.*act)(); }).with(readerPill(theme, prominent)).fixed();
+  }
+  View cross() const { return quiet(Icon("xmark").padding(4), "Dismiss"); }
+
+  View operator()(const ReaderNotice::Offer&) const {
+    return Group({quiet(Text("Not Now"), "Not Now"), pill("Continue", &ReaderModel::acceptOffer, true)});
+  }
+  View operator()(const ReaderNotice::Jumped&) const {
+    return Group({pill("Undo", &ReaderModel::undoJump, false), cross()});
+  }
+  View operator()(const model::ReadingAutoChange&) const {
+    return Group({pill("Undo", &ReaderModel::undoAutoChange, false), cross()});
+  }
+  View operator()(const model::MarkReadPrompt&) const {
+    return Group({pill("Mark as Read", &ReaderModel::markRead, true), cross()});
+  }
+};
+
+View banner(ReaderModel& model, const ReaderNotice& notice) {
+  const ReaderTheme theme = model.settings->theme;
+  const char* symbol = std::holds_alternative<model::ReadingAutoChange>(notice.what) ? "books.vertical"
+                       : std::holds_alternative<model::MarkReadPrompt>(notice.what)  ? "checkmark.circle"
+                                                                                     : "arrow.triangle.2.circlepath";
+  const View icon = Icon(symbol).color(Color::hex(coloursOf(theme).link)).silent();
+  const View message =
+      VStack({.gap = 4, .align = Leading},
+             {Text(notice.message()).font(Callout).fixed(false, true),
+              If(!notice.problem.empty(),
+                 [&] {
+                   return Text(notice.problem).font(Caption).fixed(false, true).label("Problem: " + notice.problem);
+                 })})
+          .fillWidth(Leading);
+  const View actions = std::visit(Actions{model, theme}, notice.what);
+  return FirstThatFits(Axis::horizontal, {HStack({.gap = 12}, {icon, message.limit({.min_w = 240}), actions}),
+                                          VStack({.gap = 12}, {HStack({.gap = 12, .align = Baseline}, {icon, message}),
+                                                               HStack({.gap = 12}, {Spacer(), actions})})})
+      .padding(12)
+      .with(readerPanel(theme))
+      .live()
+      .padding(Horizontal, 16)
+      .padding(Bottom, 12);
+}
+
+}  // namespace
+
+View ReaderChrome::body() const {
+  const bool visible = model->chromeVisible;
+  const std::optional<ReaderNotice>& notice = model->notice;
+  const auto from = [](Side edge) { return Transition{.from = reducedMotion ? Center : edge}; };
+  return VStack({.gap = 0},
+                {If(visible, [&] { return topBar(*model).transition(from(Top)); }), Spacer(),
+                 If(notice, [&](const ReaderNotice& now) { return banner(*model, now).transition(from(Bottom)); }),
+                 If(visible, [&] { return View(Scrubber{*model}).transition(from(Bottom)); })})
+      .animate(reducedMotion ? Motion() : QvlMotion::quick, std::pair(visible, notice.has_value()));
+}
+
+}  // namespace app

@@ -1,0 +1,48 @@
+#include <algorithm>
+
+#include "app/ui/reader/window.h"
+
+namespace app {
+
+// The last entry that begins where the reader is, or before.
+static std::optional<std::size_t> current(const ReaderModel& model, const std::vector<model::TocEntry>& entries) {
+  const std::optional<model::ReaderPosition>& position = model.position;
+  if (!position || !position->locator.spine) return {};
+  const auto last = std::ranges::find_if(entries.rbegin(), entries.rend(), [&](const model::TocEntry& entry) {
+    return entry.spine && *entry.spine <= *position->locator.spine;
+  });
+  if (last == entries.rend()) return {};
+  return std::size_t(entries.rend() - last - 1);
+}
+
+View ReaderContents::body() const {
+  const std::shared_ptr<interface::ReaderBook> book = model->book;
+  if (!book) return {};
+  const auto now = current(*model, book->toc());
+  const auto row = [model = model, book, now](std::size_t i) {
+    const model::TocEntry& entry = book->toc()[i];
+    const bool is_current = i == now;
+    return Button(Text(entry.label)
+                      .font(Body, is_current ? Weight::semibold : Weight::automatic)
+                      .color(is_current ? QvlColor::accent : QvlColor::ink)
+                      .padding(Leading, 16 * std::min(entry.depth, 4u))
+                      .padding(Vertical, 8)
+                      .fillWidth(Leading),
+                  [model, book, i] { model->open(book->toc()[i]); })
+        .buttonLook(PlainButton)
+        .selected(is_current);
+  };
+  const View rows =
+      LazyList(0, {.n = book->toc().size(), .id = [](std::size_t i) { return std::to_string(i); }, .make = row});
+  return VStack(
+             {.gap = 0},
+             {HStack({Text("Contents").serif(Title2).heading(), Spacer(), Button("Done", dismiss).shortcut("Return")})
+                  .padding(24)
+                  .with(qvlRule()),
+              Scroll(Axis::vertical, rows.padding(Horizontal, 24).padding(Vertical, 12), {.to = shown.bind()})})
+      .onAppear([this, now] {
+        if (now) shown = std::to_string(*now);
+      });
+}
+
+}  // namespace app

@@ -1,0 +1,118 @@
+#include <algorithm>
+
+#include "app/ui/reader/window.h"
+
+namespace app {
+
+static View dot(const HighlightColour& colour, double size) {
+  return Filled(circle(), Color::hex(colour.rgb)).frame(size, size);
+}
+
+View HighlightMenu(const MakeHighlight& make) {
+  const View colours = ForEach(offeredHighlightColours, [&](const HighlightColour& colour) {
+    return Button(Text(colour.title()), [make, name = std::string(colour.name)] { make(name, false); });
+  });
+  return Group({Menu(Label("Highlight", "highlighter"), colours),
+                Button(Label("Add Note…", "note.text.badge.plus"), [make] { make({}, true); })});
+}
+
+// --- Beside the selected text
+
+static View selectionBar(const std::shared_ptr<ReaderModel>& model, bool in_words) {
+  const ReaderTheme theme = model->settings->theme;
+  const auto act = [&](std::optional<std::string> colour, bool with_note) {
+    return [=] { model->highlightSelection(colour, with_note); };
+  };
+  const View colours = ForEach(offeredHighlightColours, [&](const HighlightColour& colour) {
+    const std::string name(colour.name);
+    return Button(dot(colour, 18).border(Black.opacity(0.15), 1, circle()), act(name, false))
+        .buttonLook(PlainButton)
+        .label("Highlight in " + name)
+        .tooltip("Highlight in " + name);
+  });
+  const auto button = [&](const char* name, const char* symbol, bool with_note) {
+    return Button(in_words ? Label(name, symbol) : Icon(symbol), act({}, with_note))
+        .buttonLook(PlainButton)
+        .label(name)
+        .tooltip(name);
+  };
+  const View line = Filled(rectangle(), Color::hex(coloursOf(theme).text, 0.14)).frame(1, 18);
+  return HStack({.gap = 12}, {HStack({.gap = 6}, {colours}), line,
+                              button("Highlight", "highlighter", false).shortcut("Ctrl+Shift+H"),
+                              button("Note", "note.text.badge.plus", true).shortcut("Ctrl+Shift+N")})
+      .font(Callout, Weight::medium)
+      .padding(Horizontal, 16)
+      .padding(Vertical, 8)
+      .with(readerPanel(theme, QvlShape::capsule))
+      .fixed()
+      .tag("reader-selection-bar");
+}
+
+View SelectionBar::body() const {
+  const std::optional<Rect> box = model->selectionBox;
+  const double words = 340 * textScale;  // room that the bar needs with them
+  const View bar = Geometry([model = model, box, words](Size area) -> View {
+    if (!box) return {};
+    const bool in_words = area.w >= words;
+    const double above = 26, least_above = 56, half_height = 22, half_width = in_words ? words / 2 : 150;
+    const double wanted = box->y > least_above ? box->y - above : box->y + box->h + above;
+    const double y = std::min(std::max(wanted, half_height), area.h - half_height);
+    const double x = std::clamp(box->x + box->w / 2, half_width, std::max(half_width, area.w - half_width));
+    return selectionBar(model, in_words)
+        .frame(2 * half_width, 2 * half_height)
+        .offset(x - half_width, y - half_height)
+        .transition({.scale = 0.96});
+  });
+  return bar.animate(easeOut(0.12), box);
+}
+
+// --- One highlight
+
+// The editor stays open with what was typed. A highlight that is gone takes no note any more.
+static View problem(ReaderModel& model) {
+  return HStack({IssueLabel(model.highlightError), Spacer(),
+                 If(model.hasNewNote(), [&] { return Button("Discard Note", [&model] { model.discardNote(); }); })});
+}
+
+View HighlightEditor::body() const {
+  if (!*model->editing) return {};
+  const model::ReaderMark& mark = **model->editing;
+  const HighlightColour now = highlightColour(mark.colour);
+  const View colours = ForEach(offeredHighlightColours, [&](const HighlightColour& colour) {
+    const bool chosen = colour.name == now.name;
+    return Button(dot(colour, 30).border(chosen ? QvlColor::ink : Clear, 2.5, circle()).padding(2),
+                  [model = model, name = std::string(colour.name)] { model->setColour(name); })
+        .buttonLook(PlainButton)
+        .label(colour.title())
+        .selected(chosen);
+  });
+  const View text = Text(mark.text)
+                        .font(Body)
+                        .lines(6)
+                        .padding(Leading, 12)
+                        .fillWidth(Leading)
+                        .overlay(Filled(rectangle(), Color::hex(now.rgb)).frame(3), Leading, false)
+                        .label("Highlighted: " + mark.text);
+  const View note = Field(model->note.bind(), {.hint = "Add a note", .from = 3, .to = 10}).label("Note");
+  const auto section = [](const char* title, const View& content) {
+    return VStack({.gap = 8, .align = Leading},
+                  {Text(title).font(Subheadline, Weight::medium).color(QvlColor::inkSecondary), content});
+  };
+  return VStack({.gap = 20, .align = Leading},
+                {HStack({Text("Highlight").serif(Title2).heading(), Spacer(),
+                         Button(
+                             "Done", [model = model] { model->endEditing(); }, ButtonRole::standard)}),
+                 text, section("Colour", HStack({.gap = 16}, {colours})),
+                 section("Note", model->editingNote ? note.defaultFocus() : note),
+                 If(!model->highlightError->empty(), [this] { return problem(*model); }),
+                 Button(
+                     "Delete Highlight", [this] { asksToDelete = true; }, ButtonRole::destructive)})
+      .padding(24)
+      .alert(asksToDelete.bind(), [model = model] {
+        return Alert{.title = "Delete this highlight?",
+                     .message = "It’s removed from your library on every device.",
+                     .buttons = {{"Delete", [model] { model->deleteEditing(); }, ButtonRole::destructive}}};
+      });
+}
+
+}  // namespace app

@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include "app/ui/library/views.h"
+#include "tests/fakes/clients.h"
+#include "tests/fakes/surroundings.h"
+#include "view/probe.h"
+
+using namespace app;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct DetailTest : testing::Test {
+  support::TestLoop loop;
+  fakes::FakeClients fakes;
+  fakes::FakeSurroundings computer{loop};
+  LibraryModel library{fakes.clients(), computer.surroundings()};
+  Probe page{Detail{library}, {1000, 700}};
+
+  DetailTest() { rest(); }
+  void rest() {
+    computer.wait(200ms);
+    page.settle();
+  }
+};
+
+TEST_F(DetailTest, AnEmptyListSaysWhy) {
+  fakes.library.books.clear();
+  const std::tuple<SidebarItem, std::string, std::string> cases[] = {
+      {{SidebarItem::library}, "", "Your library starts here"},
+      {{SidebarItem::library}, "zzz", "No Results for “zzz”"},
+      {{SidebarItem::author, "Ann Lee"}, "", "No books here yet"},
+      {{SidebarItem::collection, "Study"}, "", "Nothing on this shelf yet"},
+      {{SidebarItem::collection, "Study"}, "tag:sf", "No Results for “tag:sf”"},
+      {{SidebarItem::suggestions}, "", "No suggestions yet"},
+  };
+  for (const auto& [item, query, text] : cases) {
+    library.navigation.selection = item;
+    library.browse.query = query;
+    library.browse.reload();
+    rest();
+    EXPECT_TRUE(page.text().contains(text)) << text << " is not in\n" << page.text();
+  }
+}
+
+TEST_F(DetailTest, SearchFindsWhileTyping) {
+  page.type("Search", "clouds");
+  rest();
+  EXPECT_TRUE(page.text().contains("A Field Guide to Clouds"));
+  EXPECT_FALSE(page.text().contains("Winter Light"));
+}
+
+TEST_F(DetailTest, OrderGroupsAndLayoutAreAsLeftAfterARestart) {
+  page.menu("Sort").menu("Sort By").press("Date Added");
+  page.menu("Sort").press("Ascending");
+  page.menu("Group By").press("Shelf");
+  page.press("Table");
+  rest();
+  EXPECT_EQ(page.find("Group By").value, "Shelf");
+
+  Preferences kept(computer.kept);
+  Surroundings again = computer.surroundings();
+  LibraryModel next(fakes.clients(), {again.after, again.clock, again.desktop, again.decoder, kept});
+  const Probe window(Detail{next}, {1000, 700});
+  EXPECT_EQ(next.browse.sort, (model::BookSort{model::SortKey::added, false}));
+  EXPECT_EQ(next.browse.groupBy, model::GroupKey::collection);
+  EXPECT_EQ(next.browse.layout, Browse::Layout::table);
+}
+
+TEST_F(DetailTest, ANarrowToolbarKeepsItsToolsInAMenu) {
+  page.resize(420, 700);
+  page.menu("More").menu("Sort").menu("Sort By").press("Author");
+  EXPECT_EQ(library.browse.sort->key, model::SortKey::author);
+  page.menu("More").press("Import");
+  EXPECT_EQ(computer.desktop.asked.back(), "open files: Add Books");
+}
+
+struct Essay final : Page {
+  int refreshed = 0;
+  std::string key() const override { return "essay"; }
+  std::string title() const override { return "An Essay"; }
+  View view() override { return Text("On reading"); }
+  bool refresh() override { return ++refreshed; }
+};
+
+TEST_F(DetailTest, APageAboveTheListIsRefreshedAndLeft) {
+  const auto essay = std::make_shared<Essay>();
+  library.navigation.push(essay);
+  page.settle();
+  EXPECT_TRUE(page.text().contains("On reading"));
+  const int syncs = fakes.library.asked("sync");
+  page.key("Ctrl+R");
+  EXPECT_EQ(essay->refreshed, 1);
+  EXPECT_EQ(fakes.library.asked("sync"), syncs);
+  page.press("Back");
+  EXPECT_TRUE(library.navigation.path->empty());
+  page.key("Ctrl+R");
+  EXPECT_EQ(fakes.library.asked("sync"), syncs + 1);
+}
+
+TEST_F(DetailTest, TheAccountMenuNamesTheReader) {
+  library.account.user = model::Me{.subject = "reader", .email = "ann@example.org"};
+  page.settle();
+  const auto menu = page.menu("Account");
+  EXPECT_TRUE(menu.has("ann@example.org"));
+  menu.press("Sign Out");
+  loop.run_steps();
+  EXPECT_EQ(library.account.phase, Account::Phase::signedOut);
+}
+
+}  // namespace

@@ -1,0 +1,66 @@
+#include "tests/app/ui/library/screen.h"
+
+namespace app {
+namespace {
+
+using MetadataFormTest = Screen;
+
+TEST_F(MetadataFormTest, WhatIsTypedWithoutReturnIsSavedAndStaysWithItsBook) {
+  library.browse.selectedBooks = Ids{book(1)};
+  Probe page(Inspector{library}, {300, 1400});
+  EXPECT_FALSE(page.find("Save").enabled);
+  page.type("Add tag", " north ").type("Add author", "Di Moss");
+  ASSERT_TRUE(page.find("Save").enabled);
+  page.key("Ctrl+S");
+  settle(page);
+  const model::BookMetadata& saved = fakes.library.book(fakes::id(1)).metadata;
+  EXPECT_EQ(saved.tags, (std::vector<std::string>{"sea", "north"}));
+  ASSERT_EQ(saved.authors.size(), 2u);
+  EXPECT_EQ(saved.authors[1].name, "Di Moss");
+  EXPECT_FALSE(page.find("Save").enabled);
+
+  page.type("Add tag", "south");
+  library.browse.selectedBooks = Ids{book(2)};
+  settle(page);
+  EXPECT_EQ(page.find("Title").value, "Winter Light");
+  EXPECT_EQ(page.find("Add tag").value, "");
+}
+
+TEST_F(MetadataFormTest, AWrongValueIsNamedBelowItsFieldAndCannotBeSaved) {
+  library.browse.selectedBooks = Ids{book(1)};
+  Probe page(Inspector{library}, {300, 1400});
+  page.type("Published", "soon");
+  EXPECT_TRUE(page.has("Problem: Use YYYY, YYYY-MM or YYYY-MM-DD.")) << page.dump();
+  EXPECT_FALSE(page.find("Save").enabled);
+  page.type("Published", "");
+  EXPECT_EQ(library.editing.editor->draft->published, std::nullopt);
+  EXPECT_TRUE(page.find("Save").enabled);
+  page.type("Series", "");
+  EXPECT_FALSE(page.find("Save").enabled) << "a number without a series";
+  page.press("Revert");
+  EXPECT_EQ(page.find("Published").value, "2019-05-02");
+  EXPECT_FALSE(page.find("Revert").enabled);
+}
+
+TEST_F(MetadataFormTest, ShelvesAreSwitches) {
+  fakes.custom_shelves.shelves = {{.name = "Study"}};
+  library.browse.selectedBooks = Ids{book(1)};
+  Probe page(Inspector{library}, {300, 1400});
+  settle(page);
+  EXPECT_EQ(page.find("Study").checked, false) << page.dump();
+  page.press("Study");
+  settle(page);
+  EXPECT_EQ(fakes.library.book(fakes::id(1)).collections, std::vector<std::string>{"Study"});
+  EXPECT_EQ(page.find("Study").checked, true);
+}
+
+TEST_F(MetadataFormTest, WithoutOneBookTheInspectorSaysHowManyAreSelected) {
+  Probe page(Inspector{library});
+  EXPECT_TRUE(page.has("No selection"));
+  library.browse.selectedBooks = Ids{book(1), book(2)};
+  settle(page);
+  EXPECT_TRUE(page.has("2 books selected"));
+}
+
+}  // namespace
+}  // namespace app

@@ -1,0 +1,63 @@
+#include "tests/app/ui/library/screen.h"
+
+namespace app {
+namespace {
+
+using CoverGridTest = Screen;
+
+TEST_F(CoverGridTest, HomeStandsOnlyWhileNothingIsChosen) {
+  Probe page(CoverGrid{library});
+  const auto is_home = [&] {
+    computer.wait(std::chrono::seconds(1));
+    settle(page);
+    return std::vector{page.has("Currently Reading"), page.has("Recently Added"), page.has("All Books, 3 books")};
+  };
+  const std::vector<bool> all{true, true, true}, none{false, false, false};
+  EXPECT_EQ(is_home(), all) << page.dump();
+  EXPECT_EQ(page.all("The Salt Road by Ann Lee").size(), 1u) << page.dump();  // the only one that is being read
+
+  library.browse.query = "a";
+  EXPECT_EQ(is_home(), none);
+  library.browse.query = "";
+  library.browse.groupBy = model::GroupKey::author;
+  EXPECT_EQ(is_home(), none);
+  library.browse.groupBy = model::GroupKey::none;
+  library.navigation.selection = SidebarItem{SidebarItem::tag, "sea"};
+  EXPECT_EQ(is_home(), none);
+  library.navigation.selection = SidebarItem{};
+  EXPECT_EQ(is_home(), all);
+  page.press("View all Recently Added");
+  EXPECT_EQ(is_home(), none);
+  EXPECT_EQ(*library.browse.sort, (model::BookSort{model::SortKey::added, false}));
+}
+
+TEST_F(CoverGridTest, AClickSelectsOneBookAndADoubleClickOpensIt) {
+  library.browse.sort = model::BookSort{model::SortKey::published, true};
+  loop.run_steps();
+  library.browse.selectedBooks = Ids{book(1), book(3)};
+  Probe page(CoverGrid{library});
+  const std::string light = "Winter Light, Ann Lee and Bo Berg";
+  EXPECT_FALSE(page.find(light).selected);
+  page.press(light);
+  EXPECT_EQ(*library.browse.selectedBooks, Ids{book(2)});
+  EXPECT_TRUE(page.find(light).selected);
+  EXPECT_TRUE(opened.empty());
+  page.doublePress(light);
+  EXPECT_EQ(opened, std::vector{fakes::id(2)});
+}
+
+TEST_F(CoverGridTest, AGroupClosesAndOpens) {
+  library.browse.groupBy = model::GroupKey::author;
+  loop.run_steps();
+  Probe page(CoverGrid{library});
+  const std::string clouds = "A Field Guide to Clouds, Cora Finch";
+  EXPECT_TRUE(page.has(clouds));
+  page.press("Cora Finch, 1 book");
+  EXPECT_EQ(page.find("Cora Finch, 1 book").value, "Collapsed");
+  EXPECT_FALSE(page.has(clouds));
+  page.press("Cora Finch, 1 book");
+  EXPECT_TRUE(page.has(clouds));
+}
+
+}  // namespace
+}  // namespace app

@@ -1,0 +1,62 @@
+#include <gtest/gtest.h>
+
+#include "app/ui/library/views.h"
+#include "tests/fakes/clients.h"
+#include "tests/fakes/surroundings.h"
+#include "view/probe.h"
+
+using namespace app;
+
+namespace {
+
+struct SidebarTest : testing::Test {
+  support::TestLoop loop;
+  fakes::FakeClients fakes;
+  fakes::FakeSurroundings computer{loop};
+  std::unique_ptr<LibraryModel> library;
+
+  Probe open() {
+    library = std::make_unique<LibraryModel>(fakes.clients(), computer.surroundings());
+    loop.run_steps();
+    return Probe(Sidebar{*library}, {220, 700});
+  }
+};
+
+TEST_F(SidebarTest, LeadsToWhatTheLibraryHolds) {
+  fakes.library.shelves = {{fakes::id(9), "Unread novels", "clouds", {}}};
+  Probe sidebar = open();
+  const std::pair<const char*, SidebarItem> rows[] = {{"Suggestions", {SidebarItem::suggestions}},
+                                                      {"Unread novels", {SidebarItem::shelf, fakes::id(9).text()}},
+                                                      {"River Saga, 2", {SidebarItem::series, "River Saga"}},
+                                                      {"Bo Berg, 1", {SidebarItem::author, "Bo Berg"}},
+                                                      {"Fantasy, 2", {SidebarItem::genre, "Fantasy"}},
+                                                      {"to lend, 1", {SidebarItem::tag, "to lend"}},
+                                                      {"Books", {SidebarItem::library}}};
+  for (const auto& [row, item] : rows) {
+    sidebar.press(row);
+    EXPECT_EQ(library->navigation.selection, item) << row;
+    EXPECT_TRUE(sidebar.find(row).selected) << row;
+  }
+}
+
+TEST_F(SidebarTest, AShelfIsDeletedFromItsMenu) {
+  fakes.library.shelves = {{fakes::id(9), "Unread novels", "clouds", {}}};
+  Probe sidebar = open();
+  sidebar.contextMenu("Unread novels").press("Delete Shelf");
+  loop.run_steps();
+  sidebar.settle();
+  EXPECT_FALSE(sidebar.has("Unread novels"));
+  EXPECT_TRUE(sidebar.has("New Smart Shelf…"));
+}
+
+TEST_F(SidebarTest, ThousandsOfAuthorsAreMadeWhenTheyAreInSight) {
+  fakes.library.books.resize(5'000, fakes.library.books[0]);
+  for (int i = 0; i < 5'000; ++i)
+    fakes.library.books[std::size_t(i)].metadata.authors = {{"A " + std::to_string(i), {}}};
+  Probe sidebar = open();
+  EXPECT_LT(sidebar.dump().size(), 20'000u);
+  sidebar.press("Books").key("End");
+  EXPECT_EQ(library->navigation.selection, (SidebarItem{SidebarItem::tag, "weather"}));
+}
+
+}  // namespace

@@ -1,0 +1,68 @@
+#include <gtest/gtest.h>
+
+#include "app/ui/library/views.h"
+#include "tests/fakes/clients.h"
+#include "tests/fakes/surroundings.h"
+#include "view/probe.h"
+
+using namespace app;
+
+namespace {
+
+TEST(StatusBar, TellsTheMostUrgentState) {
+  using Phase = model::Progress::Phase;
+  support::TestLoop loop;
+  fakes::FakeClients fakes;
+  fakes::FakeSurroundings computer{loop};
+  LibraryModel library{fakes.clients(), computer.surroundings()};
+  loop.run_steps();
+  Probe bar(SyncStatusBar{library});
+
+  struct Case {
+    std::optional<Imports::Count> importing;
+    bool syncs;
+    std::optional<model::Progress> progress;
+    model::PendingSummary pending;
+    std::string text;
+  };
+  const Case cases[] = {
+      {{}, false, {}, {}, "Up to date"},
+      {{}, false, {}, {.queued = 1}, "1 change to sync"},
+      {{}, false, {}, {.queued = 2}, "2 changes to sync"},
+      {{}, true, {}, {.queued = 2}, "Syncing…"},
+      {{}, true, model::Progress{Phase::pushing, 2, 5}, {}, "Sending changes 2/5"},
+      {{}, true, model::Progress{Phase::pulling, 2, 0}, {}, "Fetching changes"},
+      {Imports::Count{0, 0}, true, {}, {}, "Importing 0 of 0"},
+      {Imports::Count{1, 3}, false, {}, {.queued = 2}, "Importing 1 of 3"},
+      {{}, false, {}, {.parked = 1}, "1 change couldn't be synced"},
+      {{}, true, {}, {.parked = 2}, "2 changes couldn't be synced"},
+  };
+  for (const Case& now : cases) {
+    library.imports.importing = now.importing;
+    library.sync.isSyncing = now.syncs;
+    library.sync.progress = now.progress;
+    library.sync.pending = now.pending;
+    bar.settle();
+    EXPECT_TRUE(bar.text().contains(now.text)) << now.text << " is not in\n" << bar.text();
+    EXPECT_EQ(bar.text().contains("Up to date"), now.text == "Up to date");
+  }
+}
+
+TEST(StatusBar, WhatTheServiceRefusedGoesOutAgain) {
+  support::TestLoop loop;
+  fakes::FakeClients fakes;
+  fakes.core.pending = {.parked = 2, .last_error = "The title is too long."};
+  fakes::FakeSurroundings computer{loop};
+  LibraryModel library{fakes.clients(), computer.surroundings()};
+  loop.run_steps();
+  Probe bar(SyncStatusBar{library});
+  bar.hover("2 changes couldn't be synced").wait(std::chrono::seconds(2));
+  EXPECT_EQ(bar.tooltip(), "The title is too long.");
+  bar.press("Try Again");
+  loop.run_steps();
+  bar.settle();
+  EXPECT_EQ(fakes.core.pending.parked, 0u);
+  EXPECT_FALSE(bar.has("Try Again"));
+}
+
+}  // namespace

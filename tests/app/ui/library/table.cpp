@@ -1,0 +1,62 @@
+#include "tests/app/ui/library/screen.h"
+
+namespace app {
+namespace {
+
+using BookTableTest = Screen;
+
+std::vector<Spoken> cells(Probe& page, const std::string& title) {
+  std::vector<Spoken> found = page.all(title);
+  std::erase_if(found, [](const Spoken& spoken) { return spoken.role != Role::cell; });
+  return found;
+}
+Point middle(const Spoken& cell) { return {cell.place.x + cell.place.w / 2, cell.place.y + cell.place.h / 2}; }
+
+TEST_F(BookTableTest, ABookOfTwoGroupsIsSelectedWhereTheReaderPickedIt) {
+  library.browse.groupBy = model::GroupKey::author;
+  loop.run_steps();
+  library.browse.selectedBooks = Ids{book(2)};
+  Probe page(BookTable{library});
+  ASSERT_EQ(cells(page, "Winter Light").size(), 2u) << page.dump();
+  EXPECT_TRUE(cells(page, "Winter Light").at(0).selected);
+  EXPECT_FALSE(cells(page, "Winter Light").at(1).selected);
+
+  page.click(middle(cells(page, "Winter Light").at(1)));
+  EXPECT_FALSE(cells(page, "Winter Light").at(0).selected);
+  EXPECT_TRUE(cells(page, "Winter Light").at(1).selected);
+  EXPECT_EQ(*library.browse.selectedBooks, Ids{book(2)});
+
+  library.browse.groupBy = model::GroupKey::none;
+  settle(page);
+  EXPECT_EQ(cells(page, "Winter Light").size(), 1u);
+  EXPECT_TRUE(cells(page, "Winter Light").at(0).selected);
+}
+
+TEST_F(BookTableTest, HeadersSortTheLibraryAndColumnsStayAsLeft) {
+  {
+    Probe page(BookTable{library});
+    EXPECT_EQ(page.find("Title").value, "ascending");
+    page.press("Published").press("Published");
+    EXPECT_EQ(*library.browse.sort, (model::BookSort{model::SortKey::published, false}));
+    EXPECT_FALSE(page.has("Added"));
+    page.contextMenu("Published").press("Added");
+    EXPECT_TRUE(page.has("Added"));
+  }
+  EXPECT_TRUE(Probe(BookTable{library}).has("Added"));
+  EXPECT_TRUE(Probe(BookTable{library}).has("2023-11-14")) << "the day of the stamp";
+}
+
+TEST_F(BookTableTest, ADoubleClickOpensAndDeleteAsksForTheSelection) {
+  Probe page(BookTable{library});
+  page.click({400, 600}).click({400, 600});
+  EXPECT_FALSE(library.navigation.showInspector);
+  page.doublePress("The Salt Road");
+  EXPECT_EQ(opened, std::vector{fakes::id(1)});
+  page.key("Delete");
+  settle(page);
+  EXPECT_FALSE(page.has("The Salt Road"));
+  EXPECT_TRUE(page.has("Winter Light"));
+}
+
+}  // namespace
+}  // namespace app

@@ -1,0 +1,126 @@
+#include <gtest/gtest.h>
+
+#include "app/ui/library/views.h"
+#include "tests/fakes/clients.h"
+#include "tests/fakes/surroundings.h"
+#include "view/probe.h"
+
+using namespace app;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct WindowTest : testing::Test {
+  support::TestLoop loop;
+  fakes::FakeClients fakes;
+  fakes::FakeSurroundings computer{loop};
+  std::unique_ptr<LibraryModel> library;
+  std::unique_ptr<Probe> window;
+
+  void open(const interface::Clients& clients) {
+    library = std::make_unique<LibraryModel>(clients, computer.surroundings());
+    window = std::make_unique<Probe>(LibraryWindow{*library}, Size{1200, 760});
+    rest();
+  }
+  void rest() {
+    computer.wait(200ms);
+    window->settle();
+  }
+};
+
+TEST_F(WindowTest, WithoutAnAccountThereIsNoLibrary) {
+  interface::Clients clients = fakes.clients();
+  clients.account = nullptr;
+  open(clients);
+  EXPECT_TRUE(window->text().contains("The Salt Road"));
+  library->account.signOut();
+  rest();
+  EXPECT_TRUE(window->text().contains("Signed Out"));
+  EXPECT_FALSE(window->text().contains("The Salt Road"));
+}
+
+TEST_F(WindowTest, AnErrorIsShownUntilItIsRead) {
+  open(fakes.clients());
+  library->account.presentError({.category = core::ErrorCategory::internal, .message = "The disk is full."});
+  window->settle();
+  EXPECT_TRUE(window->sheet().text().contains("The disk is full."));
+  window->sheet().press("OK");
+  EXPECT_FALSE(window->hasSheet());
+  EXPECT_FALSE(library->account.lastError);
+}
+
+TEST_F(WindowTest, DeletingAsksWhenItCannotBeUndone) {
+  interface::Clients clients = fakes.clients();
+  clients.undo = nullptr;
+  open(clients);
+  library->edits.requestDelete({fakes::id(1), fakes::id(2)});
+  window->settle();
+  EXPECT_TRUE(window->sheet().text().contains("This removes them from your library"));
+  window->close();
+  EXPECT_EQ(fakes.library.books.size(), 3u);
+  EXPECT_TRUE(library->edits.pendingDeletion->empty());
+
+  library->edits.requestDelete({fakes::id(1)});
+  window->settle();
+  window->sheet().press("Delete Book");
+  rest();
+  EXPECT_EQ(fakes.library.books.size(), 2u);
+  EXPECT_FALSE(window->hasSheet());
+  EXPECT_FALSE(window->text().contains("The Salt Road"));
+}
+
+TEST_F(WindowTest, EditsThatCannotBeSavedAreKeptOrDiscardedByChoice) {
+  open(fakes.clients());
+  const auto leaveEdited = [&] {
+    library->browse.selectedBooks = Ids{fakes::id(1).text()};
+    library->editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = ""; });
+    library->browse.selectedBooks = Ids{fakes::id(2).text()};
+    rest();
+  };
+  leaveEdited();
+  ASSERT_TRUE(window->hasSheet());
+  window->close();  // as by Esc
+  rest();
+  EXPECT_FALSE(window->hasSheet());
+  EXPECT_EQ(library->editing.editor->book->id, fakes::id(1));
+  EXPECT_EQ(library->editing.editor->draft->title, "");
+
+  leaveEdited();
+  window->sheet().press("Discard Changes");
+  rest();
+  EXPECT_FALSE(window->hasSheet());
+  EXPECT_EQ(fakes.library.book(fakes::id(1)).metadata.title, "The Salt Road");
+}
+
+TEST_F(WindowTest, DroppedBooksAreAddedAndThoseThatFailAreNamed) {
+  open(fakes.clients());
+  window->drop("Suggestions", files({"/a/One.EPUB", "/a/two.pdf", "/a/notes.txt", "/a/pdf"}));
+  rest();
+  EXPECT_EQ(fakes.library.asked("importFile"), 2);
+  EXPECT_TRUE(window->text().contains("One"));
+  EXPECT_FALSE(window->hasSheet());
+
+  fakes.library.errors["importFile"] = {.category = core::ErrorCategory::internal, .message = "It is damaged."};
+  window->drop("Suggestions", files({"/a/three.mobi", "/a/four.epub"}));
+  rest();
+  EXPECT_TRUE(window->sheet().text().contains("2 of 2 files couldn't be added"));
+  EXPECT_TRUE(window->sheet().text().contains("three.mobi: It is damaged."));
+  window->sheet().press("OK");
+  EXPECT_FALSE(window->hasSheet());
+}
+
+TEST_F(WindowTest, ASearchBecomesAShelf) {
+  open(fakes.clients());
+  library->browse.query = "tag:sea";
+  window->press("New Smart Shelf…");
+  EXPECT_EQ(window->sheet().find("Query").value, "tag:sea");
+  window->sheet().type("Name", "At Sea").type("Query", "tag:(");
+  EXPECT_TRUE(window->sheet().text().contains("(at "));
+  EXPECT_FALSE(window->sheet().find("Create").enabled);
+  window->sheet().type("Query", "tag:sea").press("Create");
+  rest();
+  EXPECT_FALSE(window->hasSheet());
+  EXPECT_TRUE(window->find("At Sea").selected);
+}
+
+}  // namespace

@@ -1,0 +1,246 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <deque>
+#include <random>
+
+#include "app/ui/reader/window.h"
+#include "core/json/value.h"
+#include "tests/fakes/clients.h"
+#include "tests/fakes/surroundings.h"
+#include "view/probe.h"
+
+using namespace app;
+using json::Value;
+
+namespace {
+
+// A page view and its script. Loads end, and messages arrive, when the test says so.
+struct FakePage final : BookPage {
+  std::map<std::string, std::uint64_t> pages{{"chapter1.xhtml", 4}, {"chapter2.xhtml", 1}, {"chapter3.xhtml", 3}};
+  std::vector<std::string> commands;
+  std::deque<std::string> messages;
+  std::string path, shown;  // asked for, and on screen
+  bool is_loading = false;
+  std::uint64_t document = 0, page = 0;
+  std::string selection = "null";
+  std::set<std::pair<std::string, std::uint64_t>> seen;
+
+  void open(std::string now) override { path = std::move(now), is_loading = true; }
+  void end(bool ok) {
+    is_loading = false;
+    if (ok) shown = path, page = 0;
+    onLoaded(ok);
+  }
+  void run(std::string command) override {
+    commands.push_back(command);
+    const std::size_t bracket = command.find('(');
+    const std::string name = command.substr(4, bracket - 4);
+    Value given;
+    json::Error error;
+    ASSERT_TRUE(json::decode("[" + command.substr(bracket + 1, command.size() - bracket - 2) + "]", given, error));
+    const Value::List& arguments = *given.list();
+    if (name == "setup") {
+      document = *arguments[0].natural();
+      go(arguments[2]);
+      post({{"type", "loaded"}});
+    } else if (name == "go") {
+      go(arguments[0]);
+    } else if (name == "next") {
+      page + 1 < pages[shown] ? go(page + 1) : post({{"type", "edge"}, {"dir", "next"}});
+    } else if (name == "prev") {
+      page > 0 ? go(page - 1) : post({{"type", "edge"}, {"dir", "prev"}});
+    }
+  }
+  void ask(std::string command, std::function<void(std::optional<std::string>)> answer) override {
+    answer(command == "qvl.text()" ? "\"The words of Chapter 1.\"" : selection);
+  }
+
+  void post(Value::Object message) {
+    message["document"] = document;
+    messages.push_back(json::encode(Value(std::move(message))));
+  }
+  void hear() {
+    const std::string message = messages.front();
+    messages.pop_front();
+    onMessage(message);
+  }
+  void hearAll() {
+    while (!messages.empty()) hear();
+  }
+
+ private:
+  void go(const Value& target) {
+    const auto count = pages[shown];
+    const double progression = target["progression"].number().value_or(0);
+    go(*target["end"].boolean() ? count - 1 : std::uint64_t(progression * double(count) + 1e-6));
+  }
+  void go(std::uint64_t to) {
+    page = to;
+    seen.insert({shown, page});
+    const auto count = pages[shown];
+    post({{"type", "position"}, {"page", page}, {"count", count}, {"progression", double(page) / double(count)}});
+  }
+};
+
+struct Epub : testing::Test {
+  support::TestLoop loop;
+  fakes::FakeClients fakes;
+  fakes::FakeSurroundings computer{loop};
+  std::shared_ptr<FakePage> page = std::make_shared<FakePage>();
+  std::shared_ptr<ReaderModel> model;
+  std::unique_ptr<view::Probe> view;
+
+  void open() {
+    view.reset();
+    model = std::make_shared<ReaderModel>(fakes::id(1), "", fakes.reader, &fakes.reading, computer.surroundings(),
+                                          ReaderModel::Hooks{});
+    model->open();
+    loop.run_steps();
+    view = std::make_unique<view::Probe>(EpubView(model, [this](const auto&) { return page; }));
+  }
+  void settle() {
+    page->hearAll();
+    loop.run_steps();
+    view->settle();
+  }
+  void shown() {
+    open();
+    page->end(true);
+    settle();
+    page->commands.clear();
+  }
+  std::string last() { return page->commands.empty() ? "" : page->commands.back(); }
+};
+
+TEST_F(Epub, MessagesOfThePageBecomeWhatTheReaderDid) {
+  shown();
+  const auto hear = [&](const std::string& message) {
+    page->onMessage(message);
+    settle();
+  };
+  hear(R"({"document":1,"type":"selection","box":{"x":1,"y":2,"w":3,"h":4}})");
+  EXPECT_EQ(model->selectionBox.peek(), (Rect{1, 2, 3, 4}));
+  hear(R"({"document":1,"type":"selection","box":{"x":1,"y":2}})");
+  EXPECT_FALSE(model->selectionBox.peek());
+  hear(R"({"document":1,"type":"tap","zone":"right"})");
+  EXPECT_EQ(last(), "qvl.next()");
+  hear(R"({"document":1,"type":"swipe","dir":"prev"})");
+  EXPECT_EQ(last(), "qvl.prev()");
+  hear(R"({"document":1,"type":"tap","zone":"center"})");
+  EXPECT_FALSE(model->chromeVisible.peek());
+  hear(R"({"document":1,"type":"link","address":"https://example.com/"})");
+  EXPECT_EQ(model->pendingLink.peek(), "https://example.com/");
+  hear(R"({"document":1,"type":"link","address":"file:///etc/passwd"})");
+  EXPECT_EQ(model->pendingLink.peek(), "");
+  hear(R"({"document":1,"type":"link","path":"chapter1.xhtml","fragment":"a\"b"})");
+  EXPECT_NE(last().find(R"("fragment":"a\"b")"), std::string::npos) << last();
+
+  page->commands.clear();
+  for (const char* ignored :
+       {"", "7", "{}", R"({"document":1})", R"({"document":1,"type":7})", R"({"document":1,"type":"other"})",
+        R"({"document":0,"type":"edge","dir":"next"})", R"({"type":"edge","dir":"next"})",
+        R"({"document":1,"type":"link","path":"picture.png"})", R"({"document":1,"type":"mark","id":"7"})"})
+    hear(ignored);
+  EXPECT_TRUE(page->commands.empty()) << last();
+  EXPECT_EQ(page->path, "chapter1.xhtml");
+}
+
+TEST_F(Epub, LettersAndThemeReachThePageWhenTheyChange) {
+  shown();
+  ReaderSettings settings = model->settings;
+  settings.theme = ReaderTheme::dark;
+  settings.fontScale = 1.25;
+  model->settings = settings;
+  view->settle();
+  EXPECT_EQ(last(), R"(qvl.restyle({"bg":"#141311","fg":"#E6E1D8","hl":{"blue":"#6FA8DC61","green":"#7CC47F61",)"
+                    R"("orange":"#F2994A61","pink":"#EE8FB561","purple":"#B39DDB61","yellow":"#F2C94C61"},)"
+                    R"("link":"#E79A72","mx":28,"my":40,"scale":1.25,"themed":true}))");
+  page->commands.clear();
+  model->settings = settings;
+  view->settle();
+  EXPECT_TRUE(page->commands.empty());
+}
+
+TEST_F(Epub, ASelectionBecomesAMarkOnThePage) {
+  shown();
+  page->selection = R"({"start":4,"end":9,"text":"words"})";
+  const auto menu = page->selectionMenu();
+  ASSERT_EQ(menu.size(), 2u);
+  EXPECT_EQ(menu[0].commands[2].title, "Blue");
+  menu[0].commands[2].action();
+  settle();
+  settle();
+  const Value mark(Value::Object{{"id", fakes.library.highlights.back().id.text()},
+                                 {"start", 4},
+                                 {"end", 9},
+                                 {"colour", "blue"},
+                                 {"note", false}});
+  EXPECT_EQ(fakes.library.highlights.back().text, "words");
+  EXPECT_EQ(last(), "qvl.paint(" + json::encode(Value(Value::List{mark})) + ")");
+}
+
+TEST_F(Epub, AChapterThatCantBeShownSaysSoAndLeavesTheOthers) {
+  open();
+  page->end(false);
+  view->settle();
+  EXPECT_TRUE(view->has("This chapter can't be shown."));
+  view->press("Try Again");
+  EXPECT_TRUE(page->is_loading);
+  page->end(false);
+  model->next();
+  EXPECT_EQ(page->path, "chapter2.xhtml");
+  page->end(true);
+  settle();
+  EXPECT_FALSE(view->has("This chapter can't be shown."));
+  model->previous();
+  settle();
+  EXPECT_EQ(page->path, "chapter1.xhtml");
+}
+
+TEST_F(Epub, PagesTurnedDuringALoadAreTurnedAfterIt) {
+  open();
+  model->next();
+  model->next();
+  model->next();
+  model->previous();
+  page->end(true);
+  settle();
+  EXPECT_EQ(page->page, 2u);
+}
+
+// Whatever the reader presses, and however late or badly chapters load.
+TEST_F(Epub, TheKeptPlaceIsOneThatWasSeen) {
+  for (unsigned seed = 1; seed <= 300; ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    fakes.reader.places.clear();
+    page = std::make_shared<FakePage>();
+    open();
+    for (int step = 0; step < 60; ++step) {
+      switch (random() % 8) {
+        case 0:
+        case 1: model->next(); break;
+        case 2: model->previous(); break;
+        case 3: model->scrub(double(random() % 100) / 100); break;
+        case 4:
+          if (page->is_loading) page->end(random() % 4 != 0);
+          break;
+        default:
+          if (!page->messages.empty()) page->hear();
+      }
+      if (random() % 3 == 0) loop.run_steps(), view->settle();
+    }
+    model->close();
+    loop.run_steps();
+    const auto kept = fakes.reader.places.find(fakes::id(1));
+    if (kept == fakes.reader.places.end()) continue;
+    const std::string chapter = "chapter" + std::to_string(*kept->second.spine + 1) + ".xhtml";
+    const auto count = page->pages[chapter];
+    const auto at = std::uint64_t(std::lround(kept->second.progression * double(count)));
+    EXPECT_TRUE(page->seen.contains({chapter, at})) << chapter << " page " << at;
+    EXPECT_EQ(kept->second.at_end, chapter == "chapter3.xhtml" && at + 1 == count);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,167 @@
+#include "app/ui/reader/window.h"
+
+#include "tests/app/ui/reader/reader.h"
+#include "view/probe.h"
+
+namespace app {
+
+struct ReaderScreen : Reader {
+  std::shared_ptr<ReaderModel> model = make();
+  std::unique_ptr<Probe> page;
+
+  Probe& show() {
+    page = std::make_unique<Probe>(ReaderWindow{model, {}}, Size{720, 900});
+    settle();
+    return *page;
+  }
+  void settle() {
+    loop.run_steps();
+    page->settle();
+  }
+};
+
+TEST_F(ReaderScreen, SaysThatItOpensOrWhyItCannot) {
+  fakes.library.hold("openReader");
+  Probe& page = show();
+  EXPECT_TRUE(page.text().contains("Opening…"));
+  model->progress = 0.5;
+  model->title = "The Salt Road";
+  page.settle();
+  EXPECT_TRUE(page.text().contains("Downloading “The Salt Road”…"));
+  model->fail("The book's file is missing.");
+  page.settle();
+  EXPECT_TRUE(page.text().contains("Can’t Open This Book"));
+  EXPECT_TRUE(page.text().contains("The book's file is missing."));
+  page.press("Close");
+  EXPECT_TRUE(model->isClosed);
+  fakes.library.release("openReader");
+}
+
+TEST_F(ReaderScreen, KeysTurnPagesAndCloseTheBook) {
+  Probe& page = show();
+  using Kind = ReaderNavigation;
+  for (const auto& [key, kind] : {std::pair("Right", Kind::next), {"Left", Kind::previous}, {"Space", Kind::next}}) {
+    const int serial = model->navigation->serial;
+    page.key(key);
+    EXPECT_EQ(model->navigation->serial, serial + 1) << key;
+    EXPECT_EQ(model->navigation->kind, kind) << key;
+  }
+  page.press("Contents").key("Escape").close();
+  EXPECT_FALSE(model->showContents);
+  EXPECT_FALSE(model->isClosed);
+  page.key("Escape");
+  EXPECT_TRUE(model->isClosed);
+}
+
+TEST_F(ReaderScreen, CtrlWClosesTheBookAlsoWithoutControls) {
+  Probe& page = show();
+  model->toggleChrome();
+  page.settle();
+  EXPECT_FALSE(page.has("Close Book"));
+  page.key("Ctrl+W");
+  EXPECT_TRUE(model->isClosed);
+}
+
+TEST_F(ReaderScreen, TheContentsMarkTheChapterAndLeadToAnother) {
+  Probe& page = show();
+  model->reported({.spine = 1, .progression = 0.5});
+  page.press("Contents");
+  EXPECT_TRUE(page.sheet().find("Chapter 2").selected);
+  EXPECT_FALSE(page.sheet().find("Chapter 3").selected);
+  page.sheet().press("Chapter 3");
+  EXPECT_FALSE(page.hasSheet());
+  EXPECT_EQ(model->navigation->to.spine, 2u);
+}
+
+TEST_F(ReaderScreen, TheSliderMovesTheBookOnceItIsReleased) {
+  Probe& page = show();
+  model->reported({.spine = 0, .progression = 0});
+  page.settle();
+  EXPECT_EQ(page.find("Position in book").value, "Chapter 1 · 0 %");
+  const int serial = model->navigation->serial;
+  page.act("Position in book", "raise");
+  EXPECT_EQ(model->navigation->serial, serial + 1);
+  EXPECT_NEAR(model->navigation->to.total, 0.1, 1e-9);
+}
+
+TEST_F(ReaderScreen, TextAndThemeChangeAtOnce) {
+  Probe& page = show();
+  page.press("Text and Theme");
+  page.sheet().press("Larger Text");
+  page.sheet().press("Dark");
+  EXPECT_EQ(*model->settings, (ReaderSettings{ReaderTheme::dark, 1.1}));
+  EXPECT_TRUE(page.sheet().has("Text size 110 percent"));
+  EXPECT_TRUE(page.sheet().find("Dark").selected);
+}
+
+TEST_F(ReaderScreen, SelectedTextIsHighlightedWithANote) {
+  Probe& page = show();
+  model->selectionAction = [this](std::optional<std::string> colour, bool with_note) {
+    highlight(*model, colour, with_note);
+  };
+  model->selectionBox = Rect{300, 200, 80, 20};
+  page.settle();
+  EXPECT_LT(page.place("Note").y, 200);  // above the text
+  page.key("Ctrl+Shift+N");
+  settle();
+  EXPECT_FALSE(page.has("Highlight in blue"));
+  page.sheet().type("Note", "Where they met").press("Green");
+  settle();
+  EXPECT_TRUE(page.sheet().find("Green").selected);
+  page.sheet().press("Done");
+  settle();
+  EXPECT_FALSE(page.hasSheet());
+  EXPECT_EQ(fakes.library.highlights.at(0).note, "Where they met");
+  EXPECT_EQ(fakes.library.highlights.at(0).colour, "green");
+}
+
+TEST_F(ReaderScreen, SelectedTextHasAMenuToo) {
+  std::vector<std::string> made;
+  Probe page(Text("salt").contextMenu(HighlightMenu([&](const std::optional<std::string>& colour, bool with_note) {
+    made.push_back(colour.value_or(with_note ? "note" : ""));
+  })));
+  page.contextMenu("salt").menu("Highlight").press("Green");
+  page.contextMenu("salt").press("Add Note…");
+  EXPECT_EQ(made, (std::vector<std::string>{"green", "note"}));
+}
+
+TEST_F(ReaderScreen, ANoteForAHighlightThatIsGoneCanBeGivenUp) {
+  Probe& page = show();
+  highlight(*model);
+  page.settle();
+  page.sheet().type("Note", "Too late");
+  fakes.library.highlights.clear();
+  page.close();
+  settle();
+  EXPECT_TRUE(page.sheet().text().contains("That highlight is gone."));
+  page.sheet().press("Discard Note");
+  settle();
+  EXPECT_FALSE(page.hasSheet());
+}
+
+TEST_F(ReaderScreen, ALinkOutOfTheBookAsksFirst) {
+  Probe& page = show();
+  model->requestExternalLink("https://example.org/a");
+  page.settle();
+  EXPECT_TRUE(page.sheet().text().contains("This book links to example.org."));
+  page.sheet().press("Cancel");
+  EXPECT_TRUE(computer.desktop.asked.empty());
+  model->requestExternalLink("https://example.org/a");
+  page.settle();
+  page.sheet().press("Open in Browser");
+  EXPECT_EQ(computer.desktop.asked, std::vector<std::string>{"open https://example.org/a"});
+  EXPECT_FALSE(page.hasSheet());
+}
+
+TEST_F(ReaderScreen, NoticesStandAlsoWithoutControls) {
+  fakes.reader.resume_plan = model::ResumeOffer{place(0), place(2), "Phone", "Continue from Phone, Chapter 3"};
+  Probe& page = show();
+  model->toggleChrome();
+  page.settle();
+  EXPECT_TRUE(page.has("Not Now"));
+  page.press("Continue");
+  EXPECT_EQ(model->navigation->to.spine, 2u);
+  EXPECT_FALSE(page.has("Continue"));
+}
+
+}  // namespace app
