@@ -4,9 +4,9 @@
 #include <thread>
 #include <vector>
 
-#include "app/ui/account/account_model.h"
 #include "bench/bench.h"
 #include "core/features/features.h"
+#include "core/interface/library.h"
 #include "tests/support/folder.h"
 #include "tests/support/loop.h"
 #include "tests/support/scripted_server.h"

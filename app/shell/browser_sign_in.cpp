@@ -35,7 +35,7 @@ void BrowserSignIn::failed(const std::string& page) {
   if (auto waiting = waiting_.lock(); waiting->page == page) waiting->has_failed = true;
 }
 
-void BrowserSignIn::open_again() {
+void BrowserSignIn::openAgain() {
   const std::string page = waiting_.lock()->page;
   if (!page.empty()) open_(page);
 }

@@ -15,7 +15,7 @@ class BrowserSignIn final : public interface::WebAuthenticator {
   std::string authenticate(std::string url, std::string callback_scheme, core::Stop) override;
   bool returned(const std::string& address);  // false: nobody waits for it
   void failed(const std::string& page);       // no browser shows it
-  void open_again();                          // the page that is waited for
+  void openAgain() override;                  // the page that is waited for
 
  private:
   struct Waiting {

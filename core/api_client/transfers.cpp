@@ -105,9 +105,9 @@ std::string fetch_file(const ApiClient& api, const model::DownloadTicket& ticket
     report({model::Progress::Phase::downloading, file.size(), ticket.size ? std::optional(ticket.size) : std::nullopt});
   };
   try {
-    net::Response response =
-        open_ticket(api, ticket,
-                    {"The server's download link isn't a URL.", "The server's download link isn't one we fetch."}, stop);
+    net::Response response = open_ticket(
+        api, ticket, {"The server's download link isn't a URL.", "The server's download link isn't one we fetch."},
+        stop);
     if (!response.ok()) {
       core::log(core::Level::warn, "qvl_core", "book download refused", {{"status", response.status}});
       throw Failure(ErrorCategory::unavailable, "The download didn't go through. Try again.");

@@ -18,6 +18,9 @@ CoreError CoreError::invalid(std::vector<FieldIssue> issues) {
 }
 
 Failure::Failure(CoreError error, std::string text) : error_(std::move(error)), text_(std::move(text)) {
+  if (!text_.empty()) return;
+  // The log and sentences that quote it have no use for the names of fields.
+  for (const FieldIssue& issue : error_.issues) (text_ += text_.empty() ? "" : " ") += issue.message;
   if (text_.empty()) text_ = error_.message;
 }
 

@@ -161,7 +161,7 @@ WITH covers(id, version) AS (
   SELECT id, coalesce(json_extract(doc, '$.cover_version'), blake3) FROM books INDEXED BY books_links
   WHERE json_valid(doc) AND deleted = 0 AND blake3 IS NOT NULL),
 missing AS MATERIALIZED (
-  SELECT * FROM covers WHERE NOT EXISTS (SELECT 1 FROM meta JOIN blobs ON hash = value WHERE key = ?1 || version))
+  SELECT * FROM covers WHERE NOT EXISTS (SELECT 1 FROM meta WHERE key = ?1 || version))
 SELECT id, version FROM missing JOIN books USING (id) WHERE status_fold IS NOT 'pending' ORDER BY sort_title, id)",
                                              notes);
        row.next();)

@@ -194,7 +194,7 @@ class Cache {
   void remove_blob(const BlobHash& hash);
   void pass_on_blobs();  // what a deleted book shares with another one becomes the other's
   std::uint32_t set_book_pinned(const Id& book, bool pinned);
-  // By title, the books whose cover has no stored file. The note `notes` + its version would name that.
+  // By title, the books whose cover was never stored: the note `notes` + its version would name the file.
   std::vector<MissingCover> missing_covers(std::string_view notes) const;
   BlobUsage blob_usage() const;
   Eviction evict(std::uint64_t budget_bytes, std::int64_t min_age_seconds);

@@ -16,6 +16,7 @@ class WebAuthenticator {
   // The address with this scheme to which the provider sent the reader back. Throws core::Cancelled when the page was
   // closed. Waits on when called with what is_sign_in_answer (core/model/account_forms.h) refuses.
   virtual std::string authenticate(std::string url, std::string callback_scheme, core::Stop) = 0;
+  virtual void openAgain() {}  // the page that is waited for
 };
 
 enum class SocialProvider { apple, google };

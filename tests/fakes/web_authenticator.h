@@ -13,7 +13,10 @@ class FakeWebAuthenticator final : public interface::WebAuthenticator {
     return "quarrendel://oauth/callback";
   };
 
+  int opened_again = 0;
+
   std::string authenticate(std::string url, std::string, core::Stop) override { return visit(url); }
+  void openAgain() override { ++opened_again; }
 };
 
 }  // namespace fakes

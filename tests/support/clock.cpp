@@ -22,7 +22,7 @@ void ManualClock::await_waiter(Time shortest, Time longest) {
   std::unique_lock lock(mutex_);
   const auto waits = [&] {
     return std::any_of(waiters_.begin(), waiters_.end(), [&](const Waiter& waiter) {
-      return waiter.when >= now_ + shortest && waiter.when <= now_ + longest;
+      return waiter.when >= now_ + shortest && waiter.when <= now_ + longest && !waiter.wake.stop_requested();
     });
   };
   if (waiter_came_.wait_for(lock, std::chrono::seconds(60), waits)) return;

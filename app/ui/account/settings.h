@@ -5,10 +5,16 @@ namespace app {
 
 class LibraryModel;
 
-// Sections that the shell adds, such as updates and the log.
+// The program's own log, for somebody who helps.
+struct LogFiles {
+  std::string folder;
+  std::function<std::string(bool detailed)> pack;  // gives the path of an archive, or throws why there is none
+};
+
 struct SettingsWindow {
   LibraryModel& library;
-  std::function<View()> shellSections{};
+  std::optional<LogFiles> log{};
+  std::function<View()> shellSections{};  // more that only the shell knows, such as updates
   View body() const;
 };
 

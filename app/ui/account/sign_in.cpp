@@ -1,7 +1,199 @@
 #include "app/ui/account/sign_in.h"
 
+#include <algorithm>
+#include <cmath>
+
+#include "app/ui/account/form_controls.h"
+#include "app/ui/account/social_buttons.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/design/placeholder.h"
+#include "core/model/web_site.h"
+
 namespace app {
 
-View SignIn::body() const { return {}; }
+using Screen = AuthModel::Screen;
+
+// --- Welcome
+
+// Like cards in a hand, the middle one on top.
+static View BookFan(const std::vector<std::pair<std::string, std::string>>& books, double width) {
+  const double height = width / QvlTokens::coverAspect, middle = double(books.size() - 1) / 2;
+  Views covers;
+  for (std::size_t i = 0; i < books.size(); ++i) {
+    const double d = double(i) - middle;
+    covers.push_back(View(CoverPlaceholder{books[i].first, books[i].second})
+                         .frame(width, height)
+                         .with(qvlCoverStyle(width))
+                         .rotation(9 * d, Bottom)
+                         .offset(width * d * 0.42, std::abs(d) * 10));
+  }
+  const auto top = covers.begin() + std::lround(middle);
+  std::rotate(top, top + 1, covers.end());
+  return ZStack(std::move(covers)).frame(Ideal, height + 24).silent();
+}
+
+static View hero(double art) {  // 0: without covers
+  return VStack({.gap = 0},
+                {Spacer(24),
+                 If(art > 0,
+                    [art] {
+                      return BookFan({{"Persuasion", "Jane Austen"},
+                                      {"Middlemarch", "George Eliot"},
+                                      {"Little Women", "Louisa May Alcott"}},
+                                     art)
+                          .padding(Bottom, art > 100 ? 32 : 24);
+                    }),
+                 Text("Quarrendel")
+                     .font(Font{.size = 44, .weight = Weight::semibold, .family = Family::serif})
+                     .color(QvlColor::ink)
+                     .heading(),
+                 Text("Every book you own and every line you've loved, on every device. Private unless you choose to "
+                      "share.")
+                     .font(Body)
+                     .color(QvlColor::inkSecondary)
+                     .textAlign(Center)
+                     .fixed(false, true)
+                     .padding(Top, 12)
+                     .padding(Horizontal, 24),
+                 Spacer(24)})
+      .limit({.max_w = 520})
+      .fillWidth();
+}
+
+static View Welcome(AuthModel& model) {
+  const auto open = [&model](Screen next) { return [&model, next] { model.show(next); }; };
+  return FirstThatFits(Axis::vertical, {hero(118), hero(72), hero(0), Scroll(hero(0))})
+      .fill()
+      .pinned(Bottom, PinnedActions(PrimaryButton("Create Account", open(Screen::createAccount)).tag("create-account"),
+                                    SecondaryButton("Sign In", open(Screen::signIn)).tag("sign-in")));
+}
+
+// --- Both forms
+
+enum class FormField : std::uint8_t { none, name, email, password };
+
+static Binding<bool> holds(const Binding<FormField>& focus, FormField mine) {
+  return {[=] { return focus.get() == mine; },
+          [=](bool on) {
+            if (on)
+              focus.set(mine);
+            else if (focus.get() == mine)
+              focus.set(FormField::none);
+          }};
+}
+
+// While the reader is away in the browser, nothing here but the way back.
+static View BrowserActions(AuthModel& model) {
+  const View text = Text("Finish signing in in your browser.").font(Callout).color(QvlColor::ink).live();
+  return PinnedActions(VStack({.gap = 12}, {text, PrimaryButton("Open Again", [&model] { model.openAgain(); })}),
+                       SecondaryButton("Cancel", [&model] { model.cancel(); }));
+}
+
+static View banner(const AuthModel& model) {
+  return If(!model.banner->empty(), [&] { return BannerText(model.banner); });
+}
+
+struct SignInForm {
+  AuthModel& model;
+  State<FormField> focus{FormField::none};
+
+  View body() const {
+    AuthModel& m = model;
+    const Binding<FormField> at = focus.bind();
+    const Action submit = [&m] { m.submit(); };
+    const View actions = m.inBrowser ? BrowserActions(m)
+                                     : PinnedActions(PrimaryButton(m.busy ? "Signing In…" : "Sign In", submit)
+                                                         .disabled(!m.canSubmit())
+                                                         .tag("submit-sign-in"),
+                                                     QuietButton("New to Quarrendel?", "Create an account",
+                                                                 [&m] { m.show(Screen::createAccount); }));
+    return View(AccountForm{.title = "Welcome back",
+                            .subtitle = "Sign in with Apple, Google or your email.",
+                            .back = [&m] { m.show(Screen::welcome); },
+                            .fields = {If(m.hasBrowser(), [&m] { return SocialSignInButtons{m, true}; }),
+                                       FloatingField{.label = "Email",
+                                                     .text = m.email.bind(),
+                                                     .error = m.issue("email"),
+                                                     .focused = holds(at, FormField::email),
+                                                     .submit = [at] { at.set(FormField::password); }},
+                                       FloatingField{.kind = FloatingField::password,
+                                                     .label = "Password",
+                                                     .text = m.password.bind(),
+                                                     .error = m.issue("password"),
+                                                     .focused = holds(at, FormField::password),
+                                                     .submit = submit},
+                                       Button(Text("Forgot password?").font(Subheadline, Weight::medium),
+                                              [&m] { m.showsForgotPassword = true; })
+                                           .buttonLook(PlainButton)
+                                           .color(QvlColor::accent)
+                                           .padding(Top, 8),
+                                       banner(m)},
+                            .actions = actions})
+        .alert(m.showsForgotPassword.bind(),
+               [] {
+                 return Alert{.title = "Forgot your password?",
+                              .message = std::string("Resetting a password by email isn't available yet. If you can't "
+                                                     "sign in, contact us through ") +
+                                         model::web_site + " and we'll help you get back in."};
+               })
+        .onAppear([&m, at] { at.set(m.email.peek().empty() ? FormField::email : FormField::password); });
+  }
+};
+
+struct CreateAccountForm {
+  AuthModel& model;
+  State<FormField> focus{FormField::none};
+
+  View body() const {
+    AuthModel& m = model;
+    const Binding<FormField> at = focus.bind();
+    const auto go = [at](FormField next) { return [at, next] { at.set(next); }; };
+    const auto check = m.passwordCheck();
+    const View actions =
+        m.inBrowser
+            ? BrowserActions(m)
+            : PinnedActions(PrimaryButton(m.busy ? "Creating Account…" : "Create Account", [&m] { m.submit(); })
+                                .disabled(!m.canSubmit())
+                                .tag("submit-create-account"),
+                            QuietButton("Already have an account?", "Sign in", [&m] { m.show(Screen::signIn); }));
+    return View(AccountForm{
+                    .title = "Create your account",
+                    .subtitle = "Your library, notes and reading stay private unless you share them.",
+                    .back = [&m] { m.show(Screen::welcome); },
+                    .fields = {If(m.hasBrowser(), [&m] { return SocialSignInButtons{m}; }),
+                               FloatingField{.label = "Your name",
+                                             .text = m.displayName.bind(),
+                                             .error = m.issue("display_name"),
+                                             .focused = holds(at, FormField::name),
+                                             .submit = go(FormField::email)},
+                               FloatingField{.label = "Email",
+                                             .text = m.email.bind(),
+                                             .error = m.issue("email"),
+                                             .focused = holds(at, FormField::email),
+                                             .submit = go(FormField::password)},
+                               FloatingField{.kind = FloatingField::password,
+                                             .label = "Password",
+                                             .text = m.password.bind(),
+                                             .error = m.issue("password"),
+                                             .focused = holds(at, FormField::password),
+                                             .submit = go(FormField::none)},
+                               If(check && m.issue("password").empty(), [&] { return PasswordMeter{*check}; }),
+                               View(TermsToggle{m.acceptedTerms.bind(), m.issue("accepted_terms")}).padding(Top, 12),
+                               banner(m)},
+                    .actions = actions})
+        .onAppear([&m, at] {
+          if (m.displayName.peek().empty()) at.set(FormField::name);
+        });
+  }
+};
+
+View SignIn::body() const {
+  const Screen now = model.screen;
+  const Transition slide{.from = reducedMotion ? Center : Trailing};
+  const View shown = now == Screen::welcome  ? Welcome(model).id("welcome").transition()
+                     : now == Screen::signIn ? View(SignInForm{model}).id("sign-in").transition(slide)
+                                             : View(CreateAccountForm{model}).id("create-account").transition(slide);
+  return ZStack({shown}).fill().background(QvlColor::paper).animate(QvlMotion::pick(QvlMotion::standard), now);
+}
 
 }  // namespace app

@@ -44,7 +44,6 @@ std::string AuthModel::issue(const std::string& field) const {
 void AuthModel::show(Screen next) {
   screen = next;
   password = "";
-  showPassword = false;
   issues = std::map<std::string, std::string>();
   banner = "";
 }
@@ -67,6 +66,9 @@ void AuthModel::signInWithPasskey() {
 }
 
 void AuthModel::cancel() { job_.cancel(); }
+void AuthModel::openAgain() {
+  if (web_) web_->openAgain();
+}
 
 void AuthModel::run(core::Call<void> call, bool in_browser) {
   busy = true;

@@ -23,7 +23,7 @@ class AuthModel {
   // A change takes the field's message away, and the banner.
   Prop<std::string> displayName{}, email{}, password{};
   Prop<bool> acceptedTerms{false};
-  Prop<bool> showPassword{false}, showsForgotPassword{false};
+  Prop<bool> showsForgotPassword{false};
   Prop<bool> busy{false};
   Prop<bool> inBrowser{false};                        // the reader goes on there; `cancel` and `openAgain` lead back
   Prop<std::map<std::string, std::string>> issues{};  // messages by field, such as "display_name"
@@ -37,7 +37,8 @@ class AuthModel {
   void submit();
   void signIn(interface::SocialProvider);
   void signInWithPasskey();
-  void cancel();
+  void cancel();     // what runs
+  void openAgain();  // the page in the browser
 
  private:
   void run(core::Call<void>, bool in_browser = false);

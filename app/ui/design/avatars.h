@@ -21,16 +21,21 @@ class AvatarStore {
   using Address = std::function<std::optional<std::string>(const std::string& handle, std::uint32_t pixels)>;
   using Fetch = std::function<core::Call<std::string>(std::string address)>;  // the file's bytes
   AvatarStore(Address, Fetch, const Surroundings&);
+  ~AvatarStore();
 
+  const Prop<Picture>& picture(const std::string& handle, double pixels);  // null: there is none yet
+  void load(const std::string& handle, double pixels);
+
+ private:
   struct Slot {
     Prop<Picture> picture{};
     bool isLoading = false;
     std::optional<core::Clock::Time> failed{};
+    Action cancel{};  // the decoder's work
   };
-  Slot& slot(const std::string& handle, double pixels);
-  void load(const std::string& handle, double pixels);
+  Slot& slot(const std::string& handle, std::uint32_t bucket);
+  void end(Slot&, Picture);  // null: it failed
 
- private:
   Address address_;
   Fetch fetch_;
   const Surroundings surroundings_;

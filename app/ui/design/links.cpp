@@ -1,29 +1,90 @@
 #include "app/ui/design/links.h"
 
+#include <cstdint>
+
 #include "core/base/text.h"
 
 namespace app {
 
-std::optional<std::string> webLink(std::string_view address) {
-  const std::string trimmed(core::trim(address));
-  const std::string scheme = core::lower(trimmed.substr(0, trimmed.find(':')));
-  if ((scheme != "http" && scheme != "https") || linkDestination(trimmed).empty()) return {};
-  return trimmed;
+static constexpr std::string_view hex = "0123456789ABCDEF";
+
+// What may not stand in an address becomes %XX, and `also`.
+static std::string encoded(std::string_view text, std::string_view also = {}) {
+  std::string out;
+  for (const char c : text) {
+    const auto byte = static_cast<std::uint8_t>(c);
+    if (byte <= ' ' || byte == 0x7F || std::string_view("\"<>\\^`{|}").contains(c) || also.contains(c))
+      out += {'%', hex[byte >> 4], hex[byte & 15]};
+    else
+      out += c;
+  }
+  return out;
 }
 
-std::optional<std::string> bookLink(std::string_view address) { return webLink(address); }
+// As it is when that gives no text.
+static std::string decoded(std::string_view text) {
+  std::string out;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (text[i] != '%') {
+      out += text[i];
+      continue;
+    }
+    const std::string digits = core::upper(text.substr(i + 1, 2));
+    const std::size_t high = hex.find(digits[0]), low = digits.size() == 2 ? hex.find(digits[1]) : hex.npos;
+    if (high == hex.npos || low == hex.npos) return std::string(text);
+    out += static_cast<char>(high << 4 | low);
+    i += 2;
+  }
+  return core::is_utf8(out) ? out : std::string(text);
+}
+
+static std::string schemeOf(std::string_view address) {
+  return core::lower(address.substr(0, std::min(address.find(':'), address.size())));
+}
+
+std::optional<std::string> webLink(std::string_view address) {
+  address = core::trim(address);
+  const std::string scheme = schemeOf(address);
+  if ((scheme != "http" && scheme != "https") || linkDestination(address).empty()) return {};
+  return encoded(address);
+}
+
+std::optional<std::string> bookLink(std::string_view address) {
+  address = core::trim(address);
+  if (schemeOf(address) != "mailto") return webLink(address);
+  if (linkDestination(address).empty()) return {};
+  const std::size_t question = address.find('?');
+  std::string mail(address.substr(0, question));
+  char sign = '?';
+  for (std::size_t at = question; at < address.size();) {
+    const std::size_t end = address.find('&', at + 1);
+    const std::string_view part = address.substr(at + 1, end == address.npos ? end : end - at - 1);
+    const std::string name = core::lower(decoded(part.substr(0, part.find('='))));
+    if (name == "subject" || name == "body") mail += std::exchange(sign, '&') + std::string(part);
+    at = end;
+  }
+  return encoded(mail);
+}
 
 std::string linkDestination(std::string_view address) {
-  const std::size_t start = address.find("://");
-  if (start == std::string_view::npos) return {};
-  std::string_view host = address.substr(start + 3);
+  const std::string scheme = schemeOf(address);
+  if (scheme == "mailto") return decoded(address.substr(7, address.find('?') - 7));
+  address.remove_prefix(std::min(scheme.size(), address.size()));
+  if (!address.starts_with("://")) return {};
+  std::string_view host = address.substr(3);
   host = host.substr(0, host.find_first_of("/?#\\"));
-  if (const std::size_t user = host.rfind('@'); user != std::string_view::npos) host.remove_prefix(user + 1);
+  if (const std::size_t user = host.rfind('@'); user != host.npos) host.remove_prefix(user + 1);
   return std::string(host.starts_with('[') ? host.substr(0, host.find(']') + 1) : host.substr(0, host.find(':')));
 }
 
 LinkQuestion askBeforeOpening(std::string_view address) {
-  return {"This book links to " + linkDestination(address) + ".", "Open in Browser"};
+  const std::string where = linkDestination(address);
+  if (schemeOf(address) == "mailto") return {"This book links to an email to " + where + ".", "Write Email"};
+  return {"This book links to " + where + ".", "Open in Browser"};
+}
+
+std::string mailDraft(std::string_view subject, std::string_view text) {
+  return "mailto:?subject=" + encoded(subject, "%&#+=?") + "&body=" + encoded(text, "%&#+=?");
 }
 
 }  // namespace app

@@ -17,4 +17,7 @@ struct LinkQuestion {
 };
 LinkQuestion askBeforeOpening(std::string_view address);  // a link out of a book
 
+// A mail that the reader goes on with.
+std::string mailDraft(std::string_view subject, std::string_view text);
+
 }  // namespace app

@@ -1,5 +1,6 @@
 #pragma once
-#include "app/ui/design/covers.h"
+#include "app/ui/design/tokens.h"
+#include "core/base/ids.h"
 
 namespace app {
 
@@ -7,23 +8,23 @@ namespace app {
 struct ShareCard {
   std::string kind;  // "Book club"
   std::string title, subtitle, address, message;
-  bool operator==(const ShareCard&) const = default;
 };
 struct ShareArt {
-  enum Kind : std::uint8_t { book, person, emblem } kind = book;
-  std::optional<core::Id> book_id{}, work_id{};
-  std::string name{}, detail{};  // title and author; name and handle; name and emoji
-  std::uint32_t cloth = 0;       // of an emblem
-  bool operator==(const ShareArt&) const = default;
+  std::optional<core::Id> book{}, work{};  // a cover; `book` wins
+  std::string title{};
+  std::optional<std::string> author{};
+  View other{};  // in place of a cover: an emblem or a reader's picture, 190 points wide
 };
 
 View ShareCardImage(const ShareCard&, const ShareArt&, const Picture& cover);
 
-// Opens a panel: copy the link, copy the text, save the picture, write an e-mail. The picture is drawn then.
+// Opens a panel: copy the link, copy the text, save the picture, write an e-mail. The picture is drawn then. Nothing
+// is shown for an address that is none.
 struct RichShareButton {
   ShareCard card;
   ShareArt art;
-  View label;
+  View label = Label("Share", "square.and.arrow.up");
+  State<bool> open{false};
   View body() const;
 };
 

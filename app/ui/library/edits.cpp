@@ -105,10 +105,11 @@ void Edits::setReadingStatus(const core::Id& book, const std::optional<std::stri
     library_.sync.start();
   };
   if (status || !library_.clients.undo)
-    return job_.run(library_.clients.reading->setReadingStatus(book, status), [=, this](const core::Result<void>& done) {
-      if (!done) return library_.account.presentError(done.error());
-      changed();
-    });
+    return job_.run(library_.clients.reading->setReadingStatus(book, status),
+                    [=, this](const core::Result<void>& done) {
+                      if (!done) return library_.account.presentError(done.error());
+                      changed();
+                    });
   job_.run(library_.clients.undo->setReadingStatusUndoable(book, status, library_.toasts.isAssistive()),
            [=, this](const core::Result<std::optional<model::UndoToast>>& toast) {
              if (!toast) return library_.account.presentError(toast.error());

@@ -44,7 +44,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     this->page->onMessage = [this](const std::string& json) {
       Value message;
       json::Error error;
-      if (json::decode(json, message, error) && message["document"].natural()) heard(message);
+      if (json::decode(json, message, error) && message["document"].natural() == document_) heard(message);
     };
     this->page->onLoaded = [this](bool ok) { loaded(ok); };
     this->page->selectionMenu = [this] { return selectionMenu(); };
@@ -276,15 +276,16 @@ View EpubPages::body() const {
   const bool is_loading = phase == Epub::Phase::loading || phase == Epub::Phase::layingOut;
   const auto failed = [&] {
     return VStack({.gap = QvlSpace::m},
-                  {Text("This chapter can't be shown."), Button("Try Again", [now] { now->tryAgain(); })})
+                  {Text("This chapter can't be shown."), Button("Try Again", [now] { now->tryAgain(); }).with(readerPill(model->settings->theme))})
         .fill();
   };
-  // Most chapters are there before anybody would look for a sign of it.
+  // Most chapters are there before anybody would look for a sign of it. It stands still: what moves above the page
+  // takes the time that the engine needs to load it.
   Motion patience = easeOut(0.15);
   patience.delay = is_loading ? 0.3 : 0;
   return ZStack({
                     phase == Epub::Phase::failed ? View(failed()) : Native(now->page).fill(),
-                    If(is_loading, [] { return Spinner().transition(); }),
+                    If(is_loading, [] { return Text("Loading…").transition(); }),
                 })
       .animate(patience, is_loading)
       .color(Color::hex(colours.text))

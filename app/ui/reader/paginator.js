@@ -11,7 +11,7 @@
   let wanted = null;         // where to go when the fonts are there; null: stay
   let isSettling = false, isStale = true;
   let width = 0, height = 0; // of the window, at the last layout
-  let marks = [], names = new Set();
+  let marks = [], names = [];
   let hasSelection = false;
 
   const post = (message) => {
@@ -123,7 +123,12 @@
     report();
   };
 
+  // Nobody sees the document before it has pages. Its fonts load all the same.
   const style = document.createElement("style");
+  style.textContent = ":root { visibility: hidden !important; background: none !important }";
+  (document.head ?? document.documentElement).append(style);
+  // The engine draws marked letters twice, which makes them bold unless the second ones are transparent.
+  const highlight = (name, look) => `::highlight(qvl-hl-${name}) { color: transparent; ${look}; }`;
   const sheet = () => {
     const {bg, fg, link, scale, themed, mx, my, hl} = options;
     const column = width - 2 * mx, tallest = height - 2 * my;
@@ -144,12 +149,14 @@
       table { width: auto !important; table-layout: auto !important; }
       pre { white-space: pre-wrap !important; }
       ::selection { background: ${link}40; }
-      ${Object.entries(hl).map(([name, colour]) => `::highlight(qvl-hl-${name}) { background-color: ${colour}; }`).join("")}
-      ::highlight(qvl-hl-note) { text-decoration: underline dotted ${fg} 1.5px; }`;
+      ${Object.entries(hl).map(([name, colour]) => highlight(name, `background-color: ${colour}`)).join(" ")}
+      ${highlight("note", `text-decoration: underline dotted ${fg} 1.5px`)}`;
   };
 
   // Negative side margins would push blocks out of their column, onto the next page.
+  let isTame = false;
   const tame = () => {
+    isTame = true;
     for (const element of document.body?.querySelectorAll("*") ?? []) {
       const {marginLeft, marginRight} = getComputedStyle(element);
       if (parseFloat(marginLeft) < 0) element.style.setProperty("margin-left", "0", "important");
@@ -168,10 +175,7 @@
     root.getBoundingClientRect();
     root.style.removeProperty("display");
     root.style.setProperty("width", `${width}px`, "important");
-    if (!style.isConnected) {
-      (document.head ?? root).append(style);
-      tame();
-    }
+    if (!isTame) tame();
     count = Math.max(1, Math.ceil(((document.scrollingElement ?? root).scrollWidth - 2) / width));
     // The last column ends before its page does; the window scrolls to whole pages only.
     root.style.setProperty("width", `${count * width}px`, "important");
@@ -183,11 +187,12 @@
   const find = ({before = "", highlight, after = ""}, progression) => {
     if (!highlight) return;
     const {text} = flat(), near = topOf(within(Math.floor(progression * count + 1e-6)));
-    for (const [lead, passage] of [[before, before + highlight + after], [before, before + highlight], ["", highlight]]) {
-      const from = Math.max(near - lead.length, 0);
+    const lead = before + highlight;
+    for (const [passage, start] of [[lead + after, before.length], [lead, before.length], [highlight, 0]]) {
+      const from = Math.max(near - start, 0);
       const next = text.indexOf(passage, from), last = text.lastIndexOf(passage, from);
       if (next >= 0 || last >= 0)
-        return (last < 0 || (next >= 0 && next - from < from - last) ? next : last) + lead.length;
+        return (last < 0 || (next >= 0 && next - from < from - last) ? next : last) + start;
     }
   };
 
@@ -239,8 +244,8 @@
       mark.range = rangeOf(mark.start, mark.end);
       for (const group of mark.note ? [mark.colour, "note"] : [mark.colour]) (groups[group] ??= []).push(mark.range);
     }
-    for (const [group, ranges] of Object.entries(groups)) CSS.highlights.set(`qvl-hl-${group}`, new Highlight(...ranges));
-    names = new Set(Object.keys(groups).map((group) => `qvl-hl-${group}`));
+    names = Object.keys(groups).map((group) => `qvl-hl-${group}`);
+    Object.values(groups).forEach((ranges, i) => CSS.highlights.set(names[i], new Highlight(...ranges)));
   };
 
   const markAt = (x, y) => marks.find(({range}) => [...range.getClientRects()].some(

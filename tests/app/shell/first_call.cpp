@@ -4,8 +4,9 @@
 #include <atomic>
 #include <list>
 
-#include "app/ui/account/account_model.h"
+#include "app/job.h"
 #include "core/features/features.h"
+#include "core/interface/library.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
 #include "tests/support/loop.h"
@@ -19,6 +20,29 @@ using support::Visit;
 namespace {
 
 const std::string record = R"({"id":"0190a6e0-0000-7000-8000-000000000001","subject":"sample-reader")";
+
+// Asks as every model does.
+struct Model {
+  explicit Model(interface::CoreClient& core) : core(core) {}
+
+  void load() {
+    isLoading = true;
+    job.run(core.me(), [this](core::Result<model::Me> me) {
+      isLoading = false;
+      error.reset();
+      if (me)
+        name = me->display_name.value_or(me->email.value_or(me->subject));
+      else
+        error = me.error();
+    });
+  }
+
+  interface::CoreClient& core;
+  std::string name;
+  bool isLoading = false;
+  std::optional<core::CoreError> error;
+  app::Job job;
+};
 
 // Signs with the nonce that it was told last.
 struct Signer final : auth::ProofSigner {
@@ -54,7 +78,7 @@ class FirstCall : public testing::Test {
   support::MemoryStore tokens;
   service::Core core{{server.url(), server.url(), folder.path, false}, clock, tokens};
   features::Features features{core, [this](core::Stop) { return credential; }};
-  app::AccountModel model{*features.clients().core};
+  Model model{*features.clients().core};
 };
 
 TEST_F(FirstCall, ShowsWhoIsSignedIn) {
@@ -134,7 +158,7 @@ TEST_F(FirstCall, EightCallsAtOnceAllLearnTheNonce) {
     }
     visit.answer(401, "", {{"DPoP-Nonce", "n-1"}, {"WWW-Authenticate", R"(DPoP error="use_dpop_nonce")"}});
   };
-  std::list<app::AccountModel> models;
+  std::list<Model> models;
   for (int i = 0; i < 8; ++i) models.emplace_back(*features.clients().core).load();
   for (auto& each : models) {
     loop.until([&] { return !each.isLoading; });
@@ -152,13 +176,29 @@ TEST_F(FirstCall, ASilentServiceIsGivenUpAfterAMinute) {
   EXPECT_EQ(model.error->category, ErrorCategory::unavailable);
 }
 
+TEST_F(FirstCall, ACancelledCallIsAnsweredThoughTheServiceIsStillAtWork) {
+  std::atomic<int> asked = 0;
+  script = [&](Visit& visit) {
+    if (++asked == 1) visit.wait_until_closed();
+    visit.answer(200, record + "}");
+  };
+  load();
+  loop.until([&] { return asked == 1; });
+  model.job.cancel();
+  loaded();
+  EXPECT_EQ(model.error, core::CoreError::cancelled());
+  load();
+  loaded();
+  EXPECT_EQ(model.name, "sample-reader");
+}
+
 TEST_F(FirstCall, ShutdownDoesNotWaitForAnswers) {
   script = [](Visit& visit) { visit.wait_until_closed(); };
-  std::list<app::AccountModel> models;
+  std::list<Model> models;
   for (int i = 0; i < 200; ++i) models.emplace_back(*features.clients().core).load();
   core.finish();
   for (auto& each : models) loop.until([&] { return !each.isLoading; });
-  for (auto& each : models) EXPECT_FALSE(each.error);  // cancelled: nothing to say
+  for (auto& each : models) EXPECT_EQ(each.error, core::CoreError::cancelled());
 }
 
 }  // namespace

@@ -1,8 +1,10 @@
 #include "app/shell/system_log.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdlib>
 
 #include "core/base/files.h"
@@ -46,4 +48,16 @@ TEST_F(SystemLog, EachExportHasAFolderOfItsOwn) {
   EXPECT_NE(second, first);
   EXPECT_TRUE(fs::exists(first) && fs::exists(second));
   EXPECT_EQ(static_cast<int>(fs::status(first.parent_path()).permissions()), 0700);
+}
+
+TEST_F(SystemLog, AFailedExportLeavesNothing) {
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit before{};
+  ::getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit full_disk{100, before.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &full_disk);
+  EXPECT_THROW(shell::export_diagnostics(false, december), core::Failure);
+  ::setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_TRUE(fs::is_empty(folder / "temporary"));
 }

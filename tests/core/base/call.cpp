@@ -55,6 +55,10 @@ TEST_F(Calls, WhatTheBodyThrowsIsTheError) {
   EXPECT_EQ(error(Failure(ErrorCategory::conflict, "taken")), (CoreError{ErrorCategory::conflict, "taken"}));
   EXPECT_EQ(error(Cancelled()), CoreError::cancelled());
   EXPECT_EQ(error(std::runtime_error("broken")), (CoreError{ErrorCategory::internal, "broken"}));
+
+  const Failure refused(CoreError::invalid({{"name", "It's empty."}, {"day", "That isn't a date."}}));
+  EXPECT_EQ(error(refused).message, "name: It's empty.; day: That isn't a date.");
+  EXPECT_STREQ(refused.what(), "It's empty. That isn't a date.");
 }
 
 TEST_F(Calls, CancellingWinsOverAResultThatIsNotDelivered) {

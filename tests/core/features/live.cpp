@@ -70,9 +70,9 @@ class Live : public testing::Test {
   }
 
   support::TestLoop loop;
-  support::ManualClock clock;
+  support::ManualClock clock, service_clock;  // two: the tests look for who waits, and the service waits too
   support::Folder folder;
-  local::LocalService service{folder / "service", clock};
+  local::LocalService service{folder / "service", service_clock};
   support::MemoryStore store;
   service::Core core{{service.url(), service.issuer(), folder / "data", false}, clock, store};
   features::Features features{core};

@@ -1,0 +1,53 @@
+#pragma once
+// What the forms of the account are made of.
+#include "app/ui/design/tokens.h"
+#include "core/model/account.h"
+
+namespace app {
+
+// One line to type, with a label that makes room for the text.
+struct FloatingField {
+  enum Kind : std::uint8_t { plain, password, handle } kind = plain;
+  std::string label;
+  Binding<std::string> text;
+  std::string error{};  // empty: none
+  Binding<bool> focused;
+  Action submit{};
+  View body() const;
+};
+
+View BackButton(Action);
+
+// The buttons of a form, as wide as its fields.
+View PrimaryButton(std::string title, Action);
+View SecondaryButton(std::string title, Action);
+// The second in bold, such as "Already have an account?", "Sign in".
+View QuietButton(const std::string& text, const std::string& bold, Action);
+View PinnedActions(View primary, View secondary);
+
+View BannerText(const std::string& message);  // what is wrong with the form as a whole
+
+// A column with a title, and the actions below it that do not scroll away.
+struct AccountForm {
+  std::string title, subtitle;
+  Action back;
+  Views fields;
+  View actions;
+  View body() const;
+};
+
+// The lead and the names of both documents, which are links.
+std::vector<Run> agreement(std::string lead);
+
+struct TermsToggle {
+  Binding<bool> accepted;
+  std::string error{};
+  View body() const;
+};
+
+struct PasswordMeter {
+  model::PasswordCheck check;
+  View body() const;
+};
+
+}  // namespace app

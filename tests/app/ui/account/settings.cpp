@@ -1,0 +1,70 @@
+#include "app/ui/account/settings.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "app/ui/library/model.h"
+#include "tests/fakes/clients.h"
+#include "tests/fakes/surroundings.h"
+#include "view/probe.h"
+
+namespace app {
+
+struct SettingsTest : testing::Test {
+  support::TestLoop loop;
+  fakes::FakeClients fakes;
+  fakes::FakeSurroundings computer{loop};
+  LibraryModel library{fakes.clients(), computer.surroundings()};
+  SettingsModel& settings = *library.settings;
+};
+
+TEST_F(SettingsTest, AChoiceCountsOnceItIsStoredAndIsKeptForTheNextStart) {
+  Probe page{SettingsWindow{library}};
+  page.menu("Theme").press("Ink");
+  loop.run_steps(), page.settle();
+  EXPECT_EQ(page.find("Theme").value, "Ink");
+  EXPECT_EQ(computer.preferences.get("qvl.theme"), "ink");
+  EXPECT_EQ(fakes.settings.choices["theme"], "ink");
+
+  fakes.library.errors["setSettingChoice"] = {core::ErrorCategory::internal, "disk full"};
+  page.menu("Theme").press("Dark");
+  loop.run_steps(), page.settle();
+  EXPECT_EQ(page.find("Theme").value, "Ink");
+}
+
+TEST_F(SettingsTest, AValueOfANewerProgramChangesNothing) {
+  fakes.settings.choices = {{"theme", "Dark"}, {"dark_palette", "library"}};
+  settings.reload();
+  EXPECT_EQ(settings.theme.peek(), QvlTheme::system);
+  EXPECT_EQ(settings.darkPalette.peek(), QvlPalette::library);
+  EXPECT_EQ(computer.preferences.get("qvl.theme"), "system");
+}
+
+TEST_F(SettingsTest, TheArchiveForSupportIsSavedWhereTheReaderSays) {
+  namespace fs = std::filesystem;
+  const fs::path folder = fs::temp_directory_path() / ("settings-" + core::Id::random().text());
+  fs::create_directories(folder);
+  std::ofstream(folder / "packed.zip") << "new";
+  std::ofstream(folder / "kept.zip") << "old";
+  std::vector<bool> detailed;
+  Probe page{SettingsWindow{library, LogFiles{"/logs", [&](bool on) {
+                                                detailed.push_back(on);
+                                                return folder / "packed.zip";
+                                              }}}};
+  computer.desktop.files = {(folder / "missing/kept.zip").string()};
+  page.press("Export Diagnostics…");
+  EXPECT_TRUE(page.find("diagnostics-failure").label.starts_with("Couldn't save the file: "));
+
+  computer.desktop.files = {(folder / "kept.zip").string()};
+  page.press("Detailed logging").press("Export Diagnostics…");
+  EXPECT_FALSE(page.has("diagnostics-failure"));
+  EXPECT_EQ(computer.desktop.asked.back(), "show " + (folder / "kept.zip").string());
+  EXPECT_EQ(fs::file_size(folder / "kept.zip"), 3);
+  EXPECT_EQ(detailed, (std::vector{false, true}));
+  EXPECT_EQ(computer.preferences.get("verbose-log"), "on");
+  fs::remove_all(folder);
+}
+
+}  // namespace app

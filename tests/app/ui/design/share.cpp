@@ -1,0 +1,32 @@
+#include "app/ui/design/share.h"
+
+#include <gtest/gtest.h>
+
+#include "view/desktop.h"
+#include "view/probe.h"
+
+namespace app {
+
+TEST(Share, ThePanelPassesOnTheLinkTheTextAndThePicture) {
+  FakeDesktop outside;
+  const ShareCard card{"Book", "Winter Light", "by Ann Lee", "https://example.org/works/1", "Read this!"};
+  Probe page{View(RichShareButton{card, {.title = "Winter Light"}}).environment(desktop, &outside)};
+  page.press("Share").sheet().press("Copy Link");
+  EXPECT_EQ(outside.copied, card.address);
+  EXPECT_FALSE(page.hasSheet());
+  page.press("Share").sheet().press("Copy Text");
+  EXPECT_EQ(outside.copied, "Read this!\nhttps://example.org/works/1");
+  page.press("Share").sheet().press("Write Email");
+  EXPECT_EQ(outside.asked.back(),
+            "open mailto:?subject=Winter%20Light&body=Read%20this!%0Ahttps://example.org/works/1");
+  outside.files = {"/nowhere/card.png"};
+  page.press("Share").sheet().press("Save Picture…");
+  EXPECT_TRUE(page.sheet().text().contains("Couldn't save the picture"));
+}
+
+TEST(Share, WithoutAnAddressThereIsNoButton) {
+  Probe page{RichShareButton{{.title = "Winter Light", .address = "works/1"}, {}}};
+  EXPECT_FALSE(page.has("Share"));
+}
+
+}  // namespace app
