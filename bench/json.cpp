@@ -4,6 +4,7 @@
 #include "core/json/record.h"
 #include "core/model/book.h"
 #include "core/model/feed.h"
+#include "core/model/genres.h"
 
 namespace {
 
@@ -63,9 +64,34 @@ void books() {
                 syntax, 10);
 }
 
+void genres() {
+  using namespace model::genres;
+  const std::string subjects[] = {"Fiction / Fantasy / Epic",
+                                  "Detective and mystery stories, English",
+                                  "Science Fiction (Classic) [Paperback]",
+                                  "Fiction - Romance",
+                                  "Historical fiction",
+                                  "Ciencia Ficción",
+                                  "Sea in literature",
+                                  "Juvenile Nonfiction"};
+  constexpr int books = 50'000;
+  const double folding = bench::best([&] {
+    for (int book = 0; book < books; ++book) {
+      for (const std::string& subject : subjects) bench::keep(fold(subject));
+    }
+  });
+  bench::report("genres of 50,000 books", bench::best([&] {
+                  for (int book = 0; book < books; ++book) {
+                    for (const std::string& subject : subjects) bench::keep(genre_of(subject));
+                  }
+                }),
+                folding, 3);
+}
+
 }  // namespace
 
 int main() {
   feed();
   books();
+  genres();
 }

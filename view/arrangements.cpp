@@ -22,7 +22,7 @@ static double& across(Offer& o, bool row) { return row ? o.h : o.w; }
 static double& across(Rect& r, bool row) { return row ? r.h : r.w; }
 
 // What each of several neighbours is offered of a length: from the least to the most flexible an equal part of what is
-// left. Spacers get what remains.
+// left. Nothing is cut while all have room for their own length. Spacers get what remains.
 template <class Ask, class IsSpacer>
 static std::vector<double> parts(double length, double gap, size_t n, const Ask& ask, const IsSpacer& is_spacer) {
   std::vector<double> out(n, length);
@@ -30,6 +30,7 @@ static std::vector<double> parts(double length, double gap, size_t n, const Ask&
   struct Item {
     double flexible;
     size_t i;
+    double most;
     auto operator<=>(const Item&) const = default;
   };
   std::vector<Item> items;
@@ -41,13 +42,25 @@ static std::vector<double> parts(double length, double gap, size_t n, const Ask&
       spacers.push_back(i);
       left -= out[i] = least;
     } else {
-      items.push_back({ask(i, Unbounded) - least, i});
+      const double most = ask(i, Unbounded);
+      items.push_back({most - least, i, most});
     }
   }
   std::sort(items.begin(), items.end());
+  std::optional<double> wanted;  // by those that are left; asked when an equal part is too little for one
   for (size_t k = 0; k < items.size(); ++k) {
-    const size_t i = items[k].i;
-    out[i] = std::max(0.0, left) / double(items.size() - k);
+    const auto& [flexible, i, most] = items[k];
+    const double others = double(items.size() - k);
+    out[i] = std::max(0.0, left) / others;
+    if (!wanted && out[i] > 0 && out[i] < most && most < Unbounded) {
+      wanted = 0;
+      for (size_t j = k; j < items.size(); ++j) *wanted += ask(items[j].i, Ideal);
+    }
+    if (wanted) {
+      const double own = ask(i, Ideal);
+      if (*wanted <= left) out[i] = own + (left - *wanted) / others;
+      *wanted -= own;
+    }
     left -= ask(i, out[i]);
   }
   for (const size_t i : spacers) out[i] += std::max(0.0, left) / double(spacers.size());

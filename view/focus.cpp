@@ -79,6 +79,9 @@ static bool holds(const Element& e, const Element* x) {
   while (x && x != &e) x = x->above();
   return x;
 }
+static bool hasFocus(const Element& e, const FocusAttribute& a, const Element* focused) {
+  return a.alone ? &e == focused : holds(e, focused);
+}
 
 // --- Moving the focus
 
@@ -88,13 +91,13 @@ void Input::give(Element* e, int run) {
   focused_run_ = run;
   lost_.reset();
   const auto tell = [](Element* from, const Element* other, bool on) {
-    for (Element* x = from; x; x = x->above())
-      if (!other || !holds(*x, other)) {
-        const auto node = x->node;
-        node->each<FocusAttribute>([&](const FocusAttribute& a) {
-          if (a.focused.bound() && Tree::run(*x, a.focused.get) != on) Tree::run(*x, a.focused.set, on);
-        });
-      }
+    for (Element* x = from; x; x = x->above()) {
+      const auto node = x->node;
+      node->each<FocusAttribute>([&](const FocusAttribute& a) {
+        if (!a.focused.bound() || !hasFocus(*x, a, from) || hasFocus(*x, a, other)) return;
+        if (Tree::run(*x, a.focused.get) != on) Tree::run(*x, a.focused.set, on);
+      });
+    }
   };
   tell(before, e, false);
   tell(e, before, true);
@@ -154,11 +157,11 @@ void Input::described(Element& e) {
   e.node->each<FocusAttribute>([&](const FocusAttribute& a) {
     counter = std::max(counter, a.counter), first |= a.first;
     if (!a.focused.bound()) return;
-    tree_.watch(e, [this, &e, get = a.focused.get] {
-      if (get() == holds(e, focused_)) return;
-      tree_.afterwards(e, [this, &e, get] {
-        const bool on = get();
-        if (on == holds(e, focused_)) return;
+    tree_.watch(e, [this, &e, a] {
+      if (a.focused.get() == hasFocus(e, a, focused_)) return;
+      tree_.afterwards(e, [this, &e, a] {
+        const bool on = a.focused.get();
+        if (on == hasFocus(e, a, focused_)) return;
         focus(on ? &e : nullptr);
         if (on) bringIntoSight(e);
       });
@@ -350,7 +353,7 @@ bool Input::roll(const KeyPress& key) {
   };
   for (Element* x = focused_; x; x = x->above())
     if (x->kind() == Kind::scroll && by(*x)) return true;
-  // Else the largest one in sight.
+  // Else the largest one in sight, or one within it.
   std::vector<std::pair<double, Element*>> others;
   const auto look = [&](const auto& self, Element& e) -> void {
     if (e.skipped) return;
@@ -361,8 +364,9 @@ bool Input::roll(const KeyPress& key) {
     for (auto& child : e.children) self(self, *child);
   };
   look(look, tree_.root());
-  std::sort(others.begin(), others.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
-  return std::any_of(others.begin(), others.end(), [&](const auto& other) { return by(*other.second); });
+  std::stable_sort(others.begin(), others.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+  return std::any_of(others.begin(), others.end(),
+                     [&](const auto& other) { return holds(*others[0].second, other.second) && by(*other.second); });
 }
 
 // --- Native fields

@@ -50,6 +50,7 @@ bool scrollBy(Element& scroll, double dx, double dy);  // false: already at the 
 bool scrollTo(Element& scroll, const std::string& id, Align);
 void bringIntoSight(Element&);  // moves all scrolls around it, as little as needed
 ScrollPlace scrollPlace(const Element& scroll);
+size_t columnsOf(Element& lazy_grid);
 // The track and thumb of a bar within the scroll, for painting and for the mouse; empty when all is in sight.
 struct ScrollBar {
   Rect track, thumb;

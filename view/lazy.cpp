@@ -125,6 +125,8 @@ static std::optional<size_t> find(const Element& e, const std::string& id, size_
 
 // --- Heights
 
+size_t columnsOf(Element& e) { return e.kept<KeptLazy>().columns; }
+
 static size_t columnsIn(const Element& e, double width) {
   if (!isGrid(e)) return 1;
   const LazyGridOptions& o = items(e).options;

@@ -42,6 +42,8 @@ View List(Binding<std::string> selected, Views, ListOptions = {});  // one; empt
 View List(Binding<Ids> selected, Views, ListOptions = {});          // many
 View Row(std::string id, View content, int badge = 0);              // the badge is a number at its end; none for 0
 View Rows(Items);                                                   // many rows, made when in sight
+// The keys of a list for the cells of the LazyGrids in a Scroll. Cells show the selection and take clicks themselves.
+View SelectableGrid(View scroll, Binding<Ids> selected, ListOptions = {});
 
 // --- Table: a header over a list of rows with shared column widths. Takes all the room that it is offered.
 struct Column {

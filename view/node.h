@@ -369,7 +369,8 @@ struct FocusAttribute {
   std::optional<bool> focusable{};  // false: Tab passes it by, as rows of a list that has the focus as a whole
   bool first = false;
   int counter = -1;
-  Binding<bool> focused{};
+  Binding<bool> focused{};  // also while something within has the focus,
+  bool alone = false;       // unless it is told of its own alone
 };
 
 // Life

@@ -122,6 +122,17 @@ static constexpr double ring_gap = 2, ring_width = 2;
 
 static bool clips(const Element& e) { return e.kind() == Kind::scroll; }
 
+// What begins where a scroll does would have its ring cut there.
+static bool hasRoomAround(const Element& e) {
+  const Point at = toCanvas(e, {});
+  for (const Element* x = above(e); x; x = above(*x)) {
+    if (!clips(*x)) continue;
+    const Point begin = toCanvas(*x, {});
+    if (std::min(at.x - begin.x + x->scrolled.x, at.y - begin.y + x->scrolled.y) < ring_gap + ring_width) return false;
+  }
+  return true;
+}
+
 static Rect moved(const Rect& r, const Move& move, Point about) {
   if (move.factor == 1 && move.degrees == 0) return {r.x + move.x, r.y + move.y, r.w, r.h};
   Rect out;
@@ -247,9 +258,10 @@ struct Painting {
     if (e.kind() == Kind::scroll) return;  // a list shows it on one of its rows
     Shape shape = shapeOf(e, e.node->attributes.size());
     if (shape.kind == Shape::rectangle) shape = rounded(4);
-    if (shape.kind == Shape::rounded) shape.radius += ring_gap;
+    const double gap = hasRoomAround(e) ? ring_gap : -ring_width;
+    if (shape.kind == Shape::rounded) shape.radius += std::max(0.0, gap);
     const auto draw = [&](const Rect& r) {
-      canvas.stroke(shape, grown(r, ring_gap + ring_width / 2), e.style->tint, {.width = ring_width});
+      canvas.stroke(shape, grown(r, gap + ring_width / 2), e.style->tint, {.width = ring_width});
     };
     const auto block = e.kind() == Kind::text ? e.kept<KeptText>().block : nullptr;
     if (!block || run < 0) return draw(own);

@@ -213,10 +213,12 @@ bool scrollTo(Element& e, const std::string& id, Align align) {
 }
 
 void bringIntoSight(Element& e) {
+  constexpr double around = 4;  // for the ring that shows the focus
   for (Element* x = e.parent; x && &x->tree == &e.tree; x = x->parent)
     if (x->kind() == Kind::scroll) {
       const Point at = contentPlace(e, *x);
-      moveTo(*x, bringing(*x, {at.x, at.y, e.place.w, e.place.h}, AllSides));
+      moveTo(*x,
+             bringing(*x, {at.x - around, at.y - around, e.place.w + 2 * around, e.place.h + 2 * around}, AllSides));
     }
 }
 

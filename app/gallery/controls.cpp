@@ -10,7 +10,8 @@ namespace gallery {
 static void nothing() {}
 
 static View inRow(const Views& all) {  // of different heights, and as many lines as it takes
-  return Flow(10, {ForEach(all, [](const View& one) { return one.limit({.min_h = 36}); })});
+  return Flow(
+      10, {ForEach(all, [](const View& one) { return one.limit({.min_h = 36 * std::max(1.0, textScale.get())}); })});
 }
 
 // --- Buttons and menus
@@ -180,10 +181,14 @@ View Texts() {
                       {.text = "."}})
                     .font(Title3, Weight::regular)
                     .fixed(false, true)},
-       {"Can be selected", Text(lorem).serif(Body).selectable().limit({.max_w = 480}).fixed(false, true)},
-       {"Two lines", Text(lorem).lines(2).limit({.max_w = 320})},
-       {"Shrinks to 60 % before it is cut",
-        Text("Twenty Thousand Leagues Under the Seas").serif(Title).lines(1).shrink(0.6).limit({.max_w = 300})},
+       {"Can be selected",
+        Text(lorem).serif(Body).selectable().limit({.max_w = 480, .align = Leading}).fixed(false, true)},
+       {"Two lines", Text(lorem).lines(2).limit({.max_w = 320, .align = Leading})},
+       {"Shrinks to 60 % before it is cut", Text("Twenty Thousand Leagues Under the Seas")
+                                                .serif(Title)
+                                                .lines(1)
+                                                .shrink(0.6)
+                                                .limit({.max_w = 300, .align = Leading})},
        {"Centred and trailing",
         VStack({.gap = 12}, {Text(lorem).textAlign(Center).limit({.max_w = 320}).fixed(false, true),
                              Text(lorem).textAlign(Trailing).limit({.max_w = 320}).fixed(false, true)})},
@@ -267,12 +272,12 @@ struct TablesPage {
                    .sortable = true,
                    .align = Trailing},
                   {.id = "state",
-                   .title = "",
+                   .title = "Lock",
                    .cell = [order](size_t row) -> View {
                      return If(books()[order[row]].locked,
                                [] { return Icon("lock.fill", IconSize::small).label("Protected"); });
                    },
-                   .ideal = 40},
+                   .ideal = 60},
                   {.id = "id", .title = "Number", .cell = cell([](const Book& b) { return b.id; }), .hidden = true}},
                  {{.rows = {order.size(), [order](size_t i) { return books()[order[i]].id; }, {}}}},
                  {.selected = selected.bind(), .sort = sort.bind(), .columns = columns.bind()})
@@ -395,7 +400,7 @@ View Windows() { return WindowsPage{}; }
 struct DroppingPage {
   State<bool> over{false};
   State<std::string> dropped{"nothing yet"};
-  State<Point> at{Point{0, 0}};
+  State<Point> at{Point{60, 60}};
 
   View body() const {
     const auto take = [this](const Drop& drop) {
@@ -408,18 +413,16 @@ struct DroppingPage {
                             .background(over ? QvlColor::accent.opacity(0.12) : QvlColor::surface, rounded(10))
                             .border(over ? QvlColor::accent : QvlColor::rule, 1, rounded(10), 0, {4, 3})
                             .onDrop({"text", "files"}, take, over.bind());
-    const View pad = Filled({}, QvlColor::surface)
-                         .frame(Ideal, 120)
-                         .overlay(Filled(circle(), QvlColor::accent)
-                                      .frame(12, 12)
-                                      .offset(std::max(0.0, at->x - 6), std::max(0.0, at->y - 6)),
-                                  TopLeading, false)
-                         .clip(rounded(10))
-                         .border(QvlColor::rule, 1, rounded(10))
-                         .onPointer([this](const PointerEvent& event) {
-                           if (event.kind <= PointerEvent::move) at = event.at;
-                           return event.kind <= PointerEvent::release;
-                         });
+    const View pad =
+        Filled({}, QvlColor::surface)
+            .frame(Ideal, 120)
+            .overlay(Filled(circle(), QvlColor::accent).frame(12, 12).offset(at->x - 6, at->y - 6), TopLeading, false)
+            .clip(rounded(10))
+            .border(QvlColor::rule, 1, rounded(10))
+            .onPointer([this](const PointerEvent& event) {
+              if (event.kind <= PointerEvent::move) at = event.at;
+              return event.kind <= PointerEvent::release;
+            });
     return examples({{"Drag one of these",
                       HStack({.gap = 12},
                              {Text("Middlemarch").padding(10).border(QvlColor::rule, 1, rounded(8)).drag("Middlemarch"),

@@ -17,13 +17,13 @@ const std::vector<Page>& pages() {
       {"Controls", "buttons", "Buttons and Menus", "square", plain(Buttons)},
       {"Controls", "choices", "Choices", "checkmark.square.fill", plain(Choices)},
       {"Controls", "fields", "Fields", "pencil", plain(Fields)},
-      {"Controls", "values", "Values and Progress", "slider.horizontal.3", plain(Values)},
+      {"Controls", "values", "Values", "slider.horizontal.3", plain(Values)},
       {"Controls", "texts", "Texts", "text.quote", plain(Texts)},
       {"Controls", "lists", "Lists", "list.bullet", plain(Lists)},
       {"Controls", "tables", "Table", "tablecells", plain(Tables)},
       {"Controls", "forms", "Form", "list.bullet.rectangle", plain(Forms)},
       {"Controls", "stacks", "Pages and Tabs", "rectangle.stack", plain(Stacks)},
-      {"Controls", "windows", "Sheets and Questions", "plus.rectangle.on.rectangle", plain(Windows)},
+      {"Controls", "windows", "Sheets and Alerts", "plus.rectangle.on.rectangle", plain(Windows)},
       {"Modifiers", "arrangements", "Arrangement", "rectangle.3.group", plain(Arrangements)},
       {"Modifiers", "modifiers", "Look and Motion", "sparkles", plain(Modifiers)},
       {"Modifiers", "dropping", "Drag and Drop", "hand.raised", plain(Dropping)},
@@ -80,7 +80,7 @@ struct Stage {  // the page in its width, and with what holds for all pages
     const std::string& now = gallery.page;
     const auto page = std::ranges::find(pages(), now, &Page::id);
     const double width = gallery.width;
-    const View shown = page->make(gallery).id(now);
+    const View shown = View(PageView{*page, gallery}).id(now);
     const View bar =
         HStack({Text(page->title).font(Headline).lines(1), Spacer(), appearance(gallery).buttonLook(ToolbarButton)})
             .padding(Horizontal, 16)

@@ -12,6 +12,11 @@ struct Page {
   std::function<View(Gallery&)> make;
 };
 const std::vector<Page>& pages();
+struct PageView {
+  const Page& page;
+  Gallery& gallery;
+  View body() const { return page.make(gallery); }
+};
 
 // What the window shows, and how.
 struct Gallery {

@@ -124,13 +124,15 @@ static View grid(const std::shared_ptr<LibraryModel>& model) {
                           .action("Open Book", [model] { model->inspector = true; });
                     }};
   const double least = qvlLargeText() ? 200 : wide ? 148 : 104;
-  return Scroll(VStack({.gap = 24, .align = Leading},
-                       {SectionHeader{.title = "All Books", .subtitle = core::counted(shown.size(), "book")},
-                        LazyGrid({.least = least, .gap = wide ? 24.0 : 16.0, .row_gap = 32}, cells)})
-                    .padding(Horizontal, wide ? QvlSpace::pageWide : QvlSpace::pageCompact)
-                    .padding(Vertical, 32)
-                    .limit({.max_w = QvlTokens::pageWidth})
-                    .fillWidth())
+  const View page = Scroll(VStack({.gap = 24, .align = Leading},
+                                  {SectionHeader{.title = "All Books", .subtitle = core::counted(shown.size(), "book")},
+                                   LazyGrid({.least = least, .gap = wide ? 24.0 : 16.0, .row_gap = 32}, cells)})
+                               .padding(Horizontal, wide ? QvlSpace::pageWide : QvlSpace::pageCompact)
+                               .padding(Vertical, 32)
+                               .limit({.max_w = QvlTokens::pageWidth})
+                               .fillWidth());
+  return SelectableGrid(page, model->selected.bind(),
+                        {.open = [model](const std::string&) { model->inspector = true; }})
       .background(QvlColor::paper);
 }
 

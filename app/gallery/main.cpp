@@ -33,14 +33,15 @@ static int drawPictures(const std::filesystem::path& folder, const std::vector<s
     useTheme(theme, {}, false);
     const std::string colours(idOf(theme));
     for (const Page& page : pages())
-      for (const double width : {600.0, 900.0, 1280.0}) draw(page.id + '-' + colours, page.make(gallery), width, 1);
+      for (const double width : {600.0, 900.0, 1280.0})
+        draw(page.id + '-' + colours, PageView{page, gallery}, width, 1);
     draw("gallery-" + colours, GalleryView{gallery}, 1280, 1);
   }
   useTheme(QvlTheme::light, {}, false);
   for (const Page& page : pages())
     for (const double width : {600.0, 900.0, 1280.0}) {
-      draw(page.id + "-small", page.make(gallery), width, 14.0 / 17);
-      draw(page.id + "-large", page.make(gallery), width, 28.0 / 17);
+      draw(page.id + "-small", PageView{page, gallery}, width, 14.0 / 17);
+      draw(page.id + "-large", PageView{page, gallery}, width, 28.0 / 17);
     }
   return 0;
 }

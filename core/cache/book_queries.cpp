@@ -5,7 +5,6 @@
 #include "core/cache/book_rows.h"
 #include "core/cache/cache.h"
 #include "core/cache/entity_rows.h"
-#include "core/cache/error.h"
 #include "core/cache/text.h"
 #include "core/sync/op.h"
 
@@ -104,21 +103,6 @@ std::map<Id, std::string> Cache::book_field_strings(std::string_view field) cons
     if (json::decode(row.text(1), value, unread) && value.text()) texts[Id::parse(row.text(0))] = *value.text();
   }
   return texts;
-}
-
-std::vector<Id> Cache::observed_tags(const Id& entity, std::string_view set, std::string_view element) const {
-  std::vector<Id> tags;
-  auto database = lookups_.lock();
-  for (core::Statement row = database->query(
-           "SELECT tag FROM set_adds a WHERE entity_id = ? AND field = ? AND element = ? AND NOT EXISTS "
-           "(SELECT 1 FROM set_removes r WHERE r.entity_id = a.entity_id AND r.field = a.field AND r.tag = a.tag) "
-           "ORDER BY tag",
-           entity.text(), set, element);
-       row.next();) {
-    tags.push_back(Id::parse(row.text(0)));
-    if (!tags.back()) throw CacheError::corrupt_op("stored set tag " + std::string(row.text(0)) + ": not a UUID");
-  }
-  return tags;
 }
 
 std::vector<LegacyTag> Cache::legacy_tag_adds(const Id& book) const {

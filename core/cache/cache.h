@@ -141,7 +141,6 @@ class Cache {
   std::vector<model::Facet> series() const;
   std::vector<model::Facet> set_facets(std::string_view set) const;            // "tags", "genres", "collections"
   std::map<Id, std::string> book_field_strings(std::string_view field) const;  // of all entities that have it
-  std::vector<Id> observed_tags(const Id& entity, std::string_view set, std::string_view element) const;
   std::vector<LegacyTag> legacy_tag_adds(const Id& book) const;
   void set_books_hidden(std::span<const Id> books, bool hidden);  // on this computer, while a deletion can be undone
   std::uint32_t unhide_all();                                     // books and highlights

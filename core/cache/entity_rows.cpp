@@ -78,6 +78,10 @@ model::EntityState read_entity(core::Database& database, std::string_view id) {
     model::SetElement& element = state.sets[std::string(row.text(0))][std::string(row.text(1))];
     (row.integer(3) ? element.removed : element.adds).insert(tag);
   }
+  // A set is known from its removals on, also when the adds that they name are still to come.
+  for (core::Statement row = database.query("SELECT DISTINCT field FROM set_removes WHERE entity_id = ?", id);
+       row.next();)
+    state.sets.try_emplace(std::string(row.text(0)));
   return state;
 }
 

@@ -27,8 +27,6 @@ std::string first_bytes(const fs::path& path) {
 
 }  // namespace
 
-JSON_DOCUMENT(CopyState, F(file), F(status), F(reason, omit), F(version, omit))
-
 std::optional<CopyState> copy_state(const service::Account& account, const model::BookSummary& book) {
   CopyState state;
   json::Error unread;

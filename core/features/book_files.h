@@ -4,24 +4,17 @@
 #include <optional>
 #include <string>
 
+#include "core/model/copy_state.h"
 #include "core/model/format.h"
 #include "core/model/library.h"
 #include "core/model/progress.h"
-#include "core/model/storage.h"
 #include "core/service/core.h"
 
 // The files of books on this computer. What the reader can't show itself, a Kindle book, it reads from a copy: an EPUB
 // that the service or this program made of the book's file.
 namespace features {
 
-// How far the reading copy of a file is.
-struct CopyState {
-  std::optional<std::string> file;  // the BLAKE3 hash of the file that it is made of
-  model::ArtefactStatus status{};
-  std::optional<std::string> reason;   // why there is none
-  std::optional<std::string> version;  // the hash of a copy that is ready
-};
-JSON_DECLARE(CopyState);
+using model::CopyState;
 
 // Nothing when the book's file has changed since.
 std::optional<CopyState> copy_state(const service::Account& account, const model::BookSummary& book);

@@ -68,7 +68,9 @@ Refusal classify(const ApiError& error) {
   // Without the service's own words, a missing address is a proxy's, or a wrong one.
   if (error.status == 404 && !error.problem) return Refusal::of_all;
   switch (error.error().category) {
-    case ErrorCategory::conflict: return Refusal::for_now;
+    case ErrorCategory::conflict:
+    case ErrorCategory::forbidden:
+    case ErrorCategory::quota_exceeded: return Refusal::for_now;
     case ErrorCategory::invalid_input:
     case ErrorCategory::not_found: return Refusal::of_edits;
     default: return Refusal::of_all;
@@ -102,7 +104,7 @@ std::exception_ptr push(SyncPass& pass) {
         if (refusal == Refusal::for_now) return std::current_exception();
         if (refusal == Refusal::of_all) throw;
         if (part.size() > 1) {
-          const std::size_t half = (part.size() + 1) / 2;
+          const std::size_t half = part.size() / 2;
           parts.push_back(part.subspan(half));
           parts.push_back(part.first(half));
           continue;

@@ -70,7 +70,7 @@ interface::SyncReport Sync::pass(const Report& report, const core::Stop& stop) {
     pull(pass);
     if (refused) std::rethrow_exception(refused);
   } catch (...) {
-    if (pass.result.pulled) accounts_.note_change();
+    if (pass.result.pulled || pass.result.repointed) accounts_.note_change();
     note_wait(std::current_exception());
     throw;
   }

@@ -85,8 +85,8 @@ JSON_RECORD(Book, F(id), F(blake3), F(size), F(media_type), F(format), F(status)
             F(collections, dflt), F(work_id), F(reading), F(created_at))
 JSON_RECORD(LibraryLink, F(book_id), F(edition_id), F(work_id), F(method), F(confidence), F(matched_by), F(created_at),
             F(updated_at))
-JSON_DOCUMENT(BookDocument, F(metadata, dflt), F(collections, dflt), F(status), F(blake3), F(size), F(media_type),
-              F(work_id), F(cover_version), F(protection, omit), F(genres, omit), F(hidden_genres, omit),
-              F(other_subjects, omit))
+JSON_DOCUMENT(BookDocument, F(metadata, dflt), F(collections, dflt), F(status, dflt), F(blake3, dflt), F(size, dflt),
+              F(media_type, dflt), F(work_id, dflt), F(cover_version, dflt), F(protection, omit), F(genres, omit),
+              F(hidden_genres, omit), F(other_subjects, omit))
 
 }  // namespace model

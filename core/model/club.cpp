@@ -47,9 +47,11 @@ JSON_RECORD(ClubPage, F(club), F(pick), F(my_progress), F(progress), F(next_meet
 JSON_RECORD(ClubModerationEntry, F(id), F(action), F(target_type), F(target_id), F(moderator), F(member), F(note),
             F(created_at))
 JSON_RECORD(ClubJoinResult, F(result), F(club))
+JSON_RECORD(ClubPostPage, F(thread), F(items), F(next_cursor))
 JSON_RECORD(Page<Club>, F(items), F(next_cursor))
 JSON_RECORD(Page<ClubMember>, F(items), F(next_cursor))
-JSON_RECORD(Page<ClubPost>, F(items), F(next_cursor))
+JSON_RECORD(Page<ClubPick>, F(items), F(next_cursor))
+JSON_RECORD(Page<ClubThread>, F(items), F(next_cursor))
 JSON_RECORD(Page<ClubMeeting>, F(items), F(next_cursor))
 JSON_RECORD(Page<ClubInviteLink>, F(items), F(next_cursor))
 JSON_RECORD(Page<ClubModerationEntry>, F(items), F(next_cursor))

@@ -12,25 +12,25 @@ namespace model {
 enum class ClubVisibility { private_, public_ };
 JSON_DECLARE(ClubVisibility);
 
-enum class JoinPolicy { open, request };
+enum class JoinPolicy { open, request };  // also called ClubJoinPolicy
 JSON_DECLARE(JoinPolicy);
 
 enum class ClubState { active, pending_deletion };
 JSON_DECLARE(ClubState);
 
-enum class Role { member, moderator, owner };
+enum class Role { member, moderator, owner };  // also called ClubRole
 JSON_DECLARE(Role);
 
-enum class MemberState { active, invited, requested, banned };
+enum class MemberState { active, invited, requested, banned };  // also called ClubMemberState
 JSON_DECLARE(MemberState);
 
-enum class PickState { upcoming, current, past };
+enum class PickState { upcoming, current, past };  // also called ClubPickState
 JSON_DECLARE(PickState);
 
-enum class SectionMode { chapters, percent };
+enum class SectionMode { chapters, percent };  // also called ClubSectionMode
 JSON_DECLARE(SectionMode);
 
-enum class ThreadKind { general, section, book };
+enum class ThreadKind { general, section, book };  // also called ClubThreadKind
 JSON_DECLARE(ThreadKind);
 
 enum class ClubModAction {
@@ -72,7 +72,7 @@ struct ClubPickSummary {
 };
 JSON_DECLARE(ClubPickSummary);
 
-struct Club {
+struct Club {  // also called ClubCard
   Id id;
   std::string name, description;
   std::optional<std::string> emoji;
@@ -94,7 +94,7 @@ struct ClubFriends {
 };
 JSON_DECLARE(ClubFriends);
 
-struct ClubMember {
+struct ClubMember {  // also called ClubMemberRow
   ProfileSummary member;
   Role role{};
   MemberState state{};
@@ -103,7 +103,7 @@ struct ClubMember {
 };
 JSON_DECLARE(ClubMember);
 
-struct ClubInviteLink {
+struct ClubInviteLink {  // also called ClubInviteLinkRow
   Id id;
   std::optional<std::string> token, path;
   std::string token_suffix;
@@ -181,7 +181,7 @@ struct ClubPost {
 };
 JSON_DECLARE(ClubPost);
 
-struct ClubNomination {
+struct ClubNomination {  // also called ClubNominationRow
   Id id;
   WorkRef work;
   std::vector<std::string> authors;
@@ -249,15 +249,23 @@ struct ClubModerationEntry {
 };
 JSON_DECLARE(ClubModerationEntry);
 
-struct ClubJoinResult {
+struct ClubJoinResult {  // also called ClubJoinOutcome
   JoinResult result{};
   Club club;
 };
 JSON_DECLARE(ClubJoinResult);
 
+struct ClubPostPage {
+  ClubThread thread;
+  std::vector<ClubPost> items;
+  Cursor next_cursor;
+};
+JSON_DECLARE(ClubPostPage);
+
 JSON_DECLARE(Page<Club>);
 JSON_DECLARE(Page<ClubMember>);
-JSON_DECLARE(Page<ClubPost>);
+JSON_DECLARE(Page<ClubPick>);
+JSON_DECLARE(Page<ClubThread>);
 JSON_DECLARE(Page<ClubMeeting>);
 JSON_DECLARE(Page<ClubInviteLink>);
 JSON_DECLARE(Page<ClubModerationEntry>);

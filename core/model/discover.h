@@ -90,7 +90,7 @@ struct DiscoverList {
 };
 JSON_DECLARE(DiscoverList);
 
-struct DiscoveredClub {
+struct DiscoveredClub {  // also called FoundClub
   Club club;
   std::optional<ClubFriends> friends;
   std::optional<ClubMatch> matched;

@@ -6,6 +6,7 @@
 #include <array>
 #include <iterator>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "core/base/text.h"
 
@@ -112,80 +113,127 @@ constexpr Genre table[] = {
 // clang-format on
 
 // Folded texts that name no genre by themselves.
-constexpr std::string_view noise[] = {"general",
-                                      "fiction",
-                                      "nonfiction",
-                                      "non fiction",
-                                      "novel",
-                                      "novels",
-                                      "books",
-                                      "book",
-                                      "literature and fiction",
-                                      "fiction and literature",
-                                      "other",
-                                      "miscellaneous",
-                                      "misc",
-                                      "unknown",
-                                      "ebook",
-                                      "ebooks",
-                                      "english",
-                                      "american",
-                                      "british",
-                                      "translations",
-                                      "in english",
-                                      "adult",
-                                      "adults",
-                                      "series",
-                                      "accessible book",
-                                      "protected daisy",
-                                      "in library",
-                                      "large type books",
-                                      "overdrive"};
+// They carry no genre on their own.
+bool is_noise(std::string_view part) {
+  static const std::unordered_set<std::string_view> noise = {"general",
+                                                             "fiction",
+                                                             "nonfiction",
+                                                             "non fiction",
+                                                             "novel",
+                                                             "novels",
+                                                             "books",
+                                                             "book",
+                                                             "literature and fiction",
+                                                             "fiction and literature",
+                                                             "other",
+                                                             "miscellaneous",
+                                                             "misc",
+                                                             "unknown",
+                                                             "ebook",
+                                                             "ebooks",
+                                                             "english",
+                                                             "american",
+                                                             "british",
+                                                             "translations",
+                                                             "in english",
+                                                             "adult",
+                                                             "adults",
+                                                             "series",
+                                                             "accessible book",
+                                                             "protected daisy",
+                                                             "in library",
+                                                             "large type books",
+                                                             "overdrive"};
+  return noise.contains(part);
+}
+
 constexpr std::string_view forms[] = {"fiction", "novels", "stories", "literature"};
 
-bool is_noise(std::string_view part) { return std::ranges::find(noise, part) != std::end(noise); }
+// How long the separator is that stands at the start, of those that people and libraries put between categories.
+std::size_t separator(std::string_view rest) {
+  switch (rest[0]) {
+    case '/':
+    case '>':
+    case '|':
+    case ',':
+    case ';':
+    case ':': return 1;
+    case ' ': return rest.starts_with(" - ") ? 3 : 0;
+    case '-': return rest.starts_with("--") ? 2 : 0;
+    case '\xE2': return rest.starts_with("—") || rest.starts_with("–") ? 3 : 0;
+    default: return 0;
+  }
+}
 
-// Splits at the separators that people and libraries put between categories.
 std::vector<std::string> parts_of(std::string_view text) {
   std::vector<std::string> parts;
-  std::size_t begin = 0;
-  const auto cut = [&](std::size_t end, std::size_t next) {
-    if (std::string part = fold(text.substr(begin, end - begin)); !part.empty()) parts.push_back(std::move(part));
-    begin = next;
-  };
-  for (std::size_t at = 0; at < text.size();) {
-    const std::string_view rest = text.substr(at);
-    std::size_t separator = 0;
-    if (std::string_view("/>|,;:").find(rest[0]) != std::string_view::npos) separator = 1;
-    for (const std::string_view longer : {"—", "–", " - ", "--"}) {
-      if (!separator && rest.starts_with(longer)) separator = longer.size();
-    }
-    if (separator) cut(at, at + separator);
-    at += std::max<std::size_t>(separator, 1);
+  for (std::size_t begin = 0, at = 0; at <= text.size(); ++at) {
+    const std::size_t length = at < text.size() ? separator(text.substr(at)) : 1;
+    if (length == 0) continue;
+    if (std::string part = fold(text.substr(begin, at - begin)); !part.empty()) parts.push_back(std::move(part));
+    begin = at + length;
+    at = begin - 1;
   }
-  cut(text.size(), text.size());
   return parts;
 }
+
+struct TextHash {
+  using is_transparent = void;
+  std::size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+};
 
 std::string without_brackets(std::string_view text) {
   std::string kept;
   int depth = 0;
-  for (const char c : text) {
-    if (c == '(' || c == '[') {
-      ++depth;
-    } else if (c == ')' || c == ']') {
-      depth = std::max(depth - 1, 0);
-    } else if (depth == 0) {
-      kept += c;
-    }
+  while (!text.empty()) {
+    const std::size_t bracket = std::min(text.find_first_of("()[]"), text.size());
+    if (depth == 0) kept += text.substr(0, bracket);
+    if (bracket == text.size()) break;
+    const bool opens = text[bracket] == '(' || text[bracket] == '[';
+    depth = opens ? depth + 1 : std::max(depth - 1, 0);
+    text.remove_prefix(bracket + 1);
   }
   return kept;
+}
+
+// Gives each key in its order to a function, until that answers true.
+template <class Takes>
+void find_key(std::string_view subject, const Takes& takes) {
+  const std::vector<std::string> parts = parts_of(without_brackets(subject));
+  std::vector<std::string_view> kept;
+  for (const std::string& part : parts) {
+    if (!is_noise(part)) kept.push_back(part);
+  }
+  std::string key;
+  const auto takes_both = [&](std::string_view first, std::string_view second) {
+    key.assign(first).append(" ").append(second);
+    return takes(key);
+  };
+
+  // The folded text, for separators fold to blanks.
+  for (const std::string& part : parts) key.append(key.empty() ? "" : " ").append(part);
+  if (takes(key)) return;
+  for (std::size_t at = kept.size(); at-- > 1;) {
+    if (takes_both(kept[at], kept[at - 1]) || takes_both(kept[at - 1], kept[at])) return;
+  }
+  for (std::size_t at = kept.size(); at-- > 0;) {
+    const std::string_view part = kept[at];
+    if (takes(part)) return;
+    for (const std::string_view form : forms) {
+      if (part.size() <= form.size() || !part.ends_with(form)) continue;
+      std::string_view stem = part.substr(0, part.size() - form.size());
+      while (stem.ends_with(' ')) stem.remove_suffix(1);
+      if (!stem.empty() && takes(stem)) return;
+    }
+  }
+  if (parts.size() == 2 && is_noise(parts[0])) takes_both(parts[1], parts[0]);
 }
 
 }  // namespace
 
 std::string fold(std::string_view text) {
   std::string folded;
+  folded.reserve(text.size());
   bool gap = false;
   const auto add = [&](auto character) {
     if (gap && !folded.empty()) folded += ' ';
@@ -230,33 +278,17 @@ std::string fold(std::string_view text) {
 std::string subject_key(std::string_view text) { return core::lower(core::collapse(text)); }
 
 std::vector<std::string> keys(std::string_view subject) {
-  const std::string text = without_brackets(subject);
-  const std::vector<std::string> parts = parts_of(text);
-  std::vector<std::string> kept = parts;
-  std::erase_if(kept, is_noise);
-
-  std::vector<std::string> keys = {fold(text)};
-  for (std::size_t at = kept.size(); at-- > 1;) {
-    keys.push_back(kept[at] + " " + kept[at - 1]);
-    keys.push_back(kept[at - 1] + " " + kept[at]);
-  }
-  for (std::size_t at = kept.size(); at-- > 0;) {
-    const std::string& part = kept[at];
-    keys.push_back(part);
-    for (const std::string_view form : forms) {
-      if (part.size() <= form.size() || !part.ends_with(form)) continue;
-      std::string_view stem = std::string_view(part).substr(0, part.size() - form.size());
-      while (stem.ends_with(' ')) stem.remove_suffix(1);
-      if (!stem.empty()) keys.emplace_back(stem);
-    }
-  }
-  if (parts.size() == 2 && is_noise(parts[0])) keys.push_back(parts[1] + " " + parts[0]);
+  std::vector<std::string> keys;
+  find_key(subject, [&](std::string_view key) {
+    keys.emplace_back(key);
+    return false;
+  });
   return keys;
 }
 
 const Genre* lookup(std::string_view key) {
   static const auto index = [] {
-    std::unordered_map<std::string, const Genre*> index;
+    std::unordered_map<std::string, const Genre*, TextHash, std::equal_to<>> index;
     for (const Genre& genre : table) {
       index.try_emplace(fold(genre.name), &genre);
       for (std::string_view rest = genre.synonyms; !rest.empty();) {
@@ -267,8 +299,14 @@ const Genre* lookup(std::string_view key) {
     }
     return index;
   }();
-  const auto found = index.find(std::string(key));
+  const auto found = index.find(key);
   return found == index.end() ? nullptr : found->second;
+}
+
+const Genre* genre_of(std::string_view subject) {
+  const Genre* genre = nullptr;
+  find_key(subject, [&](std::string_view key) { return (genre = lookup(key)) != nullptr; });
+  return genre;
 }
 
 }  // namespace model::genres

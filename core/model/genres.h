@@ -4,9 +4,6 @@
 #include <vector>
 
 // The subjects that books come with are free texts ("Fiction / Fantasy / Epic"). Here they find their genre.
-//
-//   for (const std::string& key : keys(subject))
-//     if (const Genre* genre = lookup(key)) return genre;
 namespace model::genres {
 
 // Genres lie in the order in which they are listed, so their addresses sort them.
@@ -20,5 +17,6 @@ std::string fold(std::string_view text);         // lower-case letters and digit
 std::string subject_key(std::string_view text);  // equal for subjects that differ in case and blanks only
 std::vector<std::string> keys(std::string_view subject);  // what to look up, best first; may hold an empty text
 const Genre* lookup(std::string_view key);
+const Genre* genre_of(std::string_view subject);  // of its first key that has one
 
 }  // namespace model::genres

@@ -9,7 +9,7 @@
 
 namespace model {
 
-struct Highlight {
+struct Highlight {  // also called HighlightItem
   Id id;
   std::optional<Id> book_id;
   std::string source, source_key;

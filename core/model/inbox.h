@@ -69,7 +69,7 @@ JSON_DECLARE(ReportStatus);
 enum class PushPlatform { apns, apns_sandbox };
 JSON_DECLARE(PushPlatform);
 
-struct Notification {
+struct Notification {  // also called InboxItem
   Id id;
   NotificationKind kind{};
   ProfileSummary actor;
@@ -200,7 +200,7 @@ struct HighlightImportError {
 };
 JSON_DECLARE(HighlightImportError);
 
-struct HighlightImport {
+struct HighlightImport {  // also called HighlightImportStatus
   Id id;
   std::string format, state, created_at;
   std::optional<std::string> finished_at;

@@ -9,7 +9,7 @@
 
 namespace model {
 
-enum class EntityKind {
+enum class EntityKind {  // also called LoreKind
   character,
   creature,
   place,
@@ -24,7 +24,7 @@ enum class EntityKind {
 };
 JSON_DECLARE(EntityKind);
 
-enum class Prominence { main, supporting, minor, unknown };
+enum class Prominence { main, supporting, minor, unknown };  // also called LoreProminence
 JSON_DECLARE(Prominence);
 
 enum class ScopeKind { series, work, unknown };
@@ -97,7 +97,7 @@ struct LorePosition {
 };
 JSON_DECLARE(LorePosition);
 
-struct LoreScope {
+struct LoreScope {  // also called LoreScopeRef
   ScopeKind kind{};
   Id id;
   std::string title;
@@ -111,7 +111,7 @@ struct LoreEntityRef {
 };
 JSON_DECLARE(LoreEntityRef);
 
-struct LoreItem {
+struct LoreItem {  // also called LoreBlock
   Id id;
   Reveal revealed;
   std::optional<std::string> text;
@@ -262,7 +262,7 @@ struct LoreOverview {
 };
 JSON_DECLARE(LoreOverview);
 
-struct LoreDirectoryItem {
+struct LoreDirectoryItem {  // also called LoreDirectoryEntry
   LoreScope scope;
   std::uint32_t books = 0, entries = 0;
   bool yours = false;
@@ -270,13 +270,13 @@ struct LoreDirectoryItem {
 JSON_DECLARE(LoreDirectoryItem);
 JSON_DECLARE(Page<LoreDirectoryItem>);
 
-struct LoreBookOverviewItem {
+struct LoreBookOverviewItem {  // also called BookOverviewItem
   std::string name, line;
   std::optional<Id> entity_id;
 };
 JSON_DECLARE(LoreBookOverviewItem);
 
-struct LoreBookOverview {
+struct LoreBookOverview {  // also called BookOverview
   Id work_id;
   std::uint32_t chapter = 0, chapters = 0;
   std::optional<LorePosition> position;

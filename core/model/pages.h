@@ -9,7 +9,7 @@
 namespace model {
 
 // Written as the pair [name, author id].
-struct AuthorLink {
+struct AuthorLink {  // also called BookAuthorLink
   std::string name;
   Id author_id;
 };
@@ -31,7 +31,7 @@ struct CatalogWork {
 };
 JSON_DECLARE(CatalogWork);
 
-struct BibliographyEntry {
+struct BibliographyEntry {  // also called BibliographyEntryData
   Id work_id;
   std::string title;
   std::optional<std::string> year;
@@ -45,7 +45,7 @@ struct BibliographyEntry {
 };
 JSON_DECLARE(BibliographyEntry);
 
-struct BibliographyGroup {
+struct BibliographyGroup {  // also called BibliographyGroupData
   std::string title;
   bool is_series = false;
   std::optional<Id> series_id;
@@ -71,7 +71,7 @@ struct ReadEntry {
 };
 JSON_DECLARE(ReadEntry);
 
-struct AuthorSeriesSummary {
+struct AuthorSeriesSummary {  // also called AuthorSeriesData
   Id id;
   std::string name, books_line;
   std::vector<Id> work_ids;

@@ -5,6 +5,7 @@
 namespace model {
 
 JSON_RECORD(RelationshipView, F(is_self), F(following), F(followed_by), F(muted))
+JSON_RECORD(FollowResult, F(status))
 JSON_RECORD(MutualFollowers, F(sample), F(total))
 JSON_RECORD(PersonResult, F(handle), F(display_name), F(account_visibility), F(relationship), F(mutuals))
 JSON_RECORD(FollowedBy, F(sample), F(total))

@@ -17,6 +17,11 @@ struct RelationshipView {
 };
 JSON_DECLARE(RelationshipView);
 
+struct FollowResult {
+  FollowStatus status{};
+};
+JSON_DECLARE(FollowResult);
+
 struct MutualFollowers {
   std::vector<ProfileSummary> sample;
   std::uint64_t total = 0;

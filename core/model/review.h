@@ -29,7 +29,7 @@ struct Review {
 };
 JSON_DECLARE(Review);
 
-struct Quote {
+struct Quote {  // also called QuoteItem
   Id id;
   WorkRef work;
   std::vector<std::string> authors;
@@ -93,7 +93,7 @@ struct ReadingStatus {
 };
 JSON_DECLARE(ReadingStatus);
 
-struct CustomShelf {
+struct CustomShelf {  // also called PublicShelf
   Id id;
   ProfileSummary owner;
   std::string name, description;
@@ -105,7 +105,7 @@ struct CustomShelf {
 };
 JSON_DECLARE(CustomShelf);
 
-struct CustomShelfWork {
+struct CustomShelfWork {  // also called PublicShelfWork
   WorkRef work;
   std::vector<std::string> authors;
   std::optional<CatalogCover> cover;

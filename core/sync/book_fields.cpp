@@ -96,10 +96,7 @@ BookGenres book_genres(const model::EntityState& book, const std::vector<std::st
       const std::string_view subject = trim(text);
       if (subject.empty() || seen.size() == most_subjects || !seen.insert(genres::subject_key(subject)).second)
         continue;
-      const genres::Genre* genre = nullptr;
-      for (const std::string& key : genres::keys(subject)) {
-        if ((genre = genres::lookup(key))) break;
-      }
+      const genres::Genre* genre = genres::genre_of(subject);
       if (!genre) result.other_subjects.emplace_back(subject);
       for (; genre; genre = genres::lookup(genres::fold(genre->parent))) found.insert(genre);
     }

@@ -200,4 +200,8 @@ TEST(Focus, KeysScrollWhatNobodyElseWants) {
   EXPECT_EQ(page.place("page").bottom(), 700);
   page.key("Home");
   EXPECT_EQ(page.place("page").y, top);
+
+  Probe panes(HStack({Scroll(Filled({}, Clear).frame(10, 5000).tag("side")).frame(100), Scroll(Text("page"))}));
+  panes.key("Down");
+  EXPECT_EQ(panes.place("side").y, 0) << "the page has no more to show, and the keys were meant for it";
 }

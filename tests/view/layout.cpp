@@ -60,6 +60,10 @@ TEST(Layout, PutsEverythingWhereTheRulesSay) {
       {"stacks lie on each other, as large as the largest", ZStack(BottomTrailing, {box("a", 80, 20), box("b", 30, 60), panel("c")}).fixed(),
        {400, 400}, {{"a", {0, 40, 80, 20}}, {"b", {50, 0, 30, 60}}, {"c", {0, 0, 80, 60}}}},
 
+      {"nothing is cut while all have room for their own length",
+       VStack(tight, {VStack(tight, {box("a", 50, 75), text("b", "one two")}), text("c", "three four")}), {50, 175},
+       {{"b", {10, 75, 30, 50}}, {"c", {0, 125, 50, 50}}}},
+
       // Around one view
       {"a frame aligns its content and does not cut it", HStack({box("a", 100, 10).frame(50, 20, TopLeading), box("b", 10, 20)}),
        {400, 20}, {{"a", {0, 0, 100, 10}}, {"b", {58, 0, 10, 20}}}},

@@ -43,13 +43,14 @@ TEST(List, SelectsByMouseAndKeys) {
       {{{"row 3"}, {"row 1", Shift}, {"row 4", Shift}}, {}, {"row 3", "row 4"}},
       {{{"row 1"}}, {"Down", "Down"}, {"row 3"}},
       {{{"row 1"}}, {"Shift+Down", "Shift+Down", "Shift+Up"}, {"row 1", "row 2"}},
+      {{}, {"Tab", "Shift+Down", "Shift+Down"}, {"row 0", "row 1", "row 2"}},
       {{{"row 1"}}, {"Up", "Up"}, {"first"}},
       {{{"row 1"}}, {"End"}, {"last"}},
       {{{"last"}}, {"Up"}, {"row 999"}},
       {{{"row 1"}}, {"End", "Home"}, {"first"}},
   };
   for (const Case& c : cases) {
-    Prop<Ids> selected{c.clicks[0].modifiers ? Ids{"row 0"} : Ids{}};
+    Prop<Ids> selected{c.clicks.empty() || c.clicks[0].modifiers ? Ids{"row 0"} : Ids{}};
     Probe page(
         List(selected.bind(), {Row("first", "first"), Section("Many", {Rows(letters(1000))}), Row("last", "last")}));
     for (const Click& each : c.clicks) click(page, each);
@@ -58,6 +59,29 @@ TEST(List, SelectsByMouseAndKeys) {
     EXPECT_EQ(*selected, c.expected) << what;
     for (const std::string& id : c.expected) EXPECT_TRUE(page.find(id).selected) << "in sight: " << id;
   }
+}
+
+TEST(List, TheCellsOfAGridAreSelectedByKeys) {
+  Prop<Ids> selected;
+  std::string opened;
+  const View title = Text("title");
+  Probe page(SelectableGrid(Scroll(VStack({title, LazyGrid({.least = 200, .gap = 0}, letters(98))})), selected.bind(),
+                            {.open = [&](const std::string& id) { opened = id; }}),
+             {800, 400});
+  const std::pair<const char*, Ids> steps[] = {
+      {"Tab", {}},           {"Down", {"row 0"}},   {"Down", {"row 4"}},
+      {"Right", {"row 5"}},  {"Up", {"row 1"}},     {"Up", {"row 1"}},
+      {"Left", {"row 0"}},   {"End", {"row 97"}},   {"Up", {"row 93"}},
+      {"Right", {"row 94"}}, {"Right", {"row 95"}}, {"Down", {"row 97"}},
+      {"Down", {"row 97"}},  {"Home", {"row 0"}},   {"Shift+Right", {"row 0", "row 1"}},
+  };
+  for (const auto& [key, expected] : steps) {
+    page.key(key);
+    EXPECT_EQ(*selected, expected) << key;
+    for (const std::string& id : expected) EXPECT_TRUE(page.has(id)) << "in sight after " << key;
+  }
+  page.key("Return");
+  EXPECT_EQ(opened, "row 1");
 }
 
 TEST(List, OpensAndOffersAMenuForTheSelection) {

@@ -9,7 +9,7 @@ static View sidebarLabel(const View& content, bool on) {
   const Color tint = nearestTint;
   return HStack(
       {Icon(label->symbol).color(on ? tint : Color(ColorRole::inkSecondary)).frame(scaled(18), scaled(18)).silent(),
-       Text(label->text).lines(1)});
+       Text(label->text)});
 }
 
 struct RowView {
@@ -24,7 +24,7 @@ struct RowView {
     const Color tint = nearestTint;
     View row = sidebar ? sidebarLabel(content, on) : content;
     if (isPlain(content)) row = row.silent();
-    if (sidebar && on) row = row.weight(Weight::semibold);
+    if (sidebar) row = row.lines(1).weight(on ? Weight::semibold : Weight::automatic);
     const View number =
         badge > 0 ? Text(std::to_string(badge)).font(Subheadline).color(ColorRole::inkSecondary).equalDigits().silent()
                   : View();
@@ -53,16 +53,24 @@ struct ListView {
   Binding<Ids> selected;
   bool many;
   ListOptions options;
+  View grid{};       // in place of the rows
+  State<Ids> own{};  // of a list that is only put in order: where the keys stand
   State<std::string> lead{}, anchor{};
   State<ListContext::Focus> focus{ListContext::none};
   State<std::shared_ptr<ListContext::Mouse>> mouse{std::make_shared<ListContext::Mouse>()};
 
   View body() const {
     auto list = std::make_shared<ListContext>();
-    if (selected.bound()) list->selected = selected.get();
-    list->selection = selected, list->many = many, list->options = options;
+    const Binding<Ids> selection = selected.bound() || !options.reorder ? selected : own.bind();
+    if (selection.bound()) list->selected = selection.get();
+    list->selection = selection, list->many = many, list->options = options;
     list->lead = lead.bind(), list->anchor = anchor.bind(), list->focus = focus.bind(), list->mouse = mouse;
     if (focus == ListContext::by_keys) list->ringed = lead;
+    if (grid) {  // while nothing is selected, no cell tells where the keys are
+      const Color tint = nearestTint;
+      list->grid = true;
+      return selectableList(grid, list).border(list->ringed.empty() || !list->selected.empty() ? Clear : tint, 2);
+    }
     const View rows = VStack({.gap = 1, .align = Leading}, content).padding(10);
     return selectableList(Scroll(rows), list).role(Role::list);
   }
@@ -79,6 +87,9 @@ View List(Binding<std::string> selected, Views content, ListOptions options) {
 }
 View List(Binding<Ids> selected, Views content, ListOptions options) {
   return ListView{std::move(content), std::move(selected), true, std::move(options)};
+}
+View SelectableGrid(View scroll, Binding<Ids> selected, ListOptions options) {
+  return ListView{{}, std::move(selected), true, std::move(options), std::move(scroll)};
 }
 
 }  // namespace view

@@ -4,6 +4,7 @@
 #include "view/controls/alert.h"
 #include "view/controls/rows.h"
 #include "view/input.h"
+#include "view/semantics.h"
 
 namespace view {
 
@@ -155,6 +156,13 @@ static Element* firstField(Element& e) {
   return nullptr;
 }
 
+static std::optional<std::string> firstHeading(const Spoken& all) {
+  if (all.heading) return all.label;
+  for (const Spoken& child : all.children)
+    if (auto found = firstHeading(child)) return found;
+  return {};
+}
+
 void Presenter::open(Element& host, What what, size_t i, const void* object) {
   auto& stack = window().shown_;
   // A popover does not outlast what is opened from elsewhere.
@@ -173,8 +181,10 @@ void Presenter::open(Element& host, What what, size_t i, const void* object) {
       over->surface.open(what == What::popover ? SurfaceKind::popover : SurfaceKind::sheet, beside, now.size);
   shown->tree = std::make_unique<Tree>(begunAnew(now.content).environment(dismiss, now.close), *shown->surface, &host);
   Tree& tree = *shown->tree;
-  // Keys work at once: a popover's list or buttons, a sheet's first field.
   tree.afterwards(tree.root(), [&tree, what] {
+    if (const auto title = what == What::popover ? std::nullopt : firstHeading(semantics(tree.root())))
+      tree.surface.setTitle(*title);
+    // Keys work at once: a popover's list or buttons, a sheet's first field.
     if (tree.input().focused()) return;
     if (Element* first = what == What::popover ? &tree.root() : firstField(tree.root())) tree.input().focus(first);
   });

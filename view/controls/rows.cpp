@@ -30,9 +30,12 @@ struct Rank {
   void add(Element& e) {
     for (auto& child : e.children) {
       if (child->skipped || child->find<ListAttribute>()) continue;
-      if (const auto* rows = child->find<RowsAttribute>()) {
-        parts.emplace_back(child.get(), &rows->rows);
-        n += rows->rows.n;
+      const auto* rows = child->find<RowsAttribute>();
+      if (const Items* items = rows                              ? &rows->rows
+                               : child->kind() == Kind::lazyGrid ? &child->find<LazyAttribute>()->items
+                                                                 : nullptr) {
+        parts.emplace_back(child.get(), items);
+        n += items->n;
       } else {
         add(*child);
       }
@@ -44,6 +47,13 @@ struct Rank {
       i -= rows->n;
     }
     return {};
+  }
+  size_t columns(size_t i) const {  // in which this one stands
+    for (const auto& [element, rows] : parts) {
+      if (i < rows->n) return element->kind() == Kind::lazyGrid ? columnsOf(*element) : 1;
+      i -= rows->n;
+    }
+    return 1;
   }
   std::optional<size_t> find(const std::string& id) const {
     size_t before = 0;
@@ -131,16 +141,20 @@ static bool key(Element& list, const ListContext& c, const KeyPress& key) {
     return true;
   }
   if (key.modifiers & ~unsigned(Shift)) return false;
-  const size_t last = rank.n - 1, page = 10;
+  const size_t last = rank.n - 1, line = at ? rank.columns(*at) : 1, page = c.grid ? 3 * line : 10;
   size_t to = 0;
   if (key.key == "Home")
     to = 0;
   else if (key.key == "End")
     to = last;
   else if (key.key == "Down")
-    to = at ? std::min(*at + 1, last) : 0;
+    to = !at ? 0 : *at / line < last / line ? std::min(*at + line, last) : *at;
   else if (key.key == "Up")
-    to = at ? *at - std::min<size_t>(*at, 1) : last;
+    to = !at ? last : *at >= line ? *at - line : *at;
+  else if (c.grid && key.key == "Right")
+    to = at ? std::min(*at + 1, last) : 0;
+  else if (c.grid && key.key == "Left")
+    to = at ? *at - std::min<size_t>(*at, 1) : 0;
   else if (key.key == "PageDown")
     to = at ? std::min(*at + page, last) : 0;
   else if (key.key == "PageUp")
@@ -150,6 +164,7 @@ static bool key(Element& list, const ListContext& c, const KeyPress& key) {
   // Where nothing is selected yet, the first key takes the row that shows the focus.
   if (at && c.selection.get().empty() && (key.key == "Down" || key.key == "Up")) to = *at;
   const std::string id = rank.id(to);
+  if (at && key.modifiers & Shift && !rank.find(c.anchor.get())) c.anchor.set(rank.id(*at));
   c.focus.set(ListContext::by_keys);
   pick(list, c, id, key.modifiers);
   show(list, id);
@@ -168,17 +183,21 @@ static void focused(Element& list, const ListContext& c, bool on) {
 View selectableList(const View& scroll, const ListOf& list) {
   const View marked = add(scroll, ListAttribute{}).environment(nearestList, list);
   if (!list->selection.bound()) return marked;
-  const View selects = add(marked, FocusAttribute{.focusable = true})
-                           .focus({[list] { return list->focus.get() != ListContext::none; },
-                                   [list](bool on) { focused(*Tree::running(), *list, on); }})
+  const Binding<bool> has_focus{[list] { return list->focus.get() != ListContext::none; },
+                                [list](bool on) { focused(*Tree::running(), *list, on); }};
+  const View selects = add(marked, FocusAttribute{.focusable = true, .focused = has_focus, .alone = true})
                            .onKey([list](const KeyPress& press) { return key(*Tree::running(), *list, press); })
                            .onPointer([list](const PointerEvent& event) {  // beside the rows
                              if (event.kind != PointerEvent::press) return false;
-                             if (!std::exchange(list->mouse->on_row, false) && list->many) list->selection.set({});
+                             if (!std::exchange(list->mouse->on_row, false) && list->many && !list->grid)
+                               list->selection.set({});
                              return false;
                            });
   if (!list->options.menu) return selects;
-  return selects.contextMenu(Later{[list] { return list->options.menu(list->selection.get()); }});
+  return selects.contextMenu(Later{[list] {
+    const Ids selected = list->selection.get();
+    return selected.empty() ? View() : list->options.menu(selected);
+  }});
 }
 
 // --- Rows

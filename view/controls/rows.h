@@ -8,7 +8,7 @@ namespace view {
 struct ListContext {
   Ids selected{};            // as last evaluated
   Binding<Ids> selection{};  // unbound: rows cannot be selected
-  bool many = false;
+  bool many = false, grid = false;
   ListOptions options{};
   Binding<std::string> lead{}, anchor{};  // where the arrow keys stand, and where a selection with Shift began
   enum Focus : uint8_t { none, by_mouse, by_keys };

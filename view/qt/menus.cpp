@@ -42,7 +42,7 @@ class MenuStyle final : public QProxyStyle {
     if (element != PE_PanelMenu && element != PE_FrameMenu)
       return QProxyStyle::drawPrimitive(element, option, painter, widget);
     if (element == PE_PanelMenu) painter->fillRect(option->rect, colorOf(ColorRole::surface));
-    painter->setPen(colorOf(ColorRole::edge));
+    painter->setPen(colorOf(ColorRole::rule));
     painter->setBrush(Qt::NoBrush);
     painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
   }

@@ -275,7 +275,12 @@ void Natives::place(const std::vector<NativePlace>& places) {
     const QRect place = QRectF(p.place.x, p.place.y, p.place.w, p.place.h).toRect();
     const QRect visible =
         QRectF(p.visible.x, p.visible.y, p.visible.w, p.visible.h).toRect().translated(-place.topLeft());
+    const bool resized = n.widget->size() != place.size();
     if (n.widget->geometry() != place) n.widget->setGeometry(place);
+    if (auto* edit = resized && n.many_lines ? static_cast<QPlainTextEdit*>(n.widget) : nullptr) {
+      edit->verticalScrollBar()->setValue(0);  // it had moved before it grew
+      edit->ensureCursorVisible();
+    }
     if (visible.contains(n.widget->rect()))
       n.widget->clearMask();
     else

@@ -17,7 +17,8 @@ View QvlToastView::body() const {
                 {Icon(symbol).font(Body).color(tint).silent(),
                  Text(message).font(Callout).color(QvlColor::ink).lines(qvlLargeText() ? 0 : 3).fixed(false, true),
                  Spacer(),
-                 If(!actionTitle.empty(), [&] { return actionTitle == "Undo" ? button.shortcut("Ctrl+Z") : button; }),
+                 If(!actionTitle.empty(),
+                    [&] { return actionTitle == "Undo" && !qvlStatic ? button.shortcut("Ctrl+Z") : button; }),
                  Button(Icon("xmark").font(Footnote, Weight::semibold).color(QvlColor::inkSecondary), dismiss)
                      .buttonLook(PlainButton)
                      .label("Dismiss")})

@@ -152,15 +152,17 @@ struct Covers {
     const View books = grouped ? groups(library)
                                : VStack({.gap = 24, .align = Leading},
                                         {title, coverGrid(library, count, [](std::size_t i) { return i; })});
-    const View page =
-        Scroll(VStack({.gap = 48, .align = Leading},
-                      {If(is_home, [&] { return currentlyReading(library, (*reading)->cards); }),
-                       If(is_home && browse.recentlyAdded->size() > 1, [&] { return recentlyAdded(library); }),
-                       inset(books)})
-                   .padding(Vertical, 32)
-                   .limit({.max_w = QvlTokens::pageWidth})
-                   .fillWidth())
-            .background(QvlColor::paper);
+    const View scroll = Scroll(
+        VStack({.gap = 48, .align = Leading},
+               {If(is_home, [&] { return currentlyReading(library, (*reading)->cards); }),
+                If(is_home && browse.recentlyAdded->size() > 1, [&] { return recentlyAdded(library); }), inset(books)})
+            .padding(Vertical, 32)
+            .limit({.max_w = QvlTokens::pageWidth})
+            .fillWidth());
+    const ListOptions keys{
+        .open = [&library = library](const std::string& id) { library.navigation.openBook(core::Id::parse(id)); },
+        .menu = [&library = library](const Ids& books) { return BookMenu(library, books); }};
+    const View page = SelectableGrid(scroll, library.browse.selectedBooks.bind(), keys).background(QvlColor::paper);
     if (!is_home || !library.clients.reading) return page;
     return page.task(*browse.version, [&client = *library.clients.reading, now = *reading] { now->load(client); });
   }

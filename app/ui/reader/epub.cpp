@@ -276,7 +276,8 @@ View EpubPages::body() const {
   const bool is_loading = phase == Epub::Phase::loading || phase == Epub::Phase::layingOut;
   const auto failed = [&] {
     return VStack({.gap = QvlSpace::m},
-                  {Text("This chapter can't be shown."), Button("Try Again", [now] { now->tryAgain(); }).with(readerPill(model->settings->theme))})
+                  {Text("This chapter can't be shown."),
+                   Button("Try Again", [now] { now->tryAgain(); }).with(readerPill(model->settings->theme))})
         .fill();
   };
   // Most chapters are there before anybody would look for a sign of it. It stands still: what moves above the page

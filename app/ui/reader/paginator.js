@@ -170,10 +170,12 @@
     isStale = false;
     width = innerWidth, height = innerHeight;
     // Laid out anew and not changed from what stands, or the engine may break tables at other places than before.
-    root.style.setProperty("display", "none", "important");
+    if (isTame) {
+      root.style.setProperty("display", "none", "important");
+      root.getBoundingClientRect();
+      root.style.removeProperty("display");
+    }
     style.textContent = sheet();
-    root.getBoundingClientRect();
-    root.style.removeProperty("display");
     root.style.setProperty("width", `${width}px`, "important");
     if (!isTame) tame();
     count = Math.max(1, Math.ceil(((document.scrollingElement ?? root).scrollWidth - 2) / width));

@@ -179,11 +179,12 @@ TEST(BookQueries, TagsFromBeforeTheyWereASetHaveTheSameAddsEverywhere) {
   EXPECT_EQ(adds[0].op_id, core::sync::seed_tag(old.op_id.text(), "Sea"));
   library.cache.apply_remote({{remote(remove_from_set("book", id.text(), "tags", "Sea", {adds[0].op_id}), now)}}, "c");
   EXPECT_TRUE(library.cache.legacy_tag_adds(id).empty());
+  EXPECT_EQ(library.cache.book(id)->metadata.tags, std::vector<std::string>());
 
   const auto first = remote(add_to_set("book", id.text(), "tags", "Sea"), now), other = remote(first, now);
   library.cache.apply_remote(
       {{first, other, remote(remove_from_set("book", id.text(), "tags", "Sea", {first.op_id}), now)}}, "c");
-  EXPECT_EQ(library.cache.observed_tags(id, "tags", "Sea"), std::vector{other.op_id});
+  EXPECT_EQ(core::sync::observed(library.cache.entity_state(id.text()), "tags", "Sea"), std::vector{other.op_id});
 }
 
 TEST(BookQueries, TheTextsOfAFieldAreReadForAllEntities) {

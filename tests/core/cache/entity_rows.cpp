@@ -56,7 +56,7 @@ TEST_F(EntityRows, ADamagedRowIsReadAroundAndWrittenAnew) {
 
 TEST_F(EntityRows, ARemovalCancelsTheAddsThatItNames) {
   cache::write_removal(database, "b", "tags", low);  // comes before what it removes
-  EXPECT_EQ(core::sync::members(cache::read_entity(database, "b"), "tags"), std::vector<std::string>());
+  EXPECT_TRUE(cache::read_entity(database, "b").sets.at("tags").empty());
   cache::write_add(database, "b", "tags", "Sea", low);
   EXPECT_EQ(core::sync::members(cache::read_entity(database, "b"), "tags"), std::vector<std::string>());
   cache::write_add(database, "b", "tags", "Sea", high);

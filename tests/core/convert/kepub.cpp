@@ -11,6 +11,7 @@
 #include "core/convert/error.h"
 #include "core/convert/markup.h"
 #include "core/convert/open_check.h"
+#include "tests/core/convert/page_text.h"
 #include "tests/core/formats/zip_maker.h"
 #include "tests/support/folder.h"
 
@@ -83,20 +84,6 @@ TEST(Kepub, MarksEverySentence) {
   for (const auto& [body, result] : cases) EXPECT_EQ(marked(body), result);
 }
 
-std::string text_of(const std::string& page) {
-  std::string text;
-  formats::xml::Reader reader(page, "page");
-  while (reader.next() != formats::xml::Token::finished) {
-    const auto character =
-        reader.token() == formats::xml::Token::reference ? html_entity(reader.content()) : std::nullopt;
-    if (character)
-      core::append(text, *character);
-    else
-      reader.append_text(text);
-  }
-  return text;
-}
-
 TEST(Kepub, KeepsEveryWordOfAnyPage) {
   constexpr const char* tags[] = {"p", "i", "div", "li", "td", "svg", "script", "pre", "a", "img", "blockquote"};
   constexpr const char* texts[] = {
@@ -120,7 +107,7 @@ TEST(Kepub, KeepsEveryWordOfAnyPage) {
     ASSERT_EQ(kepub.left_out.size(), 0u) << page;
     const std::string marked = read(kepub, "0.xhtml");
     ASSERT_TRUE(strict_xml(marked)) << marked;
-    ASSERT_EQ(text_of(marked), text_of(page));
+    ASSERT_EQ(page_text(marked), page_text(page));
   }
 }
 

@@ -53,6 +53,11 @@ std::vector<std::string> labels(const std::string& epub) {
   return labels;
 }
 
+// The text that a page goes on with at an element.
+std::string text_at(const std::string& page, const std::string& id) {
+  return convert::plain_text(page.substr(page.rfind('<', page.find(" id=\"" + id + "\""))));
+}
+
 }  // namespace
 
 TEST_F(Samples, ABookOfPandocKeepsEveryWordOnItsWayToAKindleAndBack) {
@@ -143,4 +148,60 @@ TEST_F(Samples, AComicBeginsWithItsFirstPage) {
   const std::string comic = file("The Long Way.cbz");
   EXPECT_EQ(std::get<formats::cbz::Details>(formats::read_metadata(comic).details).page_count, 2u);
   EXPECT_EQ(formats::extract_cover(comic).value().bytes, picture);
+}
+
+TEST_F(Samples, BooksForKindleReadersOpen) {
+  if (!has("python3 xmllint")) GTEST_SKIP() << "python3 or xmllint is missing";
+  run("python3 " + (std::filesystem::current_path() / "tests/core/convert/kindle_books.py").string() + " picture.jpg");
+  std::string filling;
+  for (int i = 0; i < 200; ++i) filling += "Line " + std::to_string(i) + " — “naïve” words, é and ü. ";
+  const struct {
+    const char *file, *title, *language, *first_author, *identifier;
+    BookFormat format;
+    std::vector<std::string> contents;
+    std::string words;
+  } books[] = {
+      {"old.mobi",
+       "The Old “Way”",
+       "en",
+       "Ann Lee",
+       "9780306406157",
+       BookFormat::mobi,
+       {"One – first", "Two"},
+       "One Go to the second. " + filling + "Two The end"},
+      {"new.azw3",
+       "The New — Way",
+       "de",
+       "Zoë Ann",
+       "B00TEST123",
+       BookFormat::azw3,
+       {"Öne", "Two"},
+       "x One Go to the second. " + filling + "x Before Two The end"},
+  };
+  for (const auto& book : books) {
+    SCOPED_TRACE(book.file);
+    const std::string kindle = file(book.file);
+    const auto info = formats::read_metadata(kindle);
+    EXPECT_EQ(info.format, book.format);
+    EXPECT_EQ(info.metadata.title, book.title);
+    EXPECT_EQ(info.metadata.language, book.language);
+    EXPECT_EQ(info.metadata.authors, (std::vector<model::Author>{{book.first_author}, {"Bo Chen"}}));
+    EXPECT_EQ(info.metadata.identifiers.at(0).value, book.identifier);
+    EXPECT_EQ(formats::extract_cover(kindle).value().bytes, picture);
+
+    const auto epub = convert::find(book.format, BookFormat::epub)(kindle, {}, {});
+    EXPECT_EQ(epub.left_out.size(), 0u);
+    EXPECT_EQ(words(epub.bytes), book.words);
+    EXPECT_EQ(labels(epub.bytes), book.contents);
+    const formats::ZipArchive archive(epub.bytes);
+    const auto page = [&](const std::string& path) {
+      return archive.read(archive.find(path).value(), {"page", 1 << 24});
+    };
+    const convert::Publication read = convert::open_check(archive);
+    const auto& second = read.toc().at(1);
+    EXPECT_EQ(text_at(page(second.href), second.fragment.value()), "Two The end");
+    const std::string first = page(read.spine().at(0).href), link = "part0002.xhtml#" + *second.fragment;
+    EXPECT_NE(first.find("href=\"" + link + "\">the second</a>"), first.npos);
+    EXPECT_NE(first.find("src=\"../images/00001.jpg\""), first.npos);
+  }
 }

@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <QAccessible>
+#include <QApplication>
 #include <QCoreApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QPlainTextEdit>
 #include <QPointer>
 
 using namespace view;
@@ -111,6 +113,18 @@ TEST(Window, ClicksKeysAndMenusReachTheView) {
   EXPECT_TRUE(find(root, "Count 0"));
 }
 
+TEST(Window, AFieldThatGrowsShowsAllItsLines) {
+  Prop<std::string> text{"One\ntwo"};
+  Window window(View(Field(text.bind(), {.from = 2, .to = 6})), {400, 300});
+  window.show();
+  settle();
+  auto* edit = window.widget()->findChild<QPlainTextEdit*>();
+  ASSERT_TRUE(edit);
+  edit->moveCursor(QTextCursor::End);
+  for (int i = 0; i < 3; ++i) edit->insertPlainText("\nmore"), edit->ensureCursorVisible(), settle();
+  EXPECT_EQ(edit->cursorForPosition({0, 0}).blockNumber(), 0);
+}
+
 TEST(Window, WhatLiesAboveANativeFieldIsSeenAndTakesTheMouse) {
   Prop<std::string> name{"A long text below a small notice"};
   Prop<int> pressed{0};
@@ -165,4 +179,14 @@ TEST(Window, ANativeObjectKeepsItsWidgetWhileItLives) {
   settle();
   EXPECT_TRUE(widget->isVisible());
   EXPECT_EQ(widget, page->made);
+}
+
+TEST(Window, ASheetHasTheTitleOfWhatItShows) {
+  Prop<bool> shown{true};
+  Window window(Text("page").sheet(shown.bind(), [] { return VStack({Text("New List").heading(), Text("Name")}); }));
+  window.show();
+  settle();
+  std::set<std::string> titles;
+  for (const QWidget* widget : QApplication::topLevelWidgets()) titles.insert(widget->windowTitle().toStdString());
+  EXPECT_TRUE(titles.contains("New List"));
 }

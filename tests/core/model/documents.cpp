@@ -32,6 +32,13 @@ TEST(Documents, HaveTheirForms) {
       {rewritten<PendingOp>(R"({"set_reading_state":["reading",42,null]})"),
        R"({"set_reading_state":{"status":"reading","percent":42.0,"last_read":null}})"},
       {rewritten<ClubPostInput>(R"({"body":"b"})"), R"({"body":"b","parent_id":null,"quote":null})"},
+      {rewritten<QueuedPost>("[\"k\"," ID "," ID R"(,["b",null,null],["ada","Ada"],5])"),
+       "{\"key\":\"k\",\"club_id\":" ID ",\"thread_id\":" ID
+       R"(,"input":{"body":"b","parent_id":null,"quote":null},"author":{"handle":"ada","display_name":"Ada"},)"
+       R"("queued_ms":5,"attempts":0,"last_error":null})"},
+      {rewritten<BookDocument>(R"([["T"],["C"],"read"])"),
+       R"({"metadata":{"title":"T","authors":[],"identifiers":[],"tags":[]},"collections":["C"],"status":"read",)"
+       R"("blake3":null,"size":null,"media_type":null,"work_id":null,"cover_version":null})"},
       {rewritten<AuthorLink>("[\"Ada\"," ID "]"), "[\"Ada\"," ID "]"},
       {rewritten<Location>(R"(["page",3])"), R"({"scheme":"page","start":3.0})"},
       {rewritten<Location>(R"({"start":"12","scheme":"page","end":null})"), R"({"scheme":"page","start":"12"})"},

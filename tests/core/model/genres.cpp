@@ -52,6 +52,19 @@ TEST(Genres, FindsAGenreByItsNameAndSynonyms) {
   for (const std::string_view key : {"", "general", "nonfiction", "Fantasy"}) EXPECT_EQ(lookup(key), nullptr) << key;
 }
 
+TEST(Genres, TakesTheFirstThatASubjectNames) {
+  const std::pair<std::string_view, std::string_view> cases[] = {{"Fiction / Fantasy / Epic", "Epic Fantasy"},
+                                                                 {"Detective and mystery stories, English", "Mystery"},
+                                                                 {"Fiction - Romance", "Romance"},
+                                                                 {"General", ""},
+                                                                 {"(Abridged)", ""},
+                                                                 {"Nonfiction", ""}};
+  for (const auto& [subject, name] : cases) {
+    const Genre* genre = genre_of(subject);
+    EXPECT_EQ(genre ? genre->name : "", name) << subject;
+  }
+}
+
 TEST(Genres, HasOneGenreForEachOfItsWords) {
   const Genre* first = lookup("fantasy");
   const Genre* last = lookup("pets");
@@ -75,14 +88,15 @@ TEST(Genres, HasOneGenreForEachOfItsWords) {
 }
 
 TEST(Genres, TakesAnyText) {
-  static const std::string pieces[] = {"Fiction", " ", "-", "--", "&",    "(", "]",  "é",
-                                       "İ",       "ẞ", "ﬁ", "Σ",  "\xFF", "/", "日", "’"};
+  static const std::string pieces[] = {"Fiction", " ", "-",    "--", "&",  "{", "}",   "é", "İ", "ẞ",
+                                       "ﬁ",       "Σ", "\xFF", "/",  "日", "’", " - ", "—", "́"};
   std::mt19937 random(7);
   for (int round = 0; round < 2000; ++round) {
     std::string text;
     for (unsigned at = random() % 12; at > 0; --at) text += pieces[random() % std::size(pieces)];
     EXPECT_EQ(fold(fold(text)), fold(text)) << text;
-    EXPECT_FALSE(keys(text).empty()) << text;
+    ASSERT_FALSE(keys(text).empty()) << text;
+    EXPECT_EQ(keys(text).front(), fold(text)) << text;
   }
 }
 

@@ -1,0 +1,21 @@
+#include "core/convert/kepub.h"
+
+#include <cstdlib>
+
+#include "core/convert/error.h"
+#include "core/convert/text.h"
+#include "tests/core/convert/page_text.h"
+#include "tests/core/convert/small_epub.h"
+
+// A page whose sentences were marked is well-formed and says what it said before.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  const std::string page(reinterpret_cast<const char*>(data), size);
+  for (const std::string& written : {page, "<html><body>" + page + "</body></html>"}) {
+    const auto kepub = convert::to_kepub(small_epub({written}), {}, {});
+    if (!kepub.left_out.empty()) continue;
+    const formats::ZipArchive archive(kepub.bytes);
+    const std::string marked = archive.read(archive.find("0.xhtml").value(), {"page", 1 << 30});
+    if (!convert::strict_xml(marked) || page_text(marked) != page_text(convert::decode_text(written))) std::abort();
+  }
+  return 0;
+}
