@@ -1,7 +1,10 @@
 // Reading and converting large books and many small ones, beside the plain work that no way spares.
+#include <chrono>
 #include <random>
+#include <thread>
 
 #include "bench/bench.h"
+#include "core/base/files.h"
 #include "core/convert/pipeline.h"
 #include "core/formats/book_file.h"
 #include "core/formats/palmdoc.h"
@@ -10,6 +13,7 @@
 #include "tests/core/formats/image_maker.h"
 #include "tests/core/formats/mobi_maker.h"
 #include "tests/core/formats/pdf_maker.h"
+#include "tests/support/folder.h"
 
 using model::BookFormat;
 
@@ -19,12 +23,12 @@ std::mt19937 random_number;
 
 // A page of made-up words.
 std::string page(std::size_t size) {
-  constexpr const char* ends[] = {" ", " ", " ", " ", " ", " ", ", ", ". ", ".</p>\n<p>"};
   std::string text = "<html><head><title>Sea</title></head><body><p>";
   while (text.size() < size) {
     for (unsigned letters = 2 + random_number() % 7; letters > 0; --letters)
       text += "etaoinshrdlu"[random_number() % 4 + random_number() % 9];
-    text += ends[random_number() % std::size(ends)];
+    const unsigned end = random_number() % 100;
+    text += end < 6 ? ". " : end < 14 ? ", " : end == 99 ? ".</p>\n<p>" : " ";
   }
   return text + "</p></body></html>";
 }
@@ -59,6 +63,31 @@ void report_conversions(const char* to_kepub, const char* to_azw3, const std::st
     bench::report(to_azw3, time(BookFormat::azw3), 5000);
 }
 
+// How long a conversion goes on after it was told to stop, at worst of 20 moments.
+void report_stops(const char* what, const std::string& book, BookFormat::Kind from, BookFormat::Kind to) {
+  using Clock = std::chrono::steady_clock;
+  const auto convert = convert::find(from, to);
+  const auto start = Clock::now();
+  convert(book, {}, {});
+  const auto whole = Clock::now() - start;
+  double worst = 0;
+  for (int i = 0; i < 20; ++i) {
+    std::stop_source stop;
+    Clock::time_point stopped;
+    const std::jthread other([&] {
+      std::this_thread::sleep_for(whole * i / 20);
+      stopped = Clock::now();
+      stop.request_stop();
+    });
+    try {
+      convert(book, {}, stop.get_token());
+    } catch (const core::Cancelled&) {
+      worst = std::max(worst, std::chrono::duration<double, std::milli>(Clock::now() - stopped).count());
+    }
+  }
+  bench::report(what, worst, 100);
+}
+
 }  // namespace
 
 int main() {
@@ -68,25 +97,27 @@ int main() {
 
   const std::string pictures = picture_book();
 
-  const double directory = bench::best([&] { bench::keep(formats::ZipArchive(pictures).entries().size()); });
-  bench::report("metadata of a 100 MB EPUB", bench::best([&] { bench::keep(formats::read_metadata(pictures)); }),
-                directory, 2);
+  bench::report("metadata of a 100 MB EPUB", bench::best([&] { bench::keep(formats::read_metadata(pictures)); }), 4);
 
   MobiHeader mobi;
   mobi.exth = {{100, "Ann Lee"}, {503, "Sea"}};
   const std::string small[] = {small_epub({page(30'000)}), palm_file({mobi.record(), page(30'000)}),
                                pdf_file({"<<>>", pdf_stream("", page(30'000))}, "/Info<</Title(Sea)>>"),
                                crafted_zip({{"1.jpg", page(30'000)}})};
-  const double reading = bench::best([&] {
-    for (int i = 0; i < 1000; ++i) bench::keep(std::string(small[i % std::size(small)]));
-  });
-  const double metadata = bench::best([&] {
-    for (int i = 0; i < 1000; ++i) bench::keep(formats::read_metadata(small[i % std::size(small)]));
-  });
+  const support::Folder folder;
+  const auto each = [&](auto use) {
+    for (int i = 0; i < 1000; ++i) use(folder / std::to_string(i));
+  };
+  int next = 0;
+  each([&](const auto& file) { core::write_file(file, small[next++ % std::size(small)]); });
+  const double reading = bench::best([&] { each([](const auto& file) { core::read_file(file, 1 << 20); }); });
+  const double metadata = bench::best(
+      [&] { each([](const auto& file) { bench::keep(formats::read_metadata(core::read_file(file, 1 << 20))); }); });
   bench::report("metadata of 1000 small books", metadata, reading, 5);
 
+  const std::string kepub = convert::find(BookFormat::epub, BookFormat::kepub)(novel, {}, {}).bytes;
   const double packing = bench::best([&] {
-    const formats::ZipArchive archive(novel);
+    const formats::ZipArchive archive(kepub);
     for (std::size_t i = 0; i < archive.entries().size(); ++i)
       bench::keep(formats::pack(archive.read(i, {"entry", 1 << 30}), {}));
   });
@@ -99,4 +130,10 @@ int main() {
   report_conversions("a 5 MB novel as KEPUB", "the same as AZW3", novel, packing, compressing, 2);
   const double copying = bench::best([&] { bench::keep(std::string(pictures)); });
   report_conversions("100 MB of pictures as KEPUB", "the same as AZW3", pictures, copying, 0, 1.5);
+
+  const std::string azw3 = convert::find(BookFormat::epub, BookFormat::azw3)(pictures, {}, {}).bytes;
+  report_stops("stopping: the novel as KEPUB", novel, BookFormat::epub, BookFormat::kepub);
+  report_stops("stopping: the novel as AZW3", novel, BookFormat::epub, BookFormat::azw3);
+  report_stops("stopping: the pictures as AZW3", pictures, BookFormat::epub, BookFormat::azw3);
+  report_stops("stopping: the pictures from AZW3", azw3, BookFormat::azw3, BookFormat::epub);
 }

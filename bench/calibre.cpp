@@ -1,5 +1,6 @@
 // A calibre library of 20,000 books, beside reading the rows of its tables.
 #include "bench/bench.h"
+#include "core/base/files.h"
 #include "core/base/sqlite.h"
 #include "core/calibre/library.h"
 #include "tests/core/calibre/schema.h"
@@ -9,6 +10,7 @@ int main() {
   const support::Folder folder;
   std::filesystem::create_directory(folder / "Books");
   const auto file = folder / "Books" / "metadata.db";
+  core::write_file(file, "");
   core::Database(file, core::Database::Access::foreign).script(std::string(calibre_schema) + R"(
     BEGIN;
     CREATE TABLE numbers(i INTEGER PRIMARY KEY);

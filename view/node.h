@@ -490,7 +490,7 @@ struct Element : private detail::Reader {
   size_t index;     // among its siblings, empty ones counted
   int depth;
 
- private:  // beside each other, what each evaluation touches
+ private:                  // beside each other, what each evaluation touches
   bool waiting_ = false;   // its body or a watch has to run
   bool stale_ = false;     // its body has
   bool appeared_ = false;  // its hooks have run
@@ -526,7 +526,7 @@ struct Element : private detail::Reader {
       next = (next + 1) % 4, n = std::max(n, next ? next : 4);
     }
   } answers;
-  Offer offered;                // the one that `place` answers
+  Offer offered;  // the one that `place` answers
   bool to_arrange = true;
 
   // Whatever a kind keeps between evaluations: scroll place, laid out text, heights of rows. One type an element.

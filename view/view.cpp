@@ -93,9 +93,7 @@ View View::italic() const { return add(*this, StyleAttribute{.italic = true}); }
 View View::tracking(double tracking) const { return add(*this, StyleAttribute{.tracking = tracking}); }
 View View::equalDigits() const { return add(*this, StyleAttribute{.equal_digits = true}); }
 View View::color(Color color) const { return add(*this, StyleAttribute{.color = color}); }
-View View::tint(Color color) const {
-  return add(*this, StyleAttribute{.tint = color}).environment(nearestTint, color);
-}
+View View::tint(Color color) const { return add(*this, StyleAttribute{.tint = color}).environment(nearestTint, color); }
 View View::lines(int most) const { return add(*this, StyleAttribute{.lines = most}); }
 View View::textAlign(Align align) const { return add(*this, StyleAttribute{.align = align}); }
 View View::shrink(double least) const { return add(*this, StyleAttribute{.least_scale = least}); }

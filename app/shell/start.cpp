@@ -10,6 +10,7 @@
 #include "app/shell/configuration.h"
 #include "app/shell/desktop.h"
 #include "app/shell/main_loop.h"
+#include "app/shell/pdf_pages.h"
 #include "app/shell/system_log.h"
 #include "app/shell/web_page.h"
 #include "app/shell/widget_refresher.h"
@@ -33,8 +34,6 @@ interface::Clients with_screens(interface::Clients clients) {
   return clients;
 }
 
-std::shared_ptr<app::PdfPages> no_pdf(const std::filesystem::path&) { return nullptr; }  // until openPdf stands
-
 // Not a child of the program: the browser stays when it ends.
 void browse(const std::string& page, const std::function<void()>& failed) {
   auto* const browser = new QProcess;
@@ -54,7 +53,7 @@ class Program {
   Program(const service::Configuration& wanted, service::TokenStore& tokens, const core::Clock& clock)
       : computer_(std::make_unique<Computer>(wanted.data_folder, clock)),
         windows_(
-            std::make_unique<Windows>(computer_->surroundings(), app::PageMakers{makeBookPage, no_pdf}, updates_)) {
+            std::make_unique<Windows>(computer_->surroundings(), app::PageMakers{makeBookPage, openPdf}, updates_)) {
     start_system_log(preferences().get("verbose-log") == "on");
     const auto desktop_changed = [this] {
       is_dark_ = view::darkDesktop();

@@ -93,11 +93,13 @@ class Reader final : public QObject {
 class Document final : public QWebEnginePage {
  public:
   using QWebEnginePage::QWebEnginePage;
+  int refused = 0;  // each ends in a failed load of its own, which may come late
 
  private:
   // Links are followed by the reader, whom the script tells of clicks.
   bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool main_frame) override {
     if (!main_frame) return type == NavigationTypeOther && url.scheme() == scheme;
+    if (type != NavigationTypeTyped) ++refused;
     return type == NavigationTypeTyped;
   }
 };
@@ -156,9 +158,15 @@ class WebPage final : public app::BookPage {
     for (const auto off : {Settings::JavascriptEnabled, Settings::LocalStorageEnabled, Settings::PluginsEnabled,
                            Settings::ShowScrollBars, Settings::AutoLoadIconsForPage})
       document_->settings()->setAttribute(off, false);
-    // A refused link ends as a failed load too.
     QObject::connect(document_, &QWebEnginePage::loadFinished, &here_, [this](bool ok) {
-      if (std::exchange(opening_, false) && onLoaded) onLoaded(ok);
+      if (ok) return loaded(true);
+      // The engine also calls a load failed that met the refusal, so the document itself is asked whether it stands.
+      const bool was_refusal = document_->refused > 0;
+      if (was_refusal) --document_->refused;
+      ask("typeof qvl === 'object' && location.href", [=, path = path_, this](const std::optional<std::string>& here) {
+        const bool stands = here == '"' + addressOf(path).toString(QUrl::FullyEncoded).toStdString() + '"';
+        if (path == path_ && (stands || !was_refusal)) loaded(stands);
+      });
     });
     window_->commands = [this] { return selectionMenu ? selectionMenu() : std::vector<Command>(); };
     window_->setPage(document_);
@@ -184,7 +192,8 @@ class WebPage final : public app::BookPage {
   void open(std::string path) override {
     if (!window_) return;
     opening_ = true;
-    document_->load(addressOf(path));
+    path_ = std::move(path);
+    document_->load(addressOf(path_));
   }
   void run(std::string command) override {
     if (window_) document_->runJavaScript(QString::fromStdString(command), QWebEngineScript::ApplicationWorld);
@@ -205,8 +214,13 @@ class WebPage final : public app::BookPage {
   }
 
  private:
+  void loaded(bool ok) {
+    if (std::exchange(opening_, false) && onLoaded) onLoaded(ok);
+  }
+
   QPointer<Window> window_;
   Document* document_ = nullptr;  // goes with the window
+  std::string path_;              // opened last
   bool is_placed_ = false, opening_ = false;
   QObject here_;  // receives signals as long as this lives
 };

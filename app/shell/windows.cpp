@@ -127,7 +127,15 @@ void Windows::open_settings() {
   LibraryModel* const library = all.library.peek();
   if (!library) return;
   if (!all.settings) {
-    all.settings = all.make("settings", View(SettingsWindow{*library}), {560, 640});
+    const LogFiles log{log_folder(), [&desktop = all.computer.desktop](bool detailed) {
+                         return export_diagnostics(detailed, std::uint64_t(desktop.wallClock())).string();
+                       }};
+    const auto versions = [&updates = all.updates] {
+      return Section("Updates",
+                     {FormRow("Version " + std::string(program_version) + " (?)",  // builds have no number
+                              Button("Check Now", [&updates] { updates.check(); }).disabled(!updates.can_check))});
+    };
+    all.settings = all.make("settings", View(SettingsWindow{*library, log, versions}), {560, 640});
     all.settings->setTitle("Settings");
     all.settings->onClose([&all] { all.remove("settings", std::move(all.settings)); });
   }

@@ -66,7 +66,7 @@ std::uint32_t Cache::retry_parked() {
   auto writer = writer_.lock();
   core::Transaction transaction(writer->database);
   const auto count = writer->database.run("UPDATE pending_ops SET parked = 0, attempts = 0 WHERE parked = 1");
-  if (count) raise_generation(writer->database);
+  raise_generation(writer->database);  // also for those that only wait: the service may have kept its refusal by key
   transaction.commit();
   return static_cast<std::uint32_t>(count);
 }

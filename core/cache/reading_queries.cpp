@@ -95,13 +95,18 @@ Cache::Entities Cache::collection_entities() const {
 std::vector<ShelfMember> Cache::shelf_members() const {
   std::vector<ShelfMember> members;
   auto database = lists_.lock();
-  for (core::Statement row = database->query(
-           "SELECT s.element, b.id, json_extract(b.doc, '$.work_id') FROM book_sets s "
-           "JOIN books b INDEXED BY books_links ON b.id = s.book_id AND b.deleted = 0 AND json_valid(b.doc) "
-           "WHERE s.field = 'collections'");
-       row.next();) {
-    members.push_back({std::string(row.text(0)), Id::parse(row.text(1)), {}});
-    if (!row.is_null(2)) members.back().work = Id::parse(row.text(2));
+  // Two passes side by side, both in the order of the books' ids: looking up each book would take many times as long.
+  core::Statement member =
+      database->query("SELECT book_id, element FROM book_sets WHERE +field = 'collections' ORDER BY book_id");
+  core::Statement book = database->query(
+      "SELECT id, json_extract(doc, '$.work_id') FROM books INDEXED BY books_links "
+      "WHERE json_valid(doc) AND deleted = 0 ORDER BY id");
+  bool has_book = book.next();
+  while (has_book && member.next()) {
+    while (has_book && book.text(0) < member.text(0)) has_book = book.next();
+    if (!has_book || book.text(0) != member.text(0)) continue;
+    members.push_back({std::string(member.text(1)), Id::parse(book.text(0)), {}});
+    if (!book.is_null(1)) members.back().work = Id::parse(book.text(1));
   }
   return members;
 }

@@ -29,9 +29,12 @@ constexpr std::uint64_t largest_image = 5'242'880;
 constexpr std::uint32_t longest_side = 4096;
 constexpr std::size_t most_toc_entries = 10'000, most_parts = 10'000;
 
-std::uint32_t fnv1a(std::string_view bytes) {
+std::uint32_t fnv1a(std::string_view bytes, const core::Stop& stop) {
   std::uint32_t hash = 2'166'136'261;
-  for (const unsigned char byte : bytes) hash = (hash ^ byte) * 16'777'619;
+  for (std::size_t at = 0; at < bytes.size(); at += 1 << 20) {
+    core::check(stop);
+    for (const unsigned char byte : bytes.substr(at, 1 << 20)) hash = (hash ^ byte) * 16'777'619;
+  }
   return hash;
 }
 
@@ -89,7 +92,7 @@ class Azw3Writer {
         progress_(progress),
         stop_(stop),
         styles_([this](auto path) { return sheet(path); }, [this](auto path) { return image_link(path); }) {
-    book_.unique_id = fnv1a(epub.text());
+    book_.unique_id = fnv1a(epub.text(), stop);
   }
 
   Converted write() {

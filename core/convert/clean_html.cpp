@@ -44,13 +44,6 @@ bool is_in(std::string_view name, Names names) { return std::ranges::find(names,
 
 bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 
-std::string lower(std::string_view name) {
-  std::string text(name);
-  for (char& c : text)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  return text;
-}
-
 bool is_sound_name(std::string_view name) {
   return !name.empty() && (is_letter(name[0]) || name[0] == '_') && std::ranges::all_of(name, [](char c) {
     return is_letter(c) || (c >= '0' && c <= '9') || c == '-' || c == '_' || c == '.';
@@ -101,7 +94,7 @@ bool runs_script(std::string_view link) {
     if (static_cast<unsigned char>(c) > ' ') start += c;
     if (start.size() == 11) break;
   }
-  return is_same_name(start, "javascript:") || lower(start).starts_with("vbscript:");
+  return is_same_name(start, "javascript:") || formats::ascii_lower(start).starts_with("vbscript:");
 }
 
 // Unlike in attributes, quotes stay as they are: dialogue is full of them.
@@ -138,12 +131,12 @@ class Cleaner {
     for (std::size_t tokens = 0; reader.next() != HtmlReader::Token::finished; ++tokens) {
       if (tokens % 1024 == 0) core::check(stop);
       if (reader.token() == HtmlReader::Token::start) {
-        before = lower(reader.name());
+        before = formats::ascii_lower(reader.name());
         start(reader, before);
         continue;
       }
       if (reader.token() == HtmlReader::Token::end)
-        end(lower(reader.name()));
+        end(formats::ascii_lower(reader.name()));
       else if (reader.token() == HtmlReader::Token::text)
         write(decode_references(reader.text()));
       else if (before == "style")
@@ -245,7 +238,7 @@ class Cleaner {
     };
     if (element == "svg") add("xmlns:xlink", "http://www.w3.org/1999/xlink");
     for (const auto& attribute : tag.attributes()) {
-      std::string name = lower(attribute.name), value;
+      std::string name = formats::ascii_lower(attribute.name), value;
       if (name == "filepos" || name == "recindex") {
         value = name + ":";
         name = name == "filepos" ? "href" : "src";
@@ -329,7 +322,7 @@ std::string plain_text(std::string_view html) {
   HtmlReader reader(html);
   while (reader.next() != HtmlReader::Token::finished) {
     const bool is_tag = reader.token() == HtmlReader::Token::start || reader.token() == HtmlReader::Token::end;
-    const std::string name = is_tag ? lower(reader.name()) : "";
+    const std::string name = is_tag ? formats::ascii_lower(reader.name()) : "";
     if (reader.token() == HtmlReader::Token::text)
       text += decode_references(reader.text());
     else if (reader.token() == HtmlReader::Token::raw && before != "script" && before != "style")

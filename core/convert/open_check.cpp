@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "core/convert/drm.h"
+#include "core/convert/source.h"
 #include "core/convert/text.h"
 #include "core/convert/toc.h"
 #include "core/formats/epub.h"
@@ -15,13 +16,11 @@ using formats::ZipArchive;
 using formats::epub::ManifestItem;
 using formats::epub::Package;
 
-constexpr std::uint64_t largest_page = 268'435'456;
-
 // A page's size, as a measure of how much of the book it is. What cannot be shown counts nothing.
 std::uint64_t weight(const ZipArchive& archive, const std::string& path) {
   const auto index = archive.find(path);
   const std::uint64_t size = index ? archive.entries()[*index].size : 0;
-  return size <= largest_page ? size : 0;
+  return size <= document_size.most ? size : 0;
 }
 
 std::vector<model::SpineEntry> read_spine(const ZipArchive& archive, const Package& package) {

@@ -44,6 +44,10 @@ class Book final : public interface::ReaderBook {
             [session = session_, path = std::move(path)](const Stop& stop) { return session->resource(path, stop); }};
   }
 
+  Call<std::vector<model::PageLink>> pageLinks(std::uint32_t page) override {
+    return {context_.workers, [session = session_, page](const Stop& stop) { return session->links(page, stop); }};
+  }
+
   core::Result<model::ResumePlan> resume(optional<std::uint32_t> pages) override {
     try {
       return reader_resume(*account_, *session_, pages);

@@ -5,8 +5,11 @@
 #include <limits>
 #include <utility>
 
+#include "core/base/files.h"
+#include "core/base/log.h"
 #include "core/base/text.h"
 #include "core/convert/error.h"
+#include "core/formats/pdf/links.h"
 #include "core/sync/locator.h"
 
 namespace features {
@@ -51,6 +54,20 @@ model::ReaderResource ReaderSession::resource(std::string_view path, const core:
   try {
     return {archive.read(*entry, resource_size), publication().media_type(path)};
   } catch (const formats::FormatError& error) { throw convert::ConvertError::from(error); }
+}
+
+std::vector<model::PageLink> ReaderSession::links(std::uint32_t page, const core::Stop& stop) const {
+  if (book.format != ReaderFormat::pdf) return {};
+  const auto alone = reading_.enter(stop);
+  if (!links_) {
+    links_.emplace();  // a file that can't be read has none
+    try {
+      links_ = formats::pdf::read_links(core::read_file(book.path, formats::input_file.most));
+    } catch (const formats::FormatError& error) {
+      core::log(core::Level::info, "reader", std::string("links of a PDF can't be read: ") + error.what());
+    }
+  }
+  return page < links_->size() ? (*links_)[page] : std::vector<model::PageLink>();
 }
 
 Locator ReaderSession::locator(const model::PagePosition& position) const {

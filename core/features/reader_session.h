@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/base/gate.h"
 #include "core/base/guarded.h"
@@ -27,6 +28,8 @@ class ReaderSession {
   // A file inside the book. Throws when it isn't there or is not to be shown.
   model::ReaderResource resource(std::string_view path, const core::Stop& stop) const;
 
+  std::vector<model::PageLink> links(std::uint32_t page, const core::Stop& stop) const;  // of a PDF
+
   model::Locator locator(const model::PagePosition& position) const;
   // A stored place in the book as it is here. `pages` is the number of pages that the view has laid out.
   model::Locator resolve(model::Locator place, std::optional<std::uint32_t> pages) const;
@@ -47,6 +50,7 @@ class ReaderSession {
  private:
   const std::vector<std::uint64_t> weights_;
   mutable core::Gate reading_;  // a page asks for all its pictures at once, and each may be large
+  mutable std::optional<std::vector<std::vector<model::PageLink>>> links_;  // of all pages; for who is in the gate
 };
 
 }  // namespace features

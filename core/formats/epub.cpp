@@ -22,10 +22,7 @@ constexpr std::string_view white_space = " \t\n\f\r";
 constexpr std::string_view captured[] = {"title",      "creator",     "subject", "language", "publisher",
                                          "identifier", "description", "date",    "meta"};
 
-bool contains_cover(std::string_view text) {
-  const auto same = [](char a, char b) { return (a >= 'A' && a <= 'Z' ? a + 'a' - 'A' : a) == b; };
-  return !std::ranges::search(text, std::string_view("cover"), same).empty();
-}
+bool contains_cover(std::string_view text) { return ascii_lower(text).contains("cover"); }
 
 // What other elements say of the element with an id; of several the first counts.
 using Refinements = std::unordered_map<std::string, std::string>;

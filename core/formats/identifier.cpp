@@ -3,6 +3,7 @@
 #include <string>
 
 #include "core/base/text.h"
+#include "core/formats/text.h"
 
 namespace formats {
 namespace {
@@ -11,13 +12,6 @@ using model::IdentifierScheme;
 
 bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
-std::string ascii_lower(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  return lower;
-}
 
 // `name` in lower case. Every name is a scheme; those that we do not know keep their name.
 IdentifierScheme scheme_of(const std::string& name) {

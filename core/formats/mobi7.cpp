@@ -25,7 +25,8 @@ Content read_content(ByteView file, const core::Stop& stop) {
     } catch (const FormatError&) { content.toc.clear(); }  // the text is worth more than its contents
     for (auto& item : content.toc) item.position.reset();
   }
-  if (const auto first = records.named_record(108); first && *first != 0) content.images = records.read_images(*first);
+  if (const auto first = records.named_record(108); first && *first != 0)
+    content.images = records.read_images(*first, stop);
   return content;
 }
 

@@ -50,9 +50,10 @@ std::string TextRecords::read_text(const core::Stop& stop) const {
   return text;
 }
 
-std::vector<std::string> TextRecords::read_images(std::uint64_t first) const {
+std::vector<std::string> TextRecords::read_images(std::uint64_t first, const core::Stop& stop) const {
   std::vector<std::string> images;
   for (std::uint64_t i = first; i < database_.count(); ++i) {
+    core::check(stop);
     const auto record = database_.record(i);
     if (!record || is_marker_record(*record)) break;
     images.emplace_back(record->text());

@@ -22,7 +22,7 @@ class TextRecords {
   std::optional<std::uint64_t> named_record(std::uint64_t at) const;
 
   std::string read_text(const core::Stop& stop) const;
-  std::vector<std::string> read_images(std::uint64_t first) const;  // up to the first marker
+  std::vector<std::string> read_images(std::uint64_t first, const core::Stop& stop) const;  // up to the first marker
 
  private:
   const PalmDb& database_;

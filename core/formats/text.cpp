@@ -57,6 +57,13 @@ std::vector<std::string> split_clean(std::string_view text, std::string_view sep
   return pieces;
 }
 
+std::string ascii_lower(std::string_view text) {
+  std::string lower(text);
+  for (char& c : lower)
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  return lower;
+}
+
 std::optional<double> parse_number(std::string_view text) {
   const auto number = parse<double>(text);
   return number && std::isfinite(*number) ? number : std::nullopt;

@@ -95,6 +95,14 @@ struct ReaderResource {
   bool operator==(const ReaderResource&) const = default;
 };
 
+// On a page of a PDF. Its place is in points from the upper left corner of the page as it is shown.
+struct PageLink {
+  double x = 0, y = 0, w = 0, h = 0;
+  std::string address;                // out of the book
+  std::optional<std::uint32_t> page;  // or inside it
+  bool operator==(const PageLink&) const = default;
+};
+
 struct ReaderSelection {
   std::uint32_t segment = 0;
   std::string segment_text;

@@ -4,6 +4,7 @@
 #include "core/base/log.h"
 #include "core/base/words.h"
 #include "core/model/media_type.h"
+#include "core/model/web_site.h"
 
 namespace service {
 namespace {
@@ -33,12 +34,11 @@ std::string hash(const fs::path& path, const core::Stop& stop) try {
   return core::hash_file(path, stop).hash.text();
 } catch (const core::FileError& error) { throw unreadable(path, error.error().message); }
 
-Failure library_full(const Core& core, const model::StorageUsage& usage) {
+Failure library_full(const model::StorageUsage& usage) {
   return {ErrorCategory::quota_exceeded,
           "Your library is full: " + core::human_bytes(usage.used_bytes) + " of " +
               core::human_bytes(usage.quota_bytes) + " used by " + core::counted(usage.books, "book") +
-              ". Upgrade your plan for more space (" + core.api.base().host.value_or("") +
-              "/settings/plan), or delete some books."};
+              ". Upgrade your plan for more space (" + model::web_site + "/settings/plan), or delete some books."};
 }
 
 UploadOutcome upload(Core& core, Account& account, const fs::path& path, const model::CreateUpload& about,
@@ -52,7 +52,7 @@ UploadOutcome upload(Core& core, Account& account, const fs::path& path, const m
       usage = core.api.get<model::StorageUsage>("/v1/me/storage", core.session.fresh_credential(account, stop), stop);
     } catch (const Failure&) {}  // then without the figures
     if (!usage) throw;
-    throw library_full(core, *usage);
+    throw library_full(*usage);
   }
 }
 

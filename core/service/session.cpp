@@ -20,7 +20,7 @@ using core::Stop;
 constexpr const char* log_target = "qvl_core";
 constexpr std::string_view push_device_note = "push.device_id";
 
-// Lies in the data folder when the token store would not forget a sign-in that has ended.
+// Lies in the data folder from a sign-out to the next sign-in: what the token store still has is of no use.
 constexpr const char* ended_mark = "session-ended";
 
 SessionError unauthenticated(std::string text) { return {ErrorCategory::unauthenticated, std::move(text)}; }
@@ -353,21 +353,22 @@ void Session::save(const model::StoredSession& session) {
   throw SessionError(ErrorCategory::internal, "Couldn't save your sign-in securely on this device. Try again.");
 }
 
-// However the store behaves, the next start finds nobody signed in.
+// However the store behaves, the next start finds nobody signed in. The mark comes first: a locked store may wait for a
+// password, and a desktop's forgets nothing then without a word.
 void Session::erase() {
+  try {
+    core::write_file(core_.data_folder.path / ended_mark, "");
+  } catch (const core::Failure& failure) {
+    core::log(Level::error, log_target, "the sign-out may not outlast a restart", {{"error", failure}});
+  }
   try {
     return store_.clear();
   } catch (const core::Failure& failure) {
     core::log(Level::warn, log_target, "the token store keeps the session; emptying it", {{"error", failure}});
   }
   try {
-    return store_.save("");
+    store_.save("");
   } catch (const core::Failure&) {}
-  try {
-    core::write_file(core_.data_folder.path / ended_mark, "");
-  } catch (const core::Failure& failure) {
-    core::log(Level::error, log_target, "the sign-out may not outlast a restart", {{"error", failure}});
-  }
 }
 
 }  // namespace service

@@ -65,20 +65,18 @@ void me(Computer& computer, const Arguments&) {
 }
 
 void upload(Computer& computer, const Arguments& arguments) {
-  service::Core& core = computer.core;
   const std::filesystem::path file = arguments[0];
   const core::FileDigest digest = core::hash_file(file, {});
-  service::Uploads uploads(core.api, core.clock, core.accounts, computer.credentials);
-  const auto outcome =
-      uploads.upload_book(*computer.reader(), file,
-                          {digest.hash.text(), digest.size, file.filename(), "application/octet-stream"}, ignore, {});
+  const auto outcome = computer.core.uploads.upload_book(
+      *computer.reader(), file, {digest.hash.text(), digest.size, file.filename(), "application/octet-stream"}, ignore,
+      {});
   std::cout << outcome.completed.book_id.text() << '\n';
 }
 
 void download(Computer& computer, const Arguments& arguments) {
   const api_client::ApiClient& api = computer.core.api;
   const auto ticket = api.ask(api_client::download_ticket(core::Id::parse(arguments[0]), {}),
-                              computer.credentials(*computer.reader(), {}), {});
+                              computer.core.session.fresh_credential(*computer.reader(), {}), {});
   core::write_file(arguments[1], api_client::fetch_file(api, ticket.value, ignore, {}));
 }
 

@@ -44,9 +44,6 @@ struct Computer {
   FileStore store;
   service::Core core;
   features::Features features{core};
-  const service::Credentials credentials = [this](const service::Account& account, const core::Stop& stop) {
-    return core.session.fresh_credential(account, stop);
-  };
   interface::AccountClient& account = *features.clients().account;
   interface::CoreClient& library = *features.clients().core;
 };

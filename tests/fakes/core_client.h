@@ -64,7 +64,9 @@ class FakeCoreClient final : public interface::CoreClient {
   core::Call<Books> listBooks(model::BookSort sort) override { return give("listBooks", find({}, {}, sort)); }
   core::Call<Books> search(std::string words) override { return give("search", find({}, words, {})); }
   core::Call<Books> queryBooks(std::string query, model::BookSort sort) override {
-    return give("queryBooks", find({}, query, sort));
+    Books found = find({}, query == "status=pending" ? "" : query, sort);
+    if (query == "status=pending") std::erase_if(found, [](const Book& book) { return book.status != "pending"; });
+    return give("queryBooks", std::move(found));
   }
   core::Call<Books> browse(model::BrowseScope scope, std::string text, model::BookSort sort) override {
     return give("browse", find(scope, text, sort));

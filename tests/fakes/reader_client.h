@@ -15,6 +15,7 @@ class FakeReaderClient final : public interface::ReaderClient {
   std::optional<model::SaveOutcome> save_outcome;    // of the next save, which then saves nothing unless "written"
   std::vector<model::Progress> progress;             // that opening reports
   std::filesystem::path pdf;                         // the file to show for a PDF
+  std::map<std::uint32_t, std::vector<model::PageLink>> links;  // of its pages
 
   std::optional<model::ReaderSupport> readerSupport(const core::Id& id) override {
     const auto book = std::ranges::find(library_.books, id, &model::BookSummary::id);
@@ -69,6 +70,10 @@ class FakeReaderClient final : public interface::ReaderClient {
                                          ".</p></body></html>",
                                      "application/xhtml+xml"};
       });
+    }
+
+    core::Call<std::vector<model::PageLink>> pageLinks(std::uint32_t page) override {
+      return library_.later("pageLinks", [&] { return client_.links[page]; });
     }
 
     core::Result<model::ResumePlan> resume(std::optional<std::uint32_t>) override {

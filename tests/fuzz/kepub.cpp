@@ -4,6 +4,7 @@
 
 #include "core/convert/error.h"
 #include "core/convert/text.h"
+#include "core/formats/zip.h"
 #include "tests/core/convert/page_text.h"
 #include "tests/core/convert/small_epub.h"
 

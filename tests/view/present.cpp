@@ -135,6 +135,27 @@ TEST(Present, ASheetWithInputAsksBeforeItCloses) {
   EXPECT_EQ(w.closed, 2);
 }
 
+TEST(Present, WhatIsClosedTogetherStaysClosed) {
+  Window w;
+  Probe page(Window::Content{&w});
+  w.form = true;
+  page.settle();
+  w.failed = true;
+  page.settle();
+  ASSERT_TRUE(page.sheet().has("Could not save"));
+  w.form = false;
+  w.failed = false;
+  page.settle();
+  EXPECT_FALSE(page.hasSheet()) << page.sheet().dump();
+  w.form = true;
+  page.settle();
+  w.failed = true;
+  page.settle();
+  w.form = false;
+  page.settle();
+  EXPECT_TRUE(page.sheet().has("Could not save")) << "it was not closed";
+}
+
 TEST(Present, ASheetThatHasToStayOpenIsClosedOnlyByItself) {
   Prop<bool> shown{true}, busy{true};
   struct Busy {

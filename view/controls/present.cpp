@@ -203,7 +203,12 @@ void Presenter::close(size_t at) {
     const Shown& s = *above[k];
     if (std::any_of(above.begin(), above.end(), [&](const auto& other) { return other->holds(s.host); })) continue;
     s.host->tree.afterwards(*s.host, [host = s.host, what = s.what, i = s.i, object = s.object] {
-      host->tree.presenter().open(*host, what, i, object);
+      const void* now = object;  // unless it has been closed in the same turn
+      const auto* sheet = what == What::sheet ? nth<SheetAttribute>(*host, i) : nullptr;
+      const auto* alert = what == What::alert ? nth<AlertAttribute>(*host, i) : nullptr;
+      if (what == What::sheet) now = sheet ? sheet->object() : nullptr;
+      if (what == What::alert && !(alert && alert->shown.get())) now = nullptr;
+      host->tree.presenter().asked(*host, what, i, now);
     });
   }
   for (auto& s : above) closed_.push_back(std::move(s));

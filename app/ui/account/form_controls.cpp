@@ -110,13 +110,12 @@ View AccountForm::body() const {
             Text(title).serif(Display).color(QvlColor::ink).fixed(false, true).heading(),
             Text(subtitle).font(Body).color(QvlColor::inkSecondary).fixed(false, true).padding(Bottom, 12)};
   all.insert(all.end(), fields.begin(), fields.end());
-  return Scroll(VStack({.gap = 16, .align = Leading}, std::move(all))
-                    .fillWidth(Leading)
-                    .padding(Top, 12)
-                    .padding(Bottom, 12)
-                    .with(column))
-      .fill(Top)
-      .pinned(Bottom, actions);
+  const View content = VStack({.gap = 16, .align = Leading}, std::move(all))
+                           .fillWidth(Leading)
+                           .padding(Top, 12)
+                           .padding(Bottom, 12)
+                           .with(column);
+  return Scroll(Axis::vertical, content, {.to = to, .toward = Bottom}).fill(Top).pinned(Bottom, actions);
 }
 
 // --- Consent

@@ -33,6 +33,7 @@ struct AccountForm {
   Action back;
   Views fields;
   View actions;
+  Binding<std::string> to{};  // the id of a field that must be seen
   View body() const;
 };
 

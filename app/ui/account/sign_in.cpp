@@ -143,6 +143,7 @@ struct SignInForm {
 struct CreateAccountForm {
   AuthModel& model;
   State<FormField> focus{FormField::none};
+  State<std::string> seen{};
 
   View body() const {
     AuthModel& m = model;
@@ -156,31 +157,35 @@ struct CreateAccountForm {
                                 .disabled(!m.canSubmit())
                                 .tag("submit-create-account"),
                             QuietButton("Already have an account?", "Sign in", [&m] { m.show(Screen::signIn); }));
-    return View(AccountForm{
-                    .title = "Create your account",
-                    .subtitle = "Your library, notes and reading stay private unless you share them.",
-                    .back = [&m] { m.show(Screen::welcome); },
-                    .fields = {If(m.hasBrowser(), [&m] { return SocialSignInButtons{m}; }),
-                               FloatingField{.label = "Your name",
-                                             .text = m.displayName.bind(),
-                                             .error = m.issue("display_name"),
-                                             .focused = holds(at, FormField::name),
-                                             .submit = go(FormField::email)},
-                               FloatingField{.label = "Email",
-                                             .text = m.email.bind(),
-                                             .error = m.issue("email"),
-                                             .focused = holds(at, FormField::email),
-                                             .submit = go(FormField::password)},
-                               FloatingField{.kind = FloatingField::password,
-                                             .label = "Password",
-                                             .text = m.password.bind(),
-                                             .error = m.issue("password"),
-                                             .focused = holds(at, FormField::password),
-                                             .submit = go(FormField::none)},
-                               If(check && m.issue("password").empty(), [&] { return PasswordMeter{*check}; }),
-                               View(TermsToggle{m.acceptedTerms.bind(), m.issue("accepted_terms")}).padding(Top, 12),
-                               banner(m)},
-                    .actions = actions})
+    return View(AccountForm{.title = "Create your account",
+                            .subtitle = "Your library, notes and reading stay private unless you share them.",
+                            .back = [&m] { m.show(Screen::welcome); },
+                            .fields = {If(m.hasBrowser(), [&m] { return SocialSignInButtons{m}; }),
+                                       FloatingField{.label = "Your name",
+                                                     .text = m.displayName.bind(),
+                                                     .error = m.issue("display_name"),
+                                                     .focused = holds(at, FormField::name),
+                                                     .submit = go(FormField::email)},
+                                       FloatingField{.label = "Email",
+                                                     .text = m.email.bind(),
+                                                     .error = m.issue("email"),
+                                                     .focused = holds(at, FormField::email),
+                                                     .submit = go(FormField::password)},
+                                       FloatingField{.kind = FloatingField::password,
+                                                     .label = "Password",
+                                                     .text = m.password.bind(),
+                                                     .error = m.issue("password"),
+                                                     .focused = holds(at, FormField::password),
+                                                     .submit = go(FormField::none)},
+                                       If(check && m.issue("password").empty(), [&] { return PasswordMeter{*check}; }),
+                                       View(TermsToggle{m.acceptedTerms.bind(), m.issue("accepted_terms")})
+                                           .padding(Top, 12)
+                                           .id("terms"),
+                                       banner(m)},
+                            .actions = actions,
+                            .to = seen.bind()})
+        // The meter has pushed down what the button still waits for.
+        .onChange(bool(check), [this] { seen = std::string("terms"); })
         .onAppear([&m, at] {
           if (m.displayName.peek().empty()) at.set(FormField::name);
         });

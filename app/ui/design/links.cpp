@@ -1,6 +1,8 @@
 #include "app/ui/design/links.h"
 
+#include <algorithm>
 #include <cstdint>
+#include <utility>
 
 #include "core/base/text.h"
 

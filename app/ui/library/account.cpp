@@ -10,8 +10,15 @@ Account::Account(LibraryModel& library) : library_(library) {
 }
 
 void Account::signedIn() {
-  lastError = std::nullopt;
+  // A sign-in that ended by itself has put nothing away. An edit goes on if this is the same reader.
+  const auto edited = library_.editing.editor.peek();
+  if (edited && !library_.clients.core->book(edited->book.peek().id)) {
+    library_.editing.drop({edited->book.peek().id});
+    library_.editing.unsavedEdits = std::nullopt;
+  }
+  forget();
   phase = Phase::ready;
+  library_.browse.isLoading = true;
   library_.browse.reload();
   if (library_.clients.live) library_.clients.live->start();
   refreshUser();
@@ -21,6 +28,7 @@ void Account::signedIn() {
 void Account::refreshUser() {
   if (std::exchange(isRefreshing_, true)) return;
   job_.run(library_.clients.core->me(), [this](core::Result<model::Me> me) {
+    if (!me && me.error().is_cancelled) return;  // another may run
     isRefreshing_ = false;
     if (me)
       user = std::move(*me);
@@ -31,23 +39,39 @@ void Account::refreshUser() {
 
 void Account::signOut() {
   library_.editing.leave([this](bool may_leave) {
-    if (!may_leave) return;
-    library_.closeReaders();
-    library_.imports.clear();
-    library_.sync.clear();
-    if (library_.clients.live) library_.clients.live->stop();
-    job_.cancel();
-    isRefreshing_ = false;
+    if (!may_leave || phase.peek() != Phase::ready) return;
     phase = Phase::signedOut;
-    user = std::nullopt;
-    library_.navigation.clear();
-    library_.browse.clear();
-    if (library_.covers) library_.covers->clear();
-    if (library_.auth) library_.auth->show(AuthModel::Screen::welcome);
-    job_.run(library_.clients.core->signOut(), [this](const core::Result<void>& done) {
-      if (!done) presentError(done.error());
+    forget();
+    if (library_.clients.live) library_.clients.live->stop();
+    AuthModel* const auth = library_.auth.get();
+    if (auth) {
+      auth->show(AuthModel::Screen::welcome);
+      auth->busy = true;  // or the next reader is signed out
+    }
+    library_.closeReaders([this, auth] {
+      leaving_.run(library_.clients.core->signOut(), [this, auth](const core::Result<void>& done) {
+        if (auth) auth->busy = false;
+        if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
+        if (!done) presentError(done.error());
+      });
     });
   });
+}
+
+void Account::forget() {
+  library_.closeReaders();
+  library_.imports.clear();
+  library_.sync.clear();
+  job_.cancel();
+  isRefreshing_ = false;
+  user = std::nullopt;
+  lastError = std::nullopt;
+  library_.edits.pendingDeletion = Edits::Books();
+  library_.edits.showNewShelf = false;
+  library_.navigation.clear();
+  library_.browse.clear();
+  while (library_.toasts.current.peek()) library_.toasts.dismiss();
+  if (library_.covers) library_.covers->clear();
 }
 
 void Account::presentError(const core::CoreError& error, bool quiet) {

@@ -33,9 +33,11 @@ class Account {
   void dismissError() { lastError = std::nullopt; }
 
  private:
+  void forget();  // everything of a reader that could be seen
+
   LibraryModel& library_;
   bool isRefreshing_ = false;
-  Job job_;
+  Job job_, leaving_;
 };
 
 }  // namespace app

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/views.h"

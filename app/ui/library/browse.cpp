@@ -50,11 +50,12 @@ void Browse::reload(unsigned parts) {
     };
     if (parts & shelfList) take(shelves)(core.shelves());
     if (parts & facets) {
-      reads_.run(core.authors(), take(authors));
-      reads_.run(core.series(), take(series));
-      reads_.run(core.tags(), take(tags));
-      reads_.run(core.genres(), take(genres));
-      reads_.run(core.collections(), take(collections));
+      facets_.cancel();
+      facets_.run(core.authors(), take(authors));
+      facets_.run(core.series(), take(series));
+      facets_.run(core.tags(), take(tags));
+      facets_.run(core.genres(), take(genres));
+      facets_.run(core.collections(), take(collections));
     }
     if (parts & pending) take(library_.sync.pending)(core.pendingSummary());
     if (parts & settings && library_.settings) library_.settings->reload();
@@ -66,10 +67,12 @@ void Browse::reload(unsigned parts) {
 }
 
 void Browse::listBooks() {
+  typing_.cancel();
   listing_.cancel();
   const auto scope = this->scope();
   const auto show = [this](Books found, const std::vector<model::BookGroup>& groups) {
     places_.clear();
+    places_.reserve(found.size());
     for (std::size_t i = 0; i < found.size(); ++i) places_.emplace(found[i].id, i);
     std::vector<LibrarySection> grouped;
     for (const model::BookGroup& group : groups) {
@@ -83,6 +86,7 @@ void Browse::listBooks() {
     Ids selected = selectedBooks.peek();
     std::erase_if(selected, [&](const std::string& id) { return !places_.contains(core::Id::parse(id)); });
     selectedBooks = selected;
+    revealed_.clear();
     library_.editing.refresh();
   };
   if (!scope) {
@@ -154,7 +158,7 @@ std::optional<model::BookSummary> Browse::selectedBook() const {
   if (selectedBooks->size() != 1) return {};
   const core::Id id = core::Id::parse(*selectedBooks->begin());
   if (const model::BookSummary* book = find(id)) return *book;
-  if (!library_.navigation.top()) return {};
+  if (!library_.navigation.top() && revealed_ != *selectedBooks) return {};
   const auto book = library_.clients.core->book(id);
   return book ? std::optional(*book) : std::nullopt;
 }
@@ -172,14 +176,26 @@ void Browse::toggleCollapsed(const std::string& key) {
 
 void Browse::selected() {
   library_.navigation.path.edit([](auto& pages) { pages.clear(); });
-  selectedBooks = Ids();
+  selectedBooks = is_revealing_ ? revealed_ : Ids();
   isLoading = isBrowsingBooks();
   reload(bookList);
+}
+
+void Browse::reveal(const core::Id& book) {
+  revealed_ = Ids{book.text()};
+  is_revealing_ = true;
+  library_.navigation.selection = SidebarItem{};
+  is_revealing_ = false;
+  query = "";
+  listing_.cancel();  // it may not hold the book
+  reload(bookList);
+  selectedBooks = revealed_;
 }
 
 void Browse::clear() {
   typing_.cancel();
   listing_.cancel();
+  facets_.cancel();
   reads_.cancel();
   dirty_ = 0;
   places_.clear();
@@ -189,6 +205,7 @@ void Browse::clear() {
   sections = std::vector<LibrarySection>();
   shelves = std::vector<model::SmartShelf>();
   selectedBooks = Ids();
+  collapsedGroups = std::set<std::string>();
   query = "";
   typing_.cancel();
   isLoading = false;

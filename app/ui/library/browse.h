@@ -1,10 +1,10 @@
 #pragma once
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <set>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "app/job.h"
@@ -68,17 +68,20 @@ class Browse {
   void showRecentlyAdded();
   void toggleCollapsed(const std::string& key);
 
-  void selected();  // the sidebar's selection has changed
-  void clear();     // when the account goes
+  void selected();               // the sidebar's selection has changed
+  void reveal(const core::Id&);  // in the whole library; is never without a selection meanwhile
+  void clear();                  // when the account goes
 
  private:
   void listBooks();
 
   LibraryModel& library_;
-  std::map<core::Id, std::size_t> places_;  // in `books`
+  std::unordered_map<core::Id, std::size_t> places_;  // in `books`
+  Ids revealed_;                                      // until it is listed
+  bool is_revealing_ = false;
   unsigned dirty_ = 0;
   Timer typing_;
-  Job reads_, listing_;  // the newest list wins: `listing_` is cancelled for it
+  Job reads_, facets_, listing_;  // the newest lists win: these two are cancelled for them
 };
 
 }  // namespace app

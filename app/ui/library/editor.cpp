@@ -1,5 +1,7 @@
 #include "app/ui/library/editor.h"
 
+#include <algorithm>
+
 #include "app/ui/library/model.h"
 #include "core/base/text.h"
 
@@ -73,21 +75,27 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
     }
     ended(false);
   };
-  const auto done = [this, ended](const model::BookSummary& now) {
+  const auto done = [this, ended] {
     isSaving = false;
-    reset(now);
+    error = std::nullopt;
     ended(true);
   };
-  const auto save_tags = [=, this, edited = tags.peek()](const model::BookSummary& now) {
-    if (edited == now.metadata.tags) return done(now);
-    job_.run(core_.replaceTags(now.id, edited), [=](const core::Result<model::BookSummary>& saved) {
-      return saved ? done(*saved) : failed(saved.error());
+  const auto save_tags = [=, this, edited = tags.peek()] {
+    if (edited == book.peek().metadata.tags) return done();
+    job_.run(core_.replaceTags(book.peek().id, edited), [=, this](const core::Result<model::BookSummary>& saved) {
+      if (!saved) return failed(saved.error());
+      book.edit([&](model::BookSummary& now) { now.metadata.tags = edited; });
+      merge(*saved);
+      done();
     });
   };
   isSaving = true;
-  if (input == original_) return save_tags(book.peek());
-  job_.run(core_.updateMetadata(book.peek().id, input), [=](const core::Result<model::BookSummary>& saved) {
-    return saved ? save_tags(*saved) : failed(saved.error());
+  if (input == original_) return save_tags();
+  job_.run(core_.updateMetadata(book.peek().id, input), [=, this](const core::Result<model::BookSummary>& saved) {
+    if (!saved) return failed(saved.error());
+    original_ = input;  // what was typed since then is still to be saved
+    merge(*saved);
+    save_tags();
   });
 }
 
@@ -97,7 +105,11 @@ void Editing::follow() {
   if (before && now && before->book.peek().id == now->id) return;
   if (before && before->isDirty())
     return before->save([this, before](bool saved) {
-      if (!saved) return void(unsavedEdits = before->book.peek());
+      if (!saved) {
+        const auto now = library_.browse.selectedBook();  // the reader may have come back
+        if (!now || now->id != before->book.peek().id) unsavedEdits = before->book.peek();
+        return;
+      }
       library_.browse.reload(Browse::bookList | Browse::facets);
       if (editor.peek().get() == before) follow();
     });

@@ -37,8 +37,8 @@ void Edits::confirmDelete() {
 
 void Edits::deleteBooks(Books books) {
   if (books.empty()) return;
-  library_.editing.drop(books);
   const auto deleted = [this, books] {
+    library_.editing.drop(books);
     library_.navigation.closePagesOf(books);
     Ids selected = library_.browse.selectedBooks.peek();
     for (const core::Id& book : books) selected.erase(book.text());

@@ -32,8 +32,9 @@ void Imports::next() {
   const std::filesystem::path file = waiting_.front();
   waiting_.erase(waiting_.begin());
   job_.run(library_.clients.core->importFile(file, [](const model::Progress&) {}),
-           [this, file](const core::Result<interface::ImportResult>& done) {
-             if (!done && done.error().is_cancelled) return;
+           [this, file, batch = batch_](const core::Result<interface::ImportResult>& done) {
+             if (batch != batch_) return;
+             if (!done && done.error().is_cancelled) return cancel();
              if (!done)
                failed.edit([&](auto& files) { files.push_back({file.filename().string(), done.error().message}); });
              importing.edit([](auto& count) { ++count->done; });
@@ -44,6 +45,7 @@ void Imports::next() {
 }
 
 void Imports::cancel() {
+  ++batch_;
   waiting_.clear();
   refresh_.cancel();
   job_.cancel();

@@ -43,6 +43,7 @@ class Imports {
   void next();
   LibraryModel& library_;
   std::vector<std::filesystem::path> waiting_;
+  int batch_ = 0;  // answers for an earlier one are late
   Timer refresh_;  // of the list: at most once a second
   Job job_;
 };

@@ -27,6 +27,7 @@ LibraryModel::LibraryModel(const interface::Clients& clients, const Surroundings
   navigation.selection.react([this] { browse.selected(); });
   if (account.phase.peek() != Account::Phase::ready) return;
   if (clients.live) clients.live->start();
+  browse.isLoading = true;
   browse.reload();
 }
 
@@ -46,30 +47,38 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
                 if (const auto closed = readers_.find(id); closed != readers_.end() && closed->second->isClosed.peek())
                   readers_.erase(closed);  // unless it has been opened again meanwhile
                 sync.start();
+                if (!readers_.empty()) return;
+                if (const Action saved = std::exchange(readers_saved_, {})) saved();
               },
           .highlightsChanged = {}});
   return reader;
 }
 
-void LibraryModel::closeReaders() {
+void LibraryModel::closeReaders(Action saved) {
   const auto open = readers_;
   for (const auto& [id, reader] : open) reader->close();
+  if (!readers_.empty())
+    readers_saved_ = std::move(saved);
+  else if (saved)
+    saved();
 }
 
 void LibraryModel::quit(std::function<void(bool)> then) {
   editing.leave([this, then = std::move(then)](bool may_leave) {
     if (!may_leave) return then(false);
-    closeReaders();
     const auto end = [this, then] {
       quitting_.cancel();
+      readers_saved_ = {};
       job_.cancel();
       if (clients.live) clients.live->stop();
       then(true);
     };
-    if (!clients.undo) return end();
     quitting_.start(std::chrono::seconds(5), end);
-    job_.run(clients.undo->commitAllUndo(), [end](const core::Result<std::vector<model::UndoFailure>>& done) {
-      if (done || !done.error().is_cancelled) end();
+    closeReaders([this, end] {
+      if (!clients.undo) return end();
+      job_.run(clients.undo->commitAllUndo(), [end](const core::Result<std::vector<model::UndoFailure>>& done) {
+        if (done || !done.error().is_cancelled) end();
+      });
     });
   });
 }

@@ -54,7 +54,7 @@ class LibraryModel {
 
   // The model of a reader's window, the same while it is open. Null without a reader client.
   std::shared_ptr<ReaderModel> reader(const core::Id& book);
-  void closeReaders();  // each saves its place
+  void closeReaders(Action saved = {});  // each saves its place
   const std::map<core::Id, std::shared_ptr<ReaderModel>>& readers() const { return readers_; }
 
   // Before the program ends: asks about unsaved edits, closes readers, makes removals final (for 5 s at most), stops
@@ -62,7 +62,8 @@ class LibraryModel {
   void quit(std::function<void(bool may_quit)>);
 
  private:
-  std::map<core::Id, std::shared_ptr<ReaderModel>> readers_;
+  std::map<core::Id, std::shared_ptr<ReaderModel>> readers_;  // until their places are saved
+  Action readers_saved_;
   Timer quitting_;
   Job job_;
 };

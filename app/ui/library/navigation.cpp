@@ -4,6 +4,8 @@
 
 #include "app/ui/library/model.h"
 #include "core/base/text.h"
+#include "core/model/share.h"
+#include "core/model/web_site.h"
 
 namespace app {
 
@@ -47,6 +49,8 @@ void Navigation::closePagesOf(const std::vector<core::Id>& books) {
 }
 
 void Navigation::clear() {
+  job_.cancel();
+  showInspector = false;
   path.edit([](auto& pages) { pages.clear(); });
   selection = SidebarItem{};
 }
@@ -58,9 +62,23 @@ void Navigation::push(std::shared_ptr<Page> page) {
 
 void Navigation::openBook(const core::Id& book) { openReader(book); }
 
+// The library's copy, else the work's page on the web site.
 void Navigation::openWork(const core::Id& work, const std::string& /*title*/) {
+  if (!work) return;
   if (library_.covers)
-    if (const auto book = library_.covers->bookOf(work)) openBook(*book);
+    if (const auto book = library_.covers->bookOf(work)) return openBook(*book);
+  job_.cancel();
+  job_.run(library_.clients.core->listBooks({}), [this, work](const core::Result<Browse::Books>& books) {
+    if (!books && books.error().is_cancelled) return;
+    if (books)
+      if (const auto book = std::ranges::find(*books, work, &model::BookSummary::work_id); book != books->end())
+        return openBook(book->id);
+    openOnWeb({model::ShareTarget::work, work.text()});
+  });
+}
+
+void Navigation::openOnWeb(const model::ShareTarget& target) {
+  library_.surroundings.desktop.openAddress(model::web_page(target.path()));
 }
 
 void Navigation::openAuthor(const std::string& name, const std::optional<core::Id>&) {
@@ -77,12 +95,23 @@ void Navigation::openReader(const core::Id& book) {
 }
 
 void Navigation::revealBook(const core::Id& book) {
-  selection = SidebarItem{};
-  library_.browse.query = "";
-  library_.browse.selectedBooks = Ids{book.text()};
+  library_.browse.reveal(book);
   showInspector = true;
 }
 
-bool Navigation::openLink(const std::string& /*address*/) { return false; }
+bool Navigation::openLink(const std::string& address) {
+  if (const auto link = model::parse_widget_link(address)) {
+    if (link->kind == model::WidgetLink::book) openBook(core::Id::parse(link->id));
+    if (link->kind == model::WidgetLink::work) openWork(core::Id::parse(link->id), "");
+    return true;
+  }
+  const auto target = model::parse_share_link(address);
+  if (!target) return false;
+  if (target->kind == model::ShareTarget::work)
+    openWork(core::Id::parse(target->id), "");
+  else
+    openOnWeb(*target);
+  return true;
+}
 
 }  // namespace app

@@ -6,8 +6,13 @@
 #include <string_view>
 #include <vector>
 
+#include "app/job.h"
 #include "app/ui/design/tokens.h"
 #include "core/base/ids.h"
+
+namespace model {
+struct ShareTarget;
+}
 
 namespace app {
 
@@ -74,7 +79,10 @@ class Navigation final : public Navigator {
   bool openLink(const std::string& address) override;
 
  private:
+  void openOnWeb(const model::ShareTarget&);
+
   LibraryModel& library_;
+  Job job_;
 };
 
 }  // namespace app

@@ -17,6 +17,7 @@ void SyncRuns::start(Action ended) {
     if (!done && done.error().is_cancelled) return;  // `cancel` has set everything back
     isSyncing = false;
     progress = std::nullopt;
+    has_failed_ = !done;
     if (!done) library_.account.presentError(done.error());
     library_.browse.reload();
     for (const Action& step : std::exchange(waiting_, {})) step();
@@ -25,10 +26,13 @@ void SyncRuns::start(Action ended) {
 
 void SyncRuns::cancel() {
   settling_.cancel();
+  settle_.cancel();
+  is_settling_ = false;
   run_.cancel();
   waiting_.clear();
   isSyncing = false;
   progress = std::nullopt;
+  library_.browse.reload();  // a part of the changes may have come
 }
 
 void SyncRuns::retryParked() {
@@ -38,7 +42,29 @@ void SyncRuns::retryParked() {
   });
 }
 
-void SyncRuns::settle() { start(); }
+void SyncRuns::settle() {
+  if (library_.account.phase.peek() != Account::Phase::ready) return;
+  settle_end_ = library_.surroundings.clock.now() + settleTimeout;
+  settle_pause_ = std::chrono::milliseconds(500);
+  if (!std::exchange(is_settling_, true)) settleOnce();
+}
+
+void SyncRuns::settleOnce() {
+  is_settling_ = library_.account.phase.peek() == Account::Phase::ready;
+  if (!is_settling_) return;
+  start([this] {
+    if (has_failed_) return void(is_settling_ = false);  // said once; the next sync goes on
+    settle_.run(library_.clients.core->queryBooks("status=pending", {}),
+                [this](const core::Result<std::vector<model::BookSummary>>& pending) {
+                  if (!pending && pending.error().is_cancelled) return;  // `cancel` has set everything back
+                  const auto next = library_.surroundings.clock.now() + settle_pause_;
+                  is_settling_ = pending && !pending->empty() && next < settle_end_;
+                  if (!is_settling_) return;
+                  settling_.start(settle_pause_, [this] { settleOnce(); });
+                  settle_pause_ = std::min<std::chrono::milliseconds>(settle_pause_ * 2, longestPause);
+                });
+  });
+}
 
 void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
   if (library_.account.phase.peek() != Account::Phase::ready) return ended();
@@ -46,6 +72,7 @@ void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
              [this, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
                if (!done) library_.account.presentError(done.error(), true);
                library_.browse.reload();
+               if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
                ended();
              });
 }
@@ -58,7 +85,9 @@ void SyncRuns::appActive() {
 void SyncRuns::appInactive() {
   if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
   if (library_.account.phase.peek() != Account::Phase::ready || !library_.clients.live || inactive_.isRunning()) return;
-  inactive_.start(inactivePause, [this] { library_.clients.live->pause(); });
+  inactive_.start(inactivePause, [this] {
+    if (library_.account.phase.peek() == Account::Phase::ready) library_.clients.live->pause();
+  });
 }
 
 void SyncRuns::appBackgrounded() {

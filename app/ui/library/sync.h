@@ -15,7 +15,7 @@ class LibraryModel;
 class SyncRuns {
  public:
   explicit SyncRuns(LibraryModel&);
-  static constexpr std::chrono::seconds settleTimeout{120}, inactivePause{600};
+  static constexpr std::chrono::seconds settleTimeout{120}, longestPause{5}, inactivePause{600};
 
   Prop<bool> isSyncing{false};
   Prop<std::optional<model::Progress>> progress{};
@@ -24,7 +24,7 @@ class SyncRuns {
   void start(Action ended = {});  // or joins the one that runs
   void cancel();                  // and settling
   void retryParked();
-  void settle();  // syncs until no book is pending, or for `settleTimeout`
+  void settle();  // syncs until no book is pending, or for `settleTimeout`; asked again, it starts the time anew
   void background(std::chrono::milliseconds budget, Action ended);
 
   void appActive();
@@ -33,10 +33,16 @@ class SyncRuns {
   void clear();            // when the account goes
 
  private:
+  void settleOnce();
+
   LibraryModel& library_;
   std::vector<Action> waiting_;  // for the end of the run
+  bool has_failed_ = false;      // the last run
+  bool is_settling_ = false;
+  core::Clock::Time settle_end_{};
+  std::chrono::milliseconds settle_pause_{};
   Timer settling_, inactive_;
-  Job run_, other_;
+  Job run_, settle_, other_;
 };
 
 }  // namespace app

@@ -90,6 +90,7 @@ class ReaderModel {
   void toggleChrome() { chromeVisible = !chromeVisible.peek(); }
   void requestExternalLink(const std::string& address);
   void openLink();  // the one that the reader was asked about
+  void copy(const std::string& text) { surroundings_.desktop.copy(text); }
 
   // The notice
   void acceptOffer();

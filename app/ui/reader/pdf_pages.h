@@ -21,7 +21,7 @@ class PdfPages {
   virtual ~PdfPages() = default;
   virtual std::uint32_t count() const = 0;
   virtual view::Size size(std::uint32_t page) const = 0;
-  virtual view::Picture image(std::uint32_t page, double scale) = 0;  // so many pixels a point
+  virtual view::Picture image(std::uint32_t page, double scale) = 0;  // to be shown so many times as large
   virtual std::string text(std::uint32_t page) = 0;
   virtual std::vector<view::Rect> boxes(std::uint32_t page, TextSpan) = 0;             // one a line
   virtual TextSpan between(std::uint32_t page, view::Point from, view::Point to) = 0;  // empty: no text there

@@ -166,7 +166,7 @@ Content read_content(ByteView file, std::uint64_t most_files, const core::Stop& 
   auto images = records.named_record(108);
   // Both parts of a joint file share the images of the first.
   if (!images && info.joint) images = mobi::TextRecords(database, 0, "MOBI").named_record(108);
-  if (images) content.resources = records.read_images(*images);
+  if (images) content.resources = records.read_images(*images, stop);
   return content;
 }
 

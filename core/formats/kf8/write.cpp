@@ -10,6 +10,7 @@
 #include "core/formats/mobi.h"
 #include "core/formats/mobi_write.h"
 #include "core/formats/palmdoc.h"
+#include "core/formats/text.h"
 
 namespace formats::kf8 {
 namespace {
@@ -239,9 +240,7 @@ std::uint32_t locale_code(std::string_view language) {
       {"ar", 1},  {"ca", 3},  {"zh", 4},  {"cs", 5},  {"da", 6},  {"de", 7},  {"el", 8},  {"en", 9},  {"es", 10},
       {"fi", 11}, {"fr", 12}, {"he", 13}, {"hu", 14}, {"it", 16}, {"ja", 17}, {"ko", 18}, {"nl", 19}, {"nb", 20},
       {"no", 20}, {"nn", 20}, {"pl", 21}, {"pt", 22}, {"ru", 25}, {"sv", 29}, {"tr", 31}};
-  std::string primary(language.substr(0, language.find_first_of("-_")));
-  for (char& c : primary)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  const std::string primary = ascii_lower(language.substr(0, language.find_first_of("-_")));
   const auto* code = std::ranges::find(codes, primary, &std::pair<std::string_view, std::uint32_t>::first);
   return code == std::end(codes) ? 0 : code->second;
 }
@@ -319,7 +318,7 @@ std::string header_record(const NewBook& book, const Text& text, const Places& p
 // Every file says the same date, so that the same book gives the same bytes.
 constexpr std::uint32_t date = 1'767'225'600;  // 2026-01-01
 
-std::string palmdb_file(std::string_view name, const std::vector<std::string_view>& records) {
+std::string palmdb_file(std::string_view name, const std::vector<std::string_view>& records, const core::Stop& stop) {
   std::string file(78, '\0');
   file.replace(0, name.size(), name);
   put_u32be(file, 36, date);
@@ -338,7 +337,10 @@ std::string palmdb_file(std::string_view name, const std::vector<std::string_vie
   input_file.check(offset);
   file.reserve(offset);
   file.append(2, '\0');
-  for (const auto record : records) file += record;
+  for (const auto record : records) {
+    core::check(stop);
+    file += record;
+  }
   return file;
 }
 
@@ -389,7 +391,7 @@ std::string write(const NewBook& book, const core::Stop& stop) {
 
   const std::string header = header_record(book, text, places);
   records.list()[0] = header;
-  return palmdb_file(database_name(book.metadata.title), records.list());
+  return palmdb_file(database_name(book.metadata.title), records.list(), stop);
 }
 
 }  // namespace formats::kf8

@@ -41,7 +41,7 @@ TEST(Outbox, EditsWaitInTheirOrderUntilTheServiceHasOrRefusesThem) {
   EXPECT_EQ(cache.push_generation(), 0u);
   EXPECT_EQ(cache.retry_parked(), 2u);
   EXPECT_EQ(cache.retry_parked(), 0u);
-  EXPECT_EQ(cache.push_generation(), 1u);
+  EXPECT_EQ(cache.push_generation(), 2u);
   EXPECT_EQ(values(cache.pending_batch(500).ops), (std::vector<std::string>{R"("1")", R"("2")", R"("3")"}));
   EXPECT_EQ(cache.pending_summary(), (PendingSummary{3, 0, "no"}));
 }

@@ -103,8 +103,8 @@ TEST(Record, AKilledProgramLosesNoEditThatItHadAccepted) {
       const support::ManualClock clock;
       cache::Cache cache(folder.path, clock);
       for (int i = accepted;; ++i) {
-        cache.record(
-            {set_field("collection", id, "f" + std::to_string(i), i), add_to_set("book", id, "tags", std::to_string(i))});
+        cache.record({set_field("collection", id, "f" + std::to_string(i), i),
+                      add_to_set("book", id, "tags", std::to_string(i))});
         if (write(pipe[1], "", 1) != 1) _exit(1);
       }
     }

@@ -26,7 +26,11 @@ constexpr bool is_measured = false;  // the compiler of builds with sanitizers, 
 #else
 constexpr bool is_measured = true;
 #endif
-constexpr double most_seconds = 10;  // 1 in an optimised build
+#ifdef __OPTIMIZE__
+constexpr double most_seconds = 1;
+#else
+constexpr double most_seconds = 10;
+#endif
 constexpr double most_megabytes = 300;
 
 std::string repeated(int times, std::string_view text) {

@@ -79,9 +79,7 @@ TEST_F(BookCopies, AreMadeWhenTheyAreAskedFor) {
     EXPECT_EQ(copy.media_type, media_type);
     EXPECT_EQ(copy.version, core::hex(core::blake3(bytes)));
     const std::string title = book == emma ? "Emma" : "Moby-Dick";
-    if (media_type != "image/jpeg") {
-      EXPECT_EQ(formats::read_metadata(bytes).metadata.title, title);
-    }
+    if (media_type != "image/jpeg") { EXPECT_EQ(formats::read_metadata(bytes).metadata.title, title); }
   }
   const auto ticket = ask(api_client::download_ticket(emma, ArtefactKind::kepub));
   EXPECT_EQ(ticket.filename, "a.kepub.epub");

@@ -76,6 +76,13 @@ TEST_F(BookPage, GathersWhatTheLibraryKnows) {
   EXPECT_EQ(failure(pages.bookPage(ann, true)), "book " + ann.text() + " isn't in your library");
 }
 
+TEST_F(BookPage, IsShownWhateverTheNamesInTheFile) {
+  for (const std::string& name : {std::string(5'000, 'x'), std::string("\" or ("), std::string(" ")}) {
+    const Id book = add_book({{"title", "One"}, {"authors", by(name.c_str())}, {"series", series(name.c_str(), 1)}});
+    EXPECT_EQ(get(pages.bookPage(book, false)).book.id, book) << name;
+  }
+}
+
 TEST_F(BookPage, FindsTheCatalogsSeriesByName) {
   const Id river = Id::random();
   const auto add = [&](double index, const char* catalog_name, const Id& id) {

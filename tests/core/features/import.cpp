@@ -72,7 +72,7 @@ TEST_F(Import, SaysHowFullTheLibraryIs) {
   refuse("POST", "/v1/uploads", 413, "quota_exceeded");
   EXPECT_EQ(failure(library.importFile(other, note)),
             "Your library is full: 6 B of 1.1 GB used by 1 book. Upgrade your plan for more space "
-            "(127.0.0.1/settings/plan), or delete some books.");
+            "(quarrendel.example/settings/plan), or delete some books.");
 
   refuse("POST", "/v1/uploads", 413, "quota_exceeded");
   refuse("GET", "/v1/me/storage", 500, "internal");

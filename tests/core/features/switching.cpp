@@ -12,7 +12,6 @@
 #include "core/features/sync.h"
 #include "core/service/core.h"
 #include "core/service/live.h"
-#include "core/service/uploads.h"
 #include "core/sync/op.h"
 #include "tests/service/local_service.h"
 #include "tests/support/clock.h"
@@ -54,11 +53,9 @@ struct Computer {
   }
 
   service::Core core;
-  const service::Credentials credentials = [this](const service::Account& account, const Stop& stop) {
-    return core.session.fresh_credential(account, stop);
-  };
-  features::Sync sync{core.api, core.clock, core.accounts, credentials};
-  service::Uploads uploads{core.api, core.clock, core.accounts, credentials};
+  features::Sync sync{core.api, core.clock, core.accounts, [this](const service::Account& account, const Stop& stop) {
+                        return core.session.fresh_credential(account, stop);
+                      }};
 };
 
 }  // namespace
@@ -123,7 +120,7 @@ TEST(Switching, NoReaderMeetsAnothersData) {
       const auto file = folder / "book.txt";
       core::write_file(file, account.id->text() + std::to_string(random.below(1'000'000)));
       const auto digest = core::hash_file(file, stop);
-      const auto outcome = computer.uploads.upload_book(
+      const auto outcome = core.uploads.upload_book(
           account, file, {digest.hash.text(), digest.size, "book.txt", "text/plain"}, [](model::Progress) {}, stop);
       (*books.lock())[*account.id].push_back(outcome.completed.book_id);
       ++uploaded;

@@ -24,10 +24,14 @@ constexpr std::uint64_t now = 1'700'000'000;  // of the tests' clock, in seconds
 struct Store final : service::TokenStore {
   support::MemoryStore kept;
   std::atomic<bool> refuses_to_save = false, refuses_to_clear = false;
+  std::atomic<bool> forgets_nothing = false;  // and does not say so, as a desktop's that is locked
 
   std::optional<std::string> load() override { return kept.load(); }
   void save(const std::string& text) override { refuses_to_save ? refuse() : kept.save(text); }
-  void clear() override { refuses_to_clear ? refuse() : kept.clear(); }
+  void clear() override {
+    if (refuses_to_clear) refuse();
+    if (!forgets_nothing) kept.clear();
+  }
   static void refuse() { throw core::Failure(core::ErrorCategory::internal, "locked"); }
 };
 
@@ -205,6 +209,12 @@ TEST_F(Session, ASignOutIsFinalHoweverTheStoreBehaves) {
   sign_in(one);
   restart();
   EXPECT_TRUE(core->session.is_signed_in());
+
+  store.forgets_nothing = true;
+  core->session.sign_out({});
+  restart();
+  EXPECT_TRUE(store.kept.session);
+  EXPECT_FALSE(core->session.is_signed_in());
 }
 
 TEST_F(Session, FarewellsThatHangDoNotHoldUpTheEndForLong) {

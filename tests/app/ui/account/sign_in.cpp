@@ -103,6 +103,13 @@ TEST_F(SignInTest, AnAccountNeedsConsentAndAPasswordUnlikeTheAddress) {
   EXPECT_EQ(signed_in, 1);
 }
 
+TEST_F(SignInTest, InALowWindowTheConsentStaysInSightOfThePassword) {
+  page.resize(820, 730);
+  open("create-account").type("Password", "a walk by the cold sea").wait(1s);
+  EXPECT_LE(page.place("accept-terms").bottom(), page.place("submit-create-account").y);
+  EXPECT_GE(page.place("Password").y, 0);
+}
+
 TEST_F(SignInTest, APasswordDoesNotFollowToTheNextPageTheAddressDoes) {
   open("create-account").type("Email", "ann@example.org").type("Password", "secret");
   open("Already have an account? Sign in");

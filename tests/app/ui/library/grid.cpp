@@ -44,6 +44,8 @@ TEST_F(CoverGridTest, AClickSelectsOneBookAndADoubleClickOpensIt) {
   EXPECT_TRUE(opened.empty());
   page.doublePress(light);
   EXPECT_EQ(opened, std::vector{fakes::id(2)});
+  page.key("Return");
+  EXPECT_EQ(opened, (std::vector{fakes::id(2), fakes::id(2)}));
 }
 
 TEST_F(CoverGridTest, AGroupClosesAndOpens) {

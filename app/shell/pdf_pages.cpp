@@ -1,0 +1,202 @@
+#include "app/shell/pdf_pages.h"
+
+#include <QGuiApplication>
+#include <QPainter>
+#include <QPdfDocument>
+#include <QTimer>
+#include <algorithm>
+#include <cmath>
+
+#include "view/qt/bitmap.h"
+
+namespace shell {
+namespace {
+
+using app::TextSpan;
+
+constexpr int most_pixels = 8192;  // on a side
+
+view::Rect rect_of(const QRectF& box) { return {box.x(), box.y(), box.width(), box.height()}; }
+
+class Pages final : public app::PdfPages {
+ public:
+  explicit Pages(const std::filesystem::path& path) {
+    document_.load(QString::fromStdString(path.string()));
+    QObject::connect(&ahead_, &QTimer::timeout, [this] { draw_ahead(); });
+    QObject::connect(&reading_, &QTimer::timeout, [this] { read_on(); });
+  }
+  bool is_open() const { return document_.status() == QPdfDocument::Status::Ready && document_.pageCount() > 0; }
+
+  std::uint32_t count() const override { return std::uint32_t(document_.pageCount()); }
+  view::Size size(std::uint32_t page) const override {
+    const QSizeF size = document_.pagePointSize(int(page));
+    return {std::max(size.width(), 1.0), std::max(size.height(), 1.0)};
+  }
+
+  view::Picture image(std::uint32_t page, double scale) override {
+    shown_ = page;
+    scale_ = scale;
+    std::erase_if(drawn_,
+                  [&](const Drawn& old) { return old.scale != scale || old.page + 1 < page || old.page > page + 1; });
+    ahead_.start(0);
+    return draw(page);
+  }
+
+  std::string text(std::uint32_t page) override { return letters(page).toStdString(); }
+
+  // The library gives a box for almost every letter.
+  std::vector<view::Rect> boxes(std::uint32_t page, TextSpan span) override {
+    std::vector<view::Rect> lines;
+    if (span.start >= span.end) return lines;
+    for (const QPolygonF& bounds : selection(page, span).bounds()) {
+      const view::Rect box = rect_of(bounds.boundingRect());
+      if (box.empty()) continue;
+      if (!lines.empty() && continues(lines.back(), box)) {
+        view::Rect& line = lines.back();
+        const double right = std::max(line.right(), box.right()), bottom = std::max(line.bottom(), box.bottom());
+        line.x = std::min(line.x, box.x), line.y = std::min(line.y, box.y);
+        line.w = right - line.x, line.h = bottom - line.y;
+      } else {
+        lines.push_back(box);
+      }
+    }
+    return lines;
+  }
+
+  TextSpan between(std::uint32_t page, view::Point from, view::Point to) override {
+    const Place a = nearest(page, from), b = nearest(page, to);
+    if (a.box < 0) return {};
+    const bool is_forward = std::pair(a.box, a.at.x()) <= std::pair(b.box, b.at.x());
+    const QPdfSelection found = document_.getSelection(int(page), is_forward ? a.at : b.at, is_forward ? b.at : a.at);
+    if (!found.isValid() || found.startIndex() >= found.endIndex()) return {};
+    return {offset(page, found.startIndex()), offset(page, found.endIndex())};
+  }
+
+  void texts(std::function<void(std::vector<std::string>)> answer) override {
+    answer_ = std::move(answer);
+    texts_.clear();
+    reading_.start(0);
+  }
+
+ private:
+  struct Drawn {
+    std::uint32_t page;
+    double scale;
+    view::Picture picture;
+  };
+  struct Place {
+    int box = -1;  // in reading order; below 0: the page has no text
+    QPointF at;    // inside it
+  };
+
+  view::Picture draw(std::uint32_t page) {
+    for (const Drawn& old : drawn_)
+      if (old.page == page) return old.picture;
+    const view::Size points = size(page);
+    const double sharp = scale_ * qGuiApp->devicePixelRatio();
+    const auto pixels = [&](double length) {
+      return int(std::clamp(std::round(length * sharp), 1.0, 1.0 * most_pixels));
+    };
+    const QSize size(pixels(points.w), pixels(points.h));
+    QImage paper(size, QImage::Format_RGB32);
+    if (paper.isNull()) return {};
+    paper.fill(Qt::white);
+    QPainter(&paper).drawImage(0, 0, document_.render(int(page), size));
+    return drawn_.emplace_back(page, scale_, view::pictureOf(std::move(paper))).picture;
+  }
+
+  // The neighbours of the page that is shown, one a step.
+  void draw_ahead() {
+    for (const std::uint32_t page : {shown_ + 1, shown_ - 1}) {
+      if (page >= count() || std::ranges::count(drawn_, page, &Drawn::page)) continue;
+      draw(page);
+      return;
+    }
+    ahead_.stop();
+  }
+
+  // One page a step: the window goes on answering.
+  void read_on() {
+    if (texts_.size() < count()) {
+      texts_.push_back(document_.getAllText(int(texts_.size())).text().toStdString());
+      return;
+    }
+    reading_.stop();
+    std::exchange(answer_, {})(std::exchange(texts_, {}));
+  }
+
+  const QPdfSelection& all(std::uint32_t page) {
+    if (!text_ || text_page_ != page) {
+      text_ = document_.getAllText(int(page));
+      text_page_ = page;
+    }
+    return *text_;
+  }
+  QString letters(std::uint32_t page) { return all(page).text(); }
+
+  // The library counts the characters of a page, among them some that its text leaves out or writes as two units.
+  std::uint32_t offset(std::uint32_t page, int character) {
+    return character <= 0 ? 0 : std::uint32_t(document_.getSelectionAtIndex(int(page), 0, character).text().size());
+  }
+  int character(std::uint32_t page, std::uint32_t offset) {
+    int low = 0, high = all(page).endIndex();
+    while (low < high) {
+      const int middle = low + (high - low) / 2;
+      if (this->offset(page, middle) < offset)
+        low = middle + 1;
+      else
+        high = middle;
+    }
+    return low;
+  }
+  QPdfSelection selection(std::uint32_t page, TextSpan span) {
+    const QString wanted = letters(page).mid(span.start, span.end - span.start);
+    QPdfSelection found = document_.getSelectionAtIndex(int(page), int(span.start), int(span.end - span.start));
+    if (found.text() == wanted) return found;
+    const int start = character(page, span.start);
+    return document_.getSelectionAtIndex(int(page), start, character(page, span.end) - start);
+  }
+
+  static bool continues(const view::Rect& line, const view::Rect& box) {
+    const double shared = std::min(line.bottom(), box.bottom()) - std::max(line.y, box.y);
+    const double height = std::max(line.h, box.h);
+    return shared > std::min(line.h, box.h) / 2 && box.x > line.x - height && box.x - line.right() < 2 * height;
+  }
+
+  Place nearest(std::uint32_t page, view::Point point) {
+    Place place;
+    double least = 0;
+    const QList<QPolygonF> boxes = all(page).bounds();
+    for (int i = 0; i < boxes.size(); ++i) {
+      const QRectF box = boxes[i].boundingRect();
+      if (box.isEmpty()) continue;
+      const double edge = std::min(0.2, box.width() / 4);
+      const QPointF inside(std::clamp(point.x, box.left() + edge, box.right() - edge),
+                           std::clamp(point.y, box.top() + box.height() / 4, box.bottom() - box.height() / 4));
+      const double distance = std::hypot(inside.x() - point.x, 8 * (inside.y() - point.y));  // rather along the line
+      if (place.box >= 0 && distance >= least) continue;
+      least = distance;
+      place = {i, inside};
+    }
+    return place;
+  }
+
+  QPdfDocument document_;
+  std::vector<Drawn> drawn_;
+  std::uint32_t shown_ = 0;
+  double scale_ = 1;
+  std::optional<QPdfSelection> text_;  // of the page asked for last
+  std::uint32_t text_page_ = 0;
+  std::vector<std::string> texts_;
+  std::function<void(std::vector<std::string>)> answer_;
+  QTimer ahead_, reading_;
+};
+
+}  // namespace
+
+std::shared_ptr<app::PdfPages> openPdf(const std::filesystem::path& path) {
+  auto pages = std::make_shared<Pages>(path);
+  return pages->is_open() ? pages : nullptr;
+}
+
+}  // namespace shell

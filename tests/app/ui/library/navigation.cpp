@@ -1,0 +1,54 @@
+#include "app/ui/library/navigation.h"
+
+#include "tests/app/ui/library/screen.h"
+
+using namespace app;
+using namespace std::chrono_literals;
+
+namespace {
+
+using NavigationTest = Screen;
+
+TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
+  const std::string here = fakes::id(1).text(), work = fakes::id(101).text(), other = fakes::id(900).text();
+  const std::string site = "https://quarrendel.example/";
+  const struct {
+    std::string link, book, page;
+  } cases[] = {
+      {"quarrendel://books/" + here, here, ""},
+      {"quarrendel://works/" + work, here, ""},
+      {site + "works/" + work + "?from=mail", here, ""},
+      {site + "works/" + other, "", site + "works/" + other},
+      {site + "reviews/" + other, "", site + "reviews/" + other},
+      {"https://elsewhere.example/lists/" + other, "", site + "lists/" + other},
+      {site + "@Ann_Lee", "", site + "@ann_lee"},
+      {"quarrendel://goal", "", ""},
+  };
+  for (const auto& [link, book, page] : cases) {
+    opened.clear();
+    computer.desktop.asked.clear();
+    EXPECT_TRUE(library.navigation.openLink(link)) << link;
+    computer.wait(0s);
+    EXPECT_EQ(opened.empty() ? "" : opened[0].text(), book) << link;
+    EXPECT_EQ(computer.desktop.asked.empty() ? "" : computer.desktop.asked[0], page.empty() ? "" : "open " + page)
+        << link;
+  }
+  EXPECT_FALSE(library.navigation.openLink("https://elsewhere.example/"));
+}
+
+TEST_F(NavigationTest, ABookIsRevealedWhereverTheReaderIs) {
+  library.navigation.selection = SidebarItem{SidebarItem::author, "Cora Finch"};
+  library.browse.query = "clouds";
+  computer.wait(1s);
+  library.navigation.revealBook(fakes::id(1));
+  EXPECT_TRUE(library.editing.editor.get()) << "before it is listed";
+  computer.wait(1s);
+  EXPECT_EQ(library.browse.books->size(), 3u);
+  EXPECT_EQ(library.browse.selectedBooks, Ids{book(1)});
+  ASSERT_TRUE(library.editing.editor.get());
+  EXPECT_EQ(library.editing.editor->book->id, fakes::id(1));
+  library.navigation.selection = SidebarItem{SidebarItem::author, "Cora Finch"};
+  EXPECT_TRUE(library.browse.selectedBooks->empty());
+}
+
+}  // namespace

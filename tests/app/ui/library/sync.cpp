@@ -1,0 +1,96 @@
+#include "app/ui/library/sync.h"
+
+#include <random>
+
+#include "tests/app/ui/library/screen.h"
+
+using namespace app;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct SyncTest : Screen {
+  int syncs() const { return fakes.library.asked("sync"); }
+};
+
+TEST_F(SyncTest, SettlingGoesOnWhileABookIsPendingThoughItIsNotShown) {
+  library.browse.query = "nothing like this";
+  computer.wait(1s);
+  fakes.library.books[0].status = "pending";
+  library.sync.settle();
+  computer.wait(0s);
+  EXPECT_EQ(syncs(), 1);
+  computer.wait(500ms);
+  EXPECT_EQ(syncs(), 2);
+  library.sync.settle();  // another import has ended
+  computer.wait(3s);
+  EXPECT_EQ(syncs(), 5) << "after 1 s, 0.5 s and 1 s";
+  fakes.library.books[0].status = "ready";
+  computer.wait(10s);
+  const int last = syncs();
+  computer.wait(200s);
+  EXPECT_EQ(syncs(), last);
+}
+
+TEST_F(SyncTest, SettlingEndsAfterItsTimeAndAfterAFailure) {
+  fakes.library.books[0].status = "pending";
+  library.sync.settle();
+  computer.wait(SyncRuns::settleTimeout);
+  const int last = syncs();
+  EXPECT_GT(last, 20);
+  computer.wait(100s);
+  EXPECT_EQ(syncs(), last);
+
+  fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  library.sync.settle();
+  computer.wait(100s);
+  EXPECT_EQ(syncs(), last + 1);
+  EXPECT_EQ(library.account.lastError->message, "Offline.");
+  fakes.library.errors.clear();
+  library.sync.settle();
+  computer.wait(1s);
+  EXPECT_EQ(syncs(), last + 3);
+}
+
+// Whatever is started, cancelled and answered: at rest no flag stays set, and a new run works.
+TEST_F(SyncTest, TheFlagsDescribeTheNewestRun) {
+  std::mt19937 random(7);
+  fakes.core.progress = {{}, {}};
+  for (int step = 0; step < 400; ++step) {
+    switch (random() % 6) {
+      case 0: library.sync.start(); break;
+      case 1: library.sync.cancel(); break;
+      case 2: library.sync.settle(); break;
+      case 3: fakes.library.hold("sync"); break;
+      case 4: fakes.library.release("sync"); break;
+      default: computer.wait(std::chrono::milliseconds(random() % 2000));
+    }
+    ASSERT_TRUE(library.sync.isSyncing.peek() || !library.sync.progress.peek()) << step;
+  }
+  fakes.library.release("sync");
+  loop.until([&] { return !library.sync.isSyncing.peek(); });
+  computer.wait(10s);
+  loop.until([&] { return !library.sync.isSyncing.peek(); });
+  bool ended = false;
+  library.sync.start([&] { ended = true; });
+  loop.until([&] { return ended; });
+  EXPECT_FALSE(library.sync.isSyncing);
+}
+
+TEST_F(SyncTest, EventsRestWhileTheProgramDoes) {
+  using enum fakes::LiveLifecycle;
+  using Steps = std::vector<fakes::LiveLifecycle>;
+  Steps& steps = fakes.live.lifecycle;
+  steps.clear();
+  library.sync.appInactive();
+  computer.wait(SyncRuns::inactivePause - 1s);
+  library.sync.appInactive();
+  library.sync.appActive();
+  computer.wait(SyncRuns::inactivePause);
+  EXPECT_EQ(steps, Steps{resume});
+  library.sync.appInactive();
+  computer.wait(SyncRuns::inactivePause);
+  EXPECT_EQ(steps, (Steps{resume, pause}));
+}
+
+}  // namespace
