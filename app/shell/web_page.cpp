@@ -159,13 +159,15 @@ class WebPage final : public app::BookPage {
                            Settings::ShowScrollBars, Settings::AutoLoadIconsForPage})
       document_->settings()->setAttribute(off, false);
     QObject::connect(document_, &QWebEnginePage::loadFinished, &here_, [this](bool ok) {
-      if (ok) return loaded(true);
-      // The engine also calls a load failed that met the refusal, so the document itself is asked whether it stands.
-      const bool was_refusal = document_->refused > 0;
+      const bool was_refusal = !ok && document_->refused > 0;
       if (was_refusal) --document_->refused;
+      if (ok || !opening_) return loaded(ok);
+      // A refusal and the load that it met may end as one failure, so the document itself is asked whether it stands.
       ask("typeof qvl === 'object' && location.href", [=, path = path_, this](const std::optional<std::string>& here) {
+        if (path != path_ || !opening_) return;
         const bool stands = here == '"' + addressOf(path).toString(QUrl::FullyEncoded).toStdString() + '"';
-        if (path == path_ && (stands || !was_refusal)) loaded(stands);
+        if (stands || !was_refusal || ++tries_ > most_tries) return loaded(stands);
+        document_->load(addressOf(path));
       });
     });
     window_->commands = [this] { return selectionMenu ? selectionMenu() : std::vector<Command>(); };
@@ -193,6 +195,7 @@ class WebPage final : public app::BookPage {
     if (!window_) return;
     opening_ = true;
     path_ = std::move(path);
+    tries_ = 0;
     document_->load(addressOf(path_));
   }
   void run(std::string command) override {
@@ -222,6 +225,8 @@ class WebPage final : public app::BookPage {
   Document* document_ = nullptr;  // goes with the window
   std::string path_;              // opened last
   bool is_placed_ = false, opening_ = false;
+  static constexpr int most_tries = 3;
+  int tries_ = 0;
   QObject here_;  // receives signals as long as this lives
 };
 

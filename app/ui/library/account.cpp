@@ -20,7 +20,10 @@ void Account::signedIn() {
   phase = Phase::ready;
   library_.browse.isLoading = true;
   library_.browse.reload();
-  if (library_.clients.live) library_.clients.live->start();
+  if (interface::LiveClient* live = library_.clients.live) {
+    live->stop();  // an earlier session that ended by itself left its line waiting
+    live->start();
+  }
   refreshUser();
   library_.sync.settle();
 }
