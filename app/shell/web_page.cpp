@@ -93,13 +93,11 @@ class Reader final : public QObject {
 class Document final : public QWebEnginePage {
  public:
   using QWebEnginePage::QWebEnginePage;
-  int refused = 0;  // each ends in a failed load of its own, which may come late
 
  private:
   // Links are followed by the reader, whom the script tells of clicks.
   bool acceptNavigationRequest(const QUrl& url, NavigationType type, bool main_frame) override {
     if (!main_frame) return type == NavigationTypeOther && url.scheme() == scheme;
-    if (type != NavigationTypeTyped) ++refused;
     return type == NavigationTypeTyped;
   }
 };
@@ -159,14 +157,13 @@ class WebPage final : public app::BookPage {
                            Settings::ShowScrollBars, Settings::AutoLoadIconsForPage})
       document_->settings()->setAttribute(off, false);
     QObject::connect(document_, &QWebEnginePage::loadFinished, &here_, [this](bool ok) {
-      const bool was_refusal = !ok && document_->refused > 0;
-      if (was_refusal) --document_->refused;
       if (ok || !opening_) return loaded(ok);
-      // A refusal and the load that it met may end as one failure, so the document itself is asked whether it stands.
-      ask("typeof qvl === 'object' && location.href", [=, path = path_, this](const std::optional<std::string>& here) {
+      // A refused link ends as a failed load too, also as one with the load that it met. So the document itself is
+      // asked whether it stands.
+      ask("typeof qvl === 'object' && location.href", [path = path_, this](const std::optional<std::string>& here) {
         if (path != path_ || !opening_) return;
         const bool stands = here == '"' + addressOf(path).toString(QUrl::FullyEncoded).toStdString() + '"';
-        if (stands || !was_refusal || ++tries_ > most_tries) return loaded(stands);
+        if (stands || ++tries_ > most_tries) return loaded(stands);
         document_->load(addressOf(path));
       });
     });
