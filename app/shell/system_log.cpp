@@ -10,6 +10,7 @@
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "core/base/time.h"
+#include "core/base/version.h"
 #include "core/service/diagnostics.h"
 
 namespace shell {
@@ -49,7 +50,7 @@ void start_system_log(bool verbose) {
 
 std::string about_text(bool verbose, std::uint64_t unix_ms) {
   const auto known = [](const std::string& text) { return text.empty() ? "?" : text; };
-  std::string text = "Quarrendel " + std::string(program_version) + " (?)";  // builds have no number
+  std::string text = "Quarrendel " + std::string(core::program_version) + " (?)";  // builds have no number
   text += "\nBundle: " + std::string(program_id);
   text += "\nSystem: " + known(QSysInfo::prettyProductName().toStdString());
   text += "\nHardware: " + known(hardware());

@@ -7,7 +7,6 @@
 namespace shell {
 
 inline constexpr std::string_view program_id = "app.quarrendel.Quarrendel";
-inline constexpr std::string_view program_version = "0.1.0";
 
 std::filesystem::path log_folder();  // in the user's data folder
 

@@ -9,6 +9,7 @@
 #include "app/ui/account/settings.h"
 #include "app/ui/library/views.h"
 #include "app/ui/reader/model.h"
+#include "core/base/version.h"
 #include "view/qt/window.h"
 
 namespace shell {
@@ -132,7 +133,7 @@ void Windows::open_settings() {
                        }};
     const auto versions = [&updates = all.updates] {
       return Section("Updates",
-                     {FormRow("Version " + std::string(program_version) + " (?)",  // builds have no number
+                     {FormRow("Version " + std::string(core::program_version) + " (?)",  // builds have no number
                               Button("Check Now", [&updates] { updates.check(); }).disabled(!updates.can_check))});
     };
     all.settings = all.make("settings", View(SettingsWindow{*library, log, versions}), {560, 640});

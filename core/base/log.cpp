@@ -17,6 +17,7 @@
 #include "core/base/error.h"
 #include "core/base/files.h"
 #include "core/base/time.h"
+#include "core/base/version.h"
 
 namespace core {
 namespace {
@@ -194,7 +195,7 @@ std::filesystem::path start_log(LogConfig config, LogSink sink) {
   if (Log* const log = running) return log->folder();
   running = new Log(std::move(config), std::move(sink));  // to the end of the process: any thread may log until then
   previous_handler = std::set_terminate(log_and_terminate);
-  log(Level::info, "qvl_core::logging", "logging started", {{"version", "0.1.0"}});
+  log(Level::info, "qvl_core::logging", "logging started", {{"version", program_version}});
   return running.load()->folder();
 }
 
