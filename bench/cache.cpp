@@ -165,9 +165,13 @@ int main(int argument_count, char** arguments) {
       while (page.size() < page_size) log.add_edit(page);
     return pages;
   };
+  // Each pays for all that it wrote: SQLite carries its log into the file only from time to time.
+  const auto empty_log = [&] { plain.run("PRAGMA wal_checkpoint"); };
+  empty_log();
   const auto changes = pages();
   const double applied = once([&] {
     for (const Ops& page : changes) cache.apply_remote(page, "c");
+    empty_log();
   });
   const auto others = pages();
   const double stored = once([&] {
@@ -180,6 +184,7 @@ int main(int argument_count, char** arguments) {
       }
       transaction.commit();
     }
+    empty_log();
   });
   bench::report("apply 20 pages of 500 operations", applied, stored, 7);
 

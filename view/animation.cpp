@@ -202,7 +202,8 @@ void Animator::appeared(Element& e) {
 }
 
 void Animator::gone(Element& e) {
-  std::erase_if(tracks_, [&](const auto& t) { return t->element == &e; });
+  // Its children went before it, so those that still move are on their way out, and end with it.
+  std::erase_if(tracks_, [&](const auto& t) { return t->element == &e || t->element->parent == &e; });
   std::erase_if(moving_, [&](const auto& m) { return m.first == &e; });
   std::erase_if(leaving_, [&](const auto& l) { return l->parent == &e; });
   if (std::erase(heroes_, &e) == 0 || !e.find<HeroAttribute>()) return;
@@ -263,12 +264,20 @@ void Animator::repaint(Track& track) {
 
 void Animator::frame() {
   const double time = tree_.surface.now();
+  std::optional<double> rest;  // until the next one begins
+  bool any_moves = false;
   for (size_t i = 0; i < tracks_.size();) {
     Track& track = *tracks_[i];
+    if (const double wait = track.begin + track.motion.delay - time; wait > 0) {
+      rest = std::min(wait, rest.value_or(wait));
+      ++i;
+      continue;
+    }
     const bool moves = track.step(time);
     if (track.what == What::size) tree_.layoutChanged(*track.element);
     repaint(track);
     if (moves) {
+      any_moves = true;
       ++i;
       continue;
     }
@@ -277,7 +286,10 @@ void Animator::frame() {
     repaint(*done);  // as its attributes say
     std::erase_if(leaving_, [&](const auto& e) { return e.get() == done->element; });
   }
-  if (!tracks_.empty()) tree_.surface.nextFrame();
+  if (any_moves)
+    tree_.surface.nextFrame();
+  else if (rest)
+    tree_.surface.after(*rest, [&surface = tree_.surface] { surface.nextFrame(); });
 }
 
 }  // namespace view

@@ -112,6 +112,7 @@ View Disclosure(View label, Binding<bool> open, View content);
 View EmptyState(std::string symbol, std::string title, std::string message = {}, View actions = {});
 View Form(Views sections);  // label left, control right, in grouped cards
 View FormRow(View label, View control);
+View FormField(View caption, View control);                  // below its caption, as wide as the form
 View Section(View header, Views content, View footer = {});  // in a Form, List or Menu
 
 }  // namespace view

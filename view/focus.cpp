@@ -75,12 +75,29 @@ static Element* receiver(Element& e) {
   return nullptr;
 }
 
+static Element* firstList(Element& e) {
+  if (e.skipped) return nullptr;
+  bool is_list = false;
+  e.node->each<FocusAttribute>([&](const FocusAttribute& a) { is_list |= a.alone; });
+  if (is_list && takesKeys(e)) return &e;
+  for (auto& child : e.children)
+    if (Element* found = firstList(*child)) return found;
+  return nullptr;
+}
+
 static bool holds(const Element& e, const Element* x) {
   while (x && x != &e) x = x->above();
   return x;
 }
 static bool hasFocus(const Element& e, const FocusAttribute& a, const Element* focused) {
   return a.alone ? &e == focused : holds(e, focused);
+}
+
+// Not one of two arrangements that was not taken, or on a page below another.
+static bool isThere(const Element& e) {
+  const Element* x = &e;
+  while (x && !x->skipped) x = x->above();
+  return !x;
 }
 
 // --- Moving the focus
@@ -161,7 +178,7 @@ void Input::described(Element& e) {
       if (a.focused.get() == hasFocus(e, a, focused_)) return;
       tree_.afterwards(e, [this, &e, a] {
         const bool on = a.focused.get();
-        if (on == hasFocus(e, a, focused_)) return;
+        if (on == hasFocus(e, a, focused_) || !isThere(e)) return;
         focus(on ? &e : nullptr);
         if (on) bringIntoSight(e);
       });
@@ -170,8 +187,10 @@ void Input::described(Element& e) {
   if (counter < 0 && !first) return;
   const auto [seen, fresh] = counters_.try_emplace(&e, counter);
   if (fresh ? first && !focused_ : counter > seen->second)
-    tree_.afterwards(e, [this, &e] {
-      focus(&e);
+    tree_.afterwards(e, [this, &e, fresh] {
+      if (!isThere(e)) return;
+      Element* const list = fresh ? nullptr : firstList(e);  // rather than a button above it
+      focus(list ? list : &e);
       bringIntoSight(e);
     });
   seen->second = counter;

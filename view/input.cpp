@@ -404,11 +404,14 @@ void Input::turned() {
 
 bool Input::wheel(Point p, double dx, double dy) {
   rest(tip_);
-  for (Element* x = uppermost(tree_, p, [](const Element&) { return false; }); x; x = x->above())
-    if (x->kind() == Kind::scroll && scrollBy(*x, dx, dy)) {
-      if (mouse_ && !held_) follows_ = 2, hover(p);
-      return true;
-    }
+  const auto takesWheel = [](const Element& e) { return e.find<WheelAttribute>() != nullptr; };
+  for (Element* x = uppermost(tree_, p, takesWheel); x; x = x->above()) {
+    const auto* own = x->find<WheelAttribute>();
+    if (own && Tree::run(*x, own->f, dx, dy)) return true;
+    if (x->kind() != Kind::scroll || !scrollBy(*x, dx, dy)) continue;
+    if (mouse_ && !held_) follows_ = 2, hover(p);
+    return true;
+  }
   return false;
 }
 

@@ -13,8 +13,8 @@ static bool needsPlace(const Node& node) {
     if (a.type->effect & Paints && a.type != &attributeType<StyleAttribute>) return true;
     for (const AttributeType* handler :
          {&attributeType<PressAttribute>, &attributeType<TapAttribute>, &attributeType<HoverAttribute>,
-          &attributeType<PointerAttribute>, &attributeType<DragAttribute>, &attributeType<DropAttribute>,
-          &attributeType<MenuAttribute>, &attributeType<SpeakAttribute>})
+          &attributeType<PointerAttribute>, &attributeType<WheelAttribute>, &attributeType<DragAttribute>,
+          &attributeType<DropAttribute>, &attributeType<MenuAttribute>, &attributeType<SpeakAttribute>})
       if (a.type == handler) return true;
   }
   return false;

@@ -238,7 +238,7 @@ bool lacksRows(Element& e) {
 
 std::optional<Rect> lazyPlace(Element& e, const std::string& id) {
   KeptLazy& k = e.kept<KeptLazy>();
-  const auto i = find(e, id, 0);
+  const auto i = find(e, id, k.cells.empty() ? 0 : k.cells.front().i);
   if (!i) return {};
   const size_t line = *i / k.columns;
   const double top = k.heights.top(line);

@@ -42,8 +42,9 @@ View List(Binding<std::string> selected, Views, ListOptions = {});  // one; empt
 View List(Binding<Ids> selected, Views, ListOptions = {});          // many
 View Row(std::string id, View content, int badge = 0);              // the badge is a number at its end; none for 0
 View Rows(Items);                                                   // many rows, made when in sight
-// The keys of a list for the cells of the LazyGrids in a Scroll. Cells show the selection and take clicks themselves.
+// The keys of a list for the cells of the LazyGrids in a Scroll. Cells show the selection themselves.
 View SelectableGrid(View scroll, Binding<Ids> selected, ListOptions = {});
+View GridCell(std::string id, View cell);  // selected and opened by clicks, as a row is
 
 // --- Table: a header over a list of rows with shared column widths. Takes all the room that it is offered.
 struct Column {

@@ -326,6 +326,10 @@ struct PointerAttribute {
   static constexpr unsigned effect = NoEffect;
   std::function<bool(const PointerEvent&)> f;
 };
+struct WheelAttribute {
+  static constexpr unsigned effect = NoEffect;
+  std::function<bool(double, double)> f;
+};
 struct KeyAttribute {
   static constexpr unsigned effect = NoEffect;
   std::function<bool(const KeyPress&)> f;

@@ -1,6 +1,7 @@
 // What is moved within its frame, and what shares a window: scrolls with their edge buttons, panes with their edges.
 #include <algorithm>
 
+#include "view/controls/parts.h"
 #include "view/layout.h"
 
 namespace view {
@@ -45,6 +46,7 @@ View Scroll(Axis axis, View content, ScrollOptions options) {
 View Scroll(View content) { return Scroll(Axis::vertical, std::move(content)); }
 
 struct SplitView {
+  static constexpr double least_detail = 320;
   View sidebar, detail, inspector;
   SplitOptions options;
   State<double> sidebar_width{0}, inspector_width{0};  // as dragged
@@ -61,9 +63,10 @@ struct SplitView {
   }
   View panes(double width) const {
     SplitOptions o = options;
-    if (width >= 900)  // large letters need a broader sidebar, where there is room
-      for (double* side : {&o.sidebar_least, &o.sidebar_ideal, &o.sidebar_most})
-        *side *= std::clamp(textScale.get(), 1.0, 1.4);
+    // Large letters need a broader sidebar, as far as there is room.
+    for (double* side : {&o.sidebar_least, &o.sidebar_ideal, &o.sidebar_most})
+      *side *= std::clamp(textScale.get(), 1.0, width >= 900 ? 1.4 : 1.2);
+    o.sidebar_most = std::clamp(width - least_detail, o.sidebar_least, o.sidebar_most);
     const bool left = sidebar && (!o.sidebar_shown.bound() || o.sidebar_shown.get());
     const bool right = inspector && (!o.inspector_shown.bound() || o.inspector_shown.get());
     const double left_width =
@@ -71,7 +74,7 @@ struct SplitView {
     const double right_width = inspector_width > 0 ? inspector_width.get() : o.inspector_ideal;
 
     double room = width - (left ? left_width + 1 : 0);
-    const bool beside = right && room - right_width - 1 >= 320;  // else the inspector lies over the detail
+    const bool beside = right && room - right_width - 1 >= least_detail;  // else the inspector lies over the detail
     if (beside) room -= right_width + 1;
     const View panel = If(right, [&] {
       return HStack({.gap = 0},
@@ -79,7 +82,8 @@ struct SplitView {
                         edge(inspector_width, right_width, o.inspector_least, o.inspector_most, -1),
                         inspector.fill(Top).frame(right_width),
                     })
-          .background(beside ? Clear : Color(ColorRole::paper));
+          .background(beside ? Clear : Color(ColorRole::paper))
+          .padding(Top, beside ? 0 : title_bar + 1);  // the tools there stay in reach
     });
     return HStack({.gap = 0},
                   {

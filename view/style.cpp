@@ -2,6 +2,7 @@
 
 #include "view/icons.h"
 #include "view/theme.h"
+#include "view/tree.h"
 
 namespace view {
 
@@ -14,7 +15,16 @@ Rgba Theme::resolve(Color c) const {
 static Theme current;
 static std::vector<std::pair<const void*, std::function<void()>>> watchers;
 
-const Theme& theme() { return current; }
+const Environment<std::optional<Theme>> sheetTheme{std::nullopt};
+static const Theme* worn = nullptr;  // null: the current one
+
+const Theme& theme() { return worn ? *worn : current; }
+
+Wearing::Wearing(Tree& tree) : before_(worn) {
+  const Tree::Scope scope(tree.root());
+  worn = *sheetTheme ? &**sheetTheme : nullptr;
+}
+Wearing::~Wearing() { worn = before_; }
 
 void setTheme(const Theme& next) {
   if (next == current) return;

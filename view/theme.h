@@ -1,12 +1,29 @@
 #pragma once
-// Which trees have to be painted again when the theme changes.
-
 #include <functional>
+#include <optional>
 
+#include "view/state.h"
 #include "view/style.h"
 
 namespace view {
 
+class Tree;
+
+// The colours of sheets, popovers and alerts over a view, where they are not those of all windows.
+extern const Environment<std::optional<Theme>> sheetTheme;
+
+// While this stands, `theme()` is what the tree wears.
+class Wearing {
+ public:
+  explicit Wearing(Tree&);
+  ~Wearing();
+  Wearing(const Wearing&) = delete;
+
+ private:
+  const Theme* const before_;
+};
+
+// Which trees have to be painted again when the theme changes.
 void watchTheme(const void* owner, std::function<void()>);
 void unwatchTheme(const void* owner);
 

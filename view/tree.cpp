@@ -382,7 +382,8 @@ void Tree::readAgain(Element& below, const void* key) {
   tell(tell, below);
   if (key == &textScale) layoutChanged(below);
   if (key == &enabled) semanticsChanged(below), paintChanged(below);
-  if (&below == root_.get()) presenter_->readAgain(key);
+  if (key == &sheetTheme) paintChanged(below);
+  presenter_->readAgain(key);
 }
 
 void Tree::watch(Element& e, Action f) {

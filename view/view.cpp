@@ -128,6 +128,7 @@ View View::onHover(Binding<bool> hovering) const { return add(*this, HoverAttrib
 View View::onPointer(std::function<bool(const PointerEvent&)> f) const {
   return add(*this, PointerAttribute{std::move(f)});
 }
+View View::onWheel(std::function<bool(double, double)> f) const { return add(*this, WheelAttribute{std::move(f)}); }
 View View::onKey(std::function<bool(const KeyPress&)> f) const { return add(*this, KeyAttribute{std::move(f)}); }
 View View::shortcut(std::string keys) const { return add(*this, ShortcutAttribute{std::move(keys), {}}); }
 View View::shortcut(std::string keys, Action f) const {

@@ -150,6 +150,7 @@ class View {  // one shared pointer to an immutable description
   View onDoubleTap(Action) const;  // the first click has already been a tap
   View onHover(Binding<bool>) const;
   View onPointer(std::function<bool(const PointerEvent&)>) const;  // true: taken
+  View onWheel(std::function<bool(double dx, double dy)>) const;   // in points; true: taken
   View onKey(std::function<bool(const KeyPress&)>) const;          // true: taken
   View shortcut(std::string keys) const;          // "Ctrl+Shift+D", "Return", "J"; does what a press does
   View shortcut(std::string keys, Action) const;  // something of its own

@@ -52,4 +52,11 @@ Computer::Computer(const std::filesystem::path& data_folder, const core::Clock& 
 Computer::~Computer() = default;
 const app::Surroundings& Computer::surroundings() const { return inside_->surroundings; }
 
+void happened(view::Desktop::Event event, bool is_active, app::SyncRuns& sync) {
+  using enum view::Desktop::Event;
+  if (event == sleep) sync.appBackgrounded();
+  if (event == active || event == wake) sync.appActive();
+  if (event == inactive || (event == wake && !is_active)) sync.appInactive();
+}
+
 }  // namespace shell

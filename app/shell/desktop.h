@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "app/ui/design/surroundings.h"
+#include "app/ui/library/sync.h"
 #include "core/base/workers.h"
 
 namespace shell {
@@ -18,5 +19,8 @@ class Computer {
   struct Inside;
   std::unique_ptr<Inside> inside_;
 };
+
+// The computer sleeps or wakes, or the reader goes to another program and comes back.
+void happened(view::Desktop::Event, bool is_active, app::SyncRuns&);
 
 }  // namespace shell

@@ -1,21 +1,46 @@
 #include "app/shell/menu_bar.h"
 
+#include "app/shell/focused_text.h"
+
 namespace shell {
 
 using namespace app;
 
-static View menu(const char* title, Views items) {
+static View menu(const char* title, const Views& items) {
   const ButtonLook look{[](const ButtonState& state) {
     ButtonState plain = state;
     plain.menu = false;  // a menu bar needs no arrows
     return ToolbarButton.draw(plain);
   }};
-  return Menu(Text(title), std::move(items)).buttonLook(look);
+  return Menu(Text(title), items).buttonLook(look);
 }
 
 static View item(const char* title, const char* keys, Action action) {
   return Button(title, std::move(action)).shortcut(keys);
 }
+
+// Made when the menu opens: a field does not tell what can be done with its text.
+struct EditMenu {
+  LibraryModel& library;
+
+  static View text(const char* title, const char* keys, TextCommand command) {
+    return item(title, keys, [command] { run(command); }).disabled(!can_run(command));
+  }
+  View body() const {
+    LibraryModel& model = library;
+    const auto& toast = model.toasts.current.get();
+    const bool takes_back = !can_run(TextCommand::undo) && toast && toast->actionTitle == "Undo";
+    return Group(
+        {takes_back ? item("Undo", "Ctrl+Z", [&model] { model.toasts.performAction(); })
+                    : text("Undo", "Ctrl+Z", TextCommand::undo),
+         text("Redo", "Ctrl+Shift+Z", TextCommand::redo), Divider(), text("Cut", "Ctrl+X", TextCommand::cut),
+         text("Copy", "Ctrl+C", TextCommand::copy), text("Paste", "Ctrl+V", TextCommand::paste),
+         text("Select All", "Ctrl+A", TextCommand::select_all), If(model.account.phase == Account::Phase::ready, [&] {
+           return Group({Divider(), item("Find", "Ctrl+F",
+                                         [&model] { model.navigation.searchFocusRequest.edit([](int& n) { ++n; }); })});
+         })});
+  }
+};
 
 View MenuBar::body() const {
   LibraryModel& model = library;
@@ -24,12 +49,11 @@ View MenuBar::body() const {
     return item(title, keys, [&model, kind] { model.navigation.selection = SidebarItem{kind}; });
   };
   const View quitting = item("Quit", "Ctrl+Q", quit), choices = item("Settings…", "Ctrl+,", settings);
-  const View check = Button("Check for Updates…", [this] { updates.check(); }).disabled(!updates.can_check);
+  const View check = Button("Check for Updates…", [this] { updates.check(); }).disabled(!updates.canCheck);
 
+  const View edit = menu("Edit", {EditMenu{model}});
   Views menus;
   if (is_open) {
-    const auto& toast = model.toasts.current.get();
-    const bool can_undo = toast && toast->actionTitle == "Undo";
     const bool is_grid = model.browse.layout == Browse::Layout::grid;
     const auto show = [&](const char* title, const char* keys, Browse::Layout layout) {
       return Toggle(title, {[is_grid, layout] { return is_grid == (layout == Browse::Layout::grid); },
@@ -41,17 +65,16 @@ View MenuBar::body() const {
                       item("New Smart Shelf…", "Ctrl+Shift+N", [&model] { model.edits.showNewShelf = true; }),
                       item("Sync Now", "Ctrl+Shift+R", [&model] { model.sync.start(); }), Divider(), choices, Divider(),
                       quitting}),
-        menu("Edit",
-             {item("Undo", "Ctrl+Z", [&model] { model.toasts.performAction(); }).disabled(!can_undo), Divider(),
-              item("Find", "Ctrl+F", [&model] { model.navigation.searchFocusRequest.edit([](int& n) { ++n; }); })}),
+        edit,
         menu("View",
              {show("Covers", "Ctrl+Alt+1", Browse::Layout::grid), show("Table", "Ctrl+Alt+2", Browse::Layout::table),
-              Divider(), Toggle("Inspector", model.navigation.showInspector.bind()).shortcut("Ctrl+Alt+I")}),
+              Divider(), Toggle("Sidebar", model.navigation.showSidebar.bind()).shortcut("Ctrl+Alt+S"),
+              Toggle("Inspector", model.navigation.showInspector.bind()).shortcut("Ctrl+Alt+I")}),
         menu("Go",
              {go("Library", "Ctrl+1", SidebarItem::library), go("Suggestions", "Ctrl+2", SidebarItem::suggestions)}),
     };
   } else {
-    menus = {menu("File", {choices, Divider(), quitting})};
+    menus = {menu("File", {choices, Divider(), quitting}), edit};
   }
   menus.push_back(menu("Help", {check}));
   return HStack({.gap = 2}, menus).padding(Horizontal, QvlSpace::xs).fillWidth(Leading).background(QvlColor::surface);

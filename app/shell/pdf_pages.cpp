@@ -4,6 +4,7 @@
 #include <QPainter>
 #include <QPdfDocument>
 #include <QTimer>
+#include <QTransform>
 #include <algorithm>
 #include <cmath>
 
@@ -33,6 +34,12 @@ class Pages final : public app::PdfPages {
     return {std::max(size.width(), 1.0), std::max(size.height(), 1.0)};
   }
 
+  // The library measures boxes upwards from the corner of the uncropped sheet, as if the page was not turned, and takes
+  // them from the height that the page is shown with.
+  void setMatrix(std::uint32_t page, const model::PageMatrix& m) override {
+    shown_by_[page] = QTransform(1, 0, 0, -1, 0, size(page).h) * QTransform(m.a, m.b, m.c, m.d, m.e, m.f);
+  }
+
   view::Picture image(std::uint32_t page, double scale) override {
     shown_ = page;
     scale_ = scale;
@@ -49,7 +56,7 @@ class Pages final : public app::PdfPages {
     std::vector<view::Rect> lines;
     if (span.start >= span.end) return lines;
     for (const QPolygonF& bounds : selection(page, span).bounds()) {
-      const view::Rect box = rect_of(bounds.boundingRect());
+      const view::Rect box = rect_of(shown_by(page).mapRect(bounds.boundingRect()));
       if (box.empty()) continue;
       if (!lines.empty() && continues(lines.back(), box)) {
         view::Rect& line = lines.back();
@@ -64,12 +71,12 @@ class Pages final : public app::PdfPages {
   }
 
   TextSpan between(std::uint32_t page, view::Point from, view::Point to) override {
-    const Place a = nearest(page, from), b = nearest(page, to);
-    if (a.box < 0) return {};
-    const bool is_forward = std::pair(a.box, a.at.x()) <= std::pair(b.box, b.at.x());
-    const QPdfSelection found = document_.getSelection(int(page), is_forward ? a.at : b.at, is_forward ? b.at : a.at);
-    if (!found.isValid() || found.startIndex() >= found.endIndex()) return {};
-    return {offset(page, found.startIndex()), offset(page, found.endIndex())};
+    const auto a = nearest(page, from), b = nearest(page, to);
+    if (!a || !b) return {};
+    const QPdfSelection found = document_.getSelection(int(page), *a, *b);
+    if (!found.isValid()) return {};
+    const int start = found.startIndex(), end = end_between(page, start, found.endIndex(), *a, *b);
+    return start < end ? TextSpan{offset(page, start), offset(page, end)} : TextSpan();
   }
 
   void texts(std::function<void(std::vector<std::string>)> answer) override {
@@ -84,10 +91,11 @@ class Pages final : public app::PdfPages {
     double scale;
     view::Picture picture;
   };
-  struct Place {
-    int box = -1;  // in reading order; below 0: the page has no text
-    QPointF at;    // inside it
-  };
+
+  QTransform shown_by(std::uint32_t page) const {
+    const auto known = shown_by_.find(page);
+    return known == shown_by_.end() ? QTransform() : known->second;
+  }
 
   view::Picture draw(std::uint32_t page) {
     for (const Drawn& old : drawn_)
@@ -163,25 +171,55 @@ class Pages final : public app::PdfPages {
     return shared > std::min(line.h, box.h) / 2 && box.x > line.x - height && box.x - line.right() < 2 * height;
   }
 
-  Place nearest(std::uint32_t page, view::Point point) {
-    Place place;
+  // The library's place for the letter that is nearest to a point on the page.
+  std::optional<QPointF> nearest(std::uint32_t page, view::Point point) {
+    std::optional<QPointF> place;
     double least = 0;
-    const QList<QPolygonF> boxes = all(page).bounds();
-    for (int i = 0; i < boxes.size(); ++i) {
-      const QRectF box = boxes[i].boundingRect();
+    for (const QPolygonF& bounds : all(page).bounds()) {
+      const QRectF box = shown_by(page).mapRect(bounds.boundingRect());
       if (box.isEmpty()) continue;
-      const double edge = std::min(0.2, box.width() / 4);
-      const QPointF inside(std::clamp(point.x, box.left() + edge, box.right() - edge),
-                           std::clamp(point.y, box.top() + box.height() / 4, box.bottom() - box.height() / 4));
+      const bool is_wide = box.width() > box.height();
+      const double x = is_wide ? 0.2 : box.width() / 4, y = is_wide ? box.height() / 4 : 0.2;
+      const QPointF inside(std::clamp(point.x, box.left() + x, box.right() - x),
+                           std::clamp(point.y, box.top() + y, box.bottom() - y));
       const double distance = std::hypot(inside.x() - point.x, 8 * (inside.y() - point.y));  // rather along the line
-      if (place.box >= 0 && distance >= least) continue;
+      if (place && distance >= least) continue;
       least = distance;
-      place = {i, inside};
+      place = shown_by(page).inverted().map(inside);
     }
     return place;
   }
 
+  // A letter belongs to a selection when the mouse is past its middle. The library looks only to the right, also where
+  // lines run another way.
+  int end_between(std::uint32_t page, int start, int end, QPointF a, QPointF b) {
+    const auto box = [&](int letter) {
+      return letter < 0 ? QRectF() : document_.getSelectionAtIndex(int(page), letter, 1).boundingRectangle();
+    };
+    const auto away = [](const QRectF& from, QPointF point) {
+      if (from.isEmpty()) return 1e9;
+      return std::hypot(point.x() - std::clamp(point.x(), from.left(), from.right()),
+                        point.y() - std::clamp(point.y(), from.top(), from.bottom()));
+    };
+    const QRectF first = box(start);
+    const QPointF last = away(first, a) > away(first, b) ? a : b;
+    const QRectF before = box(end - 1), behind = box(end);
+    const bool is_behind = away(behind, last) < away(before, last);
+    const int letter = is_behind ? end : end - 1;
+    const QRectF here = is_behind ? behind : before;
+    QPointF way(1, 0);
+    for (const int beside : {letter - 1, letter + 1}) {  // the nearer one: the other may stand on another line
+      const QRectF there = box(beside);
+      if (there.isEmpty() || away(there, here.center()) > 2 * std::max(here.width(), here.height())) continue;
+      way = beside < letter ? here.center() - there.center() : there.center() - here.center();
+      break;
+    }
+    const bool is_past = QPointF::dotProduct(last - here.center(), way) > 0;
+    return letter + is_past;
+  }
+
   QPdfDocument document_;
+  std::map<std::uint32_t, QTransform> shown_by_;  // from the library's places to those on the page
   std::vector<Drawn> drawn_;
   std::uint32_t shown_ = 0;
   double scale_ = 1;

@@ -1,5 +1,7 @@
 #include "app/shell/start.h"
 
+#include <unistd.h>
+
 #include <QApplication>
 #include <QProcess>
 #include <cstdlib>
@@ -9,12 +11,14 @@
 #include "app/shell/browser_sign_in.h"
 #include "app/shell/configuration.h"
 #include "app/shell/desktop.h"
+#include "app/shell/end_requests.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/pdf_pages.h"
 #include "app/shell/system_log.h"
 #include "app/shell/web_page.h"
 #include "app/shell/widget_refresher.h"
 #include "app/shell/windows.h"
+#include "app/ui/account/settings.h"
 #include "app/ui/design/icons.h"
 #include "core/base/log.h"
 #include "core/features/features.h"
@@ -31,6 +35,7 @@ interface::Clients with_screens(interface::Clients clients) {
   clients.custom_shelves = nullptr;
   clients.reading_year = nullptr;
   clients.reading_sessions = nullptr;
+  clients.widgets = nullptr;
   return clients;
 }
 
@@ -39,6 +44,7 @@ void browse(const std::string& page, const std::function<void()>& failed) {
   auto* const browser = new QProcess;
   browser->setProcessChannelMode(QProcess::ForwardedChannels);
   browser->setStandardInputFile(QProcess::nullDevice());
+  browser->setChildProcessModifier([] { ::setsid(); });  // nor is Ctrl+C in the terminal for it
   QObject::connect(browser, &QProcess::errorOccurred, browser, [=](QProcess::ProcessError) { failed(); });
   QObject::connect(browser, &QProcess::finished, browser, [=](int result, QProcess::ExitStatus) {
     if (result) failed();
@@ -54,7 +60,7 @@ class Program {
       : computer_(std::make_unique<Computer>(wanted.data_folder, clock)),
         windows_(
             std::make_unique<Windows>(computer_->surroundings(), app::PageMakers{makeBookPage, openPdf}, updates_)) {
-    start_system_log(preferences().get("verbose-log") == "on");
+    start_system_log(preferences().get(app::verboseLogging) == "on");
     const auto desktop_changed = [this] {
       is_dark_ = view::darkDesktop();
       colour();
@@ -107,6 +113,11 @@ class Program {
     windows_->show();
   }
 
+  void listen(EndRequests& others) {
+    others.quit = [this] { windows_->quit(); };
+    others.save = [this](auto then) { windows_->save(std::move(then)); };
+  }
+
  private:
   app::Preferences& preferences() const { return computer_->surroundings().preferences; }
   bool is_signed_in() const { return library_->account.phase.peek() == app::Account::Phase::ready; }
@@ -127,7 +138,8 @@ class Program {
       widgets_ = std::make_unique<WidgetRefresher>(*clients.widgets, core_->data_folder.path / "Widgets", computer);
 
     app::ShellHooks hooks{.web = &browser_,
-                          .openReader = [this](const core::Id& book) { windows_->open_reader(book); }};
+                          .openReader = [this](const core::Id& book) { windows_->open_reader(book); },
+                          .notice = UpdateNotice{updates_}};
     if (widgets_) hooks.writeWidgets = [this](bool now) { now ? widgets_->flush() : widgets_->set_needs_write(); };
     library_ = std::make_unique<app::LibraryModel>(clients, computer, hooks);
     if (widgets_) widgets_->set_needs_write();
@@ -136,18 +148,11 @@ class Program {
       library_->settings->darkPalette.react([this] { colour(); });
       colour();
     }
-    unlisten_ = computer.desktop.onEvent([this](view::Desktop::Event event) { happened(event); });
-    windows_->open(*library_);
+    unlisten_ = computer.desktop.onEvent([this](view::Desktop::Event event) {
+      happened(event, QGuiApplication::applicationState() == Qt::ApplicationActive, library_->sync);
+    });
+    windows_->open(*library_, widgets_.get());
     receive(std::exchange(early_, {}));
-  }
-
-  void happened(view::Desktop::Event event) {
-    using enum view::Desktop::Event;
-    app::SyncRuns& sync = library_->sync;
-    if (event == sleep) sync.appBackgrounded();
-    if (event == active || event == wake) sync.appActive();
-    if (event == inactive || (event == wake && QGuiApplication::applicationState() != Qt::ApplicationActive))
-      sync.appInactive();
   }
 
   // As it was left, until the library is open.
@@ -199,11 +204,14 @@ int start(int count, char** words, const service::Configuration& configuration, 
   }
   const core::SystemClock clock;
   MainLoop loop;
+  EndRequests others;
   Program all(configuration, tokens, clock);
+  all.listen(others);
   program.received = [&all](const std::vector<std::string>& more) { all.receive(more); };
   all.receive(arguments);
   QApplication::exec();
   program.received = {};
+  others.quit = {}, others.save = {};
   return all.result();
 }
 

@@ -84,9 +84,12 @@ class Filter final : public QWebEngineUrlRequestInterceptor {
 class Reader final : public QObject {
   Q_OBJECT
  public:
-  std::function<void(std::string)> heard;
+  std::function<void(std::string)> heard, loaded;
   Q_INVOKABLE void post(const QString& json) {
     if (heard) heard(json.toStdString());
+  }
+  Q_INVOKABLE void stands(const QString& address) {
+    if (loaded) loaded(address.toStdString());
   }
 };
 
@@ -138,15 +141,27 @@ class WebPage final : public app::BookPage {
     profile->installUrlSchemeHandler(scheme, files);
     profile->setUrlRequestInterceptor(filter);
 
-    QWebEngineScript paginator;
-    paginator.setSourceCode(script);
-    paginator.setInjectionPoint(QWebEngineScript::DocumentReady);
-    paginator.setWorldId(QWebEngineScript::ApplicationWorld);
-    document_->scripts().insert(paginator);
+    const auto add_script = [this](const char* source, QWebEngineScript::InjectionPoint when) {
+      QWebEngineScript part;
+      part.setSourceCode(source);
+      part.setInjectionPoint(when);
+      part.setWorldId(QWebEngineScript::ApplicationWorld);
+      document_->scripts().insert(part);
+    };
+    add_script("document.documentElement?.style.setProperty('display', 'none', 'important')",  // until it has pages
+               QWebEngineScript::DocumentCreation);
+    add_script(script, QWebEngineScript::DocumentReady);
+    // The engine's own signal comes later: 0.1 s for a chapter of 500 KB.
+    add_script(R"(addEventListener("load", () => qt.webChannelTransport.send(JSON.stringify(
+                   {type: 6, id: 0, object: "reader", method: "stands", args: [location.href]}))))",
+               QWebEngineScript::DocumentReady);
     auto* const reader = new Reader;
     reader->setParent(document_);
     reader->heard = [this](std::string json) {
       if (onMessage) onMessage(std::move(json));
+    };
+    reader->loaded = [this](const std::string& address) {
+      if (address == here()) loaded(true);
     };
     auto* const channel = new QWebChannel(document_);
     channel->registerObject("reader", reader);
@@ -156,15 +171,15 @@ class WebPage final : public app::BookPage {
     for (const auto off : {Settings::JavascriptEnabled, Settings::LocalStorageEnabled, Settings::PluginsEnabled,
                            Settings::ShowScrollBars, Settings::AutoLoadIconsForPage})
       document_->settings()->setAttribute(off, false);
-    QObject::connect(document_, &QWebEnginePage::loadFinished, &here_, [this](bool ok) {
-      if (ok || !opening_) return loaded(ok);
+    QObject::connect(document_, &QWebEnginePage::loadFinished, &alive_, [this](bool ok) {
+      if (ok || !opening_) return;
       // A refused link ends as a failed load too, also as one with the load that it met. So the document itself is
       // asked whether it stands.
-      ask("typeof qvl === 'object' && location.href", [path = path_, this](const std::optional<std::string>& here) {
-        if (path != path_ || !opening_) return;
-        const bool stands = here == '"' + addressOf(path).toString(QUrl::FullyEncoded).toStdString() + '"';
+      ask("typeof qvl === 'object' && location.href", [address = here(), this](const std::optional<std::string>& now) {
+        if (address != here() || !opening_) return;
+        const bool stands = now == '"' + address + '"';
         if (stands || ++tries_ > most_tries) return loaded(stands);
-        document_->load(addressOf(path));
+        document_->load(address_);
       });
     });
     window_->commands = [this] { return selectionMenu ? selectionMenu() : std::vector<Command>(); };
@@ -172,7 +187,8 @@ class WebPage final : public app::BookPage {
   }
   ~WebPage() override {
     if (!window_) return;  // its window went first
-    document_->findChild<Reader*>()->heard = {};
+    auto* const reader = document_->findChild<Reader*>();
+    reader->heard = reader->loaded = {};
     window_->commands = {};
     if (!is_placed_) delete window_;  // else its window does
   }
@@ -191,9 +207,10 @@ class WebPage final : public app::BookPage {
   void open(std::string path) override {
     if (!window_) return;
     opening_ = true;
-    path_ = std::move(path);
+    address_ = addressOf(path);
+    address_.setQuery(QString::number(++openings_));  // else the same document, opened before, might answer
     tries_ = 0;
-    document_->load(addressOf(path_));
+    document_->load(address_);
   }
   void run(std::string command) override {
     if (window_) document_->runJavaScript(QString::fromStdString(command), QWebEngineScript::ApplicationWorld);
@@ -203,8 +220,8 @@ class WebPage final : public app::BookPage {
     // As text: the engine's own conversion loses the difference between null and nothing.
     const QString asked = QString::fromStdString("JSON.stringify(" + command + ")");
     document_->runJavaScript(asked, QWebEngineScript::ApplicationWorld,
-                             [here = QPointer(&here_), answer = std::move(answer)](const QVariant& json) {
-                               if (!here) return;
+                             [alive = QPointer(&alive_), answer = std::move(answer)](const QVariant& json) {
+                               if (!alive) return;
                                const bool known = json.typeId() == QMetaType::QString;
                                answer(known ? std::optional(json.toString().toStdString()) : std::nullopt);
                              });
@@ -214,17 +231,19 @@ class WebPage final : public app::BookPage {
   }
 
  private:
+  std::string here() const { return address_.toString(QUrl::FullyEncoded).toStdString(); }
   void loaded(bool ok) {
     if (std::exchange(opening_, false) && onLoaded) onLoaded(ok);
   }
 
   QPointer<Window> window_;
   Document* document_ = nullptr;  // goes with the window
-  std::string path_;              // opened last
+  QUrl address_;                  // opened last
+  int openings_ = 0;
   bool is_placed_ = false, opening_ = false;
   static constexpr int most_tries = 3;
   int tries_ = 0;
-  QObject here_;  // receives signals as long as this lives
+  QObject alive_;  // receives signals as long as this lives
 };
 
 }  // namespace

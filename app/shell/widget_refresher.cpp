@@ -36,4 +36,16 @@ void WidgetRefresher::set_privacy(model::LockScreenPrivacy chosen) {
   });
 }
 
+app::View WidgetSettings::body() const {
+  using namespace app;
+  using model::LockScreenPrivacy;
+  const Binding<LockScreenPrivacy> privacy{[&widgets = widgets] { return widgets.privacy.get(); },
+                                           [&widgets = widgets](LockScreenPrivacy now) { widgets.set_privacy(now); }};
+  return Section("Widgets", {Picker(Label("Widgets When Locked", "lock.rectangle.stack"), privacy,
+                                    {{LockScreenPrivacy::show_all, Text("Show Everything")},
+                                     {LockScreenPrivacy::hide_highlights, Text("Hide Highlights")},
+                                     {LockScreenPrivacy::hide_all, Text("Hide Everything")}})
+                                 .tag("settings-widget-privacy")});
+}
+
 }  // namespace shell

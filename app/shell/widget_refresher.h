@@ -26,4 +26,9 @@ class WidgetRefresher {
   app::Job job_;
 };
 
+struct WidgetSettings {
+  WidgetRefresher& widgets;
+  app::View body() const;
+};
+
 }  // namespace shell

@@ -11,10 +11,34 @@
 #include "app/ui/reader/model.h"
 #include "core/base/version.h"
 #include "view/qt/window.h"
+#include "view/tree.h"
 
 namespace shell {
 
 using namespace app;
+
+namespace {
+
+// Covers are as sharp as the screen that their window is on.
+class Sharpness final : public QObject {
+ public:
+  explicit Sharpness(Window& window) : QObject(window.widget()), widget_(*window.widget()), tree_(window.tree()) {
+    tell();
+    widget_.installEventFilter(this);
+  }
+
+ private:
+  void tell() { tree_.environment(pixelsPerPoint, widget_.devicePixelRatioF()); }
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() == QEvent::Paint) tell();  // on another screen all is painted anew
+    return false;
+  }
+
+  QWidget& widget_;
+  view::Tree& tree_;
+};
+
+}  // namespace
 
 struct Windows::Inside {
   struct Reader {
@@ -25,6 +49,7 @@ struct Windows::Inside {
   // A window of this kind is where the last one was.
   std::unique_ptr<Window> make(const std::string& kind, const View& content, Size size) const {
     auto window = std::make_unique<Window>(content.environment(desktop, &computer.desktop), size);
+    new Sharpness(*window);
     const std::string place = computer.preferences.get("window-" + kind);
     if (!place.empty()) window->widget()->restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
     return window;
@@ -39,10 +64,17 @@ struct Windows::Inside {
     computer.after({}, [gone = std::make_shared<std::unique_ptr<Window>>(std::move(window))] { gone->reset(); });
   }
 
+  // The main window asks what to do with those that can't be saved.
+  void show_edits() const {
+    const auto editor = library.peek()->editing.editor.peek();
+    if (editor && editor->isDirty()) main->show();
+  }
+
   const Surroundings& computer;
   const PageMakers makers;
   Updates& updates;
   Prop<LibraryModel*> library{nullptr};
+  WidgetRefresher* widgets = nullptr;
   Prop<std::string> problem{};
   bool is_quitting = false;
   std::unique_ptr<Window> main{}, settings{};
@@ -94,7 +126,10 @@ Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updat
 Windows::~Windows() = default;
 
 void Windows::show() { inside_->main->show(); }
-void Windows::open(LibraryModel& library) { inside_->library = &library; }
+void Windows::open(LibraryModel& library, WidgetRefresher* widgets) {
+  inside_->widgets = widgets;
+  inside_->library = &library;
+}
 void Windows::fail(const std::string& why) { inside_->problem = why; }
 
 void Windows::open_reader(const core::Id& book) {
@@ -115,6 +150,7 @@ void Windows::open_reader(const core::Id& book) {
       all.readers.erase(at);
     };
     reader = {model, all.make("reader", View(Reading{model, all.makers, renamed, closed}), {720, 900})};
+    reader.window->widget()->setMinimumSize(420, 520);
     renamed();
     reader.window->onClose([gone = std::weak_ptr(model)] {
       if (const auto open = gone.lock()) open->close();
@@ -131,14 +167,16 @@ void Windows::open_settings() {
     const LogFiles log{log_folder(), [&desktop = all.computer.desktop](bool detailed) {
                          return export_diagnostics(detailed, std::uint64_t(desktop.wallClock())).string();
                        }};
-    const auto versions = [&updates = all.updates] {
-      return Section("Updates",
-                     {FormRow("Version " + std::string(core::program_version) + " (?)",  // builds have no number
-                              Button("Check Now", [&updates] { updates.check(); }).disabled(!updates.can_check))});
+    const auto more = [&all] {
+      return Group({If(all.widgets, [](WidgetRefresher& widgets) { return View(WidgetSettings{widgets}); }),
+                    // Builds have no number.
+                    UpdateSettings{all.updates, std::string(core::program_version) + " (?)"}});
     };
-    all.settings = all.make("settings", View(SettingsWindow{*library, log, versions}), {560, 640});
+    const auto close = [&all] { all.remove("settings", std::move(all.settings)); };
+    all.settings =
+        all.make("settings", View(SettingsWindow{*library, log, more}).shortcut("Ctrl+W", close), {560, 640});
     all.settings->setTitle("Settings");
-    all.settings->onClose([&all] { all.remove("settings", std::move(all.settings)); });
+    all.settings->onClose(close);
   }
   all.settings->show();
 }
@@ -147,13 +185,26 @@ void Windows::quit() {
   Inside& all = *inside_;
   const auto end = [&all] {
     all.keep_place("main", *all.main);
+    if (all.settings) all.keep_place("settings", *all.settings);
     QApplication::exit();  // `quit` would ask all windows again
   };
-  if (!all.library.peek()) return end();
+  LibraryModel* const library = all.library.peek();
+  if (!library) return end();
+  all.show_edits();
   if (std::exchange(all.is_quitting, true)) return;
-  all.library.peek()->quit([&all, end](bool may_quit) {
+  library->quit([&all, end](bool may_quit) {
     all.is_quitting = false;
     may_quit ? end() : all.main->show();
+  });
+}
+
+void Windows::save(std::function<void(bool)> then) {
+  LibraryModel* const library = inside_->library.peek();
+  if (!library) return then(true);
+  inside_->show_edits();
+  library->editing.leave([library, then = std::move(then)](bool saved) {
+    library->editing.follow();  // the program may go on
+    then(saved);
   });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "app/shell/updates.h"
+#include "app/shell/widget_refresher.h"
 #include "app/ui/library/model.h"
 #include "app/ui/reader/window.h"
 
@@ -11,12 +12,14 @@ class Windows {
  public:
   Windows(const app::Surroundings&, app::PageMakers, Updates&);
   ~Windows();
-  void show();                    // the main window, or raises it
-  void open(app::LibraryModel&);  // until then it says that the program starts
+  void show();  // the main window, or raises it
+  // Until then it says that the program starts. Without `widgets` the settings have none.
+  void open(app::LibraryModel&, WidgetRefresher* widgets);
   void fail(const std::string&);  // or why it doesn't
   void open_reader(const core::Id& book);
   void open_settings();
-  void quit();  // unless the reader wants to go on
+  void quit();                                      // unless the reader wants to go on
+  void save(std::function<void(bool saved)> then);  // what is being edited
 
  private:
   struct Inside;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <set>
 #include <string>
 #include <utility>
@@ -44,6 +45,25 @@ std::optional<std::string> folded(const std::optional<std::string>& text) {
   return text ? std::optional(core::lower(*text)) : std::nullopt;
 }
 
+std::string names(const std::vector<model::Author>& authors) {
+  std::string names;
+  for (const model::Author& author : authors) names.append(names.empty() ? "" : ", ").append(author.name);
+  return names;
+}
+
+// What stands. Nothing for a new book, and for one whose rows are all to be made anew.
+std::optional<model::BookDocument> read_stored(core::Database& database, std::string_view id) {
+  core::Statement row = database.query("SELECT doc FROM books WHERE id = ? AND doc <> '{}'", id);
+  json::Error unread;
+  model::BookDocument stored;
+  return row.next() && json::decode(row.text(0), stored, unread) ? std::optional(std::move(stored)) : std::nullopt;
+}
+
+void write_title(core::Database& database, std::string_view id, std::string_view title) {
+  database.run("UPDATE books SET title = ?2, title_fold = ?3, sort_title = ?4 WHERE id = ?1", id, title,
+               core::lower(title), sort_key(title));
+}
+
 void write_authors(core::Database& database, std::string_view id, const std::vector<model::Author>& authors) {
   database.run("DELETE FROM book_authors WHERE book_id = ?", id);
   int position = 0;
@@ -52,20 +72,22 @@ void write_authors(core::Database& database, std::string_view id, const std::vec
                  position++, name, core::lower(name), sort.value_or(name));
 }
 
-void write_sets(core::Database& database, std::string_view id, const model::BookDocument& book) {
+using Element = std::pair<std::string_view, std::string_view>;  // with the name of its set
+std::set<Element> elements(const model::BookDocument& book) {
   const std::pair<std::string_view, const std::vector<std::string>&> sets[] = {
       {"tags", book.metadata.tags},
       {"collections", book.collections},
       {"genres", book.genres},
       {"subjects", book.other_subjects},
   };
-  using Element = std::pair<std::string, std::string>;  // with the name of its set
-  std::set<Element> wanted, stored;
-  for (const auto& [set, elements] : sets)
-    for (const std::string& element : elements) wanted.emplace(set, element);
-  for (core::Statement row = database.query("SELECT field, element FROM book_sets WHERE book_id = ?", id); row.next();)
-    stored.emplace(row.text(0), row.text(1));
-  // Only what differs, since each row lies in several indexes.
+  std::set<Element> elements;
+  for (const auto& [set, members] : sets)
+    for (const std::string& member : members) elements.emplace(set, member);
+  return elements;
+}
+
+void write_sets(core::Database& database, std::string_view id, const std::set<Element>& stored,
+                const std::set<Element>& wanted) {
   for (const auto& [set, element] : stored)
     if (!wanted.contains({set, element}))
       database.run("DELETE FROM book_sets WHERE book_id = ? AND field = ? AND element = ?", id, set, element);
@@ -75,19 +97,25 @@ void write_sets(core::Database& database, std::string_view id, const model::Book
                    core::lower(element));
 }
 
-void write_text(core::Database& database, std::string_view id, const model::BookDocument& book,
-                std::string_view authors) {
+// What searches find: title, authors, series, tags, description.
+using Texts = std::array<std::string, 5>;
+Texts texts(const model::BookDocument& book) {
+  const model::BookMetadata& metadata = book.metadata;
   std::string tags;
-  for (const auto* list : {&book.metadata.tags, &book.genres, &book.metadata.subjects})
+  for (const auto* list : {&metadata.tags, &book.genres, &metadata.subjects})
     for (const std::string& tag : *list) tags.append(tags.empty() ? "" : " ").append(tag);
-  const auto& metadata = book.metadata;
+  return {metadata.title, names(metadata.authors), metadata.series ? metadata.series->name : "", std::move(tags),
+          metadata.description.value_or("")};
+}
+
+void write_texts(core::Database& database, std::string_view id, const Texts& texts) {
+  const auto& [title, authors, series, tags, description] = texts;
   // In place: SQLite collects such changes, while each DELETE makes it write out what it has collected. The row is
   // found by its id in the table that holds the texts; the full-text table would read them all.
   database.run(
       "REPLACE INTO books_fts(rowid, id, title, authors, series, tags, description) "
       "VALUES ((SELECT id FROM books_fts_content WHERE c0 = ?1), ?1, ?2, ?3, ?4, ?5, ?6)",
-      id, metadata.title, authors, metadata.series ? metadata.series->name : "", tags,
-      metadata.description.value_or(""));
+      id, title, authors, series, tags, description);
 }
 
 }  // namespace
@@ -103,9 +131,8 @@ void project_book(core::Database& database, std::string_view id) {
   const std::string text = json::encode(book);
   if (database.run("UPDATE books SET modified_hlc = ? WHERE id = ? AND doc = ?", modified, id, text) > 0) return;
 
+  const std::optional<model::BookDocument> old = read_stored(database, id);
   const model::BookMetadata& metadata = book.metadata;
-  std::string authors;
-  for (const model::Author& author : metadata.authors) authors.append(authors.empty() ? "" : ", ").append(author.name);
   std::string author_sort;
   if (!metadata.authors.empty()) author_sort = metadata.authors[0].sort.value_or(metadata.authors[0].name);
   std::optional<std::string> series;
@@ -113,17 +140,19 @@ void project_book(core::Database& database, std::string_view id) {
   if (metadata.series) std::tie(series, series_index) = std::tie(metadata.series->name, metadata.series->index);
 
   database.run(
-      "UPDATE books SET title = ?2, title_fold = ?3, sort_title = ?4, authors = ?5, author_sort = ?6, series = ?7, "
-      "series_fold = ?8, series_index = ?9, language_fold = ?10, publisher_fold = ?11, published_fold = ?12, "
-      "description_fold = ?13, status_fold = ?14, media_type_fold = ?15, size = ?16, blake3 = ?17, modified_hlc = ?18, "
-      "doc = ?19 WHERE id = ?1",
-      id, metadata.title, core::lower(metadata.title), sort_key(metadata.title), authors, core::lower(author_sort),
-      series, folded(series), series_index, folded(metadata.language), folded(metadata.publisher),
-      folded(metadata.published), folded(metadata.description), folded(book.status), folded(book.media_type), book.size,
-      book.blake3, modified, text);
-  write_authors(database, id, metadata.authors);
-  write_sets(database, id, book);
-  write_text(database, id, book, authors);
+      "UPDATE books SET authors = ?2, author_sort = ?3, series = ?4, series_fold = ?5, series_index = ?6, "
+      "language_fold = ?7, publisher_fold = ?8, published_fold = ?9, description_fold = ?10, status_fold = ?11, "
+      "media_type_fold = ?12, size = ?13, blake3 = ?14, modified_hlc = ?15, doc = ?16 WHERE id = ?1",
+      id, names(metadata.authors), core::lower(author_sort), series, folded(series), series_index,
+      folded(metadata.language), folded(metadata.publisher), folded(metadata.published), folded(metadata.description),
+      folded(book.status), folded(book.media_type), book.size, book.blake3, modified, text);
+
+  // What stays the same is left alone: it lies in many indexes.
+  if (!old || old->metadata.title != metadata.title) write_title(database, id, metadata.title);
+  if (!old || old->metadata.authors != metadata.authors) write_authors(database, id, metadata.authors);
+  if (!old) database.run("DELETE FROM book_sets WHERE book_id = ?", id);
+  write_sets(database, id, old ? elements(*old) : std::set<Element>(), elements(book));
+  if (const Texts found = texts(book); !old || texts(*old) != found) write_texts(database, id, found);
 }
 
 }  // namespace cache

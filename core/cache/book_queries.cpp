@@ -42,9 +42,9 @@ std::optional<model::BookSummary> Cache::book_of_work(const Id& work) const {
 }
 
 std::vector<model::BookSummary> Cache::list_books(model::BookSort sort, std::optional<std::uint32_t> limit) const {
-  // Whole lists go without LIMIT: it makes SQLite sort in a slower way.
-  const std::string first = limit ? " LIMIT " + std::to_string(*limit) : "";
-  return read_books(*lists_.lock(), "WHERE b.deleted = 0 ORDER BY " + order_by(sort) + first);
+  auto database = lists_.lock();
+  if (!limit) return read_all_books(*database, sort);
+  return read_books(*database, "WHERE b.deleted = 0 ORDER BY " + order_by(sort) + " LIMIT " + std::to_string(*limit));
 }
 
 std::vector<model::BookSummary> Cache::search(std::string_view words) const {

@@ -13,6 +13,8 @@ namespace cache {
 std::vector<model::BookSummary> read_books(core::Database& database, std::string_view rest,
                                            const std::vector<core::SqlValue>& values = {});
 
+std::vector<model::BookSummary> read_all_books(core::Database& database, model::BookSort sort);
+
 // What follows "ORDER BY" in `rest`. Books without a value come last in both directions.
 std::string order_by(model::BookSort sort);
 

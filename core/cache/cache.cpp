@@ -9,6 +9,8 @@
 namespace cache {
 namespace {
 
+constexpr const char* cache_size = "PRAGMA cache_size = -32000";  // KB, taken as they are needed; by itself 2,000
+
 // Gives the replica id that stands in the database, or a new one.
 std::string prepare(core::Database& database) {
   migrate(database);
@@ -52,6 +54,10 @@ void raise_meta(core::Database& database, std::string_view key, std::string_view
 
 Cache::Writer::Writer(const std::filesystem::path& path, const core::Clock& clock)
     : database(path), stamps(prepare(database)) {
+  // 500 operations change some thousand pages all over the file. By itself SQLite would keep too few of them in memory,
+  // and carry them from its log into the file after each commit.
+  database.script(cache_size);
+  database.script("PRAGMA wal_autocheckpoint = 10000");  // pages, 40 MB
   const auto newest = model::Hlc::parse(read_meta(database, meta::newest_stamp).value_or(""));
   if (newest) stamps.observe(*newest, clock.unix_ms());
 }
@@ -64,6 +70,7 @@ Cache::Cache(const std::filesystem::path& folder, const core::Clock& clock)
       lookups_(path_, core::Database::Access::read),
       lists_(path_, core::Database::Access::read),
       replica_id_(writer_.lock()->stamps.replica()) {
+  lists_.lock()->script(cache_size);
   remove_unfinished(blobs_, clock.unix_ms());
 }
 

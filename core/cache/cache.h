@@ -20,6 +20,10 @@
 #include "core/model/sync.h"
 #include "core/sync/stamp.h"
 
+namespace model::query {
+struct Query;
+}
+
 namespace cache {
 
 using core::BlobHash;
@@ -40,10 +44,11 @@ struct LegacyTag {
   Id op_id;  // of the operation that counts as its add
 };
 
-struct ShelfMember {
-  std::string shelf;
-  Id book;
-  std::optional<Id> work;  // that the book is a copy of
+struct TitledBook {
+  Id id;
+  std::optional<Id> work_id;
+  std::string title, sort_title;
+  std::vector<std::string> authors;
 };
 
 enum class BlobKind { original, derived, reading, cover, thumbnail };
@@ -147,6 +152,7 @@ class Cache {
 
   // --- shelves.cpp
   std::vector<model::BookSummary> query_books(std::string_view query, model::BookSort sort) const;
+  std::vector<model::BookSummary> find_books(const model::query::Query& query, model::BookSort sort) const;
   std::vector<model::SmartShelf> shelves() const;
   std::optional<model::SmartShelf> shelf(const Id& id) const;
   std::vector<model::BookSummary> shelf_books(const Id& id) const;
@@ -174,12 +180,15 @@ class Cache {
   // --- reading_queries.cpp
   using Entities = std::vector<std::pair<Id, model::EntityState>>;        // by id
   std::vector<model::ReadingEvent> reading_events(const Id& book) const;  // the newest first
+  std::vector<TitledBook> titled_books() const;                           // all, by title
   Entities reading_fields() const;  // of the books that have fields about reading, with these only
   model::EntityState settings_state() const;
   std::optional<model::EntityState> shelved_work(const Id& work) const;
   Entities shelved_works() const;
   Entities collection_entities() const;
-  std::vector<ShelfMember> shelf_members() const;  // the books on the reader's own shelves
+  // The reader's own shelves by name. A work counts once, in however many copies, and also without one.
+  std::map<std::string, std::uint32_t> shelf_counts() const;
+  std::vector<Id> books_on_shelf(std::string_view shelf) const;
   std::vector<model::ReadingSession> all_reading_sessions() const;
   std::vector<model::ReadingSession> reading_sessions(std::span<const Id> works) const;
 

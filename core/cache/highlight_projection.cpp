@@ -62,12 +62,16 @@ bool has_same_texts(const Highlight& a, const Highlight& b) {
   return std::tie(a.text, a.note, a.source_title, a.tags) == std::tie(b.text, b.note, b.source_title, b.tags);
 }
 
-bool has_same_columns(const Highlight& a, const Highlight& b) {
+bool has_same_origin(const Highlight& a, const Highlight& b) {
   const auto columns = [](const Highlight& of) {
-    return std::tie(of.book_id, of.source, of.source_key, of.source_title, of.kind, of.favourite, of.hidden_at_source,
-                    of.review, of.highlighted_at, of.location, of.deleted);
+    return std::tie(of.book_id, of.source, of.source_key, of.source_title, of.kind, of.hidden_at_source,
+                    of.highlighted_at, of.location, of.deleted);
   };
   return columns(a) == columns(b);
+}
+
+std::optional<std::string> due(const Highlight& highlight) {
+  return highlight.review ? std::optional(highlight.review->due) : std::nullopt;
 }
 
 void write_columns(core::Database& database, std::string_view id, const Highlight& highlight) {
@@ -78,8 +82,8 @@ void write_columns(core::Database& database, std::string_view id, const Highligh
       "due = ?9, highlighted_at = ?10, loc_sort = ?11 WHERE id = ?1",
       id, highlight.book_id ? std::optional(highlight.book_id->text()) : std::nullopt, highlight.source,
       highlight.source_key, highlight.source_title.value_or(""), highlight.kind, highlight.favourite,
-      highlight.hidden_at_source, highlight.review ? std::optional(highlight.review->due) : std::nullopt,
-      highlight.highlighted_at, highlight.location ? core::sync::sort_key(*highlight.location) : std::nullopt);
+      highlight.hidden_at_source, due(highlight), highlight.highlighted_at,
+      highlight.location ? core::sync::sort_key(*highlight.location) : std::nullopt);
 }
 
 }  // namespace
@@ -99,7 +103,11 @@ void project_highlight(core::Database& database, std::string_view id) {
 
   // What stays the same is left alone: these rows lie in many indexes.
   const std::optional<Highlight>& old = before.highlight;
-  if (!old || !has_same_columns(*old, highlight)) write_columns(database, id, highlight);
+  if (!old || !has_same_origin(*old, highlight))
+    write_columns(database, id, highlight);
+  else if (old->favourite != highlight.favourite || due(*old) != due(highlight))
+    database.run("UPDATE highlights SET favourite = ?2, due = ?3 WHERE id = ?1", id, highlight.favourite,
+                 due(highlight));
   if (highlight.deleted) return delete_texts(database, id);
   if (!old || old->tags != highlight.tags) write_tags(database, id, highlight.tags);
   if (!old || !has_same_texts(*old, highlight)) write_texts(database, id, highlight);

@@ -1,14 +1,32 @@
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "core/base/log.h"
+#include "core/base/text.h"
 #include "core/cache/cache.h"
 #include "core/cache/entity_rows.h"
+#include "core/json/codec.h"
 #include "core/sync/op.h"
 #include "core/sync/order.h"
 #include "core/sync/session.h"
 
 namespace cache {
+
+// What is read of a book's document where only its title is shown.
+struct TitledMetadata {
+  std::string title;
+  std::vector<model::Author> authors;
+};
+JSON_DECLARE(TitledMetadata);
+JSON_DOCUMENT(TitledMetadata, F(title), F(authors))
+struct TitledDocument {
+  TitledMetadata metadata;
+  std::optional<Id> work_id;
+};
+JSON_DECLARE(TitledDocument);
+JSON_DOCUMENT(TitledDocument, F(metadata), F(work_id))
+
 namespace {
 
 // The fields that the query finds, gathered by their entities. Its rows are sorted by them.
@@ -66,6 +84,25 @@ std::vector<model::ReadingEvent> Cache::reading_events(const Id& book) const {
   return events;
 }
 
+std::vector<TitledBook> Cache::titled_books() const {
+  std::vector<TitledBook> books;
+  {
+    // As the rows lie in the file: in any other order SQLite looks up each.
+    auto database = lists_.lock();
+    for (core::Statement row = database->query("SELECT id, sort_title, doc FROM books WHERE +deleted = 0");
+         row.next();) {
+      TitledDocument document;
+      json::Error damaged;
+      if (!json::read_whole(row.text(2), json::TypeOf<TitledDocument>::get(), &document, damaged)) document = {};
+      TitledBook& book = books.emplace_back(TitledBook{Id::parse(row.text(0)), std::move(document.work_id),
+                                                       std::move(document.metadata.title), std::string(row.text(1))});
+      for (model::Author& author : document.metadata.authors) book.authors.push_back(std::move(author.name));
+    }
+  }
+  std::ranges::sort(books, {}, [](const TitledBook& book) { return std::tie(book.sort_title, book.id); });
+  return books;
+}
+
 Cache::Entities Cache::reading_fields() const {
   // Without a condition on "deleted", both tables are read in the order of their ids.
   auto database = lists_.lock();
@@ -92,23 +129,53 @@ Cache::Entities Cache::collection_entities() const {
   return read_entities(*lists_.lock(), "SELECT id FROM collections WHERE deleted = 0 ORDER BY id");
 }
 
-std::vector<ShelfMember> Cache::shelf_members() const {
-  std::vector<ShelfMember> members;
+std::map<std::string, std::uint32_t> Cache::shelf_counts() const {
+  // All books are counted, those of each shelf from one index. Then the few are taken out that do not count as books:
+  // deleted ones, and copies of a work that has another copy or stands on a shelf itself. They count by their works.
+  constexpr std::string_view sql = R"(
+WITH works(id) AS (SELECT value FROM json_each(?) UNION SELECT id FROM shelved_works WHERE deleted = 0),
+copies(id, work, deleted) AS MATERIALIZED (
+  SELECT b.id, w.id, b.deleted FROM works w
+  CROSS JOIN books b ON json_valid(b.doc) AND json_extract(b.doc, '$.work_id') = w.id),
+members(shelf, work) AS (
+  SELECT s.element, c.work FROM copies c CROSS JOIN book_sets s ON s.book_id = c.id
+  WHERE c.deleted = 0 AND s.field = 'collections'
+  UNION
+  SELECT a.element, a.entity_id FROM shelved_works w CROSS JOIN set_adds a ON a.entity_id = w.id
+  WHERE w.deleted = 0 AND a.field = 'collections' AND NOT EXISTS (
+    SELECT 1 FROM set_removes r WHERE r.entity_id = a.entity_id AND r.field = a.field AND r.tag = a.tag))
+SELECT element, count(*) FROM book_sets WHERE field = 'collections' GROUP BY element_fold, element
+UNION ALL
+SELECT s.element, -1 FROM (SELECT id FROM books WHERE deleted <> 0 UNION SELECT id FROM copies) b
+  CROSS JOIN book_sets s ON s.book_id = b.id WHERE s.field = 'collections'
+UNION ALL
+SELECT shelf, 1 FROM members)";
   auto database = lists_.lock();
-  // Two passes side by side, both in the order of the books' ids: looking up each book would take many times as long.
-  core::Statement member =
-      database->query("SELECT book_id, element FROM book_sets WHERE +field = 'collections' ORDER BY book_id");
-  core::Statement book = database->query(
-      "SELECT id, json_extract(doc, '$.work_id') FROM books INDEXED BY books_links "
-      "WHERE json_valid(doc) AND deleted = 0 ORDER BY id");
-  bool has_book = book.next();
-  while (has_book && member.next()) {
-    while (has_book && book.text(0) < member.text(0)) has_book = book.next();
-    if (!has_book || book.text(0) != member.text(0)) continue;
-    members.push_back({std::string(member.text(1)), Id::parse(book.text(0)), {}});
-    if (!book.is_null(1)) members.back().work = Id::parse(book.text(1));
+  json::Value::List works;  // with several copies
+  std::string last;
+  for (core::Statement work =
+           database->query("SELECT json_extract(doc, '$.work_id') FROM books WHERE json_valid(doc) "
+                           "AND json_extract(doc, '$.work_id') > '' ORDER BY json_extract(doc, '$.work_id')");
+       work.next(); last = work.text(0)) {
+    if (work.text(0) == last) works.emplace_back(last);
   }
-  return members;
+  std::map<std::string, std::uint32_t> counts;
+  for (core::Statement row = database->query(sql, json::encode(json::Value(std::move(works)))); row.next();)
+    counts[std::string(row.text(0))] += static_cast<std::uint32_t>(row.integer(1));
+  std::erase_if(counts, [](const auto& shelf) { return shelf.second == 0; });  // of deleted books only
+  return counts;
+}
+
+std::vector<Id> Cache::books_on_shelf(std::string_view shelf) const {
+  std::vector<Id> books;
+  auto database = lists_.lock();
+  for (core::Statement row = database->query(
+           "SELECT book_id FROM book_sets WHERE field = 'collections' AND element_fold = ? AND element = ? "
+           "AND book_id NOT IN (SELECT id FROM books WHERE deleted <> 0) ORDER BY book_id",
+           core::lower(shelf), shelf);
+       row.next();)
+    books.push_back(Id::parse(row.text(0)));
+  return books;
 }
 
 std::vector<model::ReadingSession> Cache::all_reading_sessions() const {

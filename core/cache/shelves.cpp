@@ -47,8 +47,11 @@ CacheError no_shelf(const Id& id) { return CacheError::not_found("shelf " + id.t
 }  // namespace
 
 std::vector<model::BookSummary> Cache::query_books(std::string_view query, model::BookSort sort) const {
-  const model::query::Query parsed = parse(query);
-  const shelf::Condition condition = shelf::condition(parsed);
+  return find_books(parse(query), sort);
+}
+
+std::vector<model::BookSummary> Cache::find_books(const model::query::Query& query, model::BookSort sort) const {
+  const shelf::Condition condition = shelf::condition(query);
   // The "+" lets SQLite begin with the few books of a tag; it would read all in the order of their titles.
   return read_books(*lists_.lock(), "WHERE +b.deleted = 0 AND " + condition.sql + " ORDER BY " + order_by(sort),
                     condition.values);

@@ -8,7 +8,6 @@
 #include "core/features/library.h"
 #include "core/features/makers.h"
 #include "core/interface/book_page.h"
-#include "core/model/book_query.h"
 #include "core/sync/op.h"
 
 namespace features {
@@ -27,19 +26,14 @@ std::optional<model::CanonicalMetadata> catalog_record(const service::Account& a
   return link ? std::move(link->canonical) : std::nullopt;
 }
 
-// None for a name that is too long to be asked for: the page is shown without them.
-Books related(const service::Account& account, const model::BrowseScope& scope, model::SortKey order) {
-  return model::check_query(model::browse_query(scope, "")) ? Books() : browse(account, scope, "", {order});
-}
-
 Books books_of_series(const service::Account& account, const std::string& name) {
-  return related(account, {model::BrowseScope::series, name}, model::SortKey::series);
+  return browse(account, {model::BrowseScope::series, name}, "", {model::SortKey::series});
 }
 
 Books others_by_author(const service::Account& account, const model::BookPage& page) {
   const std::vector<model::Author>& authors = page.book.metadata.authors;
   if (authors.empty()) return {};
-  Books books = related(account, {model::BrowseScope::author, authors[0].name}, model::SortKey::published);
+  Books books = browse(account, {model::BrowseScope::author, authors[0].name}, "", {model::SortKey::published});
   std::erase_if(books, [&](const BookSummary& book) {
     return book.id == page.book.id || std::ranges::count(page.series, book.id, &BookSummary::id);
   });

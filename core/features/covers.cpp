@@ -264,12 +264,7 @@ class Covers final : public interface::CoverClient {
   explicit Covers(const Context& context) : context_(context) {}
 
   Path coverPath(const Id& id, CoverSize size) override {
-    return context_
-        .now([&](service::Account& account) -> Path {
-          const auto book = account.cache->book(id);
-          const auto version = book ? cover_version(*book) : std::nullopt;
-          return version ? stored_cover(account, size, *version) : std::nullopt;
-        })
+    return context_.now([&](service::Account& account) { return cover_path(account, id, size); })
         .value_or(std::nullopt);
   }
 
@@ -301,6 +296,12 @@ class Covers final : public interface::CoverClient {
 };
 
 }  // namespace
+
+std::optional<std::filesystem::path> cover_path(service::Account& account, const Id& id, CoverSize size) {
+  const auto book = account.cache->book(id);
+  const auto version = book ? cover_version(*book) : std::nullopt;
+  return version ? stored_cover(account, size, *version) : std::nullopt;
+}
 
 void prefetch_thumbnails(const Context& context, std::size_t limit, const Stop& stop) {
   if (!context.core.session.is_signed_in()) return;

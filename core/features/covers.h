@@ -3,8 +3,13 @@
 
 #include "core/base/stop.h"
 #include "core/features/context.h"
+#include "core/interface/library.h"
 
 namespace features {
+
+// The book's cover, if it is on this computer. Counts as use.
+std::optional<std::filesystem::path> cover_path(service::Account& account, const core::Id& book,
+                                                interface::CoverSize size);
 
 // Fetches missing thumbnails, at most so many, the first by title. Those that fail are tried again after a later sync.
 void prefetch_thumbnails(const Context& context, std::size_t limit, const core::Stop& stop);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <unordered_set>
 #include <utility>
 
 #include "core/base/text.h"
@@ -65,9 +64,8 @@ MyShelf shelf_named(const service::Account& account, std::string_view name) {
 // Runs `change` on each book and work that stands on the shelf.
 template <class Change>
 void for_members(const service::Account& account, std::string_view shelf, const Change& change) {
-  for (const cache::ShelfMember& member : account.cache->shelf_members()) {
-    if (member.shelf == shelf) change({"book", member.book, account.cache->entity_state(member.book.text())});
-  }
+  for (const Id& book : account.cache->books_on_shelf(shelf))
+    change({"book", book, account.cache->entity_state(book.text())});
   for (const auto& [id, state] : account.cache->shelved_works()) {
     if (!core::sync::observed(state, shelves_of, shelf).empty()) change({"shelved_work", id, state});
   }
@@ -80,18 +78,10 @@ void append(Edits& all, Edits edits) { std::ranges::move(edits, std::back_insert
 std::vector<MyShelf> custom_shelves(const service::Account& account) {
   std::map<std::string, MyShelf> shelves;
   for (MyShelf& shelf : stored_shelves(account)) shelves.try_emplace(shelf.name, std::move(shelf));
-
-  // A work counts once, in however many copies.
-  std::map<std::string, std::unordered_set<Id>> members;
-  for (cache::ShelfMember& member : account.cache->shelf_members())
-    members[member.shelf].insert(member.work ? std::move(*member.work) : std::move(member.book));
-  for (const auto& [id, state] : account.cache->shelved_works()) {
-    for (const std::string& name : core::sync::members(state, shelves_of)) members[name].insert(id);
-  }
-  for (const auto& [name, ids] : members) {
+  for (const auto& [name, count] : account.cache->shelf_counts()) {
     MyShelf& shelf = shelves[name];
     shelf.name = name;
-    shelf.count = static_cast<std::uint32_t>(ids.size());
+    shelf.count = count;
   }
 
   std::vector<MyShelf> list;

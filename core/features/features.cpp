@@ -10,6 +10,7 @@
 #include "core/interface/reading.h"
 #include "core/interface/shelves.h"
 #include "core/interface/undo.h"
+#include "core/interface/widgets.h"
 
 namespace features {
 
@@ -44,6 +45,7 @@ Features::Features(service::Core& core, ServiceCall::Credentials mine, service::
   clients_.account = keep(make_account(context_));
   clients_.plan = keep(make_plan(context_));
   clients_.live = keep(make_live(context_));
+  clients_.widgets = keep(make_widgets(context_));
 }
 
 }  // namespace features

@@ -2,12 +2,14 @@
 
 #include "core/base/log.h"
 #include "core/base/text.h"
+#include "core/cache/error.h"
 #include "core/features/book_edit.h"
 #include "core/features/covers.h"
 #include "core/features/custom_shelves.h"
 #include "core/features/makers.h"
 #include "core/features/sync.h"
 #include "core/interface/library.h"
+#include "core/model/book_query.h"
 #include "core/service/import.h"
 
 namespace features {
@@ -23,10 +25,22 @@ model::BookSummary library_book(const service::Account& account, const Id& id) {
   throw core::Failure(core::ErrorCategory::not_found, "book " + id.text() + " isn't in your library");
 }
 
+// As model::browse_query, but not by way of a text, which has a limit: names may be longer.
 std::vector<model::BookSummary> browse(const service::Account& account, const model::BrowseScope& scope,
                                        std::string_view text, BookSort sort) {
-  const std::string query = model::browse_query(scope, text);
-  return query.empty() ? account.cache->list_books(sort) : account.cache->query_books(query, sort);
+  using namespace model::query;
+  constexpr Field fields[] = {{}, Field::author, Field::series, Field::tag, Field::genre, Field::collection};
+  And all;
+  if (scope.kind == model::BrowseScope::query) {
+    auto query = parse(scope.text);
+    if (!query) throw cache::CacheError::invalid_query(query.error().message, query.error().position);
+    all.members.push_back(*std::move(query));
+  } else if (scope.kind != model::BrowseScope::all) {
+    all.members.emplace_back(Compare{fields[scope.kind], Op::equal, core::lower(scope.text)});
+  }
+  text = core::trim(text);
+  if (!text.empty()) all.members.push_back(parse(text).value_or(Text{core::lower(text)}));
+  return all.members.empty() ? account.cache->list_books(sort) : account.cache->find_books(all, sort);
 }
 
 std::optional<std::filesystem::path> cached_file(service::Account& account, const Id& id) {

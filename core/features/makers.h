@@ -22,5 +22,6 @@ std::unique_ptr<interface::UndoClient> make_undo(const Context& context);
 std::unique_ptr<interface::AccountClient> make_account(const Context& context);
 std::unique_ptr<interface::PlanClient> make_plan(const Context& context);
 std::unique_ptr<interface::LiveClient> make_live(const Context& context);
+std::unique_ptr<interface::WidgetSnapshotClient> make_widgets(const Context& context);
 
 }  // namespace features

@@ -44,8 +44,8 @@ class Book final : public interface::ReaderBook {
             [session = session_, path = std::move(path)](const Stop& stop) { return session->resource(path, stop); }};
   }
 
-  Call<std::vector<model::PageLink>> pageLinks(std::uint32_t page) override {
-    return {context_.workers, [session = session_, page](const Stop& stop) { return session->links(page, stop); }};
+  Call<model::PdfPage> pdfPage(std::uint32_t page) override {
+    return {context_.workers, [session = session_, page](const Stop& stop) { return session->pdf_page(page, stop); }};
   }
 
   core::Result<model::ResumePlan> resume(optional<std::uint32_t> pages) override {

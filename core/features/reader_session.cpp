@@ -9,7 +9,7 @@
 #include "core/base/log.h"
 #include "core/base/text.h"
 #include "core/convert/error.h"
-#include "core/formats/pdf/links.h"
+#include "core/formats/pdf/pages.h"
 #include "core/sync/locator.h"
 
 namespace features {
@@ -56,18 +56,18 @@ model::ReaderResource ReaderSession::resource(std::string_view path, const core:
   } catch (const formats::FormatError& error) { throw convert::ConvertError::from(error); }
 }
 
-std::vector<model::PageLink> ReaderSession::links(std::uint32_t page, const core::Stop& stop) const {
+model::PdfPage ReaderSession::pdf_page(std::uint32_t page, const core::Stop& stop) const {
   if (book.format != ReaderFormat::pdf) return {};
   const auto alone = reading_.enter(stop);
-  if (!links_) {
-    links_.emplace();  // a file that can't be read has none
+  if (!pdf_pages_) {
+    pdf_pages_.emplace();  // a file that can't be read has none
     try {
-      links_ = formats::pdf::read_links(core::read_file(book.path, formats::input_file.most));
+      pdf_pages_ = formats::pdf::read_pages(core::read_file(book.path, formats::input_file.most));
     } catch (const formats::FormatError& error) {
-      core::log(core::Level::info, "reader", std::string("links of a PDF can't be read: ") + error.what());
+      core::log(core::Level::info, "reader", std::string("pages of a PDF can't be read: ") + error.what());
     }
   }
-  return page < links_->size() ? (*links_)[page] : std::vector<model::PageLink>();
+  return page < pdf_pages_->size() ? (*pdf_pages_)[page] : model::PdfPage();
 }
 
 Locator ReaderSession::locator(const model::PagePosition& position) const {

@@ -28,7 +28,7 @@ class ReaderSession {
   // A file inside the book. Throws when it isn't there or is not to be shown.
   model::ReaderResource resource(std::string_view path, const core::Stop& stop) const;
 
-  std::vector<model::PageLink> links(std::uint32_t page, const core::Stop& stop) const;  // of a PDF
+  model::PdfPage pdf_page(std::uint32_t page, const core::Stop& stop) const;
 
   model::Locator locator(const model::PagePosition& position) const;
   // A stored place in the book as it is here. `pages` is the number of pages that the view has laid out.
@@ -50,7 +50,7 @@ class ReaderSession {
  private:
   const std::vector<std::uint64_t> weights_;
   mutable core::Gate reading_;  // a page asks for all its pictures at once, and each may be large
-  mutable std::optional<std::vector<std::vector<model::PageLink>>> links_;  // of all pages; for who is in the gate
+  mutable std::optional<std::vector<model::PdfPage>> pdf_pages_;  // for who is in the gate
 };
 
 }  // namespace features

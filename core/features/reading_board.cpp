@@ -7,7 +7,6 @@
 
 #include "core/base/text.h"
 #include "core/base/time.h"
-#include "core/cache/text.h"
 #include "core/features/reading.h"
 #include "core/features/shelved_works.h"
 #include "core/sync/reading.h"
@@ -53,7 +52,7 @@ std::vector<model::BoardColumn> reading_board(const service::Account& account, m
       sorted.activity = std::max(sorted.activity, core::parse_time(progress->updated_at));
     }
     if (sorted.activity) card.last_activity = core::utc_text(*sorted.activity / 1000);
-    sorted.title = cache::sort_key(card.title);
+    sorted.title = std::move(entry.sort_title);
     if (by == model::BoardSort::author && !card.authors.empty()) sorted.author = core::lower(card.authors.front());
 
     const auto column = std::ranges::find(columns, card.status, &model::BoardColumn::status);

@@ -5,6 +5,7 @@
 
 #include "core/base/text.h"
 #include "core/base/time.h"
+#include "core/cache/text.h"
 #include "core/features/reading.h"
 #include "core/sync/edits.h"
 #include "core/sync/reading.h"
@@ -60,20 +61,20 @@ std::optional<Id> shelve_work(service::Account& account, const core::Clock& cloc
 }
 
 std::vector<ReadingEntry> reading_entries(const service::Account& account) {
-  std::vector<model::BookSummary> books = account.cache->list_books();
+  std::vector<cache::TitledBook> books = account.cache->titled_books();
   const auto fields = account.cache->reading_fields(), works = account.cache->shelved_works();
   const EntityState nothing;
   std::vector<bool> has_copy(works.size());
   std::vector<ReadingEntry> entries;
   entries.reserve(books.size() + works.size());
-  for (model::BookSummary& book : books) {
+  for (cache::TitledBook& book : books) {
     const auto own = find(fields, book.id), work = find(works, book.work_id.value_or(Id()));
     if (work != works.end()) has_copy[work - works.begin()] = true;
     const EntityState &of_book = own == fields.end() ? nothing : own->second,
                       &of_work = work == works.end() ? nothing : work->second;
-    ReadingEntry& entry = entries.emplace_back(
-        ReadingEntry{std::move(book.id), std::move(book.work_id), true, std::move(book.metadata.title)});
-    for (model::Author& author : book.metadata.authors) entry.authors.push_back(std::move(author.name));
+    ReadingEntry& entry =
+        entries.emplace_back(ReadingEntry{std::move(book.id), std::move(book.work_id), true, std::move(book.title),
+                                          std::move(book.sort_title), std::move(book.authors)});
     entry.reading = core::sync::merged_reading(of_book, of_work);
     entry.status_ms = std::max(status_ms(of_book), status_ms(of_work));
   }
@@ -83,7 +84,8 @@ std::vector<ReadingEntry> reading_entries(const service::Account& account) {
     if (has_copy[i] || !reading.status) continue;  // without a status it stands on shelves of the reader's own only
     auto about = core::sync::read_snapshot(work).value_or(model::WorkSnapshot());
     if (about.title.empty()) about.title = "Untitled";
-    entries.push_back({id, id, false, about.title, about.authors, std::move(reading), status_ms(work)});
+    entries.push_back(
+        {id, id, false, about.title, cache::sort_key(about.title), about.authors, std::move(reading), status_ms(work)});
   }
   return entries;
 }

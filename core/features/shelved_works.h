@@ -27,7 +27,7 @@ struct ReadingEntry {
   core::Id id;  // of the book, else of the work
   std::optional<core::Id> work_id;
   bool in_library = true;
-  std::string title;
+  std::string title, sort_title;
   std::vector<std::string> authors;
   model::BookReading reading;
   std::optional<std::uint64_t> status_ms;  // when the status was set

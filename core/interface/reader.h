@@ -23,8 +23,8 @@ class ReaderBook {
   virtual const std::filesystem::path& path() const = 0;  // of a PDF, the file to show
   virtual const std::vector<model::SpineEntry>& spine() const = 0;
   virtual const std::vector<model::TocEntry>& toc() const = 0;
-  virtual core::Call<model::ReaderResource> resource(std::string path) = 0;            // a file inside an EPUB
-  virtual core::Call<std::vector<model::PageLink>> pageLinks(std::uint32_t page) = 0;  // of a PDF
+  virtual core::Call<model::ReaderResource> resource(std::string path) = 0;  // a file inside an EPUB
+  virtual core::Call<model::PdfPage> pdfPage(std::uint32_t page) = 0;
 
   // Places. `pages` is the number of pages that the view has laid out, where it knows it.
   virtual core::Result<model::ResumePlan> resume(std::optional<std::uint32_t> pages) = 0;

@@ -189,6 +189,14 @@ struct Seen {
     return &record.fields[at];
   }
 
+  // The field behind the one found last, when its key stands next, as in all that this program writes.
+  const Field* next_field(Reader& reader) {
+    if (expected == record.fields.size() || bits >> expected & 1 || !reader.key_if(record.fields[expected].key))
+      return nullptr;
+    bits |= std::uint64_t{1} << expected;
+    return &record.fields[expected++];
+  }
+
   bool complete(Reader& reader) const {
     for (std::size_t i = 0; i < record.fields.size(); ++i) {
       const Field& field = record.fields[i];
@@ -309,9 +317,13 @@ bool read_record(Reader& reader, const Type& type, void* to) {
   if (!reader.open('{', {})) return false;
   Seen seen{type};
   while (reader.more('{')) {
-    std::string_view key;
-    if (!reader.key(key)) return false;
-    if (const Field* field = seen.field(reader, key)) {
+    const Field* field = seen.next_field(reader);
+    if (!field) {
+      std::string_view key;
+      if (!reader.key(key)) return false;
+      field = seen.field(reader, key);
+    }
+    if (field) {
       if (!read_field(reader, *field, to)) return false;
     } else if (reader.failed() || !reader.skip()) {
       return false;

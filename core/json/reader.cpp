@@ -60,11 +60,6 @@ Reader::Reader(std::string_view text, bool of_value)
   }
 }
 
-char Reader::blank_then() {
-  while (at_ < end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) ++at_;
-  return at_ < end_ ? *at_ : '\0';
-}
-
 Reader::Next Reader::next() {
   switch (blank_then()) {
     case 'n': return Next::null;
@@ -239,6 +234,15 @@ bool Reader::key(std::string_view& to) {
   return text(to) && colon();
 }
 
+bool Reader::key_if(std::string_view key) {
+  const std::size_t length = key.size() + 3;
+  if (static_cast<std::size_t>(end_ - at_) < length || at_[0] != '"' || at_[length - 2] != '"' ||
+      at_[length - 1] != ':' || std::memcmp(at_ + 1, key.data(), key.size()) != 0)
+    return false;
+  at_ += length;
+  return true;
+}
+
 bool Reader::colon() {
   if (blank_then() != ':') return fail(at_ == end_ ? "EOF while parsing an object" : "expected `:`");
   ++at_;
@@ -341,7 +345,7 @@ void Reader::go_to(Place place) {
 }
 
 void Reader::set_aside(std::string_view key) {
-  if (key.data() == unescaped_.data()) key = unescaped_keys_.emplace_back(key);
+  if (key.data() == unescaped_.data()) key = unescaped_keys_.emplace_front(key);
   members.push_back({key, at_});
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
+#include <forward_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -49,6 +49,7 @@ class Reader {
   bool more(char bracket);                             // false: the bracket closed, or the reader has failed
   bool key(std::string_view& to);                      // with its colon; valid until the next text is read
   bool colon();
+  bool key_if(std::string_view key);  // takes just this key, which needs no escapes, and its colon; or nothing happens
 
   bool end();  // nothing may follow
 
@@ -75,7 +76,11 @@ class Reader {
   void set_aside(std::string_view key);
 
  private:
-  char blank_then();  // the next character that is no blank, 0 at the end
+  // The next character that is no blank, 0 at the end.
+  char blank_then() {
+    while (at_ < end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) ++at_;
+    return at_ < end_ ? *at_ : '\0';
+  }
   bool escape();
   bool hex(unsigned& to);
   bool word(std::string_view word);
@@ -89,7 +94,7 @@ class Reader {
   bool of_value_;
   bool failed_ = false;
   std::string unescaped_;
-  std::deque<std::string> unescaped_keys_;
+  std::forward_list<std::string> unescaped_keys_;  // of members set aside
   std::string message_;
 };
 

@@ -10,6 +10,7 @@
 #include "core/base/clock.h"
 #include "core/base/error.h"
 #include "core/base/stop.h"
+#include "core/base/version.h"
 
 namespace net {
 
@@ -44,7 +45,7 @@ struct Options {
   int max_redirects = 0;  // only GET and HEAD follow; another host gets none of the request's headers
   bool https_only = false;
   core::Clock::Time connect{10'000}, silence{60'000};  // `silence`: the longest time without a byte moved
-  std::string user_agent = "quarrendel-core/0.1.0";
+  std::string user_agent = "quarrendel-core/" + std::string(core::program_version);
   std::string ca_file;  // trusted instead of the system's authorities
 };
 

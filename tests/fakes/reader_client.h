@@ -72,8 +72,8 @@ class FakeReaderClient final : public interface::ReaderClient {
       });
     }
 
-    core::Call<std::vector<model::PageLink>> pageLinks(std::uint32_t page) override {
-      return library_.later("pageLinks", [&] { return client_.links[page]; });
+    core::Call<model::PdfPage> pdfPage(std::uint32_t page) override {
+      return library_.later("pdfPage", [&] { return model::PdfPage{.links = client_.links[page]}; });
     }
 
     core::Result<model::ResumePlan> resume(std::optional<std::uint32_t>) override {

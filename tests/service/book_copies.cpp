@@ -93,7 +93,10 @@ BookFacts read_book(ByteView file, const std::string& filename) {
     facts.metadata = std::move(book.metadata);
     if (const auto cover = formats::extract_cover(file)) facts.cover = hash_of(cover->bytes);
   } catch (const formats::FormatError& error) {
-    if (error.kind == formats::FormatError::Kind::drm) facts.protection = "drm";
+    if (error.kind == formats::FormatError::Kind::drm)
+      facts.protection = "drm";
+    else
+      facts.damaged = formats::sniff_format(file).has_value();
   }
   if (core::trim(facts.metadata.title).empty()) facts.metadata.title = filename;
   return facts;

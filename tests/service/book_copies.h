@@ -13,6 +13,7 @@ namespace local {
 struct BookFacts {
   model::BookMetadata metadata;
   std::optional<std::string> protection, cover;  // the cover by the hash of its bytes
+  bool damaged = false;                          // begins like a book and cannot be opened
 };
 BookFacts read_book(formats::ByteView file, const std::string& filename);
 

@@ -254,6 +254,7 @@ model::UploadCompleted Uploads::complete(const Id& upload, const Id& reader) {
     if (file.size() != about.size || core::hex(core::blake3(file)) != about.blake3)
       throw invalid(422, "the file is not the one that was announced");
     const BookFacts facts = read_book(file, about.filename);
+    if (facts.damaged) throw invalid(422, "the file is damaged");
 
     auto database = state_.database.lock();
     core::Transaction transaction(*database);

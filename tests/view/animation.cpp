@@ -98,6 +98,24 @@ TEST(Animation, WhatLeavesIsPaintedUntilItHasGone) {
   EXPECT_EQ(x(page, "Notice"), 0);
 }
 
+TEST(Animation, WhatLeavesEndsWithWhatStandsAroundIt) {
+  struct Nested {
+    Prop<bool>&outer, &inner;
+    View body() const {
+      const bool shown = inner;
+      const View notice = If(shown, [] { return Text("Notice").transition(); });
+      return VStack({If(outer, [&] { return VStack({notice}).animate(easeOut(0.2), shown); })});
+    }
+  };
+  Prop<bool> outer{true}, inner{true};
+  Probe page(Nested{outer, inner});
+  inner = false;
+  page.wait(50ms);
+  outer = false;  // while the notice still fades
+  page.wait(1s);
+  EXPECT_FALSE(page.has("Notice"));
+}
+
 TEST(Animation, AHeroTravelsFromWhereItStoodBefore) {
   struct Cover {
     double side;

@@ -115,7 +115,7 @@ TEST(Controls, FieldsClearRevealAndKeepWhatIsTyped) {
   EXPECT_EQ(*search, "");
   EXPECT_TRUE(page.find("Search").focused);
   EXPECT_EQ(page.find("Password").value, "");
-  page.act("Password", "Show");
+  page.act("Password", "Show password");
   EXPECT_EQ(page.find("Password").value, "1234");
 }
 

@@ -95,6 +95,23 @@ TEST(Focus, BindingsCountersAndOpeningMoveIt) {
   EXPECT_EQ(focused(page), "");
 }
 
+TEST(Focus, OfTwoArrangementsTheOneInSightTakesIt) {
+  Prop<std::string> text;
+  Prop<int> asked{0};
+  const auto field = [&](const char* name, double width) {
+    return View(Later{
+        [&text, &asked, name, width] { return Field(text.bind(), {.hint = name}).focusWhen(asked).frame(width); }});
+  };
+  Probe page(FirstThatFits(Axis::horizontal, {field("wide", 400), field("narrow", 200)}));
+  asked = 1;
+  page.settle();
+  EXPECT_EQ(focused(page), "wide");
+  page.resize(300, 300);
+  asked = 2;
+  page.settle();
+  EXPECT_EQ(focused(page), "narrow");
+}
+
 TEST(Focus, ShortcutsAreFoundFromTheFocusOutwards) {
   Log log;
   Prop<std::string> text;

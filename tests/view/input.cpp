@@ -159,6 +159,21 @@ TEST(Input, PointerHandlersGetEverythingFromPressToRelease) {
   EXPECT_EQ(log.take(), (Lines{"hover 10", "press 20", "move 150", "release 160", "leave 170"}));
 }
 
+TEST(Input, TheWheelGoesToTheInnermostThatTakesIt) {
+  std::vector<double> turned;
+  Probe page(Scroll(VStack({box("top", 100, 50).onWheel([&](double, double dy) {
+                              turned.push_back(dy);
+                              return dy > 0;
+                            }),
+                            box("rest", 100, 500)})),
+             {100, 200});
+  page.scroll("top", 20);
+  EXPECT_EQ(page.place("top").y, 0);
+  page.scroll("rest", 20).scroll("top", -20);
+  EXPECT_EQ(page.place("top").y, 0);
+  EXPECT_EQ(turned, (std::vector{20.0, -20.0}));
+}
+
 TEST(Input, ThingsAreDraggedOutAndDroppedWhereTheyAreTaken) {
   Log log;
   Prop<bool> hovering{false};

@@ -82,6 +82,46 @@ TEST(List, TheCellsOfAGridAreSelectedByKeys) {
   }
   page.key("Return");
   EXPECT_EQ(opened, "row 1");
+
+  selected = Ids{"row 8"};  // by others: the keys go on from there
+  page.settle();
+  page.key("Shift+Right");
+  EXPECT_EQ(*selected, (Ids{"row 8", "row 9"}));
+}
+
+TEST(List, KeysGoOnInTheNextGrid) {
+  Prop<Ids> selected{Ids{"row 1"}};
+  const auto group = [](const std::string& name, size_t n) {
+    Items cells = letters(n);
+    if (!name.empty()) cells.id = [name](size_t i) { return name + std::to_string(i); };
+    return LazyGrid({.least = 200, .gap = 0}, cells);
+  };
+  Probe page(
+      SelectableGrid(Scroll(VStack({group("", 6), group("none", 0), group("b", 1), group("c", 3)})), selected.bind()),
+      {800, 400});
+  page.key("Tab");
+  const std::pair<const char*, const char*> steps[] = {
+      {"Down", "row 5"}, {"Down", "b0"},  {"Down", "c0"},  {"Right", "c1"},    {"Up", "b0"},
+      {"Up", "row 4"},   {"Up", "row 0"}, {"Up", "row 0"}, {"PageDown", "c0"}, {"PageUp", "row 0"}};
+  for (const auto& [key, expected] : steps) {
+    page.key(key);
+    EXPECT_EQ(*selected, Ids{expected}) << key;
+  }
+}
+
+TEST(List, TheCellsOfAGridTakeClicksAsRowsDo) {
+  Prop<Ids> selected;
+  std::string opened;
+  Items cells = letters(8);
+  cells.make = [id = cells.id, make = cells.make](size_t i) { return GridCell(id(i), make(i)); };
+  Probe page(SelectableGrid(Scroll(LazyGrid({.least = 200, .gap = 0}, cells)), selected.bind(),
+                            {.open = [&](const std::string& id) { opened = id; }}),
+             {800, 400});
+  for (const Click& each : {Click{"row 1"}, Click{"row 4", Shift}, Click{"row 2", Ctrl}}) click(page, each);
+  EXPECT_EQ(*selected, (Ids{"row 1", "row 3", "row 4"}));
+  page.doublePress("row 6");
+  EXPECT_EQ(opened, "row 6");
+  EXPECT_EQ(*selected, Ids{"row 6"});
 }
 
 TEST(List, OpensAndOffersAMenuForTheSelection) {

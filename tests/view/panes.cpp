@@ -44,6 +44,16 @@ TEST(Panes, TheEdgeOfASidebarIsDraggedWithinItsLimits) {
   EXPECT_FALSE(page.has("inspector"));
 }
 
+TEST(Panes, AnInspectorOverANarrowPageLeavesItsToolsInReach) {
+  Prop<bool> shown{true};
+  const View tool = Button("Info", [&] { shown = !shown.peek(); });
+  Probe page(Split({}, box("detail", 10, 10).title("Page").toolbar(tool), box("inspector", 10, 10),
+                   {.inspector_shown = shown.bind()}),
+             {500, 400});
+  page.press("Info");
+  EXPECT_FALSE(page.has("inspector"));
+}
+
 TEST(Panes, APageBelowAnotherKeepsItsPlace) {
   Prop<int> pages{1};
   struct Stack {

@@ -16,7 +16,7 @@ struct FieldView {
     return Button(Icon(symbol), std::move(f))
         .buttonLook(PlainButton)
         .color(ColorRole::inkTertiary)
-        .frame(18, 18)
+        .frame(18 * textScale, 18 * textScale)
         .silent();
   }
 
@@ -40,7 +40,8 @@ struct FieldView {
         if (key.key == "Escape") clear();
         return key.key == "Escape";
       });
-    if (options.secure) editor = editor.action(revealed ? "Hide" : "Show", reveal).shortcut("Alt+R", reveal);
+    if (options.secure)
+      editor = editor.action(revealed ? "Hide password" : "Show password", reveal).shortcut("Alt+R", reveal);
 
     const View whole =
         HStack({.gap = 6, .align = many ? Top : Center},

@@ -78,6 +78,12 @@ View FormRow(View label, View control) {
                  (names ? control.label(name) : control).environment(labelled, true)});
 }
 
+View FormField(View caption, View control) {
+  return VStack({.gap = 2, .align = Leading},
+                {caption.font(Caption).color(ColorRole::inkSecondary).silent(), control.environment(insideForm, false)})
+      .fillWidth(Leading);
+}
+
 // --- What opens and what is empty
 
 struct DisclosureView {

@@ -92,4 +92,14 @@ View SelectableGrid(View scroll, Binding<Ids> selected, ListOptions options) {
   return ListView{{}, std::move(selected), true, std::move(options), std::move(scroll)};
 }
 
+struct CellView {
+  std::string id;
+  View cell;
+  View body() const {
+    const ListOf list = nearestList;
+    return list ? selectableRow(id, cell, true, list, {}) : cell;
+  }
+};
+View GridCell(std::string id, View cell) { return CellView{std::move(id), std::move(cell)}; }
+
 }  // namespace view

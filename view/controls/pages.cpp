@@ -22,7 +22,7 @@ struct Titled {
                             Text(title).font(Title3, Weight::semibold).lines(1).heading(), Spacer(), tools})
             .buttonLook(ToolbarButton)
             .padding(Horizontal, 16)
-            .frame(Ideal, 52);
+            .frame(Ideal, title_bar);
     const View page = VStack({.gap = 0}, {bar, Divider(), content.fill().environment(nearestBack, nullptr)});
     return back ? page.onAppear([back] { back->shown.set(true); }) : page;
   }

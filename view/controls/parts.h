@@ -16,6 +16,8 @@ struct Back {
 };
 extern const Environment<std::shared_ptr<const Back>> nearestBack;
 
+inline constexpr double title_bar = 52;  // its height, above a line
+
 // What opens above a page begins anew: none of the page's looks and surroundings hold in it.
 View begunAnew(const View&);
 

@@ -48,19 +48,33 @@ struct Rank {
     }
     return {};
   }
-  size_t columns(size_t i) const {  // in which this one stands
-    for (const auto& [element, rows] : parts) {
-      if (i < rows->n) return element->kind() == Kind::lazyGrid ? columnsOf(*element) : 1;
-      i -= rows->n;
+  // The one a line below or above, also in the next grid; at the end it stays.
+  size_t beside(size_t i, bool below) const {
+    size_t part = 0, before = 0;
+    while (i - before >= parts[part].second->n) before += parts[part++].second->n;
+    const auto columns = [this](size_t p) {
+      return parts[p].first->kind() == Kind::lazyGrid ? columnsOf(*parts[p].first) : 1;
+    };
+    const size_t c = columns(part), at = i - before, here = parts[part].second->n;
+    if (below && at / c < (here - 1) / c) return before + std::min(at + c, here - 1);
+    if (!below && at >= c) return i - c;
+    const size_t step = below ? 1 : size_t(-1);
+    for (size_t p = part + step; p < parts.size(); p += step) {
+      const size_t there = parts[p].second->n;
+      if (there == 0) continue;
+      const size_t line = below ? 0 : (there - 1) / columns(p) * columns(p);
+      const size_t to = std::min({line + at % c, line + columns(p) - 1, there - 1});
+      if (below) return before + here + to;  // those between are empty
+      return before - there + to;
     }
-    return 1;
+    return i;
   }
-  std::optional<size_t> find(const std::string& id) const {
-    size_t before = 0;
-    for (const auto& [element, rows] : parts) {
-      for (size_t i = 0; i < rows->n; ++i)
-        if (Tree::run(*element, rows->id, i) == id) return before + i;
-      before += rows->n;
+  // Looks from `near` in both directions: mostly it is the row that was used last.
+  std::optional<size_t> find(const std::string& wanted, size_t near = 0) const {
+    near = std::min(near, n);
+    for (size_t d = 0; d <= std::max(near, n - near); ++d) {
+      if (near + d < n && id(near + d) == wanted) return near + d;
+      if (d && d <= near && id(near - d) == wanted) return near - d;
     }
     return {};
   }
@@ -83,10 +97,23 @@ static void show(Element& list, const std::string& id) {
 
 // --- Selecting
 
+// The row that the arrow keys start from: the last one used, else the first one selected.
+static std::optional<size_t> leading(const Rank& rank, const ListContext& c) {
+  const std::string lead = c.lead.get();
+  const Ids selected = c.selection.get();
+  if (selected.contains(lead) || selected.empty())
+    if (const auto at = rank.find(lead, c.mouse->last)) return at;
+  for (size_t i = 0; i < rank.n && !selected.empty(); ++i)
+    if (selected.contains(rank.id(i))) return i;
+  return {};
+}
+
 static void pick(Element& list, const ListContext& c, const std::string& id, unsigned modifiers) {
-  c.lead.set(id);
   if (c.many && modifiers & Shift) {
     const Rank rank(list);
+    if (!c.selection.get().contains(c.anchor.get()))  // the selection was changed elsewhere
+      if (const auto at = leading(rank, c)) c.anchor.set(rank.id(*at));
+    c.lead.set(id);
     const auto from = rank.find(c.anchor.get()), to = rank.find(id);
     if (from && to) {
       Ids range;
@@ -94,6 +121,7 @@ static void pick(Element& list, const ListContext& c, const std::string& id, uns
       return c.selection.set(std::move(range));
     }
   }
+  c.lead.set(id);
   c.anchor.set(id);
   if (!c.many || !(modifiers & Ctrl)) return c.selection.set({id});
   Ids now = c.selection.get();
@@ -107,17 +135,6 @@ static bool move(Element& list, const ListContext& c, const std::string& id, int
   if (!from || (by < 0 && *from == 0) || (by > 0 && *from + 1 >= rank.n)) return false;
   c.options.reorder(*from, by < 0 ? *from - 1 : *from + 1);
   return true;
-}
-
-// The row that the arrow keys start from: the last one used, else the first one selected.
-static std::optional<size_t> leading(const Rank& rank, const ListContext& c) {
-  const std::string lead = c.lead.get();
-  const Ids selected = c.selection.get();
-  if (selected.contains(lead) || selected.empty())
-    if (const auto at = rank.find(lead)) return at;
-  for (size_t i = 0; i < rank.n && !selected.empty(); ++i)
-    if (selected.contains(rank.id(i))) return i;
-  return {};
 }
 
 static bool key(Element& list, const ListContext& c, const KeyPress& key) {
@@ -141,30 +158,34 @@ static bool key(Element& list, const ListContext& c, const KeyPress& key) {
     return true;
   }
   if (key.modifiers & ~unsigned(Shift)) return false;
-  const size_t last = rank.n - 1, line = at ? rank.columns(*at) : 1, page = c.grid ? 3 * line : 10;
+  const size_t last = rank.n - 1;
+  const auto lines = [&](size_t n, bool below) {
+    size_t to = at.value_or(0);
+    while (n--) to = rank.beside(to, below);
+    return to;
+  };
+  const size_t page = c.grid ? 3 : 10;
   size_t to = 0;
   if (key.key == "Home")
     to = 0;
   else if (key.key == "End")
     to = last;
-  else if (key.key == "Down")
-    to = !at ? 0 : *at / line < last / line ? std::min(*at + line, last) : *at;
-  else if (key.key == "Up")
-    to = !at ? last : *at >= line ? *at - line : *at;
+  else if (key.key == "Down" || key.key == "PageDown")
+    to = at ? lines(key.key == "Down" ? 1 : page, true) : 0;
+  else if (key.key == "Up" || key.key == "PageUp")
+    to = at ? lines(key.key == "Up" ? 1 : page, false) : last;
   else if (c.grid && key.key == "Right")
     to = at ? std::min(*at + 1, last) : 0;
   else if (c.grid && key.key == "Left")
     to = at ? *at - std::min<size_t>(*at, 1) : 0;
-  else if (key.key == "PageDown")
-    to = at ? std::min(*at + page, last) : 0;
-  else if (key.key == "PageUp")
-    to = at ? *at - std::min(*at, page) : last;
   else
     return false;
   // Where nothing is selected yet, the first key takes the row that shows the focus.
   if (at && c.selection.get().empty() && (key.key == "Down" || key.key == "Up")) to = *at;
+  // There may be more on the page: it scrolls.
+  if (c.grid && at == to && c.selection.get() == Ids{rank.id(to)}) return false;
+  c.mouse->last = to;
   const std::string id = rank.id(to);
-  if (at && key.modifiers & Shift && !rank.find(c.anchor.get())) c.anchor.set(rank.id(*at));
   c.focus.set(ListContext::by_keys);
   pick(list, c, id, key.modifiers);
   show(list, id);

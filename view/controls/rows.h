@@ -19,6 +19,7 @@ struct ListContext {
     unsigned modifiers = NoModifier;
     bool on_row = false;
     std::string dragged{};
+    size_t last = 0;  // place of the row that the keys reached last: it is looked for from there
   };
   std::shared_ptr<Mouse> mouse{};
 };

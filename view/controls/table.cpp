@@ -149,16 +149,17 @@ struct Flat {
     const Items& rows = data->sections[section].rows;
     return rows.id ? rows.id(i) : std::to_string(starts[section].row + i);
   }
+  size_t section(size_t Start::* kind, size_t i) const {  // the last one that begins there or before: it is not empty
+    const auto next = std::ranges::upper_bound(starts, i, {}, kind);
+    return size_t(next - starts.begin()) - 1;
+  }
   std::string idOfRow(size_t row) const {
-    size_t s = starts.size() - 1;
-    while (starts[s].row > row || data->sections[s].rows.n == 0) --s;
+    const size_t s = section(&Start::row, row);
     return id(s, row - starts[s].row);
   }
   // The section of a line, and its place there; none for the header.
   std::pair<size_t, std::optional<size_t>> at(size_t line) const {
-    size_t s = starts.size() - 1;
-    while (starts[s].line > line || (data->sections[s].rows.n == 0 && !data->sections[s].header)) --s;
-    const size_t i = line - starts[s].line;
+    const size_t s = section(&Start::line, line), i = line - starts[s].line;
     if (!data->sections[s].header) return {s, i};
     return {s, i == 0 ? std::nullopt : std::optional(i - 1)};
   }

@@ -219,7 +219,7 @@ class QtDesktop final : public Desktop {
   std::int64_t wallClock() override { return QDateTime::currentMSecsSinceEpoch(); }
   void announce(const std::string& s) override {
     for (QWidget* widget : QApplication::topLevelWidgets())
-      if (auto* surface = dynamic_cast<SurfaceWidget*>(widget); surface && surface->isActiveWindow())
+      if (auto* surface = qobject_cast<SurfaceWidget*>(widget); surface && surface->isActiveWindow())
         return surface->announce(s);
   }
   bool screenReader() override { return QAccessible::isActive(); }

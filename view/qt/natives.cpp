@@ -63,17 +63,22 @@ class Cover final : public QWidget {
   const Element* native = nullptr;
 
  protected:
-  void paintEvent(QPaintEvent*) override {
+  void paintEvent(QPaintEvent* e) override {
+    if (!native) return;
     const double scale = devicePixelRatioF();
-    QImage image(size() * scale, QImage::Format_ARGB32_Premultiplied);
+    const int whole = 4;  // so many points are whole pixels, whatever the usual scale
+    const QPoint from(e->rect().x() / whole * whole, e->rect().y() / whole * whole);
+    const QSize points(e->rect().right() + 1 - from.x(), e->rect().bottom() + 1 - from.y());
+    QImage image(points * scale + QSize(1, 1), QImage::Format_ARGB32_Premultiplied);
     image.fill(0);
-    if (native) {
+    {
+      const Wearing colours(native->tree);
       PainterCanvas canvas(image, scale, image.rect());
-      canvas.move(-x(), -y());
+      canvas.move(-x() - from.x(), -y() - from.y());
       paintAbove(*native, canvas);
     }
     image.setDevicePixelRatio(scale);
-    QPainter(this).drawImage(QPointF(), image);
+    QPainter(this).drawImage(from, image);
   }
   bool event(QEvent* e) override {  // the view below the mouse is painted by the surface
     if (auto* mouse = dynamic_cast<QMouseEvent*>(e)) {
@@ -105,13 +110,21 @@ void Natives::cover() {
     if (!cover) n.cover = cover = new Cover(surface_);
     QRegion region;
     for (const Rect& r : rects) region += QRectF(r.x, r.y, r.w, r.h).toAlignedRect();
+    const QRect place = region.boundingRect();
+    region.translate(-place.topLeft());
+    if (cover->native == n.element && cover->geometry() == place && cover->mask() == region) continue;
     cover->native = n.element;
-    cover->setGeometry(region.boundingRect());
-    cover->setMask(region.translated(-cover->pos()));
+    cover->setGeometry(place);
+    cover->setMask(region);
     cover->show();
     cover->raise();
     cover->update();
   }
+}
+
+void Natives::repaint(const QRect& changed) {
+  for (const Native& n : natives_)
+    if (n.cover) n.cover->update(changed.translated(-n.cover->pos()));
 }
 
 // --- Fields
@@ -184,6 +197,7 @@ void Natives::selected(Native& n) {
 }
 
 static void colour(QWidget* widget, const Element& e) {
+  const Wearing colours(e.tree);
   QPalette palette;
   const QColor ink = colorOf(e.style->color);
   for (const auto group : {QPalette::Active, QPalette::Inactive, QPalette::Disabled}) {

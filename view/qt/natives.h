@@ -15,7 +15,8 @@ class Natives : public QObject {
   void place(const std::vector<NativePlace>&);
   void focus(Element*);
   QWidget* widgetOf(const Element&) const;
-  void cover();  // paints again what lies above them
+  void cover();                        // finds what lies above them
+  void repaint(const QRect& changed);  // the same, where the surface has changed
 
  protected:
   bool eventFilter(QObject*, QEvent*) override;

@@ -196,7 +196,7 @@ class SpeakingWindow final : public QAccessibleWidget {
 };
 
 static QAccessibleInterface* speaking(const QString&, QObject* object) {
-  auto* surface = dynamic_cast<SurfaceWidget*>(object);
+  auto* surface = qobject_cast<SurfaceWidget*>(object);  // the web engine's objects have no type for dynamic_cast
   return surface ? new SpeakingWindow(*surface) : nullptr;
 }
 

@@ -24,6 +24,7 @@
 #include "view/qt/speech.h"
 #include "view/qt/text.h"
 #include "view/qt/window.h"
+#include "view/theme.h"
 
 namespace view {
 
@@ -83,7 +84,7 @@ void SurfaceWidget::show(Tree& tree) {
 
 // Sheets and popovers are as large as their contents ask.
 void SurfaceWidget::fit() {
-  if (!tree_ || kind_ == SurfaceKind::window || (wanted_.w != Ideal && wanted_.h != Ideal)) return;
+  if (!tree_ || kind_ == SurfaceKind::window) return;
   const QSize room = screen()->availableSize() * 0.9;
   Size size = wanted_;
   if (size.w == Ideal) size.w = std::ceil(measure(tree_->root(), {Ideal, Ideal}).w);
@@ -141,7 +142,9 @@ void SurfaceWidget::repaint(const Rect& r) {
                   std::min(r.bottom(), height() + 1.0) - std::max(r.y, -1.0)};
   if (seen.empty()) return;
   if (!kept_.isNull()) dirty_ += pixels(seen);
-  update(QRectF(seen.x - 1, seen.y - 1, seen.w + 2, seen.h + 2).toAlignedRect());
+  const QRect changed = QRectF(seen.x - 1, seen.y - 1, seen.w + 2, seen.h + 2).toAlignedRect();
+  update(changed);
+  natives_->repaint(changed);
 }
 
 // Moves the pixels that stay in sight, and paints only the strip that comes in and what stands still above.
@@ -169,7 +172,9 @@ void SurfaceWidget::scrolled(const Rect& area, double dx, double dy) {
     dirty_ += above;
     dirty_ += above.translated(by) & all;
   }
-  update(QRectF(area.x, area.y, area.w, area.h).toAlignedRect());
+  const QRect changed = QRectF(area.x, area.y, area.w, area.h).toAlignedRect();
+  update(changed);
+  natives_->repaint(changed);
 }
 
 void SurfaceWidget::refresh() {
@@ -181,6 +186,7 @@ void SurfaceWidget::refresh() {
     dirty_ = kept_.rect();
   }
   if (dirty_.isEmpty() || !tree_) return;
+  const Wearing colours(*tree_);
   const QRegion parts = dirty_.rectCount() > most_parts ? QRegion(dirty_.boundingRect()) : dirty_;
   dirty_ = {};
   kept_.setDevicePixelRatio(1);
@@ -396,7 +402,8 @@ void SurfaceWidget::updateMenu(std::vector<MenuItem> items) {
 }
 
 void SurfaceWidget::tooltip(Point at, const std::string& text) {
-  if (text.empty()) return QToolTip::hideText();
+  if (text.empty() || !tree_) return QToolTip::hideText();
+  const Wearing colours(*tree_);
   QPalette palette;
   palette.setColor(QPalette::ToolTipBase, colorOf(ColorRole::surface));
   palette.setColor(QPalette::ToolTipText, colorOf(ColorRole::ink));

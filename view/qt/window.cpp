@@ -20,6 +20,7 @@ Window::~Window() = default;  // the tree goes first
 
 void Window::show() {
   if (!widget_->focusWidget()) widget_->setFocus();  // or Qt would give it to the first field
+  widget_->setWindowState(widget_->windowState() & ~Qt::WindowMinimized);
   widget_->QWidget::show();
   widget_->raise();
   widget_->activateWindow();

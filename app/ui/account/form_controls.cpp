@@ -1,5 +1,7 @@
 #include "app/ui/account/form_controls.h"
 
+#include <algorithm>
+
 #include "app/ui/design/looks.h"
 #include "core/model/web_site.h"
 
@@ -9,11 +11,13 @@ namespace app {
 
 View FloatingField::body() const {
   const bool active = focused.get(), floats = active || !text.get().empty(), wrong = !error.empty();
+  const bool thick = active || wrong;  // what stands below does not move for it
+  const double size = std::max(1.0, *textScale);
   const Color line = wrong ? QvlColor::red : active ? QvlColor::accent : QvlColor::inkTertiary.opacity(0.5);
   const View name = Text(label)
                         .font(floats ? Caption : Body, floats ? Weight::medium : Weight::automatic)
                         .color(wrong || active ? line : QvlColor::inkSecondary)
-                        .offset(0, floats ? -15 : 0)
+                        .offset(0, floats ? -15 * size : 0)
                         .silent()
                         .mouseThrough();
   const View row =
@@ -25,16 +29,17 @@ View FloatingField::body() const {
                   .focus(focused)
                   .label(label)
                   .hint(error)})
-          .padding(Top, 14);
+          .padding(Top, 14 * size);
   return VStack({.gap = 4, .align = Leading},
-                {ZStack(Leading, {row, name}).fillWidth(Leading).limit({.min_h = 50}).onTap([focused = focused] {
+                {ZStack(Leading, {row, name}).fillWidth(Leading).limit({.min_h = 50 * size}).onTap([focused = focused] {
                    focused.set(true);
                  }),
-                 Filled(rectangle(), line).frame(Ideal, active || wrong ? 2 : 1),
+                 Filled(rectangle(), line).frame(Ideal, thick ? 2 : 1).padding(Bottom, thick ? 0 : 1),
                  If(wrong,
                     [&] {
                       return Text(error).font(Footnote).color(QvlColor::red).fixed(false, true).tag("error-" + label);
                     })})
+      .id(label)
       .animate(QvlMotion::pick(QvlMotion::quick), floats)
       .animate(QvlMotion::pick(QvlMotion::quick), error);
 }
@@ -106,16 +111,28 @@ View BannerText(const std::string& message) {
 }
 
 View AccountForm::body() const {
-  Views all{BackButton(back).padding(Bottom, 12),
-            Text(title).serif(Display).color(QvlColor::ink).fixed(false, true).heading(),
-            Text(subtitle).font(Body).color(QvlColor::inkSecondary).fixed(false, true).padding(Bottom, 12)};
-  all.insert(all.end(), fields.begin(), fields.end());
-  const View content = VStack({.gap = 16, .align = Leading}, std::move(all))
-                           .fillWidth(Leading)
-                           .padding(Top, 12)
-                           .padding(Bottom, 12)
-                           .with(column);
-  return Scroll(Axis::vertical, content, {.to = to, .toward = Bottom}).fill(Top).pinned(Bottom, actions);
+  return Geometry([form = *this, continues = continues.bind()](Size size) {
+    // Where there is room the way back stands beside the title, so that a usual window shows all fields.
+    constexpr double margin = 52;
+    const bool beside = size.w >= 480 + 2 * margin;
+    const View back = BackButton(form.back);
+    Views all{If(!beside, [&] { return back.padding(Bottom, 12); }),
+              Text(form.title).serif(Display).color(QvlColor::ink).fixed(false, true).heading(),
+              Text(form.subtitle).font(Body).color(QvlColor::inkSecondary).fixed(false, true).padding(Bottom, 12)};
+    all.insert(all.end(), form.fields.begin(), form.fields.end());
+    const View fields = VStack({.gap = 16, .align = Leading}, std::move(all))
+                            .fillWidth(Leading)
+                            .padding(Top, beside ? 20 : 12)
+                            .padding(Bottom, 12)
+                            .with(column);
+    const View content = ZStack(
+        Top, {If(beside, [&] { return back.padding(Top, 27).fillWidth(Leading).frame(432 + 2 * margin); }), fields});
+    const auto moved = [continues](const ScrollPlace& now) { continues.set(now.left() > 12); };
+    const View edge = Filled(rectangle(), QvlColor::rule).frame(Ideal, 1).opacity(continues.get() ? 1 : 0);
+    return Scroll(Axis::vertical, content, {.moved = moved, .to = form.to, .toward = AllSides})
+        .fill(Top)
+        .pinned(Bottom, form.actions.overlay(edge, Top, false));
+  });
 }
 
 // --- Consent

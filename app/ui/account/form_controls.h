@@ -33,7 +33,8 @@ struct AccountForm {
   Action back;
   Views fields;
   View actions;
-  Binding<std::string> to{};  // the id of a field that must be seen
+  Binding<std::string> to{};     // the id of what must be seen; a field's is its label
+  State<bool> continues{false};  // below the actions
   View body() const;
 };
 

@@ -20,7 +20,7 @@ struct Diagnostics {
   const Surroundings& computer;
   LogFiles log;
   State<std::string> failure{};
-  State<bool> detailed{computer.preferences.get("verbose-log") == "on"};
+  State<bool> detailed{computer.preferences.get(verboseLogging) == "on"};
 
   void save() const {
     failure = std::string();
@@ -46,17 +46,19 @@ struct Diagnostics {
   View body() const {
     const Binding<bool> verbose{[this] { return detailed.get(); },
                                 [this](bool on) {
-                                  computer.preferences.set("verbose-log", on ? "on" : "off");
+                                  computer.preferences.set(verboseLogging, on ? "on" : "off");
                                   detailed = on;
                                 }};
+    const auto row = [](Views parts) { return VStack({.align = Leading}, std::move(parts)).padding(Vertical, 4); };
     return Section(
         "Diagnostics",
-        {remark("If something goes wrong, export a diagnostics file and send it to us. It holds Quarrendel's logs and "
-                "its version, never your books, passwords or sign-in."),
-         HStack({Button(Label("Export Diagnostics…", "square.and.arrow.up"), [this] { save(); }),
-                 Button("Show Logs", [this] { computer.desktop.showInFolder(log.folder); })}),
-         Toggle("Detailed logging", verbose),
-         remark("More detail for a problem we're looking into with you. Takes effect the next time Quarrendel opens."),
+        {row({remark("If something goes wrong, export a diagnostics file and send it to us. It holds Quarrendel's logs "
+                     "and its version, never your books, passwords or sign-in."),
+              HStack({Button(Label("Export Diagnostics…", "square.and.arrow.up"), [this] { save(); }),
+                      Button("Show Logs", [this] { computer.desktop.showInFolder(log.folder); })})}),
+         row({Toggle("Detailed logging", verbose),
+              remark("More detail for a problem we're looking into with you. Takes effect the next time Quarrendel "
+                     "opens.")}),
          If(!failure->empty(), [this] {
            return Text(failure).font(Caption).color(QvlColor::red).fixed(false, true).live().tag("diagnostics-failure");
          })});

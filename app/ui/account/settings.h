@@ -5,6 +5,8 @@ namespace app {
 
 class LibraryModel;
 
+inline constexpr char verboseLogging[] = "qvl.verboseLogging";  // the preference: "on" or "off"
+
 // The program's own log, for somebody who helps.
 struct LogFiles {
   std::string folder;

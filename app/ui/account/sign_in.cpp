@@ -90,12 +90,30 @@ static View BrowserActions(AuthModel& model) {
 }
 
 static View banner(const AuthModel& model) {
-  return If(!model.banner->empty(), [&] { return BannerText(model.banner); });
+  return If(!model.banner->empty(), [&] { return BannerText(model.banner).id("banner"); });
+}
+
+// Brings the first new message into sight, and the reader to its field.
+static Action showRefusal(const AuthModel& model, Binding<FormField> focus, Binding<std::string> seen) {
+  return [&model, focus = std::move(focus), seen = std::move(seen)] {
+    static constexpr struct {
+      const char *key, *id;
+      FormField field;
+    } places[] = {{"display_name", "Your name", FormField::name},
+                  {"email", "Email", FormField::email},
+                  {"password", "Password", FormField::password},
+                  {"accepted_terms", "terms", FormField::none}};
+    const auto wrong = std::ranges::find_if(places, [&](const auto& one) { return !model.issue(one.key).empty(); });
+    if (wrong == std::end(places)) return seen.set("banner");
+    focus.set(wrong->field);
+    seen.set(wrong->id);
+  };
 }
 
 struct SignInForm {
   AuthModel& model;
   State<FormField> focus{FormField::none};
+  State<std::string> seen{};
 
   View body() const {
     AuthModel& m = model;
@@ -128,7 +146,8 @@ struct SignInForm {
                                            .color(QvlColor::accent)
                                            .padding(Top, 8),
                                        banner(m)},
-                            .actions = actions})
+                            .actions = actions,
+                            .to = seen.bind()})
         .alert(m.showsForgotPassword.bind(),
                [] {
                  return Alert{.title = "Forgot your password?",
@@ -136,6 +155,7 @@ struct SignInForm {
                                                      "sign in, contact us through ") +
                                          model::web_site + " and we'll help you get back in."};
                })
+        .onChange(*m.refusals, showRefusal(m, at, seen.bind()))
         .onAppear([&m, at] { at.set(m.email.peek().empty() ? FormField::email : FormField::password); });
   }
 };
@@ -184,6 +204,7 @@ struct CreateAccountForm {
                                        banner(m)},
                             .actions = actions,
                             .to = seen.bind()})
+        .onChange(*m.refusals, showRefusal(m, at, seen.bind()))
         // The meter has pushed down what the button still waits for.
         .onChange(bool(check), [this] { seen = std::string("terms"); })
         .onAppear([&m, at] {

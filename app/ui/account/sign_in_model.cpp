@@ -1,14 +1,6 @@
 #include "app/ui/account/sign_in_model.h"
 
-#include <algorithm>
-
 namespace app {
-
-static std::map<std::string, std::string> byField(const std::vector<core::FieldIssue>& issues) {
-  std::map<std::string, std::string> messages;
-  for (const core::FieldIssue& issue : issues) messages.try_emplace(issue.field, issue.message);
-  return messages;
-}
 
 AuthModel::AuthModel(interface::AccountClient& client, interface::WebAuthenticator* web, Action signedIn)
     : client_(client), web_(web), signed_in_(std::move(signedIn)) {
@@ -53,7 +45,7 @@ void AuthModel::submit() {
   const model::SignUpInput input{displayName.peek(), email.peek(), password.peek(), acceptedTerms.peek()};
   const bool is_new = screen.peek() == Screen::createAccount;
   const auto wrong = is_new ? model::validate_sign_up(input) : model::validate_sign_in(input.email, input.password);
-  if (!wrong.empty()) return void(issues = byField(wrong));
+  if (!wrong.empty()) return refuse(wrong);
   run(is_new ? client_.createAccount(input) : client_.signIn(input.email, input.password));
 }
 
@@ -83,11 +75,21 @@ void AuthModel::run(core::Call<void> call, bool in_browser) {
       return signed_in_();
     }
     if (done.error().is_cancelled) return;
-    if (done.error().issues.empty())
-      banner = done.error().message;
-    else
-      issues = byField(done.error().issues);
+    refuse(done.error().issues, done.error().message);
   });
+}
+
+void AuthModel::refuse(const std::vector<core::FieldIssue>& found, std::string otherwise) {
+  const bool is_new = screen.peek() == Screen::createAccount;
+  std::map<std::string, std::string> messages;
+  for (const auto& [field, message] : found)
+    if (field == "email" || field == "password" || (is_new && (field == "display_name" || field == "accepted_terms")))
+      messages.try_emplace(field, message);
+    else
+      otherwise = message;  // of a field that this form does not have
+  if (messages.empty()) banner = std::move(otherwise);
+  issues = std::move(messages);
+  refusals = refusals.peek() + 1;
 }
 
 }  // namespace app

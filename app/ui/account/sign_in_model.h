@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "app/job.h"
 #include "app/ui/design/tokens.h"
@@ -28,6 +29,7 @@ class AuthModel {
   Prop<bool> inBrowser{false};                        // the reader goes on there; `cancel` and `openAgain` lead back
   Prop<std::map<std::string, std::string>> issues{};  // messages by field, such as "display_name"
   Prop<std::string> banner{};                         // a message of no field; empty: none
+  Prop<int> refusals{0};                              // rises with new messages, which must be seen
 
   bool hasBrowser() const { return web_; }
   bool canSubmit() const;
@@ -42,6 +44,7 @@ class AuthModel {
 
  private:
   void run(core::Call<void>, bool in_browser = false);
+  void refuse(const std::vector<core::FieldIssue>&, std::string otherwise = {});
   interface::AccountClient& client_;
   interface::WebAuthenticator* web_;
   Action signed_in_;

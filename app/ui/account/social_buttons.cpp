@@ -73,10 +73,11 @@ static View outlined(const ButtonState& button) {
 }
 
 // The title stands in the middle of the button, wherever the icon is.
-static View provider(const std::string& title, View icon, Action action, bool fills = false) {
+static View provider(const std::string& title, View icon, const char* tag, Action action, bool fills = false) {
   return Button(ZStack(Leading, {Text(title).fillWidth(), icon.font(Title3).silent()}), std::move(action))
       .buttonLook({fills ? filled : outlined})
-      .label(title);
+      .label(title)
+      .tag(tag);
 }
 
 static View OrRule(const std::string& text) {
@@ -87,21 +88,22 @@ static View OrRule(const std::string& text) {
 View SocialSignInButtons::body() const {
   using interface::SocialProvider;
   AuthModel* const m = &model;
-  return VStack({.gap = 12},
-                {provider(
-                     "Continue with Apple", Icon("apple.logo"), [m] { m->signIn(SocialProvider::apple); }, true),
-                 provider("Continue with Google", GoogleMark(18), [m] { m->signIn(SocialProvider::google); }),
-                 If(passkey,
-                    [m] {
-                      return provider("Sign in with a passkey", Icon("person.badge.key"),
-                                      [m] { m->signInWithPasskey(); });
-                    }),
-                 Text(agreement("By continuing, you agree to"))
-                     .font(Footnote)
-                     .color(QvlColor::inkSecondary)
-                     .textAlign(Center)
-                     .fixed(false, true),
-                 OrRule("or use your email").padding(Top, 8)})
+  return VStack({.gap = 12}, {provider(
+                                  "Continue with Apple", Icon("apple.logo"), "continue-with-apple",
+                                  [m] { m->signIn(SocialProvider::apple); }, true),
+                              provider("Continue with Google", GoogleMark(18 * textScale), "continue-with-google",
+                                       [m] { m->signIn(SocialProvider::google); }),
+                              If(passkey,
+                                 [m] {
+                                   return provider("Sign in with a passkey", Icon("person.badge.key"),
+                                                   "sign-in-with-passkey", [m] { m->signInWithPasskey(); });
+                                 }),
+                              Text(agreement("By continuing, you agree to"))
+                                  .font(Footnote)
+                                  .color(QvlColor::inkSecondary)
+                                  .textAlign(Center)
+                                  .fixed(false, true),
+                              OrRule("or use your email").padding(Top, 8)})
       .disabled(model.busy);
 }
 

@@ -70,7 +70,9 @@ void CoverStore::look(Entry& entry) {
   entry.fetch->run(client_.fetchCover(entry.book, entry.size),
                    [this, &entry](const core::Result<interface::CoverClient::Path>& found) {
                      entry.fetch.reset();
-                     if (found && *found) decode(entry, (*found)->string());
+                     // Another cover may have come since it was fetched.
+                     if (found && *found)
+                       decode(entry, client_.coverPath(entry.book, entry.size).value_or(**found).string());
                    });
 }
 
@@ -124,7 +126,9 @@ void CoverStore::keepBudget() {
   while (bytes_ > budget && !unseen_.empty()) drop(*unseen_.begin()->second);
 }
 
-std::optional<core::Id> CoverStore::bookOf(const core::Id& work) const { return client_.coverBook(work); }
+std::optional<core::Id> CoverStore::bookOf(const core::Id& work) const {
+  return work ? client_.coverBook(work) : std::nullopt;
+}
 
 void CoverStore::clear() {
   std::erase_if(entries_, [this](const auto& one) {

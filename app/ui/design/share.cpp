@@ -23,7 +23,7 @@ static View picture(const ShareArt& art, const Picture& cover) {
   return book.clip(rounded(5)).shadow({.color = Black.opacity(0.25), .radius = 10, .y = 5});
 }
 
-View ShareCardImage(const ShareCard& card, const ShareArt& art, const Picture& cover) {
+View ShareCardImage::body() const {
   const View footer = HStack({.gap = 6}, {Icon("books.vertical.fill").font(letters(13, Family::sans)),
                                           Text("Quarrendel").font(letters(15, Family::serif, Weight::semibold))});
   const View texts =
@@ -49,7 +49,7 @@ struct SharePanel {
     const std::optional<core::Id> id = art.book || !art.work || !store ? art.book : store->bookOf(*art.work);
     constexpr auto thumbnail = interface::CoverSize::thumbnail;
     const Picture cover = store && id ? store->slot(*id, thumbnail).picture.get() : nullptr;
-    const View image = ShareCardImage(card, art, cover);
+    const View image = ShareCardImage{card, art, cover};
     const std::string text = card.message + "\n" + address;
 
     Desktop* const outside = desktop;

@@ -16,7 +16,12 @@ struct ShareArt {
   View other{};  // in place of a cover: an emblem or a reader's picture, 190 points wide
 };
 
-View ShareCardImage(const ShareCard&, const ShareArt&, const Picture& cover);
+struct ShareCardImage {
+  ShareCard card;
+  ShareArt art;
+  Picture cover{};
+  View body() const;
+};
 
 // Opens a panel: copy the link, copy the text, save the picture, write an e-mail. The picture is drawn then. Nothing
 // is shown for an address that is none.

@@ -113,7 +113,7 @@ void ToastCenter::show(const model::UndoToast& toast, UndoHandlers handlers) {
 void ToastCenter::commit(std::uint64_t token, Action then) {
   if (!client_ || !ended_.insert(token).second) return;
   if (current.peek() && shown_.toast.id == idOf(token)) take();
-  job_.run(client_->commitUndo(token), [this, token, then = std::move(then)](core::Result<model::UndoCommit> result) {
+  job_->run(client_->commitUndo(token), [this, token, then = std::move(then)](core::Result<model::UndoCommit> result) {
     const auto [action, handlers] = std::exchange(undoable_[token], {});
     undoable_.erase(token);
     const auto problem = result ? result->failure : model::OptimisticFailure{result.error().message};
@@ -130,7 +130,7 @@ void ToastCenter::commit(std::uint64_t token, Action then) {
 
 void ToastCenter::undo(std::uint64_t token) {
   if (!client_ || !ended_.insert(token).second) return;
-  job_.run(client_->undo(token), [this, token](core::Result<std::optional<model::UndoAction>> undone) {
+  job_->run(client_->undo(token), [this, token](core::Result<std::optional<model::UndoAction>> undone) {
     const auto [action, handlers] = std::exchange(undoable_[token], {});
     undoable_.erase(token);
     if (undone && *undone) {
@@ -149,10 +149,18 @@ void ToastCenter::commitAll() {
   // One after the other, with those that are removed meanwhile.
   for (const auto& [token, undoable] : undoable_)
     if (!ended_.contains(token)) return commit(token, [this] { commitAll(); });
-  job_.run(client_->commitAllUndo(), [this](core::Result<std::vector<model::UndoFailure>> failures) {
+  job_->run(client_->commitAllUndo(), [this](core::Result<std::vector<model::UndoFailure>> failures) {
     if (!failures) return failure({failures.error().message});
     for (const model::UndoFailure& one : *failures) failure({one.message});
   });
+}
+
+void ToastCenter::clear() {
+  if (client_ && !undoable_.empty()) job_->run(client_->commitAllUndo(), [](const auto&) {});
+  job_.emplace();
+  undoable_.clear();
+  waiting_.clear();
+  take();
 }
 
 }  // namespace app

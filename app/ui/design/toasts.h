@@ -50,7 +50,8 @@ class ToastCenter {
 
   void performAction();
   void dismiss();
-  void commitAll();  // makes every removal final: when the account goes, or the machine is about to sleep
+  void commitAll();  // makes every removal final: when the machine is about to sleep
+  void clear();      // the same when the account goes; nothing more is heard of it
 
  private:
   struct Entry {
@@ -76,7 +77,7 @@ class ToastCenter {
   std::shared_ptr<char> time_;  // of the current one; its timer does nothing once this has gone
   std::map<std::uint64_t, Undoable> undoable_;
   std::set<std::uint64_t> ended_;  // undone or made final, or about to be
-  Job job_;
+  std::optional<Job> job_{std::in_place};
 };
 
 extern const Environment<ToastCenter*> qvlToasts;

@@ -1,7 +1,9 @@
 #include "app/ui/library/account.h"
 
 #include "app/ui/library/model.h"
+#include "app/ui/reader/model.h"
 #include "core/base/log.h"
+#include "core/model/problem.h"
 
 namespace app {
 
@@ -10,12 +12,13 @@ Account::Account(LibraryModel& library) : library_(library) {
 }
 
 void Account::signedIn() {
-  // A sign-in that ended by itself has put nothing away. An edit goes on if this is the same reader.
-  const auto edited = library_.editing.editor.peek();
-  if (edited && !library_.clients.core->book(edited->book.peek().id)) {
+  // A sign-in that ended by itself has put nothing away. What was typed goes on if this is the same reader.
+  const auto is_theirs = [this](const core::Id& book) { return !library_.clients.core->book(book); };
+  if (const auto edited = library_.editing.editor.peek(); edited && is_theirs(edited->book.peek().id))
     library_.editing.drop({edited->book.peek().id});
-    library_.editing.unsavedEdits = std::nullopt;
-  }
+  for (const auto& [book, reader] : std::map(library_.readers()))
+    if (is_theirs(book)) reader->leaveEditor();
+  library_.closeReaders();
   forget();
   phase = Phase::ready;
   library_.browse.isLoading = true;
@@ -42,44 +45,45 @@ void Account::refreshUser() {
 
 void Account::signOut() {
   library_.editing.leave([this](bool may_leave) {
-    if (!may_leave || phase.peek() != Phase::ready) return;
-    phase = Phase::signedOut;
-    forget();
-    if (library_.clients.live) library_.clients.live->stop();
-    AuthModel* const auth = library_.auth.get();
-    if (auth) {
-      auth->show(AuthModel::Screen::welcome);
-      auth->busy = true;  // or the next reader is signed out
-    }
-    library_.closeReaders([this, auth] {
-      leaving_.run(library_.clients.core->signOut(), [this, auth](const core::Result<void>& done) {
-        if (auth) auth->busy = false;
-        if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
-        if (!done) presentError(done.error());
-      });
-    });
+    if (may_leave) library_.closeReaders([this] { leave(); });
+  });
+}
+
+void Account::leave() {
+  if (phase.peek() != Phase::ready) return;
+  phase = Phase::signedOut;
+  forget();
+  if (library_.clients.live) library_.clients.live->stop();
+  AuthModel* const auth = library_.auth.get();
+  if (auth) {
+    auth->show(AuthModel::Screen::welcome);
+    auth->busy = true;  // or the next reader is signed out
+  }
+  leaving_.run(library_.clients.core->signOut(), [this, auth](const core::Result<void>& done) {
+    if (auth) auth->busy = false;
+    if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
+    if (!done) presentError(done.error());
   });
 }
 
 void Account::forget() {
-  library_.closeReaders();
   library_.imports.clear();
   library_.sync.clear();
   job_.cancel();
   isRefreshing_ = false;
   user = std::nullopt;
   lastError = std::nullopt;
-  library_.edits.pendingDeletion = Edits::Books();
-  library_.edits.showNewShelf = false;
+  library_.edits.clear();
   library_.navigation.clear();
   library_.browse.clear();
-  while (library_.toasts.current.peek()) library_.toasts.dismiss();
+  library_.toasts.clear();
   if (library_.covers) library_.covers->clear();
 }
 
 void Account::presentError(const core::CoreError& error, bool quiet) {
   if (error.is_cancelled) return;
-  core::log(core::Level::warn, "library", (quiet ? "quiet: " : "shown: ") + error.message);
+  core::log(core::Level::warn, "library",
+            (quiet ? "quiet: " : "shown: ") + json::encode(error.category) + ' ' + error.message);
   const bool ends = error.category == core::ErrorCategory::unauthenticated;
   if (ends) phase = Phase::signedOut;
   if (ends || !quiet) lastError = error;

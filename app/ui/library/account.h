@@ -23,8 +23,8 @@ class Account {
 
   void signedIn();     // called by the sign-in model, whose failures stand in its form
   void refreshUser();  // or joins the request that runs
-  // Saves or asks about the editor, closes readers, cancels imports and sync. Nothing of this reader is left to be
-  // seen.
+  // Saves or asks about the editor and closes readers first. A note that can't be stored keeps its book open, and its
+  // reader signed in. Afterwards nothing of this reader is left to be seen.
   void signOut();
 
   // The one way in which errors of the library reach the reader. A quiet one is only logged, unless it ends the
@@ -33,6 +33,7 @@ class Account {
   void dismissError() { lastError = std::nullopt; }
 
  private:
+  void leave();
   void forget();  // everything of a reader that could be seen
 
   LibraryModel& library_;

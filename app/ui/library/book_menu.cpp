@@ -26,6 +26,16 @@ static View readingStatus(LibraryModel& library, const core::Id& book) {
               })});
 }
 
+std::function<bool(const KeyPress&)> deleteKey(LibraryModel& library) {
+  return [&library](const KeyPress& key) {
+    if (key.key != "Delete" || key.modifiers) return false;
+    Edits::Books books;
+    for (const std::string& id : library.browse.selectedBooks.peek()) books.push_back(core::Id::parse(id));
+    if (!books.empty()) library.edits.requestDelete(books);
+    return true;
+  };
+}
+
 struct BookItems {  // made when the menu opens
   LibraryModel& library;
   Ids ids;

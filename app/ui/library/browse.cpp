@@ -40,29 +40,39 @@ void Browse::reload(unsigned parts) {
     if (!turn) return;  // the account has gone
     const unsigned parts = std::exchange(dirty_, 0);
     interface::CoreClient& core = *library_.clients.core;
-    const auto take = [this](auto& into) {
-      return [this, &into](auto answer) {
-        if (answer)
-          into.edit([&](auto& value) { value = std::move(*answer); });
-        else
-          library_.account.presentError(answer.error());
-      };
+    // The first failure is shown, and leaves the rest of these as it was.
+    const auto take = [this](auto& into, auto answer) {
+      if (!answer) return library_.account.presentError(answer.error()), false;
+      into.edit([&](auto& value) { value = std::move(*answer); });
+      return true;
     };
-    if (parts & shelfList) take(shelves)(core.shelves());
-    if (parts & facets) {
+    if ((!(parts & shelfList) || take(shelves, core.shelves())) &&
+        (!(parts & pending) || take(library_.sync.pending, core.pendingSummary())) && parts & facets) {
       facets_.cancel();
-      facets_.run(core.authors(), take(authors));
-      facets_.run(core.series(), take(series));
-      facets_.run(core.tags(), take(tags));
-      facets_.run(core.genres(), take(genres));
-      facets_.run(core.collections(), take(collections));
+      readFacets(0);
     }
-    if (parts & pending) take(library_.sync.pending)(core.pendingSummary());
     if (parts & settings && library_.settings) library_.settings->reload();
     if (parts & marks)
       for (const auto& [id, reader] : library_.readers()) reader->marksVersion = reader->marksVersion.peek() + 1;
     if (parts & bookList) listBooks();
     if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(false);
+  });
+}
+
+// One after the other, while nothing fails.
+void Browse::readFacets(std::size_t from) {
+  using interface::CoreClient;
+  static constexpr std::pair<core::Call<Facets> (CoreClient::*)(), Prop<Facets> Browse::*> lists[] = {
+      {&CoreClient::authors, &Browse::authors},
+      {&CoreClient::series, &Browse::series},
+      {&CoreClient::tags, &Browse::tags},
+      {&CoreClient::genres, &Browse::genres},
+      {&CoreClient::collections, &Browse::collections}};
+  if (from == std::size(lists)) return;
+  facets_.run((library_.clients.core->*lists[from].first)(), [this, from](core::Result<Facets> answer) {
+    if (!answer) return library_.account.presentError(answer.error());
+    (this->*lists[from].second).edit([&](Facets& list) { list = std::move(*answer); });
+    readFacets(from + 1);
   });
 }
 

@@ -73,6 +73,7 @@ class Browse {
   void clear();                  // when the account goes
 
  private:
+  void readFacets(std::size_t from);
   void listBooks();
 
   LibraryModel& library_;

@@ -15,6 +15,9 @@ class LibraryModel;
 // The way to a book's first authors, in a menu.
 View GoToAuthors(LibraryModel&, const model::BookSummary&);
 
+// Delete takes the selected books out of the library.
+std::function<bool(const KeyPress&)> deleteKey(LibraryModel&);
+
 // What holds of: protected, not yet synced, still processed.
 View BookBadges(const model::BookSummary&);
 

@@ -69,10 +69,16 @@ static View inspectorButton(LibraryModel& library) {
 
 struct Tools {
   LibraryModel& library;
+  Binding<int> found;  // rises when the reader goes from the search to what it has found
 
   View search() const {
     return Field(library.browse.query.bind(), {.hint = "Search, or tag:sf author:\"Austen\"", .search = true})
         .focusWhen(library.navigation.searchFocusRequest)
+        .onKey([found = found, &books = library.browse.books](const KeyPress& key) {
+          if (key.modifiers || (key.key != "Down" && key.key != "Return") || books.peek().empty()) return false;
+          found.set(found.get() + 1);
+          return true;
+        })
         .label("Search");
   }
   View import() const {
@@ -121,6 +127,8 @@ static View nothing(LibraryModel& library) {
   const std::string& query = library.browse.query;
   if (!query.empty())
     return EmptyState("magnifyingglass", "No Results for “" + query + "”", "Check the spelling or try a new search.");
+  if (item.kind == SidebarItem::library && library.sync.isFirst())
+    return VStack({.gap = 16}, {Spinner().silent(), Text("Fetching your library…").color(QvlColor::inkSecondary)});
   if (item.kind == SidebarItem::library) return EmptyLibrary([&library] { library.imports.choose(); }, {});
   if (item.kind == SidebarItem::collection)
     return EmptyState("books.vertical", "Nothing on this shelf yet",
@@ -174,7 +182,11 @@ View Detail::body() const {
   const auto page = [this](const std::shared_ptr<Page>& shown) {
     return shown->view().title(shown->title()).toolbar(Group({shown->tools(), inspectorButton(library)}));
   };
-  return Pages(View(Content{library}).fill().title(library.navigation.title()).toolbar(Tools{library}),
+  return Pages(View(Content{library})
+                   .fill()
+                   .focusWhen(found)
+                   .title(library.navigation.title())
+                   .toolbar(Tools{library, found.bind()}),
                library.navigation.path.bind(), page)
       .background(QvlColor::paper)
       .shortcut("Ctrl+R", [this] { library.navigation.refresh(); })

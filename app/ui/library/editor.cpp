@@ -13,7 +13,9 @@ MetadataEditor::MetadataEditor(interface::CoreClient& core, model::BookSummary a
       tags(about.metadata.tags),
       core_(core),
       original_(draft.peek()) {
-  draft.react([this] { issues = model::validate_metadata(draft.peek()); });
+  const auto check = [this] { issues = model::validate_metadata(draft.peek()); };
+  draft.react(check);
+  tags.react(check);  // or what the library has refused would bar the way to saving the mended ones
 }
 
 bool MetadataEditor::isDirty() const {
@@ -37,6 +39,17 @@ void MetadataEditor::reset(const model::BookSummary& now) {
   error = std::nullopt;
 }
 
+// Tags that came or went elsewhere, among those of the reader.
+static std::vector<std::string> merged(std::vector<std::string> mine, const std::vector<std::string>& before,
+                                       const std::vector<std::string>& now) {
+  if (mine == before) return now;
+  const auto in = [](const auto& list, const std::string& tag) { return std::ranges::count(list, tag) > 0; };
+  std::erase_if(mine, [&](const std::string& tag) { return in(before, tag) && !in(now, tag); });
+  for (const std::string& tag : now)
+    if (!in(before, tag) && !in(mine, tag)) mine.push_back(tag);
+  return mine;
+}
+
 void MetadataEditor::merge(const model::BookSummary& now) {
   if (!isDirty()) return reset(now);
   const model::MetadataInput before = original_, fresh = model::metadata_input(now);
@@ -47,7 +60,7 @@ void MetadataEditor::merge(const model::BookSummary& now) {
   using Input = model::MetadataInput;
   take(&Input::title), take(&Input::authors), take(&Input::series), take(&Input::series_index);
   take(&Input::description), take(&Input::language), take(&Input::publisher), take(&Input::published);
-  if (tags.peek() == book.peek().metadata.tags) tags = now.metadata.tags;
+  tags = merged(tags.peek(), book.peek().metadata.tags, now.metadata.tags);
   book = now;
   original_ = fresh;
   draft = mine;
@@ -60,6 +73,8 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
     typed = "";
     return list;
   };
+  // The whole form goes out, so it must know what other devices have done.
+  if (const auto now = core_.book(book.peek().id)) merge(*now);
   tags = add(newTag, tags.peek());
   model::MetadataInput input = draft.peek();
   input.authors = add(newAuthor, input.authors);
@@ -80,7 +95,8 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
     error = std::nullopt;
     ended(true);
   };
-  const auto save_tags = [=, this, edited = tags.peek()] {
+  const auto save_tags = [=, this] {
+    const std::vector<std::string> edited = tags.peek();
     if (edited == book.peek().metadata.tags) return done();
     job_.run(core_.replaceTags(book.peek().id, edited), [=, this](const core::Result<model::BookSummary>& saved) {
       if (!saved) return failed(saved.error());
@@ -99,27 +115,21 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
   });
 }
 
+// Not while a save is on its way either: it may hold what the reader has taken back since.
+static bool isStored(const MetadataEditor& editor) { return !editor.isDirty() && !editor.isSaving.peek(); }
+
 void Editing::follow() {
   const auto now = library_.browse.selectedBook();
-  MetadataEditor* const before = editor.peek().get();  // its answers end with it
-  if (before && now && before->book.peek().id == now->id) return;
-  if (before && before->isDirty())
-    return before->save([this, before](bool saved) {
-      if (!saved) {
-        const auto now = library_.browse.selectedBook();  // the reader may have come back
-        if (!now || now->id != before->book.peek().id) unsavedEdits = before->book.peek();
-        return;
-      }
-      library_.browse.reload(Browse::bookList | Browse::facets);
-      if (editor.peek().get() == before) follow();
-    });
+  const MetadataEditor* const before = editor.peek().get();
+  if (is_staying_ || (before && now && before->book.peek().id == now->id)) return;
+  if (before && !isStored(*before)) return save();
   unsavedEdits = std::nullopt;
   editor = now ? std::make_shared<MetadataEditor>(*library_.clients.core, *now) : nullptr;
 }
 
 void Editing::refresh() {
   MetadataEditor* const now = editor.peek().get();
-  if (!now) return;
+  if (!now || now->isSaving.peek()) return;  // the answer has a newer record
   if (const model::BookSummary* book = library_.browse.find(now->book.peek().id)) now->merge(*book);
 }
 
@@ -128,50 +138,69 @@ void Editing::editDetails(const core::Id& book) {
   library_.navigation.showInspector = true;
 }
 
-void Editing::save(std::function<void(bool)> ended) {
+void Editing::save() {
   MetadataEditor* const now = editor.peek().get();
-  if (!now) return ended ? ended(false) : void();
-  now->save([this, now, ended = std::move(ended)](bool saved) {
-    if (saved) {
-      library_.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
-      library_.sync.start();
-    } else if (const auto& error = now->error.peek()) {
-      library_.account.presentError(*error);
-    }
-    if (ended) ended(saved);
-  });
+  if (now && !now->isSaving.peek()) now->save([this](bool saved) { stored(saved); });
+}
+
+// What comes next depends on where the reader is by now.
+void Editing::stored(bool all) {
+  const MetadataEditor& now = *editor.peek();
+  const auto selected = library_.browse.selectedBook();
+  const bool is_left = leaving_ || !selected || selected->id != now.book.peek().id;
+  if (all) {
+    library_.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
+    library_.sync.start();
+    if (leaving_)
+      leave(std::move(leaving_));
+    else if (is_left)
+      follow();
+  } else if (is_left) {
+    unsavedEdits = now.book.peek();
+  } else if (now.error.peek()) {
+    library_.account.presentError(*now.error.peek());
+  }
 }
 
 void Editing::discardUnsavedEdits() {
   unsavedEdits = std::nullopt;
   editor = nullptr;
   follow();
-  if (const auto then = std::exchange(leaving_, {})) then(true);
+  goOn(true);
 }
 
 void Editing::returnToUnsavedEdits() {
   const auto book = unsavedEdits.peek();
   if (!book) return;
   unsavedEdits = std::nullopt;
-  library_.navigation.revealBook(book->id);
-  if (const auto then = std::exchange(leaving_, {})) then(false);
+  if (library_.clients.core->book(book->id)) {
+    library_.navigation.revealBook(book->id);
+  } else {  // deleted elsewhere: the form stays, with what was typed, until the reader goes on
+    is_staying_ = true;
+    library_.browse.selectedBooks = Ids();
+    is_staying_ = false;
+    library_.navigation.showInspector = true;
+  }
+  goOn(false);
 }
 
 void Editing::drop(const std::vector<core::Id>& books) {
-  if (editor.peek() && std::ranges::count(books, editor.peek()->book.peek().id)) editor = nullptr;
+  const auto dropped = [&](const core::Id& book) { return std::ranges::count(books, book) > 0; };
+  if (!editor.peek() || !dropped(editor.peek()->book.peek().id)) return;
+  editor = nullptr;
+  unsavedEdits = std::nullopt;
+  goOn(true);
 }
 
 void Editing::leave(std::function<void(bool)> then) {
-  MetadataEditor* const now = editor.peek().get();
-  if (!now || !now->isDirty()) {
-    editor = nullptr;
-    return then(true);
-  }
-  now->save([this, now, then = std::move(then)](bool saved) mutable {
-    if (saved) return leave(std::move(then));
-    leaving_ = std::move(then);
-    unsavedEdits = now->book.peek();
-  });
+  leaving_ = std::move(then);
+  if (editor.peek() && !isStored(*editor.peek())) return save();
+  editor = nullptr;
+  goOn(true);
+}
+
+void Editing::goOn(bool may_leave) {
+  if (const auto then = std::exchange(leaving_, {})) then(may_leave);
 }
 
 }  // namespace app

@@ -51,16 +51,20 @@ class Editing {
   void follow();                      // the selection: saves what is left behind
   void refresh();                     // the list has been read again
   void editDetails(const core::Id&);  // selects the book and shows the inspector
-  void save(std::function<void(bool saved)> ended = {});
+  void save();
   void discardUnsavedEdits();
   void returnToUnsavedEdits();                    // shows the book first, wherever the reader has gone
-  void drop(const std::vector<core::Id>& books);  // they are deleted
+  void drop(const std::vector<core::Id>& books);  // with what was typed: they are deleted
   // Before the account or the program goes: true when nothing is unsaved any more, false when the reader keeps editing.
   void leave(std::function<void(bool may_leave)> then);
 
  private:
+  void stored(bool all);
+  void goOn(bool may_leave);
+
   LibraryModel& library_;
   std::function<void(bool)> leaving_;
+  bool is_staying_ = false;
 };
 
 }  // namespace app

@@ -34,11 +34,12 @@ class Edits {
   void createShelf(const std::string& name, const std::string& query,
                    std::function<void(std::optional<core::CoreError>)> ended);
   void deleteShelf(const core::Id&);
+  void clear();  // when the account goes
 
  private:
   void deleteBooks(Books);
   LibraryModel& library_;
-  Job job_;  // lives as long as the account: a change arrives though its page closes
+  Job job_;  // a change arrives though its page closes
 };
 
 }  // namespace app

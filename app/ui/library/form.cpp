@@ -10,7 +10,6 @@
 #include "core/interface/reading.h"
 #include "core/interface/shelves.h"
 #include "core/model/book_texts.h"
-#include "view/controls/parts.h"
 
 namespace app {
 
@@ -88,16 +87,12 @@ static View shelves(LibraryModel& library, const model::BookSummary& book, const
 // --- Fields
 
 // A caption above its control, and what is wrong with it below.
-static View field(const MetadataEditor& editor, const std::string& caption, std::string_view key, const View& control,
+static View field(const MetadataEditor& editor, const View& caption, std::string_view key, const View& control,
                   std::string_view other_key = {}) {
   auto issue = editor.issue(key);
   if (!issue && !other_key.empty()) issue = editor.issue(other_key);
-  return VStack(
-             {.gap = 2, .align = Leading},
-             {If(!caption.empty(), [&] { return Text(caption).font(Caption).color(QvlColor::inkSecondary).silent(); }),
-              control.environment(insideForm, false), If(issue, IssueLabel)})
-      .padding(Vertical, 4)
-      .fillWidth(Leading);
+  return VStack({.gap = 4, .align = Leading}, {FormField(caption, control), If(issue, IssueLabel)})
+      .padding(Vertical, 4);
 }
 
 // An empty field is an absent value.
@@ -143,10 +138,10 @@ static View tags(MetadataEditor& editor) {
       editor.tags.edit([&](std::vector<std::string>& all) { all.push_back(tag); });
     editor.newTag = "";
   };
-  return Section("Your Tags",
-                 {FlowTags{editor.tags.bind()}, Field(editor.newTag.bind(), {.hint = "Add tag", .submit = add})
-                                                    .label("Add tag")
-                                                    .environment(insideForm, false)});
+  return Section(
+      "Your Tags",
+      {View(FlowTags{editor.tags.bind()}).padding(Vertical, 6),
+       field(editor, {}, "tags", Field(editor.newTag.bind(), {.hint = "Add tag", .submit = add}).label("Add tag"))});
 }
 
 static View details(MetadataEditor& editor) {
@@ -193,7 +188,7 @@ View FormView::body() const {
        tags(*editor), shelves(library, book, (*own_shelves)->shelves),
        Section(
            "Description",
-           {field(*editor, "", "description",
+           {field(*editor, {}, "description",
                   Field(text(*editor, &MetadataInput::description), {.from = 5, .to = 16}).label("Description"))})});
 
   const bool dirty = editor->isDirty();

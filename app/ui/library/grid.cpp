@@ -7,9 +7,10 @@
 
 namespace app {
 
-static double margin() { return qvlPhone ? QvlSpace::pageCompact : QvlSpace::pageWide; }
-// Rails reach over the margins, so that nothing cuts the shadows of their covers.
-static View inset(const View& part) { return part.padding(Horizontal, margin()); }
+// Beside the page. Rails reach over it to the edges of the window.
+static double margin(double width) {
+  return (qvlPhone ? QvlSpace::pageCompact : QvlSpace::pageWide) + std::max(0.0, width - QvlTokens::pageWidth) / 2;
+}
 
 // --- What the reader is in
 
@@ -40,20 +41,21 @@ static View readingItem(LibraryModel& library, const model::BookSummary& book, c
       .id(book.id.text());
 }
 
-static View currentlyReading(LibraryModel& library, const std::vector<model::BoardCard>& cards) {
+static View currentlyReading(LibraryModel& library, const std::vector<model::BoardCard>& cards, double side) {
   std::vector<View> items;
   for (const model::BoardCard& card : cards)
     if (const model::BookSummary* book = library.browse.find(card.id))
       items.push_back(readingItem(library, *book, card));
   if (items.empty()) return {};
-  return VStack({.gap = 16, .align = Leading},
-                {inset(SectionHeader{.title = "Currently Reading"}), Rail(32, margin(), std::move(items))});
+  return VStack(
+      {.gap = 16, .align = Leading},
+      {View(SectionHeader{.title = "Currently Reading"}).padding(Horizontal, side), Rail(32, side, std::move(items))});
 }
 
-static View recentlyAdded(LibraryModel& library) {
+static View recentlyAdded(LibraryModel& library, double side) {
   const Browse::Books& books = library.browse.recentlyAdded;
   const View rail =
-      Rail(24, margin(), {ForEach(books, [&](const model::BookSummary& book) {
+      Rail(24, side, {ForEach(books, [&](const model::BookSummary& book) {
              const auto author = firstAuthor(book);
              return View(RailBook{.book = book,
                                   .lines = If(author,
@@ -64,10 +66,9 @@ static View recentlyAdded(LibraryModel& library) {
                                   .open = [&library, id = book.id] { library.navigation.openBook(id); }})
                  .id(book.id.text());
            })});
-  return VStack(
-      {.gap = 16, .align = Leading},
-      {inset(SectionHeader{.title = "Recently Added", .viewAll = [&library] { library.browse.showRecentlyAdded(); }}),
-       rail});
+  const View title =
+      SectionHeader{.title = "Recently Added", .viewAll = [&library] { library.browse.showRecentlyAdded(); }};
+  return VStack({.gap = 16, .align = Leading}, {title.padding(Horizontal, side), rail});
 }
 
 // --- The books
@@ -79,12 +80,9 @@ struct GridBook {  // alone with the selection, so that a click draws two cells 
   View body() const {
     const std::string id = book.id.text();
     const auto open = [library = library, id = book.id] { library->navigation.openBook(id); };
-    return View(BookGridCell{.book = book, .selected = library->browse.selectedBooks->contains(id)})
-        .onTap([library = library, id] { library->browse.selectedBooks = Ids{id}; })
-        .onDoubleTap(open)
-        .contextMenu(BookMenu(*library, {id}))
-        .drag(id)
-        .action("Open Book", open);
+    return GridCell(id, View(BookGridCell{.book = book, .selected = library->browse.selectedBooks->contains(id)})
+                            .drag(id)
+                            .action("Open Book", open));
   }
   bool operator==(const GridBook&) const = default;
 };
@@ -137,34 +135,61 @@ static View groups(LibraryModel& library) {
                        [section](std::size_t i) { return section(i) ? section(i)->key : std::to_string(i); }, make});
 }
 
+// Ctrl+A among groups, of which only those near what is in sight exist.
+static std::function<bool(const KeyPress&)> selectAll(LibraryModel& library) {
+  return [&library](const KeyPress& key) {
+    if (key.key != "A" || key.modifiers != Ctrl) return false;
+    const Browse& browse = library.browse;
+    Ids all;
+    for (const LibrarySection& section : browse.sections.peek())
+      if (!browse.collapsedGroups.peek().contains(section.key))
+        for (const std::size_t place : section.books) all.insert(browse.books.peek()[place].id.text());
+    library.browse.selectedBooks = all;
+    return true;
+  };
+}
+
 struct Covers {
   LibraryModel& library;
   State<std::shared_ptr<ReadingNow>> reading{std::make_shared<ReadingNow>()};
 
-  View body() const {
+  bool isGrouped() const { return library.browse.groupBy != model::GroupKey::none; }
+  bool isHome() const {
     const Browse& browse = library.browse;
-    const std::size_t count = browse.books->size();
-    const bool grouped = browse.groupBy != model::GroupKey::none;
-    const bool is_home = library.navigation.selection == SidebarItem{} && browse.query->empty() &&
-                         browse.sort == model::BookSort{} && !grouped;
+    return library.navigation.selection == SidebarItem{} && browse.query->empty() && browse.sort == model::BookSort{} &&
+           !isGrouped();
+  }
+
+  View books() const {
+    if (isGrouped()) return groups(library);
+    const std::size_t count = library.browse.books->size();
     const View title =
-        If(is_home, [&] { return SectionHeader{.title = "All Books", .subtitle = counted(count, "book")}; });
-    const View books = grouped ? groups(library)
-                               : VStack({.gap = 24, .align = Leading},
-                                        {title, coverGrid(library, count, [](std::size_t i) { return i; })});
+        If(isHome(), [&] { return SectionHeader{.title = "All Books", .subtitle = counted(count, "book")}; });
+    return VStack({.gap = 24, .align = Leading}, {title, coverGrid(library, count, [](std::size_t i) { return i; })});
+  }
+
+  View page(double side) const {
+    const bool is_home = isHome();
     const View scroll = Scroll(
         VStack({.gap = 48, .align = Leading},
-               {If(is_home, [&] { return currentlyReading(library, (*reading)->cards); }),
-                If(is_home && browse.recentlyAdded->size() > 1, [&] { return recentlyAdded(library); }), inset(books)})
-            .padding(Vertical, 32)
-            .limit({.max_w = QvlTokens::pageWidth})
-            .fillWidth());
+               {If(is_home, [&] { return currentlyReading(library, (*reading)->cards, side); }),
+                If(is_home && library.browse.recentlyAdded->size() > 1, [&] { return recentlyAdded(library, side); }),
+                books().padding(Horizontal, side)})
+            .padding(Vertical, 32));
     const ListOptions keys{
         .open = [&library = library](const std::string& id) { library.navigation.openBook(core::Id::parse(id)); },
         .menu = [&library = library](const Ids& books) { return BookMenu(library, books); }};
-    const View page = SelectableGrid(scroll, library.browse.selectedBooks.bind(), keys).background(QvlColor::paper);
-    if (!is_home || !library.clients.reading) return page;
-    return page.task(*browse.version, [&client = *library.clients.reading, now = *reading] { now->load(client); });
+    return SelectableGrid(isGrouped() ? scroll.onKey(selectAll(library)) : scroll, library.browse.selectedBooks.bind(),
+                          keys);
+  }
+
+  View body() const {
+    const View page = Geometry([this](Size size) { return this->page(margin(size.w)); })
+                          .onKey(deleteKey(library))
+                          .background(QvlColor::paper);
+    if (!isHome() || !library.clients.reading) return page;
+    return page.task(*library.browse.version,
+                     [&client = *library.clients.reading, now = *reading] { now->load(client); });
   }
 };
 

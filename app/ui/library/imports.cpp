@@ -9,10 +9,11 @@ const std::vector<std::string> importableEndings = {"epub", "pdf", "mobi", "azw3
 Imports::Imports(LibraryModel& library) : library_(library), refresh_(library.surroundings.after) {}
 
 void Imports::importFiles(const std::vector<std::string>& paths) {
-  if (paths.empty()) return;
+  if (paths.empty() || library_.account.phase.peek() != Account::Phase::ready) return;
   waiting_.insert(waiting_.end(), paths.begin(), paths.end());
   const auto running = importing.peek();
-  if (!running) failed = std::vector<Failed>();
+  if (!running && failed.peek().empty()) total_ = 0;
+  total_ += paths.size();
   importing = Count{running ? running->done : 0, (running ? running->total : 0) + paths.size()};
   if (!running) next();
 }
@@ -23,12 +24,7 @@ void Imports::choose() {
 }
 
 void Imports::next() {
-  if (waiting_.empty()) {
-    importing = std::nullopt;
-    refresh_.cancel();
-    library_.browse.reload();
-    return library_.sync.settle();
-  }
+  if (waiting_.empty()) return ended();
   const std::filesystem::path file = waiting_.front();
   waiting_.erase(waiting_.begin());
   job_.run(library_.clients.core->importFile(file, [](const model::Progress&) {}),
@@ -38,19 +34,26 @@ void Imports::next() {
              if (!done)
                failed.edit([&](auto& files) { files.push_back({file.filename().string(), done.error().message}); });
              importing.edit([](auto& count) { ++count->done; });
+             // A book that was added comes into the library with a sync.
              if (!refresh_.isRunning())
-               refresh_.start(std::chrono::seconds(1), [this] { library_.browse.reload(Browse::bookList); });
+               refresh_.start(refreshPause, [this] { library_.sync.background(refreshPause, [] {}); });
              next();
            });
 }
 
-void Imports::cancel() {
-  ++batch_;
-  waiting_.clear();
+void Imports::ended() {
   refresh_.cancel();
-  job_.cancel();
   importing = std::nullopt;
   library_.browse.reload();
+  library_.sync.settle();
+}
+
+void Imports::cancel() {
+  if (!importing.peek()) return;
+  ++batch_;
+  waiting_.clear();
+  job_.cancel();
+  ended();  // what was added until now stays
 }
 
 void Imports::clear() {

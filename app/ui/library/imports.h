@@ -1,4 +1,5 @@
 #pragma once
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -28,8 +29,10 @@ class Imports {
     std::string file, message;
     bool operator==(const Failed&) const = default;
   };
+  static constexpr std::chrono::seconds refreshPause{3};
   Prop<std::optional<Count>> importing{};
-  Prop<std::vector<Failed>> failed{};  // of the last batch, shown once at its end; emptied by who has read it
+  Prop<std::vector<Failed>> failed{};           // shown at the end of a batch; emptied by who has read it
+  std::size_t total() const { return total_; }  // files among which those failed
 
   void importFiles(const std::vector<std::string>& paths);
   void choose();  // asks for files
@@ -41,10 +44,12 @@ class Imports {
 
  private:
   void next();
+  void ended();
   LibraryModel& library_;
   std::vector<std::filesystem::path> waiting_;
+  std::size_t total_ = 0;
   int batch_ = 0;  // answers for an earlier one are late
-  Timer refresh_;  // of the list: at most once a second
+  Timer refresh_;  // of the list, now and then
   Job job_;
 };
 

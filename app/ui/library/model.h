@@ -26,6 +26,7 @@ struct ShellHooks {                                        // of the shell
   interface::WebAuthenticator* web = nullptr;              // null: no sign-in with a browser
   std::function<void(const core::Id& book)> openReader{};  // in a window of its own, or raises it
   std::function<void(bool now)> writeWidgets{};            // something has changed that they show
+  View notice{};                                           // at the foot of the sidebar
 };
 
 // The root of all models: one for the program, shared by its windows. `clients.core` is always there; another client

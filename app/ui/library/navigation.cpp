@@ -95,6 +95,7 @@ void Navigation::openReader(const core::Id& book) {
 }
 
 void Navigation::revealBook(const core::Id& book) {
+  path = std::vector<std::shared_ptr<Page>>();
   library_.browse.reveal(book);
   showInspector = true;
 }

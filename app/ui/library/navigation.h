@@ -60,7 +60,7 @@ class Navigation final : public Navigator {
 
   Prop<SidebarItem> selection{};  // each change is applied by Browse::selected
   Prop<std::vector<std::shared_ptr<Page>>> path{};
-  Prop<bool> showInspector{false};
+  Prop<bool> showSidebar{true}, showInspector{false};
   Prop<int> searchFocusRequest{0};  // the search field takes the focus when it rises
 
   std::string title() const;  // of the selection

@@ -5,6 +5,11 @@
 
 namespace app {
 
+static View named(const std::string& name, const View& field) {
+  return VStack({.gap = 4, .align = Leading},
+                {Text(name).font(Caption).color(QvlColor::inkSecondary).silent(), field.label(name)});
+}
+
 View NewShelf::body() const {
   const auto issue = query->empty() ? std::nullopt : model::check_query(*query);
   const bool ready = !core::trim(*name).empty() && !query->empty() && !issue;
@@ -24,12 +29,13 @@ View NewShelf::body() const {
           .fixed(false, true);
   return VStack(
              {.gap = 16, .align = Leading},
-             {Text("New Smart Shelf").serif(Title2).heading(), Field(name.bind(), {.hint = "Name"}).defaultFocus(),
-              VStack({.gap = 6, .align = Leading},
-                     {Field(query.bind(), {.hint = "author:\"Jane Austen\" tag:fantasy -status:failed"}).label("Query"),
-                      If(issue,
-                         [&] { return IssueLabel(issue->message + " (at " + std::to_string(issue->position) + ")"); }),
-                      help}),
+             {Text("New Smart Shelf").serif(Title2).heading(), named("Name", Field(name.bind()).defaultFocus()),
+              VStack(
+                  {.gap = 6, .align = Leading},
+                  {named("Query", Field(query.bind(), {.hint = "author:\"Jane Austen\" tag:fantasy -status:failed"})),
+                   If(issue,
+                      [&] { return IssueLabel(issue->message + " (at " + std::to_string(issue->position) + ")"); }),
+                   help}),
               If(!problem->empty(), [&] { return IssueLabel(problem); }),
               HStack({Spacer(), Button("Cancel", close, ButtonRole::cancel),
                       Button("Create", create, ButtonRole::standard).disabled(!ready)})})

@@ -54,7 +54,8 @@ View Sidebar::body() const {
                facets("Authors", SidebarItem::author, browse.authors),
                facets("Genres", SidebarItem::genre, browse.genres), facets("Tags", SidebarItem::tag, browse.tags)},
               {.menu = [&library = library](const Ids& rows) { return menuOf(library, rows); }, .sidebar = true})
-      .pinned(Bottom, VStack({.gap = 0}, {Divider(), SyncStatusBar{library}}))
+      .label("Sidebar")
+      .pinned(Bottom, VStack({.gap = 0}, {Divider(), library.hooks.notice, SyncStatusBar{library}}))
       .background(QvlColor::well);
 }
 

@@ -23,13 +23,16 @@ static std::string progressText(const std::optional<model::Progress>& progress) 
   return std::string(text) + ' ' + std::to_string(progress->done) + '/' + std::to_string(*progress->total);
 }
 
-static View bar(const Views& items) {
-  return HStack({.gap = 8}, items)
+// An icon or progress, what it means, and perhaps a button. A long text takes a second line.
+static View bar(const View& icon, const std::string& text, const View& button = {}) {
+  return HStack({.gap = 8}, {icon, Text(text).equalDigits().lines(qvlLargeText() ? 0 : 2).fillWidth(Leading), button})
       .font(Caption)
       .color(QvlColor::inkSecondary)
-      .padding(Horizontal, 16)
+      .padding(Horizontal, 20)
       .padding(Vertical, 6)
-      .limit({.min_h = 36});
+      .limit({.min_h = 36})
+      .combine()
+      .label(text);
 }
 
 static View stopButton(const char* name, Action stop) {
@@ -38,13 +41,12 @@ static View stopButton(const char* name, Action stop) {
 
 // What the service refused stays here until the reader tries again.
 static View refused(LibraryModel& library, const model::PendingSummary& pending) {
-  return bar({Icon("exclamationmark.icloud").color(QvlColor::orange).silent(),
-              Text(counted(pending.parked, "change") + " couldn't be synced")
-                  .lines(2)
-                  .tooltip(pending.last_error.value_or(""))
-                  .hint(pending.last_error.value_or("")),
-              Spacer(),
-              Button("Try Again", [&library] { library.sync.retryParked(); }).controlSize(ControlSize::mini)});
+  const std::string why = pending.last_error.value_or("");
+  return bar(Icon("exclamationmark.icloud").color(QvlColor::orange).silent(),
+             counted(pending.parked, "change") + " couldn't be synced",
+             Button("Try Again", [&library] { library.sync.retryParked(); }).controlSize(ControlSize::mini))
+      .tooltip(why)
+      .hint(why);
 }
 
 View SyncStatusBar::body() const {
@@ -53,20 +55,16 @@ View SyncStatusBar::body() const {
   const auto& importing = library.imports.importing.get();
   View now;
   if (importing)
-    now = bar({ProgressBar(double(importing->done) / double(std::max<std::size_t>(importing->total, 1))).frame(60),
-               Text("Importing " + std::to_string(importing->done) + " of " + std::to_string(importing->total))
-                   .equalDigits()
-                   .lines(1),
-               Spacer(), stopButton("Cancel Import", [this] { library.imports.cancel(); })});
+    now = bar(ProgressBar(double(importing->done) / double(std::max<std::size_t>(importing->total, 1))).frame(60),
+              "Importing " + std::to_string(importing->done) + " of " + std::to_string(importing->total),
+              stopButton("Cancel Import", [this] { library.imports.cancel(); }));
   else if (sync.isSyncing)
-    now = bar({Spinner().controlSize(ControlSize::small).silent(),
-               Text(progressText(sync.progress)).equalDigits().lines(1), Spacer(),
-               stopButton("Cancel", [this] { library.sync.cancel(); })});
+    now = bar(Spinner().controlSize(ControlSize::small).silent(), progressText(sync.progress),
+              stopButton("Cancel", [this] { library.sync.cancel(); }));
   else if (pending.queued > 0)
-    now = bar({Icon("icloud.and.arrow.up").silent(), Text(counted(pending.queued, "change") + " to sync").lines(1),
-               Spacer()});
+    now = bar(Icon("icloud.and.arrow.up").silent(), counted(pending.queued, "change") + " to sync");
   else if (pending.parked == 0)
-    now = bar({Icon("checkmark.icloud").color(CardTone::green).silent(), Text("Up to date").lines(1), Spacer()});
+    now = bar(Icon("checkmark.icloud").color(CardTone::green).silent(), "Up to date");
   return VStack({.gap = 0}, {If(pending.parked > 0, [&] { return refused(library, pending); }), now});
 }
 

@@ -5,34 +5,47 @@
 namespace app {
 
 SyncRuns::SyncRuns(LibraryModel& library)
-    : library_(library), settling_(library.surroundings.after), inactive_(library.surroundings.after) {}
+    : library_(library), settling_(library.surroundings.after), inactive_(library.surroundings.after) {
+  interface::LiveClient* const live = library.clients.live;
+  if (!live) return;
+  // All other events are about pages of the service.
+  events_ = live->onEvent([this](const model::LiveEvent& event) {
+    if (std::holds_alternative<model::LiveReset>(event)) catchUp();
+  });
+  states_ = live->onState([this](model::LiveState now) { heard(now); });
+}
 
 void SyncRuns::start(Action ended) {
   if (library_.account.phase.peek() != Account::Phase::ready) return;
   if (ended) waiting_.push_back(std::move(ended));
-  if (isSyncing.peek()) return;
+  if (isSyncing.peek()) return void(is_wanted_ = true);
   isSyncing = true;
   const auto report = run_.report<model::Progress>([this](model::Progress now) { progress = now; });
   run_.run(library_.clients.core->sync(report), [this](const core::Result<interface::SyncReport>& done) {
     if (!done && done.error().is_cancelled) return;  // `cancel` has set everything back
-    isSyncing = false;
-    progress = std::nullopt;
-    has_failed_ = !done;
+    is_behind_ = !done;
     if (!done) library_.account.presentError(done.error());
-    library_.browse.reload();
+    finish();
+    if (std::exchange(is_wanted_, false) && done) return start();
     for (const Action& step : std::exchange(waiting_, {})) step();
   });
+}
+
+void SyncRuns::finish() {
+  if (isFirst()) library_.browse.isLoading = true;  // until what has come is listed
+  has_run_ = true;
+  isSyncing = false;
+  progress = std::nullopt;
+  library_.browse.reload();
 }
 
 void SyncRuns::cancel() {
   settling_.cancel();
   settle_.cancel();
-  is_settling_ = false;
   run_.cancel();
+  is_wanted_ = false;
   waiting_.clear();
-  isSyncing = false;
-  progress = std::nullopt;
-  library_.browse.reload();  // a part of the changes may have come
+  finish();  // a part of the changes may have come
 }
 
 void SyncRuns::retryParked() {
@@ -46,20 +59,18 @@ void SyncRuns::settle() {
   if (library_.account.phase.peek() != Account::Phase::ready) return;
   settle_end_ = library_.surroundings.clock.now() + settleTimeout;
   settle_pause_ = std::chrono::milliseconds(500);
-  if (!std::exchange(is_settling_, true)) settleOnce();
+  settling_.cancel();
+  settle_.cancel();
+  settleOnce();
 }
 
 void SyncRuns::settleOnce() {
-  is_settling_ = library_.account.phase.peek() == Account::Phase::ready;
-  if (!is_settling_) return;
-  start([this] {
-    if (has_failed_) return void(is_settling_ = false);  // said once; the next sync goes on
+  start([this, number = ++settlings_] {
+    if (is_behind_ || number != settlings_) return;  // a failure is said once; the next sync goes on
     settle_.run(library_.clients.core->queryBooks("status=pending", {}),
                 [this](const core::Result<std::vector<model::BookSummary>>& pending) {
-                  if (!pending && pending.error().is_cancelled) return;  // `cancel` has set everything back
                   const auto next = library_.surroundings.clock.now() + settle_pause_;
-                  is_settling_ = pending && !pending->empty() && next < settle_end_;
-                  if (!is_settling_) return;
+                  if (!pending || pending->empty() || next >= settle_end_) return;
                   settling_.start(settle_pause_, [this] { settleOnce(); });
                   settle_pause_ = std::min<std::chrono::milliseconds>(settle_pause_ * 2, longestPause);
                 });
@@ -70,11 +81,26 @@ void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
   if (library_.account.phase.peek() != Account::Phase::ready) return ended();
   other_.run(library_.clients.core->backgroundSync(budget),
              [this, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
+               if (done || !done.error().is_cancelled) is_behind_ = !done;
                if (!done) library_.account.presentError(done.error(), true);
                library_.browse.reload();
                if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
                ended();
              });
+}
+
+void SyncRuns::heard(model::LiveState now) {
+  const bool is_live = now == model::LiveState::live;
+  if (std::exchange(was_live_, is_live) && !is_live) is_behind_ = true;
+  if (is_live && std::exchange(is_behind_, false)) catchUp();
+}
+
+// Nobody asked for it, so nobody is told when it fails.
+void SyncRuns::catchUp() {
+  if (isSyncing.peek()) return;
+  background(std::chrono::seconds(10), [this] {
+    if (!is_behind_) settle();
+  });
 }
 
 void SyncRuns::appActive() {
@@ -101,6 +127,8 @@ void SyncRuns::clear() {
   cancel();
   inactive_.cancel();
   other_.cancel();
+  has_run_ = false;
+  is_behind_ = was_live_ = false;
   pending = model::PendingSummary();
 }
 

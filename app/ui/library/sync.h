@@ -6,6 +6,7 @@
 #include "app/job.h"
 #include "app/ui/design/surroundings.h"
 #include "core/interface/library.h"
+#include "core/interface/live.h"
 
 namespace app {
 
@@ -21,8 +22,13 @@ class SyncRuns {
   Prop<std::optional<model::Progress>> progress{};
   Prop<model::PendingSummary> pending{};  // read by Browse::reload
 
-  void start(Action ended = {});  // or joins the one that runs
-  void cancel();                  // and settling
+  // Before it has ended, an empty library may only be new on this computer.
+  bool isFirst() const { return isSyncing && !has_run_; }
+
+  // After one that runs now comes another, since it may have passed what this is about. `ended` is not told of a run
+  // that is cancelled.
+  void start(Action ended = {});
+  void cancel();  // and settling
   void retryParked();
   void settle();  // syncs until no book is pending, or for `settleTimeout`; asked again, it starts the time anew
   void background(std::chrono::milliseconds budget, Action ended);
@@ -34,14 +40,22 @@ class SyncRuns {
 
  private:
   void settleOnce();
+  void finish();
+  void heard(model::LiveState);
+  void catchUp();
 
   LibraryModel& library_;
   std::vector<Action> waiting_;  // for the end of the run
-  bool has_failed_ = false;      // the last run
-  bool is_settling_ = false;
+  Prop<bool> has_run_{false};    // since this reader came
+  bool is_behind_ = false;       // the last run has failed, or the service was out of reach since
+  bool was_live_ = false;
+  bool is_wanted_ = false;  // another run
+  int settlings_ = 0;       // the newest counts
   core::Clock::Time settle_end_{};
   std::chrono::milliseconds settle_pause_{};
   Timer settling_, inactive_;
+  core::Feed<model::LiveEvent>::Listening events_;
+  core::Feed<model::LiveState>::Listening states_;
   Job run_, settle_, other_;
 };
 

@@ -10,7 +10,7 @@ namespace app {
 
 using model::SortKey;
 
-static constexpr const char* kept_columns = "library-table-columns";
+static constexpr const char* kept_columns = "library.table.columns";
 
 static constexpr struct {
   const char* column;
@@ -42,6 +42,14 @@ static View titleCell(const model::BookSummary& book) {
                              Text(displayTitle(book)), BookBadges(book)});
 }
 
+static View tagsCell(const model::BookSummary& book) {
+  std::string tags;
+  for (const std::string& tag : book.metadata.tags) tags += (tags.empty() ? "" : ", ") + tag;
+  return Text(tags).color(QvlColor::inkSecondary);
+}
+
+static std::string publishedText(const model::BookSummary& book) { return book.metadata.published.value_or(""); }
+
 struct Rows {
   LibraryModel& library;
   State<Ids> picked{};           // rows, as the reader selected them
@@ -54,22 +62,32 @@ struct Rows {
     const Ids& selected = library.browse.selectedBooks;
     if (!isGrouped()) return selected;
     const Browse::Books& books = library.browse.books;
-    std::vector<char> open(books.size());  // selected, and in no row yet
+    const std::vector<LibrarySection>& sections = library.browse.sections;
+    std::set<std::size_t> missing;
     for (const std::string& id : selected)
       if (const model::BookSummary* book = library.browse.find(core::Id::parse(id)))
-        open[std::size_t(book - books.data())] = 1;
-    const Ids& mine = picked;
+        missing.insert(std::size_t(book - books.data()));
     Ids rows;
-    std::vector<char> found(books.size());
-    for (const bool first_row : {false, true})
-      for (const LibrarySection& section : *library.browse.sections)
-        for (const std::size_t place : section.books) {
-          if (place >= open.size() || !open[place] || (first_row && found[place])) continue;
-          std::string row = rowOf(section, books[place].id.text());
-          if (!first_row && !mine.contains(row)) continue;
-          found[place] = 1;
-          rows.insert(std::move(row));
-        }
+    const Ids& mine = picked;
+    std::set<std::string_view> keys;
+    for (const std::string_view row : mine) keys.insert(row.substr(0, row.rfind(separator)));
+    const std::set<std::size_t> all = missing;
+    for (const LibrarySection& section : sections) {
+      if (!keys.contains(section.key)) continue;
+      const std::string start = rowOf(section, "");
+      for (auto row = mine.lower_bound(start); row != mine.end() && row->starts_with(start); ++row) {
+        const model::BookSummary* book = library.browse.find(core::Id::parse(row->substr(start.size())));
+        const std::size_t place = book ? std::size_t(book - books.data()) : books.size();
+        if (!all.contains(place) || !std::ranges::count(section.books, place)) continue;
+        rows.insert(*row);
+        missing.erase(place);
+      }
+    }
+    for (const LibrarySection& section : sections) {
+      if (missing.empty()) break;
+      for (const std::size_t place : section.books)
+        if (missing.erase(place)) rows.insert(rowOf(section, books[place].id.text()));
+    }
     return rows;
   }
   Binding<Ids> selection() const {
@@ -94,11 +112,12 @@ struct Rows {
   }
 
   void open(const std::string& row) const {
-    const Ids selected = booksOf(selectedRows()), one = booksOf({row});
-    if (selected.size() > 1 && selected.contains(*one.begin()))
+    const Ids& selected = library.browse.selectedBooks.peek();
+    const std::string book = *booksOf({row}).begin();
+    if (selected.size() > 1 && selected.contains(book))
       library.navigation.showInspector = true;
     else
-      library.navigation.openBook(core::Id::parse(*one.begin()));
+      library.navigation.openBook(core::Id::parse(book));
   }
 
   View body() const {
@@ -137,13 +156,13 @@ struct Rows {
         std::ranges::copy(section.books, std::back_inserter(*places));
       }
 
-    const std::vector<Column> all = {
-        {.id = "title", .title = "Title", .cell = cell(titleCell), .least = 120, .ideal = 260, .sortable = true},
-        {.id = "author", .title = "Author", .cell = text(authorLine), .sortable = true},
-        {.id = "series", .title = "Series", .cell = text(seriesText), .sortable = true},
+    std::vector<Column> all = {
+        {.id = "title", .title = "Title", .cell = cell(titleCell), .least = 160, .ideal = 300, .sortable = true},
+        {.id = "author", .title = "Author", .cell = text(authorLine), .least = 80, .sortable = true},
+        {.id = "series", .title = "Series", .cell = text(seriesText), .least = 70, .sortable = true},
         {.id = "published",
          .title = "Published",
-         .cell = text([](const model::BookSummary& about) { return about.metadata.published.value_or(""); }),
+         .cell = text(publishedText),
          .least = 70,
          .ideal = 90,
          .sortable = true},
@@ -154,12 +173,9 @@ struct Rows {
          .ideal = 90,
          .sortable = true,
          .hidden = true},
-        {.id = "tags", .title = "Tags", .cell = cell([](const model::BookSummary& about) {
-                                          std::string tags;
-                                          for (const std::string& tag : about.metadata.tags)
-                                            tags += (tags.empty() ? "" : ", ") + tag;
-                                          return Text(tags).color(QvlColor::inkSecondary);
-                                        })}};
+        {.id = "tags", .title = "Tags", .cell = cell(tagsCell), .least = 60}};
+    const double letters = std::max(1.0, textScale.get());
+    for (Column& column : all) column.least *= letters, column.ideal *= letters;
     const Binding<std::string> kept{[this] { return *columns; },
                                     [this](const std::string& now) {
                                       columns = now;
@@ -176,13 +192,7 @@ struct Rows {
                         const model::BookSummary* found = book(row);
                         return Drag{.text = found ? found->id.text() : ""};
                       }})
-        .onKey([this](const KeyPress& key) {
-          if (key.key != "Delete" || key.modifiers) return false;
-          std::vector<core::Id> books;
-          for (const std::string& id : library.browse.selectedBooks.peek()) books.push_back(core::Id::parse(id));
-          if (!books.empty()) library.edits.requestDelete(books);
-          return true;
-        });
+        .onKey(deleteKey(library));
   }
 };
 

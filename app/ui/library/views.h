@@ -33,6 +33,7 @@ struct NewShelf {
 // detail.cpp: what the sidebar has selected, the pages above it, search field and toolbar
 struct Detail {
   LibraryModel& library;
+  State<int> found{0};
   View body() const;
 };
 

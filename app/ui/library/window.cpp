@@ -10,22 +10,24 @@ namespace app {
 
 // --- Alerts
 
-static Alert importFailures(const Imports& imports, std::size_t chosen) {
+static Alert importFailures(const Imports& imports) {
   constexpr std::size_t most = 10;
   const std::vector<Imports::Failed>& failed = imports.failed;
   std::string list;
   for (std::size_t i = 0; i < std::min(failed.size(), most); ++i)
-    list += (i ? "\n" : "") + failed[i].file + ": " + failed[i].message;
+    list += (i ? "\n• " : "• ") + failed[i].file + ": " + failed[i].message;
   if (failed.size() > most) list += "\nand " + std::to_string(failed.size() - most) + " more";
-  return {.title = std::to_string(failed.size()) + " of " + counted(chosen, "file") + " couldn't be added",
+  return {.title = std::to_string(failed.size()) + " of " + counted(imports.total(), "file") + " couldn't be added",
           .message = list};
 }
 
 static Alert unsavedEdits(Editing& editing) {
   const auto& book = editing.unsavedEdits.get();
+  const auto& editor = editing.editor.get();
+  const std::string reason = editor && editor->error ? "\n\n" + editor->error->message : "";
   return {.title = "Unsaved changes",
           .message = "Your edits to “" + (book ? displayTitle(*book) : "") +
-                     "” can't be saved yet. Fix them, or discard them.",
+                     "” can't be saved yet. Fix them, or discard them." + reason,
           .buttons = {{"Keep Editing", [&editing] { editing.returnToUnsavedEdits(); }, ButtonRole::cancel},
                       {"Discard Changes", [&editing] { editing.discardUnsavedEdits(); }, ButtonRole::destructive}}};
 }
@@ -53,7 +55,6 @@ static std::vector<std::string> importable(std::vector<std::string> files) {
 struct SignedIn {
   LibraryModel& library;
   State<bool> dropping{false};
-  State<std::size_t> chosen{0};  // files of the last import
 
   View body() const {
     Navigation& navigation = library.navigation;
@@ -65,7 +66,10 @@ struct SignedIn {
     const View frame =
         If(dropping, [] { return Filled({}, Clear).border(QvlColor::accent, 3, rounded(12)).padding(4).fill(); });
     return Split(Sidebar{library}, Detail{library}, Inspector{library},
-                 {.sidebar_ideal = 220, .sidebar_most = 360, .inspector_shown = inspector})
+                 {.sidebar_ideal = 220,
+                  .sidebar_most = Unbounded,
+                  .sidebar_shown = navigation.showSidebar.bind(),
+                  .inspector_shown = inspector})
         .onDrop(
             {"files"},
             [this](const Drop& drop) {
@@ -84,11 +88,7 @@ struct SignedIn {
                [this] { return deletion(library.edits); })
         .alert({[this] { return !library.imports.importing.get() && !library.imports.failed->empty(); },
                 [this](bool) { library.imports.failed = std::vector<Imports::Failed>(); }},
-               [this] { return importFailures(library.imports, chosen); })
-        .onChange(library.imports.importing.get(),
-                  [this] {
-                    if (const auto& now = library.imports.importing.peek()) chosen = now->total;
-                  })
+               [this] { return importFailures(library.imports); })
         .task([this] {
           library.account.refreshUser();
           library.sync.settle();
@@ -110,6 +110,7 @@ View LibraryWindow::body() const {
                return Alert{.title = "Something went wrong", .message = error ? error->message : ""};
              })
       .environment(covers, library.covers.get())
+      .environment(qvlToasts, &library.toasts)
       .environment(desktop, &library.surroundings.desktop);
 }
 

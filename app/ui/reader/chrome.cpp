@@ -15,7 +15,7 @@ struct SettingsPanel {
 View SettingsPanel::body() const {
   const ReaderSettings now = settings.get();
   const auto size = [this](const char* name, double letter, bool can, void (ReaderSettings::*change)()) {
-    return Button(Text("A").font({.size = letter, .weight = Weight::medium}).frame(16, 20),
+    return Button(Text("A").font(qvlFixed({.size = letter, .weight = Weight::medium})).frame(16, 20),
                   [this, change] {
                     ReaderSettings changed = settings.get();
                     (changed.*change)();
@@ -32,7 +32,7 @@ View SettingsPanel::body() const {
     const Shape shape = rounded(QvlRadius::m);
     const bool chosen = theme == now.theme;
     themes.push_back(Button(Text("Aa")
-                                .font(Headline)
+                                .font(qvlFixed(sansFont(Headline)))
                                 .color(Color::hex(colours.text))
                                 .frame(56, 40)
                                 .background(Color::hex(colours.background), shape)
@@ -50,7 +50,8 @@ View SettingsPanel::body() const {
                                                        .label("Text size " + percent + " percent"),
                                                    size("Larger Text", 20, now.canGrow(), &ReaderSettings::grow)}),
                               HStack({.gap = 12}, themes)})
-      .padding(16);
+      .padding(16)
+      .limit({.min_w = 240});
 }
 
 // --- Above the page
@@ -60,12 +61,16 @@ View topBar(ReaderModel& model) {
   const auto tool = [&](const char* symbol, const char* name, Action press) {
     return Button(Icon(symbol), std::move(press)).with(readerPill(theme)).label(name).tooltip(name);
   };
+  const bool has_contents = *model.book && !(*model.book)->toc().empty();
+  const auto contents = [&] { return tool("list.bullet", "Contents", [&model] { model.showContents = true; }); };
   return HStack(
              {.gap = 12},
              {tool("xmark", "Close Book", [&model] { model.close(); }),
+              // As much room on both sides, so that the title stands above the middle of the page.
+              If(has_contents && !qvlLargeText(),
+                 [&] { return contents().disabled().silent().opacity(0).mouseThrough(); }),
               Text(model.title).font(Headline).lines(1).textAlign(Center).fillWidth().heading(),
-              If(*model.book && !(*model.book)->toc().empty(),
-                 [&] { return tool("list.bullet", "Contents", [&model] { model.showContents = true; }); }),
+              If(has_contents, contents),
               tool("textformat.size", "Text and Theme", [&model] { model.showSettings = !model.showSettings.peek(); })
                   .popover(model.showSettings.bind(), [&model] { return SettingsPanel{model.settings.bind()}; })})
       .padding(Horizontal, 16)
@@ -73,6 +78,17 @@ View topBar(ReaderModel& model) {
 }
 
 // --- Below it
+
+// A panel as wide as the lines of the page.
+Modifier below(ReaderTheme theme) {
+  return [theme](const View& content) {
+    return content.with(readerPanel(theme))
+        .limit({.max_w = QvlTokens::readingWidth * textScale})
+        .fillWidth()
+        .padding(Horizontal, 16)
+        .padding(Bottom, 12);
+  };
+}
 
 struct Scrubber {
   ReaderModel& model;
@@ -101,9 +117,7 @@ View Scrubber::body() const {
                                  .value(label)})
       .padding(Horizontal, 16)
       .padding(Vertical, 10)
-      .with(readerPanel(theme))
-      .padding(Horizontal, 16)
-      .padding(Bottom, 12);
+      .with(below(theme));
 }
 
 struct Actions {
@@ -154,13 +168,14 @@ View banner(ReaderModel& model, const ReaderNotice& notice) {
                                           VStack({.gap = 12}, {HStack({.gap = 12, .align = Baseline}, {icon, message}),
                                                                HStack({.gap = 12}, {Spacer(), actions})})})
       .padding(12)
-      .with(readerPanel(theme))
       .live()
-      .padding(Horizontal, 16)
-      .padding(Bottom, 12);
+      .with(below(theme));
 }
 
 }  // namespace
+
+double ReaderChrome::top() { return 16 + 32 * textScale; }
+double ReaderChrome::bottom() { return 64 + 16 * textScale; }
 
 View ReaderChrome::body() const {
   const bool visible = model->chromeVisible;

@@ -280,9 +280,9 @@ View EpubPages::body() const {
                    Button("Try Again", [now] { now->tryAgain(); }).with(readerPill(model->settings->theme))})
         .fill();
   };
-  // Most chapters are there before anybody would look for a sign of it. It stands still: what moves above the page
-  // takes the time that the engine needs to load it.
-  Motion patience = easeOut(0.15);
+  // Most chapters are there before anybody would look for a sign of it. It stands still: for each change above the page
+  // the engine puts the whole window together again, and a spinner would make it load five times as long.
+  Motion patience = easeOut(0);
   patience.delay = is_loading ? 0.3 : 0;
   return ZStack({
                     phase == Epub::Phase::failed ? View(failed()) : Native(now->page).fill(),

@@ -71,7 +71,7 @@ View SelectionBar::body() const {
 // The editor stays open with what was typed. A highlight that is gone takes no note any more.
 static View problem(ReaderModel& model) {
   return HStack({IssueLabel(model.highlightError), Spacer(),
-                 If(model.hasNewNote(), [&] { return Button("Discard Note", [&model] { model.discardNote(); }); })});
+                 If(model.hasNewNote(), [&] { return Button("Discard Note", [&model] { model.leaveEditor(); }); })});
 }
 
 View HighlightEditor::body() const {

@@ -116,7 +116,8 @@ void ReaderModel::refreshed() {
 
 void ReaderModel::close() {
   if (isClosed.peek()) return;
-  endEditing();
+  is_closing_ = true;
+  if (editing.peek()) return endEditing();  // which comes back here, unless its note can't be stored
   isClosed = true;
   opening_.cancel();
   saving_.cancel();
@@ -230,7 +231,7 @@ void ReaderModel::save(bool force, Action then) {
 }
 
 void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
-  if (!outcome) return;
+  if (!outcome || !book.peek()) return;
   if (const auto* written = std::get_if<model::PositionWritten>(&*outcome)) {
     if (written->auto_change)
       notice = ReaderNotice{*written->auto_change};
@@ -271,7 +272,7 @@ void ReaderModel::undoJump() {
 void ReaderModel::acted(const core::Result<void>& done) {
   if (done)
     notice = std::nullopt;
-  else
+  else if (!done.error().is_cancelled)
     notice.edit([&](std::optional<ReaderNotice>& now) { now->problem = done.error().message; });
 }
 
@@ -306,7 +307,7 @@ void ReaderModel::dismissNotice() {
 
 // Or could not be changed: then the page shows again what is stored.
 void ReaderModel::highlightsChanged(const core::Result<void>& done) {
-  if (!done) highlightError = done.error().message;
+  if (!done && !done.error().is_cancelled) highlightError = done.error().message;
   marksVersion = marksVersion.peek() + 1;
   if (hooks_.highlightsChanged) hooks_.highlightsChanged();
 }
@@ -327,7 +328,7 @@ void ReaderModel::highlight(model::ReaderSelection selection, std::optional<std:
   const std::string chosen = colour.value_or(std::string(offeredHighlightColours.front().name));
   job_.run(book.peek()->createHighlight(std::move(selection), chosen, {}),
            [this, with_note](const core::Result<model::ReaderMark>& mark) {
-             if (!mark) return void(highlightError = mark.error().message);
+             if (!mark) return highlightsChanged(std::unexpected(mark.error()));
              drawn_[mark->highlight_id] = *mark;
              highlightsChanged({});
              if (with_note) edit(*mark, true);
@@ -368,34 +369,34 @@ void ReaderModel::setColour(const std::string& colour) {
 void ReaderModel::deleteEditing() {
   if (!editing.peek() || !book.peek()) return;
   const core::Id highlight = editing.peek()->highlight_id;
-  editing = std::nullopt;
   drawn_.erase(highlight);
   job_.run(book.peek()->deleteHighlight(highlight),
            [this](const core::Result<void>& done) { highlightsChanged(done); });
+  leaveEditor();
 }
 
 bool ReaderModel::hasNewNote() const {
   return editing.peek() && core::trim(note.peek()) != core::trim(editing.peek()->note.value_or(""));
 }
 
-void ReaderModel::discardNote() {
+void ReaderModel::leaveEditor() {
   highlightError = "";
   editing = std::nullopt;
+  if (is_closing_) close();
 }
 
 void ReaderModel::endEditing() {
   if (!editing.peek()) return;
   highlightError = "";
-  if (!hasNewNote() || !book.peek()) return void(editing = std::nullopt);
+  if (!hasNewNote() || !book.peek()) return leaveEditor();
   const core::Id highlight = editing.peek()->highlight_id;
   std::optional<std::string> typed(core::trim(note.peek()));
   if (typed->empty()) typed.reset();
   job_.run(book.peek()->setHighlightNote(highlight, typed), [=, this](const core::Result<void>& done) {
-    if (done) {
-      change(highlight, [&](model::ReaderMark& mark) { mark.note = typed; });
-      if (editing.peek() && editing.peek()->highlight_id == highlight) endEditing();  // more may have been typed
-    }
+    if (done) change(highlight, [&](model::ReaderMark& mark) { mark.note = typed; });
     highlightsChanged(done);
+    // More may have been typed.
+    if (done && editing.peek() && editing.peek()->highlight_id == highlight) endEditing();
   });
 }
 

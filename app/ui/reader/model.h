@@ -73,7 +73,7 @@ class ReaderModel {
 
   void open();                 // also again, after a failure
   void fail(std::string why);  // the page view cannot show the book
-  void close();                // saves the place
+  void close();                // saves the place; a note that can't be stored keeps the book open
 
   // Going places. The page view does it, and says where the reader is then.
   void next();
@@ -116,8 +116,8 @@ class ReaderModel {
   void setColour(const std::string&);
   void deleteEditing();
   bool hasNewNote() const;
-  void discardNote();
-  void endEditing();  // stores the note first, and stays open when that fails
+  void leaveEditor();  // without the note
+  void endEditing();   // stores the note first, and stays open when that fails
 
  private:
   void opened(std::shared_ptr<interface::ReaderBook>);
@@ -140,7 +140,7 @@ class ReaderModel {
   const Surroundings surroundings_;
   const Hooks hooks_;
   int serial_ = 0, reports_ = 0;
-  bool is_opening_ = false, has_resumed_ = false;
+  bool is_opening_ = false, has_resumed_ = false, is_closing_ = false;
   bool has_moved_ = false;                   // from the page that the book opened at
   std::shared_ptr<char> refreshing_;         // null: the sync has ended
   std::optional<model::Locator> elsewhere_;  // the newer place of another device, as known when the book opened

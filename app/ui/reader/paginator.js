@@ -123,21 +123,21 @@
     report();
   };
 
-  // Nobody sees the document before it has pages. Its fonts load all the same.
   const style = document.createElement("style");
-  style.textContent = ":root { visibility: hidden !important; background: none !important }";
   (document.head ?? document.documentElement).append(style);
   // The engine draws marked letters twice, which makes them bold unless the second ones are transparent.
   const highlight = (name, look) => `::highlight(qvl-hl-${name}) { color: transparent; ${look}; }`;
   const sheet = () => {
     const {bg, fg, link, scale, themed, mx, my, hl} = options;
-    const column = width - 2 * mx, tallest = height - 2 * my;
+    // Lines of some 75 letters are read best. What a wide window has beyond that becomes margin, in whole pixels.
+    const side = Math.max(mx, Math.floor((width - 608 * scale) / 2)), column = width - 2 * side;
+    const tallest = height - 2 * my;
     return `
       :root { height: ${height}px !important; overflow: hidden !important; margin: 0 !important; padding: 0 !important;
         background: ${bg} !important; font-size: ${scale * 100}% !important; }
-      body { margin: 0 !important; padding: ${my}px ${mx}px !important; box-sizing: border-box !important;
+      body { margin: 0 !important; padding: ${my}px ${side}px !important; box-sizing: border-box !important;
         height: ${height}px !important; width: ${width}px !important; max-width: none !important;
-        columns: ${column}px auto !important; column-gap: ${2 * mx}px !important; column-fill: auto !important;
+        columns: ${column}px auto !important; column-gap: ${2 * side}px !important; column-fill: auto !important;
         overflow: visible !important; color: ${fg} !important; background: transparent !important;
         line-height: 1.5; overflow-wrap: break-word; }
       ${themed ? `body *:not(a) { color: inherit !important; background-color: transparent !important;
@@ -169,14 +169,13 @@
     const root = document.documentElement;
     isStale = false;
     width = innerWidth, height = innerHeight;
-    // Laid out anew and not changed from what stands, or the engine may break tables at other places than before.
-    if (isTame) {
-      root.style.setProperty("display", "none", "important");
-      root.getBoundingClientRect();
-      root.style.removeProperty("display");
-    }
+    // Laid out anew and not changed from what stands, or the engine may break tables at other places than before. The
+    // first time, the window has hidden it: nobody sees a document without pages, and the engine lays it out only once.
+    root.style.setProperty("display", "none", "important");
+    root.getBoundingClientRect();
     style.textContent = sheet();
     root.style.setProperty("width", `${width}px`, "important");
+    root.style.removeProperty("display");
     if (!isTame) tame();
     count = Math.max(1, Math.ceil(((document.scrollingElement ?? root).scrollWidth - 2) / width));
     // The last column ends before its page does; the window scrolls to whole pages only.
@@ -213,6 +212,10 @@
     wanted = target ?? wanted;
     if (isSettling) return;
     isSettling = true;
+    if (!isTame) {  // only now does the engine know what fonts it needs
+      layOut();
+      isStale = document.fonts.status === "loading";
+    }
     const settled = () => {
       isSettling = false;
       const to = wanted, progression = page / count;

@@ -111,6 +111,16 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     return true;
   }
 
+  // A page fits into the window, so there is nothing to scroll: the wheel turns pages, one a notch.
+  bool rolled(double by) {
+    const double notch = 60;
+    rolled_ = rolled_ * by < 0 ? by : rolled_ + by;
+    if (std::abs(rolled_) < notch) return true;
+    rolled_ > 0 ? model_->next() : model_->previous();
+    rolled_ = 0;
+    return true;
+  }
+
   std::string selectedText() const { return textOf(text_, selected.peek()); }
   const std::string& text() const { return text_; }  // of the page
 
@@ -133,11 +143,13 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     selected = TextSpan();
     marks = std::vector<Painted>();
     links_.clear();
-    links_job_.cancel();
-    links_job_.run(book_->pageLinks(shown), [this](core::Result<std::vector<model::PageLink>> found) {
-      if (found) links_ = std::move(*found);
+    page_job_.cancel();
+    page_job_.run(book_->pdfPage(shown), [=, this](core::Result<model::PdfPage> found) {
+      if (shown != page.peek()) return;
+      if (found && found->matrix) pages->setMatrix(shown, *found->matrix);
+      if (found) links_ = std::move(found->links);
+      paint();
     });
-    paint();
 
     model::PagePosition now{.page = shown, .pages = pages->count(), .at_end = shown + 1 == pages->count()};
     const std::size_t quoted = 120;
@@ -188,8 +200,9 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   std::string text_;
   std::vector<model::PageLink> links_;
   std::optional<Point> pressed_;
-  int painting_ = 0;  // the newest wins
-  Job links_job_;
+  double rolled_ = 0;  // by the wheel, in points, since the last page turn
+  int painting_ = 0;   // the newest wins
+  Job page_job_;
 };
 
 struct PdfPageView {
@@ -249,6 +262,7 @@ View PdfPageView::body() const {
                })
                .frame(area.w, area.h);
          })
+      .onWheel([now](double, double dy) { return now->rolled(dy); })
       .contextMenu(menu)
       .onKey([model = model, now](const KeyPress& key) {
         if (key.key != "C" || key.modifiers != Ctrl || now->selected.peek() == TextSpan()) return false;

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "core/model/reader.h"
 #include "view/view.h"
 
 namespace app {
@@ -21,7 +22,8 @@ class PdfPages {
   virtual ~PdfPages() = default;
   virtual std::uint32_t count() const = 0;
   virtual view::Size size(std::uint32_t page) const = 0;
-  virtual view::Picture image(std::uint32_t page, double scale) = 0;  // to be shown so many times as large
+  virtual void setMatrix(std::uint32_t page, const model::PageMatrix&) = 0;  // its texts are found by it
+  virtual view::Picture image(std::uint32_t page, double scale) = 0;         // to be shown so many times as large
   virtual std::string text(std::uint32_t page) = 0;
   virtual std::vector<view::Rect> boxes(std::uint32_t page, TextSpan) = 0;             // one a line
   virtual TextSpan between(std::uint32_t page, view::Point from, view::Point to) = 0;  // empty: no text there

@@ -35,10 +35,10 @@ void ReaderSettings::shrink() {
 
 ReaderSettings ReaderSettings::load(const Preferences& preferences) {
   ReaderSettings settings;
-  const std::string theme = preferences.get("reader-theme");
+  const std::string theme = preferences.get("reader.theme");
   for (const auto& known : themes)
     if (known.id == theme) settings.theme = ReaderTheme(&known - themes);
-  const std::string text = preferences.get("reader-font-scale");
+  const std::string text = preferences.get("reader.fontScale");
   double scale = 0;
   std::from_chars(text.data(), text.data() + text.size(), scale);
   if (scale > 0 && scale < 100) settings.fontScale = scale;
@@ -46,9 +46,9 @@ ReaderSettings ReaderSettings::load(const Preferences& preferences) {
 }
 
 void ReaderSettings::save(Preferences& preferences) const {
-  preferences.set("reader-theme", std::string(themes[int(theme)].id));
+  preferences.set("reader.theme", std::string(themes[int(theme)].id));
   char text[32];  // the same in every language
-  preferences.set("reader-font-scale", {text, std::to_chars(text, std::end(text), fontScale).ptr});
+  preferences.set("reader.fontScale", {text, std::to_chars(text, std::end(text), fontScale).ptr});
 }
 
 const std::vector<HighlightColour> offeredHighlightColours = {

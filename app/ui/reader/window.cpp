@@ -1,6 +1,7 @@
 #include "app/ui/reader/window.h"
 
 #include "app/ui/design/links.h"
+#include "view/theme.h"
 
 namespace app {
 
@@ -17,6 +18,20 @@ Modifier readerPanel(ReaderTheme theme, const Shape& shape) {
         .border(Color::hex(colours.text, 0.14), 1, shape)
         .shadow({.color = Black.opacity(0.14), .radius = 10, .y = 4});
   };
+}
+
+// A white sheet over a dark page would blind whoever reads at night.
+static Theme sheetColours(ReaderTheme theme) {
+  Theme all = colours(theme == ReaderTheme::dark ? QvlTheme::dark : QvlTheme::light, {}, false);
+  const ReaderColours page = coloursOf(theme);
+  if (theme == ReaderTheme::dark) all.roles[int(ColorRole::paper)].rgb = page.panel;
+  if (theme == ReaderTheme::sepia) {
+    all.roles[int(ColorRole::paper)].rgb = all.roles[int(ColorRole::surface)].rgb = page.panel;
+    all.roles[int(ColorRole::well)].rgb = page.background;
+    all.roles[int(ColorRole::ink)].rgb = all.roles[int(ColorRole::rule)].rgb = page.text;
+    all.roles[int(ColorRole::accent)].rgb = page.link;
+  }
+  return all;
 }
 
 // --- Before and instead of the pages
@@ -54,17 +69,22 @@ static bool turn(ReaderModel& model, const KeyPress& key) {
 }
 
 static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers& makers) {
+  constexpr double margin = 40;  // above and below the lines of an EPUB
   const bool controls = model->chromeVisible;
   View pages;
   if (model->book->format() == model::ReaderFormat::pdf)
     pages = PdfView(model, makers.pdf)
-                .padding(Top, controls ? ReaderChrome::top : 0)
-                .padding(Bottom, controls ? ReaderChrome::bottom : 0);
+                .padding(Top, controls ? ReaderChrome::top() : 0)
+                .padding(Bottom, controls ? ReaderChrome::bottom() : 0);
   else  // whose margins take a part of the controls; its lines stay where they are when those go
-    pages = EpubView(model, makers.epub).overlay(SelectionBar{model}).padding(Bottom, 40);
+    pages = EpubView(model, makers.epub)
+                .overlay(SelectionBar{model})
+                .padding(Top, ReaderChrome::top() + 16 - margin)
+                .padding(Bottom, ReaderChrome::bottom() - margin);
   return pages.action("Next Page", [model] { model->next(); })
       .action("Previous Page", [model] { model->previous(); })
       .action(controls ? "Hide Controls" : "Show Controls", [model] { model->toggleChrome(); })
+      .onTap([model] { model->toggleChrome(); })  // beside the page; an EPUB tells of clicks on it
       // Only here: the slider and the buttons beside the pages have keys of their own.
       .onKey([model](const KeyPress& key) { return turn(*model, key); });
 }
@@ -109,6 +129,7 @@ View ReaderWindow::body() const {
       .alert(failed,
              [model] { return Alert{.title = "Couldn’t Save the Highlight", .message = model->highlightError}; })
       .alert(asks, [model] { return linkQuestion(*model); })
+      .environment(sheetTheme, sheetColours(model->settings->theme))
       .onAppear([model] { model->open(); })
       .onDisappear([model] { model->close(); });
 }

@@ -29,7 +29,7 @@ Modifier readerPanel(ReaderTheme, const Shape& = QvlShape::panel);
 
 // chrome.cpp: the title with its buttons, what the book has to say, and a slider over the whole of it
 struct ReaderChrome {
-  static constexpr double top = 48, bottom = 80;  // heights of what hides with `chromeVisible`
+  static double top(), bottom();  // heights of what hides with `chromeVisible`
   std::shared_ptr<ReaderModel> model;
   View body() const;
 };

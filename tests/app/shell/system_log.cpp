@@ -8,6 +8,7 @@
 #include <cstdlib>
 
 #include "core/base/files.h"
+#include "core/base/version.h"
 #include "tests/support/folder.h"
 
 namespace fs = std::filesystem;
@@ -33,7 +34,7 @@ struct SystemLog : testing::Test {
 
 TEST_F(SystemLog, TheAboutTextDescribesTheComputer) {
   const std::string text = shell::about_text(true, december);
-  EXPECT_TRUE(text.starts_with("Quarrendel 0.1.0 (?)\nBundle: ")) << text;
+  EXPECT_TRUE(text.starts_with("Quarrendel " + std::string(core::program_version) + " (?)\nBundle: ")) << text;
   EXPECT_TRUE(text.ends_with("\nDetailed logging: on\nExported: 2026-12-21T09:30:15Z")) << text;
   EXPECT_EQ(std::ranges::count(text, '\n'), 6) << text;
 }

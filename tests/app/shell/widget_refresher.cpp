@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/fakes/surroundings.h"
+#include "view/probe.h"
 
 namespace shell {
 namespace {
@@ -49,14 +50,18 @@ TEST(WidgetRefresher, APrivacyThatIsNotStoredIsNotShown) {
   fakes::FakeSurroundings computer{loop};
   Widgets client;
   WidgetRefresher widgets(client, "/tmp", computer.surroundings());
+  view::Probe page(WidgetSettings{widgets});
+  const auto choose = [&] {
+    page.menu("Widgets When Locked").press("Hide Everything");
+    computer.wait(5s);
+    page.settle();
+    return page.find("Widgets When Locked").value;
+  };
   client.answer = std::unexpected(core::CoreError{});
-  widgets.set_privacy(LockScreenPrivacy::hide_all);
-  computer.wait(5s);
-  EXPECT_NE(widgets.privacy.peek(), LockScreenPrivacy::hide_all);
+  EXPECT_EQ(choose(), "Show Everything");
   client.answer = {};
-  widgets.set_privacy(LockScreenPrivacy::hide_all);
-  computer.wait(0s);
-  EXPECT_EQ(widgets.privacy.peek(), LockScreenPrivacy::hide_all);
+  EXPECT_EQ(choose(), "Hide Everything");
+  EXPECT_EQ(choose(), "Hide Everything");
   EXPECT_EQ(client.writes, 1);
 }
 

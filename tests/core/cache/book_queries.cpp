@@ -1,4 +1,6 @@
+#include <atomic>
 #include <random>
+#include <thread>
 
 #include "core/cache/book_rows.h"
 #include "core/cache/error.h"
@@ -193,4 +195,22 @@ TEST(BookQueries, TheTextsOfAFieldAreReadForAllEntities) {
                                remote(set_field("book", second.text(), "status", 5), now)}},
                              "c");
   EXPECT_EQ(library.cache.book_field_strings("status"), (std::map<Id, std::string>{{id, "ready"}}));
+}
+
+TEST(BookQueries, AListShowsOneStateOfALibraryThatGrows) {
+  Library library;
+  std::atomic<bool> is_done = false;
+  const std::jthread writer([&] {
+    for (int i = 0; i < 60; ++i)
+      library.cache.apply_remote(std::vector{book(Id::random(), {{"title", std::to_string(i % 7)}})}, "c");
+    is_done = true;
+  });
+  while (!is_done) {
+    std::string last;
+    for (const model::BookSummary& book : library.cache.list_books()) {
+      ASSERT_TRUE(book.id);
+      ASSERT_LE(last, book.metadata.title);
+      last = book.metadata.title;
+    }
+  }
 }

@@ -110,6 +110,56 @@ TEST_F(Reading, WorksAndShelvesAreThereUntilTheyAreDeleted) {
   EXPECT_EQ(core::sync::text_of(cache.settings_state(), "theme"), "dark");
 }
 
+TEST_F(Reading, AShelfCountsEachOfItsWorksOnce) {
+  std::mt19937 random(11);
+  const std::vector<std::string> names{"sea", "Sea", "sky"};
+  std::vector<Id> works, books;
+  for (int i = 0; i < 8; ++i) works.push_back(Id::random());
+  std::vector<model::SyncOp> ops;
+  for (int i = 0; i < 120; ++i) {
+    const std::string id = books.emplace_back(Id::random()).text();
+    ops.push_back(create("book", id, json::Value::Object{{"title", "Emma"}}));
+    if (random() % 4)
+      ops.push_back(set_field("book", id, "catalog_link",
+                              json::Value::Object{{"work_id", works[random() % 6].text()},
+                                                  {"edition_id", Id::random().text()},
+                                                  {"method", "user"},
+                                                  {"confidence", 1}}));
+    for (const std::string& name : names)
+      if (random() % 3 == 0) ops.push_back(core::sync::add_to_set("book", id, "collections", name));
+    if (i % 9 == 0) ops.push_back(delete_entity("book", id));
+  }
+  for (int i = 3; i < 8; ++i) {  // some with copies, some without
+    ops.push_back(core::sync::add_to_set("shelved_work", works[i].text(), "collections", names[i % 3]));
+    if (i == 7) ops.push_back(delete_entity("shelved_work", works[i].text()));
+  }
+  apply(ops);
+  cache.set_books_hidden({{books[1], books[2]}}, true);
+  const auto removed = cache.shelved_works().front();
+  for (const std::string& name : core::sync::members(removed.second, "collections"))
+    cache.record(core::sync::set_member({"shelved_work", removed.first, removed.second}, "collections", name, false));
+
+  std::map<std::string, std::set<Id>> members;
+  std::map<std::string, std::vector<Id>> on_shelf;
+  for (const model::BookSummary& book : cache.list_books()) {
+    for (const std::string& name : book.collections) {
+      members[name].insert(book.work_id.value_or(book.id));
+      on_shelf[name].push_back(book.id);
+    }
+  }
+  for (const auto& [id, state] : cache.shelved_works())
+    for (const std::string& name : core::sync::members(state, "collections")) members[name].insert(id);
+  std::map<std::string, std::uint32_t> counts;
+  for (const auto& [name, ids] : members) counts[name] = static_cast<std::uint32_t>(ids.size());
+  EXPECT_EQ(counts.size(), 3u);
+  EXPECT_LT(counts["sea"], on_shelf["sea"].size());  // copies of one work
+  EXPECT_EQ(cache.shelf_counts(), counts);
+  for (const std::string& name : names) {
+    std::ranges::sort(on_shelf[name]);
+    EXPECT_EQ(cache.books_on_shelf(name), on_shelf[name]);
+  }
+}
+
 TEST_F(Reading, SessionsAreFoundByTheirWorks) {
   const auto session = [](const Id& work, std::optional<std::string> finished) {
     return model::ReadingSession{Id::random(), work, "manual", {}, {}, std::move(finished)};

@@ -51,6 +51,20 @@ TEST_F(Library, ShowsAPartOfItsBooks) {
   EXPECT_EQ(failure(library.book(nowhere)), "book " + nowhere.text() + " isn't in your library");
 }
 
+TEST_F(Library, FindsNamesThatAreLongerThanAQueryMayBe) {
+  const std::string name(5'000, 'N');
+  add_book({{"title", "Emma"},
+            {"authors", json::Value::List{json::Value::Object{{"name", name}}}},
+            {"series", json::Value::Object{{"name", name}}}});
+  add_book({{"title", "Persuasion"}});
+  for (const BrowseScope::Kind kind : {BrowseScope::author, BrowseScope::series}) {
+    EXPECT_EQ(titles(get(library.browse({kind, name}, "", {}))), "Emma ");
+    EXPECT_EQ(titles(get(library.browse({kind, name}, "-emma", {}))), "");
+  }
+  EXPECT_EQ(titles(get(library.browse({}, name, {}))), "Emma ");
+  EXPECT_NE(failure(library.browse({BrowseScope::query, "(emma"}, "", {})), "");
+}
+
 TEST_F(Library, KeepsASearchAsAShelf) {
   add_book({{"title", "Emma"}});
   add_book({{"title", "Middlemarch"}});

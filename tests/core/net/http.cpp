@@ -52,7 +52,7 @@ TEST_F(Http, RequestsArriveAsTheyWereMade) {
       if (name != "Host" && name != "Accept") heard += name + "=" + value + "\n";
     visit.answer(201, heard + visit.body(), {{"X-Twice", "1"}, {"x-twice", "2"}});
   });
-  const std::string agent = "User-Agent=quarrendel-core/0.1.0\n";
+  const std::string agent = "User-Agent=quarrendel-core/" + std::string(core::program_version) + "\n";
   const std::pair<net::Request, std::string> cases[] = {
       {{}, "GET /a?b=c\n" + agent},
       {{.method = "DELETE", .headers = {{"If-Match", "\"1\""}, {"X-Empty", ""}}},

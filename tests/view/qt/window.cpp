@@ -9,8 +9,11 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QMouseEvent>
+#include <QPaintEvent>
 #include <QPlainTextEdit>
 #include <QPointer>
+
+#include "view/theme.h"
 
 using namespace view;
 
@@ -152,6 +155,40 @@ TEST(Window, WhatLiesAboveANativeFieldIsSeenAndTakesTheMouse) {
   EXPECT_TRUE(dynamic_cast<QLineEdit*>(window.widget()->childAt(20, 20)));
 }
 
+TEST(Window, OnlyWhatChangesAboveANativeFieldIsPaintedAgain) {
+  struct Covered {
+    Prop<std::string>* name;
+    Prop<bool>* on;
+    View body() const {
+      const View lamp = Filled({}, *on ? ColorRole::accent : ColorRole::ink).frame(20, 20);
+      const View notice = HStack({lamp, Filled({}, ColorRole::surface).frame(250, 20)});
+      return Field(name->bind(), {.plain = true}).frame(300, 40).overlay(notice);
+    }
+  };
+  Prop<std::string> name{""};
+  Prop<bool> on{false};
+  Window window(Covered{&name, &on}, {300, 40});
+  window.show();
+  settle();
+  struct Paints : QObject {
+    QRegion all;
+    bool eventFilter(QObject*, QEvent* event) override {
+      if (event->type() == QEvent::Paint) all += static_cast<QPaintEvent*>(event)->region();
+      return false;
+    }
+  } paints;
+  QWidget* above = window.widget()->childAt(200, 20);
+  ASSERT_TRUE(above && !dynamic_cast<QLineEdit*>(above));
+  above->installEventFilter(&paints);
+  on = true;
+  settle();
+  const QRect painted = paints.all.boundingRect();
+  EXPECT_GE(painted.width(), 20);
+  EXPECT_LE(painted.width(), 30);
+  const QPoint lamp = above->mapTo(window.widget(), painted.center());
+  EXPECT_EQ(window.widget()->grab().toImage().pixel(lamp) & 0xFFFFFF, theme().resolve(ColorRole::accent).rgb);
+}
+
 TEST(Window, ANativeObjectKeepsItsWidgetWhileItLives) {
   struct WebPage : NativeObject {
     QPointer<QWidget> made;
@@ -179,6 +216,33 @@ TEST(Window, ANativeObjectKeepsItsWidgetWhileItLives) {
   settle();
   EXPECT_TRUE(widget->isVisible());
   EXPECT_EQ(widget, page->made);
+}
+
+TEST(Window, ASheetHasItsOwnSizeAndColours) {
+  struct Book {
+    const Prop<Theme>& theme;
+    State<bool> shown{true};
+    View body() const {
+      return Text("page")
+          .sheet(shown.bind(), [] { return Text("Contents"); }, {.width = 420, .height = 520})
+          .environment(sheetTheme, theme.get());
+    }
+  };
+  Theme colours;
+  colours.roles[int(ColorRole::paper)] = {0x141311, 1};
+  Prop<Theme> theme{colours};
+  Window window(Book{theme});
+  window.show();
+  settle();
+  QWidget* const sheet = QApplication::activeModalWidget();
+  ASSERT_TRUE(sheet);
+  EXPECT_EQ(sheet->size(), QSize(420, 520));
+  EXPECT_EQ(sheet->grab().toImage().pixel(5, 5), 0xFF141311);
+  EXPECT_NE(window.widget()->grab().toImage().pixel(5, 5), 0xFF141311);
+  colours.roles[int(ColorRole::paper)].rgb = 0xF4ECD8;
+  theme = colours;
+  settle();
+  EXPECT_EQ(sheet->grab().toImage().pixel(5, 5), 0xFFF4ECD8);
 }
 
 TEST(Window, ASheetHasTheTitleOfWhatItShows) {

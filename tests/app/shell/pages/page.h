@@ -41,9 +41,7 @@ class WrittenBook final : public interface::ReaderBook {
     return nothing<model::SaveOutcome>();
   }
   core::Call<model::SaveOutcome> flush() override { return nothing<model::SaveOutcome>(); }
-  core::Call<std::vector<model::PageLink>> pageLinks(std::uint32_t) override {
-    return nothing<std::vector<model::PageLink>>();
-  }
+  core::Call<model::PdfPage> pdfPage(std::uint32_t) override { return nothing<model::PdfPage>(); }
   void setPageTexts(std::vector<std::string>) override {}
   core::Call<std::vector<model::ReaderMark>> highlightMarks(std::uint32_t, std::string) override {
     return nothing<std::vector<model::ReaderMark>>();

@@ -1,3 +1,4 @@
+#include <QDirIterator>
 #include <random>
 
 #include "core/features/anchor.h"
@@ -100,6 +101,27 @@ TEST_F(Paginator, EveryPageIsFoundAgain) {
     page->run("qvl.next()");
     EXPECT_EQ(next("edge")["dir"], Value("next"));
   }
+}
+
+// They arrive after the engine has laid out the text for the first time.
+TEST_F(Paginator, PagesAreCountedInTheBooksOwnLetters) {
+  QString font;
+  for (QDirIterator fonts("/usr/share/fonts", {"*Mono*.ttf"}, QDir::Files, QDirIterator::Subdirectories);
+       fonts.hasNext() && font.isEmpty();)
+    font = fonts.next();
+  if (font.isEmpty()) GTEST_SKIP() << "no wide font here";
+  QFile file(font);
+  ASSERT_TRUE(file.open(QFile::ReadOnly));
+  book->files["wide.ttf"] = {file.readAll().toStdString(), "font/ttf"};
+  std::string text;
+  for (int i = 0; i < 3000; ++i) text += "illicit ";
+  write("<p>" + text + "</p>");
+  const auto narrow = *show("chapter")["count"].natural();
+  write("<style>@font-face { font-family: wide; src: url(wide.ttf) } p { font-family: wide }</style><p>" + text +
+        "</p>");
+  const auto wide = *show("chapter")["count"].natural();
+  EXPECT_GT(wide, narrow * 5 / 4);
+  EXPECT_EQ(after("qvl.restyle({})")["count"], Value(wide));
 }
 
 // Three pages, with a word on each that stands nowhere else.

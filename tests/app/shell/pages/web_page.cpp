@@ -1,12 +1,14 @@
 #include "app/shell/web_page.h"
 
 #include <QDir>
+#include <QFocusEvent>
 #include <QImage>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QTemporaryDir>
 
 #include "tests/app/shell/pages/page.h"
+#include "view/qt/window.h"
 
 using namespace pages;
 
@@ -76,6 +78,17 @@ TEST_F(WebPage, AHostileBookRunsNothingAndReachesNobody) {
   QTcpSocket caller;
   caller.connectToHost(server.serverAddress(), server.serverPort());
   until([&] { return server.hasPendingConnections(); });
+}
+
+// The engine then asks what a screen reader is told of its own objects, which have no type information.
+TEST_F(WebPage, TakesTheFocusWhileThereAreOtherWindows) {
+  const view::Window library(view::Text("Library"));
+  book->files["one"] = {"<html xmlns='http://www.w3.org/1999/xhtml'><body>Words</body></html>",
+                        "application/xhtml+xml"};
+  ASSERT_TRUE(open("one"));
+  QFocusEvent focus(QEvent::FocusIn);
+  for (QWidget* part : window.findChildren<QWidget*>()) QApplication::sendEvent(part, &focus);
+  EXPECT_EQ(ask("document.body.textContent"), "\"Words\"");
 }
 
 TEST_F(WebPage, OnlyTheDocumentAskedForLastIsAnswered) {

@@ -63,7 +63,7 @@ TEST_F(SettingsTest, TheArchiveForSupportIsSavedWhereTheReaderSays) {
   EXPECT_EQ(computer.desktop.asked.back(), "show " + (folder / "kept.zip").string());
   EXPECT_EQ(fs::file_size(folder / "kept.zip"), 3);
   EXPECT_EQ(detailed, (std::vector{false, true}));
-  EXPECT_EQ(computer.preferences.get("verbose-log"), "on");
+  EXPECT_EQ(computer.preferences.get("qvl.verboseLogging"), "on");
   fs::remove_all(folder);
 }
 

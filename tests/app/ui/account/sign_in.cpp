@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <set>
+
 #include "tests/fakes/account_clients.h"
 #include "tests/support/loop.h"
 #include "view/desktop.h"
@@ -54,33 +57,94 @@ TEST_F(SignInTest, AFormSendsOnlyWhatCanBeRightAndSaysTheRestBesideItsFields) {
   EXPECT_EQ(model.password.peek(), "");
 }
 
-TEST_F(SignInTest, EveryAnswerOfTheServiceHasItsPlace) {
-  using core::ErrorCategory;
+TEST_F(SignInTest, WhatIsWrongIsSaidBesideItsFieldAndTheRestInTheBanner) {
+  using core::CoreError;
+  using Screen = AuthModel::Screen;
+  constexpr auto signIn = Screen::signIn, create = Screen::createAccount;
+  const std::string good = "a walk by the cold sea",
+                    consent = "Accept the terms of use and privacy policy to continue.";
   const struct {
-    core::CoreError answer;
-    std::string banner, field, beside_it;
+    Screen screen;
+    std::string name, email, password;
+    bool consents;
+    std::optional<CoreError> answer;  // an empty one: accepted
+    std::map<std::string, std::string> beside;
+    std::string banner;
   } cases[] = {
-      {{ErrorCategory::unavailable, "Can't reach Quarrendel."}, "Can't reach Quarrendel.", "Email", ""},
-      {{.category = ErrorCategory::invalid_input,
-        .message = "refused",
-        .issues = {{"password", "That password isn't right."}, {"password", "Another."}}},
+      {signIn, "", "ann@example.org", "x", false, CoreError(), {}, ""},
+      {signIn, "", " ", "x", false, {}, {{"email", "Enter your email address."}}, ""},
+      {signIn, "", "ann@", "", false, {}, {{"email", "?"}, {"password", "Enter your password."}}, ""},
+      {signIn,
        "",
-       "Password",
-       "That password isn't right."},
-      {core::CoreError::cancelled(), "", "Email", ""},
+       "ann@example.org",
+       "x",
+       false,
+       CoreError::invalid({{"password", "They don't match."}, {"password", "Another."}}),
+       {{"password", "They don't match."}},
+       ""},
+      {signIn, "", "ann@example.org", "x", false, CoreError{.message = "Offline."}, {}, "Offline."},
+      {signIn, "", "ann@example.org", "x", false, CoreError::cancelled(), {}, ""},
+      {create, "Ann", "ann@example.org", good, true, CoreError(), {}, ""},
+      {create,
+       " ",
+       "ann",
+       "abc",
+       false,
+       {},
+       {{"display_name", "Enter your name."}, {"email", "?"}, {"password", "?"}, {"accepted_terms", consent}},
+       ""},
+      {create, "Ann", "ann@example.org", good, false, {}, {{"accepted_terms", consent}}, ""},
+      {create, "Ann", "ann@example.org", "ann@example.org", true, {}, {{"password", "?"}}, ""},
+      {create,
+       "Ann",
+       "ann@example.org",
+       good,
+       true,
+       CoreError::invalid({{"email", "Taken."}}),
+       {{"email", "Taken."}},
+       ""},
+      {create,
+       "Ann",
+       "ann@example.org",
+       good,
+       true,
+       CoreError::invalid({{"region", "Not in your country."}}),
+       {},
+       "Not in your country."},
   };
-  open("sign-in").type("Email", "ann@example.org").type("Password", "secret");
+  const std::pair<const char*, const char*> labels[] = {
+      {"display_name", "Your name"}, {"email", "Email"}, {"password", "Password"}};
   for (const auto& one : cases) {
-    library.errors["signIn"] = one.answer;
-    page.press("submit-sign-in");
+    SCOPED_TRACE(testing::Message() << &one - cases << ": " << one.email << ", " << one.password);
+    const int asked = library.asked("signIn") + library.asked("createAccount"), entered = signed_in;
+    model.show(one.screen);
+    model.displayName = one.name, model.email = one.email, model.password = one.password;
+    model.acceptedTerms = one.consents;
+    library.errors.clear();
+    const bool accepted = one.answer && one.answer->message.empty() && !one.answer->is_cancelled;
+    if (one.answer && !accepted) library.errors["signIn"] = library.errors["createAccount"] = *one.answer;
+    page.wait(2s);
+    model.submit();
     settle();
-    EXPECT_EQ(model.banner.peek(), one.banner);
+    page.wait(1s);
+
+    EXPECT_EQ(library.asked("signIn") + library.asked("createAccount") - asked, one.answer ? 1 : 0);
+    EXPECT_EQ(signed_in - entered, accepted ? 1 : 0);
+    EXPECT_EQ(model.password.peek(), accepted ? "" : one.password);
+    EXPECT_FALSE(model.busy.peek());
+    std::set<std::string> expected, said;
+    for (const auto& [field, message] : one.beside) {
+      expected.insert(field);
+      EXPECT_TRUE(message == "?" || model.issue(field) == message) << model.issue(field);
+    }
+    for (const auto& [field, message] : *model.issues) said.insert(field);
+    EXPECT_EQ(said, expected);
+    for (const auto& [field, label] : labels)
+      EXPECT_TRUE(!page.has(label) || page.find(label).hint == model.issue(field)) << label;
+    EXPECT_EQ(page.text().contains(consent), one.beside.contains("accepted_terms"));
     EXPECT_EQ(page.has("auth-banner"), !one.banner.empty());
-    EXPECT_EQ(page.find(one.field).hint, one.beside_it);
-    EXPECT_EQ(model.password.peek(), "secret");
-    EXPECT_TRUE(page.find("submit-sign-in").enabled);
+    EXPECT_EQ(model.banner.peek(), one.banner);
   }
-  EXPECT_EQ(signed_in, 0);
 }
 
 TEST_F(SignInTest, AnAccountNeedsConsentAndAPasswordUnlikeTheAddress) {
@@ -103,11 +167,28 @@ TEST_F(SignInTest, AnAccountNeedsConsentAndAPasswordUnlikeTheAddress) {
   EXPECT_EQ(signed_in, 1);
 }
 
-TEST_F(SignInTest, InALowWindowTheConsentStaysInSightOfThePassword) {
-  page.resize(820, 730);
-  open("create-account").type("Password", "a walk by the cold sea").wait(1s);
-  EXPECT_LE(page.place("accept-terms").bottom(), page.place("submit-create-account").y);
-  EXPECT_GE(page.place("Password").y, 0);
+TEST_F(SignInTest, AFormMovesOnlyToShowWhatIsHidden) {
+  const auto lies_in_sight = [&](const char* what) {
+    return page.place(what).y >= 0 && page.place(what).bottom() <= page.place("submit-create-account").y;
+  };
+  open("create-account");
+  for (const double height : {730, 560}) {
+    page.resize(1100, height).type("Password", "").wait(1s);
+    const double before = page.place("Back").y;
+    page.type("Password", "a walk by the cold sea").wait(1s);
+    EXPECT_TRUE(lies_in_sight("accept-terms") && lies_in_sight("Password")) << height;
+    EXPECT_TRUE(height < 700 || page.place("Back").y == before);
+  }
+  page.type("Your name", "Ann").type("Email", "ann@example.org").press("accept-terms");
+  for (const bool taken : {true, false}) {
+    library.errors["createAccount"] =
+        taken ? core::CoreError::invalid({{"email", "Taken."}}) : core::CoreError{.message = "Offline."};
+    page.press("submit-create-account");
+    settle();
+    page.wait(1s);
+    EXPECT_TRUE(lies_in_sight(taken ? "error-Email" : "auth-banner"));
+    EXPECT_TRUE(!taken || page.find("Email").focused);
+  }
 }
 
 TEST_F(SignInTest, APasswordDoesNotFollowToTheNextPageTheAddressDoes) {

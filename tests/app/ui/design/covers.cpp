@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "tests/fakes/cover_client.h"
 #include "tests/support/loop.h"
@@ -67,8 +68,8 @@ struct Covers : testing::Test {
   }
 };
 
-// Views come and go, files are replaced, decodes end in any order.
-TEST_F(Covers, AtRestEachVisibleCoverShowsItsNewestFileLargeEnough) {
+// Views come and go, files are replaced while others are on their way, decodes end in any order.
+TEST_F(Covers, AtRestEachVisibleCoverShowsItsNewestFileLargeEnoughWithinTheBudget) {
   const unsigned seed = std::random_device()();
   SCOPED_TRACE("seed " + std::to_string(seed));
   std::mt19937 random(seed);
@@ -78,7 +79,11 @@ TEST_F(Covers, AtRestEachVisibleCoverShowsItsNewestFileLargeEnough) {
     double pixels;
     Action leave;
   };
+  decoder.bytes_per_picture = double(CoverStore::budget / 3);
   for (int round = 0; round < 50; ++round) {
+    client.files.clear();
+    for (int i = 1; i < 4; ++i)  // the first book has none
+      client.at_service[{fakes::id(i), CoverSize::thumbnail}] = std::to_string(round);
     std::vector<Seen> seen;
     for (int step = 0; step < 60; ++step) {
       const core::Id id = fakes::id(int(below(4)));
@@ -95,10 +100,9 @@ TEST_F(Covers, AtRestEachVisibleCoverShowsItsNewestFileLargeEnough) {
           seen.back().leave();
           seen.pop_back();
           break;
-        case 3:  // another cover, which the core fetches and tells
-          client.files.erase({id, CoverSize::thumbnail});
+        case 3:  // another cover, which the core has fetched and will tell
           client.at_service[{id, CoverSize::thumbnail}] = std::to_string(round) + '/' + std::to_string(step);
-          loop.result(client.fetchCover(id, CoverSize::thumbnail));
+          static_cast<void>(client.fetchCover(id, CoverSize::thumbnail));
           break;
         case 4: loop.run_steps(); break;
         default:
@@ -108,13 +112,19 @@ TEST_F(Covers, AtRestEachVisibleCoverShowsItsNewestFileLargeEnough) {
     loop.run_steps();
     decoder.finishAll();
     loop.run_steps();
+    std::set<core::Id> visible;
     for (const Seen& view : seen) {
       const auto file = client.files.find({view.book, CoverSize::thumbnail});
-      if (file == client.files.end()) continue;
+      if (file == client.files.end()) {
+        EXPECT_EQ(view.book, fakes::id(0));
+        continue;
+      }
+      visible.insert(view.book);
       ASSERT_TRUE(shown(view.book));
       EXPECT_EQ(decoder.made[shown(view.book)].first, file->second);
       EXPECT_GE(decoder.made[shown(view.book)].second, view.pixels);
     }
+    EXPECT_LE(decoder.alive(), std::max<std::size_t>(3, visible.size()));
     for (const Seen& view : seen) view.leave();
   }
 }
@@ -150,6 +160,19 @@ TEST_F(Covers, AMissingFileIsFetchedOnceForAllViewsAndAgainAfterAFailure) {
   EXPECT_TRUE(shown(book));
   EXPECT_EQ(decoder.asked, 1u);
   third();
+}
+
+TEST_F(Covers, AFetchThatEndsLateDoesNotBringTheOldCoverBack) {
+  client.at_service[{book, CoverSize::thumbnail}] = "old";
+  const Action first = store.want(book, CoverSize::thumbnail, 100);  // its answer waits in the loop
+  client.files[{book, CoverSize::thumbnail}] = "new";
+  const Action second = store.want(book, CoverSize::thumbnail, 100);
+  decoder.finishAll();
+  loop.run_steps();
+  decoder.finishAll();
+  EXPECT_EQ(decoder.made[shown(book)].first, "new");
+  first();
+  second();
 }
 
 TEST_F(Covers, AViewTradesItsPlaceholderForThePicture) {

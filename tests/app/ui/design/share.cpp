@@ -24,6 +24,12 @@ TEST(Share, ThePanelPassesOnTheLinkTheTextAndThePicture) {
   EXPECT_TRUE(page.sheet().text().contains("Couldn't save the picture"));
 }
 
+TEST(Share, ThePictureIsTheSameForAllTextSizes) {
+  const View image = ShareCardImage{{.title = "Winter Light"}, {}};
+  Probe usual{image}, large{image.environment(textScale, 2)};
+  EXPECT_EQ(large.place("Winter Light").w, usual.place("Winter Light").w);
+}
+
 TEST(Share, WithoutAnAddressThereIsNoButton) {
   Probe page{RichShareButton{{.title = "Winter Light", .address = "works/1"}, {}}};
   EXPECT_FALSE(page.has("Share"));

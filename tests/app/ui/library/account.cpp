@@ -121,6 +121,79 @@ TEST_F(AccountChange, AnEmptyLibraryIsNotAnnouncedBeforeItWasRead) {
   fakes.library.release("browse");
 }
 
+TEST_F(AccountChange, NorBeforeTheFirstSyncHasBroughtItHere) {
+  library.account.signOut();
+  computer.wait(1s);
+  fakes.library.books.clear();
+  fakes.library.hold("sync");
+  signIn();
+  computer.wait(1s);
+  window->settle();
+  EXPECT_TRUE(window->text().contains("Fetching your library")) << window->dump();
+  fakes.library.books = fakes::three_books();
+  fakes.library.release("sync");
+  loop.until([&] {
+    window->settle();
+    EXPECT_FALSE(window->text().contains("Your library starts here"));
+    return window->text().contains("The Salt Road");
+  });
+}
+
+TEST_F(AccountChange, WhatEndsLaterSaysNothing) {
+  library.edits.requestDelete({fakes::id(1)});
+  settle(*window);
+  ASSERT_TRUE(library.toasts.current);
+  fakes.undo.commit_failure = {"“The Salt Road” couldn't be deleted."};
+  fakes.library.hold("deleteBooksUndoable");
+  library.edits.requestDelete({fakes::id(2)});
+  library.account.signOut();
+  second();
+  computer.wait(1s);
+  signIn();
+  fakes.library.release("deleteBooksUndoable");
+  lookOn(1s);
+  EXPECT_EQ(library.account.phase, Account::Phase::ready);
+  EXPECT_FALSE(library.toasts.current);
+}
+
+// Whatever is on its way when the account goes: no flag stays set, and all of it works for the next reader.
+TEST_F(AccountChange, NothingWaitsOn) {
+  const std::pair<const char*, std::function<void()>> waits[] = {
+      {"me", [&] { library.account.refreshUser(); }},
+      {"browse", [&] { library.browse.query = "salt"; }},
+      {"browseGrouped", [&] { library.browse.groupBy = model::GroupKey::tag; }},
+      {"listBooks", [&] { library.browse.groupBy = model::GroupKey::none; }},
+      {"authors", [&] { library.browse.reload(); }},
+      {"collections", [&] { library.browse.reload(); }},
+      {"sync", [&] { library.sync.start(); }},
+      {"queryBooks", [&] { library.sync.settle(); }},
+      {"backgroundSync", [&] { library.sync.background(1s, [] {}); }},
+      {"retryParked", [&] { library.sync.retryParked(); }},
+      {"importFile", [&] { library.imports.importFiles({"/a.epub", "/b.epub"}); }},
+      {"setTag", [&] { library.edits.addTag("north", fakes::id(2)); }},
+      {"createShelf", [&] { library.edits.createShelf("North", "tag:north", [](const auto&) {}); }},
+      {"deleteBooksUndoable", [&] { library.edits.requestDelete({fakes::id(1)}); }},
+  };
+  for (const auto& [method, begin] : waits) {
+    SCOPED_TRACE(method);
+    fakes.library.hold(method);
+    begin();
+    computer.wait(1s);
+    library.account.signOut();
+    computer.wait(1s);
+    EXPECT_EQ(library.account.phase, Account::Phase::signedOut);
+    EXPECT_FALSE(library.browse.isLoading || library.sync.isSyncing || library.sync.progress ||
+                 library.imports.importing || library.auth->busy);
+    fakes.library.release(method);
+    signIn();
+    computer.wait(1s);
+    EXPECT_TRUE(library.account.user);
+    EXPECT_FALSE(library.browse.isLoading || library.sync.isSyncing || library.imports.importing);
+    EXPECT_EQ(library.browse.books->size(), fakes.library.books.size());
+    EXPECT_FALSE(library.browse.authors->empty() || library.browse.collections->empty());
+  }
+}
+
 TEST_F(AccountChange, TheAccountGoesAfterTheLastPlacesAreSaved) {
   const auto reader = library.reader(fakes::id(1));
   reader->open();

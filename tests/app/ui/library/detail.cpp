@@ -50,6 +50,19 @@ TEST_F(DetailTest, SearchFindsWhileTyping) {
   EXPECT_FALSE(page.text().contains("Winter Light"));
 }
 
+TEST_F(DetailTest, KeysLeadFromTheSearchToWhatItFound) {
+  for (const auto layout : {Browse::Layout::grid, Browse::Layout::table}) {
+    library.browse.layout = layout;
+    library.browse.selectedBooks = Ids();
+    page.type("Search", "light");
+    rest();
+    page.key("Return").key("Down");
+    EXPECT_EQ(*library.browse.selectedBooks, Ids{fakes::id(2).text()});
+    page.key("Ctrl+A").type("Search", "");
+    rest();
+  }
+}
+
 TEST_F(DetailTest, OrderGroupsAndLayoutAreAsLeftAfterARestart) {
   page.menu("Sort").menu("Sort By").press("Date Added");
   page.menu("Sort").press("Ascending");

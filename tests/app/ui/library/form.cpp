@@ -42,6 +42,36 @@ TEST_F(MetadataFormTest, AWrongValueIsNamedBelowItsFieldAndCannotBeSaved) {
   EXPECT_FALSE(page.find("Revert").enabled);
 }
 
+TEST_F(MetadataFormTest, ATagThatTheLibraryRefusesIsNamedAndCanBeMended) {
+  library.browse.selectedBooks = Ids{book(1)};
+  Probe page(Inspector{library}, {300, 1400});
+  fakes.library.errors["replaceTags"] = core::CoreError::invalid({{"tags", "This name is too long."}});
+  page.type("Add tag", "north").press("Save");
+  settle(page);
+  EXPECT_TRUE(page.has("Problem: This name is too long.")) << page.dump();
+  fakes.library.errors.clear();
+  page.press("Remove tag north").type("Add tag", "south");
+  ASSERT_TRUE(page.find("Save").enabled);
+  page.press("Save");
+  settle(page);
+  EXPECT_EQ(fakes.library.book(fakes::id(1)).metadata.tags, (std::vector<std::string>{"sea", "south"}));
+}
+
+TEST_F(MetadataFormTest, AnAuthorIsTakenOutAndTheOthersStay) {
+  fakes.library.books[0].metadata.authors = {{"Ann Lee", {}}, {"Bo Berg", {}}, {"Cora Finch", {}}};
+  library.browse.reload();
+  loop.run_steps();
+  library.browse.selectedBooks = Ids{book(1)};
+  Probe page(Inspector{library}, {300, 1400});
+  const Rect second = page.all("Remove").at(1).place;
+  page.click(Point{second.x + second.w / 2, second.y + second.h / 2});
+  EXPECT_EQ(library.editing.editor->draft->authors, (std::vector<std::string>{"Ann Lee", "Cora Finch"}));
+  const Spoken first = page.all("Author").at(0);
+  EXPECT_EQ(first.value, "Ann Lee");
+  page.submit("Add author");  // nothing typed
+  EXPECT_EQ(library.editing.editor->draft->authors.size(), 2u);
+}
+
 TEST_F(MetadataFormTest, ShelvesAreSwitches) {
   fakes.custom_shelves.shelves = {{.name = "Study"}};
   library.browse.selectedBooks = Ids{book(1)};

@@ -48,6 +48,46 @@ TEST_F(CoverGridTest, AClickSelectsOneBookAndADoubleClickOpensIt) {
   EXPECT_EQ(opened, (std::vector{fakes::id(2), fakes::id(2)}));
 }
 
+TEST_F(CoverGridTest, SeveralBooksAreSelectedAndTheirMenuIsForAllOfThem) {
+  library.browse.sort = model::BookSort{model::SortKey::title, false};
+  loop.run_steps();
+  Probe page(CoverGrid{library});
+  const std::string road = "The Salt Road, Ann Lee", light = "Winter Light, Ann Lee and Bo Berg",
+                    clouds = "A Field Guide to Clouds, Cora Finch";
+  const auto click = [&](const std::string& name, unsigned modifiers) {
+    const Rect place = page.place(name);
+    page.click(Point{place.x + place.w / 2, place.y + place.h / 2}, modifiers);
+  };
+  click(road, NoModifier);
+  click(clouds, Ctrl);
+  EXPECT_EQ(*library.browse.selectedBooks, (Ids{book(1), book(3)}));
+  EXPECT_TRUE(page.contextMenu(clouds).has("Delete 2 Books from Library"));
+  EXPECT_TRUE(page.contextMenu(light).has("Delete from Library"));
+  EXPECT_EQ(*library.browse.selectedBooks, (Ids{book(1), book(3)}));
+  click(road, NoModifier);
+  click(light, Shift);
+  EXPECT_EQ(*library.browse.selectedBooks, (Ids{book(1), book(2)}));
+  page.key("Delete");
+  settle(page);
+  EXPECT_FALSE(page.has(road));
+  EXPECT_FALSE(page.has(light));
+}
+
+TEST_F(CoverGridTest, AllBooksAreSelectedAlsoInGroupsFarBelow) {
+  fakes.library.books.clear();
+  for (int number = 1; number <= 60; ++number) {
+    model::BookSummary book = fakes::three_books()[0];
+    book.id = fakes::id(number);
+    book.metadata.authors = {{"Author " + std::to_string(number), {}}};
+    fakes.library.books.push_back(book);
+  }
+  library.browse.groupBy = model::GroupKey::author;
+  loop.run_steps();
+  Probe page(CoverGrid{library});
+  page.press("The Salt Road, Author 1").key("Ctrl+A");
+  EXPECT_EQ(library.browse.selectedBooks->size(), 60u);
+}
+
 TEST_F(CoverGridTest, AGroupClosesAndOpens) {
   library.browse.groupBy = model::GroupKey::author;
   loop.run_steps();

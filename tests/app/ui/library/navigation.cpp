@@ -21,6 +21,9 @@ TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
       {site + "works/" + other, "", site + "works/" + other},
       {site + "reviews/" + other, "", site + "reviews/" + other},
       {"https://elsewhere.example/lists/" + other, "", site + "lists/" + other},
+      {"quarrendel://series/" + other, "", site + "series/" + other},
+      {site + "clubs/" + other, "", site + "clubs/" + other},
+      {site + "clubs/join/0123456789abcdef#x", "", site + "clubs/join/0123456789abcdef"},
       {site + "@Ann_Lee", "", site + "@ann_lee"},
       {"quarrendel://goal", "", ""},
   };
@@ -33,7 +36,34 @@ TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
     EXPECT_EQ(computer.desktop.asked.empty() ? "" : computer.desktop.asked[0], page.empty() ? "" : "open " + page)
         << link;
   }
-  EXPECT_FALSE(library.navigation.openLink("https://elsewhere.example/"));
+  for (const std::string& link : {std::string("https://elsewhere.example/"), site + "authors/" + other,
+                                  "quarrendel://books/" + here + "/more", std::string("0123456789abcdef")})
+    EXPECT_FALSE(library.navigation.openLink(link)) << link;
+}
+
+TEST_F(NavigationTest, AWorkOpensTheFirstOfItsBooksByTitle) {
+  model::BookSummary copy = fakes.library.books[0];
+  copy.id = fakes::id(9);
+  copy.metadata.title = "A Salt Road";
+  fakes.library.books.push_back(copy);
+  interface::Clients clients = fakes.clients();
+  clients.covers = nullptr;
+  LibraryModel plain(clients, computer.surroundings(),
+                     {.openReader = [&](const core::Id& id) { opened.push_back(id); }});
+  plain.navigation.openWork(fakes::id(101), "");
+  loop.run_steps();
+  EXPECT_EQ(opened, std::vector{copy.id});
+}
+
+TEST_F(NavigationTest, AuthorsAndSeriesAreListed) {
+  library.navigation.openAuthor(" Ann Lee\t", {});
+  EXPECT_EQ(library.navigation.selection, (SidebarItem{SidebarItem::author, "Ann Lee"}));
+  library.navigation.openAuthor(" ", {});
+  library.navigation.openSeries("", {});
+  EXPECT_EQ(library.navigation.selection->kind, SidebarItem::author);
+  library.navigation.openSeries("River Saga", {});
+  computer.wait(0s);
+  EXPECT_EQ(library.browse.books->size(), 2u);
 }
 
 TEST_F(NavigationTest, ABookIsRevealedWhereverTheReaderIs) {

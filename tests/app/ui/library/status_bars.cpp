@@ -58,11 +58,11 @@ TEST(StatusBar, WhatTheServiceRefusedGoesOutAgain) {
   Probe bar(SyncStatusBar{library});
   bar.hover("2 changes couldn't be synced").wait(std::chrono::seconds(2));
   EXPECT_EQ(bar.tooltip(), "The title is too long.");
-  bar.press("Try Again");
+  bar.act("2 changes couldn't be synced", "Try Again");
   loop.run_steps();
   bar.settle();
   EXPECT_EQ(fakes.core.pending.parked, 0u);
-  EXPECT_FALSE(bar.has("Try Again"));
+  EXPECT_FALSE(bar.has("2 changes couldn't be synced"));
 }
 
 }  // namespace

@@ -77,6 +77,35 @@ TEST_F(SyncTest, TheFlagsDescribeTheNewestRun) {
   EXPECT_FALSE(library.sync.isSyncing);
 }
 
+TEST_F(SyncTest, WhatWasMissedIsFetchedWhenTheServiceIsBack) {
+  using enum model::LiveState;
+  const auto asked = [&] {
+    computer.wait(1s);
+    return fakes.library.asked("backgroundSync");
+  };
+  EXPECT_EQ(asked(), 0) << "live from the start";
+  fakes.library.books[0].metadata.title = "The Salt Roads";
+  for (const model::LiveState state : {offline, connecting, live, live}) fakes.live.set(state);
+  EXPECT_EQ(asked(), 1);
+  EXPECT_EQ(library.browse.find(fakes::id(1))->metadata.title, "The Salt Roads");
+  fakes.live.send(model::NotificationUnread{3});
+  EXPECT_EQ(asked(), 1);
+  fakes.live.send(model::LiveReset());
+  EXPECT_EQ(asked(), 2);
+
+  for (const char* method : {"sync", "backgroundSync"})
+    fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  library.sync.start();
+  EXPECT_EQ(asked(), 2);
+  library.account.dismissError();
+  fakes.live.set(live);
+  EXPECT_EQ(asked(), 3);
+  EXPECT_FALSE(library.account.lastError) << "nobody has asked for it";
+  fakes.library.errors.clear();
+  fakes.live.set(live);
+  EXPECT_EQ(asked(), 4);
+}
+
 TEST_F(SyncTest, EventsRestWhileTheProgramDoes) {
   using enum fakes::LiveLifecycle;
   using Steps = std::vector<fakes::LiveLifecycle>;

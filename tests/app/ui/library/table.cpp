@@ -33,6 +33,7 @@ TEST_F(BookTableTest, ABookOfTwoGroupsIsSelectedWhereTheReaderPickedIt) {
 }
 
 TEST_F(BookTableTest, HeadersSortTheLibraryAndColumnsStayAsLeft) {
+  double width = 0;
   {
     Probe page(BookTable{library});
     EXPECT_EQ(page.find("Title").value, "ascending");
@@ -41,9 +42,28 @@ TEST_F(BookTableTest, HeadersSortTheLibraryAndColumnsStayAsLeft) {
     EXPECT_FALSE(page.has("Added"));
     page.contextMenu("Published").press("Added");
     EXPECT_TRUE(page.has("Added"));
+    page.contextMenu("Published").press("Tags");
+    page.drag("Series", "Author").act("Author", "raise");
+    width = page.place("Author").w;
   }
-  EXPECT_TRUE(Probe(BookTable{library}).has("Added"));
-  EXPECT_TRUE(Probe(BookTable{library}).has("2023-11-14")) << "the day of the stamp";
+  computer.preferences = Preferences(computer.kept);  // the program starts again
+  Probe page(BookTable{library});
+  EXPECT_TRUE(page.has("Added"));
+  EXPECT_TRUE(page.has("2023-11-14")) << "the day of the stamp";
+  EXPECT_FALSE(page.has("Tags"));
+  EXPECT_LT(page.place("Series").x, page.place("Author").x);
+  EXPECT_EQ(page.place("Author").w, width);
+}
+
+TEST_F(BookTableTest, SeveralBooksHaveOneMenuAndReturnShowsTheInspector) {
+  Probe page(BookTable{library});
+  page.press("The Salt Road").click(middle(cells(page, "Winter Light").at(0)), Ctrl);
+  EXPECT_EQ(*library.browse.selectedBooks, (Ids{book(1), book(2)}));
+  EXPECT_TRUE(page.contextMenu("Winter Light").has("Delete 2 Books from Library"));
+  EXPECT_TRUE(page.contextMenu("A Field Guide to Clouds").has("Delete from Library"));
+  page.key("Return");
+  EXPECT_TRUE(library.navigation.showInspector);
+  EXPECT_TRUE(opened.empty());
 }
 
 TEST_F(BookTableTest, ADoubleClickOpensAndDeleteAsksForTheSelection) {

@@ -225,12 +225,60 @@ TEST_F(Reader, ANoteThatCannotBeStoredStaysInTheEditor) {
 }
 
 TEST_F(Reader, AClosingBookKeepsTheNoteThatIsBeingTyped) {
-  auto reader = open();
+  int closed = 0;
+  auto reader = open({.closed = [&] { ++closed; }});
   highlight(*reader);
   reader->note = "Half a thou";
+  fakes.library.errors["setHighlightNote"] = {.message = "The disk is full."};
+  reader->close();
+  loop.run_steps();
+  EXPECT_FALSE(reader->isClosed);
+  EXPECT_EQ(reader->highlightError, "The disk is full.");
+  EXPECT_EQ(reader->note, "Half a thou");
+
+  fakes.library.errors.clear();
   reader->close();
   loop.run_steps();
   EXPECT_EQ(fakes.library.highlights.at(0).note, "Half a thou");
+  EXPECT_TRUE(reader->isClosed);
+  EXPECT_EQ(closed, 1);
+}
+
+// As when the account changes: nobody is told of an error, and everything can be asked for again.
+TEST_F(Reader, WhatIsCancelledCanBeginAgain) {
+  const core::CoreError cancelled{.message = "Cancelled", .is_cancelled = true};
+  fakes.library.errors["openReader"] = cancelled;
+  auto reader = open();
+  EXPECT_EQ(reader->phase, ReaderModel::Phase::opening);
+  fakes.library.errors.clear();
+  reader->open();
+  loop.run_steps();
+  ASSERT_EQ(reader->phase, ReaderModel::Phase::ready);
+  highlight(*reader);
+  reader->note = "Where they met";
+  reader->notice = ReaderNotice{model::MarkReadPrompt{.book_id = fakes::id(1)}};
+
+  for (const char* method :
+       {"savePosition", "markAsRead", "createHighlight", "setHighlightColour", "setHighlightNote", "highlightMarks"})
+    fakes.library.errors[method] = cancelled;
+  reader->reported({.spine = 1});
+  reader->markRead();
+  highlight(*reader);
+  reader->setColour("blue");
+  reader->endEditing();
+  loop.run_steps();
+  EXPECT_EQ(reader->highlightError, "");
+  EXPECT_EQ(reader->notice->problem, "");
+  EXPECT_EQ(reader->note, "Where they met");
+
+  fakes.library.errors.clear();
+  reader->markRead();
+  reader->endEditing();
+  reader->saveNow();
+  loop.run_steps();
+  EXPECT_FALSE(*reader->notice);
+  EXPECT_EQ(fakes.library.highlights.at(0).note, "Where they met");
+  EXPECT_EQ(saved(), 1u);
 }
 
 TEST_F(Reader, AHighlightIsRecolouredAndDeleted) {

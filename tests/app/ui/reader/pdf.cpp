@@ -15,6 +15,7 @@ struct LinePages final : PdfPages {
 
   std::uint32_t count() const override { return std::uint32_t(lines.size()); }
   Size size(std::uint32_t) const override { return {200, 100}; }
+  void setMatrix(std::uint32_t, const model::PageMatrix&) override {}
   Picture image(std::uint32_t, double) override { return {}; }
   std::string text(std::uint32_t page) override { return lines[page]; }
   std::vector<Rect> boxes(std::uint32_t, TextSpan span) override {
@@ -81,6 +82,16 @@ TEST_F(PdfScreen, TurnsPagesAndSaysWhereItIs) {
   model->go({.page = 9});
   EXPECT_EQ(page(), 2u);
   model->go({});
+  EXPECT_EQ(page(), 0u);
+}
+
+TEST_F(PdfScreen, EachNotchOfTheWheelTurnsAPage) {
+  Probe& window = show();
+  window.scroll("Page 1", 60);
+  EXPECT_EQ(page(), 1u);
+  window.scroll("Page 2", 40).scroll("Page 2", -40);
+  EXPECT_EQ(page(), 1u);
+  window.scroll("Page 2", -20);
   EXPECT_EQ(page(), 0u);
 }
 

@@ -26,7 +26,7 @@ TEST(ReaderSettings, AreKeptForTheNextBook) {
   chosen.save(preferences);
   EXPECT_EQ(ReaderSettings::load(preferences), chosen);
   for (const char* bad : {"-1", "0", "nan", "inf", "large"}) {
-    preferences.set("reader-font-scale", bad);
+    preferences.set("reader.fontScale", bad);
     EXPECT_EQ(ReaderSettings::load(preferences).fontScale, 1) << bad;
   }
 }

@@ -55,8 +55,7 @@ TEST_F(ReaderScreen, KeysTurnPagesAndCloseTheBook) {
 
 TEST_F(ReaderScreen, CtrlWClosesTheBookAlsoWithoutControls) {
   Probe& page = show();
-  model->toggleChrome();
-  page.settle();
+  page.click({360, 450});
   EXPECT_FALSE(page.has("Close Book"));
   page.key("Ctrl+W");
   EXPECT_TRUE(model->isClosed);

@@ -6,7 +6,7 @@
 
 namespace formats::pdf {
 
-// The links of each page. Of a damaged file those that can be found.
-std::vector<std::vector<model::PageLink>> read_links(ByteView file);
+// Each page with its links. Of a damaged file those that can be found.
+std::vector<model::PdfPage> read_pages(ByteView file);
 
 }  // namespace formats::pdf

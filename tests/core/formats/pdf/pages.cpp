@@ -1,14 +1,14 @@
-#include "core/formats/pdf/links.h"
+#include "core/formats/pdf/pages.h"
 
 #include <gtest/gtest.h>
 
 #include "tests/core/formats/pdf_maker.h"
 
-using formats::pdf::read_links;
+using formats::pdf::read_pages;
 using model::PageLink;
 
 TEST(PdfLinks, LeadOutOfTheBookAndToItsPages) {
-  const auto links = read_links(pdf_file({
+  const auto pages = read_pages(pdf_file({
       "<</Pages 2 0 R/Names<</Dests 6 0 R>>/Dests<</old[4 0 R/Fit]>>>>",
       "<</Kids[3 0 R 4 0 R 2 0 R]/MediaBox[0 0 600 800]>>",  // and a node that holds itself
       "<</Type/Page/Annots[<</Subtype/Link/Rect[10 700 60 720]/A<</S/URI/URI(https://example.org/)>>>>"
@@ -20,12 +20,12 @@ TEST(PdfLinks, LeadOutOfTheBookAndToItsPages) {
       "<</Kids[7 0 R 6 0 R]>>",
       "<</Names[(chapter)<</D[4 0 R/Fit]>>]>>",
   }));
-  ASSERT_EQ(links.size(), 2u);
-  EXPECT_EQ(links[0], (std::vector<PageLink>{{10, 80, 50, 20, "https://example.org/", {}},
-                                             {10, 180, 50, 20, "", 1},
-                                             {10, 280, 50, 20, "", 1},
-                                             {10, 380, 50, 20, "", 0}}));
-  EXPECT_TRUE(links[1].empty());
+  ASSERT_EQ(pages.size(), 2u);
+  EXPECT_EQ(pages[0].links, (std::vector<PageLink>{{10, 80, 50, 20, "https://example.org/", {}},
+                                                   {10, 180, 50, 20, "", 1},
+                                                   {10, 280, 50, 20, "", 1},
+                                                   {10, 380, 50, 20, "", 0}}));
+  EXPECT_TRUE(pages[1].links.empty());
 }
 
 TEST(PdfLinks, StandWhereACroppedAndTurnedPageShowsThem) {
@@ -34,12 +34,12 @@ TEST(PdfLinks, StandWhereACroppedAndTurnedPageShowsThem) {
                                                     {"180", {.x = 60, .y = 20, .w = 30, .h = 10}},
                                                     {"-90", {.x = 170, .y = 60, .w = 10, .h = 30}}};
   for (auto [turn, expected] : cases) {
-    const auto links = read_links(
+    const auto pages = read_pages(
         pdf_file({"<</Pages 2 0 R>>",
                   "<</Kids[3 0 R]/MediaBox[0 0 300 300]/CropBox[100 50 200 250]/Rotate " + std::string(turn) + ">>",
                   "<</Annots[<</Subtype/Link/Rect[140 80 110 70]/Dest[3 0 R/Fit]>>]>>"}));
     expected.page = 0;
-    ASSERT_EQ(links.size(), 1u);
-    EXPECT_EQ(links[0], std::vector{expected}) << turn;
+    ASSERT_EQ(pages.size(), 1u);
+    EXPECT_EQ(pages[0].links, std::vector{expected}) << turn;
   }
 }

@@ -1,7 +1,8 @@
-#include "core/formats/pdf/links.h"
+#include "core/formats/pdf/pages.h"
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 #include <set>
 
@@ -24,7 +25,7 @@ class Reader {
  public:
   explicit Reader(ByteView file) : document_(file) {}
 
-  std::vector<std::vector<model::PageLink>> read() {
+  std::vector<model::PdfPage> read() {
     const Object catalog = document_.catalog();
     find_pages(entry(catalog, "Pages"), {}, 0);
     seen_.clear();
@@ -33,9 +34,12 @@ class Reader {
     if (old_names.dict())
       for (const auto& [name, target] : *old_names.dict()) names_.emplace(name, target);
 
-    std::vector<std::vector<model::PageLink>> links;
-    for (const Page& page : pages_) links.push_back(links_of(page));
-    return links;
+    std::vector<model::PdfPage> pages;
+    for (const Page& page : pages_) {
+      const model::PageMatrix matrix = matrix_of(page.frame);
+      pages.push_back({matrix, links_of(page, matrix)});
+    }
+    return pages;
   }
 
  private:
@@ -121,7 +125,7 @@ class Reader {
     return found == numbers_.end() ? std::nullopt : std::optional(found->second);
   }
 
-  std::vector<model::PageLink> links_of(const Page& page) {
+  std::vector<model::PageLink> links_of(const Page& page, const model::PageMatrix& matrix) {
     std::vector<model::PageLink> links;
     const Object annotations = document_.resolve(page.annotations);
     if (!annotations.array()) return links;
@@ -131,7 +135,7 @@ class Reader {
       const auto area = box(entry(link, "Rect"));
       if (!area || ++count_ > most_links) continue;
 
-      model::PageLink found = place(*area, page.frame);
+      model::PageLink found = place(*area, matrix);
       const Object action = document_.get_resolved(link, "A"), kind = document_.get_resolved(action, "S");
       const Object address = document_.get_resolved(action, "URI");
       if (kind.is_name("URI") && address.string() && core::is_utf8(*address.string()))
@@ -143,20 +147,24 @@ class Reader {
     return links;
   }
 
-  // On the page as it is shown: cropped and turned clockwise.
-  static model::PageLink place(const Box& area, const Frame& frame) {
+  static model::PageMatrix matrix_of(const Frame& frame) {
     const Box letter{0, 0, 612, 792}, media = frame.media.value_or(letter);
     Box page = frame.crop.value_or(media);
     page = {std::max(page.left, media.left), std::max(page.bottom, media.bottom), std::min(page.right, media.right),
             std::min(page.top, media.top)};
     if (page.width() <= 0 || page.height() <= 0) page = media;
-    const double w = area.width(), h = area.height();
     switch (frame.quarter_turns) {
-      case 1: return {area.bottom - page.bottom, area.left - page.left, h, w};
-      case 2: return {page.right - area.right, area.bottom - page.bottom, w, h};
-      case 3: return {page.top - area.top, page.right - area.right, h, w};
-      default: return {area.left - page.left, page.top - area.top, w, h};
+      case 1: return {0, 1, 1, 0, -page.bottom, -page.left};
+      case 2: return {-1, 0, 0, 1, page.right, -page.bottom};
+      case 3: return {0, -1, -1, 0, page.top, page.right};
+      default: return {1, 0, 0, -1, -page.left, page.top};
     }
+  }
+
+  static model::PageLink place(const Box& area, const model::PageMatrix& m) {
+    const double x1 = m.a * area.left + m.c * area.bottom + m.e, x2 = m.a * area.right + m.c * area.top + m.e;
+    const double y1 = m.b * area.left + m.d * area.bottom + m.f, y2 = m.b * area.right + m.d * area.top + m.f;
+    return {std::min(x1, x2), std::min(y1, y2), std::abs(x2 - x1), std::abs(y2 - y1)};
   }
 
   Document document_;
@@ -169,6 +177,6 @@ class Reader {
 
 }  // namespace
 
-std::vector<std::vector<model::PageLink>> read_links(ByteView file) { return Reader(file).read(); }
+std::vector<model::PdfPage> read_pages(ByteView file) { return Reader(file).read(); }
 
 }  // namespace formats::pdf

@@ -1,0 +1,286 @@
+// The library's window over the real core, with few books and with many.
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QTimer>
+#include <random>
+
+#include "app/shell/desktop.h"
+#include "app/shell/main_loop.h"
+#include "app/ui/design/icons.h"
+#include "app/ui/library/views.h"
+#include "bench/bench.h"
+#include "core/base/files.h"
+#include "core/features/features.h"
+#include "core/interface/library.h"
+#include "core/model/session.h"
+#include "core/sync/op.h"
+#include "tests/core/convert/small_epub.h"
+#include "tests/service/local_service.h"
+#include "tests/support/folder.h"
+#include "tests/support/token_store.h"
+#include "view/icons.h"
+#include "view/input.h"
+#include "view/qt/services.h"
+#include "view/qt/surface.h"
+#include "view/qt/window.h"
+
+namespace {
+
+constexpr int few = 500, many = 50'000, files = 500, covers = 5'000;
+
+double milliseconds(const QElapsedTimer& since) { return double(since.nsecsElapsed()) / 1e6; }
+
+// Knows how long the main loop was busy at a stretch.
+class Application final : public QApplication {
+ public:
+  using QApplication::QApplication;
+  double longest_turn = 0;  // ms
+
+ private:
+  bool notify(QObject* to, QEvent* event) override {
+    if (is_within_) return QApplication::notify(to, event);
+    is_within_ = true;
+    QElapsedTimer time;
+    time.start();
+    const bool taken = QApplication::notify(to, event);
+    longest_turn = std::max(longest_turn, milliseconds(time));
+    is_within_ = false;
+    return taken;
+  }
+  bool is_within_ = false;
+};
+
+void until(const std::function<bool()>& there) {
+  while (!there()) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
+template <class T>
+T wait(core::Call<T> call) {
+  std::optional<core::Result<T>> answer;
+  app::Job job;
+  job.run(std::move(call), [&](core::Result<T> result) { answer = std::move(result); });
+  until([&] { return answer.has_value(); });
+  if (!*answer) throw core::Failure(answer->error());
+  return **std::move(answer);
+}
+
+// A signed-in reader's data folder.
+struct Reader {
+  explicit Reader(const local::LocalService& service) : service(service) {
+    store.session =
+        json::encode(model::StoredSession{{"token", {}, {}, 2'000'000'000, "Bearer"}, {}, core::Id::random()});
+  }
+
+  void add_books(int count, const std::string& cover = {});
+
+  const local::LocalService& service;
+  const support::Folder folder;
+  const core::SystemClock clock;
+  support::MemoryStore store;
+};
+
+struct Core {
+  explicit Core(Reader& reader)
+      : core({reader.service.url(), reader.service.issuer(), reader.folder.path, false}, reader.clock, reader.store) {}
+  ~Core() { core.finish(); }
+  service::Core core;
+  const features::Features features{core, [](const core::Stop&) { return api_client::Bearer{"token"}; }};
+  interface::CoreClient& client = *features.clients().core;
+};
+
+void Reader::add_books(int count, const std::string& cover) {
+  Core open(*this);
+  cache::Cache& cache = *open.core.accounts.current()->cache;
+  if (!cover.empty()) cache.put_blob(cover, cache::BlobKind::thumbnail, {});
+  std::mt19937 random(1);
+  const auto words = [&](int number, unsigned of) {
+    std::string text;
+    while (number-- > 0) (text += text.empty() ? "" : " ") += "word" + std::to_string(random() % of);
+    return text;
+  };
+  std::vector<model::SyncOp> ops;
+  for (int i = 1; i <= count; ++i) {
+    json::Value::Object fields{
+        {"metadata", json::Value::Object{{"title", words(3, 10'000)},
+                                         {"authors", json::Value::List{json::Value::Object{{"name", words(2, 100)}}}},
+                                         {"description", words(50, 10'000)}}},
+        {"status", "ready"}};
+    if (!cover.empty()) {
+      const std::string version = core::hex(core::blake3(std::to_string(i)));
+      fields["blake3"] = version;
+      fields["cover"] = json::Value::Object{{"blake3", version}};
+      cache.set_meta("cover.thumbnail." + version, core::hex(core::blake3(cover)));
+    }
+    model::SyncOp op = core::sync::create("book", core::Id::random().text(), std::move(fields));
+    op.op_id = core::Id::random();
+    op.hlc = model::Hlc{1'600'000'000'000 + std::uint64_t(i), 0, "service"}.text();
+    ops.push_back(std::move(op));
+    if (ops.size() == 10'000 || i == count) {
+      cache.apply_remote(ops, "0");
+      ops.clear();
+    }
+  }
+}
+
+// Notes how much memory the pictures take that are still in use.
+class Decoder final : public view::Decoder {
+ public:
+  std::function<void()> file(const std::string& path, view::Size most, Answer answer) override {
+    return inner_->file(path, most, [this, answer = std::move(answer)](const view::Decoded& decoded) {
+      const double bytes = decoded.size.w * decoded.size.h * 4;
+      all += bytes;
+      pictures_.emplace_back(decoded.picture, bytes);
+      answer(decoded);
+    });
+  }
+  std::function<void()> bytes(std::string data, view::Size most, Answer answer) override {
+    return inner_->bytes(std::move(data), most, std::move(answer));
+  }
+  double in_use() {
+    std::erase_if(pictures_, [](const auto& picture) { return picture.first.expired(); });
+    double sum = 0;
+    for (const auto& [picture, bytes] : pictures_) sum += bytes;
+    return sum;
+  }
+  double all = 0;
+
+ private:
+  const std::unique_ptr<view::Decoder> inner_ = view::makeDecoder();
+  std::vector<std::pair<std::weak_ptr<const view::Bitmap>, double>> pictures_;
+};
+
+// The program from its start.
+struct Program {
+  explicit Program(Reader& reader) : computer(reader.folder.path, reader.clock), open(reader) {
+    window.widget()->show();
+    until([&] { return !library.browse.books->empty() || library.browse.version > 1; });
+    draw();
+  }
+  view::SurfaceWidget& surface() { return static_cast<view::SurfaceWidget&>(*window.widget()); }
+  void draw() {
+    until([&] { return surface().idle(); });
+    bench::keep(surface().picture());
+  }
+
+  shell::Computer computer;
+  Core open;
+  Decoder decoder;
+  double asked = 0;  // when the last pause ended
+  QElapsedTimer time;
+  const app::Surroundings surroundings{[this](std::chrono::milliseconds pause, const app::Action& step) {
+                                         QTimer::singleShot(pause, [this, step] {
+                                           asked = milliseconds(time);
+                                           step();
+                                         });
+                                       },
+                                       computer.surroundings().clock, computer.surroundings().desktop, decoder,
+                                       computer.surroundings().preferences};
+  app::LibraryModel library{open.features.clients(), surroundings};
+  view::Window window{app::LibraryWindow{library}, {1280, 820}};
+};
+
+void search(Application& application, Program& program) {
+  app::Browse& browse = program.library.browse;
+  const auto list = [&](const std::string& typed) {
+    const int before = browse.version.peek();
+    browse.query = typed;
+    until([&] { return browse.version.peek() != before; });
+    program.draw();
+  };
+  program.time.start();
+  for (const std::string typed : {"w", "word12", "word123 word4"}) {
+    std::size_t found = 0;
+    const double query = bench::best([&] { found = wait(program.open.client.browse({}, typed, {})).size(); });
+    double answer = 1e9, turn = 1e9;
+    for (int run = 0; run < 5; ++run) {
+      application.longest_turn = 0;
+      list(typed);
+      answer = std::min(answer, milliseconds(program.time) - program.asked);
+      turn = std::min(turn, application.longest_turn);
+      list("");
+    }
+    bench::report(("search for " + typed + ", " + std::to_string(found) + " found").c_str(), answer, query, 1.2);
+    bench::report("    longest turn of the main loop", turn, 16);
+  }
+}
+
+std::vector<std::string> write_books(const std::filesystem::path& folder) {
+  std::vector<std::string> paths;
+  for (int i = 0; i < files; ++i) {
+    const std::string title = "Book " + std::to_string(i);
+    paths.push_back(folder / (title + ".epub"));
+    core::write_file(paths.back(), small_epub({"<html><body><p>" + title + "</p></body></html>"}, {},
+                                              "<metadata><dc:title>" + title + "</dc:title></metadata>"));
+  }
+  return paths;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  Application application(count, arguments);
+  view::setIcons(app::icon);
+  shell::MainLoop loop;
+  const support::Folder folder;
+  const core::SystemClock clock;
+  const auto serve = [&](const char* name) {
+    auto service = std::make_unique<local::LocalService>(folder / name, clock);
+    service->accept_token("token");
+    return service;
+  };
+  const auto service = serve("one"), other = serve("two");
+
+  Reader small(*service), large(*service);
+  small.add_books(few);
+  large.add_books(many);
+  const auto first_window = [](Reader& reader) { return bench::best([&] { Program program(reader); }); };
+  const double with_few = first_window(small);
+  bench::report("first window, 50,000 books beside 500", first_window(large), with_few, 1.5);
+
+  {
+    Program program(large);
+    search(application, program);
+  }
+
+  const std::vector<std::string> books = write_books(folder.path);
+  QElapsedTimer time;
+  double alone = 0;
+  {
+    Reader reader(*other);
+    Core core(reader);
+    time.start();
+    for (const std::string& book : books) wait(core.client.importFile(book, [](const model::Progress&) {}));
+    wait(core.client.sync([](const model::Progress&) {}));
+    alone = milliseconds(time);
+  }
+  {
+    Reader reader(*service);
+    Program program(reader);
+    application.longest_turn = 0;
+    time.start();
+    program.library.imports.importFiles(books);
+    until([&] { return program.library.browse.books->size() == books.size(); });
+    program.draw();
+    bench::report("import of 500 files", milliseconds(time), alone, 1.2);
+    bench::report("    longest turn of the main loop", application.longest_turn, 16);
+  }
+
+  QImage picture(400, 600, QImage::Format_RGB32);
+  picture.fill(Qt::darkCyan);
+  picture.save(QString::fromStdString(folder / "cover.png"));
+  Reader collector(*service);
+  collector.add_books(covers, core::read_file(folder / "cover.png", 1 << 20));
+  Program program(collector);
+  double most = 0;
+  for (double before = -1; before != program.decoder.all;) {  // until nothing new comes into sight
+    before = program.decoder.all;
+    program.window.tree().input().wheel({800, 400}, 0, 600);
+    program.draw();
+    while (view::decoding()) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    program.draw();
+    most = std::max(most, program.decoder.in_use());
+  }
+  std::printf("%-40s %10.1f MB  all of them %10.1f MB  (wanted: at most 256 MB)%s\n", "pictures of 5,000 covers",
+              most / (1 << 20), program.decoder.all / (1 << 20), most > 256 << 20 ? "  LARGER" : "");
+}

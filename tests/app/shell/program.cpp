@@ -1,0 +1,231 @@
+// The whole program as a reader has it: windows, a browser beside it, further starts, a signal that ends it.
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPainter>
+#include <QPdfWriter>
+#include <QProcess>
+#include <QTimer>
+#include <csignal>
+#include <cstdlib>
+#include <source_location>
+
+#include "app/shell/start.h"
+#include "app/ui/design/covers.h"
+#include "core/base/files.h"
+#include "core/features/features.h"
+#include "core/interface/library.h"
+#include "core/interface/reader.h"
+#include "tests/console/file_store.h"
+#include "tests/service/local_service.h"
+#include "tests/support/folder.h"
+#include "tests/support/loop.h"
+#include "view/input.h"
+#include "view/qt/surface.h"
+#include "view/semantics.h"
+
+namespace {
+
+// Environment variables until the end of the test.
+class Variables {
+ public:
+  void set(const char* name, const std::string& value) {
+    const char* const before = std::getenv(name);
+    before_.emplace_back(name, before ? std::optional<std::string>(before) : std::nullopt);
+    ::setenv(name, value.c_str(), 1);
+  }
+  ~Variables() {
+    for (const auto& [name, value] : before_) value ? ::setenv(name, value->c_str(), 1) : ::unsetenv(name);
+  }
+
+ private:
+  std::vector<std::pair<const char*, std::optional<std::string>>> before_;
+};
+
+// --- The reader's eyes and hands, within the program's own loop
+
+struct Seen {
+  view::SurfaceWidget* window;
+  view::Spoken thing;
+  void press() const { window->tree()->input().press(*thing.element, thing.run); }
+  void act(std::string_view name) const {
+    for (const view::SpokenAction& action : thing.actions)
+      if (action.name == name) return action.run();
+    ADD_FAILURE() << thing.label << " has no " << name;
+  }
+};
+
+std::vector<view::SurfaceWidget*> windows() {
+  std::vector<view::SurfaceWidget*> all;
+  for (QWidget* widget : QApplication::topLevelWidgets())
+    if (auto* window = dynamic_cast<view::SurfaceWidget*>(widget); window && window->isVisible() && window->tree())
+      all.push_back(window);
+  return all;
+}
+
+view::SurfaceWidget* window(const char* title) {
+  for (auto* each : windows())
+    if (each->windowTitle() == title) return each;
+  return nullptr;
+}
+
+std::optional<Seen> see(const std::string& label) {
+  const auto look = [&](const auto& self, view::SurfaceWidget* where, const view::Spoken& from) -> std::optional<Seen> {
+    if (from.label.starts_with(label) && from.enabled) return Seen{where, from};
+    for (const view::Spoken& child : from.children)
+      if (auto found = self(self, where, child)) return found;
+    return {};
+  };
+  for (auto* each : windows())
+    if (auto found = look(look, each, view::semantics(each->tree()->root()))) return found;
+  return {};
+}
+
+template <class F>
+auto await(const F& there, std::source_location asked = std::source_location::current()) {
+  QElapsedTimer time;
+  time.start();
+  QTimer wake;  // for what tells no loop, and for the end of patience
+  wake.start(20);
+  for (;;) {
+    if (auto found = there()) return found;
+    if (time.hasExpired(30'000)) {
+      std::string screen;
+      for (auto* each : windows()) screen += view::describe(view::semantics(each->tree()->root())) + '\n';
+      throw std::runtime_error("line " + std::to_string(asked.line()) + " waits in vain; there is\n" + screen);
+    }
+    QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+  }
+}
+Seen await_sight(const std::string& label, std::source_location asked = std::source_location::current()) {
+  return *await([&] { return see(label); }, asked);
+}
+
+void key(view::SurfaceWidget* window, const char* keys) { window->tree()->input().key(view::keyPress(keys)); }
+
+void choose(const Seen& menu, const char* item) {
+  menu.press();
+  auto* const open = await([] { return qobject_cast<QMenu*>(QApplication::activePopupWidget()); });
+  for (QAction* action : open->actions())
+    if (action->text().startsWith(item)) {
+      EXPECT_TRUE(action->isEnabled()) << item;
+      open->setActiveAction(action);
+      QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+      QApplication::sendEvent(open, &enter);
+      await([&] { return !QApplication::activePopupWidget(); });
+      return;
+    }
+  ADD_FAILURE() << "no " << item;
+}
+
+// Runs once the next application stands.
+std::function<void()> reader;
+void begin() {
+  if (reader) QMetaObject::invokeMethod(qApp, std::exchange(reader, {}), Qt::QueuedConnection);
+}
+
+void write_book(const std::filesystem::path& file) {
+  QPdfWriter book(QString::fromStdString(file));
+  book.setTitle("A Walk by the Sea");
+  QPainter page(&book);
+  for (const char* text : {"One", "Two", "Three"}) {
+    if (text != std::string_view("One")) book.newPage();
+    page.drawText(1000, 1000, text);
+  }
+}
+
+}  // namespace
+
+TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
+  const support::Folder folder;
+  const std::filesystem::path data = folder / "library", book = folder / "sea.pdf";
+  const std::filesystem::path program =
+      std::filesystem::read_symlink("/proc/self/exe").parent_path() / "quarrendel-local";
+  const core::SystemClock clock;
+  const local::LocalService service(folder / "state", clock);
+  Variables variables;
+  for (const char* name : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_DATA_DIRS", "XDG_CONFIG_DIRS"})
+    variables.set(name, folder.path);
+  variables.set("XDG_CURRENT_DESKTOP", "X-Generic");  // whose xdg-open obeys BROWSER
+  variables.set("BROWSER", std::filesystem::absolute("tests/app/shell/browser.py"));
+  variables.set("DISPLAY", ":none");
+  variables.set("QT_QPA_PLATFORM", "offscreen");
+  variables.set("QT_SCALE_FACTOR", "2");
+  ASSERT_EQ(std::system(("script/open-links " + program.string() + " --data " + data.string()).c_str()), 0);
+
+  reader = [&] {
+    try {
+      await_sight("Sign In").press();
+      await_sight("Continue with Google").press();
+      await_sight("Up to date");
+
+      view::SurfaceWidget* const main = window("Quarrendel");
+      {
+        const view::Tree::Scope scope(main->tree()->root());
+        EXPECT_EQ(app::pixelsPerPoint, 2);
+      }
+      key(main, "Ctrl+,");
+      await([] { return window("Settings"); })->close();
+      EXPECT_FALSE(window("Settings"));
+
+      main->activateWindow();  // which the desktop does where there is one
+      key(main, "Ctrl+F");
+      auto* const search = await([] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()); });
+      search->insert("sea");
+      choose(await_sight("Edit"), "Select All");
+      EXPECT_EQ(search->selectedText(), "sea");
+      choose(await_sight("Edit"), "Cut");
+      EXPECT_EQ(search->text(), "");
+      choose(await_sight("Edit"), "Undo");
+      EXPECT_EQ(search->text(), "sea");
+
+      key(main, "Ctrl+,");
+      view::SurfaceWidget* const settings = await([] { return window("Settings"); });
+      choose(await_sight("Theme"), "Ink");
+      const QColor paper(0x0F, 0x12, 0x16);
+      for (auto* each : {main, settings})
+        await([&] { return each->grab().toImage().pixelColor(each->width(), each->height() * 2 - 20) == paper; });
+      EXPECT_EQ(search->text(), "sea");
+      settings->close();
+
+      write_book(book);
+      const QStringList again{"--data", QString::fromStdString(data), QString::fromStdString(book)};
+      QProcess second;
+      second.start(QString::fromStdString(program), again);
+      await([&] { return second.state() == QProcess::NotRunning; });
+      EXPECT_EQ(second.exitCode(), 0);
+      await_sight("A Walk by the Sea").act("Open Book");
+      view::SurfaceWidget* const pages = await([] { return window("A Walk by the Sea"); });
+      await_sight("Page 1 of 3");
+      key(pages, "PageDown");
+      await_sight("Page 2 of 3");
+      ::raise(SIGTERM);
+    } catch (const std::exception& failure) {
+      ADD_FAILURE() << failure.what();
+      QApplication::exit();
+    }
+  };
+  qAddPreRoutine(begin);
+  console::FileStore tokens(data);
+  const service::Configuration configuration{service.url(), service.issuer(), data, false};
+  std::string name = "quarrendel";
+  char* words[] = {name.data(), nullptr};
+  EXPECT_EQ(shell::run(1, words, configuration, tokens), 0);
+  EXPECT_TRUE(core::read_file(data / "preferences", 1 << 20).contains("qvl.theme ink\n"));  // for the next start
+
+  support::TestLoop loop;
+  service::Core core(configuration, clock, tokens);
+  const features::Features features(core);
+  const auto books = loop.result(features.clients().core->listBooks({}));
+  ASSERT_TRUE(books && books->size() == 1);
+  const auto open = loop.result(features.clients().reader->openReader(books->front().id, "", {}));
+  ASSERT_TRUE(open);
+  const auto place = (*open)->resume(3);
+  ASSERT_TRUE(place && std::holds_alternative<model::ResumeHere>(*place));
+  EXPECT_TRUE(std::get<model::ResumeHere>(*place).at.label.starts_with("Page 2 of 3"));
+  core.finish();
+}
