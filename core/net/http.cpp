@@ -112,7 +112,8 @@ struct NetworkThread {
   }
 
   void post(Command command) {
-    inbox.lock()->commands.push_back(std::move(command));
+    auto box = inbox.lock();  // also while waking: whoever gets it next may end the thread
+    box->commands.push_back(std::move(command));
     curl_multi_wakeup(multi);
   }
 
@@ -133,6 +134,7 @@ struct NetworkThread {
         if (message->msg != CURLMSG_DONE) continue;
         const CURLcode code = message->data.result;
         const Transfer& transfer = *active.at(message->easy_handle);
+        if (code == CURLE_SEND_ERROR && begin_again(message->easy_handle)) continue;
         end(message->easy_handle, code == CURLE_OK ? "" : *transfer.error ? transfer.error : curl_easy_strerror(code));
       }
       for (auto& [curl, transfer] : active)
@@ -155,6 +157,19 @@ struct NetworkThread {
     } else {
       end(curl, "the request was given up");
     }
+  }
+
+  // For a kept connection that the other side closed while the body went out; libcurl sees to the other cases.
+  bool begin_again(CURL* curl) {
+    Transfer& transfer = *active.at(curl);
+    long connections = 0;
+    curl_easy_getinfo(curl, CURLINFO_NUM_CONNECTS, &connections);
+    if (connections || transfer.status || transfer.has_source) return false;
+    curl_multi_remove_handle(multi, curl);
+    transfer.sent = 0;
+    curl_easy_setopt(curl, CURLOPT_FRESH_CONNECT, 1L);
+    curl_multi_add_handle(multi, curl);
+    return true;
   }
 
   void end(CURL* curl, std::string failure) {
