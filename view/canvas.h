@@ -77,6 +77,7 @@ class Canvas {
 
 struct MenuItem {  // made from the semantic tree of the menu's items
   std::string title, second_line, symbol, shortcut;
+  std::optional<Color> tint{};  // of the symbol
   bool separator = false, checked = false, checkable = false, enabled = true, header = false, destructive = false;
   std::vector<MenuItem> items;  // of a submenu
   Action chosen;

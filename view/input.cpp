@@ -80,7 +80,7 @@ static bool solid(const Element& e, Point p) {
   }
 }
 
-static bool hasLiveRuns(const Element& e) {
+bool hasLiveRuns(const Element& e) {
   const auto* text = e.find<TextAttribute>();
   return text && std::any_of(text->runs.begin(), text->runs.end(),
                              [](const Run& run) { return run.action || run.masked || !run.link.empty(); });

@@ -111,6 +111,7 @@ class Input {
   std::shared_ptr<Input*> alive_ = std::make_shared<Input*>(this);  // for timers
 };
 
+bool hasLiveRuns(const Element&);            // a text with links or other parts that can be pressed
 KeyPress keyPress(const std::string& keys);  // "Ctrl+Shift+D", "Return", "J"
 
 }  // namespace view

@@ -122,15 +122,17 @@ static constexpr double ring_gap = 2, ring_width = 2;
 
 static bool clips(const Element& e) { return e.kind() == Kind::scroll; }
 
-// What begins where a scroll does would have its ring cut there.
+// What begins where a scroll or the window does would have its ring cut there.
 static bool hasRoomAround(const Element& e) {
   const Point at = toCanvas(e, {});
+  bool scrolls = false;
   for (const Element* x = above(e); x; x = above(*x)) {
     if (!clips(*x)) continue;
+    scrolls = true;
     const Point begin = toCanvas(*x, {});
     if (std::min(at.x - begin.x + x->scrolled.x, at.y - begin.y + x->scrolled.y) < ring_gap + ring_width) return false;
   }
-  return true;
+  return scrolls || std::min(at.x, at.y) >= ring_gap + ring_width;
 }
 
 static Rect moved(const Rect& r, const Move& move, Point about) {
@@ -173,7 +175,7 @@ static Rect reach(const Element& e, size_t upTo) {
       all = moved(all, *move, anchorOf(own, move->anchor));
     }
   }
-  if (e.find<PressAttribute>() || e.find<FocusAttribute>() || e.find<AdjustAttribute>() ||
+  if (e.find<PressAttribute>() || e.find<FocusAttribute>() || e.find<AdjustAttribute>() || hasLiveRuns(e) ||
       e.tree.input().focused() == &e)
     all = united(all, grown(own, ring_gap + ring_width));
   all.x += e.place.x, all.y += e.place.y;

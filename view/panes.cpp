@@ -26,7 +26,15 @@ struct Rail {
         .label(name)
         .padding(Horizontal, 4);
   }
+  // What goes on beyond an edge fades there, as a cover cut in two would look broken.
+  static View fade(bool shown, double edge) {
+    if (!shown) return {};
+    const Color page = ColorRole::paper;
+    return Filled({}, Gradient{.stops = {{page, 0}, {page.opacity(0), 1}}, .from = {edge, 0}, .to = {1 - edge, 0}})
+        .frame(64, Ideal);
+  }
   View body() const {
+    const bool before = place->offset > 0.5, after = place->left() > 0.5;
     ScrollOptions own = options;
     own.bars = false;
     own.moved = [this](const ScrollPlace& now) {
@@ -34,8 +42,10 @@ struct Rail {
       if (options.moved) options.moved(now);
     };
     return add(scroll(Axis::horizontal, content, std::move(own)), ScrollPagesAttribute{pages.bind()})
-        .overlay(edge(place->offset > 0.5, "chevron.left", "Scroll back", -1), Leading)
-        .overlay(edge(place->left() > 0.5, "chevron.right", "Scroll on", 1), Trailing);
+        .overlay(fade(before, 0), Leading, false)
+        .overlay(fade(after, 1), Trailing, false)
+        .overlay(edge(before, "chevron.left", "Scroll back", -1), Leading)
+        .overlay(edge(after, "chevron.right", "Scroll on", 1), Trailing);
   }
 };
 

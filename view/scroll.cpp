@@ -1,6 +1,5 @@
 // What can be moved within its frame. Elements keep their places; only Element::scrolled changes.
 #include <algorithm>
-#include <cmath>
 
 #include "view/input.h"
 #include "view/placing.h"

@@ -20,10 +20,12 @@ static const Theme* worn = nullptr;  // null: the current one
 
 const Theme& theme() { return worn ? *worn : current; }
 
-Wearing::Wearing(Tree& tree) : before_(worn) {
-  const Tree::Scope scope(tree.root());
+Wearing::Wearing(Tree& tree) : Wearing(tree.root()) {}
+Wearing::Wearing(const Element& element) : before_(worn) {
+  const Tree::Scope scope(element);
   worn = *sheetTheme ? &**sheetTheme : nullptr;
 }
+Wearing::Wearing(const Theme& theme) : before_(worn) { worn = &theme; }
 Wearing::~Wearing() { worn = before_; }
 
 void setTheme(const Theme& next) {

@@ -25,9 +25,10 @@ enum class ColorRole : uint8_t {
   coverEdge,
   accent,
   onAccent,
-  blue,  // beside the accent: progress, notes
+  blue,    // beside the accent: progress, notes
+  raised,  // above a shade: the chosen segment
 };
-inline constexpr int color_roles = 13;
+inline constexpr int color_roles = 14;
 
 struct Color {
   ColorRole role = ColorRole::fixed;

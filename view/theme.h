@@ -8,14 +8,17 @@
 namespace view {
 
 class Tree;
+struct Element;
 
 // The colours of sheets, popovers and alerts over a view, where they are not those of all windows.
 extern const Environment<std::optional<Theme>> sheetTheme;
 
-// While this stands, `theme()` is what the tree wears.
+// While this stands, `theme()` is what the tree wears, or what stands over an element.
 class Wearing {
  public:
   explicit Wearing(Tree&);
+  explicit Wearing(const Element&);
+  explicit Wearing(const Theme&);  // which has to outlive it
   ~Wearing();
   Wearing(const Wearing&) = delete;
 

@@ -43,7 +43,7 @@ static const char* const families[] = {"Lee", "Berg", "Finch", "Okafor", "Marlow
 const std::vector<Book>& books() {
   static const std::vector<Book> all = [] {
     std::vector<Book> made;
-    for (size_t i = 0; i < 5000; ++i) {
+    for (size_t i = 0; i < 500; ++i) {
       Book book{.id = "book-" + std::to_string(i)};
       if (i < std::size(classics)) {
         book.title = classics[i].title, book.author = classics[i].author, book.year = classics[i].year;
@@ -52,8 +52,7 @@ const std::vector<Book>& books() {
         book.author = std::string(names[i % std::size(names)]) + ' ' + families[i / 5 % std::size(families)];
         book.year = int(1950 + i % 75);
       }
-      book.percent = i % 9 == 1 ? int(i * 7 % 100) : -1;
-      book.pending = i % 11 == 4, book.locked = i % 37 == 6;
+      book.locked = i % 37 == 6;
       made.push_back(std::move(book));
     }
     return made;

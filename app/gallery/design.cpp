@@ -172,17 +172,8 @@ View Looks() {
 }
 
 View Toasts(Gallery& gallery) {
-  ToastCenter& toasts = gallery.toasts;
-  const auto remove = [&gallery] {
-    std::vector<core::Id> first;
-    for (const auto& book : gallery.shelf.books) first = {book.id};
-    gallery.job.run(gallery.undo.deleteBooksUndoable(first, false), [&gallery](core::Result<model::UndoToast> toast) {
-      if (toast)
-        gallery.toasts.show(*toast, {});
-      else
-        gallery.toasts.failure({toast.error().message});
-    });
-  };
+  ToastCenter& toasts = gallery.library.toasts;
+  const auto remove = [&gallery] { gallery.library.edits.requestDelete({gallery.fakes.library.books.back().id}); };
   const auto still = [](const ToastCenter::Toast& toast, Color tint) {
     return View(QvlToastView{toast.message, toast.symbol(), tint, toast.actionTitle, [] {}, [] {}})
         .limit({.max_w = 528})

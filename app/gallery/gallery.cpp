@@ -4,14 +4,29 @@
 
 #include "app/ui/design/empty.h"
 #include "app/ui/design/toast_view.h"
+#include "app/ui/library/views.h"
 
 namespace gallery {
+
+static interface::Clients clientsOf(fakes::FakeClients& fakes) {
+  for (const Book& one : books()) {
+    model::BookSummary& book = fakes.library.books.emplace_back();
+    book.id = fakes.library.new_id();
+    book.metadata.title = one.title;
+    book.metadata.authors = {{one.author, {}}};
+    book.metadata.published = std::to_string(one.year);
+    if (one.locked) book.protection = "adobe";
+  }
+  return fakes.clients();
+}
+
+Gallery::Gallery(After after) : library(clientsOf(fakes), {std::move(after), clock, outside, decoder, preferences}) {}
 
 const std::vector<Page>& pages() {
   static const auto plain = [](View (*make)()) { return [make](Gallery&) { return make(); }; };
   static const auto nothing = [] {};
   static const std::vector<Page> all{
-      {"Screens", "library", "Library", "books.vertical", [](Gallery& g) { return LibraryScreen{g.library}; }},
+      {"Screens", "library", "Library", "books.vertical", [](Gallery& g) { return LibraryWindow{g.library}; }},
       {"Screens", "book", "Book", "book", [](Gallery& g) { return BookScreen{g.book}; }},
       {"Screens", "timeline", "Timeline", "house", [](Gallery& g) { return TimelineScreen{g.timeline}; }},
       {"Controls", "buttons", "Buttons and Menus", "square", plain(Buttons)},
@@ -89,7 +104,7 @@ struct Stage {  // the page in its width, and with what holds for all pages
                                  const double w = width > 0 ? std::min(width, size.w) : size.w;
                                  return shown.frame(w, size.h).environment(wideLayout, w >= 900).frame(size.w, size.h);
                                })})
-        .overlay(ToastHost{gallery.toasts}, Bottom);
+        .overlay(ToastHost{gallery.library.toasts}, Bottom);
   }
 };
 
@@ -110,7 +125,7 @@ View GalleryView::body() const {
                {.sidebar_shown = gallery.sidebar.bind()})
       .environment(textScale, gallery.text)
       .environment(reducedMotion, gallery.still)
-      .environment(qvlToasts, &gallery.toasts);
+      .environment(qvlToasts, &gallery.library.toasts);
 }
 
 }  // namespace gallery

@@ -1,8 +1,8 @@
 #pragma once
 #include "app/gallery/book.h"
-#include "app/gallery/library.h"
 #include "app/gallery/timeline.h"
-#include "tests/fakes/undo_client.h"
+#include "app/ui/library/model.h"
+#include "tests/fakes/clients.h"
 
 namespace gallery {
 
@@ -20,21 +20,23 @@ struct PageView {
 
 // What the window shows, and how.
 struct Gallery {
-  explicit Gallery(ToastCenter::After after) : toasts(&undo, std::move(after), [] { return false; }) {}
+  explicit Gallery(After);
 
   Prop<std::string> page{"library"};
   Prop<QvlTheme> theme{QvlTheme::system};
   Prop<double> text{1}, width{0};  // width 0: as wide as the window
   Prop<bool> still{false}, sidebar{true};
 
-  std::shared_ptr<LibraryModel> library = std::make_shared<LibraryModel>();
   std::shared_ptr<BookModel> book = std::make_shared<BookModel>();
   std::shared_ptr<TimelineModel> timeline = std::make_shared<TimelineModel>();
 
-  fakes::FakeLibrary shelf;
-  fakes::FakeUndoClient undo{shelf};
-  ToastCenter toasts;
-  Job job;
+  // The program's own window, with all of books() in it. The main loop brings them.
+  fakes::FakeClients fakes;
+  core::SystemClock clock;
+  FakeDesktop outside;
+  FakeDecoder decoder;
+  Preferences preferences;
+  LibraryModel library;
 };
 
 struct GalleryView {

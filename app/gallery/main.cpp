@@ -29,16 +29,17 @@ static int drawPictures(const std::filesystem::path& folder, const std::vector<s
     if (!saved) throw std::runtime_error("cannot write " + (folder / file).string());
   };
   Gallery gallery(after);
+  for (int step = 0; step < 20; ++step) QApplication::processEvents();  // the library reads one list after the other
   for (const QvlTheme theme : {QvlTheme::light, QvlTheme::dark, QvlTheme::ink, QvlTheme::oled, QvlTheme::library}) {
     useTheme(theme, {}, false);
     const std::string colours(idOf(theme));
-    for (const Page& page : pages())
+    for (const auto& page : pages())
       for (const double width : {600.0, 900.0, 1280.0})
         draw(page.id + '-' + colours, PageView{page, gallery}, width, 1);
     draw("gallery-" + colours, GalleryView{gallery}, 1280, 1);
   }
   useTheme(QvlTheme::light, {}, false);
-  for (const Page& page : pages())
+  for (const auto& page : pages())
     for (const double width : {600.0, 900.0, 1280.0}) {
       draw(page.id + "-small", PageView{page, gallery}, width, 14.0 / 17);
       draw(page.id + "-large", PageView{page, gallery}, width, 28.0 / 17);

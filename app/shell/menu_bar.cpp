@@ -63,8 +63,8 @@ View MenuBar::body() const {
     menus = {
         menu("File", {item("Add Books…", "Ctrl+O", [&model] { model.imports.choose(); }),
                       item("New Smart Shelf…", "Ctrl+Shift+N", [&model] { model.edits.showNewShelf = true; }),
-                      item("Sync Now", "Ctrl+Shift+R", [&model] { model.sync.start(); }), Divider(), choices, Divider(),
-                      quitting}),
+                      item("Sync Now", "Ctrl+Shift+R", [&model] { model.sync.syncNow(); }), Divider(), choices,
+                      Divider(), quitting}),
         edit,
         menu("View",
              {show("Covers", "Ctrl+Alt+1", Browse::Layout::grid), show("Table", "Ctrl+Alt+2", Browse::Layout::table),

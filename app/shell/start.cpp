@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <QApplication>
+#include <QMessageBox>
 #include <QProcess>
 #include <cstdlib>
 #include <filesystem>
@@ -143,6 +144,11 @@ class Program {
     if (widgets_) hooks.writeWidgets = [this](bool now) { now ? widgets_->flush() : widgets_->set_needs_write(); };
     library_ = std::make_unique<app::LibraryModel>(clients, computer, hooks);
     if (widgets_) widgets_->set_needs_write();
+    if (const auto damaged = core_->accounts.damaged_library())
+      library_->account.presentError({core::ErrorCategory::internal,
+                                      "The library on this computer was damaged, so it is fetched again. What there "
+                                      "was is kept in " +
+                                          damaged->string() + "."});
     if (library_->settings) {
       library_->settings->theme.react([this] { colour(); });
       library_->settings->darkPalette.react([this] { colour(); });
@@ -188,15 +194,8 @@ std::vector<std::string> absolute(std::vector<std::string> arguments) {
   return arguments;
 }
 
-int start(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens) {
-  prepareWebEngine();
-  QApplication application(count, words);
-  QApplication::setApplicationName("Quarrendel");
-  QApplication::setDesktopFileName(QString::fromUtf8(program_id.data(), qsizetype(program_id.size())));
-  QApplication::setQuitOnLastWindowClosed(false);
-  view::setIcons(app::icon);
-  const std::vector<std::string> arguments = absolute({words + 1, words + count});
-
+int open(const std::vector<std::string>& arguments, const service::Configuration& configuration,
+         service::TokenStore& tokens) {
   OneProgram program(configuration.data_folder);
   if (!program.is_first()) {
     if (program.hand_over(arguments)) return 0;
@@ -213,6 +212,22 @@ int start(int count, char** words, const service::Configuration& configuration, 
   program.received = {};
   others.quit = {}, others.save = {};
   return all.result();
+}
+
+int start(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens) {
+  prepareWebEngine();
+  QApplication application(count, words);
+  QApplication::setApplicationName("Quarrendel");
+  QApplication::setDesktopFileName(QString::fromUtf8(program_id.data(), qsizetype(program_id.size())));
+  QApplication::setQuitOnLastWindowClosed(false);
+  view::setIcons(app::icon);
+  try {
+    return open(absolute({words + 1, words + count}), configuration, tokens);
+  } catch (const std::exception& error) {  // most readers see no terminal
+    std::cerr << error.what() << '\n';
+    QMessageBox::critical(nullptr, "Quarrendel can't start", error.what());
+    return 1;
+  }
 }
 
 }  // namespace

@@ -2,9 +2,9 @@
 
 #include <QBuffer>
 #include <QContextMenuEvent>
+#include <QCoreApplication>
 #include <QJsonDocument>
 #include <QJsonValue>
-#include <QMenu>
 #include <QPointer>
 #include <QWebChannel>
 #include <QWebEnginePage>
@@ -32,9 +32,12 @@ void prepareWebEngine() {
   books.setSyntax(QWebEngineUrlScheme::Syntax::Host);
   books.setFlags(QWebEngineUrlScheme::SecureScheme);
   QWebEngineUrlScheme::registerScheme(books);
-  // Marks are painted by the first; with the second no name is ever looked up.
+  // Marks are painted by the first. Without the three after it, one table in a chapter makes the engine lay out all of
+  // it in its old way, which writes marked letters in black, also on a dark page. With the last, no name is ever looked
+  // up.
   qputenv("QTWEBENGINE_CHROMIUM_FLAGS",
-          R"(--enable-blink-features=HighlightAPI --host-resolver-rules="MAP * ~NOTFOUND")");
+          "--enable-blink-features=HighlightAPI,LayoutNGTableFragmentation,LayoutNGFlexFragmentation,"
+          "LayoutNGGridFragmentation --host-resolver-rules=\"MAP * ~NOTFOUND\"");
 }
 
 static QUrl addressOf(const std::string& path) {
@@ -106,26 +109,11 @@ class Document final : public QWebEnginePage {
 };
 
 class Window final : public QWebEngineView {
- public:
-  std::function<std::vector<app::BookPage::Command>()> commands;
-
- private:
+  // The engine calls this itself, so the event does not go on to the window around it.
   void contextMenuEvent(QContextMenuEvent* event) override {
-    if (!page()->hasSelection()) return;
-    QMenu menu;
-    if (commands) add(commands(), menu);
-    menu.addSeparator();
-    menu.addAction("Copy", [this] { page()->triggerAction(QWebEnginePage::Copy); });
-    menu.exec(event->globalPos());
-  }
-  static void add(const std::vector<app::BookPage::Command>& commands, QMenu& menu) {
-    for (const auto& command : commands) {
-      const QString title = QString::fromStdString(command.title);
-      if (command.commands.empty())
-        menu.addAction(title, command.action);
-      else
-        add(command.commands, *menu.addMenu(title));
-    }
+    if (!page()->hasSelection() || !parentWidget()) return;
+    QContextMenuEvent above(event->reason(), mapToParent(event->pos()), event->globalPos());
+    QCoreApplication::sendEvent(parentWidget(), &above);
   }
 };
 
@@ -182,14 +170,12 @@ class WebPage final : public app::BookPage {
         document_->load(address_);
       });
     });
-    window_->commands = [this] { return selectionMenu ? selectionMenu() : std::vector<Command>(); };
     window_->setPage(document_);
   }
   ~WebPage() override {
     if (!window_) return;  // its window went first
     auto* const reader = document_->findChild<Reader*>();
     reader->heard = reader->loaded = {};
-    window_->commands = {};
     if (!is_placed_) delete window_;  // else its window does
   }
 

@@ -1,6 +1,8 @@
 #include "app/shell/windows.h"
 
 #include <QApplication>
+#include <QScreen>
+#include <QTimer>
 #include <QWidget>
 #include <map>
 
@@ -38,6 +40,23 @@ class Sharpness final : public QObject {
   view::Tree& tree_;
 };
 
+// Who clicks a cover twice, where once would do, means the book and not the page that comes up under the mouse.
+class SecondClick final : public QObject {
+ public:
+  explicit SecondClick(QWidget& window) : QObject(&window), window_(window) {
+    qApp->installEventFilter(this);
+    QTimer::singleShot(QApplication::doubleClickInterval(), this, &QObject::deleteLater);
+  }
+
+ private:
+  bool eventFilter(QObject* to, QEvent* event) override {
+    const bool click = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
+    return click && to->isWidgetType() && static_cast<QWidget*>(to)->window() == &window_;
+  }
+
+  QWidget& window_;
+};
+
 }  // namespace
 
 struct Windows::Inside {
@@ -48,6 +67,9 @@ struct Windows::Inside {
 
   // A window of this kind is where the last one was.
   std::unique_ptr<Window> make(const std::string& kind, const View& content, Size size) const {
+    constexpr int title_bar = 40, least = 640;
+    const int room = QGuiApplication::primaryScreen()->availableSize().height() - title_bar;
+    size.h = std::min(size.h, double(std::max(room, least)));
     auto window = std::make_unique<Window>(content.environment(desktop, &computer.desktop), size);
     new Sharpness(*window);
     const std::string place = computer.preferences.get("window-" + kind);
@@ -56,6 +78,13 @@ struct Windows::Inside {
   }
   void keep_place(const std::string& kind, Window& window) const {
     computer.preferences.set("window-" + kind, window.widget()->saveGeometry().toBase64().toStdString());
+  }
+  // A second book opens where it hides the least of the first.
+  void put_beside(const QWidget& first, QWidget& second) const {
+    const QRect room = first.screen()->availableGeometry(), there = first.frameGeometry();
+    const int right = std::min(there.right() + 1, room.right() + 1 - there.width());
+    const int left = std::max(there.left() - there.width(), room.left());
+    second.move(right - there.left() >= there.left() - left ? right : left, there.top());
   }
   // Later, since one of its own buttons may have asked for this.
   void remove(const std::string& kind, std::unique_ptr<Window> window) const {
@@ -151,7 +180,10 @@ void Windows::open_reader(const core::Id& book) {
     };
     reader = {model, all.make("reader", View(Reading{model, all.makers, renamed, closed}), {720, 900})};
     reader.window->widget()->setMinimumSize(420, 520);
+    for (const auto& [other, open] : all.readers)
+      if (other != book && open.window) all.put_beside(*open.window->widget(), *reader.window->widget());
     renamed();
+    new SecondClick(*reader.window->widget());
     reader.window->onClose([gone = std::weak_ptr(model)] {
       if (const auto open = gone.lock()) open->close();
     });

@@ -1,7 +1,9 @@
 #include "core/api_client/client.h"
 
 #include <algorithm>
-#include <charconv>
+
+#include "core/base/ascii.h"
+#include "core/base/text.h"
 
 namespace api_client {
 namespace {
@@ -73,14 +75,7 @@ std::optional<std::string> ApiError::extension_str(std::string_view member) cons
 std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
   const std::string* value = headers.find("Retry-After");
   if (!value) return std::nullopt;
-  std::string_view digits = *value;
-  digits.remove_prefix(std::min(digits.find_first_not_of(" \t"), digits.size()));
-  digits = digits.substr(0, digits.find_last_not_of(" \t") + 1);
-  if (digits.starts_with('+')) digits.remove_prefix(1);
-  std::uint64_t seconds = 0;
-  const char* end = digits.data() + digits.size();
-  const auto read = std::from_chars(digits.data(), end, seconds);
-  return read.ec == std::errc() && read.ptr == end ? seconds : 60;
+  return core::read_number<std::uint64_t>(core::without_plus(core::trim(*value))).value_or(60);
 }
 
 ApiClient::ApiClient(net::Client http, const core::Clock& clock, net::Url base)

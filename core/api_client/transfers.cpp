@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/ascii.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
 
@@ -25,12 +26,6 @@ std::string upload_address(const core::Id& upload, std::string_view suffix = {})
 // Plain http is for a service on this computer.
 bool is_scheme_allowed(const ApiClient& api, const net::Url& url) {
   return url.scheme == "https" || (url.scheme == "http" && api.base().scheme == "http");
-}
-
-std::string upper_case(std::string text) {
-  for (char& c : text)
-    if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
-  return text;
 }
 
 Failure too_large() { return {ErrorCategory::invalid_input, "This book's file is too large to open here."}; }
@@ -68,7 +63,7 @@ RequestFor<model::UploadCompleted> complete_upload_in_parts(const core::Id& uplo
 
 void write_to_storage(const ApiClient& api, const std::string& method, const std::string& url,
                       const std::vector<model::HeaderPair>& headers, std::string bytes, const core::Stop& stop) {
-  net::Request request{.method = upper_case(method), .url = url, .body = std::move(bytes)};
+  net::Request request{.method = core::upper_ascii(method), .url = url, .body = std::move(bytes)};
   if (request.method != "POST" && request.method != "PUT")
     throw ApiError::undecodable("the upload ticket's method " + method + " isn't one we send");
   const auto target = net::Url::parse(url);
@@ -90,7 +85,7 @@ net::Response open_ticket(const ApiClient& api, const model::DownloadTicket& tic
                           const core::Stop& stop) {
   const auto url = net::Url::parse(ticket.url);
   if (!url) throw Failure(ErrorCategory::internal, refusals.no_url);
-  if (!is_scheme_allowed(api, *url) || upper_case(ticket.method) != "GET")
+  if (!is_scheme_allowed(api, *url) || core::upper_ascii(ticket.method) != "GET")
     throw Failure(ErrorCategory::internal, refusals.not_fetched);
   net::Request request{.url = ticket.url};
   for (const auto& [name, value] : ticket.headers) request.headers.push_back({name, value});

@@ -1,9 +1,9 @@
 #include "core/auth/oidc_client.h"
 
 #include <algorithm>
-#include <charconv>
 #include <map>
 
+#include "core/base/ascii.h"
 #include "core/base/base64.h"
 #include "core/base/digest.h"
 #include "core/base/text.h"
@@ -109,11 +109,7 @@ void check_nonce(const std::optional<std::string>& id_token, const std::string& 
 
 std::optional<std::uint64_t> retry_after(const net::Headers& headers) {
   const std::string* value = headers.find("Retry-After");
-  if (!value) return {};
-  const char *digits = value->data() + value->starts_with('+'), *end = value->data() + value->size();
-  std::uint64_t seconds = 0;
-  const auto read = std::from_chars(digits, end, seconds);
-  return read.ec == std::errc() && read.ptr == end ? std::optional(seconds) : std::nullopt;
+  return value ? core::read_number<std::uint64_t>(core::without_plus(*value)) : std::nullopt;
 }
 
 AuthError code_refusal(const OAuthErrorBody& body) { return AuthError(Kind::denied, body.detail()); }

@@ -1,7 +1,5 @@
 #include "core/auth/proof_signer.h"
 
-#include <algorithm>
-
 namespace auth {
 
 std::optional<std::string> demanded_nonce(int status, const net::Headers& answer) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "core/base/ascii.h"
+
 namespace core {
 namespace {
 
@@ -10,7 +12,6 @@ constexpr std::size_t length = 36;
 bool is_hyphen_place(std::size_t at) { return at == 8 || at == 13 || at == 18 || at == 23; }
 
 bool is_lower_hex(char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); }
-char lower_ascii(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
 
 std::string with_hyphens(std::string_view digits) {
   std::string text(digits);
@@ -30,8 +31,7 @@ bool Id::is_canonical(std::string_view text) {
 
 Id Id::parse_hyphenated(std::string_view text) {
   if (text.size() != length) return {};
-  std::string lower(text);
-  std::ranges::transform(lower, lower.begin(), lower_ascii);
+  std::string lower = lower_ascii(text);
   return is_canonical(lower) ? Id(std::move(lower)) : Id();
 }
 

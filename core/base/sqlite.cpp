@@ -57,6 +57,8 @@ std::optional<std::string> Statement::optional_text(int column) const {
 }
 
 Database::Database(const std::filesystem::path& path, Access access) {
+  // Nobody asks how much memory SQLite has; counting it, all connections would wait for each other at each allocation.
+  [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
   const bool writing = access == Access::write;
   // SQLite gives the files beside the database the rights that the database has. One that is there must not be opened
   // here: closing it would give up the locks that this process holds through other connections.

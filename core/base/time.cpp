@@ -2,7 +2,6 @@
 
 #include <cstdio>
 #include <ctime>
-#include <limits>
 
 #include "core/base/text.h"
 

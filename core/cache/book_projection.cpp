@@ -5,10 +5,12 @@
 #include <utility>
 
 #include "core/base/text.h"
+#include "core/base/words.h"
 #include "core/cache/entity_rows.h"
 #include "core/cache/projection.h"
 #include "core/cache/text.h"
 #include "core/model/book.h"
+#include "core/model/book_texts.h"
 #include "core/sync/book_fields.h"
 #include "core/sync/layered.h"
 #include "core/sync/state.h"
@@ -43,12 +45,6 @@ model::BookDocument document(const model::EntityState& book) {
 
 std::optional<std::string> folded(const std::optional<std::string>& text) {
   return text ? std::optional(core::lower(*text)) : std::nullopt;
-}
-
-std::string names(const std::vector<model::Author>& authors) {
-  std::string names;
-  for (const model::Author& author : authors) names.append(names.empty() ? "" : ", ").append(author.name);
-  return names;
 }
 
 // What stands. Nothing for a new book, and for one whose rows are all to be made anew.
@@ -104,8 +100,8 @@ Texts texts(const model::BookDocument& book) {
   std::string tags;
   for (const auto* list : {&metadata.tags, &book.genres, &metadata.subjects})
     for (const std::string& tag : *list) tags.append(tags.empty() ? "" : " ").append(tag);
-  return {metadata.title, names(metadata.authors), metadata.series ? metadata.series->name : "", std::move(tags),
-          metadata.description.value_or("")};
+  return {metadata.title, core::joined(model::author_names(metadata)), metadata.series ? metadata.series->name : "",
+          std::move(tags), metadata.description.value_or("")};
 }
 
 void write_texts(core::Database& database, std::string_view id, const Texts& texts) {
@@ -143,7 +139,7 @@ void project_book(core::Database& database, std::string_view id) {
       "UPDATE books SET authors = ?2, author_sort = ?3, series = ?4, series_fold = ?5, series_index = ?6, "
       "language_fold = ?7, publisher_fold = ?8, published_fold = ?9, description_fold = ?10, status_fold = ?11, "
       "media_type_fold = ?12, size = ?13, blake3 = ?14, modified_hlc = ?15, doc = ?16 WHERE id = ?1",
-      id, names(metadata.authors), core::lower(author_sort), series, folded(series), series_index,
+      id, core::joined(model::author_names(metadata)), core::lower(author_sort), series, folded(series), series_index,
       folded(metadata.language), folded(metadata.publisher), folded(metadata.published), folded(metadata.description),
       folded(book.status), folded(book.media_type), book.size, book.blake3, modified, text);
 

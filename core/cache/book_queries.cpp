@@ -47,6 +47,13 @@ std::vector<model::BookSummary> Cache::list_books(model::BookSort sort, std::opt
   return read_books(*database, "WHERE b.deleted = 0 ORDER BY " + order_by(sort) + " LIMIT " + std::to_string(*limit));
 }
 
+std::size_t Cache::count_books() const {
+  auto database = lists_.lock();
+  core::Statement row = database->query("SELECT count(*) FROM books WHERE deleted = 0");
+  row.next();
+  return static_cast<std::size_t>(row.integer(0));
+}
+
 std::vector<model::BookSummary> Cache::search(std::string_view words) const {
   const std::string match = match_text(words);
   if (match.empty()) return {};

@@ -141,6 +141,7 @@ class Cache {
   std::optional<model::EntityState> book_entity(const Id& id) const;
   std::optional<model::BookSummary> book_of_work(const Id& work) const;  // the first by title
   std::vector<model::BookSummary> list_books(model::BookSort sort = {}, std::optional<std::uint32_t> limit = {}) const;
+  std::size_t count_books() const;
   std::vector<model::BookSummary> search(std::string_view words) const;  // the best first
   std::vector<model::Facet> authors() const;
   std::vector<model::Facet> series() const;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/base/text.h"
+#include "core/base/words.h"
 #include "core/cache/entity_rows.h"
 #include "core/cache/projection.h"
 #include "core/sync/highlight.h"
@@ -49,13 +50,12 @@ void write_tags(core::Database& database, std::string_view id, const std::vector
 }
 
 void write_texts(core::Database& database, std::string_view id, const Highlight& highlight) {
-  std::string tags;
-  for (const std::string& tag : highlight.tags) tags.append(tags.empty() ? "" : " ").append(tag);
   // In place, since each DELETE makes SQLite write out the changes of the text index that it has collected.
   database.run(
       "REPLACE INTO highlights_fts(rowid, id, text, note, source_title, tags) "
       "VALUES ((SELECT id FROM highlights_fts_content WHERE c0 = ?1), ?1, ?2, ?3, ?4, ?5)",
-      id, highlight.text, highlight.note.value_or(""), highlight.source_title.value_or(""), tags);
+      id, highlight.text, highlight.note.value_or(""), highlight.source_title.value_or(""),
+      core::joined(highlight.tags, " "));
 }
 
 bool has_same_texts(const Highlight& a, const Highlight& b) {

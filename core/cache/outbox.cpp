@@ -1,7 +1,7 @@
 #include <algorithm>
-#include <charconv>
 #include <set>
 
+#include "core/base/ascii.h"
 #include "core/cache/cache.h"
 #include "core/cache/entity_rows.h"
 #include "core/cache/meta.h"
@@ -15,10 +15,7 @@ constexpr std::string_view set_parked =
     "UPDATE pending_ops SET attempts = attempts + 1, last_error = ?2, parked = 1 WHERE op_id = ?1";
 
 std::uint64_t read_generation(core::Database& database) {
-  const std::string text = read_meta(database, meta::push_generation).value_or("");
-  std::uint64_t generation = 0;
-  const auto read = std::from_chars(text.data(), text.data() + text.size(), generation);
-  return read.ec == std::errc() && read.ptr == text.data() + text.size() ? generation : 0;
+  return core::read_number<std::uint64_t>(read_meta(database, meta::push_generation).value_or("")).value_or(0);
 }
 
 void raise_generation(core::Database& database) {

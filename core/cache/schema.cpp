@@ -146,6 +146,7 @@ constexpr const char* indexes = R"(
 CREATE INDEX IF NOT EXISTS books_fts_by_id ON books_fts_content(c0);
 CREATE INDEX IF NOT EXISTS highlights_fts_by_id ON highlights_fts_content(c0);
 CREATE INDEX IF NOT EXISTS books_title ON books(deleted, sort_title, id);
+CREATE INDEX IF NOT EXISTS books_added ON books(deleted, created_hlc, id);
 CREATE INDEX IF NOT EXISTS books_gone ON books(id) WHERE deleted <> 0;
 CREATE INDEX IF NOT EXISTS books_work ON books(json_extract(doc, '$.work_id')) WHERE json_valid(doc);
 CREATE INDEX IF NOT EXISTS books_links ON books(

@@ -322,12 +322,16 @@ class Reader {
                                                                 const std::string& name) const {
     const fs::path inner = fs::path(folder) / name;
     if ((folder + name).contains('\0') || name.contains('/') || inner.is_absolute()) return {};
-    if (std::ranges::find(inner, "..") != inner.end()) return {};
+    // Only links and ".." can lead out. To look each step up is quicker than fs::canonical for every book.
+    fs::path real = root_;
     std::error_code missing;
-    const fs::path real = fs::canonical(folder_ / inner, missing);
-    if (missing || std::ranges::mismatch(root_, real).in1 != root_.end()) return {};
-    if (!fs::is_regular_file(real, missing)) return {};
-    const std::uint64_t size = fs::file_size(real, missing);
+    for (const fs::path& step : inner) {
+      if (step.native() == "..") return {};
+      if (fs::is_symlink(real /= step, missing)) real = fs::canonical(real, missing);
+      if (missing) return {};
+    }
+    if (std::ranges::mismatch(root_, real).in1 != root_.end()) return {};
+    const std::uint64_t size = fs::file_size(real, missing);  // fails for all but a regular file
     if (missing) return {};
     return std::pair(folder_ / inner, size);
   }

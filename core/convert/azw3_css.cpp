@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/base/ascii.h"
 #include "core/convert/html_reader.h"
 #include "core/convert/markup.h"
 #include "core/formats/epub.h"
@@ -17,14 +18,11 @@ std::string_view trim(std::string_view text) {
   return text.substr(0, text.find_last_not_of(white_space) + 1);
 }
 
-bool is_name_character(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_' ||
-         (c & 0x80);
-}
+bool is_name_character(char c) { return core::is_letter(c) || core::is_digit(c) || c == '-' || c == '_' || (c & 0x80); }
 
 // Whether the word stands there, whole.
 bool has_word(std::string_view css, std::size_t at, std::string_view word) {
-  return (css[at] | 0x20) == word[0] && is_same_name(css.substr(at, word.size()), word) &&
+  return (css[at] | 0x20) == word[0] && core::is_same_ascii(css.substr(at, word.size()), word) &&
          (at + word.size() == css.size() || !is_name_character(css[at + word.size()]));
 }
 

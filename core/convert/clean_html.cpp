@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/convert/html_reader.h"
 #include "core/convert/markup.h"
@@ -42,11 +43,9 @@ const Ending endings[] = {
 
 bool is_in(std::string_view name, Names names) { return std::ranges::find(names, name) != names.end(); }
 
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-
 bool is_sound_name(std::string_view name) {
-  return !name.empty() && (is_letter(name[0]) || name[0] == '_') && std::ranges::all_of(name, [](char c) {
-    return is_letter(c) || (c >= '0' && c <= '9') || c == '-' || c == '_' || c == '.';
+  return !name.empty() && (core::is_letter(name[0]) || name[0] == '_') && std::ranges::all_of(name, [](char c) {
+    return core::is_letter(c) || core::is_digit(c) || c == '-' || c == '_' || c == '.';
   });
 }
 
@@ -94,7 +93,7 @@ bool runs_script(std::string_view link) {
     if (static_cast<unsigned char>(c) > ' ') start += c;
     if (start.size() == 11) break;
   }
-  return is_same_name(start, "javascript:") || formats::ascii_lower(start).starts_with("vbscript:");
+  return core::is_same_ascii(start, "javascript:") || core::lower_ascii(start).starts_with("vbscript:");
 }
 
 // Unlike in attributes, quotes stay as they are: dialogue is full of them.
@@ -131,12 +130,12 @@ class Cleaner {
     for (std::size_t tokens = 0; reader.next() != HtmlReader::Token::finished; ++tokens) {
       if (tokens % 1024 == 0) core::check(stop);
       if (reader.token() == HtmlReader::Token::start) {
-        before = formats::ascii_lower(reader.name());
+        before = core::lower_ascii(reader.name());
         start(reader, before);
         continue;
       }
       if (reader.token() == HtmlReader::Token::end)
-        end(formats::ascii_lower(reader.name()));
+        end(core::lower_ascii(reader.name()));
       else if (reader.token() == HtmlReader::Token::text)
         write(decode_references(reader.text()));
       else if (before == "style")
@@ -238,7 +237,7 @@ class Cleaner {
     };
     if (element == "svg") add("xmlns:xlink", "http://www.w3.org/1999/xlink");
     for (const auto& attribute : tag.attributes()) {
-      std::string name = formats::ascii_lower(attribute.name), value;
+      std::string name = core::lower_ascii(attribute.name), value;
       if (name == "filepos" || name == "recindex") {
         value = name + ":";
         name = name == "filepos" ? "href" : "src";
@@ -322,7 +321,7 @@ std::string plain_text(std::string_view html) {
   HtmlReader reader(html);
   while (reader.next() != HtmlReader::Token::finished) {
     const bool is_tag = reader.token() == HtmlReader::Token::start || reader.token() == HtmlReader::Token::end;
-    const std::string name = is_tag ? formats::ascii_lower(reader.name()) : "";
+    const std::string name = is_tag ? core::lower_ascii(reader.name()) : "";
     if (reader.token() == HtmlReader::Token::text)
       text += decode_references(reader.text());
     else if (reader.token() == HtmlReader::Token::raw && before != "script" && before != "style")

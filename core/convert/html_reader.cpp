@@ -2,19 +2,14 @@
 
 #include <algorithm>
 
+#include "core/base/ascii.h"
+
 namespace convert {
 namespace {
 
 constexpr std::string_view white_space = " \t\r\n\f";
 
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; }
-
 }  // namespace
-
-bool is_same_name(std::string_view name, std::string_view lower_name) {
-  return std::ranges::equal(name, lower_name, {}, lower);
-}
 
 std::size_t HtmlReader::find(Mark mark) {
   constexpr std::string_view marks[] = {"-->", "]]>", ">", "</script", "</style"};
@@ -23,7 +18,7 @@ std::size_t HtmlReader::find(Mark mark) {
   if (found >= at_ && found != 0) return found;
   if (mark < script_end) return found = html_.find(text, at_);
   for (found = at_; (found = html_.find("</", found)) != html_.npos; ++found)
-    if (is_same_name(html_.substr(found, text.size()), text)) break;
+    if (core::is_same_ascii(html_.substr(found, text.size()), text)) break;
   return found;
 }
 
@@ -36,7 +31,7 @@ HtmlReader::Token HtmlReader::take(Token token, std::size_t end, std::string_vie
 
 HtmlReader::Token HtmlReader::next() {
   if (!raw_element_.empty()) {
-    const std::size_t end = find(is_same_name(raw_element_, "script") ? script_end : style_end);
+    const std::size_t end = find(core::is_same_ascii(raw_element_, "script") ? script_end : style_end);
     raw_element_ = {};
     if (end != html_.npos && end > at_) return take(Token::raw, end, html_.substr(at_, end - at_));
   }
@@ -66,11 +61,12 @@ HtmlReader::Token HtmlReader::next() {
 bool HtmlReader::read_tag() {
   const bool is_end = html_.substr(at_, 2) == "</";
   const std::size_t begin = at_ + (is_end ? 2 : 1);
-  if (begin >= html_.size() || !is_letter(html_[begin]) || find(declaration_end) == html_.npos) return false;
+  if (begin >= html_.size() || !core::is_letter(html_[begin]) || find(declaration_end) == html_.npos) return false;
   const std::size_t end = std::min(html_.find_first_of(" \t\r\n\f/<>", begin), html_.size());
   const std::string_view name = html_.substr(begin, end - begin);
   if (!read_attributes(end)) return false;
-  if (!is_end && !is_empty_ && (is_same_name(name, "script") || is_same_name(name, "style"))) raw_element_ = name;
+  if (!is_end && !is_empty_ && (core::is_same_ascii(name, "script") || core::is_same_ascii(name, "style")))
+    raw_element_ = name;
   return true;
 }
 

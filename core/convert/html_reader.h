@@ -53,6 +53,4 @@ class HtmlReader {
   std::vector<Attribute> attributes_;
 };
 
-bool is_same_name(std::string_view name, std::string_view lower);  // in any case
-
 }  // namespace convert

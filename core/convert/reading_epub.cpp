@@ -1,9 +1,9 @@
 #include "core/convert/reading_epub.h"
 
 #include <algorithm>
-#include <charconv>
 #include <utility>
 
+#include "core/base/ascii.h"
 #include "core/convert/clean_html.h"
 #include "core/convert/epub_writer.h"
 #include "core/convert/error.h"
@@ -87,14 +87,15 @@ class Places {
     bool in_head = false;
     while (next != places.end() && reader.next() != HtmlReader::Token::finished) {
       if (reader.token() == HtmlReader::Token::text) continue;
-      if (is_same_name(reader.name(), "head")) in_head = reader.token() == HtmlReader::Token::start;
-      if (is_same_name(reader.name(), "body")) in_head = false;
+      if (core::is_same_ascii(reader.name(), "head")) in_head = reader.token() == HtmlReader::Token::start;
+      if (core::is_same_ascii(reader.name(), "body")) in_head = false;
       if (in_head || reader.token() != HtmlReader::Token::start || !can_have_id(reader.name())) continue;
       pass(reader.offset());
       id.clear();
       name_end = reader.name().data() + reader.name().size() - text.data();
       for (const auto& attribute : reader.attributes()) {
-        if (!is_same_name(attribute.name, "id") || attribute.raw.empty() || attribute.raw.contains('&')) continue;
+        if (!core::is_same_ascii(attribute.name, "id") || attribute.raw.empty() || attribute.raw.contains('&'))
+          continue;
         id = attribute.raw;
         name_end = 0;
         break;
@@ -106,7 +107,8 @@ class Places {
 
   static bool can_have_id(std::string_view name) {
     constexpr std::string_view none[] = {"html", "head", "body", "script", "style", "title"};
-    return !name.contains(':') && std::ranges::none_of(none, [&](auto other) { return is_same_name(name, other); });
+    return !name.contains(':') &&
+           std::ranges::none_of(none, [&](auto other) { return core::is_same_ascii(name, other); });
   }
 
   std::vector<Place> places_;
@@ -333,11 +335,7 @@ class Mobi7Book {
  private:
   static std::optional<std::uint64_t> number_after(std::string_view front, std::string_view link) {
     if (!link.starts_with(front)) return {};
-    link.remove_prefix(front.size());
-    std::uint64_t number = 0;
-    const auto [end, error] = std::from_chars(link.data(), link.data() + link.size(), number);
-    if (error != std::errc() || end != link.data() + link.size()) return {};
-    return number;
+    return core::read_number<std::uint64_t>(link.substr(front.size()));
   }
 
   // Finds where pages begin and what is linked to.
@@ -352,25 +350,25 @@ class Mobi7Book {
         has_content = has_content || reader.text().find_first_not_of(" \t\r\n") != std::string_view::npos;
         continue;
       }
-      if (is_same_name(reader.name(), "table")) is_start ? ++open_tables : open_tables -= open_tables > 0;
+      if (core::is_same_ascii(reader.name(), "table")) is_start ? ++open_tables : open_tables -= open_tables > 0;
       if (!is_start) continue;
-      const bool is_break = is_same_name(reader.name(), "mbp:pagebreak");
+      const bool is_break = core::is_same_ascii(reader.name(), "mbp:pagebreak");
       const bool is_long = reader.offset() - starts_.back() >= page_size && open_tables == 0 && is_block(reader.name());
       if (has_content && (is_break || is_long) && starts_.size() < most_pages) {
         starts_.push_back(reader.offset());
         has_content = false;
       }
-      if (is_same_name(reader.name(), "img")) has_content = true;
-      if (!is_same_name(reader.name(), "a")) continue;
+      if (core::is_same_ascii(reader.name(), "img")) has_content = true;
+      if (!core::is_same_ascii(reader.name(), "a")) continue;
       for (const auto& attribute : reader.attributes())
-        if (is_same_name(attribute.name, "filepos") && targets_.size() < most_places)
+        if (core::is_same_ascii(attribute.name, "filepos") && targets_.size() < most_places)
           if (const auto target = number_after("", attribute.raw)) targets_.push_back(*target);
     }
   }
 
   static bool is_block(std::string_view name) {
     constexpr std::string_view blocks[] = {"p", "div", "h1", "h2", "h3", "h4", "h5", "h6", "blockquote"};
-    return std::ranges::any_of(blocks, [&](auto block) { return is_same_name(name, block); });
+    return std::ranges::any_of(blocks, [&](auto block) { return core::is_same_ascii(name, block); });
   }
 
   std::optional<Place> place_of(std::optional<std::uint64_t> offset) const {

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/convert/markup.h"
 #include "core/formats/error.h"
@@ -23,11 +24,10 @@ void require(bool condition) {
 
 void check_name(std::string_view name) {
   const auto fits = [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || (c & 0x80) || c == '_' ||
-           c == ':' || c == '-' || c == '.';
+    return core::is_letter(c) || core::is_digit(c) || (c & 0x80) || c == '_' || c == ':' || c == '-' || c == '.';
   };
   require(!name.empty() && std::ranges::all_of(name, fits));
-  require(name[0] != '-' && name[0] != '.' && (name[0] < '0' || name[0] > '9'));
+  require(name[0] != '-' && name[0] != '.' && !core::is_digit(name[0]));
 }
 
 void check_characters(std::string_view text) {

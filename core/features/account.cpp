@@ -1,4 +1,5 @@
 #include "core/interface/account.h"
+#include "core/features/invalid.h"
 
 #include <algorithm>
 #include <optional>
@@ -35,9 +36,6 @@ constexpr const char* accepted_terms = "2026-11-22";  // the version that the si
 
 Failure offline() {
   return {ErrorCategory::unavailable, "Can't reach Quarrendel. Check your connection and try again."};
-}
-Failure invalid(std::string field, std::string message) {
-  return Failure(CoreError::invalid({{std::move(field), std::move(message)}}));
 }
 void check(std::vector<core::FieldIssue> issues) {
   if (!issues.empty()) throw Failure(CoreError::invalid(std::move(issues)));

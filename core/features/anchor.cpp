@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/convert/html_reader.h"
 #include "core/convert/markup.h"
@@ -57,9 +58,9 @@ std::string xhtml_text(std::string_view document) {
       const Token token = reader.token();
       if (token == Token::start || token == Token::end) {
         const std::string_view name = reader.name().substr(reader.name().find(':') + 1);
-        if (convert::is_same_name(name, "body")) {
+        if (core::is_same_ascii(name, "body")) {
           is_in_body = token == Token::start;
-        } else if (is_in_body && (convert::is_same_name(name, "style") || convert::is_same_name(name, "script"))) {
+        } else if (is_in_body && (core::is_same_ascii(name, "style") || core::is_same_ascii(name, "script"))) {
           hidden = token == Token::start ? hidden + 1 : hidden - std::min<std::size_t>(hidden, 1);
         }
       } else if (is_in_body && hidden == 0) {

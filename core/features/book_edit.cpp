@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/base/log.h"
+#include "core/features/invalid.h"
 #include "core/features/library.h"
 #include "core/model/genres.h"
 #include "core/sync/layered.h"
@@ -41,7 +42,7 @@ class SetEdits {
   std::string clean(const std::string& name) const {
     if (std::ranges::count(members(), name)) return name;
     auto cleaned = core::sync::clean_element(name);
-    if (!cleaned) throw core::Failure(core::CoreError::invalid({{"tags", std::move(cleaned.error().message)}}));
+    if (!cleaned) throw invalid("tags", std::move(cleaned.error().message));
     return *std::move(cleaned);
   }
 
@@ -110,10 +111,11 @@ Edits keep_file_metadata(const Id& book, const model::EntityState& state) {
 }
 
 BookSummary update_metadata(service::Account& account, const Id& book, const MetadataInput& input) {
-  const auto wanted = model::clean_metadata(input);
-  if (!wanted) throw core::Failure(wanted.error());
   const MetadataInput shown = model::metadata_input(library_book(account, book));
-  const MetadataInput before = model::clean_metadata(shown).value_or(shown);  // what the form alone changes is no edit
+  const auto wanted = model::clean_metadata(input, shown);
+  if (!wanted) throw core::Failure(wanted.error());
+  const MetadataInput before =
+      model::clean_metadata(shown, shown).value_or(shown);  // what the form alone changes is no edit
   if (*wanted == before) return library_book(account, book);
 
   Edits edits = keep_file_metadata(book, account.cache->entity_state(book.text()));
@@ -160,7 +162,7 @@ BookSummary replace_tags(service::Account& account, const Id& book, std::span<co
 
 BookSummary set_genre_hidden(service::Account& account, const Id& book, std::string_view genre, bool hidden) {
   const model::genres::Genre* known = model::genres::lookup(model::genres::fold(genre));
-  if (!known || known->name != genre) throw core::Failure(core::CoreError::invalid({{"genre", "That isn't a genre."}}));
+  if (!known || known->name != genre) throw invalid("genre", "That isn't a genre.");
   edit_membership(account, {&book, 1}, "hidden_genres", genre, hidden);
   return library_book(account, book);
 }

@@ -51,9 +51,7 @@ BookMetadata as_book(const model::CanonicalMetadata& catalog) {
 // One line, without line breaks.
 std::string short_description(std::string_view description) {
   constexpr std::size_t longest = 120;  // characters
-  std::string text;
-  for (const std::string& paragraph : model::paragraphs(description))
-    text.append(text.empty() ? "" : " ").append(paragraph);
+  const std::string text = core::joined(model::paragraphs(description), " ");
   if (core::length(text) <= longest) return text;
   return std::string(core::trim(core::cut(text, longest - 1))) + "…";
 }
@@ -67,9 +65,7 @@ std::optional<std::string> shown(const BookMetadata& about, std::string_view fie
   if (field == "published" && about.published) text = model::friendly_date(*about.published);
   if (field == "language" && about.language) text = model::language_name(*about.language);
   if (field == "description" && about.description) text = short_description(*about.description);
-  if (field == "authors") {
-    for (const model::Author& author : about.authors) add(author.name);
-  }
+  if (field == "authors") text = core::joined(model::author_names(about));
   if (field == "identifiers") {
     for (const model::Identifier& identifier : about.identifiers) {
       if (identifier.scheme.kind != model::IdentifierScheme::uuid)

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/base/text.h"
+#include "core/features/invalid.h"
 #include "core/features/makers.h"
 #include "core/features/shelved_works.h"
 #include "core/interface/shelves.h"
@@ -29,19 +30,15 @@ namespace {
 
 constexpr std::string_view shelves_of = "collections";  // the set with the names of a book's or a work's shelves
 
-[[noreturn]] void refuse(const char* field, std::string message) {
-  throw core::Failure(core::CoreError::invalid({{field, std::move(message)}}));
-}
-
 std::string checked_name(std::string_view name) {
   auto cleaned = core::sync::clean_element(name);
-  if (!cleaned) refuse("name", std::move(cleaned.error().message));
+  if (!cleaned) throw invalid("name", std::move(cleaned.error().message));
   return *std::move(cleaned);
 }
 
 void check_description(const std::optional<std::string>& description) {
   if (description && core::sync::check_collection_field("description", *description))
-    refuse("description", "Keep the description under 2000 characters, on plain lines.");
+    throw invalid("description", "Keep the description under 2000 characters, on plain lines.");
 }
 
 // Two devices can have made the same shelf: the first entity with a name counts.
@@ -96,7 +93,7 @@ MyShelf create_custom_shelf(service::Account& account, const core::Clock& clock,
   const std::string checked = checked_name(name);
   check_description(description);
   if (std::ranges::count(custom_shelves(account), checked, &MyShelf::name))
-    refuse("name", "You already have a shelf with that name.");
+    throw invalid("name", "You already have a shelf with that name.");
   account.cache->record(
       core::sync::change_collection(Id::at(clock.unix_ms()), {}, {checked, audience, std::move(description)}));
   return shelf_named(account, checked);

@@ -6,6 +6,7 @@
 
 #include "core/api_client/addresses.h"
 #include "core/base/text.h"
+#include "core/features/invalid.h"
 
 namespace features {
 namespace {
@@ -39,7 +40,7 @@ interface::HighlightExportFile export_highlights(const Context& context, interfa
   // The name that the service knows each format by, and its files' extension.
   constexpr std::pair<const char*, const char*> formats[] = {{"markdown", "md"}, {"csv", "csv"}, {"json", "json"}};
   const auto& [name, extension] = formats[static_cast<std::size_t>(format)];
-  if (book && !*book) throw core::Failure(core::CoreError::invalid({{"book_id", "Not a book id."}}));
+  if (book && !*book) throw invalid("book_id", "Not a book id.");
 
   const auto account = context.core.session.account(stop);
   const auto known = book ? account->cache->book(*book) : std::nullopt;

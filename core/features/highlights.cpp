@@ -9,6 +9,7 @@
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/features/highlight_export.h"
+#include "core/features/invalid.h"
 #include "core/features/library.h"
 #include "core/features/makers.h"
 #include "core/features/review.h"
@@ -24,10 +25,6 @@ using core::Id;
 using model::Highlight;
 
 namespace {
-
-[[noreturn]] void refuse(const char* field, std::string message) {
-  throw core::Failure(core::CoreError::invalid({{field, std::move(message)}}));
-}
 
 Highlight set(service::Account& account, const Id& id, std::string_view field, json::Value value) {
   account.cache->record({core::sync::set_field("highlight", id.text(), field, std::move(value))});
@@ -57,7 +54,7 @@ Highlight highlight(const service::Account& account, const Id& id) {
 
 std::optional<std::string> checked_note(const std::optional<std::string>& note) {
   const std::string_view text = core::trim(note ? std::string_view(*note) : "");
-  if (text.size() > core::sync::longest_text) refuse("note", "Note is too long.");
+  if (text.size() > core::sync::longest_text) throw invalid("note", "Note is too long.");
   return text.empty() ? std::nullopt : std::optional<std::string>(text);
 }
 
@@ -83,8 +80,8 @@ Highlight create_highlight(service::Account& account, const core::Clock& clock, 
   made.book_id = form.book_id;
   made.text = core::trim(form.text);
   made.note = checked_note(form.note);
-  if (made.text.empty() && !made.note) refuse("text", "Enter a quote or a note.");
-  if (made.text.size() > core::sync::longest_text) refuse("text", "Quote is too long.");
+  if (made.text.empty() && !made.note) throw invalid("text", "Enter a quote or a note.");
+  if (made.text.size() > core::sync::longest_text) throw invalid("text", "Quote is too long.");
   return add_highlight(account, clock, made);
 }
 
@@ -112,7 +109,7 @@ Highlight set_highlight_tags(service::Account& account, const Id& id, std::span<
   std::set<std::string> seen;
   for (const std::string& tag : tags) {
     auto cleaned = core::sync::clean_element(tag);
-    if (!cleaned) refuse("tags", std::move(cleaned.error().message));
+    if (!cleaned) throw invalid("tags", std::move(cleaned.error().message));
     if (seen.insert(core::lower(*cleaned)).second) wanted.push_back(*std::move(cleaned));
   }
 

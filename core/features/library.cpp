@@ -6,6 +6,7 @@
 #include "core/features/book_edit.h"
 #include "core/features/covers.h"
 #include "core/features/custom_shelves.h"
+#include "core/features/invalid.h"
 #include "core/features/makers.h"
 #include "core/features/sync.h"
 #include "core/interface/library.h"
@@ -52,7 +53,7 @@ std::optional<std::filesystem::path> cached_file(service::Account& account, cons
 namespace {
 
 void check_name(std::string_view name) {
-  if (core::trim(name).empty()) throw core::Failure(core::CoreError::invalid({{"name", "Give the shelf a name."}}));
+  if (core::trim(name).empty()) throw invalid("name", "Give the shelf a name.");
 }
 
 class Library final : public interface::CoreClient {
@@ -105,6 +106,13 @@ class Library final : public interface::CoreClient {
   }
   Call<Books> queryBooks(std::string query, BookSort sort) override {
     return context_.read([=](service::Account& account) { return account.cache->query_books(query, sort); });
+  }
+  Call<model::LibraryStart> libraryStart(BookSort sort) override {
+    return context_.read([=](service::Account& account) {
+      const cache::Cache& cache = *account.cache;
+      return model::LibraryStart{cache.list_books(sort, 100), cache.list_books({model::SortKey::added, false}, 12),
+                                 cache.count_books()};
+    });
   }
   Call<Books> browse(model::BrowseScope scope, std::string text, BookSort sort) override {
     return context_.read([=](service::Account& account) { return features::browse(account, scope, text, sort); });

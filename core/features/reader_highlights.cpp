@@ -9,6 +9,7 @@
 #include "core/convert/text.h"
 #include "core/features/anchor.h"
 #include "core/features/highlights.h"
+#include "core/features/invalid.h"
 #include "core/sync/highlight.h"
 #include "core/sync/locator.h"
 #include "core/sync/op.h"
@@ -24,10 +25,6 @@ namespace {
 
 constexpr std::size_t context_length = 200;   // characters on either side of a passage
 constexpr std::size_t most_text = 256 << 20;  // bytes; beyond any real book, which a damaged one may pretend to be
-
-[[noreturn]] void refuse(const char* field, const char* message) {
-  throw core::Failure(core::CoreError::invalid({{field, message}}));
-}
 
 // `gone` is what the reader is told when something isn't there any more.
 template <class F>
@@ -46,7 +43,8 @@ auto worded(const F& operation,
 
 std::string checked_colour(std::string_view colour) {
   std::string name = core::lower(core::trim(colour));
-  if (!std::ranges::count(model::highlight_colours, name)) refuse("colour", "Choose one of the highlight colours.");
+  if (!std::ranges::count(model::highlight_colours, name))
+    throw invalid("colour", "Choose one of the highlight colours.");
   return name;
 }
 
@@ -149,19 +147,19 @@ ReaderMark create_reader_highlight(service::Account& account, const core::Clock&
   made.colour = checked_colour(colour);
   made.note = checked_note(note);
   if (!is_pdf && selection.segment >= session.publication().spine().size())
-    refuse("selection", "That page isn't part of this book.");
+    throw invalid("selection", "That page isn't part of this book.");
 
   const std::string_view all = selection.segment_text, before = up_to(all, selection.start);
   const std::string_view rest = all.substr(before.size());
   const std::string_view until_end = up_to(all, std::max(selection.start, selection.end));
   const std::string_view selected = rest.substr(0, until_end.size() - before.size());
   const std::string passage = squash(selected);
-  if (passage.empty()) refuse("selection", "Select some text to highlight.");
+  if (passage.empty()) throw invalid("selection", "Select some text to highlight.");
   // The view knows better where lines and paragraphs end.
   const bool is_same = selection.text && squash(*selection.text) == passage;
   made.text = core::trim(is_same ? std::string_view(*selection.text) : selected);
   if (made.text.size() > core::sync::longest_text)
-    refuse("selection", "That passage is too long to highlight. Select less.");
+    throw invalid("selection", "That passage is too long to highlight. Select less.");
 
   const std::size_t start = core::length(before);
   const std::string_view far_before = core::cut(before, start - std::min(start, context_length));

@@ -6,6 +6,7 @@
 
 #include "core/base/text.h"
 #include "core/base/time.h"
+#include "core/features/invalid.h"
 #include "core/features/makers.h"
 #include "core/features/reading_board.h"
 #include "core/features/shelved_works.h"
@@ -127,7 +128,7 @@ void mark_read_on(service::Account& account, const core::Clock& clock, const Id&
 }
 
 void set_manual_progress(service::Account& account, const core::Clock& clock, const Id& id, std::uint8_t percent) {
-  if (percent > 100) throw Failure(core::CoreError::invalid({{"percent", "Progress is 0 to 100 %."}}));
+  if (percent > 100) throw invalid("percent", "Progress is 0 to 100 %.");
   if (percent == 100) return mark_as_read(account, clock, id);
   const Book book = find(account, id);
   const auto& current = book.shown.progress;

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/features/invalid.h"
 #include "core/features/makers.h"
 #include "core/features/reading.h"
 #include "core/features/shelved_works.h"
@@ -66,7 +67,7 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
 
 void set_reading_goal(service::Account& account, int year, std::optional<std::uint32_t> books) {
   auto edit = core::sync::set_reading_goal(year, books);
-  if (!edit) throw core::Failure(core::CoreError::invalid({{"goal", "Choose a goal from 1 to 999 books."}}));
+  if (!edit) throw invalid("goal", "Choose a goal from 1 to 999 books.");
   account.cache->record({*std::move(edit)});
 }
 

@@ -1,9 +1,12 @@
-#include "core/features/reads.h"
-
 #include <algorithm>
+#include <iterator>
+#include <optional>
+#include <string>
 #include <utility>
 
 #include "core/base/text.h"
+#include "core/base/time.h"
+#include "core/features/invalid.h"
 #include "core/features/makers.h"
 #include "core/features/shelved_works.h"
 #include "core/interface/reading.h"
@@ -13,6 +16,8 @@
 #include "core/sync/session.h"
 #include "core/sync/shelved.h"
 
+// Each time that a work was read, and the reader's private notes. All of it stands with the work's copy in the library,
+// else with the work itself.
 namespace features {
 namespace {
 
@@ -20,10 +25,6 @@ using core::Failure;
 using core::Id;
 using core::sync::Edits;
 using model::EntityState;
-
-Failure invalid(std::string field, std::string message) {
-  return Failure(core::CoreError::invalid({{std::move(field), std::move(message)}}));
-}
 
 // A work with what is kept of it. Its edits go to the copy in the library, else to the work itself.
 struct Work {
@@ -63,13 +64,15 @@ std::optional<std::string> checked_note(const std::optional<std::string>& note) 
   throw invalid("private_note", "Keep the note under 10,000 characters.");
 }
 
-}  // namespace
-
 model::WorkReads work_reads(const service::Account& account, const Id& id) {
   const Work work(account, id);
   return {id, work.copy, core::sync::reads(work.sessions, work.reading()), work.personal()};
 }
 
+struct NewRead {
+  std::optional<std::string> started_on, finished_on;  // days, as they were typed
+  model::WorkSnapshot about;                           // kept with a work that stands on no shelf yet
+};
 model::WorkReads add_read(service::Account& account, const core::Clock& clock, const Id& id, const NewRead& read) {
   check_work(id);
   const core::Day today = core::local_day(clock.unix_ms());
@@ -80,7 +83,7 @@ model::WorkReads add_read(service::Account& account, const core::Clock& clock, c
 
   const Work work(account, id);
   const model::ReadingSession session{
-      Id::at(clock.unix_ms()), id, std::string(core::sync::manual_source), work.copy, started, finished, read.edition};
+      Id::at(clock.unix_ms()), id, std::string(core::sync::manual_source), work.copy, started, finished};
   Edits edits{core::sync::create_session(session)};
   const Edits changes =
       core::sync::after_adding(session, work.reading(), core::sync::merged_edition(work.book, work.own, "read_edition"),
@@ -128,8 +131,6 @@ model::BookPersonal set_book_note(service::Account& account, const Id& id, const
   return book_personal(account, id);
 }
 
-namespace {
-
 using core::Call;
 using core::Result;
 using model::BookPersonal;
@@ -147,7 +148,7 @@ class ReadingSessions final : public interface::ReadingSessionsClient {
   Call<WorkReads> addReadingSession(Id work, Text started_on, Text finished_on, std::string title,
                                     std::vector<std::string> authors) override {
     return context_.edit([=, &clock = context_.clock](Account& account) {
-      return add_read(account, clock, work, {started_on, finished_on, {}, {title, authors}});
+      return add_read(account, clock, work, {started_on, finished_on, {title, authors}});
     });
   }
   Call<WorkReads> removeReadingSession(Id work, Id session) override {

@@ -1,9 +1,9 @@
 #include "core/features/review.h"
 
 #include <algorithm>
-#include <charconv>
 #include <string>
 
+#include "core/base/ascii.h"
 #include "core/features/highlights.h"
 #include "core/sync/op.h"
 #include "core/sync/review.h"
@@ -25,10 +25,8 @@ model::Highlight set_review(service::Account& account, const core::Id& id, const
 
 std::uint32_t daily_review_size(const service::Account& account) {
   const std::string stored = account.cache->get_meta(size_name).value_or("");
-  const char* const end = stored.data() + stored.size();
-  std::uint32_t size = 0;
-  const auto read = std::from_chars(stored.data() + stored.starts_with('+'), end, size);
-  return read.ec == std::errc() && read.ptr == end ? std::clamp(size, 1u, most) : usual_review_size;
+  const auto size = core::read_number<std::uint32_t>(core::without_plus(stored));
+  return size ? std::clamp(*size, 1u, most) : usual_review_size;
 }
 
 std::uint32_t set_daily_review_size(service::Account& account, std::uint32_t size) {

@@ -11,6 +11,7 @@
 #include "core/features/reading_year.h"
 #include "core/features/review.h"
 #include "core/interface/widgets.h"
+#include "core/model/book_texts.h"
 
 namespace features {
 namespace {
@@ -82,8 +83,7 @@ model::WidgetHighlight widget_highlight(const service::Account& account, const m
   std::vector<std::string> authors = highlight.source_authors;
   if (const auto book = highlight.book_id ? account.cache->book(*highlight.book_id) : std::nullopt) {
     title = book->metadata.title;
-    authors.clear();
-    for (const model::Author& author : book->metadata.authors) authors.push_back(author.name);
+    authors = model::author_names(book->metadata);
   }
   if (core::trim(title).empty()) title = "Untitled";
   model::WidgetHighlight shown{.id = highlight.id,

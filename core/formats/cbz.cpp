@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/formats/text.h"
 #include "core/formats/xml.h"
@@ -142,7 +143,7 @@ std::optional<std::string> published(const Comic& comic) {
 model::Identifier identifier(std::string_view gtin) {
   std::string kept;
   for (const char c : gtin)
-    if (digits.contains(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z')) kept += c;
+    if (digits.contains(c) || core::is_letter(c)) kept += c;
   const bool is_isbn = kept.size() == 10 || (kept.size() == 13 && (kept.starts_with("978") || kept.starts_with("979")));
   if (is_isbn) return {{model::IdentifierScheme::isbn, {}}, kept};
   return {{model::IdentifierScheme::other, "gtin"}, kept};

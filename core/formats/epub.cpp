@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/formats/identifier.h"
 #include "core/formats/text.h"
@@ -22,7 +23,7 @@ constexpr std::string_view white_space = " \t\n\f\r";
 constexpr std::string_view captured[] = {"title",      "creator",     "subject", "language", "publisher",
                                          "identifier", "description", "date",    "meta"};
 
-bool contains_cover(std::string_view text) { return ascii_lower(text).contains("cover"); }
+bool contains_cover(std::string_view text) { return core::lower_ascii(text).contains("cover"); }
 
 // What other elements say of the element with an id; of several the first counts.
 using Refinements = std::unordered_map<std::string, std::string>;

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/formats/text.h"
 
@@ -9,9 +10,6 @@ namespace formats {
 namespace {
 
 using model::IdentifierScheme;
-
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 // `name` in lower case. Every name is a scheme; those that we do not know keep their name.
 IdentifierScheme scheme_of(const std::string& name) {
@@ -24,10 +22,10 @@ IdentifierScheme scheme_of(const std::string& name) {
 
 // Whether "word:" in front of a value names its scheme.
 bool is_scheme_word(std::string_view word) {
-  if (word.empty() || word.size() > 32 || !is_letter(word[0])) return false;
+  if (word.empty() || word.size() > 32 || !core::is_letter(word[0])) return false;
   for (const char c : word)
-    if (!is_letter(c) && !is_digit(c) && c != '_' && c != '-') return false;
-  const std::string name = ascii_lower(word);
+    if (!core::is_letter(c) && !core::is_digit(c) && c != '_' && c != '-') return false;
+  const std::string name = core::lower_ascii(word);
   for (const auto* address : {"urn", "ftp", "http", "https", "file", "data", "mailto"})
     if (name == address) return false;
   return true;
@@ -37,10 +35,9 @@ model::Identifier normalized(IdentifierScheme scheme, std::string_view text) {
   std::string value(text);
   if (scheme.kind == IdentifierScheme::isbn) {
     std::erase_if(value, [](char c) { return c == ' ' || c == '-'; });
-    for (char& c : value)
-      if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+    value = core::upper_ascii(value);
   }
-  if (scheme.kind == IdentifierScheme::uuid) value = ascii_lower(value);
+  if (scheme.kind == IdentifierScheme::uuid) value = core::lower_ascii(value);
   return {std::move(scheme), std::move(value)};
 }
 
@@ -48,7 +45,7 @@ model::Identifier normalized(IdentifierScheme scheme, std::string_view text) {
 
 model::Identifier parse_identifier(std::optional<std::string_view> scheme, std::string_view value) {
   value = core::trim(value);
-  const std::string lower = ascii_lower(value);
+  const std::string lower = core::lower_ascii(value);
   for (const std::string_view prefix :
        {"urn:isbn:", "isbn:", "urn:uuid:", "uuid:", "urn:doi:", "doi:", "urn:asin:", "asin:", "mobi-asin:"}) {
     if (!lower.starts_with(prefix)) continue;
@@ -56,7 +53,7 @@ model::Identifier parse_identifier(std::optional<std::string_view> scheme, std::
     if (name.starts_with("urn:")) name.remove_prefix(4);
     return normalized(scheme_of(std::string(name)), core::trim(value.substr(prefix.size())));
   }
-  if (scheme) return normalized(scheme_of(ascii_lower(*scheme)), value);
+  if (scheme) return normalized(scheme_of(core::lower_ascii(*scheme)), value);
   const std::size_t colon = value.find(':');
   if (colon != value.npos && colon + 1 < value.size() && is_scheme_word(value.substr(0, colon)))
     return normalized(scheme_of(lower.substr(0, colon)), value.substr(colon + 1));

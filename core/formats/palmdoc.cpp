@@ -1,7 +1,9 @@
 #include "core/formats/palmdoc.h"
 
+#include <algorithm>
 #include <array>
 #include <memory>
+#include <utility>
 
 #include "core/formats/error.h"
 
@@ -65,36 +67,41 @@ bool pairs_with_blank(std::uint8_t byte) { return byte >= 0x40 && byte < 0x80; }
 }  // namespace
 
 std::string decompress(ByteView record, std::uint64_t most) {
-  const Limit size{"PalmDOC record size", most};
+  const Limit largest{"PalmDOC record size", most};
   const std::string_view bytes = record.text();
-  std::string text;
-  text.reserve(std::min(2 * record.size(), most));
+  std::string text(std::min(5 * record.size(), most), '\0');  // two bytes stand for ten at the most
+  std::uint64_t size = 0;
+  const auto add = [&](std::uint64_t count) {  // gives their place
+    largest.check(size + count);
+    return text.data() + std::exchange(size, size + count);
+  };
   for (std::uint64_t at = 0; at < bytes.size();) {
     const std::uint8_t byte = bytes[at++];
     if (byte >= 1 && byte <= 8) {
       if (bytes.size() - at < byte) throw FormatError::truncated("PalmDOC literal run");
-      size.check(text.size() + byte);
-      text += bytes.substr(at, byte);
+      std::ranges::copy(bytes.substr(at, byte), add(byte));
       at += byte;
     } else if (byte < 0x80) {
-      size.check(text.size() + 1);
-      text += static_cast<char>(byte);
+      *add(1) = static_cast<char>(byte);
     } else if (byte >= 0xC0) {
-      size.check(text.size() + 2);
-      text += {' ', static_cast<char>(byte & 0x7F)};
+      char* const to = add(2);
+      to[0] = ' ';
+      to[1] = static_cast<char>(byte & 0x7F);
     } else {
       if (at == bytes.size()) throw FormatError::truncated("PalmDOC back-reference");
       const unsigned pair = byte << 8 | static_cast<std::uint8_t>(bytes[at++]);
       const std::uint64_t distance = pair >> 3 & farthest, length = (pair & 7) + shortest;
-      if (distance == 0 || distance > text.size()) {
+      if (distance == 0 || distance > size) {
         throw FormatError::malformed("PalmDOC record", "back-reference distance " + std::to_string(distance) +
-                                                           " at output " + std::to_string(text.size()));
+                                                           " at output " + std::to_string(size));
       }
-      size.check(text.size() + length);
       // One byte at a time: the source may run into what is being written.
-      for (std::uint64_t i = 0; i < length; ++i) text += text[text.size() - distance];
+      char* const to = add(length);
+      const char* const from = to - distance;
+      for (std::uint64_t i = 0; i < length; ++i) to[i] = from[i];
     }
   }
+  text.resize(size);
   return text;
 }
 

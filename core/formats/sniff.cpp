@@ -1,5 +1,7 @@
 #include "core/formats/sniff.h"
 
+#include "core/base/ascii.h"
+
 namespace formats {
 
 using model::BookFormat;
@@ -26,9 +28,8 @@ std::optional<BookFormat> sniff_format(ByteView file) {
 }
 
 bool is_safe_entry_name(std::string_view name) {
-  const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
   if (name.empty() || name[0] == '/' || name[0] == '\\' || name.find('\0') != name.npos) return false;
-  if (name.size() >= 2 && is_letter(name[0]) && name[1] == ':') return false;
+  if (name.size() >= 2 && core::is_letter(name[0]) && name[1] == ':') return false;
   for (std::size_t begin = 0; begin <= name.size();) {
     const std::size_t end = std::min(name.find_first_of("/\\", begin), name.size());
     if (name.substr(begin, end - begin) == "..") return false;

@@ -3,9 +3,9 @@
 #include <unicode/utf16.h>
 #include <unicode/utf8.h>
 
-#include <charconv>
 #include <cmath>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 
 namespace formats {
@@ -22,16 +22,6 @@ constexpr std::u16string_view cp437 =  // 0x80 to 0xFF
 static_assert(cp437.size() == 128);
 
 bool is_removed(char32_t c) { return (c < 0x20 && c != '\t' && c != '\n') || (c >= 0x7F && c <= 0x9F); }
-
-template <class T>
-std::optional<T> parse(std::string_view text) {
-  text = core::trim(text);
-  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-  T number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc() || end != text.data() + text.size()) return {};
-  return number;
-}
 
 }  // namespace
 
@@ -57,18 +47,13 @@ std::vector<std::string> split_clean(std::string_view text, std::string_view sep
   return pieces;
 }
 
-std::string ascii_lower(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower)
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  return lower;
-}
-
 std::optional<double> parse_number(std::string_view text) {
-  const auto number = parse<double>(text);
+  const auto number = core::read_number<double>(core::without_plus(core::trim(text)));
   return number && std::isfinite(*number) ? number : std::nullopt;
 }
-std::optional<std::uint64_t> parse_count(std::string_view text) { return parse<std::uint64_t>(text); }
+std::optional<std::uint64_t> parse_count(std::string_view text) {
+  return core::read_number<std::uint64_t>(core::without_plus(core::trim(text)));
+}
 
 std::string decode_utf8(ByteView bytes) {
   const std::string_view text = bytes.text();

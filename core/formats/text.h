@@ -18,8 +18,6 @@ std::optional<std::string> clean_text(std::string_view text);
 std::vector<std::string> split_clean(std::string_view text, std::string_view separators);
 inline std::vector<std::string> split_names(std::string_view text) { return split_clean(text, "&,;"); }
 
-std::string ascii_lower(std::string_view text);  // other letters stay
-
 // A number that is the whole text but for white space around it, perhaps with a "+"; never infinite.
 std::optional<double> parse_number(std::string_view text);
 std::optional<std::uint64_t> parse_count(std::string_view text);

@@ -1,8 +1,8 @@
 #include "core/formats/xml.h"
 
-#include <charconv>
 #include <unordered_set>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/formats/error.h"
 #include "core/formats/text.h"
@@ -27,10 +27,8 @@ std::optional<char32_t> character_of(std::string_view name) {
   if (name.starts_with('#')) {
     const bool hexadecimal = name.starts_with("#x");
     name.remove_prefix(hexadecimal ? 2 : 1);
-    std::uint32_t c = 0;
-    const auto [end, error] = std::from_chars(name.data(), name.data() + name.size(), c, hexadecimal ? 16 : 10);
-    if (error != std::errc() || end != name.data() + name.size() || !is_character(c)) return {};
-    return c;
+    const auto c = core::read_number<std::uint32_t>(name, hexadecimal ? 16 : 10);
+    return c && is_character(*c) ? std::optional<char32_t>(*c) : std::nullopt;
   }
   if (name == "lt") return '<';
   if (name == "gt") return '>';

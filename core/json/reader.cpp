@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/json/record.h"
 #include "core/json/utf8.h"
@@ -28,8 +29,6 @@ const char* plain_end(const char* at, const char* end) {
   while (at < end && *at != '"' && *at != '\\' && static_cast<unsigned char>(*at) >= 0x20) ++at;
   return at;
 }
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 // Whether a number that fits no floating-point type is too small for one, not too large.
 bool is_tiny(std::string_view digits) {
@@ -96,14 +95,14 @@ bool Reader::boolean(bool& to) {
 bool Reader::skip_number() {
   const auto digits = [this] {
     if (at_ == end_) return fail("EOF while parsing a value");
-    if (!is_digit(*at_)) return fail("invalid number");
-    while (at_ < end_ && is_digit(*at_)) ++at_;
+    if (!core::is_digit(*at_)) return fail("invalid number");
+    while (at_ < end_ && core::is_digit(*at_)) ++at_;
     return true;
   };
   if (*at_ == '-') ++at_;
   if (at_ < end_ && *at_ == '0') {
     ++at_;
-    if (at_ < end_ && is_digit(*at_)) return fail("invalid number");
+    if (at_ < end_ && core::is_digit(*at_)) return fail("invalid number");
   } else if (!digits()) {
     return false;
   }

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <set>
-#include <vector>
 
 #include "core/base/text.h"
 #include "core/json/codec.h"

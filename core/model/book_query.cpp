@@ -1,12 +1,12 @@
 #include "core/model/book_query.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <iterator>
 #include <optional>
 #include <utility>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 
 namespace model::query {
@@ -22,13 +22,6 @@ struct Token {
 
   bool negates() const { return kind == minus || kind == not_; }
 };
-
-std::string lower_ascii(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower)
-    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c + 32);
-  return lower;
-}
 
 // Ends with an `end`.
 std::vector<Token> tokens_of(std::string_view query) {
@@ -59,7 +52,7 @@ std::vector<Token> tokens_of(std::string_view query) {
       while (at < query.size() && !std::string_view("()\"").contains(query[at]) && !is_blank(at))
         core::next_character(query, at);
       const std::string_view word = query.substr(start, at - start);
-      const std::string lower = lower_ascii(word);
+      const std::string lower = core::lower_ascii(word);
       const auto kind = lower == "and"   ? Token::and_
                         : lower == "or"  ? Token::or_
                         : lower == "not" ? Token::not_
@@ -125,24 +118,20 @@ constexpr Name<Op> ops[] = {
 
 template <class T, std::size_t count>
 std::optional<T> find(const Name<T> (&names)[count], std::string_view name) {
-  const auto* found = std::ranges::find(names, lower_ascii(name), &Name<T>::name);
+  const auto* found = std::ranges::find(names, core::lower_ascii(name), &Name<T>::name);
   return found == std::end(names) ? std::nullopt : std::optional(found->value);
 }
 
-template <class T>
-std::optional<T> read_number(std::string_view text) {
-  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-  T number{};
-  const auto [end, failed] = std::from_chars(text.data(), text.data() + text.size(), number);
-  const bool is_whole_text = !text.empty() && end == text.data() + text.size() && failed == std::errc();
-  return is_whole_text && std::isfinite(static_cast<double>(number)) ? std::optional(number) : std::nullopt;
+std::optional<double> read_real(std::string_view text) {
+  const auto number = core::read_number<double>(core::without_plus(text));
+  return number && std::isfinite(*number) ? number : std::nullopt;
 }
 
 // "1.5mb" in bytes.
 std::optional<std::int64_t> read_size(std::string_view value) {
   constexpr Name<std::int64_t> units[] = {{"gb", 1 << 30}, {"g", 1 << 30}, {"mb", 1 << 20}, {"m", 1 << 20},
                                           {"kb", 1 << 10}, {"k", 1 << 10}, {"b", 1}};
-  const std::string lower = lower_ascii(value);
+  const std::string lower = core::lower_ascii(value);
   std::string_view text = lower;
   std::int64_t unit = 1;
   if (const auto* found = std::ranges::find_if(units, [&](const auto& known) { return text.ends_with(known.name); });
@@ -150,11 +139,11 @@ std::optional<std::int64_t> read_size(std::string_view value) {
     unit = found->value;
     text.remove_suffix(found->name.size());
   }
-  if (const auto whole = read_number<std::int64_t>(text)) {
+  if (const auto whole = core::read_number<std::int64_t>(core::without_plus(text))) {
     std::int64_t bytes = 0;
     return __builtin_mul_overflow(*whole, unit, &bytes) ? std::nullopt : std::optional(bytes);
   }
-  const auto real = read_number<double>(text);
+  const auto real = read_real(text);
   const double bytes = std::round(real.value_or(0) * static_cast<double>(unit));
   constexpr double too_large = 9e18;
   return real && std::abs(bytes) < too_large ? std::optional(static_cast<std::int64_t>(bytes)) : std::nullopt;
@@ -238,7 +227,7 @@ class Parser {
         *std::ranges::find_if(ops, [&](const auto& known) { return rest.starts_with(known.name); });
     std::string value(rest.substr(sign.size()));
 
-    if (lower_ascii(name) == "has") {
+    if (core::lower_ascii(name) == "has") {
       if (op != Op::contains) fail("use has:FIELD");
       const auto field = find(has_fields, value);
       if (!field) fail("has: expects one of author, series, tag, genre, collection, description, file");
@@ -263,7 +252,7 @@ class Parser {
       case Field::series_index:
       case Field::size: {
         if (op == Op::contains) compare.op = Op::equal;
-        const auto index = *field == Field::size ? std::nullopt : read_number<double>(value);
+        const auto index = *field == Field::size ? std::nullopt : read_real(value);
         const auto size = *field == Field::size ? read_size(value) : std::nullopt;
         if (!index && !size) fail(name + " expects a number");
         if (index) compare.value = *index;

@@ -1,11 +1,11 @@
 #include "core/model/book_texts.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <cstdint>
 #include <utility>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/base/words.h"
@@ -23,36 +23,17 @@ std::optional<std::string_view> look_up(const Table (&table)[count], std::string
   return {};
 }
 
-std::string ascii(std::string_view text, char first, char last, int step) {
-  std::string changed(text);
-  for (char& c : changed)
-    if (c >= first && c <= last) c = static_cast<char>(c + step);
-  return changed;
-}
-std::string upper_ascii(std::string_view text) { return ascii(text, 'a', 'z', -32); }
-std::string lower_ascii(std::string_view text) { return ascii(text, 'A', 'Z', 32); }
-
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
-template <class T>
-std::optional<T> read_number(std::string_view text, int base = 10) {
-  T number{};
-  const auto [end, failed] = std::from_chars(text.data(), text.data() + text.size(), number, base);
-  return failed == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
-}
-
 // Text without its tags, its lines ending with "\n". Tags that begin or end a block leave an empty line, scripts and
 // styles nothing at all.
 std::string without_tags(std::string_view html) {
   constexpr std::string_view blocks[] = {"p",  "br", "li", "ul", "ol",  "h1",         "h2",     "h3",
                                          "h4", "h5", "h6", "tr", "div", "blockquote", "section"};
-  const std::string lower = lower_ascii(html);
+  const std::string lower = core::lower_ascii(html);
   const std::size_t last_end = html.rfind('>');
   std::string text;
   for (std::size_t at = 0; at < html.size();) {
     const bool is_tag = html[at] == '<' && last_end != html.npos && at + 1 < last_end &&
-                        (is_letter(html[at + 1]) || html[at + 1] == '!' || html[at + 1] == '/');
+                        (core::is_letter(html[at + 1]) || html[at + 1] == '!' || html[at + 1] == '/');
     if (!is_tag) {
       if (html.substr(at, 2) == "\r\n") ++at;
       text += html[at++];
@@ -61,7 +42,7 @@ std::string without_tags(std::string_view html) {
     std::size_t end = html.find('>', at);
     const std::size_t name_at = std::min(html.find_first_not_of('/', at + 1), end);
     std::size_t name_end = name_at;
-    while (is_letter(html[name_end]) || is_digit(html[name_end])) ++name_end;
+    while (core::is_letter(html[name_end]) || core::is_digit(html[name_end])) ++name_end;
     const std::string name = lower.substr(name_at, name_end - name_at);
     if (std::ranges::find(blocks, name) != std::end(blocks)) text += "\n\n";
     if (name_at == at + 1 && (name == "script" || name == "style")) {
@@ -84,7 +65,7 @@ std::optional<char32_t> entity(std::string_view name) {
   name.remove_prefix(1);
   const bool is_hex = name.starts_with('x') || name.starts_with('X');
   if (is_hex) name.remove_prefix(1);
-  const auto number = read_number<std::uint32_t>(name, is_hex ? 16 : 10);
+  const auto number = core::read_number<std::uint32_t>(name, is_hex ? 16 : 10);
   const bool is_character = number && *number <= 0x10FFFF && !(*number >= 0xD800 && *number <= 0xDFFF);
   return is_character ? std::optional<char32_t>(*number) : std::nullopt;
 }
@@ -130,6 +111,12 @@ std::string title_key(std::string_view title) {
 
 }  // namespace
 
+std::vector<std::string> author_names(const BookMetadata& book) {
+  std::vector<std::string> names;
+  for (const Author& author : book.authors) names.push_back(author.name);
+  return names;
+}
+
 std::string series_label(const Series& series) {
   return series.index ? series.name + " #" + core::number_text(*series.index) : series.name;
 }
@@ -167,12 +154,12 @@ std::string format_label(std::string_view media_type) {
   };
   media_type = core::trim(media_type.substr(0, media_type.find(';')));
   if (const auto label = look_up(labels, media_type)) return std::string(*label);
-  return upper_ascii(media_type.substr(media_type.rfind('/') + 1));
+  return core::upper_ascii(media_type.substr(media_type.rfind('/') + 1));
 }
 
 std::string identifier_label(const IdentifierScheme& scheme) {
   constexpr const char* labels[] = {"ISBN", "ASIN", "UUID", "DOI"};
-  return scheme.kind == IdentifierScheme::other ? upper_ascii(scheme.name) : labels[scheme.kind];
+  return scheme.kind == IdentifierScheme::other ? core::upper_ascii(scheme.name) : labels[scheme.kind];
 }
 
 std::string language_name(std::string_view code) {
@@ -185,7 +172,7 @@ std::string language_name(std::string_view code) {
       {"kor", "Korean"},   {"sv", "Swedish"},  {"swe", "Swedish"},   {"pl", "Polish"},      {"pol", "Polish"},
       {"la", "Latin"},     {"lat", "Latin"},   {"el", "Greek"},      {"gre", "Greek"},      {"ell", "Greek"},
   };
-  const std::string lower = lower_ascii(code);
+  const std::string lower = core::lower_ascii(code);
   return std::string(look_up(names, std::string_view(lower).substr(0, lower.find_first_of("_-"))).value_or(code));
 }
 
@@ -200,13 +187,18 @@ std::string friendly_date(std::string_view date) {
     at += part.size() + 1;
   }
   const auto& [year, month_text, day_text] = parts;
-  const auto month = read_number<unsigned>(month_text), day = read_number<unsigned>(day_text);
+  const auto month = core::read_number<unsigned>(month_text), day = core::read_number<unsigned>(day_text);
   const bool has_month = month && *month >= 1 && *month <= 12, has_day = day && *day >= 1 && *day <= 31;
-  const bool has_year = year.size() == 4 && std::ranges::all_of(year, is_digit);
+  const bool has_year = year.size() == 4 && std::ranges::all_of(year, core::is_digit);
   if (!has_year || (has_day && !has_month)) return std::string(date);
   std::string text = has_day ? std::to_string(*day) + " " : "";
   if (has_month) text.append(core::month_name(*month)) += ' ';
   return text.append(year);
+}
+
+std::string without_time(std::string_view date) {
+  const bool has_time = date.size() > 10 && date[4] == '-' && date[7] == '-' && (date[10] == 'T' || date[10] == ' ');
+  return std::string(has_time ? date.substr(0, 10) : date);
 }
 
 std::vector<std::string> paragraphs(std::string_view description) {

@@ -9,6 +9,7 @@
 // What people read about a book. None of these fails: what cannot be understood is shown as it is, or left out.
 namespace model {
 
+std::vector<std::string> author_names(const BookMetadata& book);
 std::string series_label(const Series& series);  // in lists: "River Saga #3"
 std::string series_line(const Series& series);   // on a page: "River Saga · Book 3"
 
@@ -22,6 +23,7 @@ std::string format_label(std::string_view media_type);  // "EPUB"
 std::string identifier_label(const IdentifierScheme& scheme);
 std::string language_name(std::string_view code);  // "en-GB" is "English"
 std::string friendly_date(std::string_view date);  // "5 March 2024", "March 2024", "2024"
+std::string without_time(std::string_view date);   // "2024-03-05" of "2024-03-05T10:00:00Z"
 
 std::vector<std::string> paragraphs(std::string_view description);  // of HTML or plain text
 

@@ -34,6 +34,12 @@ struct GroupedBooks {
   bool operator==(const GroupedBooks&) const = default;
 };
 
+// What a window shows of a library until the whole list has been read.
+struct LibraryStart {
+  std::vector<BookSummary> books, newest;
+  std::size_t count = 0;  // of all books
+};
+
 // A book stands in each group that it belongs to; those without any come last, in a group of their own. `statuses` are
 // the reading statuses by book, needed only to group by them.
 std::vector<BookGroup> group_books(std::span<const BookSummary> books, GroupKey by,

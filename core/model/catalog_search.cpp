@@ -1,25 +1,19 @@
 #include "core/model/catalog_search.h"
 
+#include "core/base/words.h"
+
 namespace model {
-namespace {
-
-std::string joined(const std::vector<std::string>& names) {
-  std::string text;
-  for (const std::string& name : names) text += (text.empty() ? "" : ", ") + name;
-  return text;
-}
-
-}  // namespace
+namespace {}  // namespace
 
 std::string byline(const CatalogHit& hit) {
-  std::string text = joined(hit.authors);
+  std::string text = core::joined(hit.authors);
   if (hit.year) text += (text.empty() ? "" : " · ") + *hit.year;
   return text;
 }
 
 std::string accessibility_label(const CatalogHit& hit) {
   std::string text = hit.title;
-  if (!hit.authors.empty()) text += ", by " + joined(hit.authors);
+  if (!hit.authors.empty()) text += ", by " + core::joined(hit.authors);
   if (hit.year) text += ", " + *hit.year;
   if (hit.library_book_id) text += ", in your library";
   return text;

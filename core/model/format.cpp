@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "core/base/ascii.h"
 #include "core/json/codec.h"
 #include "core/json/reader.h"
 #include "core/json/writer.h"
@@ -26,11 +27,9 @@ constexpr Ending endings[] = {
     {"azw1", BookFormat::topaz}, {"tpz", BookFormat::topaz},        {"fb2", BookFormat::fb2},
     {"cbr", BookFormat::cbr},    {"djvu", BookFormat::djvu},        {"djv", BookFormat::djvu}};
 
-char lower_ascii(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
-
 bool ends_with(std::string_view name, std::string_view ending) {
   if (name.size() <= ending.size() || name[name.size() - ending.size() - 1] != '.') return false;
-  return std::ranges::equal(name.substr(name.size() - ending.size()), ending, {}, lower_ascii);
+  return core::is_same_ascii(name.substr(name.size() - ending.size()), ending);
 }
 
 }  // namespace

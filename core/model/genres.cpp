@@ -9,6 +9,7 @@
 #include <unordered_set>
 
 #include "core/base/text.h"
+#include "core/base/words.h"
 
 namespace model::genres {
 namespace {
@@ -204,14 +205,12 @@ void find_key(std::string_view subject, const Takes& takes) {
   for (const std::string& part : parts) {
     if (!is_noise(part)) kept.push_back(part);
   }
-  std::string key;
+  std::string key = core::joined(parts, " ");  // the folded text, for separators fold to blanks
   const auto takes_both = [&](std::string_view first, std::string_view second) {
     key.assign(first).append(" ").append(second);
     return takes(key);
   };
 
-  // The folded text, for separators fold to blanks.
-  for (const std::string& part : parts) key.append(key.empty() ? "" : " ").append(part);
   if (takes(key)) return;
   for (std::size_t at = kept.size(); at-- > 1;) {
     if (takes_both(kept[at], kept[at - 1]) || takes_both(kept[at - 1], kept[at])) return;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "core/base/ascii.h"
+
 namespace model {
 namespace {
 
@@ -15,11 +17,6 @@ constexpr std::string_view media_types[] = {"application/epub+zip",           "a
                                             "application/vnd.comicbook-rar",  "image/vnd.djvu"};
 static_assert(std::size(media_types) == BookFormat::other);
 
-bool is_same(std::string_view a, std::string_view b) {
-  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-  return std::ranges::equal(a, b, {}, lower, lower);
-}
-
 }  // namespace
 
 std::string_view media_type(const std::optional<BookFormat>& format) {
@@ -27,7 +24,8 @@ std::string_view media_type(const std::optional<BookFormat>& format) {
 }
 
 std::optional<BookFormat> format_of(std::string_view media_type) {
-  const auto* const found = std::ranges::find_if(media_types, [&](auto name) { return is_same(name, media_type); });
+  const auto* const found =
+      std::ranges::find_if(media_types, [&](auto name) { return core::is_same_ascii(name, media_type); });
   if (found == std::end(media_types)) return {};
   return static_cast<BookFormat::Kind>(found - media_types);
 }

@@ -5,8 +5,10 @@
 #include <string_view>
 #include <utility>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/json/codec.h"
+#include "core/model/book_texts.h"
 
 namespace model {
 namespace {
@@ -28,19 +30,16 @@ bool fits(const T& value, std::size_t largest = largest_value) {
   return json::encode(value).size() <= largest;
 }
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
 bool is_language(std::string_view text) {
-  return text.size() <= longest_language && std::ranges::all_of(text, [](char c) {
-           return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-';
-         });
+  return text.size() <= longest_language &&
+         std::ranges::all_of(text, [](char c) { return core::is_digit(c) || core::is_letter(c) || c == '-'; });
 }
 
 // YYYY, YYYY-MM or YYYY-MM-DD
 bool is_published(std::string_view text) {
   constexpr std::string_view form = "dddd-dd-dd";
   if (text.size() != 4 && text.size() != 7 && text.size() != 10) return false;
-  const auto matches = [](char c, char wanted) { return wanted == 'd' ? is_digit(c) : c == wanted; };
+  const auto matches = [](char c, char wanted) { return wanted == 'd' ? core::is_digit(c) : c == wanted; };
   if (!std::ranges::equal(text, form.substr(0, text.size()), matches)) return false;
   const auto in_range = [&](std::size_t at, std::string_view last) {
     return text.size() < at || (text.substr(at, 2) >= "01" && text.substr(at, 2) <= last);
@@ -53,11 +52,11 @@ bool is_published(std::string_view text) {
 MetadataInput metadata_input(const BookSummary& book) {
   const BookMetadata& about = book.metadata;
   MetadataInput input{.title = about.title,
+                      .authors = author_names(about),
                       .description = about.description,
                       .language = about.language,
                       .publisher = about.publisher,
-                      .published = about.published};
-  for (const Author& author : about.authors) input.authors.push_back(author.name);
+                      .published = about.published.transform(without_time)};
   if (about.series) {
     input.series = about.series->name;
     input.series_index = about.series->index;
@@ -65,7 +64,7 @@ MetadataInput metadata_input(const BookSummary& book) {
   return input;
 }
 
-core::Result<MetadataInput> clean_metadata(MetadataInput input) {
+core::Result<MetadataInput> clean_metadata(MetadataInput input, const MetadataInput& shown) {
   std::vector<core::FieldIssue> issues;
   const auto expect = [&](bool holds, const char* field, const char* message) {
     if (!holds) issues.push_back({field, message});
@@ -102,19 +101,22 @@ core::Result<MetadataInput> clean_metadata(MetadataInput input) {
              (core::length(*input.description) <= longest_description && fits(*input.description, largest_description)),
          "description", "Description is too long.");
 
+  const bool same_language = input.language == shown.language, same_date = input.published == shown.published;
   trim(input.language);
-  expect(!input.language || is_language(*input.language), "language", R"(Use a language tag such as "en" or "pt-BR".)");
+  expect(same_language || !input.language || is_language(*input.language), "language",
+         R"(Use a language tag such as "en" or "pt-BR".)");
   trim(input.publisher);
   expect(!input.publisher || fits(*input.publisher), "publisher", "Publisher is too long.");
   trim(input.published);
-  expect(!input.published || is_published(*input.published), "published", "Use YYYY, YYYY-MM or YYYY-MM-DD.");
+  expect(same_date || !input.published || is_published(*input.published), "published",
+         "Use YYYY, YYYY-MM or YYYY-MM-DD.");
 
   if (!issues.empty()) return std::unexpected(core::CoreError::invalid(std::move(issues)));
   return input;
 }
 
-std::vector<core::FieldIssue> validate_metadata(const MetadataInput& input) {
-  auto clean = clean_metadata(input);
+std::vector<core::FieldIssue> validate_metadata(const MetadataInput& input, const MetadataInput& shown) {
+  auto clean = clean_metadata(input, shown);
   return clean ? std::vector<core::FieldIssue>() : std::move(clean.error().issues);
 }
 

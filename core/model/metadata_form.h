@@ -20,7 +20,8 @@ struct MetadataInput {
 MetadataInput metadata_input(const BookSummary& book);
 
 // The form as it is stored: trimmed, without empty texts and repeated authors. Else the issues, by field.
-core::Result<MetadataInput> clean_metadata(MetadataInput input);
-std::vector<core::FieldIssue> validate_metadata(const MetadataInput& input);
+// Files write dates and languages as they like: one that is still as in `shown`, the form at first, passes.
+core::Result<MetadataInput> clean_metadata(MetadataInput input, const MetadataInput& shown = {});
+std::vector<core::FieldIssue> validate_metadata(const MetadataInput& input, const MetadataInput& shown = {});
 
 }  // namespace model

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/base/ascii.h"
 #include "core/base/ids.h"
 #include "core/base/text.h"
 
@@ -15,11 +16,9 @@ static constexpr std::pair<std::string_view, ShareTarget::Kind> folders[] = {{"c
                                                                              {"reviews", ShareTarget::review},
                                                                              {"lists", ShareTarget::list}};
 
-static bool is_letter_or_digit(char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z'); }
-
 static bool is_code(std::string_view text) {
   return text.size() >= 16 && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
-           return is_letter_or_digit(c) || (c >= 'A' && c <= 'Z') || c == '-' || c == '_';
+           return core::is_letter(c) || core::is_digit(c) || c == '-' || c == '_';
          });
 }
 
@@ -37,11 +36,10 @@ static std::pair<std::string_view, std::string> folder_and_id(std::string_view p
 
 static std::optional<std::string> handle(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of('@'), text.size()));
-  std::string name(text);
-  for (char& c : name)
-    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
-  const bool is_one = name.size() >= 3 && name.size() <= 30 &&
-                      std::ranges::all_of(name, [](char c) { return is_letter_or_digit(c) || c == '_'; });
+  const std::string name = core::lower_ascii(text);
+  const bool is_one = name.size() >= 3 && name.size() <= 30 && std::ranges::all_of(name, [](char c) {
+                        return core::is_letter(c) || core::is_digit(c) || c == '_';
+                      });
   return is_one ? std::optional(name) : std::nullopt;
 }
 

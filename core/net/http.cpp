@@ -9,6 +9,7 @@
 #include <thread>
 #include <unordered_map>
 
+#include "core/base/ascii.h"
 #include "core/base/guarded.h"
 #include "core/net/url.h"
 
@@ -343,11 +344,7 @@ void prepare(Transfer& transfer, const Url& url, Request& request, const Options
 
 }  // namespace
 
-bool Header::is(std::string_view other) const {
-  return std::ranges::equal(name, other, [](char a, char b) {
-    return a == b || ((a ^ b) == 0x20 && (a | 0x20) >= 'a' && (a | 0x20) <= 'z');
-  });
-}
+bool Header::is(std::string_view other) const { return core::is_same_ascii(name, other); }
 
 bool Header::is_readable() const {
   return std::ranges::all_of(value, [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); });

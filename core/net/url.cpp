@@ -7,6 +7,8 @@
 #include <charconv>
 #include <vector>
 
+#include "core/base/ascii.h"
+
 namespace net {
 namespace {
 
@@ -18,14 +20,6 @@ constexpr std::string_view not_in_query = " \"#<>'";
 constexpr std::string_view not_in_fragment = " \"<>`";
 constexpr std::string_view not_in_user_info = " \"#<>?`{}/;=@[\\]^|";
 constexpr std::string_view not_in_host = " #%/:<>?@[\\]^|";
-
-std::string lower(std::string_view text) {
-  std::string out(text);
-  for (char& c : out) {
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  }
-  return out;
-}
 
 void add_escaped(std::string& to, unsigned char byte) {
   constexpr char digits[] = "0123456789ABCDEF";
@@ -52,7 +46,7 @@ std::expected<std::string, std::string> read_host(std::string_view text, bool we
   }
   if (!web) return percent_encode(text, not_in_host);
 
-  std::string host = lower(text);
+  std::string host = core::lower_ascii(text);
   if (std::ranges::any_of(host, [](unsigned char c) { return c >= 0x80; })) {
     UErrorCode failed = U_ZERO_ERROR;
     UIDNAInfo info = UIDNA_INFO_INITIALIZER;
@@ -99,11 +93,9 @@ std::expected<void, std::string> read_authority(std::string_view text, Url& url)
   if (auto colon = text.rfind(':'); colon != text.npos && text.find(']', colon) == text.npos) {
     std::string_view digits = text.substr(colon + 1);
     text = text.substr(0, colon);
-    std::uint16_t port = 0;
-    auto [end, failed] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
-    if (!digits.empty() && (failed != std::errc() || end != digits.data() + digits.size()))
-      return Error("invalid port number");
-    if (!digits.empty() && port != (url.scheme == "https" ? 443 : url.scheme == "http" ? 80 : -1)) url.port = port;
+    const auto port = core::read_number<std::uint16_t>(digits);
+    if (!digits.empty() && !port) return Error("invalid port number");
+    if (port && port != (url.scheme == "https" ? 443 : url.scheme == "http" ? 80 : -1)) url.port = port;
   }
   auto host = read_host(text, web);
   if (!host) return Error(host.error());
@@ -118,7 +110,7 @@ std::string read_path(std::string_view text, bool web) {
   while (!text.empty()) {
     text.remove_prefix(1);
     std::string segment = percent_encode(take_until(text, slashes), not_in_path);
-    std::string dots = lower(segment);
+    std::string dots = core::lower_ascii(segment);
     for (std::size_t at; (at = dots.find("%2e")) != dots.npos;) dots.replace(at, 3, ".");
     const bool is_last = text.empty();
     if (dots == "..") {
@@ -146,7 +138,7 @@ std::expected<Url, std::string> read(std::string_view given, const Url* base) {
   const auto scheme_end = rest.find_first_not_of(std::string(letters) + "0123456789+-.");
   const bool is_absolute = scheme_end != rest.npos && rest[scheme_end] == ':' && letters.contains(rest[0]);
   if (is_absolute) {
-    url.scheme = lower(rest.substr(0, scheme_end));
+    url.scheme = core::lower_ascii(rest.substr(0, scheme_end));
     rest.remove_prefix(scheme_end + 1);
   } else {
     if (!base) return Error("relative URL without a base");

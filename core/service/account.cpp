@@ -5,6 +5,7 @@
 #include "core/base/error.h"
 #include "core/base/files.h"
 #include "core/base/log.h"
+#include "core/base/sqlite.h"
 #include "core/sync/settings.h"
 
 namespace service {
@@ -61,7 +62,17 @@ std::shared_ptr<Account> Accounts::prepare(const std::filesystem::path& folder, 
     const auto account = known == open->end() ? nullptr : known->second.lock();
     if (account && account->id == id) return account;
   }
-  auto cache = open_library(folder, id, clock_);
+  std::unique_ptr<cache::Cache> cache;
+  try {
+    cache = open_library(folder, id, clock_);
+  } catch (const core::DatabaseError& failure) {
+    if (!failure.is_damaged()) throw;
+    const std::filesystem::path kept = core::set_aside(folder);
+    core::log(core::Level::error, "qvl_core::slots", "the library is damaged; starting it afresh",
+              {{"error", failure}, {"kept_as", kept.string()}});
+    *damaged_.lock() = kept;
+    cache = open_library(folder, id, clock_);
+  }
   auto account = std::make_shared<Account>(folder, std::move(id), ++generation_, std::move(cache));
   open_.lock()->insert_or_assign(folder, account);
   return account;

@@ -55,6 +55,9 @@ class Accounts {
   std::uint64_t changes() const { return changes_; }
   void note_change() { ++changes_; }
 
+  // Where a library lies now that could not be read any more. Another was begun in its place.
+  std::optional<std::filesystem::path> damaged_library() const { return *damaged_.lock(); }
+
  private:
   struct Current {
     std::shared_ptr<Account> account;
@@ -64,6 +67,7 @@ class Accounts {
   const core::Clock& clock_;
   mutable core::Guarded<Current> current_;
   core::Guarded<std::map<std::filesystem::path, std::weak_ptr<Account>>> open_;
+  mutable core::Guarded<std::optional<std::filesystem::path>> damaged_;
   std::atomic<std::uint64_t> changes_ = 0, generation_ = 0;
 };
 

@@ -1,9 +1,9 @@
 #include "core/social/event_stream.h"
 
 #include <algorithm>
-#include <charconv>
 #include <utility>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 
 namespace social {
@@ -73,10 +73,7 @@ void SseParser::take_field(std::string_view name, std::string_view value) {
     // An id goes back in a header, which takes no control characters.
     if (std::ranges::none_of(value, [](unsigned char c) { return c < ' ' || c == 0x7F; })) next_id_ = value;
   } else if (name == "retry") {
-    std::uint64_t number = 0;
-    const char* end = value.data() + value.size();
-    const auto read = std::from_chars(value.data(), end, number);
-    if (read.ec == std::errc() && read.ptr == end) retry_ms_ = number;
+    if (const auto number = core::read_number<std::uint64_t>(value)) retry_ms_ = *number;
   }
 }
 

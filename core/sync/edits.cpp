@@ -1,7 +1,5 @@
 #include "core/sync/edits.h"
 
-#include <algorithm>
-
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
 #include "core/sync/shelved.h"

@@ -7,8 +7,10 @@
 #include <utility>
 #include <vector>
 
+#include "core/base/ascii.h"
 #include "core/base/digest.h"
 #include "core/base/text.h"
+#include "core/base/words.h"
 #include "core/sync/op.h"
 #include "core/sync/order.h"
 #include "core/sync/state.h"
@@ -37,12 +39,6 @@ std::vector<std::string> words(std::string_view text) {
     }
   }
   return words;
-}
-
-std::string joined(const std::vector<std::string>& words) {
-  std::string text;
-  for (const std::string& word : words) text.append(text.empty() ? "" : " ").append(word);
-  return text;
 }
 
 template <class Record>
@@ -166,19 +162,17 @@ std::string normalise_title(std::string_view title) {
   title = title.substr(0, title.find_first_of("([:"));
   std::vector<std::string> parts = words(title.substr(0, title.find(" - ")));
   if (parts.size() > 1 && (parts[0] == "a" || parts[0] == "an" || parts[0] == "the")) parts.erase(parts.begin());
-  return joined(parts);
+  return joined(parts, " ");
 }
 
 std::string normalise_author(std::string_view author) {
   std::vector<std::string> parts = words(author);
   std::ranges::sort(parts);
-  return joined(parts);
+  return joined(parts, " ");
 }
 
 std::uint64_t shuffle_key(std::uint64_t seed, std::string_view id) {
-  std::string text = std::to_string(seed) + ":";
-  for (const char c : id) text += c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c;
-  const Digest digest = sha256(text);
+  const Digest digest = sha256(std::to_string(seed) + ":" + lower_ascii(id));
   std::uint64_t key = 0;
   for (int byte = 0; byte < 8; ++byte) key = key << 8 | digest[byte];
   return key;

@@ -11,6 +11,7 @@
 #include "core/base/digest.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
+#include "core/model/book_texts.h"
 #include "core/sync/review.h"
 
 namespace core::sync {
@@ -176,12 +177,9 @@ class Summary {
   std::tuple<std::optional<model::Id>, std::string, std::vector<std::string>> describe(
       const Groups::value_type& book) const {
     const Highlight& sample = *book.second.sample;
-    std::vector<std::string> authors;
     if (sample.book_id) {
-      if (const auto found = book_of_(*sample.book_id); found && !trim(found->metadata.title).empty()) {
-        for (const model::Author& author : found->metadata.authors) authors.push_back(author.name);
-        return {sample.book_id, found->metadata.title, std::move(authors)};
-      }
+      if (const auto found = book_of_(*sample.book_id); found && !trim(found->metadata.title).empty())
+        return {sample.book_id, found->metadata.title, model::author_names(found->metadata)};
     }
     const std::string title = sample.source_title.value_or("");
     return {sample.book_id, trim(title).empty() ? "Unknown book" : title, sample.source_authors};

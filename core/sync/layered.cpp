@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/sync/merge.h"
 #include "core/sync/state.h"
@@ -28,8 +29,7 @@ bool is_from_service(const FieldState& field) {
 }
 
 bool is_same(const Identifier& a, const Identifier& b) {
-  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-  return a.scheme == b.scheme && std::ranges::equal(a.value, b.value, {}, lower, lower);
+  return a.scheme == b.scheme && is_same_ascii(a.value, b.value);
 }
 
 struct TextField {

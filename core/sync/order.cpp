@@ -1,5 +1,7 @@
 #include "core/sync/order.h"
 
+#include "core/base/ascii.h"
+
 namespace core::sync {
 namespace {
 
@@ -19,7 +21,6 @@ void sort_by_falling(std::vector<T>& list, Key key_of) {
 
 InstantKey instant_key(std::string_view time) {
   constexpr std::string_view form = "0000-00-00T00:00:00";
-  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
   if (time.size() <= form.size() || !time.ends_with('Z')) return {};
   for (std::size_t at = 0; at < form.size(); ++at) {
     if (form[at] == '0' ? !is_digit(time[at]) : time[at] != form[at]) return {};

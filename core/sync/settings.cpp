@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "core/base/ascii.h"
 #include "core/sync/op.h"
 #include "core/sync/state.h"
 #include "core/sync/validate.h"
@@ -89,8 +90,7 @@ Refusal check_setting(std::string_view field, const json::Value& value) {
   }
   if (!field.starts_with(goal_prefix)) return {};
   const std::string_view year = field.substr(goal_prefix.size());
-  if (year.size() != 4 || !std::ranges::all_of(year, [](char c) { return c >= '0' && c <= '9'; }))
-    return bad_value(field, "must be reading_goal_<YYYY>");
+  if (year.size() != 4 || !std::ranges::all_of(year, is_digit)) return bad_value(field, "must be reading_goal_<YYYY>");
   if (!value.is_null() && !is_goal(value))
     return bad_value(field, "must be a whole number of books from 1 to 999 (null = no goal)");
   return {};

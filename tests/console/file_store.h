@@ -10,12 +10,13 @@ namespace console {
 // secrets open nothing else.
 class FileStore final : public service::TokenStore {
  public:
-  explicit FileStore(const std::filesystem::path& folder) : path_(folder / "session") {
-    core::make_private_folder(folder);
-  }
+  explicit FileStore(const std::filesystem::path& folder) : path_(folder / "session") {}
 
   std::optional<std::string> load() override { return core::read_file_if_there(path_, 1 << 20); }
-  void save(const std::string& session) override { core::write_file(path_, session); }
+  void save(const std::string& session) override {
+    core::make_private_folder(path_.parent_path());
+    core::write_file(path_, session);
+  }
   void clear() override { std::filesystem::remove(path_); }
 
  private:

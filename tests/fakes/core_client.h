@@ -68,6 +68,13 @@ class FakeCoreClient final : public interface::CoreClient {
     if (query == "status=pending") std::erase_if(found, [](const Book& book) { return book.status != "pending"; });
     return give("queryBooks", std::move(found));
   }
+  core::Call<model::LibraryStart> libraryStart(model::BookSort sort) override {
+    model::LibraryStart start{find({}, {}, sort), find({}, {}, {model::SortKey::added, false})};
+    start.count = start.books.size();
+    start.books.resize(std::min<std::size_t>(start.count, 100));
+    start.newest.resize(std::min<std::size_t>(start.count, 12));
+    return give("libraryStart", std::move(start));
+  }
   core::Call<Books> browse(model::BrowseScope scope, std::string text, model::BookSort sort) override {
     return give("browse", find(scope, text, sort));
   }
@@ -111,7 +118,7 @@ class FakeCoreClient final : public interface::CoreClient {
 
   core::Call<Book> updateMetadata(Id id, model::MetadataInput input) override {
     return edit("updateMetadata", id, [&](Book& book) {
-      auto clean = model::clean_metadata(input);
+      auto clean = model::clean_metadata(input, model::metadata_input(book));
       if (!clean) throw core::Failure(clean.error());
       model::BookMetadata& about = book.metadata;
       about.title = clean->title;
@@ -179,10 +186,8 @@ class FakeCoreClient final : public interface::CoreClient {
   }
 
   static std::vector<std::string> names(const Book& book, model::BrowseScope::Kind kind) {
-    std::vector<std::string> authors;
-    for (const model::Author& author : book.metadata.authors) authors.push_back(author.name);
     switch (kind) {
-      case model::BrowseScope::author: return authors;
+      case model::BrowseScope::author: return model::author_names(book.metadata);
       case model::BrowseScope::series:
         return book.metadata.series ? std::vector{book.metadata.series->name} : std::vector<std::string>();
       case model::BrowseScope::tag: return book.metadata.tags;

@@ -63,6 +63,8 @@ void SyncLog::prepare(core::Database& database) {
       "CREATE TABLE IF NOT EXISTS sync_ops(seq INTEGER PRIMARY KEY, reader TEXT, op_id TEXT, body TEXT,"
       " UNIQUE(reader, op_id));"
       "CREATE INDEX IF NOT EXISTS sync_ops_of_reader ON sync_ops(reader);"
+      "CREATE INDEX IF NOT EXISTS sync_deletions ON sync_ops(reader, json_extract(body, '$.entity_id'))"
+      " WHERE json_extract(body, '$.kind') = 'delete';"
       "CREATE TABLE IF NOT EXISTS source_keys(reader TEXT, source_key TEXT, highlight_id TEXT,"
       " PRIMARY KEY(reader, source_key))");
 }

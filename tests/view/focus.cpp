@@ -1,20 +1,12 @@
 #include <gtest/gtest.h>
 
+#include "tests/view/log.h"
 #include "view/input.h"
 #include "view/probe.h"
 
 using namespace view;
 
 namespace {
-
-struct Log {
-  std::vector<std::string> lines;
-  Action operator()(std::string what) {
-    return [this, what] { lines.push_back(what); };
-  }
-  std::vector<std::string> take() { return std::exchange(lines, {}); }
-};
-using Lines = std::vector<std::string>;
 
 std::string focused(const Spoken& s) {
   if (s.focused) return s.label;

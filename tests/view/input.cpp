@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/view/log.h"
 #include "view/desktop.h"
 #include "view/probe.h"
 
@@ -11,15 +12,6 @@ using namespace std::chrono_literals;
 namespace {
 
 View box(const char* tag, double w, double h) { return Filled({}, Clear).frame(w, h).tag(tag); }
-
-struct Log {
-  std::vector<std::string> lines;
-  Action operator()(std::string what) {
-    return [this, what] { lines.push_back(what); };
-  }
-  std::vector<std::string> take() { return std::exchange(lines, {}); }
-};
-using Lines = std::vector<std::string>;
 
 }  // namespace
 

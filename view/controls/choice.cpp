@@ -65,8 +65,6 @@ View Toggle(View label, Binding<bool> on, ToggleLook look) { return ToggleView{s
 
 // --- One of several
 
-static constexpr Color raised = Color::pair(0xFFFFFF, 0x57534E);  // above a shade
-
 struct PickerView {
   View label;
   Binding<int> index;
@@ -96,9 +94,9 @@ struct PickerView {
                              .padding(Horizontal, 14)
                              .padding(Vertical, 3)
                              .limit({.min_w = 28, .min_h = scaled(24)});
-      const View shown =
-          i == now ? drawn.background(raised, rounded(12)).shadow({.color = Black.opacity(0.16), .radius = 3, .y = 1})
-                   : drawn;
+      const View shown = i == now ? drawn.background(ColorRole::raised, rounded(12))
+                                        .shadow({.color = Black.opacity(0.16), .radius = 3, .y = 1})
+                                  : drawn;
       all.push_back(choice(i, now, shown).buttonLook(PlainButton));
     }
     return together(HStack({.gap = 2, .equal = true}, all).padding(2).background(shade(0.07), rounded(14)), now, 1);

@@ -3,6 +3,7 @@
 #include "view/input.h"
 #include "view/present.h"
 #include "view/semantics.h"
+#include "view/theme.h"
 
 namespace view {
 
@@ -42,11 +43,15 @@ static std::string read(const Element& e) {
   return text;
 }
 
-// What is said of an item, also from outside: `Button(Icon("trash"), ...).label("Delete").shortcut("Delete")`.
+// What is said of an item, also from outside: `Button(Icon("trash"), ...).label("Delete").shortcut("Delete")`, and the
+// colour of its symbol: `Button(Label("Green", "circle.fill"), ...).tint(green)`.
 static void readAround(const Element& e, const Element& menu, MenuItem& item) {
-  for (const Element* x = &e; x != &menu && x->children.size() <= 1; x = x->above()) {
+  for (const Element* x = &e; x != &menu && (x == &e || x->children.size() <= 1); x = x->above()) {
     x->node->each<SpeakAttribute>([&](const SpeakAttribute& a) {
       if (item.title.empty() && a.label) item.title = *a.label;
+    });
+    x->node->each<StyleAttribute>([&](const StyleAttribute& a) {
+      if (!item.tint) item.tint = a.tint;
     });
     const auto* shortcut = x->find<ShortcutAttribute>();
     if (item.shortcut.empty() && shortcut) item.shortcut = shortcut->keys;
@@ -94,6 +99,7 @@ void Presenter::openMenu(Element& host, Point at) {
   menu_ = tree_.mountLoose(host, itemsOf(host));
   std::vector<MenuItem> items = menuItems(*menu_);
   if (items.empty()) return tree_.leave(std::move(menu_));
+  const Wearing colours(*menu_);
   // The last menu may close after this one has opened.
   tree_.surface.openMenu(at, std::move(items), [this, mine = menu_.get()] {
     if (menu_.get() == mine) tree_.leave(std::move(menu_));

@@ -240,9 +240,13 @@ class QtDesktop final : public Desktop {
   static QFileDialog* ask(const FileQuestion& question, std::function<void(std::vector<std::string>)> answer) {
     auto* dialog = new QFileDialog(QApplication::activeWindow(), text(question.title));
     dialog->setAttribute(Qt::WA_DeleteOnClose);
-    QStringList patterns;
-    for (const std::string& ending : question.endings) patterns << "*." + text(ending) << "*." + text(ending).toUpper();
-    if (!patterns.isEmpty()) dialog->setNameFilter(patterns.join(' '));
+    QStringList names, patterns;
+    for (const std::string& ending : question.endings) {
+      names << text(ending).toUpper();
+      patterns << "*." + text(ending) << "*." + names.back();
+    }
+    dialog->setOption(QFileDialog::HideNameFilterDetails);
+    if (!names.isEmpty()) dialog->setNameFilter(names.join(", ") + " (" + patterns.join(' ') + ')');
     QObject::connect(dialog, &QDialog::finished, dialog, [dialog, answer = std::move(answer)](int result) {
       std::vector<std::string> files;
       if (result == QDialog::Accepted)

@@ -7,16 +7,18 @@
 
 #include "view/qt/painter.h"
 #include "view/qt/text.h"
+#include "view/theme.h"
 
 namespace view {
 
 static constexpr int side = 10, icon_side = 16, mark_side = 20, gap = 8;
 
 struct ItemLook {
-  std::string symbol, second_line;
+  std::string symbol;
   bool destructive = false;
+  QColor tint{};  // of the symbol, if it has one
 };
-static constexpr char look_of_item[] = "look";
+static constexpr char look_of_item[] = "look", theme_of_menu[] = "theme";
 
 class MenuStyle final : public QProxyStyle {
  public:
@@ -41,6 +43,8 @@ class MenuStyle final : public QProxyStyle {
                      const QWidget* widget) const override {
     if (element != PE_PanelMenu && element != PE_FrameMenu)
       return QProxyStyle::drawPrimitive(element, option, painter, widget);
+    const Theme own = widget ? widget->property(theme_of_menu).value<Theme>() : theme();
+    const Wearing colours(own);
     if (element == PE_PanelMenu) painter->fillRect(option->rect, colorOf(ColorRole::surface));
     painter->setPen(colorOf(ColorRole::rule));
     painter->setBrush(Qt::NoBrush);
@@ -68,6 +72,8 @@ class MenuStyle final : public QProxyStyle {
     const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
     if (element == CE_MenuEmptyArea) return;
     if (element != CE_MenuItem || !item) return QProxyStyle::drawControl(element, option, p, widget);
+    const Theme own = widget ? widget->property(theme_of_menu).value<Theme>() : theme();
+    const Wearing colours(own);
     const Parts parts(*item);
     QRect r = item->rect;
     const QFont font = item->font, small = smaller(font);
@@ -92,7 +98,7 @@ class MenuStyle final : public QProxyStyle {
     if (const auto* menu = dynamic_cast<const QMenu*>(widget))
       if (const QAction* action = menu->actionAt(r.center())) {
         const QStringList kept = action->property(look_of_item).toStringList();
-        if (kept.size() == 2) look = {kept[0].toStdString(), {}, !kept[1].isEmpty()};
+        if (kept.size() == 3) look = {kept[0].toStdString(), !kept[1].isEmpty(), QColor(kept[2])};
       }
     const double faded = on ? 1 : 0.4;
     const QColor ink =
@@ -105,7 +111,9 @@ class MenuStyle final : public QProxyStyle {
     }
     if (!look.symbol.empty())
       p->fillPath(iconPath(look.symbol, QRect(r.x(), r.center().y() - icon_side / 2, icon_side, icon_side)),
-                  look.destructive ? ink : quiet);
+                  look.tint.isValid() ? look.tint
+                  : look.destructive  ? ink
+                                      : quiet);
     if (item->maxIconWidth > 0) r.setLeft(r.left() + icon_side + gap);
     if (item->menuItemType == QStyleOptionMenuItem::SubMenu)
       p->fillPath(iconPath("chevron.right", QRect(r.right() - 11, r.center().y() - 6, 12, 12)), quiet);
@@ -141,6 +149,7 @@ class MenuStyle final : public QProxyStyle {
 void styleMenu(QMenu& menu, double scale) {
   static MenuStyle* const style = new MenuStyle;  // menus may outlive static objects
   menu.setStyle(style);
+  menu.setProperty(theme_of_menu, QVariant::fromValue(theme()));
   Font font = sansFont(Body);
   font.size *= scale;
   menu.setFont(fontOf(font));
@@ -159,7 +168,8 @@ static void describe(QAction& action, const MenuItem& item) {
   action.setEnabled(item.enabled);
   action.setCheckable(item.checkable);
   action.setChecked(item.checked);
-  action.setProperty(look_of_item, QStringList{QString::fromStdString(item.symbol), item.destructive ? "x" : ""});
+  action.setProperty(look_of_item, QStringList{QString::fromStdString(item.symbol), item.destructive ? "x" : "",
+                                               item.tint ? colorOf(*item.tint).name() : ""});
   if (!item.symbol.empty() && action.icon().isNull()) {  // only tells the menu to leave room; the style draws it
     QPixmap room(icon_side, icon_side);
     room.fill(Qt::transparent);
@@ -188,6 +198,7 @@ void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
       if (!action) {
         auto* below = new QMenu(&menu);
         styleMenu(*below, scale);
+        below->setProperty(theme_of_menu, menu.property(theme_of_menu));
         action = menu.addMenu(below);
       }
       describe(*action, item);

@@ -116,6 +116,9 @@ void Natives::cover() {
     cover->native = n.element;
     cover->setGeometry(place);
     cover->setMask(region);
+    // What the cover no longer hides is painted anew by the surface only, and that stops above an opaque page.
+    n.widget->update();
+    for (QWidget* part : n.widget->findChildren<QWidget*>()) part->update();
     cover->show();
     cover->raise();
     cover->update();
@@ -385,10 +388,12 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
       QMenu* menu = line ? line->createStandardContextMenu()
                          : static_cast<QPlainTextEdit*>(n->widget)->createStandardContextMenu();
       menu->setAttribute(Qt::WA_DeleteOnClose);
+      const Wearing colours(*n->element);
       styleMenu(*menu, 1);
       menu->popup(wish.globalPos());
       return true;
     }
+    case QEvent::Wheel: return !field && surface_.wheel(*static_cast<QWheelEvent*>(event));
     case QEvent::ShortcutOverride: event->accept(); return false;
     case QEvent::KeyPress: {
       const auto& key = *static_cast<QKeyEvent*>(event);

@@ -253,12 +253,15 @@ void SurfaceWidget::leaveEvent(QEvent*) {
   if (tree_) tree_->input().pointer({.kind = PointerEvent::leave, .at = {-1, -1}});
 }
 
+bool SurfaceWidget::wheel(const QWheelEvent& e) {
+  if (!tree_) return false;
+  QPointF by = e.pixelDelta();
+  if (by.isNull()) by = QPointF(e.angleDelta()) * 0.5;  // 60 points a notch
+  if (e.modifiers() & Qt::ShiftModifier && by.x() == 0) by = by.transposed();
+  return tree_->input().wheel(pointOf(mapFromGlobal(e.globalPosition())), -by.x(), -by.y());
+}
 void SurfaceWidget::wheelEvent(QWheelEvent* e) {
-  if (!tree_) return;
-  QPointF by = e->pixelDelta();
-  if (by.isNull()) by = QPointF(e->angleDelta()) * 0.5;  // 60 points a notch
-  if (e->modifiers() & Qt::ShiftModifier && by.x() == 0) by = by.transposed();
-  if (tree_->input().wheel(pointOf(e->position()), -by.x(), -by.y())) e->accept();
+  if (wheel(*e)) e->accept();
 }
 
 KeyPress keyPress(const QKeyEvent& e) {

@@ -30,6 +30,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   Action closing;           // in place of hiding
   Speech& speech() { return *speech_; }
   QWidget* nativeOf(const Element&) const;
+  bool wheel(const QWheelEvent&);  // also above a native widget
 
   // Surface
   Typesetter& typesetter() override;

@@ -82,6 +82,14 @@ static Binding<bool> holds(const Binding<FormField>& focus, FormField mine) {
           }};
 }
 
+static View EmailField(AuthModel& m, const Binding<FormField>& at) {
+  return FloatingField{.label = "Email",
+                       .text = m.email.bind(),
+                       .error = m.issue("email"),
+                       .focused = holds(at, FormField::email),
+                       .submit = [at] { at.set(FormField::password); }};
+}
+
 // While the reader is away in the browser, nothing here but the way back.
 static View BrowserActions(AuthModel& model) {
   const View text = Text("Finish signing in in your browser.").font(Callout).color(QvlColor::ink).live();
@@ -125,29 +133,25 @@ struct SignInForm {
                                                          .tag("submit-sign-in"),
                                                      QuietButton("New to Quarrendel?", "Create an account",
                                                                  [&m] { m.show(Screen::createAccount); }));
-    return View(AccountForm{.title = "Welcome back",
-                            .subtitle = "Sign in with Apple, Google or your email.",
-                            .back = [&m] { m.show(Screen::welcome); },
-                            .fields = {If(m.hasBrowser(), [&m] { return SocialSignInButtons{m, true}; }),
-                                       FloatingField{.label = "Email",
-                                                     .text = m.email.bind(),
-                                                     .error = m.issue("email"),
-                                                     .focused = holds(at, FormField::email),
-                                                     .submit = [at] { at.set(FormField::password); }},
-                                       FloatingField{.kind = FloatingField::password,
-                                                     .label = "Password",
-                                                     .text = m.password.bind(),
-                                                     .error = m.issue("password"),
-                                                     .focused = holds(at, FormField::password),
-                                                     .submit = submit},
-                                       Button(Text("Forgot password?").font(Subheadline, Weight::medium),
-                                              [&m] { m.showsForgotPassword = true; })
-                                           .buttonLook(PlainButton)
-                                           .color(QvlColor::accent)
-                                           .padding(Top, 8),
-                                       banner(m)},
-                            .actions = actions,
-                            .to = seen.bind()})
+    return View(AccountForm{
+                    .title = "Welcome back",
+                    .subtitle = "Sign in with Apple, Google or your email.",
+                    .back = [&m] { m.show(Screen::welcome); },
+                    .fields = {If(m.hasBrowser(), [&m] { return SocialSignInButtons{m, true}; }), EmailField(m, at),
+                               FloatingField{.kind = FloatingField::password,
+                                             .label = "Password",
+                                             .text = m.password.bind(),
+                                             .error = m.issue("password"),
+                                             .focused = holds(at, FormField::password),
+                                             .submit = submit},
+                               Button(Text("Forgot password?").font(Subheadline, Weight::medium),
+                                      [&m] { m.showsForgotPassword = true; })
+                                   .buttonLook(PlainButton)
+                                   .color(QvlColor::accent)
+                                   .padding(Top, 8),
+                               banner(m)},
+                    .actions = actions,
+                    .to = seen.bind()})
         .alert(m.showsForgotPassword.bind(),
                [] {
                  return Alert{.title = "Forgot your password?",
@@ -186,11 +190,7 @@ struct CreateAccountForm {
                                                      .error = m.issue("display_name"),
                                                      .focused = holds(at, FormField::name),
                                                      .submit = go(FormField::email)},
-                                       FloatingField{.label = "Email",
-                                                     .text = m.email.bind(),
-                                                     .error = m.issue("email"),
-                                                     .focused = holds(at, FormField::email),
-                                                     .submit = go(FormField::password)},
+                                       EmailField(m, at),
                                        FloatingField{.kind = FloatingField::password,
                                                      .label = "Password",
                                                      .text = m.password.bind(),

@@ -1,7 +1,5 @@
 #include "app/ui/design/avatars.h"
 
-#include <cmath>
-
 #include "app/ui/design/covers.h"
 #include "app/ui/design/placeholder.h"
 #include "core/base/text.h"

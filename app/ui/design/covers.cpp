@@ -146,14 +146,18 @@ View BookCover::body() const {
   const std::optional<core::Id> id = book || !work || !store ? book : store->bookOf(*work);
   View cover = View(CoverPlaceholder{title, author, showsTitle}).frame(width, height);
   if (store && id) {
-    const Picture& picture = store->slot(*id, size).picture;
+    Picture picture = store->slot(*id, size).picture;
+    if (!picture) picture = store->slot(*id, CoverSize::thumbnail).picture;  // until the large one is there
     if (picture) cover = Image(picture, width, height);
     // In steps, so that a window that grows does not decode its covers at each of its widths.
     const double pixels = std::ceil(height * pixelsPerPoint / 64) * 64;
     cover = ZStack({cover.id(picture ? "picture" : "placeholder").transition()})
                 .animate(QvlMotion::pick(QvlMotion::quick), bool(picture))
-                .task(std::pair(*id, pixels),
-                      [store, id = *id, size = size, pixels] { return store->want(id, size, pixels); });
+                .task(std::pair(*id, pixels), [store, id = *id, size = size, pixels] {
+                  if (size == CoverSize::thumbnail) return store->want(id, size, pixels);
+                  return Action([large = store->want(id, size, pixels),
+                                 small = store->want(id, CoverSize::thumbnail, pixels)] { large(), small(); });
+                });
   }
   return cover.with(qvlCoverStyle(width, lifted, liftMoves))
       .combine()

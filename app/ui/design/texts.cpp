@@ -10,11 +10,7 @@ std::string displayTitle(const model::BookSummary& book) {
   return book.metadata.title.empty() ? "Processing…" : book.metadata.title;
 }
 
-std::string authorLine(const model::BookSummary& book) {
-  std::vector<std::string> names;
-  for (const model::Author& author : book.metadata.authors) names.push_back(author.name);
-  return core::listed(names);
-}
+std::string authorLine(const model::BookSummary& book) { return core::listed(model::author_names(book.metadata)); }
 
 std::optional<std::string> firstAuthor(const model::BookSummary& book) {
   const auto& authors = book.metadata.authors;
@@ -28,6 +24,14 @@ std::string seriesText(const model::BookSummary& book) {
 std::string addedText(const model::BookSummary& book) {
   const auto added = model::Hlc::parse(book.created_hlc.value_or(""));
   return added ? core::utc_text(added->ms / 1000).substr(0, 10) : "";
+}
+
+std::string readable(const core::CoreError& error) {
+  for (const char* const start : {"network: ", "identity provider unreachable: "})
+    if (error.message.starts_with(start)) return "Can't reach Quarrendel. Check your connection and try again.";
+  for (const char* const part : {"disk is full", "No space left on device"})
+    if (error.message.contains(part)) return "This computer's disk is full. Make some room on it and try again.";
+  return error.message;
 }
 
 }  // namespace app

@@ -1,6 +1,7 @@
 #pragma once
 #include <string>
 
+#include "core/base/error.h"
 #include "core/base/words.h"
 #include "core/model/book.h"
 
@@ -14,5 +15,7 @@ std::string authorLine(const model::BookSummary&);    // "Ann Lee and Bo Berg"; 
 std::optional<std::string> firstAuthor(const model::BookSummary&);
 std::string seriesText(const model::BookSummary&);  // "River Saga #3"; empty: none
 std::string addedText(const model::BookSummary&);   // "2026-12-21"; empty: not known
+
+std::string readable(const core::CoreError&);  // why something failed; of a lost connection without address and times
 
 }  // namespace app

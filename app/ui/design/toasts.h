@@ -7,7 +7,7 @@
 #include <set>
 
 #include "app/job.h"
-#include "app/ui/design/tokens.h"
+#include "app/ui/design/surroundings.h"
 #include "core/interface/undo.h"
 
 namespace app {
@@ -31,8 +31,6 @@ class ToastCenter {
     std::function<void(const model::OptimisticFailure&)> failed{};
     Action committed{};
   };
-  // Runs a step after some time, on this thread.
-  using After = std::function<void(std::chrono::milliseconds, Action)>;
 
   // `assistive`: a screen reader is active, so toasts stay longer. Without a client nothing can be undone.
   ToastCenter(interface::UndoClient* client, After after, std::function<bool()> assistive)

@@ -44,6 +44,7 @@ static constexpr RoleRow roles[color_roles] = {
     {{0xA6492A, 0xE79A72, 0x8FB3D9, 0xE79A72, 0xE79A72}},                                // accent
     {{0xFFFFFF, 0x1F1C18, 0x0F1216, 0x000000, 0x1C1510}},                                // onAccent
     {{0x3D6A99, 0x8FB3D9, 0x7CC4BD, 0x8FB3D9, 0x8FB3D9}},                                // blue
+    {{0xFFFFFF, 0x57534E, 0x46505C, 0x4A4A4A, 0x5E4B3A}},                                // raised
 };
 
 // --- Themes

@@ -1,5 +1,6 @@
 #include "app/ui/library/account.h"
 
+#include "app/ui/design/texts.h"
 #include "app/ui/library/model.h"
 #include "app/ui/reader/model.h"
 #include "core/base/log.h"
@@ -38,8 +39,8 @@ void Account::refreshUser() {
     isRefreshing_ = false;
     if (me)
       user = std::move(*me);
-    else
-      presentError(me.error());
+    else  // the sync beside it tells that the service is out of reach
+      presentError(me.error(), me.error().category == core::ErrorCategory::unavailable);
   });
 }
 
@@ -57,6 +58,9 @@ void Account::leave() {
   AuthModel* const auth = library_.auth.get();
   if (auth) {
     auth->show(AuthModel::Screen::welcome);
+    auth->displayName = "";  // the next reader may be another
+    auth->email = "";
+    auth->acceptedTerms = false;
     auth->busy = true;  // or the next reader is signed out
   }
   leaving_.run(library_.clients.core->signOut(), [this, auth](const core::Result<void>& done) {
@@ -85,8 +89,17 @@ void Account::presentError(const core::CoreError& error, bool quiet) {
   core::log(core::Level::warn, "library",
             (quiet ? "quiet: " : "shown: ") + json::encode(error.category) + ' ' + error.message);
   const bool ends = error.category == core::ErrorCategory::unauthenticated;
-  if (ends) phase = Phase::signedOut;
-  if (ends || !quiet) lastError = error;
+  if (ends && phase.peek() == Phase::ready) {
+    phase = Phase::signedOut;
+    if (AuthModel* const auth = library_.auth.get()) {
+      auth->show(AuthModel::Screen::signIn);
+      if (const auto& gone = user.peek()) auth->email = gone->email.value_or("");
+    }
+  }
+  if (!ends && quiet) return;
+  core::CoreError shown = error;
+  shown.message = readable(error);
+  lastError = std::move(shown);
 }
 
 }  // namespace app

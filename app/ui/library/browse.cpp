@@ -1,5 +1,8 @@
 #include "app/ui/library/browse.h"
 
+#include <algorithm>
+#include <tuple>
+
 #include "app/ui/design/texts.h"
 #include "app/ui/library/model.h"
 #include "app/ui/reader/model.h"
@@ -46,15 +49,16 @@ void Browse::reload(unsigned parts) {
       into.edit([&](auto& value) { value = std::move(*answer); });
       return true;
     };
-    if ((!(parts & shelfList) || take(shelves, core.shelves())) &&
-        (!(parts & pending) || take(library_.sync.pending, core.pendingSummary())) && parts & facets) {
+    const bool goes_on = (!(parts & shelfList) || take(shelves, core.shelves())) &&
+                         (!(parts & pending) || take(library_.sync.pending, core.pendingSummary()));
+    if (parts & bookList) listBooks();  // first, since the core reads one long list after the other
+    if (goes_on && parts & facets) {
       facets_.cancel();
       readFacets(0);
     }
     if (parts & settings && library_.settings) library_.settings->reload();
     if (parts & marks)
       for (const auto& [id, reader] : library_.readers()) reader->marksVersion = reader->marksVersion.peek() + 1;
-    if (parts & bookList) listBooks();
     if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(false);
   });
 }
@@ -78,57 +82,93 @@ void Browse::readFacets(std::size_t from) {
 
 void Browse::listBooks() {
   typing_.cancel();
-  listing_.cancel();
   const auto scope = this->scope();
+  std::optional<Question> question;
+  if (scope) question.emplace(*scope, query.peek(), sort.peek(), groupBy.peek());
+  // The first list of a selection is shown, though something has changed since: a long one takes its time.
+  if (isLoading.peek() && question && question == asked_) return void(is_old_ = true);
+  listing_.cancel();
+  asked_ = question;
+  is_old_ = false;
   const auto show = [this](Books found, const std::vector<model::BookGroup>& groups) {
+    isLoading = is_old_ && found.empty();
+    const auto old = std::make_shared<Books>(std::move(found));
+    books.edit([&](Books& now) { now.swap(*old); });
+    letGo(old);
     places_.clear();
-    places_.reserve(found.size());
-    for (std::size_t i = 0; i < found.size(); ++i) places_.emplace(found[i].id, i);
     std::vector<LibrarySection> grouped;
     for (const model::BookGroup& group : groups) {
       LibrarySection& section = grouped.emplace_back(group.key, group.title);
       for (const core::Id& id : group.books)
-        if (const auto place = places_.find(id); place != places_.end()) section.books.push_back(place->second);
+        if (const model::BookSummary* book = find(id)) section.books.push_back(std::size_t(book - books.peek().data()));
     }
-    books.edit([&](Books& now) { now = std::move(found); });
+    count = books.peek().size();
+    findRecentlyAdded();
     sections.edit([&](auto& now) { now = std::move(grouped); });
     version = version.peek() + 1;
     Ids selected = selectedBooks.peek();
-    std::erase_if(selected, [&](const std::string& id) { return !places_.contains(core::Id::parse(id)); });
+    std::erase_if(selected, [&](const std::string& id) { return !find(core::Id::parse(id)); });
     selectedBooks = selected;
     revealed_.clear();
     library_.editing.refresh();
+    asked_.reset();
+    if (std::exchange(is_old_, false)) listBooks();
   };
-  if (!scope) {
-    isLoading = false;
-    return show({}, {});
-  }
+  if (!scope) return show({}, {});
   interface::CoreClient& core = *library_.clients.core;
   const auto failed = [this](const core::CoreError& error) {
-    if (!error.is_cancelled) isLoading = false;
+    if (error.is_cancelled) return;
+    isLoading = false;
+    asked_.reset();
     library_.account.presentError(error);
   };
-  if (groupBy.peek() == GroupKey::none)
-    listing_.run(core.browse(*scope, query.peek(), sort.peek()), [=, this](core::Result<Books> found) {
-      if (!found) return failed(found.error());
-      isLoading = false;
-      show(std::move(*found), {});
-    });
-  else
-    listing_.run(core.browseGrouped(*scope, query.peek(), sort.peek(), groupBy.peek()),
-                 [=, this](core::Result<model::GroupedBooks> found) {
-                   if (!found) return failed(found.error());
-                   isLoading = false;
-                   show(std::move(found->books), found->groups);
-                 });
-  if (library_.navigation.selection.peek().kind != SidebarItem::library || !query.peek().empty()) {
-    recentlyAdded.edit([](Books& rail) { rail.clear(); });
-    return;
-  }
-  listing_.run(core.listBooks({model::SortKey::added, false}), [this](core::Result<Books> found) {
-    if (!found) return library_.account.presentError(found.error());
-    found->resize(std::min(found->size(), railLimit));
-    recentlyAdded.edit([&](Books& rail) { rail = std::move(*found); });
+  const auto list = [=, this, &core] {
+    if (groupBy.peek() == GroupKey::none)
+      listing_.run(core.browse(*scope, query.peek(), sort.peek()), [=, this](core::Result<Books> found) {
+        if (!found) return failed(found.error());
+        show(std::move(*found), {});
+      });
+    else
+      listing_.run(core.browseGrouped(*scope, query.peek(), sort.peek(), groupBy.peek()),
+                   [=, this](core::Result<model::GroupedBooks> found) {
+                     if (!found) return failed(found.error());
+                     show(std::move(found->books), found->groups);
+                   });
+  };
+  if (!books.peek().empty() || *question != Question({}, "", sort.peek(), GroupKey::none)) return list();
+  listing_.run(core.libraryStart(sort.peek()), [=, this](core::Result<model::LibraryStart> start) {
+    if (!start) return failed(start.error());
+    if (start->count > start->books.size()) begin(std::move(*start));
+    list();
+  });
+}
+
+void Browse::begin(model::LibraryStart start) {
+  count = start.count;
+  recentlyAdded.edit([&](Books& rail) { rail = std::move(start.newest); });
+  books.edit([&](Books& now) { now = std::move(start.books); });
+  places_.clear();
+  version = version.peek() + 1;
+}
+
+// All at once, a long list would hold up the window.
+void Browse::letGo(const std::shared_ptr<Books>& old) {
+  old->resize(old->size() - std::min<std::size_t>(old->size(), 2'000));
+  if (!old->empty()) old_.run(core::Call<void>(core::Result<void>()), [=, this](const auto&) { letGo(old); });
+}
+
+// Without a search, the whole library is in `books`.
+void Browse::findRecentlyAdded() {
+  std::vector<const model::BookSummary*> newest;
+  if (library_.navigation.selection.peek().kind == SidebarItem::library && query.peek().empty())
+    for (const model::BookSummary& book : books.peek()) newest.push_back(&book);
+  const auto end = newest.begin() + std::ptrdiff_t(std::min(newest.size(), railLimit));
+  std::partial_sort(newest.begin(), end, newest.end(), [](const auto* a, const auto* b) {
+    return std::tie(a->created_hlc, a->id) > std::tie(b->created_hlc, b->id);
+  });
+  recentlyAdded.edit([&](Books& rail) {
+    rail.clear();
+    for (auto book = newest.begin(); book != end; ++book) rail.push_back(**book);
   });
 }
 
@@ -160,6 +200,8 @@ std::string Browse::currentQuery() const {
 
 const model::BookSummary* Browse::find(const core::Id& id) const {
   const Books& now = *books;
+  if (places_.empty())
+    for (std::size_t i = 0; i < now.size(); ++i) places_.emplace(now[i].id, i);
   const auto place = places_.find(id);
   return place == places_.end() ? nullptr : &now[place->second];
 }
@@ -198,6 +240,7 @@ void Browse::reveal(const core::Id& book) {
   is_revealing_ = false;
   query = "";
   listing_.cancel();  // it may not hold the book
+  asked_.reset();
   reload(bookList);
   selectedBooks = revealed_;
 }
@@ -205,10 +248,12 @@ void Browse::reveal(const core::Id& book) {
 void Browse::clear() {
   typing_.cancel();
   listing_.cancel();
+  asked_.reset();
   facets_.cancel();
   reads_.cancel();
   dirty_ = 0;
   places_.clear();
+  count = 0;
   books.edit([](Books& now) { now.clear(); });
   recentlyAdded.edit([](Books& now) { now.clear(); });
   for (auto* list : {&authors, &series, &tags, &genres, &collections}) *list = Facets();

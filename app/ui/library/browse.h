@@ -4,6 +4,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <unordered_map>
 #include <vector>
 
@@ -49,6 +50,7 @@ class Browse {
   Prop<Books> books{};
   Prop<std::vector<LibrarySection>> sections{};  // empty: not grouped
   Prop<int> version{0};                          // rises with `books`
+  Prop<std::size_t> count{0};                    // of the books; of a long list only the first are there at once
   Prop<Books> recentlyAdded{};
   Prop<std::vector<model::SmartShelf>> shelves{};
   Prop<Facets> authors{}, series{}, tags{}, genres{}, collections{};
@@ -75,14 +77,21 @@ class Browse {
  private:
   void readFacets(std::size_t from);
   void listBooks();
+  void begin(model::LibraryStart);
+  void letGo(const std::shared_ptr<Books>&);
+  void findRecentlyAdded();
 
   LibraryModel& library_;
-  std::unordered_map<core::Id, std::size_t> places_;  // in `books`
-  Ids revealed_;                                      // until it is listed
+  mutable std::unordered_map<core::Id, std::size_t> places_;  // in `books`; empty until somebody looks for one
+  using Question = std::tuple<model::BrowseScope, std::string, model::BookSort, model::GroupKey>;
+  std::optional<Question> asked_;  // not answered yet
+  bool is_old_ = false;            // its answer: something has changed since
+  Ids revealed_;                   // until it is listed
   bool is_revealing_ = false;
   unsigned dirty_ = 0;
   Timer typing_;
   Job reads_, facets_, listing_;  // the newest lists win: these two are cancelled for them
+  Job old_;                       // lists on their way out
 };
 
 }  // namespace app

@@ -1,5 +1,7 @@
 #include "app/ui/library/cells.h"
 
+#include <algorithm>
+
 #include "app/ui/design/covers.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
@@ -47,16 +49,17 @@ View BookGridCell::body() const {
 }
 
 View RailBook::body() const {
+  const double wide = width * std::max(1.0, textScale / 1.15);  // room for a long word in large letters
   const View cover = View(BookCover{.book = book.id,
                                     .title = displayTitle(book),
                                     .author = firstAuthor(book),
-                                    .width = width,
+                                    .width = wide,
                                     .lifted = hovering})
                          .silent();
   const View label =
       VStack({.gap = 8, .align = Leading},
              {cover.padding(Bottom, 4), Text(displayTitle(book)).serif(Heading).color(QvlColor::ink).lines(2), lines})
-          .frame(width, Ideal, Leading);
+          .frame(wide, Ideal, Leading);
   return Button(label, open).buttonLook(PlainButton).onHover(hovering.bind()).label(spoken).hint("Opens the book");
 }
 

@@ -2,7 +2,6 @@
 // One book, or the title of a group, in lists of books.
 
 #include <functional>
-#include <optional>
 #include <string>
 
 #include "app/ui/design/tokens.h"

@@ -85,7 +85,7 @@ struct Tools {
     return tool("plus", "Import", [this] { library.imports.choose(); }).shortcut("Ctrl+O");
   }
   View sync() const {
-    return tool("arrow.triangle.2.circlepath", "Sync", [this] { library.sync.start(); })
+    return tool("arrow.triangle.2.circlepath", "Sync", [this] { library.sync.syncNow(); })
         .disabled(library.sync.isSyncing)
         .shortcut("Ctrl+Shift+R");
   }
@@ -110,7 +110,7 @@ struct Tools {
     const View more =
         Menu(Icon("ellipsis"),
              {arrange, Button(Label("Import", "plus"), [this] { library.imports.choose(); }).shortcut("Ctrl+O"),
-              Button(Label("Sync", "arrow.triangle.2.circlepath"), [this] { library.sync.start(); })
+              Button(Label("Sync", "arrow.triangle.2.circlepath"), [this] { library.sync.syncNow(); })
                   .disabled(library.sync.isSyncing)
                   .shortcut("Ctrl+Shift+R")});
     return HStack({.gap = 8}, {search().limit({.min_w = 100, .max_w = 260}), more.label("More").tooltip("More"),

@@ -13,7 +13,7 @@ MetadataEditor::MetadataEditor(interface::CoreClient& core, model::BookSummary a
       tags(about.metadata.tags),
       core_(core),
       original_(draft.peek()) {
-  const auto check = [this] { issues = model::validate_metadata(draft.peek()); };
+  const auto check = [this] { issues = model::validate_metadata(draft.peek(), original_); };
   draft.react(check);
   tags.react(check);  // or what the library has refused would bar the way to saving the mended ones
 }
@@ -79,7 +79,7 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
   model::MetadataInput input = draft.peek();
   input.authors = add(newAuthor, input.authors);
   draft = input;
-  issues = model::validate_metadata(input);
+  issues = model::validate_metadata(input, original_);
   if (!issues.peek().empty()) return ended(false);
 
   const auto failed = [this, ended](const core::CoreError& why) {

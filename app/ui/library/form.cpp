@@ -7,6 +7,7 @@
 #include "app/ui/library/views.h"
 #include "app/ui/reader/read_button.h"
 #include "core/base/text.h"
+#include "core/base/words.h"
 #include "core/interface/reading.h"
 #include "core/interface/shelves.h"
 #include "core/model/book_texts.h"
@@ -38,7 +39,7 @@ View Header::body() const {
        If(note, [](std::string_view why) { return Label(std::string(why), "lock.fill").tag("book-protected"); })});
   const auto reading = library->clients.reading ? library->clients.reading->bookReading(book.id)
                                                 : core::Result<model::BookReadingInfo>();
-  return HStack({.gap = 12, .align = Top},
+  return HStack({.gap = 8, .align = Top},
                 {View(BookCover{.book = book.id,
                                 .title = displayTitle(book),
                                 .author = firstAuthor(book),
@@ -47,8 +48,8 @@ View Header::body() const {
                  VStack({.gap = 4, .align = Leading},
                         {Text(displayTitle(book)).font(Headline),
                          VStack({.gap = 4, .align = Leading}, {facts}).font(Caption).color(QvlColor::inkSecondary),
-                         View(ReadButton{library, book.id, reading && !reading->sources.empty()}).padding(Top, 4)}),
-                 Spacer()})
+                         View(ReadButton{library, book.id, reading && !reading->sources.empty()}).padding(Top, 4)})
+                     .fillWidth(Leading)})
       .padding(Vertical, 8);
 }
 
@@ -173,8 +174,7 @@ View MetadataForm::body() const { return FormView{library, editor}; }
 
 View FormView::body() const {
   const model::BookSummary& book = editor->book;
-  std::string genres;
-  for (const std::string& genre : book.genres) genres += (genres.empty() ? "" : ", ") + genre;
+  const std::string genres = core::joined(book.genres);
   const View form = Form(
       {Section({}, {Header{&library, book}}), details(*editor),
        If(!genres.empty(),

@@ -162,10 +162,11 @@ struct Covers {
 
   View books() const {
     if (isGrouped()) return groups(library);
-    const std::size_t count = library.browse.books->size();
+    const Browse& browse = library.browse;
     const View title =
-        If(isHome(), [&] { return SectionHeader{.title = "All Books", .subtitle = counted(count, "book")}; });
-    return VStack({.gap = 24, .align = Leading}, {title, coverGrid(library, count, [](std::size_t i) { return i; })});
+        If(isHome(), [&] { return SectionHeader{.title = "All Books", .subtitle = counted(browse.count, "book")}; });
+    return VStack({.gap = 24, .align = Leading},
+                  {title, coverGrid(library, browse.books->size(), [](std::size_t i) { return i; })});
   }
 
   View page(double side) const {

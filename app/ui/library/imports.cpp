@@ -1,5 +1,6 @@
 #include "app/ui/library/imports.h"
 
+#include "app/ui/design/texts.h"
 #include "app/ui/library/model.h"
 
 namespace app {
@@ -32,7 +33,7 @@ void Imports::next() {
              if (batch != batch_) return;
              if (!done && done.error().is_cancelled) return cancel();
              if (!done)
-               failed.edit([&](auto& files) { files.push_back({file.filename().string(), done.error().message}); });
+               failed.edit([&](auto& files) { files.push_back({file.filename().string(), readable(done.error())}); });
              importing.edit([](auto& count) { ++count->done; });
              // A book that was added comes into the library with a sync.
              if (!refresh_.isRunning())

@@ -37,7 +37,7 @@ std::string Navigation::title() const {
 Page* Navigation::top() const { return path->empty() ? nullptr : path->back().get(); }
 
 void Navigation::refresh() {
-  if (!top() || !top()->refresh()) library_.sync.start();
+  if (!top() || !top()->refresh()) library_.sync.syncNow();
 }
 
 void Navigation::closePagesOf(const std::vector<core::Id>& books) {

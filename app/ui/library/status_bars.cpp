@@ -23,9 +23,11 @@ static std::string progressText(const std::optional<model::Progress>& progress) 
   return std::string(text) + ' ' + std::to_string(progress->done) + '/' + std::to_string(*progress->total);
 }
 
-// An icon or progress, what it means, and perhaps a button. A long text takes a second line.
+// An icon or progress, what it means, and perhaps a button. A long text takes a second line, but no number alone.
 static View bar(const View& icon, const std::string& text, const View& button = {}) {
-  return HStack({.gap = 8}, {icon, Text(text).equalDigits().lines(qvlLargeText() ? 0 : 2).fillWidth(Leading), button})
+  std::string shown = text;
+  if (const std::size_t of = text.find(" of "); of != text.npos) shown.replace(of, 4, "\u00A0of\u00A0");
+  return HStack({.gap = 8}, {icon, Text(shown).equalDigits().lines(qvlLargeText() ? 0 : 2).fillWidth(Leading), button})
       .font(Caption)
       .color(QvlColor::inkSecondary)
       .padding(Horizontal, 20)

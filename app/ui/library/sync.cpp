@@ -24,11 +24,26 @@ void SyncRuns::start(Action ended) {
   run_.run(library_.clients.core->sync(report), [this](const core::Result<interface::SyncReport>& done) {
     if (!done && done.error().is_cancelled) return;  // `cancel` has set everything back
     is_behind_ = !done;
-    if (!done) library_.account.presentError(done.error());
+    if (done) {
+      reached();
+    } else {
+      const bool is_away = done.error().category == core::ErrorCategory::unavailable;
+      library_.account.presentError(done.error(), std::exchange(is_away_, is_away) && is_away);
+    }
     finish();
     if (std::exchange(is_wanted_, false) && done) return start();
     for (const Action& step : std::exchange(waiting_, {})) step();
   });
+}
+
+void SyncRuns::syncNow() {
+  is_away_ = false;
+  start();
+}
+
+void SyncRuns::reached() {
+  is_away_ = false;
+  if (!library_.account.user.peek()) library_.account.refreshUser();  // the program has started without the service
 }
 
 void SyncRuns::finish() {
@@ -51,7 +66,7 @@ void SyncRuns::cancel() {
 void SyncRuns::retryParked() {
   other_.run(library_.clients.core->retryParked(), [this](const core::Result<std::uint32_t>& retried) {
     if (!retried) return library_.account.presentError(retried.error());
-    start();
+    syncNow();
   });
 }
 
@@ -82,7 +97,10 @@ void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
   other_.run(library_.clients.core->backgroundSync(budget),
              [this, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
                if (done || !done.error().is_cancelled) is_behind_ = !done;
-               if (!done) library_.account.presentError(done.error(), true);
+               if (done)
+                 reached();
+               else
+                 library_.account.presentError(done.error(), true);
                library_.browse.reload();
                if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
                ended();
@@ -128,7 +146,7 @@ void SyncRuns::clear() {
   inactive_.cancel();
   other_.cancel();
   has_run_ = false;
-  is_behind_ = was_live_ = false;
+  is_behind_ = is_away_ = was_live_ = false;
   pending = model::PendingSummary();
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 #include <chrono>
-#include <functional>
 #include <optional>
 
 #include "app/job.h"
@@ -28,7 +27,8 @@ class SyncRuns {
   // After one that runs now comes another, since it may have passed what this is about. `ended` is not told of a run
   // that is cancelled.
   void start(Action ended = {});
-  void cancel();  // and settling
+  void syncNow();  // because the reader asks: also tells once more that the service is out of reach
+  void cancel();   // and settling
   void retryParked();
   void settle();  // syncs until no book is pending, or for `settleTimeout`; asked again, it starts the time anew
   void background(std::chrono::milliseconds budget, Action ended);
@@ -40,6 +40,7 @@ class SyncRuns {
 
  private:
   void settleOnce();
+  void reached();
   void finish();
   void heard(model::LiveState);
   void catchUp();
@@ -48,6 +49,7 @@ class SyncRuns {
   std::vector<Action> waiting_;  // for the end of the run
   Prop<bool> has_run_{false};    // since this reader came
   bool is_behind_ = false;       // the last run has failed, or the service was out of reach since
+  bool is_away_ = false;         // the service, and the reader was told: the next runs fail in silence
   bool was_live_ = false;
   bool is_wanted_ = false;  // another run
   int settlings_ = 0;       // the newest counts

@@ -5,11 +5,14 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/views.h"
+#include "core/base/words.h"
+#include "core/model/book_texts.h"
 
 namespace app {
 
 using model::SortKey;
 
+static constexpr double dateWidth = 100;  // "2026-12-28" and the space around it
 static constexpr const char* kept_columns = "library.table.columns";
 
 static constexpr struct {
@@ -43,12 +46,12 @@ static View titleCell(const model::BookSummary& book) {
 }
 
 static View tagsCell(const model::BookSummary& book) {
-  std::string tags;
-  for (const std::string& tag : book.metadata.tags) tags += (tags.empty() ? "" : ", ") + tag;
-  return Text(tags).color(QvlColor::inkSecondary);
+  return Text(core::joined(book.metadata.tags)).color(QvlColor::inkSecondary);
 }
 
-static std::string publishedText(const model::BookSummary& book) { return book.metadata.published.value_or(""); }
+static std::string publishedText(const model::BookSummary& book) {
+  return model::without_time(book.metadata.published.value_or(""));
+}
 
 struct Rows {
   LibraryModel& library;
@@ -163,14 +166,14 @@ struct Rows {
         {.id = "published",
          .title = "Published",
          .cell = text(publishedText),
-         .least = 70,
-         .ideal = 90,
+         .least = dateWidth,
+         .ideal = dateWidth,
          .sortable = true},
         {.id = "added",
          .title = "Added",
          .cell = text(addedText),
-         .least = 70,
-         .ideal = 90,
+         .least = dateWidth,
+         .ideal = dateWidth,
          .sortable = true,
          .hidden = true},
         {.id = "tags", .title = "Tags", .cell = cell(tagsCell), .least = 60}};

@@ -14,8 +14,10 @@ static Alert importFailures(const Imports& imports) {
   constexpr std::size_t most = 10;
   const std::vector<Imports::Failed>& failed = imports.failed;
   std::string list;
-  for (std::size_t i = 0; i < std::min(failed.size(), most); ++i)
-    list += (i ? "\n• " : "• ") + failed[i].file + ": " + failed[i].message;
+  for (std::size_t i = 0; i < std::min(failed.size(), most); ++i) {
+    const auto& [file, message] = failed[i];
+    list += (i ? "\n• " : "• ") + (message.contains(file) ? "" : file + ": ") + message;
+  }
   if (failed.size() > most) list += "\nand " + std::to_string(failed.size() - most) + " more";
   return {.title = std::to_string(failed.size()) + " of " + counted(imports.total(), "file") + " couldn't be added",
           .message = list};

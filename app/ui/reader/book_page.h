@@ -11,8 +11,8 @@
 
 namespace app {
 
-// Shows one document of an open EPUB, with paginator.js beside it. `view::Native(page)` puts it into a window. All of
-// its callbacks run on the main thread, none after it has gone.
+// Shows one document of an open EPUB, with paginator.js beside it. `view::Native(page)` puts it into a window, whose
+// context menu there is for selected text only. All of its callbacks run on the main thread, none after it has gone.
 class BookPage : public view::NativeObject {
  public:
   void* makeWidget(void*) override { return nullptr; }
@@ -24,13 +24,6 @@ class BookPage : public view::NativeObject {
 
   std::function<void(std::string json)> onMessage;  // that the script has posted
   std::function<void(bool ok)> onLoaded;            // the document that was opened last
-
-  struct Command {
-    std::string title;
-    std::function<void()> action;
-    std::vector<Command> commands{};  // of a submenu
-  };
-  std::function<std::vector<Command>()> selectionMenu;  // stands above "Copy" in the menu of selected text
 };
 using MakeBookPage = std::function<std::shared_ptr<BookPage>(std::shared_ptr<interface::ReaderBook>)>;
 

@@ -42,14 +42,15 @@ View SettingsPanel::body() const {
                          .label(std::string(titleOf(theme)))
                          .selected(chosen));
   }
-  return VStack({.gap = 16}, {HStack({.gap = 12}, {size("Smaller Text", 13, now.canShrink(), &ReaderSettings::shrink),
-                                                   Text(percent + " %")
-                                                       .font(Callout)
-                                                       .equalDigits()
-                                                       .limit({.min_w = 56})
-                                                       .label("Text size " + percent + " percent"),
-                                                   size("Larger Text", 20, now.canGrow(), &ReaderSettings::grow)}),
-                              HStack({.gap = 12}, themes)})
+  return VStack({.gap = 16, .align = Leading},
+                {HStack({.gap = 12}, {size("Smaller Text", 13, now.canShrink(), &ReaderSettings::shrink),
+                                      Text(percent + " %")
+                                          .font(Callout)
+                                          .equalDigits()
+                                          .limit({.min_w = 56})
+                                          .label("Text size " + percent + " percent"),
+                                      size("Larger Text", 20, now.canGrow(), &ReaderSettings::grow)}),
+                 HStack({.gap = 12}, themes)})
       .padding(16)
       .limit({.min_w = 240});
 }
@@ -184,7 +185,8 @@ View ReaderChrome::body() const {
   return VStack({.gap = 0},
                 {If(visible, [&] { return topBar(*model).transition(from(Top)); }), Spacer(),
                  If(notice, [&](const ReaderNotice& now) { return banner(*model, now).transition(from(Bottom)); }),
-                 If(visible, [&] { return View(Scrubber{*model}).transition(from(Bottom)); })})
+                 // Above one another, they would hide the last lines of the page.
+                 If(visible && !notice, [&] { return View(Scrubber{*model}).transition(from(Bottom)); })})
       .animate(reducedMotion ? Motion() : QvlMotion::quick, std::pair(visible, notice.has_value()));
 }
 

@@ -47,7 +47,6 @@ class Epub : public std::enable_shared_from_this<Epub> {
       if (json::decode(json, message, error) && message["document"].natural() == document_) heard(message);
     };
     this->page->onLoaded = [this](bool ok) { loaded(ok); };
-    this->page->selectionMenu = [this] { return selectionMenu(); };
     model_->selectionAction = [this](std::optional<std::string> colour, bool with_note) {
       highlight(std::move(colour), with_note);
     };
@@ -61,7 +60,6 @@ class Epub : public std::enable_shared_from_this<Epub> {
     model_->selectionAction = {};
     page->onMessage = {};
     page->onLoaded = {};
-    page->selectionMenu = {};
   }
   Epub(const Epub&) = delete;
   Epub& operator=(const Epub&) = delete;
@@ -98,6 +96,14 @@ class Epub : public std::enable_shared_from_this<Epub> {
     page->open(book_->spine()[spine].href);
   }
   void tryAgain() { open(spine_); }
+
+  void copy() {
+    page->ask("getSelection().toString()", [model = model_](const std::optional<std::string>& json) {
+      Value text;
+      json::Error error;
+      if (json && json::decode(*json, text, error) && text.text()) model->copy(*text.text());
+    });
+  }
 
  private:
   bool isLaidOut() const { return phase.peek() == Phase::layingOut || phase.peek() == Phase::shown; }
@@ -236,16 +242,6 @@ class Epub : public std::enable_shared_from_this<Epub> {
               });
   }
 
-  std::vector<BookPage::Command> selectionMenu() {
-    std::vector<BookPage::Command> colours;
-    for (const HighlightColour& colour : offeredHighlightColours) {
-      std::string name(colour.name), title = name;
-      title[0] = char(title[0] - 'a' + 'A');
-      colours.push_back({title, [this, name] { highlight(name, false); }});
-    }
-    return {{"Highlight", {}, std::move(colours)}, {"Add Note…", [this] { highlight({}, true); }}};
-  }
-
   const std::shared_ptr<ReaderModel> model_;
   const std::shared_ptr<interface::ReaderBook> book_;
   int serial_ = 0;               // of the last navigation followed
@@ -284,13 +280,26 @@ View EpubPages::body() const {
   // the engine puts the whole window together again, and a spinner would make it load five times as long.
   Motion patience = easeOut(0);
   patience.delay = is_loading ? 0.3 : 0;
+  const View menu = SelectionMenu(model, [now] { now->copy(); });
+  const auto loading = [&] {  // the chapter before may still stand below
+    return Text("Loading…")
+        .padding(Horizontal, 16)
+        .padding(Vertical, 8)
+        .with(readerPanel(model->settings->theme, QvlShape::capsule))
+        .transition();
+  };
   return ZStack({
-                    phase == Epub::Phase::failed ? View(failed()) : Native(now->page).fill(),
-                    If(is_loading, [] { return Text("Loading…").transition(); }),
+                    phase == Epub::Phase::failed ? View(failed()) : Native(now->page).fill().contextMenu(menu),
+                    If(is_loading, loading),
                 })
       .animate(patience, is_loading)
       .color(Color::hex(colours.text))
       .background(Color::hex(colours.background))
+      .onKey([model = model, now](const KeyPress& key) {
+        if (key.key != "Escape" || !model->selectionBox.peek()) return false;
+        now->page->run("qvl.clearSelection()");
+        return true;
+      })
       .onChange(model->settings.get(), [now] { now->applySettings(); })
       .onChange(model->marksVersion.get(), [now] { now->paint(); });
 }

@@ -8,12 +8,15 @@ static View dot(const HighlightColour& colour, double size) {
   return Filled(circle(), Color::hex(colour.rgb)).frame(size, size);
 }
 
-View HighlightMenu(const MakeHighlight& make) {
+View SelectionMenu(const std::shared_ptr<ReaderModel>& model, Action copy) {
   const View colours = ForEach(offeredHighlightColours, [&](const HighlightColour& colour) {
-    return Button(Text(colour.title()), [make, name = std::string(colour.name)] { make(name, false); });
+    return Button(Label(colour.title(), "circle.fill"),
+                  [model, name = std::string(colour.name)] { model->highlightSelection(name, false); })
+        .tint(Color::hex(colour.rgb));
   });
   return Group({Menu(Label("Highlight", "highlighter"), colours),
-                Button(Label("Add Note…", "note.text.badge.plus"), [make] { make({}, true); })});
+                Button(Label("Add Note…", "note.text.badge.plus"), [model] { model->highlightSelection({}, true); }),
+                Divider(), Button(Label("Copy", "doc.on.doc"), std::move(copy))});
 }
 
 // --- Beside the selected text

@@ -1,8 +1,10 @@
 #include "app/ui/reader/model.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "app/ui/design/links.h"
+#include "app/ui/design/texts.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -48,7 +50,7 @@ void ReaderModel::open() {
                [this](core::Result<std::shared_ptr<interface::ReaderBook>> opened) {
                  is_opening_ = false;
                  if (opened) return this->opened(std::move(*opened));
-                 if (!opened.error().is_cancelled) fail(opened.error().message);
+                 if (!opened.error().is_cancelled) fail(readable(opened.error()));
                });
 }
 
@@ -149,6 +151,16 @@ model::Locator ReaderModel::start() const {
 
 void ReaderModel::next() { command(ReaderNavigation::next); }
 void ReaderModel::previous() { command(ReaderNavigation::previous); }
+
+// A page fits into the window, so there is nothing to scroll: the wheel turns pages, one a notch.
+bool ReaderModel::rolled(double by) {
+  const double notch = 60;
+  rolled_ = rolled_ * by < 0 ? by : rolled_ + by;
+  if (std::abs(rolled_) < notch) return true;
+  rolled_ > 0 ? next() : previous();
+  rolled_ = 0;
+  return true;
+}
 
 void ReaderModel::go(const model::Locator& to, std::optional<std::string> fragment) {
   command(ReaderNavigation::go, to, std::move(fragment));

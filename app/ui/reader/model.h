@@ -1,5 +1,4 @@
 #pragma once
-#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -78,6 +77,7 @@ class ReaderModel {
   // Going places. The page view does it, and says where the reader is then.
   void next();
   void previous();
+  bool rolled(double by);  // by the wheel, in points
   void go(const model::Locator&, std::optional<std::string> fragment = {});
   void open(const model::TocEntry&);
   void spineEdge(bool forward);  // a page turn went past the end, or the start, of a document
@@ -140,6 +140,7 @@ class ReaderModel {
   const Surroundings surroundings_;
   const Hooks hooks_;
   int serial_ = 0, reports_ = 0;
+  double rolled_ = 0;  // since the last page turn
   bool is_opening_ = false, has_resumed_ = false, is_closing_ = false;
   bool has_moved_ = false;                   // from the page that the book opened at
   std::shared_ptr<char> refreshing_;         // null: the sync has ended

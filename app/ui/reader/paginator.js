@@ -12,7 +12,7 @@
   let isSettling = false, isStale = true;
   let width = 0, height = 0; // of the window, at the last layout
   let marks = [], names = [];
-  let hasSelection = false;
+  let hasSelection = false, hadSelection = false;
 
   const post = (message) => {
     const json = JSON.stringify({document: number, ...message});
@@ -153,6 +153,30 @@
       ${highlight("note", `text-decoration: underline dotted ${fg} 1.5px`)}`;
   };
 
+  // The reader's text size is that of the root. What a book sets in fixed units becomes a part of it, to follow it too.
+  const words = {"xx-small": 9, "x-small": 10, small: 13, medium: 16, large: 18, "x-large": 24, "xx-large": 32};
+  const units = {px: 1, pt: 4 / 3, pc: 16, in: 96, cm: 96 / 2.54, mm: 96 / 25.4};
+  const loosen = (style) => {
+    for (const name of ["font-size", "line-height"]) {
+      const value = style.getPropertyValue(name), [, number, unit] = /^([\d.]+)([a-z]+)$/.exec(value) ?? [];
+      const pixels = words[value] ?? number * units[unit];
+      if (pixels) style.setProperty(name, `${pixels / 16}rem`, style.getPropertyPriority(name));
+    }
+  };
+  const rulesOf = (sheet) => {
+    try {
+      return sheet.cssRules ?? [];
+    } catch {  // it lies outside the book, so it was not loaded
+      return [];
+    }
+  };
+  const loosenAll = (sheet) => {
+    for (const rule of rulesOf(sheet)) {
+      if (rule.style) loosen(rule.style);
+      loosenAll(rule.styleSheet ?? rule);
+    }
+  };
+
   // Negative side margins would push blocks out of their column, onto the next page.
   let isTame = false;
   const tame = () => {
@@ -173,6 +197,10 @@
     // first time, the window has hidden it: nobody sees a document without pages, and the engine lays it out only once.
     root.style.setProperty("display", "none", "important");
     root.getBoundingClientRect();
+    if (!isTame) {
+      for (const sheet of document.styleSheets) loosenAll(sheet);
+      for (const element of document.querySelectorAll("[style]")) loosen(element.style);
+    }
     style.textContent = sheet();
     root.style.setProperty("width", `${width}px`, "important");
     root.style.removeProperty("display");
@@ -329,10 +357,15 @@
       // A larger one wraps a whole page.
       if (box.width * box.height < 0.5 * innerWidth * innerHeight) return follow(link);
     }
-    if (selected()) return;
+    if (selected() || hadSelection) return;
     const mark = markAt(event.clientX, event.clientY), x = event.clientX / innerWidth;
     if (mark) post({type: "mark", id: mark.id});
     else post({type: "tap", zone: x < 0.3 ? "left" : x > 0.7 ? "right" : "center"});
+  }, true);
+
+  // A click beside the selected text only ends the selection.
+  addEventListener("mousedown", () => {
+    hadSelection = hasSelection;
   }, true);
 
   let touched = null;

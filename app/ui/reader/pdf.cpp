@@ -111,16 +111,6 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     return true;
   }
 
-  // A page fits into the window, so there is nothing to scroll: the wheel turns pages, one a notch.
-  bool rolled(double by) {
-    const double notch = 60;
-    rolled_ = rolled_ * by < 0 ? by : rolled_ + by;
-    if (std::abs(rolled_) < notch) return true;
-    rolled_ > 0 ? model_->next() : model_->previous();
-    rolled_ = 0;
-    return true;
-  }
-
   std::string selectedText() const { return textOf(text_, selected.peek()); }
   const std::string& text() const { return text_; }  // of the page
 
@@ -200,8 +190,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   std::string text_;
   std::vector<model::PageLink> links_;
   std::optional<Point> pressed_;
-  double rolled_ = 0;  // by the wheel, in points, since the last page turn
-  int painting_ = 0;   // the newest wins
+  int painting_ = 0;  // the newest wins
   Job page_job_;
 };
 
@@ -237,10 +226,7 @@ View PdfPageView::body() const {
   const TextSpan selected = now->selected;
   const std::vector<Pdf::Painted> marks = now->marks;
   const View menu = If(selected != TextSpan(), [&] {
-    return Group({HighlightMenu([model = model](std::optional<std::string> colour, bool with_note) {
-                    model->highlightSelection(std::move(colour), with_note);
-                  }),
-                  Divider(), Button("Copy", [model = model, now] { model->copy(now->selectedText()); })});
+    return SelectionMenu(model, [model = model, now] { model->copy(now->selectedText()); });
   });
   return Geometry([=](Size area) -> View {
            const Size points = now->pages->size(page);
@@ -262,10 +248,11 @@ View PdfPageView::body() const {
                })
                .frame(area.w, area.h);
          })
-      .onWheel([now](double, double dy) { return now->rolled(dy); })
       .contextMenu(menu)
       .onKey([model = model, now](const KeyPress& key) {
-        if (key.key != "C" || key.modifiers != Ctrl || now->selected.peek() == TextSpan()) return false;
+        if (now->selected.peek() == TextSpan()) return false;
+        if (key.key == "Escape") return now->selected = TextSpan(), true;
+        if (key.key != "C" || key.modifiers != Ctrl) return false;
         model->copy(now->selectedText());
         return true;
       })

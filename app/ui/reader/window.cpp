@@ -1,5 +1,7 @@
 #include "app/ui/reader/window.h"
 
+#include <cmath>
+
 #include "app/ui/design/links.h"
 #include "view/theme.h"
 
@@ -75,7 +77,7 @@ static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers&
   if (model->book->format() == model::ReaderFormat::pdf)
     pages = PdfView(model, makers.pdf)
                 .padding(Top, controls ? ReaderChrome::top() : 0)
-                .padding(Bottom, controls ? ReaderChrome::bottom() : 0);
+                .padding(Bottom, controls || *model->notice ? ReaderChrome::bottom() : 0);
   else  // whose margins take a part of the controls; its lines stay where they are when those go
     pages = EpubView(model, makers.epub)
                 .overlay(SelectionBar{model})
@@ -85,6 +87,7 @@ static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers&
       .action("Previous Page", [model] { model->previous(); })
       .action(controls ? "Hide Controls" : "Show Controls", [model] { model->toggleChrome(); })
       .onTap([model] { model->toggleChrome(); })  // beside the page; an EPUB tells of clicks on it
+      .onWheel([model](double dx, double dy) { return model->rolled(std::abs(dx) > std::abs(dy) ? dx : dy); })
       // Only here: the slider and the buttons beside the pages have keys of their own.
       .onKey([model](const KeyPress& key) { return turn(*model, key); });
 }

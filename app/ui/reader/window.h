@@ -42,9 +42,8 @@ struct ReaderContents {
 };
 
 // marks.cpp
-using MakeHighlight = std::function<void(std::optional<std::string> colour, bool with_note)>;
-View HighlightMenu(const MakeHighlight&);  // items for the context menu of selected text
-struct SelectionBar {                      // beside the selected text of an EPUB; fills the area of its page
+View SelectionMenu(const std::shared_ptr<ReaderModel>&, Action copy);  // the context menu of selected text
+struct SelectionBar {  // beside the selected text of an EPUB; fills the area of its page
   std::shared_ptr<ReaderModel> model;
   View body() const;
 };

@@ -2,17 +2,13 @@
 
 #include <algorithm>
 
+#include "core/base/ascii.h"
+
 namespace formats::kf8 {
 namespace {
 
 constexpr std::string_view digits = "0123456789ABCDEFGHIJKLMNOPQRSTUV";
 constexpr std::string_view position_link = "kindle:pos:fid:", offset_mark = ":off:";
-
-std::string join(std::initializer_list<std::string_view> parts) {
-  std::string text;
-  for (const auto part : parts) text += part;
-  return text;
-}
 
 }  // namespace
 
@@ -28,7 +24,7 @@ std::optional<std::uint64_t> parse_base32(std::string_view text) {
   if (text.empty() || text.size() > 12) return {};
   std::uint64_t value = 0;
   for (const char c : text) {
-    const std::size_t digit = digits.find(c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c);
+    const std::size_t digit = digits.find(core::upper_letter(c));
     if (digit == digits.npos) return {};
     value = value << 5 | digit;
   }
@@ -36,7 +32,8 @@ std::optional<std::uint64_t> parse_base32(std::string_view text) {
 }
 
 std::string pos_fid_uri(Position position) {
-  return join({position_link, base32(position.fragment, 4), offset_mark, base32(position.offset, 10)});
+  return std::string(position_link) + base32(position.fragment, 4) + std::string(offset_mark) +
+         base32(position.offset, 10);
 }
 
 std::optional<Position> parse_pos_fid(std::string_view uri) {
@@ -49,10 +46,10 @@ std::optional<Position> parse_pos_fid(std::string_view uri) {
   return Position{*fragment, *offset};
 }
 
-std::string flow_uri(std::uint64_t index) { return join({"kindle:flow:", base32(index + 1, 4), "?mime=text/css"}); }
+std::string flow_uri(std::uint64_t index) { return "kindle:flow:" + base32(index + 1, 4) + "?mime=text/css"; }
 
 std::string embed_uri(std::uint64_t index, std::string_view media_type) {
-  return join({"kindle:embed:", base32(index + 1, 4), "?mime=", media_type});
+  return "kindle:embed:" + base32(index + 1, 4) + "?mime=" + std::string(media_type);
 }
 
 std::string body_aid(std::uint64_t number) { return base32(number, 4); }

@@ -1,6 +1,5 @@
 #include "core/formats/kf8/read.h"
 
-#include <charconv>
 #include <limits>
 
 #include "core/base/text.h"
@@ -65,13 +64,8 @@ std::vector<std::string> read_flows(const mobi::PalmDb& database, const mobi::Te
 }
 
 std::uint64_t position_of(const indx::Entry& fragment) {
-  std::string_view label = core::trim(fragment.label);
-  if (label.starts_with('+')) label.remove_prefix(1);
-  std::uint64_t position = 0;
-  const auto [end, error] = std::from_chars(label.data(), label.data() + label.size(), position);
-  if (error != std::errc() || end != label.data() + label.size())
-    throw FormatError::malformed("KF8 fragment index", "label is not a position");
-  return position;
+  if (const auto position = parse_count(fragment.label)) return *position;
+  throw FormatError::malformed("KF8 fragment index", "label is not a position");
 }
 
 // Puts the fragments back into the skeletons that they were cut out of. In the text, each skeleton stands before its

@@ -1,8 +1,11 @@
 #include "core/formats/kf8/write.h"
 
 #include <deque>
+#include <future>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
+#include "core/base/words.h"
 #include "core/formats/bytes.h"
 #include "core/formats/error.h"
 #include "core/formats/kf8/indx.h"
@@ -86,9 +89,21 @@ std::string text_record(std::string_view text, std::uint64_t begin) {
   return record += rest;
 }
 
-std::string padded(std::uint64_t number, std::size_t digits) {
-  const std::string text = std::to_string(number);
-  return std::string(digits - std::min(digits, text.size()), '0') + text;
+// They know nothing of each other, and to compress them is most of the work of a conversion.
+std::vector<std::string> text_records(std::string_view text, const core::Stop& stop) {
+  constexpr std::uint64_t threads = 4;
+  std::vector<std::string> records((text.size() + text_record_size - 1) / text_record_size);
+  std::vector<std::future<void>> shares;
+  for (std::uint64_t first = 0; first < threads; ++first) {
+    shares.push_back(std::async([&, first] {
+      for (std::uint64_t i = first; i < records.size(); i += threads) {
+        core::check(stop);
+        records[i] = text_record(text, i * text_record_size);
+      }
+    }));
+  }
+  for (auto& share : shares) share.get();
+  return records;
 }
 
 std::vector<std::string> fragment_table(const NewBook& book, const Text& text) {
@@ -96,7 +111,7 @@ std::vector<std::string> fragment_table(const NewBook& book, const Text& text) {
   indx::Strings selectors;
   for (std::size_t i = 0; i < book.parts.size(); ++i) {
     const std::uint64_t selector = selectors.add("P-//*[@aid='" + body_aid(i) + "']");
-    entries.push_back({padded(text.skeletons[i].begin + book.parts[i].insert_offset, 10),
+    entries.push_back({core::padded(text.skeletons[i].begin + book.parts[i].insert_offset, 10),
                        {{2, {selector}}, {3, {i}}, {4, {i}}, {6, {0, book.parts[i].fragment.size()}}}});
   }
   return indx::encode({{2, 1}, {3, 1}, {4, 1}, {6, 2}}, entries, selectors.take_records());
@@ -106,7 +121,7 @@ std::vector<std::string> skeleton_table(const Text& text) {
   std::vector<indx::NewEntry> entries;
   entries.reserve(text.skeletons.size());
   for (const auto& [begin, end] : text.skeletons)
-    entries.push_back({"SKEL" + padded(entries.size(), 10), {{1, {1}}, {6, {begin, end - begin}}}});
+    entries.push_back({"SKEL" + core::padded(entries.size(), 10), {{1, {1}}, {6, {begin, end - begin}}}});
   return indx::encode({{1, 1}, {6, 2}}, entries, {});
 }
 
@@ -164,7 +179,7 @@ std::vector<std::string> toc_table(const NewBook& book, const Text& text) {
   indx::Strings labels;
   for (const std::size_t i : order) {
     const auto& node = nodes[i];
-    indx::NewEntry entry{padded(node.place, digits),
+    indx::NewEntry entry{core::padded(node.place, digits),
                          {{1, {node.position}},
                           {2, {node.length}},
                           {3, {labels.add(book.toc[i].label)}},
@@ -240,7 +255,7 @@ std::uint32_t locale_code(std::string_view language) {
       {"ar", 1},  {"ca", 3},  {"zh", 4},  {"cs", 5},  {"da", 6},  {"de", 7},  {"el", 8},  {"en", 9},  {"es", 10},
       {"fi", 11}, {"fr", 12}, {"he", 13}, {"hu", 14}, {"it", 16}, {"ja", 17}, {"ko", 18}, {"nl", 19}, {"nb", 20},
       {"no", 20}, {"nn", 20}, {"pl", 21}, {"pt", 22}, {"ru", 25}, {"sv", 29}, {"tr", 31}};
-  const std::string primary = ascii_lower(language.substr(0, language.find_first_of("-_")));
+  const std::string primary = core::lower_ascii(language.substr(0, language.find_first_of("-_")));
   const auto* code = std::ranges::find(codes, primary, &std::pair<std::string_view, std::uint32_t>::first);
   return code == std::end(codes) ? 0 : code->second;
 }
@@ -374,10 +389,8 @@ std::string write(const NewBook& book, const core::Stop& stop) {
   Places places;
   Records records;
   records.borrow({});  // the header's place
-  for (std::uint64_t at = 0; at < length; at += text_record_size) {
-    if (at % (64 * text_record_size) == 0) core::check(stop);
-    places.text_records = records.add(text_record(text.bytes, at));
-  }
+  records.add_table(text_records(text.bytes, stop));
+  places.text_records = records.list().size() - 1;
   places.fragments = records.add_table(fragment_table(book, text));
   places.skeletons = records.add_table(skeleton_table(text));
   if (!book.toc.empty()) places.toc = records.add_table(toc_table(book, text));

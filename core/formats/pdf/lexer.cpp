@@ -1,9 +1,9 @@
 #include "core/formats/pdf/lexer.h"
 
 #include <algorithm>
-#include <charconv>
 #include <limits>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/formats/error.h"
 #include "core/formats/text.h"
@@ -35,15 +35,6 @@ int hex_digit(char c) {
   if (c >= 'A' && c <= 'F') return c - 'A' + 10;
   if (c >= 'a' && c <= 'f') return c - 'a' + 10;
   return -1;
-}
-
-template <class T>
-std::optional<T> whole_number(std::string_view digits) {
-  if (digits.starts_with('+') && !digits.starts_with("+-")) digits.remove_prefix(1);
-  T number = 0;
-  const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-  if (error != std::errc() || end != digits.data() + digits.size()) return {};
-  return number;
 }
 
 FormatError malformed(std::string_view detail) { return FormatError::malformed("PDF object", detail); }
@@ -287,13 +278,13 @@ std::string Lexer::name(Claim& claim) {
 
 Object Lexer::number_or_keyword() {
   const std::string_view word = token();
-  if (const auto integer = whole_number<std::int64_t>(word)) {
+  if (const auto integer = core::read_number<std::int64_t>(core::without_plus(word))) {
     if (*integer < 0 || *integer > std::numeric_limits<std::uint32_t>::max()) return {*integer};
     const std::uint64_t end = pos;  // perhaps "12 0 R"
     const std::string_view second = token();
     skip();
     if (data[pos] == 'R' && token() == "R")
-      if (const auto generation = whole_number<std::uint16_t>(second))
+      if (const auto generation = core::read_number<std::uint16_t>(core::without_plus(second)))
         return {Reference{static_cast<std::uint32_t>(*integer), *generation}};
     if (budget && pos - end > most_ahead) budget->charge(pos - end);  // else long comments are read often for nothing
     pos = end;

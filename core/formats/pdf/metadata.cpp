@@ -1,5 +1,6 @@
 #include "core/formats/pdf/metadata.h"
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/formats/error.h"
 #include "core/formats/pdf/document.h"
@@ -17,8 +18,6 @@ constexpr char16_t signs[] = {                                                  
     0x2022, 0x2020, 0x2021, 0x2026, 0x2014, 0x2013, 0x0192, 0x2044, 0x2039, 0x203A, 0x2212,
     0x2030, 0x201E, 0x201C, 0x201D, 0x2018, 0x2019, 0x201A, 0x2122, 0xFB01, 0xFB02, 0x0141,
     0x0152, 0x0160, 0x0178, 0x017D, 0x0131, 0x0142, 0x0153, 0x0161, 0x017E, 0xFFFD, 0x20AC};
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 std::string version_of(ByteView file) {
   std::string_view text = file.text();
@@ -76,7 +75,7 @@ std::optional<std::string> parse_date(std::string_view date) {
   if (!zone.starts_with('+') && !zone.starts_with('-')) return iso;
   std::string offset;
   for (const char c : zone)
-    if (is_digit(c) && offset.size() < 4) offset += c;
+    if (core::is_digit(c) && offset.size() < 4) offset += c;
   if (offset.size() < 4) return iso;
   add(zone[0], offset.substr(0, 2));
   add(':', offset.substr(2));

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "app/ui/library/views.h"
 #include "tests/support/loop.h"
 #include "tests/view/random_actions.h"
 
@@ -12,6 +13,7 @@ namespace {
 struct Stand : testing::Test {
   support::TestLoop loop;
   Gallery gallery{[](std::chrono::milliseconds, const Action&) {}};
+  Stand() { loop.run_steps(); }  // the library's books arrive
 };
 
 }  // namespace
@@ -33,7 +35,7 @@ TEST_F(Stand, NothingIsLostWhenThemeTextSizeAndWidthChange) {
 TEST_F(Stand, EveryControlIsReachedByTab) {
   gallery.timeline->posts.edit([](auto& posts) { posts.resize(6); });  // all in sight
   std::vector<std::string> missed;
-  for (const Page& page : pages()) {
+  for (const auto& page : pages()) {
     Probe window(page.make(gallery), {1280, 4000});
     std::set<const Element*> reached;
     for (int i = 0; i < 300; ++i) {
@@ -57,7 +59,7 @@ TEST_F(Stand, ARestlessReaderBreaksNoScreen) {
   SCOPED_TRACE("seed " + std::to_string(seed));
   std::mt19937 random(seed);
   const std::function<View()> screens[] = {
-      [&] { return LibraryScreen{gallery.library}; }, [&] { return BookScreen{gallery.book}; },
+      [&] { return LibraryWindow{gallery.library}; }, [&] { return BookScreen{gallery.book}; },
       [&] { return TimelineScreen{gallery.timeline}; }, [&] { return GalleryView{gallery}; }};
   for (const auto& screen : screens) {
     Probe window(screen(), {1280, 820});

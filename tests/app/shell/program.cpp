@@ -187,8 +187,8 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
       view::SurfaceWidget* const settings = await([] { return window("Settings"); });
       choose(await_sight("Theme"), "Ink");
       const QColor paper(0x0F, 0x12, 0x16);
-      for (auto* each : {main, settings})
-        await([&] { return each->grab().toImage().pixelColor(each->width(), each->height() * 2 - 20) == paper; });
+      for (const auto& [each, x] : {std::pair(main, main->width()), {settings, 10}})  // where nothing stands
+        await([&, x] { return each->grab().toImage().pixelColor(x, each->height() * 2 - 20) == paper; });
       EXPECT_EQ(search->text(), "sea");
       settings->close();
 

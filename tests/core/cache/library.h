@@ -1,8 +1,11 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
+#include <random>
 #include <set>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -65,6 +68,15 @@ struct Library {
   core::Database file{folder / "library.sqlite3"};
 
   std::string rows(std::string_view sql) { return text_of_rows(file, sql); }
+
+  // As the service sends them: in pieces, of which some come again.
+  void apply_in_pieces(std::span<const model::SyncOp> ops, std::mt19937& random) {
+    for (std::size_t at = 0; at < ops.size();) {
+      const std::size_t size = std::min<std::size_t>(1 + random() % 50, ops.size() - at);
+      cache.apply_remote(ops.subspan(at, size), "c");
+      at += size - (random() % 4 == 0 ? size / 2 : 0);
+    }
+  }
 
   std::string contents(const std::set<std::string>& without = {}) { return support::contents(file, without); }
 

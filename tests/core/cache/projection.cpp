@@ -27,11 +27,7 @@ TEST(Projection, RowsFollowFromTheOperationsInAnyOrder) {
   std::string expected;
   for (int order = 0; order < 3; ++order) {
     Library library;
-    for (std::size_t at = 0; at < ops.size();) {
-      const std::size_t size = std::min<std::size_t>(1 + random() % 50, ops.size() - at);
-      library.cache.apply_remote({&ops[at], size}, "c");
-      at += size - (random() % 4 == 0 ? size / 2 : 0);  // some come again
-    }
+    library.apply_in_pieces(ops, random);
     const std::string contents = library.contents({"meta"});
     if (order == 0) expected = contents;
     ASSERT_EQ(contents, expected);

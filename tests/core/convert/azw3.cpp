@@ -14,6 +14,7 @@
 #include "core/formats/mobi.h"
 #include "core/formats/zip.h"
 #include "tests/core/convert/small_epub.h"
+#include "tests/core/formats/error_of.h"
 
 using namespace convert;
 
@@ -25,10 +26,7 @@ std::string file(const formats::ZipArchive& archive, std::string_view path) {
 }
 
 std::string error_of_book(std::string_view epub) {
-  try {
-    to_azw3(epub, {}, {});
-  } catch (const ConvertError& error) { return error.what(); }
-  return "no error";
+  return error_of<ConvertError>([&] { to_azw3(epub, {}, {}); });
 }
 
 const std::string package = R"(<metadata><dc:title>Title</dc:title><dc:creator>Ann</dc:creator>

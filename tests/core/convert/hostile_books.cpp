@@ -16,8 +16,10 @@
 #include "tests/core/formats/image_maker.h"
 #include "tests/core/formats/mobi_maker.h"
 #include "tests/core/formats/pdf_maker.h"
+#include "tests/support/repeated.h"
 
 using namespace std::string_literals;
+using support::repeated;
 
 namespace {
 
@@ -32,12 +34,6 @@ constexpr double most_seconds = 1;
 constexpr double most_seconds = 10;
 #endif
 constexpr double most_megabytes = 300;
-
-std::string repeated(int times, std::string_view text) {
-  std::string all;
-  for (int i = 0; i < times; ++i) all += text;
-  return all;
-}
 
 // What a reader answers: its error, or "".
 std::string outcome(const std::function<void()>& read) {

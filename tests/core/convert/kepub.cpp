@@ -12,6 +12,7 @@
 #include "core/convert/markup.h"
 #include "core/convert/open_check.h"
 #include "tests/core/convert/page_text.h"
+#include "tests/core/formats/error_of.h"
 #include "tests/core/formats/zip_maker.h"
 #include "tests/support/folder.h"
 
@@ -45,10 +46,7 @@ std::string read(const Converted& book, std::string_view name) {
 }
 
 std::string error_of_book(const std::string& epub) {
-  try {
-    convert(epub);
-  } catch (const ConvertError& error) { return error.what(); }
-  return "no error";
+  return error_of<ConvertError>([&] { convert(epub); });
 }
 
 // The inside of the body, with "[P.S " for the start of a marked sentence and "]" for its end.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/convert/error.h"
+#include "tests/core/formats/error_of.h"
 #include "tests/core/formats/zip_maker.h"
 
 namespace convert {
@@ -17,10 +18,7 @@ std::string book(const std::string& inside, std::vector<CraftedEntry> more) {
 }
 
 std::string error_of_book(const std::string& epub) {
-  try {
-    Source source(epub);
-  } catch (const ConvertError& error) { return error.what(); }
-  return "no error";
+  return error_of<ConvertError>([&] { Source source(epub); });
 }
 
 TEST(Source, ListsEachPageOnce) {

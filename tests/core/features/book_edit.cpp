@@ -78,6 +78,23 @@ TEST_F(BookEdit, WritesOnlyWhatTheFormChanged) {
   EXPECT_EQ(edits(), 1);
 }
 
+// Files write dates and languages as they like.
+TEST_F(BookEdit, LetsABookBeRenamedWhoseFileBreaksTheRulesOfTheForm) {
+  for (const char* published : {"2003-02-01T00:00:00+00:00", "Spring 1815"}) {
+    const Id book = add_book(
+        {{"metadata",
+          json::Value::Object{
+              {"title", "Emma"}, {"authors", json::Value::List()}, {"published", published}, {"language", "en_US"}}}});
+    MetadataInput form = model::metadata_input(get(library.book(book)));
+    form.title = "Emma, mine";
+    const model::BookMetadata edited = get(library.updateMetadata(book, form)).metadata;
+    EXPECT_EQ(edited.title, "Emma, mine");
+    EXPECT_EQ(edited.published, published);
+    form.language = "en_GB";
+    EXPECT_EQ(failure(library.updateMetadata(book, form)), "language: Use a language tag such as \"en\" or \"pt-BR\".");
+  }
+}
+
 TEST_F(BookEdit, KeepsWhatAnOldBooksFileSays) {
   const Id book = add_book({{"title", "From the file"}, {"publisher", "Harbour"}});
   model::SyncOp op = core::sync::set_field("book", book.text(), "title", "From the service");

@@ -3,11 +3,11 @@
 
 #include "core/formats/error.h"
 
-// The text of the FormatError that an operation ends in, or "no error".
-template <class F>
+// The text of the error that an operation ends in, or "no error".
+template <class Error = formats::FormatError, class F>
 std::string error_of(F operation) {
   try {
     operation();
-  } catch (const formats::FormatError& error) { return error.what(); }
+  } catch (const Error& error) { return error.what(); }
   return "no error";
 }

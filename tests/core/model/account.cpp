@@ -1,15 +1,12 @@
 #include "core/model/account.h"
+#include "tests/support/repeated.h"
 
 #include <gtest/gtest.h>
 
 namespace model {
 namespace {
 
-std::string repeated(std::size_t times, std::string_view text) {
-  std::string result;
-  while (times-- > 0) result += text;
-  return result;
-}
+using support::repeated;
 
 TEST(Email, IsSentInOneFormOrRefusedWithAReason) {
   constexpr std::string_view invalid = "That doesn't look like an email address.";

@@ -1,20 +1,17 @@
 #include "core/model/metadata_form.h"
+#include "tests/support/repeated.h"
 
 #include <gtest/gtest.h>
 
 namespace model {
 namespace {
 
+using support::repeated;
+
 std::string fields_of(const MetadataInput& input) {
   std::string fields;
   for (const core::FieldIssue& issue : validate_metadata(input)) fields += issue.field + " ";
   return fields;
-}
-
-std::string repeated(std::string_view text, std::size_t times) {
-  std::string all;
-  while (times--) all += text;
-  return all;
 }
 
 TEST(MetadataForm, StoresWhatIsMeant) {
@@ -33,17 +30,17 @@ TEST(MetadataForm, NamesEveryFieldThatIsWrong) {
             "title authors series_index language published ");
 
   const std::pair<MetadataInput, std::string> cases[] = {
-      {{.title = repeated("é", 1000)}, ""},
-      {{.title = repeated("é", 1001)}, "title "},
+      {{.title = repeated(1000, "é")}, ""},
+      {{.title = repeated(1001, "é")}, "title "},
       {{.title = "x", .series = "S", .series_index = 0}, ""},
       {{.title = "x", .series = "S", .series_index = 100000.5}, "series_index "},
       {{.title = "x", .series = "S", .series_index = std::numeric_limits<double>::quiet_NaN()}, "series_index "},
-      {{.title = "x", .description = repeated("x", 100'000)}, ""},
+      {{.title = "x", .description = repeated(100'000, "x")}, ""},
       // What a save would refuse for its size, though it has few enough characters.
-      {{.title = "x", .description = repeated("漢", 90'000)}, "description "},
-      {{.title = "x", .authors = {repeated("x", 17'000)}}, "authors "},
-      {{.title = "x", .series = repeated("x", 17'000)}, "series "},
-      {{.title = "x", .publisher = repeated("\"", 9'000)}, "publisher "}};
+      {{.title = "x", .description = repeated(90'000, "漢")}, "description "},
+      {{.title = "x", .authors = {repeated(17'000, "x")}}, "authors "},
+      {{.title = "x", .series = repeated(17'000, "x")}, "series "},
+      {{.title = "x", .publisher = repeated(9'000, "\"")}, "publisher "}};
   for (const auto& [input, fields] : cases) EXPECT_EQ(fields_of(input), fields);
 
   for (const char* published : {"2024", "2024-02", "2024-02-31"})

@@ -42,6 +42,17 @@ TEST_F(Accounts, WithoutALibraryEveryOperationSaysWhy) {
   EXPECT_THROW(accounts.check(*one), core::Failure);
 }
 
+TEST_F(Accounts, ADamagedLibraryIsSetAsideAndBegunAnew) {
+  const core::Id one = core::Id::random();
+  core::make_private_folder(folder / "library");
+  const std::string damaged(5000, 'x');
+  core::write_file(folder / "library" / "library.sqlite3", damaged);
+  accounts.open(folder / "library", one);
+  accounts.current()->cache->set_meta("edit", "1");
+  ASSERT_TRUE(accounts.damaged_library());
+  EXPECT_EQ(core::read_file(*accounts.damaged_library() / "library.sqlite3", 10'000), damaged);
+}
+
 TEST_F(Accounts, ALibraryOfSomebodyElseIsKeptBesideTheNewOne) {
   const core::Id one = core::Id::random(), two = core::Id::random();
   for (const bool is_upper_case : {true, false}) {

@@ -5,18 +5,10 @@
 #include <algorithm>
 
 #include "core/sync/validate.h"
+#include "tests/support/repeated.h"
 
 using namespace core::sync;
-
-namespace {
-
-std::string repeated(std::string_view text, int times) {
-  std::string all;
-  while (times-- > 0) all += text;
-  return all;
-}
-
-}  // namespace
+using support::repeated;
 
 TEST(Collection, OnlyGoodValuesMayBeWritten) {
   const struct {
@@ -30,13 +22,13 @@ TEST(Collection, OnlyGoodValuesMayBeWritten) {
       {"name", 5, "must be a string"},
       {"name", std::string(200, 'x'), ""},
       {"name", std::string(201, 'x'), "Name is too long."},
-      {"name", repeated("Ж", 128), ""},
-      {"name", repeated("Ж", 129), "Name is too long."},  // a book keeps it as an element, of at most 256 bytes
+      {"name", repeated(128, "Ж"), ""},
+      {"name", repeated(129, "Ж"), "Name is too long."},  // a book keeps it as an element, of at most 256 bytes
       {"name", "a\tb", "Name can't contain control characters."},
       {"name", "a\xC2\x85z", "Name can't contain control characters."},
       {"description", {}, "must be a string"},
-      {"description", repeated("Ж", 2000), ""},
-      {"description", repeated("Ж", 2001), "at most 2000 characters"},
+      {"description", repeated(2000, "Ж"), ""},
+      {"description", repeated(2001, "Ж"), "at most 2000 characters"},
       {"description", "a\nb", ""},
       {"description", "a\tb", "no control characters"},
       {"audience", "followers", ""},

@@ -6,9 +6,11 @@
 #include <random>
 
 #include "core/base/text.h"
+#include "tests/support/repeated.h"
 
 using namespace core::sync;
 using model::Locator;
+using support::repeated;
 
 namespace {
 
@@ -30,12 +32,6 @@ Locator at_page(std::uint32_t page, std::optional<std::uint32_t> pages = {}) {
   locator.page = page;
   locator.pages = pages;
   return locator;
-}
-
-std::string repeated(std::string_view text, int times) {
-  std::string all;
-  while (times-- > 0) all += text;
-  return all;
 }
 
 model::ReadingProgress progress(std::string source, double percent, std::optional<Locator> locator = {}) {
@@ -81,16 +77,16 @@ TEST(Locator, ReadsOnlyWhatMakesSense) {
 TEST(Locator, ItsQuoteIsCutToFitAndThePlaceIsKept) {
   Locator locator = at_spine(3, 0.25);
   locator.href = "text/chapter.xhtml";
-  locator.text = {repeated("Ж", 99) + "b", "h" + repeated("本", 99), "a" + repeated("🌊", 99)};
+  locator.text = {repeated(99, "Ж") + "b", "h" + repeated(99, "本"), "a" + repeated(99, "🌊")};
   auto read = read_locator(locator_text(locator));
-  EXPECT_EQ(read->text->before, repeated("Ж", 79) + "b");  // 720 bytes in all
+  EXPECT_EQ(read->text->before, repeated(79, "Ж") + "b");  // 720 bytes in all
   locator.href = std::string(400, 'x');
   read = read_locator(locator_text(locator));
   EXPECT_EQ(read->text,
-            (model::TextQuote{repeated("Ж", 39) + "b", "h" + repeated("本", 39), "a" + repeated("🌊", 39)}));
+            (model::TextQuote{repeated(39, "Ж") + "b", "h" + repeated(39, "本"), "a" + repeated(39, "🌊")}));
   EXPECT_EQ(read->href, locator.href);
 
-  locator.href = repeated("\\", 512);  // each takes two bytes in JSON
+  locator.href = repeated(512, "\\");  // each takes two bytes in JSON
   locator.device = "d";
   read = read_locator(locator_text(locator));
   EXPECT_EQ(*read, at_spine(3, 0.25));

@@ -14,8 +14,8 @@ class Application : public testing::Environment {
     static char name[] = "test", *arguments[] = {name, nullptr};
     app_ = std::make_unique<QApplication>(count, arguments);
     view::Theme theme;
-    const uint32_t colours[] = {0,        0xF7F3EC, 0xFDFBF7, 0xECE7DF, 0x211D18, 0x5F5950,
-                                0x8B847A, 0xDDD7CD, 0xCFC8BC, 0x404040, 0xA8472B, 0xFFFFFF};
+    const uint32_t colours[] = {0,        0xF7F3EC, 0xFDFBF7, 0xECE7DF, 0x211D18, 0x5F5950, 0x8B847A,
+                                0xDDD7CD, 0xCFC8BC, 0x404040, 0xA8472B, 0xFFFFFF, 0x3D6A99, 0xFFFFFF};
     for (size_t i = 0; i < std::size(colours); ++i) theme.roles[i] = {colours[i], 1};
     view::setTheme(theme);
   }

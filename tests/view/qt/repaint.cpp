@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/view/random_view.h"
+#include "view/input.h"
 #include "view/qt/surface.h"
 #include "view/qt/window.h"
 
@@ -23,5 +24,19 @@ TEST(Repaint, LeavesNoTraceOfWhatWasThere) {
       surface.repaint({0, 0, 300, 300});
       ASSERT_TRUE(changed == surface.picture()) << "step " << step;
     }
+  }
+}
+
+TEST(Repaint, LeavesNoTraceOfTheFocusThatMovedOn) {
+  const View links =
+      Text({view::Run{"By continuing, you agree to the "}, view::Run{.text = "Terms", .link = "https://example.org"}});
+  Window window(VStack({.gap = 20}, {Button("One", [] {}), links, Button("Two", [] {})}), {300, 300});
+  SurfaceWidget& surface = static_cast<SurfaceWidget&>(*window.widget());
+  for (int step = 0; step < 5; ++step) {
+    window.tree().input().key(keyPress("Tab"));
+    for (int i = 0; i < 100 && !window.tree().resting(); ++i) window.tree().turn();
+    const QImage changed = surface.picture().copy();
+    surface.repaint({0, 0, 300, 300});
+    ASSERT_TRUE(changed == surface.picture()) << "step " << step;
   }
 }

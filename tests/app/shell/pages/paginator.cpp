@@ -1,4 +1,6 @@
 #include <QDirIterator>
+#include <QScreen>
+#include <QTimer>
 #include <random>
 
 #include "core/features/anchor.h"
@@ -124,6 +126,20 @@ TEST_F(Paginator, PagesAreCountedInTheBooksOwnLetters) {
   EXPECT_EQ(after("qvl.restyle({})")["count"], Value(wide));
 }
 
+TEST_F(Paginator, TextOfAnyUnitFollowsTheReadersSize) {
+  book->files["book.css"] = {"body { font-size: medium } @media screen { .print { font: 12pt/14pt serif !important } }",
+                             "text/css"};
+  std::string text;
+  for (int i = 0; i < 3000; ++i) text += "letters ";
+  for (const char* look : {"", "class='print'", "style='font-size: 16px; line-height: 20px'"}) {
+    SCOPED_TRACE(look);
+    write("<link rel='stylesheet' href='book.css'/><p " + std::string(look) + ">" + text + "</p>");
+    const auto count = *show("chapter")["count"].natural();
+    EXPECT_GT(*after("qvl.restyle({scale: 2})")["count"].natural(), count * 5 / 2);
+    after("qvl.restyle({scale: 1})");
+  }
+}
+
 // Three pages, with a word on each that stands nowhere else.
 const std::string three =
     "<p>First <b id='none' class='hidden'>secret</b> <a name='there' href='#third'>link</a></p>"
@@ -185,6 +201,30 @@ TEST_F(Paginator, ClicksTurnPagesUnlessSomethingIsThere) {
   EXPECT_EQ(next("mark")["id"], Value("first"));
 }
 
+TEST_F(Paginator, MarkedLettersKeepTheirColour) {
+  for (const char* beside : {"", "<table><tr><td>cell</td></tr></table>", "<div style='display: flex'>box</div>",
+                             "<div style='display: grid'>box</div>"}) {
+    SCOPED_TRACE(beside);
+    write("<p>MMMMMMMMMM</p>" + std::string(beside));
+    show("chapter", "{bg: '#ffffff', fg: '#ff0000', scale: 2.5, themed: true, hl: {blue: '#0000ff80'}}");
+    page->run("qvl.paint([{id: 'mark', start: 0, end: 10, colour: 'blue'}])");
+    int blue = 0, black = 0;
+    until([&] {
+      blue = black = 0;
+      const QImage seen = window.screen()->grabWindow(window.winId()).toImage();
+      for (int y = 0; y < 200; ++y)
+        for (int x = 0; x < seen.width(); ++x) {
+          const QColor pixel = seen.pixelColor(x, y);
+          blue += pixel.blue() > 200 && pixel.red() < 150;
+          black += pixel.red() < 40 && pixel.blue() < 40;
+        }
+      QTimer::singleShot(20, &window, [] {});
+      return blue > 1000;
+    });
+    EXPECT_EQ(black, 0);
+  }
+}
+
 TEST_F(Paginator, ASelectionIsTheSameTextAsAMark) {
   for (unsigned seed = 1; seed <= 5; ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
@@ -214,8 +254,15 @@ TEST_F(Paginator, AFinishedSelectionIsReportedUntilItGoes) {
   show("chapter");
   page->run("getSelection().selectAllChildren(document.querySelector('p')); dispatchEvent(new MouseEvent('mouseup'))");
   EXPECT_GT(next("selection")["box"]["w"].number().value_or(0), 30);
-  page->run("qvl.clearSelection()");
+  const auto click = [this](const char* ending) {
+    page->run("dispatchEvent(new MouseEvent('mousedown')); " + std::string(ending) +
+              "; document.body.dispatchEvent(new MouseEvent('click', {clientX: 1, clientY: 600, bubbles: true}))");
+  };
+  click("qvl.clearSelection()");  // as the engine does between the two
   EXPECT_TRUE(next("selection")["box"].is_null());
+  click("");
+  EXPECT_EQ(next("tap")["zone"], Value("left"));
+  EXPECT_TRUE(heard.empty()) << "the click that ended the selection turned a page, too";
 }
 
 // The Tab key, and a selection drawn past the edge, make the engine scroll by itself.

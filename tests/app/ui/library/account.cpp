@@ -54,6 +54,7 @@ struct AccountChange : Screen {
 
 TEST_F(AccountChange, NothingOfTheFirstReaderIsSeenByTheSecond) {
   // All that may hold on to something: a page, a search, a selection, an open reader, messages, a question.
+  library.auth->email = "ada@example.org";  // from signing in
   library.navigation.selection = SidebarItem{SidebarItem::author, "Ann Lee"};
   settle(*window);
   library.browse.selectedBooks = Ids{book(1)};
@@ -73,6 +74,7 @@ TEST_F(AccountChange, NothingOfTheFirstReaderIsSeenByTheSecond) {
   EXPECT_EQ(library.account.phase, Account::Phase::signedOut);
   EXPECT_TRUE(reader->isClosed);
   EXPECT_FALSE(fakes.core.is_signed_in);
+  EXPECT_EQ(library.auth->email, "");
 
   signIn();
   lookOn(1s);
@@ -88,6 +90,7 @@ TEST_F(AccountChange, ASignInThatEndedByItselfLeavesNothingToAnother) {
   settle(*window);
   library.account.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."}, true);
   EXPECT_TRUE(library.account.lastError);
+  EXPECT_EQ(library.auth->screen, AuthModel::Screen::signIn);
   second();
   lookOn(1s);
   fakes.library.hold("sync");

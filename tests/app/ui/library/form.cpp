@@ -42,6 +42,21 @@ TEST_F(MetadataFormTest, AWrongValueIsNamedBelowItsFieldAndCannotBeSaved) {
   EXPECT_FALSE(page.find("Revert").enabled);
 }
 
+TEST_F(MetadataFormTest, ADateAsFilesWriteItBarsNoOtherEdit) {
+  fakes.library.book(fakes::id(1)).metadata.published = "Spring 1815";
+  fakes.library.book(fakes::id(2)).metadata.published = "2003-02-01T00:00:00Z";
+  for (const int number : {1, 2}) {
+    library.browse.selectedBooks = Ids{book(number)};
+    library.browse.reload();
+    Probe page(Inspector{library}, {300, 1400});
+    settle(page);
+    EXPECT_EQ(page.find("Published").value, number == 1 ? "Spring 1815" : "2003-02-01");
+    page.type("Title", "Mine").press("Save");
+    settle(page);
+    EXPECT_EQ(fakes.library.book(fakes::id(number)).metadata.title, "Mine");
+  }
+}
+
 TEST_F(MetadataFormTest, ATagThatTheLibraryRefusesIsNamedAndCanBeMended) {
   library.browse.selectedBooks = Ids{book(1)};
   Probe page(Inspector{library}, {300, 1400});

@@ -73,6 +73,24 @@ TEST_F(CoverGridTest, SeveralBooksAreSelectedAndTheirMenuIsForAllOfThem) {
   EXPECT_FALSE(page.has(light));
 }
 
+TEST_F(CoverGridTest, ALongListBeginsWithWhatAWindowShows) {
+  for (int number = 4; number <= 150; ++number) {
+    model::BookSummary book = fakes::three_books()[0];
+    book.id = fakes::id(number);
+    fakes.library.books.push_back(book);
+  }
+  fakes.library.hold("browse");
+  library.browse.clear();
+  library.browse.reload();
+  Probe page(CoverGrid{library});
+  settle(page);
+  EXPECT_EQ(library.browse.books->size(), 100u);
+  EXPECT_TRUE(page.has("All Books, 150 books")) << page.dump();
+  EXPECT_TRUE(page.has("Recently Added"));
+  fakes.library.release("browse");
+  loop.until([&] { return library.browse.books->size() == 150; });
+}
+
 TEST_F(CoverGridTest, AllBooksAreSelectedAlsoInGroupsFarBelow) {
   fakes.library.books.clear();
   for (int number = 1; number <= 60; ++number) {

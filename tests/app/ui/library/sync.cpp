@@ -52,6 +52,23 @@ TEST_F(SyncTest, SettlingEndsAfterItsTimeAndAfterAFailure) {
   EXPECT_EQ(syncs(), last + 3);
 }
 
+TEST_F(SyncTest, ThatTheServiceIsAwayIsSaidOnceUnlessTheReaderAsks) {
+  const auto is_said = [this](void (SyncRuns::*run)(), bool is_away = true) {
+    fakes.library.errors.clear();
+    if (is_away) fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+    library.account.dismissError();
+    (library.sync.*run)();
+    computer.wait(10s);
+    return library.account.lastError.peek().has_value();
+  };
+  EXPECT_TRUE(is_said(&SyncRuns::settle));
+  EXPECT_FALSE(is_said(&SyncRuns::settle)) << "an alert after each edit";
+  EXPECT_TRUE(is_said(&SyncRuns::syncNow));
+  EXPECT_FALSE(is_said(&SyncRuns::settle));
+  EXPECT_FALSE(is_said(&SyncRuns::settle, false));
+  EXPECT_TRUE(is_said(&SyncRuns::settle)) << "another time";
+}
+
 // Whatever is started, cancelled and answered: at rest no flag stays set, and a new run works.
 TEST_F(SyncTest, TheFlagsDescribeTheNewestRun) {
   std::mt19937 random(7);

@@ -41,9 +41,9 @@ TEST_F(WindowTest, WithoutAnAccountThereIsNoLibrary) {
 
 TEST_F(WindowTest, AnErrorIsShownUntilItIsRead) {
   open(fakes.clients());
-  library->account.presentError({.category = core::ErrorCategory::internal, .message = "The disk is full."});
+  library->account.presentError({.category = core::ErrorCategory::internal, .message = "The book is damaged."});
   window->settle();
-  EXPECT_TRUE(window->sheet().text().contains("The disk is full."));
+  EXPECT_TRUE(window->sheet().text().contains("The book is damaged."));
   window->sheet().press("OK");
   EXPECT_FALSE(window->hasSheet());
   EXPECT_FALSE(library->account.lastError);
@@ -107,6 +107,11 @@ TEST_F(WindowTest, DroppedBooksAreAddedAndThoseThatFailAreNamed) {
   EXPECT_TRUE(window->sheet().text().contains("three.mobi: It is damaged."));
   window->sheet().press("OK");
   EXPECT_FALSE(window->hasSheet());
+
+  fakes.library.errors["importFile"] = {.category = core::ErrorCategory::unavailable, .message = "network: 10.0.0.1"};
+  window->drop("Suggestions", files({"/a/five.epub"}));
+  rest();
+  EXPECT_TRUE(window->sheet().text().contains("five.epub: Can't reach Quarrendel. Check your connection"));
 }
 
 TEST_F(WindowTest, ASearchBecomesAShelf) {

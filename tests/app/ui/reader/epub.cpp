@@ -8,6 +8,7 @@
 #include "core/json/value.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
+#include "view/input.h"
 #include "view/probe.h"
 
 using namespace app;
@@ -165,10 +166,9 @@ TEST_F(Epub, LettersAndThemeReachThePageWhenTheyChange) {
 TEST_F(Epub, ASelectionBecomesAMarkOnThePage) {
   shown();
   page->selection = R"({"start":4,"end":9,"text":"words"})";
-  const auto menu = page->selectionMenu();
-  ASSERT_EQ(menu.size(), 2u);
-  EXPECT_EQ(menu[0].commands[2].title, "Blue");
-  menu[0].commands[2].action();
+  view->tree().input().contextMenu(view::Point{100, 100});
+  view->settle();
+  view->menu().menu("Highlight").press("Blue");
   settle();
   settle();
   const Value mark(Value::Object{{"id", fakes.library.highlights.back().id.text()},
@@ -178,6 +178,15 @@ TEST_F(Epub, ASelectionBecomesAMarkOnThePage) {
                                  {"note", false}});
   EXPECT_EQ(fakes.library.highlights.back().text, "words");
   EXPECT_EQ(last(), "qvl.paint(" + json::encode(Value(Value::List{mark})) + ")");
+}
+
+TEST_F(Epub, EscapeEndsTheSelectionBeforeItClosesTheBook) {
+  shown();
+  page->post({{"type", "selection"}, {"box", Value::Object{{"x", 10}, {"y", 10}, {"w", 50}, {"h", 20}}}});
+  settle();
+  view->key("Escape");
+  EXPECT_EQ(last(), "qvl.clearSelection()");
+  EXPECT_FALSE(*model->isClosed);
 }
 
 TEST_F(Epub, AChapterThatCantBeShownSaysSoAndLeavesTheOthers) {

@@ -115,13 +115,17 @@ TEST_F(ReaderScreen, SelectedTextIsHighlightedWithANote) {
 }
 
 TEST_F(ReaderScreen, SelectedTextHasAMenuToo) {
+  show();
   std::vector<std::string> made;
-  Probe page(Text("salt").contextMenu(HighlightMenu([&](const std::optional<std::string>& colour, bool with_note) {
+  model->selectionAction = [&](const std::optional<std::string>& colour, bool with_note) {
     made.push_back(colour.value_or(with_note ? "note" : ""));
-  })));
+  };
+  Probe page(Text("salt").contextMenu(SelectionMenu(model, [&] { made.emplace_back("copy"); })));
+  EXPECT_EQ(page.contextMenu("salt").menu("Highlight").item("Green").tint, Color::hex(highlightColour("green").rgb));
   page.contextMenu("salt").menu("Highlight").press("Green");
   page.contextMenu("salt").press("Add Note…");
-  EXPECT_EQ(made, (std::vector<std::string>{"green", "note"}));
+  page.contextMenu("salt").press("Copy");
+  EXPECT_EQ(made, (std::vector<std::string>{"green", "note", "copy"}));
 }
 
 TEST_F(ReaderScreen, ANoteForAHighlightThatIsGoneCanBeGivenUp) {

@@ -4,10 +4,12 @@
 
 #include "tests/core/formats/error_of.h"
 #include "tests/core/formats/pdf_maker.h"
+#include "tests/support/repeated.h"
 
 using namespace formats;
 using namespace formats::pdf;
 using namespace std::string_literals;
+using support::repeated;
 
 namespace {
 
@@ -117,12 +119,6 @@ TEST(PdfDocument, CountsItsObjects) {
 
 // Small files that ask for hours or for terabytes.
 namespace {
-
-std::string repeated(int times, std::string_view text) {
-  std::string all;
-  for (int i = 0; i < times; ++i) all += text;
-  return all;
-}
 
 // `objects` are in memory already.
 std::string cost(const std::string& file, std::uint64_t objects = 0) {
