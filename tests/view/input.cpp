@@ -241,6 +241,16 @@ TEST(Input, AContextMenuBelongsToTheInnermostViewThatHasOne) {
   EXPECT_EQ(log.take(), (Lines{"open", "new", "press"}));
 }
 
+TEST(Input, AMenuWithoutItemsClosesTheOneThatIsOpen) {
+  Probe page(HStack({Text("Full").contextMenu(Button("Open", [] {})),
+                     Text("Empty").contextMenu(If(false, [] { return Button("Open", [] {}); }))}));
+  page.contextMenu("Full");
+  const Rect place = page.place("Empty");
+  page.tree().input().contextMenu(Point{place.x + 1, place.y + 1});
+  page.settle();
+  EXPECT_FALSE(page.hasMenu());
+}
+
 // --- Texts
 
 namespace {

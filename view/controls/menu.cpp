@@ -98,7 +98,10 @@ void Presenter::openMenu(Element& host, Point at) {
   if (menu_) tree_.leave(std::move(menu_));
   menu_ = tree_.mountLoose(host, itemsOf(host));
   std::vector<MenuItem> items = menuItems(*menu_);
-  if (items.empty()) return tree_.leave(std::move(menu_));
+  if (items.empty()) {
+    tree_.leave(std::move(menu_));
+    return tree_.surface.updateMenu({});  // an earlier one may still be open
+  }
   const Wearing colours(*menu_);
   // The last menu may close after this one has opened.
   tree_.surface.openMenu(at, std::move(items), [this, mine = menu_.get()] {
