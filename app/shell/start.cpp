@@ -21,6 +21,7 @@
 #include "app/shell/windows.h"
 #include "app/ui/account/settings.h"
 #include "app/ui/design/icons.h"
+#include "app/ui/design/texts.h"
 #include "core/base/log.h"
 #include "core/features/features.h"
 #include "view/icons.h"
@@ -78,7 +79,7 @@ class Program {
       job_.run(std::move(start), [this](core::Result<std::unique_ptr<service::Core>> core) {
         if (core) return open(*std::move(core));
         core::log(core::Level::error, "startup", "core failed to start: " + core.error().message);
-        fail("Quarrendel core failed to start: " + core.error().message);
+        fail("Quarrendel core failed to start: " + app::readable(core.error()));
       });
     } catch (const core::Failure& misconfigured) { fail(misconfigured.error().message); }
   }
@@ -110,7 +111,7 @@ class Program {
       else if (!browser_.returned(argument) && is_signed_in())
         library_->navigation.openLink(argument);
     }
-    if (is_signed_in()) library_->imports.importFiles(files);
+    library_->imports.importFiles(files);
     windows_->show();
   }
 
@@ -144,6 +145,10 @@ class Program {
     if (widgets_) hooks.writeWidgets = [this](bool now) { now ? widgets_->flush() : widgets_->set_needs_write(); };
     library_ = std::make_unique<app::LibraryModel>(clients, computer, hooks);
     if (widgets_) widgets_->set_needs_write();
+    if (core_->session.is_unreadable())
+      library_->account.presentError({core::ErrorCategory::internal,
+                                      "This computer's password store can't be read, so Quarrendel doesn't know who is "
+                                      "signed in. Unlock it and start Quarrendel again, or sign in."});
     if (const auto damaged = core_->accounts.damaged_library())
       library_->account.presentError({core::ErrorCategory::internal,
                                       "The library on this computer was damaged, so it is fetched again. What there "

@@ -70,7 +70,8 @@ struct Windows::Inside {
     constexpr int title_bar = 40, least = 640;
     const int room = QGuiApplication::primaryScreen()->availableSize().height() - title_bar;
     size.h = std::min(size.h, double(std::max(room, least)));
-    auto window = std::make_unique<Window>(content.environment(desktop, &computer.desktop), size);
+    auto window =
+        std::make_unique<Window>(content.shortcut("Ctrl+Q", quit).environment(desktop, &computer.desktop), size);
     new Sharpness(*window);
     const std::string place = computer.preferences.get("window-" + kind);
     if (!place.empty()) window->widget()->restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
@@ -102,6 +103,7 @@ struct Windows::Inside {
   const Surroundings& computer;
   const PageMakers makers;
   Updates& updates;
+  const Action quit;
   Prop<LibraryModel*> library{nullptr};
   WidgetRefresher* widgets = nullptr;
   Prop<std::string> problem{};
@@ -143,13 +145,13 @@ struct Reading {
 }  // namespace
 
 Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updates)
-    : inside_(new Inside{computer, std::move(makers), updates}) {
+    : inside_(new Inside{computer, std::move(makers), updates, [this] { quit(); }}) {
   Inside& all = *inside_;
-  const MainWindow content{all.library, all.problem, updates, [this] { open_settings(); }, [this] { quit(); }};
+  const MainWindow content{all.library, all.problem, updates, [this] { open_settings(); }, all.quit};
   all.main = all.make("main", View(content), {1100, 760});
   all.main->widget()->setMinimumSize(820, 480);
   all.main->setTitle("Quarrendel");
-  all.main->onClose([this] { quit(); });
+  all.main->onClose(all.quit);
 }
 
 Windows::~Windows() = default;

@@ -54,6 +54,7 @@ Session::Session(Core& core, TokenStore& store) : core_(core), store_(store) {
     known = load();
   } catch (const core::Failure& failure) {
     core::log(Level::error, log_target, "the stored session is of no use", {{"error", failure}});
+    is_unreadable_ = true;
   }
 
   const DataFolder& folder = core.data_folder;

@@ -33,6 +33,8 @@ class Session {
   Session(Core& core, TokenStore& store);
 
   bool is_signed_in() const { return state_.lock()->tokens.has_value(); }
+  // When the program started, the token store did not tell who was signed in.
+  bool is_unreadable() const { return is_unreadable_; }
 
   // The reader's account, for an operation to begin with. Asks the service whose it is when that is not known yet.
   std::shared_ptr<Account> account(const core::Stop& stop);
@@ -82,6 +84,7 @@ class Session {
 
   Core& core_;
   TokenStore& store_;
+  bool is_unreadable_ = false;
   core::Gate change_;  // of who is signed in, and of what the token store has
   mutable core::Guarded<State> state_;
   core::Guarded<int> owed_;  // pieces of work for which the program's end waits

@@ -1,5 +1,7 @@
 #include "app/ui/account/sign_in_model.h"
 
+#include "app/ui/design/texts.h"
+
 namespace app {
 
 AuthModel::AuthModel(interface::AccountClient& client, interface::WebAuthenticator* web, Action signedIn)
@@ -75,7 +77,7 @@ void AuthModel::run(core::Call<void> call, bool in_browser) {
       return signed_in_();
     }
     if (done.error().is_cancelled) return;
-    refuse(done.error().issues, done.error().message);
+    refuse(done.error().issues, readable(done.error()));
   });
 }
 

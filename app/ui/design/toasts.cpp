@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "app/ui/design/texts.h"
+
 namespace app {
 
 using namespace std::chrono_literals;
@@ -116,7 +118,7 @@ void ToastCenter::commit(std::uint64_t token, Action then) {
   job_->run(client_->commitUndo(token), [this, token, then = std::move(then)](core::Result<model::UndoCommit> result) {
     const auto [action, handlers] = std::exchange(undoable_[token], {});
     undoable_.erase(token);
-    const auto problem = result ? result->failure : model::OptimisticFailure{result.error().message};
+    const auto problem = result ? result->failure : model::OptimisticFailure{readable(result.error())};
     if (problem) {
       if (handlers.restore) handlers.restore(action);
       if (handlers.failed) handlers.failed(*problem);
@@ -138,7 +140,7 @@ void ToastCenter::undo(std::uint64_t token) {
       return;
     }
     if (undone && handlers.committed) handlers.committed();
-    failure({"Couldn't undo. " + (undone ? "That change is already final." : undone.error().message)});
+    failure({"Couldn't undo. " + (undone ? "That change is already final." : readable(undone.error()))});
   });
 }
 
@@ -150,7 +152,7 @@ void ToastCenter::commitAll() {
   for (const auto& [token, undoable] : undoable_)
     if (!ended_.contains(token)) return commit(token, [this] { commitAll(); });
   job_->run(client_->commitAllUndo(), [this](core::Result<std::vector<model::UndoFailure>> failures) {
-    if (!failures) return failure({failures.error().message});
+    if (!failures) return failure({readable(failures.error())});
     for (const model::UndoFailure& one : *failures) failure({one.message});
   });
 }

@@ -30,6 +30,7 @@ void Account::signedIn() {
   }
   refreshUser();
   library_.sync.settle();
+  library_.imports.signedIn();
 }
 
 void Account::refreshUser() {

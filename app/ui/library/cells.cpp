@@ -24,6 +24,15 @@ View BookBadges(const model::BookSummary& book) {
       .color(QvlColor::inkSecondary);
 }
 
+// A long word in large letters is made smaller rather than broken.
+static View titleOf(const model::BookSummary& book) {
+  const std::string title = displayTitle(book);
+  std::size_t longest = 0, word = 0;
+  for (const char letter : title) longest = std::max(longest, word = letter == ' ' ? 0 : word + 1);
+  const View text = Text(title).serif(Heading).color(QvlColor::ink).lines(2);
+  return qvlLargeText() && longest > 9 ? text.shrink(0.8) : text;
+}
+
 View BookGridCell::body() const {
   const View cover = Geometry([this](Size size) -> View {
     return View(BookCover{.book = book.id,
@@ -39,7 +48,7 @@ View BookGridCell::body() const {
                      .border(selected ? QvlColor::accent : Clear, 2.5, rounded(8), 4)
                      .with(qvlLift(hovering))
                      .padding(Bottom, 4),
-                 Text(displayTitle(book)).serif(Heading).color(QvlColor::ink).lines(2),
+                 titleOf(book),
                  If(!book.metadata.authors.empty(),
                     [&] { return Text(authorLine(book)).font(Caption).color(QvlColor::inkSecondary).lines(1); }),
                  BookBadges(book)})
@@ -56,10 +65,8 @@ View RailBook::body() const {
                                     .width = wide,
                                     .lifted = hovering})
                          .silent();
-  const View label =
-      VStack({.gap = 8, .align = Leading},
-             {cover.padding(Bottom, 4), Text(displayTitle(book)).serif(Heading).color(QvlColor::ink).lines(2), lines})
-          .frame(wide, Ideal, Leading);
+  const View label = VStack({.gap = 8, .align = Leading}, {cover.padding(Bottom, 4), titleOf(book), lines})
+                         .frame(wide, Ideal, Leading);
   return Button(label, open).buttonLook(PlainButton).onHover(hovering.bind()).label(spoken).hint("Opens the book");
 }
 

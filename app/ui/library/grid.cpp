@@ -7,6 +7,8 @@
 
 namespace app {
 
+static constexpr double gridGap = 24;
+
 // Beside the page. Rails reach over it to the edges of the window.
 static double margin(double width) {
   return (qvlPhone ? QvlSpace::pageCompact : QvlSpace::pageWide) + std::max(0.0, width - QvlTokens::pageWidth) / 2;
@@ -87,15 +89,22 @@ struct GridBook {  // alone with the selection, so that a click draws two cells 
   bool operator==(const GridBook&) const = default;
 };
 
+// The least width of a cell. Where two just miss it they are narrower, since one alone would fill the window.
+static double cellWidth(double room) {
+  if (qvlLargeText()) return 200;
+  if (qvlPhone) return 104;
+  return room < 2 * 148 + gridGap ? 120 : 148;
+}
+
 // `place` gives the places in Browse::books.
-static View coverGrid(LibraryModel& library, std::size_t count, std::function<std::size_t(std::size_t)> place) {
+static View coverGrid(LibraryModel& library, double room, std::size_t count,
+                      std::function<std::size_t(std::size_t)> place) {
   const auto book = [&library, place = std::move(place)](std::size_t i) -> const model::BookSummary* {
     const Browse::Books& books = library.browse.books.peek();
     const std::size_t at = place(i);
     return at < books.size() ? &books[at] : nullptr;
   };
-  const double least = qvlLargeText() ? 200 : qvlPhone ? 104 : 148;
-  return LazyGrid({.least = least, .gap = qvlPhone ? 16.0 : 24.0, .row_gap = 32},
+  return LazyGrid({.least = cellWidth(room), .gap = qvlPhone ? 16 : gridGap, .row_gap = 32},
                   {count,
                    [book](std::size_t i) {
                      const model::BookSummary* found = book(i);
@@ -107,12 +116,12 @@ static View coverGrid(LibraryModel& library, std::size_t count, std::function<st
                    }});
 }
 
-static View groups(LibraryModel& library) {
+static View groups(LibraryModel& library, double room) {
   const auto section = [&library](std::size_t i) -> const LibrarySection* {
     const auto& sections = library.browse.sections.peek();
     return i < sections.size() ? &sections[i] : nullptr;
   };
-  const auto make = [&library, section](std::size_t i) -> View {
+  const auto make = [&library, section, room](std::size_t i) -> View {
     const LibrarySection* group = section(i);
     if (!group) return {};
     const bool collapsed = library.browse.collapsedGroups->contains(group->key);
@@ -125,7 +134,7 @@ static View groups(LibraryModel& library) {
                   {GroupHeader{group->title, group->countLabel(), collapsed,
                                [&library, key = group->key] { library.browse.toggleCollapsed(key); }, open_series},
                    If(!collapsed, [&] {
-                     return coverGrid(library, group->books.size(), [section, i](std::size_t book) {
+                     return coverGrid(library, room, group->books.size(), [section, i](std::size_t book) {
                        const LibrarySection* now = section(i);
                        return now && book < now->books.size() ? now->books[book] : std::size_t(-1);
                      });
@@ -160,22 +169,23 @@ struct Covers {
            !isGrouped();
   }
 
-  View books() const {
-    if (isGrouped()) return groups(library);
+  View books(double room) const {
+    if (isGrouped()) return groups(library, room);
     const Browse& browse = library.browse;
     const View title =
         If(isHome(), [&] { return SectionHeader{.title = "All Books", .subtitle = counted(browse.count, "book")}; });
     return VStack({.gap = 24, .align = Leading},
-                  {title, coverGrid(library, browse.books->size(), [](std::size_t i) { return i; })});
+                  {title, coverGrid(library, room, browse.books->size(), [](std::size_t i) { return i; })});
   }
 
-  View page(double side) const {
+  View page(double width) const {
+    const double side = margin(width);
     const bool is_home = isHome();
     const View scroll = Scroll(
         VStack({.gap = 48, .align = Leading},
                {If(is_home, [&] { return currentlyReading(library, (*reading)->cards, side); }),
                 If(is_home && library.browse.recentlyAdded->size() > 1, [&] { return recentlyAdded(library, side); }),
-                books().padding(Horizontal, side)})
+                books(width - 2 * side).padding(Horizontal, side)})
             .padding(Vertical, 32));
     const ListOptions keys{
         .open = [&library = library](const std::string& id) { library.navigation.openBook(core::Id::parse(id)); },
@@ -185,7 +195,7 @@ struct Covers {
   }
 
   View body() const {
-    const View page = Geometry([this](Size size) { return this->page(margin(size.w)); })
+    const View page = Geometry([this](Size size) { return this->page(size.w); })
                           .onKey(deleteKey(library))
                           .background(QvlColor::paper);
     if (!isHome() || !library.clients.reading) return page;

@@ -10,7 +10,11 @@ const std::vector<std::string> importableEndings = {"epub", "pdf", "mobi", "azw3
 Imports::Imports(LibraryModel& library) : library_(library), refresh_(library.surroundings.after) {}
 
 void Imports::importFiles(const std::vector<std::string>& paths) {
-  if (paths.empty() || library_.account.phase.peek() != Account::Phase::ready) return;
+  if (library_.account.phase.peek() != Account::Phase::ready) {
+    early_.insert(early_.end(), paths.begin(), paths.end());
+    return;
+  }
+  if (paths.empty()) return;
   waiting_.insert(waiting_.end(), paths.begin(), paths.end());
   const auto running = importing.peek();
   if (!running && failed.peek().empty()) total_ = 0;
@@ -18,6 +22,8 @@ void Imports::importFiles(const std::vector<std::string>& paths) {
   importing = Count{running ? running->done : 0, (running ? running->total : 0) + paths.size()};
   if (!running) next();
 }
+
+void Imports::signedIn() { importFiles(std::exchange(early_, {})); }
 
 void Imports::choose() {
   library_.surroundings.desktop.openFiles({.title = "Add Books", .endings = importableEndings, .many = true},

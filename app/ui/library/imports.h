@@ -33,7 +33,8 @@ class Imports {
   Prop<std::vector<Failed>> failed{};           // shown at the end of a batch; emptied by who has read it
   std::size_t total() const { return total_; }  // files among which those failed
 
-  void importFiles(const std::vector<std::string>& paths);
+  void importFiles(const std::vector<std::string>& paths);  // while nobody is signed in, they wait for who comes
+  void signedIn();
   void choose();  // asks for files
   void cancel();
 
@@ -45,6 +46,7 @@ class Imports {
   void next();
   void ended();
   LibraryModel& library_;
+  std::vector<std::string> early_;  // given while nobody was signed in
   std::vector<std::filesystem::path> waiting_;
   std::size_t total_ = 0;
   int batch_ = 0;  // answers for an earlier one are late

@@ -1,4 +1,5 @@
 #include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
 #include "app/ui/library/views.h"
 #include "core/base/text.h"
 #include "core/model/book_query.h"
@@ -17,7 +18,7 @@ View NewShelf::body() const {
   const Action create = [this, close, problem = problem.bind()] {
     library.edits.createShelf(name, query, [close, problem](const std::optional<core::CoreError>& error) {
       if (!error) return close();
-      problem.set(error->message);
+      problem.set(readable(*error));
     });
   };
   const View help =

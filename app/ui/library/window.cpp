@@ -26,7 +26,7 @@ static Alert importFailures(const Imports& imports) {
 static Alert unsavedEdits(Editing& editing) {
   const auto& book = editing.unsavedEdits.get();
   const auto& editor = editing.editor.get();
-  const std::string reason = editor && editor->error ? "\n\n" + editor->error->message : "";
+  const std::string reason = editor && editor->error ? "\n\n" + readable(**editor->error) : "";
   return {.title = "Unsaved changes",
           .message = "Your edits to “" + (book ? displayTitle(*book) : "") +
                      "” can't be saved yet. Fix them, or discard them." + reason,

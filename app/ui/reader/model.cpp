@@ -285,7 +285,7 @@ void ReaderModel::acted(const core::Result<void>& done) {
   if (done)
     notice = std::nullopt;
   else if (!done.error().is_cancelled)
-    notice.edit([&](std::optional<ReaderNotice>& now) { now->problem = done.error().message; });
+    notice.edit([&](std::optional<ReaderNotice>& now) { now->problem = readable(done.error()); });
 }
 
 void ReaderModel::undoAutoChange() {
@@ -319,7 +319,7 @@ void ReaderModel::dismissNotice() {
 
 // Or could not be changed: then the page shows again what is stored.
 void ReaderModel::highlightsChanged(const core::Result<void>& done) {
-  if (!done && !done.error().is_cancelled) highlightError = done.error().message;
+  if (!done && !done.error().is_cancelled) highlightError = readable(done.error());
   marksVersion = marksVersion.peek() + 1;
   if (hooks_.highlightsChanged) hooks_.highlightsChanged();
 }

@@ -238,8 +238,8 @@ View PdfPageView::body() const {
            return ZStack(TopLeading, {paper,
                                       ForEach(marks,
                                               [&](const Pdf::Painted& painted) {
-                                                const auto rgb = highlightColour(painted.mark.colour).rgb;
-                                                return coloured(painted.lines, scale, Color::hex(rgb, 0.45));
+                                                const Color colour = highlightTint(painted.mark.colour, false, false);
+                                                return coloured(painted.lines, scale, colour);
                                               }),
                                       coloured(now->pages->boxes(page, selected), scale, Color::hex(0x3B82F6, 0.3))})
                .frame(w, h)

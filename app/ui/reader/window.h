@@ -37,7 +37,8 @@ struct ReaderChrome {
 // contents.cpp: a sheet
 struct ReaderContents {
   std::shared_ptr<ReaderModel> model;
-  State<std::string> shown{};  // the row to scroll to
+  State<std::string> shown{};              // the row to scroll to
+  State<std::optional<std::size_t>> at{};  // the row that has the focus
   View body() const;
 };
 

@@ -122,10 +122,33 @@ void choose(const Seen& menu, const char* item) {
   ADD_FAILURE() << "no " << item;
 }
 
-// Runs once the next application stands.
+// Runs once the application stands.
 std::function<void()> reader;
 void begin() {
   if (reader) QMetaObject::invokeMethod(qApp, std::exchange(reader, {}), Qt::QueuedConnection);
+}
+
+// One application a process: Qt keeps fonts of the first.
+int run(const service::Configuration& configuration, const std::function<void()>& hands) {
+  reader = [&] {
+    try {
+      hands();
+    } catch (const std::exception& failure) {
+      ADD_FAILURE() << failure.what();
+      QApplication::exit(1);
+    }
+  };
+  qAddPreRoutine(begin);
+  console::FileStore tokens(configuration.data_folder);
+  std::string name = "quarrendel";
+  char* words[] = {name.data(), nullptr};
+  return shell::run(1, words, configuration, tokens);
+}
+
+void live_in(const std::filesystem::path& folder, Variables& variables) {
+  for (const char* name : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_DATA_DIRS", "XDG_CONFIG_DIRS"})
+    variables.set(name, folder);
+  variables.set("QT_QPA_PLATFORM", "offscreen");
 }
 
 void write_book(const std::filesystem::path& file) {
@@ -148,76 +171,67 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
   const core::SystemClock clock;
   const local::LocalService service(folder / "state", clock);
   Variables variables;
-  for (const char* name : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_DATA_DIRS", "XDG_CONFIG_DIRS"})
-    variables.set(name, folder.path);
+  live_in(folder.path, variables);
   variables.set("XDG_CURRENT_DESKTOP", "X-Generic");  // whose xdg-open obeys BROWSER
   variables.set("BROWSER", std::filesystem::absolute("tests/app/shell/browser.py"));
   variables.set("DISPLAY", ":none");
-  variables.set("QT_QPA_PLATFORM", "offscreen");
   variables.set("QT_SCALE_FACTOR", "2");
   ASSERT_EQ(std::system(("script/open-links " + program.string() + " --data " + data.string()).c_str()), 0);
 
-  reader = [&] {
-    try {
-      await_sight("Sign In").press();
-      await_sight("Continue with Google").press();
-      await_sight("Up to date");
+  const auto hands = [&] {
+    await_sight("Sign In");
+    write_book(book);
+    const QStringList again{"--data", QString::fromStdString(data), QString::fromStdString(book)};
+    QProcess second;
+    second.start(QString::fromStdString(program), again);
+    await([&] { return second.state() == QProcess::NotRunning; });
+    EXPECT_EQ(second.exitCode(), 0);
+    await_sight("Sign In").press();
+    await_sight("Continue with Google").press();
+    await_sight("Up to date");
 
-      view::SurfaceWidget* const main = window("Quarrendel");
-      {
-        const view::Tree::Scope scope(main->tree()->root());
-        EXPECT_EQ(app::pixelsPerPoint, 2);
-      }
-      key(main, "Ctrl+,");
-      await([] { return window("Settings"); })->close();
-      EXPECT_FALSE(window("Settings"));
-
-      main->activateWindow();  // which the desktop does where there is one
-      key(main, "Ctrl+F");
-      auto* const search = await([] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()); });
-      search->insert("sea");
-      choose(await_sight("Edit"), "Select All");
-      EXPECT_EQ(search->selectedText(), "sea");
-      choose(await_sight("Edit"), "Cut");
-      EXPECT_EQ(search->text(), "");
-      choose(await_sight("Edit"), "Undo");
-      EXPECT_EQ(search->text(), "sea");
-
-      key(main, "Ctrl+,");
-      view::SurfaceWidget* const settings = await([] { return window("Settings"); });
-      choose(await_sight("Theme"), "Ink");
-      const QColor paper(0x0F, 0x12, 0x16);
-      for (const auto& [each, x] : {std::pair(main, main->width()), {settings, 10}})  // where nothing stands
-        await([&, x] { return each->grab().toImage().pixelColor(x, each->height() * 2 - 20) == paper; });
-      EXPECT_EQ(search->text(), "sea");
-      settings->close();
-
-      write_book(book);
-      const QStringList again{"--data", QString::fromStdString(data), QString::fromStdString(book)};
-      QProcess second;
-      second.start(QString::fromStdString(program), again);
-      await([&] { return second.state() == QProcess::NotRunning; });
-      EXPECT_EQ(second.exitCode(), 0);
-      await_sight("A Walk by the Sea").act("Open Book");
-      view::SurfaceWidget* const pages = await([] { return window("A Walk by the Sea"); });
-      await_sight("Page 1 of 3");
-      key(pages, "PageDown");
-      await_sight("Page 2 of 3");
-      ::raise(SIGTERM);
-    } catch (const std::exception& failure) {
-      ADD_FAILURE() << failure.what();
-      QApplication::exit();
+    view::SurfaceWidget* const main = window("Quarrendel");
+    {
+      const view::Tree::Scope scope(main->tree()->root());
+      EXPECT_EQ(app::pixelsPerPoint, 2);
     }
+    key(main, "Ctrl+,");
+    await([] { return window("Settings"); })->close();
+    EXPECT_FALSE(window("Settings"));
+
+    main->activateWindow();  // which the desktop does where there is one
+    key(main, "Ctrl+F");
+    auto* const search = await([] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()); });
+    search->insert("sea");
+    choose(await_sight("Edit"), "Select All");
+    EXPECT_EQ(search->selectedText(), "sea");
+    choose(await_sight("Edit"), "Cut");
+    EXPECT_EQ(search->text(), "");
+    choose(await_sight("Edit"), "Undo");
+    EXPECT_EQ(search->text(), "sea");
+
+    key(main, "Ctrl+,");
+    view::SurfaceWidget* const settings = await([] { return window("Settings"); });
+    choose(await_sight("Theme"), "Ink");
+    const QColor paper(0x0F, 0x12, 0x16);
+    for (const auto& [each, x] : {std::pair(main, main->width()), {settings, 10}})  // where nothing stands
+      await([&, x] { return each->grab().toImage().pixelColor(x, each->height() * 2 - 20) == paper; });
+    EXPECT_EQ(search->text(), "sea");
+    settings->close();
+
+    await_sight("A Walk by the Sea").act("Open Book");
+    view::SurfaceWidget* const pages = await([] { return window("A Walk by the Sea"); });
+    await_sight("Page 1 of 3");
+    key(pages, "PageDown");
+    await_sight("Page 2 of 3");
+    ::raise(SIGTERM);
   };
-  qAddPreRoutine(begin);
-  console::FileStore tokens(data);
   const service::Configuration configuration{service.url(), service.issuer(), data, false};
-  std::string name = "quarrendel";
-  char* words[] = {name.data(), nullptr};
-  EXPECT_EQ(shell::run(1, words, configuration, tokens), 0);
+  EXPECT_EQ(run(configuration, hands), 0);
   EXPECT_TRUE(core::read_file(data / "preferences", 1 << 20).contains("qvl.theme ink\n"));  // for the next start
 
   support::TestLoop loop;
+  console::FileStore tokens(data);
   service::Core core(configuration, clock, tokens);
   const features::Features features(core);
   const auto books = loop.result(features.clients().core->listBooks({}));
@@ -228,4 +242,19 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
   ASSERT_TRUE(place && std::holds_alternative<model::ResumeHere>(*place));
   EXPECT_TRUE(std::get<model::ResumeHere>(*place).at.label.starts_with("Page 2 of 3"));
   core.finish();
+}
+
+TEST(Program, EndsByItsKeyFromEachWindow) {
+  const auto end_from_settings = [] {
+    const support::Folder folder;
+    Variables variables;
+    live_in(folder.path, variables);
+    return run({"http://localhost:1", "http://localhost:1", folder / "library", false}, [] {
+      await_sight("Sign In");
+      key(window("Quarrendel"), "Ctrl+,");
+      key(await([] { return window("Settings"); }), "Ctrl+Q");
+    });
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process of its own
+  EXPECT_EXIT(std::_Exit(end_from_settings()), testing::ExitedWithCode(0), "");
 }

@@ -23,10 +23,13 @@ constexpr std::uint64_t now = 1'700'000'000;  // of the tests' clock, in seconds
 // A token store that fails when it is told to.
 struct Store final : service::TokenStore {
   support::MemoryStore kept;
-  std::atomic<bool> refuses_to_save = false, refuses_to_clear = false;
+  std::atomic<bool> refuses_to_load = false, refuses_to_save = false, refuses_to_clear = false;
   std::atomic<bool> forgets_nothing = false;  // and does not say so, as a desktop's that is locked
 
-  std::optional<std::string> load() override { return kept.load(); }
+  std::optional<std::string> load() override {
+    if (refuses_to_load) refuse();
+    return kept.load();
+  }
   void save(const std::string& text) override { refuses_to_save ? refuse() : kept.save(text); }
   void clear() override {
     if (refuses_to_clear) refuse();
@@ -89,6 +92,20 @@ TEST_F(Session, OutlastsARestartWithOneLookIntoTheStore) {
   EXPECT_EQ(core->accounts.current()->cache->get_meta("mine"), "1");
   EXPECT_EQ(token(), before);
   EXPECT_EQ(store.kept.loads, loads);
+}
+
+TEST_F(Session, AStoreThatIsLockedAtTheStartLosesNobody) {
+  start();
+  EXPECT_FALSE(core->session.is_unreadable());
+  sign_in(one);
+  store.refuses_to_load = true;
+  restart();
+  EXPECT_TRUE(core->session.is_unreadable());
+  EXPECT_FALSE(core->session.is_signed_in());
+  store.refuses_to_load = false;
+  restart();
+  EXPECT_FALSE(core->session.is_unreadable());
+  EXPECT_EQ(core->accounts.current()->id, one);
 }
 
 TEST_F(Session, ATokenThatLivesForHalfAMinuteIsRenewedOnceForAll) {

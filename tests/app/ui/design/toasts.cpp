@@ -79,10 +79,10 @@ TEST_F(Toasts, UndoPutsBackAndNeverCommits) {
   EXPECT_EQ(library.asked("commitUndo"), 0);
 
   remove();
-  library.errors["undo"].message = "The disk is full.";
+  library.errors["undo"].message = "database or disk is full";
   center.performAction();
   loop.run_steps();
-  EXPECT_EQ(shown(), "Couldn't undo. The disk is full.");
+  EXPECT_EQ(shown(), "Couldn't undo. This computer's disk is full. Make some room on it and try again.");
 }
 
 TEST_F(Toasts, ARemovalThatIsRefusedComesBackAndSaysWhy) {

@@ -34,7 +34,8 @@ struct AccountChange : Screen {
   // Looks at the window between all steps of the loop.
   void look(int turns = 40) {
     window->settle();
-    for (const char* text : of_first) EXPECT_FALSE(shown().contains(text)) << text << '\n' << window->dump();
+    const std::string now = shown();
+    for (const char* text : of_first) EXPECT_FALSE(now.contains(text)) << text << '\n' << window->dump();
     if (turns && !HasFailure()) loop.post([this, turns] { look(turns - 1); });
   }
   void lookOn(std::chrono::milliseconds time) {
@@ -165,7 +166,7 @@ TEST_F(AccountChange, NothingWaitsOn) {
       {"me", [&] { library.account.refreshUser(); }},
       {"browse", [&] { library.browse.query = "salt"; }},
       {"browseGrouped", [&] { library.browse.groupBy = model::GroupKey::tag; }},
-      {"listBooks", [&] { library.browse.groupBy = model::GroupKey::none; }},
+      {"listBooks", [&] { library.navigation.openWork(fakes::id(77), "Emma"); }},
       {"authors", [&] { library.browse.reload(); }},
       {"collections", [&] { library.browse.reload(); }},
       {"sync", [&] { library.sync.start(); }},
@@ -173,15 +174,17 @@ TEST_F(AccountChange, NothingWaitsOn) {
       {"backgroundSync", [&] { library.sync.background(1s, [] {}); }},
       {"retryParked", [&] { library.sync.retryParked(); }},
       {"importFile", [&] { library.imports.importFiles({"/a.epub", "/b.epub"}); }},
-      {"setTag", [&] { library.edits.addTag("north", fakes::id(2)); }},
+      {"replaceTags", [&] { library.edits.addTag("north", fakes::id(2)); }},
       {"createShelf", [&] { library.edits.createShelf("North", "tag:north", [](const auto&) {}); }},
       {"deleteBooksUndoable", [&] { library.edits.requestDelete({fakes::id(1)}); }},
   };
   for (const auto& [method, begin] : waits) {
     SCOPED_TRACE(method);
+    const int asked = fakes.library.asked(method);
     fakes.library.hold(method);
     begin();
     computer.wait(1s);
+    EXPECT_GT(fakes.library.asked(method), asked) << "nothing was waiting";
     library.account.signOut();
     computer.wait(1s);
     EXPECT_EQ(library.account.phase, Account::Phase::signedOut);

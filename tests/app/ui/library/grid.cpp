@@ -73,6 +73,13 @@ TEST_F(CoverGridTest, SeveralBooksAreSelectedAndTheirMenuIsForAllOfThem) {
   EXPECT_FALSE(page.has(light));
 }
 
+TEST_F(CoverGridTest, InANarrowWindowTwoCoversStandSideBySide) {
+  library.browse.sort = model::BookSort{model::SortKey::title, false};
+  loop.run_steps();
+  Probe page(CoverGrid{library}, {379, 800});
+  EXPECT_EQ(page.place("Winter Light, Ann Lee and Bo Berg").y, page.place("The Salt Road, Ann Lee").y);
+}
+
 TEST_F(CoverGridTest, ALongListBeginsWithWhatAWindowShows) {
   for (int number = 4; number <= 150; ++number) {
     model::BookSummary book = fakes::three_books()[0];

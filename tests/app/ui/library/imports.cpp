@@ -80,5 +80,19 @@ TEST_F(ImportsTest, WhatWasAddedAppearsWhileTheRestIsOnItsWayAndAfterCancelling)
   EXPECT_EQ(fakes.library.asked("sync"), syncs + 1);
 }
 
+TEST_F(ImportsTest, FilesWaitUntilSomebodyIsSignedIn) {
+  library.account.signOut();
+  loop.until([&] { return library.account.phase.peek() == Account::Phase::signedOut; });
+  const auto given = files(2);
+  library.imports.importFiles(given);
+  loop.run_steps();
+  EXPECT_EQ(fakes.library.asked("importFile"), 0);
+  library.account.signedIn();
+  loop.until([&] { return !library.imports.importing.peek(); });
+  for (const std::string& file : given) EXPECT_TRUE(isInLibrary(file)) << file;
+  library.account.signedIn();
+  EXPECT_FALSE(library.imports.importing) << "once";
+}
+
 }  // namespace
 }  // namespace app

@@ -189,11 +189,11 @@ TEST_F(Reader, MarkAsReadThatFailsSaysSoAndStays) {
   fakes.reader.save_outcome = model::PositionWritten{{}, model::MarkReadPrompt{.book_id = fakes::id(1)}};
   reader->reported({.spine = 2, .at_end = true});
   loop.run_steps();
-  fakes.library.errors["markAsRead"] = {.message = "The disk is full."};
+  fakes.library.errors["markAsRead"] = {.message = "database or disk is full"};
   reader->markRead();
   loop.run_steps();
   ASSERT_TRUE(*reader->notice);
-  EXPECT_EQ(reader->notice->problem, "The disk is full.");
+  EXPECT_EQ(reader->notice->problem, "This computer's disk is full. Make some room on it and try again.");
   fakes.library.errors.clear();
   reader->markRead();
   loop.run_steps();
@@ -209,12 +209,12 @@ TEST_F(Reader, ANoteThatCannotBeStoredStaysInTheEditor) {
   ASSERT_TRUE(*reader->editing);
   EXPECT_TRUE(reader->editingNote);
   reader->note = "  Where they met ";
-  fakes.library.errors["setHighlightNote"] = {.message = "The disk is full."};
+  fakes.library.errors["setHighlightNote"] = {.message = "database or disk is full"};
   reader->endEditing();
   loop.run_steps();
   EXPECT_TRUE(*reader->editing);
   EXPECT_EQ(reader->note, "  Where they met ");
-  EXPECT_EQ(reader->highlightError, "The disk is full.");
+  EXPECT_EQ(reader->highlightError, "This computer's disk is full. Make some room on it and try again.");
 
   fakes.library.errors.clear();
   reader->endEditing();
@@ -229,11 +229,11 @@ TEST_F(Reader, AClosingBookKeepsTheNoteThatIsBeingTyped) {
   auto reader = open({.closed = [&] { ++closed; }});
   highlight(*reader);
   reader->note = "Half a thou";
-  fakes.library.errors["setHighlightNote"] = {.message = "The disk is full."};
+  fakes.library.errors["setHighlightNote"] = {.message = "database or disk is full"};
   reader->close();
   loop.run_steps();
   EXPECT_FALSE(reader->isClosed);
-  EXPECT_EQ(reader->highlightError, "The disk is full.");
+  EXPECT_EQ(reader->highlightError, "This computer's disk is full. Make some room on it and try again.");
   EXPECT_EQ(reader->note, "Half a thou");
 
   fakes.library.errors.clear();

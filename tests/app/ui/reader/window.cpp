@@ -72,6 +72,26 @@ TEST_F(ReaderScreen, TheContentsMarkTheChapterAndLeadToAnother) {
   EXPECT_EQ(model->navigation->to.spine, 2u);
 }
 
+TEST_F(ReaderScreen, TheContentsAreWalkedByKeys) {
+  const auto leads = [this](const std::vector<const char*>& keys) {
+    page->press("Contents");
+    for (const char* key : keys) page->sheet().key(key);
+    EXPECT_FALSE(page->hasSheet());
+    return model->navigation->to.spine;
+  };
+  show();
+  model->reported({.spine = 1, .progression = 0.5});
+  EXPECT_EQ(leads({"Down", "Return"}), 2u);
+  EXPECT_EQ(leads({"Up", "Return"}), 0u);
+  EXPECT_EQ(leads({"End", "Down", "Return"}), 2u);
+  EXPECT_EQ(leads({"Home", "Up", "Return"}), 0u);
+  const int serial = model->navigation->serial;
+  leads({"Return"});
+  leads({"Down", "Escape"});
+  EXPECT_EQ(model->navigation->serial, serial);
+  EXPECT_FALSE(model->isClosed);
+}
+
 TEST_F(ReaderScreen, TheSliderMovesTheBookOnceItIsReleased) {
   Probe& page = show();
   model->reported({.spine = 0, .progression = 0});
