@@ -176,11 +176,11 @@ struct Program {
   shell::Computer computer;
   Core open;
   Decoder decoder;
-  double asked = 0;  // when the last pause ended
+  double asked = 0;  // when the last pause after typing ended
   QElapsedTimer time;
   const app::Surroundings surroundings{[this](std::chrono::milliseconds pause, const app::Action& step) {
-                                         QTimer::singleShot(pause, [this, step] {
-                                           asked = milliseconds(time);
+                                         QTimer::singleShot(pause, [this, pause, step] {
+                                           if (pause == std::chrono::milliseconds(100)) asked = milliseconds(time);
                                            step();
                                          });
                                        },

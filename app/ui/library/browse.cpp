@@ -24,7 +24,8 @@ const std::vector<Grouping> groupings = {{GroupKey::none, "None", "none"},
 
 std::string LibrarySection::countLabel() const { return counted(books.size(), "book"); }
 
-Browse::Browse(LibraryModel& library) : library_(library), typing_(library.surroundings.after) {
+Browse::Browse(LibraryModel& library)
+    : library_(library), typing_(library.surroundings.after), freeing_(library.surroundings.after) {
   using namespace std::chrono_literals;
   query.react([this] { typing_.start(100ms, [this] { reload(bookList); }); });
   sort.react([this] { reload(bookList); });
@@ -92,9 +93,8 @@ void Browse::listBooks() {
   is_old_ = false;
   const auto show = [this](Books found, const std::vector<model::BookGroup>& groups) {
     isLoading = is_old_ && found.empty();
-    const auto old = std::make_shared<Books>(std::move(found));
-    books.edit([&](Books& now) { now.swap(*old); });
-    letGo(old);
+    books.edit([&](Books& now) { now.swap(found); });
+    letGo(std::move(found));
     places_.clear();
     std::vector<LibrarySection> grouped;
     for (const model::BookGroup& group : groups) {
@@ -151,10 +151,19 @@ void Browse::begin(model::LibraryStart start) {
   version = version.peek() + 1;
 }
 
-// All at once, a long list would hold up the window.
-void Browse::letGo(const std::shared_ptr<Books>& old) {
-  old->resize(old->size() - std::min<std::size_t>(old->size(), 2'000));
-  if (!old->empty()) old_.run(core::Call<void>(core::Result<void>()), [=, this](const auto&) { letGo(old); });
+// Freeing a long list takes a while: it is done in steps, once the new one has been drawn.
+void Browse::letGo(Books old) {
+  using namespace std::chrono_literals;
+  if (old.size() < 2'000) return;
+  old_.push_back(std::move(old));
+  if (!freeing_.isRunning()) freeing_.start(200ms, [this] { freeSome(); });
+}
+
+void Browse::freeSome() {
+  Books& last = old_.back();
+  last.resize(last.size() - std::min<std::size_t>(last.size(), 2'000));
+  if (last.empty()) old_.pop_back();
+  if (!old_.empty()) freeing_.start({}, [this] { freeSome(); });
 }
 
 // Without a search, the whole library is in `books`.

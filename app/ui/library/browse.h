@@ -78,7 +78,8 @@ class Browse {
   void readFacets(std::size_t from);
   void listBooks();
   void begin(model::LibraryStart);
-  void letGo(const std::shared_ptr<Books>&);
+  void letGo(Books);
+  void freeSome();
   void findRecentlyAdded();
 
   LibraryModel& library_;
@@ -89,9 +90,9 @@ class Browse {
   Ids revealed_;                   // until it is listed
   bool is_revealing_ = false;
   unsigned dirty_ = 0;
-  Timer typing_;
+  std::vector<Books> old_;  // long lists on their way out
+  Timer typing_, freeing_;
   Job reads_, facets_, listing_;  // the newest lists win: these two are cancelled for them
-  Job old_;                       // lists on their way out
 };
 
 }  // namespace app
