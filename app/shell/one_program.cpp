@@ -64,6 +64,8 @@ OneProgram::OneProgram(const std::filesystem::path& data_folder) : inside_(std::
 
 OneProgram::~OneProgram() = default;
 
+void OneProgram::close() { inside_->server.close(); }
+
 bool OneProgram::is_first() const { return inside_->is_first; }
 
 bool OneProgram::hand_over(const std::vector<std::string>& arguments) {

@@ -109,7 +109,9 @@ class Pages final : public app::PdfPages {
     QImage paper(size, QImage::Format_RGB32);
     if (paper.isNull()) return {};
     paper.fill(Qt::white);
-    QPainter(&paper).drawImage(0, 0, document_.render(int(page), size));
+    QPdfDocumentRenderOptions options;  // with the marks and stamps of other programs
+    options.setRenderFlags(QPdfDocumentRenderOptions::RenderFlag::Annotations);
+    QPainter(&paper).drawImage(0, 0, document_.render(int(page), size, options));
     return drawn_.emplace_back(page, scale_, view::pictureOf(std::move(paper))).picture;
   }
 

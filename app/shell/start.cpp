@@ -214,6 +214,7 @@ int open(const std::vector<std::string>& arguments, const service::Configuration
   program.received = [&all](const std::vector<std::string>& more) { all.receive(more); };
   all.receive(arguments);
   QApplication::exec();
+  program.close();
   program.received = {};
   others.quit = {}, others.save = {};
   return all.result();

@@ -17,6 +17,7 @@ class OneProgram {
   bool is_first() const;
   bool hand_over(const std::vector<std::string>& arguments);         // false: the first one does not answer
   std::function<void(std::vector<std::string> arguments)> received;  // by the first
+  void close();  // the program is ending: who starts it now waits for that
 
  private:
   struct Inside;

@@ -16,6 +16,7 @@ WidgetRefresher::WidgetRefresher(interface::WidgetSnapshotClient& client, std::f
       timer_(computer.after) {}
 
 void WidgetRefresher::set_needs_write() {
+  privacy = client_.widgetLockScreenPrivacy();  // another reader may have signed in
   const core::Clock::Time now = clock_.now();
   if (!first_change_) first_change_ = now;
   timer_.start(std::clamp<core::Clock::Time>(*first_change_ + longest - now, 0s, pause), [this] { flush(); });

@@ -194,7 +194,12 @@ bool write_snapshot(service::Account& account, const core::Clock& clock, const p
   std::optional<model::WidgetSnapshot> before = stored_snapshot(folder / "snapshot.json");
   if (before) before->generated_at = snapshot.generated_at;
   const bool has_changed = before != snapshot;
-  if (has_changed) step("write", [&] { core::write_file(folder / "snapshot.json", json::encode_pretty(snapshot)); });
+  if (has_changed)
+    step("write", [&] {
+      core::NewFile file(covers / "snapshot.json");  // what a killed program leaves there goes with the old covers
+      file.write(json::encode_pretty(snapshot));
+      file.commit_as(folder / "snapshot.json");
+    });
 
   // Only now: until here the old file named them.
   std::error_code ignored;

@@ -3,8 +3,6 @@
 #include "core/base/words.h"
 
 namespace model {
-namespace {}  // namespace
-
 std::string byline(const CatalogHit& hit) {
   std::string text = core::joined(hit.authors);
   if (hit.year) text += (text.empty() ? "" : " · ") + *hit.year;

@@ -40,15 +40,12 @@ void ToastCenter::present(Entry entry) {
 
 void ToastCenter::appear(Entry entry) {
   shown_ = std::move(entry);
-  time_ = std::make_shared<char>();
-  after_(shown_.toast.duration, [this, time = std::weak_ptr(time_)] {
-    if (!time.expired()) dismiss();
-  });
+  time_.start(shown_.toast.duration, [this] { dismiss(); });
   current = shown_.toast;
 }
 
 ToastCenter::Entry ToastCenter::take() {
-  time_.reset();
+  time_.cancel();
   current = std::nullopt;
   return std::exchange(shown_, {});
 }

@@ -34,7 +34,7 @@ class ToastCenter {
 
   // `assistive`: a screen reader is active, so toasts stay longer. Without a client nothing can be undone.
   ToastCenter(interface::UndoClient* client, After after, std::function<bool()> assistive)
-      : client_(client), after_(std::move(after)), assistive_(std::move(assistive)) {}
+      : client_(client), time_(std::move(after)), assistive_(std::move(assistive)) {}
 
   Prop<std::optional<Toast>> current{};
 
@@ -68,11 +68,10 @@ class ToastCenter {
   void undo(std::uint64_t token);
 
   interface::UndoClient* client_;
-  After after_;
+  Timer time_;  // of the current one
   std::function<bool()> assistive_;
-  Entry shown_;                 // is `current`
-  std::deque<Entry> waiting_;   // for their turn
-  std::shared_ptr<char> time_;  // of the current one; its timer does nothing once this has gone
+  Entry shown_;                // is `current`
+  std::deque<Entry> waiting_;  // for their turn
   std::map<std::uint64_t, Undoable> undoable_;
   std::set<std::uint64_t> ended_;  // undone or made final, or about to be
   std::optional<Job> job_{std::in_place};

@@ -140,7 +140,10 @@ void Editing::editDetails(const core::Id& book) {
 
 void Editing::save() {
   MetadataEditor* const now = editor.peek().get();
-  if (now && !now->isSaving.peek()) now->save([this](bool saved) { stored(saved); });
+  if (!now || now->isSaving.peek()) return;
+  now->save([this, now](bool saved) {
+    if (editor.peek().get() == now) stored(saved);  // else it was dropped, and only its form still stands
+  });
 }
 
 // What comes next depends on where the reader is by now.
@@ -152,7 +155,7 @@ void Editing::stored(bool all) {
     library_.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
     library_.sync.start();
     if (leaving_)
-      leave(std::move(leaving_));
+      leave(std::exchange(leaving_, {}));
     else if (is_left)
       follow();
   } else if (is_left) {
@@ -193,6 +196,7 @@ void Editing::drop(const std::vector<core::Id>& books) {
 }
 
 void Editing::leave(std::function<void(bool)> then) {
+  goOn(false);  // who asked before is not waited for any more
   leaving_ = std::move(then);
   if (editor.peek() && !isStored(*editor.peek())) return save();
   editor = nullptr;

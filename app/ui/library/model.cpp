@@ -73,9 +73,9 @@ void LibraryModel::quit(std::function<void(bool)> then) {
       if (clients.live) clients.live->stop();
       then(true);
     };
-    quitting_.start(std::chrono::seconds(5), end);
     closeReaders([this, end] {
       if (!clients.undo) return end();
+      quitting_.start(std::chrono::seconds(5), end);
       job_.run(clients.undo->commitAllUndo(), [end](const core::Result<std::vector<model::UndoFailure>>& done) {
         if (done || !done.error().is_cancelled) end();
       });

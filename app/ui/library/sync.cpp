@@ -115,7 +115,7 @@ void SyncRuns::heard(model::LiveState now) {
 
 // Nobody asked for it, so nobody is told when it fails.
 void SyncRuns::catchUp() {
-  if (isSyncing.peek()) return;
+  if (isSyncing.peek()) return void(is_wanted_ = true);  // it may have passed what was missed
   background(std::chrono::seconds(10), [this] {
     if (!is_behind_) settle();
   });

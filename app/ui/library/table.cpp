@@ -81,7 +81,7 @@ struct Rows {
       for (auto row = mine.lower_bound(start); row != mine.end() && row->starts_with(start); ++row) {
         const model::BookSummary* book = library.browse.find(core::Id::parse(row->substr(start.size())));
         const std::size_t place = book ? std::size_t(book - books.data()) : books.size();
-        if (!all.contains(place) || !std::ranges::count(section.books, place)) continue;
+        if (!all.contains(place) || !std::ranges::binary_search(section.books, place)) continue;
         rows.insert(*row);
         missing.erase(place);
       }

@@ -82,9 +82,6 @@ struct SignedIn {
             dropping.bind())
         .overlay(frame, Center, false)
         .sheet(library.edits.showNewShelf.bind(), [this] { return NewShelf{library}; }, {.width = 480})
-        // It closes by its buttons alone.
-        .alert({[this] { return bool(library.editing.unsavedEdits); }, [](bool) {}},
-               [this] { return unsavedEdits(library.editing); })
         .alert({[this] { return !library.edits.pendingDeletion->empty(); },
                 [this](bool) { library.edits.pendingDeletion = Edits::Books(); }},
                [this] { return deletion(library.edits); })
@@ -93,7 +90,7 @@ struct SignedIn {
                [this] { return importFailures(library.imports); })
         .task([this] {
           library.account.refreshUser();
-          library.sync.settle();
+          if (!library.sync.isSyncing.peek()) library.sync.settle();  // a sign-in has begun it
         });
   }
 };
@@ -106,6 +103,9 @@ View LibraryWindow::body() const {
                                                    "Sign in to see your library.");
   return content.fill()
       .background(QvlColor::paper)
+      // Also after a sign-in that ended by itself. It closes by its buttons alone.
+      .alert({[&editing = library.editing] { return bool(editing.unsavedEdits); }, [](bool) {}},
+             [&editing = library.editing] { return unsavedEdits(editing); })
       .alert({[&account] { return bool(account.lastError); }, [&account](bool) { account.dismissError(); }},
              [&account] {
                const auto& error = account.lastError.get();

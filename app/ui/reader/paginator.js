@@ -117,6 +117,8 @@
 
   const turnTo = (to) => {
     show(to);
+    if (hasSelection) post({type: "selection", box: null});  // it stood on the page before
+    hasSelection = false;
     top = topOf(page);
     if (flat().text[top] === " ") ++top;
     if (pageOf(top) !== page) top = null;
@@ -181,11 +183,13 @@
   let isTame = false;
   const tame = () => {
     isTame = true;
+    const negative = [];  // all are read first, or each change would lay out the document again
     for (const element of document.body?.querySelectorAll("*") ?? []) {
       const {marginLeft, marginRight} = getComputedStyle(element);
-      if (parseFloat(marginLeft) < 0) element.style.setProperty("margin-left", "0", "important");
-      if (parseFloat(marginRight) < 0) element.style.setProperty("margin-right", "0", "important");
+      if (parseFloat(marginLeft) < 0) negative.push([element, "margin-left"]);
+      if (parseFloat(marginRight) < 0) negative.push([element, "margin-right"]);
     }
+    for (const [element, side] of negative) element.style.setProperty(side, "0", "important");
   };
 
   const layOut = () => {
@@ -256,6 +260,7 @@
       } else {  // the same character again, however often the window changes its size
         show(pageOf(top));
         report();
+        if (hasSelection) reportSelection();
       }
       ended?.();
     };
@@ -341,6 +346,8 @@
     const boxes = [...target.getClientRects()];
     if (width && boxes.length && !boxes.some((box) => pageAt(box) === page)) turnTo(pageAt(boxes[0]));
   });
+  // Else the engine gives it the focus again with the window, and its page would come back, too.
+  addEventListener("blur", () => document.activeElement?.blur());
 
   const follow = (link) => {
     const url = new URL(link.href.baseVal ?? link.href, document.baseURI);
@@ -353,9 +360,10 @@
     const link = event.target.closest("a, area");
     if (link?.href) {
       event.preventDefault();
-      const box = link.getBoundingClientRect();
+      const pageWidth = Math.min(innerWidth, 608 * options.scale + 2 * options.mx);
+      const area = [...link.getClientRects()].reduce((sum, box) => sum + box.width * box.height, 0);
       // A larger one wraps a whole page.
-      if (box.width * box.height < 0.5 * innerWidth * innerHeight) return follow(link);
+      if (area < 0.5 * pageWidth * innerHeight) return follow(link);
     }
     if (selected() || hadSelection) return;
     const mark = markAt(event.clientX, event.clientY), x = event.clientX / innerWidth;

@@ -94,7 +94,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     if (event.kind == PointerEvent::press) {
       pressed_.reset();
       selected = TextSpan();
-      if (event.clicks == 2) return selectWord(at), true;
+      if (event.clicks > 1) return selectWord(at), true;
       if (const auto* mark = markAt(at)) return model_->editHighlight(mark->mark.highlight_id), true;
       pressed_ = at;
       return true;
@@ -131,6 +131,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     page = shown;
     text_ = pages->text(shown);
     selected = TextSpan();
+    ++painting_;  // marks of the page before may still be on their way
     marks = std::vector<Painted>();
     links_.clear();
     page_job_.cancel();

@@ -16,9 +16,10 @@ struct Widgets final : interface::WidgetSnapshotClient {
     ++writes;
     return core::Result<bool>(true);
   }
-  LockScreenPrivacy widgetLockScreenPrivacy() override { return {}; }
+  LockScreenPrivacy widgetLockScreenPrivacy() override { return stored; }
   core::Call<void> setWidgetLockScreenPrivacy(LockScreenPrivacy) override { return answer; }
   int writes = 0;
+  LockScreenPrivacy stored{};
   core::Result<void> answer;
 };
 
@@ -43,6 +44,17 @@ TEST(WidgetRefresher, WritesAfterAPauseAndAlsoWhileSomethingAlwaysChanges) {
   widgets.flush();
   computer.wait(60s);
   EXPECT_EQ(client.writes, 3);
+}
+
+TEST(WidgetRefresher, ShowsThePrivacyOfWhoeverIsSignedIn) {
+  support::TestLoop loop;
+  fakes::FakeSurroundings computer{loop};
+  Widgets client;
+  client.stored = LockScreenPrivacy::hide_all;
+  WidgetRefresher widgets(client, "/tmp", computer.surroundings());
+  client.stored = LockScreenPrivacy::hide_highlights;
+  widgets.set_needs_write();  // as after each sign-in
+  EXPECT_EQ(*widgets.privacy, LockScreenPrivacy::hide_highlights);
 }
 
 TEST(WidgetRefresher, APrivacyThatIsNotStoredIsNotShown) {

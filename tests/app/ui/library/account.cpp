@@ -113,6 +113,27 @@ TEST_F(AccountChange, TheSameReaderFindsAnEditAgain) {
   EXPECT_EQ(fakes.library.book(fakes::id(1)).metadata.title, "The Salt Road, signed");
 }
 
+TEST_F(AccountChange, AnEditIsAskedAboutAlsoWhenTheSignInHasEndedByItself) {
+  library.browse.selectedBooks = Ids{book(1)};
+  library.editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = ""; });  // can't be saved
+  library.account.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."});
+  settle(*window);
+  std::vector<bool> answers;
+  const auto quit = [&] {
+    library.quit([&](bool may_quit) { answers.push_back(may_quit); });
+    settle(*window);
+  };
+  quit();
+  window->sheet().press("Keep Editing");
+  settle(*window);
+  EXPECT_EQ(answers, std::vector{false});
+  quit();
+  quit();  // who asked before is told, too
+  window->sheet().press("Discard Changes");
+  settle(*window);
+  EXPECT_EQ(answers, (std::vector{false, false, true}));
+}
+
 TEST_F(AccountChange, AnEmptyLibraryIsNotAnnouncedBeforeItWasRead) {
   library.account.signOut();
   computer.wait(1s);
