@@ -2,9 +2,9 @@
 #include "bench/bench.h"
 #include "core/json/reader.h"
 #include "core/json/record.h"
-#include "core/model/book.h"
-#include "core/model/feed.h"
-#include "core/model/genres.h"
+#include "core/model/library/book.h"
+#include "core/model/library/genres.h"
+#include "core/model/timeline/feed.h"
 
 namespace {
 

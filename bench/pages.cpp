@@ -11,7 +11,7 @@
 #include "bench/bench.h"
 #include "core/base/files.h"
 #include "core/features/features.h"
-#include "core/model/session.h"
+#include "core/model/account/session.h"
 #include "core/sync/op.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/support/folder.h"

@@ -12,7 +12,7 @@
 #include "core/base/files.h"
 #include "core/features/features.h"
 #include "core/interface/library.h"
-#include "core/model/session.h"
+#include "core/model/account/session.h"
 #include "core/sync/op.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/service/local_service.h"

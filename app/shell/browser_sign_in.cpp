@@ -1,6 +1,6 @@
 #include "app/shell/browser_sign_in.h"
 
-#include "core/model/account_forms.h"
+#include "core/model/account/forms.h"
 
 namespace shell {
 

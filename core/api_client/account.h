@@ -2,7 +2,7 @@
 #include <optional>
 
 #include "core/api_client/client.h"
-#include "core/model/account.h"
+#include "core/model/account/account.h"
 
 namespace api_client {
 

@@ -2,7 +2,7 @@
 #include <optional>
 
 #include "core/api_client/client.h"
-#include "core/model/storage.h"
+#include "core/model/library/storage.h"
 
 namespace api_client {
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "core/api_client/client.h"
-#include "core/model/catalog.h"
+#include "core/model/catalog/records.h"
 
 namespace api_client {
 

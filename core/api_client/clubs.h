@@ -4,8 +4,8 @@
 #include <string>
 
 #include "core/api_client/client.h"
-#include "core/model/club.h"
-#include "core/model/discover.h"
+#include "core/model/clubs/club.h"
+#include "core/model/timeline/discover.h"
 
 namespace api_client {
 

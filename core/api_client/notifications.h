@@ -4,7 +4,7 @@
 #include <string>
 
 #include "core/api_client/client.h"
-#include "core/model/inbox.h"
+#include "core/model/social/inbox.h"
 
 namespace api_client {
 

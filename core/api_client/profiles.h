@@ -4,8 +4,8 @@
 #include <string_view>
 
 #include "core/api_client/client.h"
-#include "core/model/people.h"
-#include "core/model/review.h"
+#include "core/model/social/people.h"
+#include "core/model/social/reviews.h"
 
 namespace api_client {
 

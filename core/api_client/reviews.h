@@ -4,7 +4,7 @@
 #include <string>
 
 #include "core/api_client/client.h"
-#include "core/model/review.h"
+#include "core/model/social/reviews.h"
 
 namespace api_client {
 

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "core/api_client/client.h"
-#include "core/model/review.h"
+#include "core/model/social/reviews.h"
 
 namespace api_client {
 

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "core/api_client/client.h"
+#include "core/model/library/storage.h"
 #include "core/model/progress.h"
-#include "core/model/storage.h"
 
 // Book files on their way to and from the service's storage. The service hands out tickets for its addresses there, to
 // which no credential goes.

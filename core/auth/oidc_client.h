@@ -9,7 +9,7 @@
 #include "core/auth/dpop.h"
 #include "core/auth/tokens.h"
 #include "core/base/stop.h"
-#include "core/model/session.h"
+#include "core/model/account/session.h"
 #include "core/net/http.h"
 
 namespace auth {

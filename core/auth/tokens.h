@@ -7,7 +7,7 @@
 
 #include "core/base/clock.h"
 #include "core/base/error.h"
-#include "core/model/session.h"
+#include "core/model/account/session.h"
 
 namespace auth {
 

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "core/base/sqlite.h"
-#include "core/model/book.h"
-#include "core/model/library.h"
+#include "core/model/library/book.h"
+#include "core/model/library/lists.h"
 
 namespace cache {
 

@@ -13,11 +13,11 @@
 #include "core/base/guarded.h"
 #include "core/base/ids.h"
 #include "core/base/sqlite.h"
-#include "core/model/book.h"
-#include "core/model/highlight.h"
-#include "core/model/library.h"
-#include "core/model/reading.h"
-#include "core/model/sync.h"
+#include "core/model/highlights/highlight.h"
+#include "core/model/library/book.h"
+#include "core/model/library/lists.h"
+#include "core/model/reading/status.h"
+#include "core/model/sync/ops.h"
 #include "core/sync/stamp.h"
 
 namespace model::query {

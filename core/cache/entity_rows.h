@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/base/sqlite.h"
-#include "core/model/sync.h"
+#include "core/model/sync/ops.h"
 
 // What operations add up to: a row for each field's last write, for each add to a set and for each add that was
 // removed. Writing happens inside the caller's transaction, in any order of the operations with the same result.

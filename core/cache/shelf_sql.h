@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "core/base/sqlite.h"
-#include "core/model/book_query.h"
+#include "core/model/library/query.h"
 
 namespace cache::shelf {
 

@@ -7,7 +7,7 @@
 #include "core/cache/cache.h"
 #include "core/cache/error.h"
 #include "core/cache/shelf_sql.h"
-#include "core/model/book_query.h"
+#include "core/model/library/query.h"
 
 namespace cache {
 namespace {

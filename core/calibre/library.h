@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core/base/stop.h"
-#include "core/model/book.h"
+#include "core/model/library/book.h"
 
 namespace calibre {
 

@@ -7,8 +7,8 @@
 
 #include "core/base/stop.h"
 #include "core/formats/zip_writer.h"
-#include "core/model/book.h"
-#include "core/model/publication.h"
+#include "core/model/library/book.h"
+#include "core/model/reader/publication.h"
 
 namespace convert {
 

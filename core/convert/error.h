@@ -4,7 +4,7 @@
 
 #include "core/base/error.h"
 #include "core/formats/error.h"
-#include "core/model/format.h"
+#include "core/model/library/format.h"
 
 namespace convert {
 

@@ -5,7 +5,7 @@
 
 #include "core/base/stop.h"
 #include "core/formats/bytes.h"
-#include "core/model/format.h"
+#include "core/model/library/format.h"
 
 namespace convert {
 

@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "core/model/publication.h"
+#include "core/model/reader/publication.h"
 
 namespace convert {
 

@@ -2,7 +2,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/model/publication.h"
+#include "core/model/reader/publication.h"
 
 // The table of contents, from the document at `path` inside the book. A damaged one gives what comes before the damage.
 // The entries name no page of the spine yet.

@@ -6,12 +6,12 @@
 #include <utility>
 
 #include "core/base/text.h"
-#include "core/features/book_edit.h"
-#include "core/features/highlights.h"
-#include "core/features/library.h"
+#include "core/features/highlights/highlights.h"
+#include "core/features/library/edit.h"
+#include "core/features/library/library.h"
 #include "core/features/makers.h"
-#include "core/features/reading.h"
-#include "core/features/shelved_works.h"
+#include "core/features/reading/reading.h"
+#include "core/features/reading/shelved_works.h"
 #include "core/sync/shelved.h"
 
 namespace features {

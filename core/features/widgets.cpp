@@ -5,13 +5,13 @@
 #include "core/base/files.h"
 #include "core/base/gate.h"
 #include "core/base/text.h"
-#include "core/features/covers.h"
+#include "core/features/highlights/daily_review.h"
+#include "core/features/library/covers.h"
 #include "core/features/makers.h"
-#include "core/features/reading_board.h"
-#include "core/features/reading_year.h"
-#include "core/features/review.h"
+#include "core/features/reading/board.h"
+#include "core/features/reading/year.h"
 #include "core/interface/widgets.h"
-#include "core/model/book_texts.h"
+#include "core/model/library/texts.h"
 
 namespace features {
 namespace {

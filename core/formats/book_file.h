@@ -9,7 +9,7 @@
 #include "core/formats/kfx.h"
 #include "core/formats/mobi.h"
 #include "core/formats/pdf/metadata.h"
-#include "core/model/book.h"
+#include "core/model/library/book.h"
 
 // A whole book file of any format that we read; others end in "unsupported format".
 namespace formats {

@@ -10,7 +10,7 @@
 
 #include "core/formats/bytes.h"
 #include "core/formats/zip.h"
-#include "core/model/book.h"
+#include "core/model/library/book.h"
 
 namespace formats::epub {
 

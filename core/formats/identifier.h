@@ -2,7 +2,7 @@
 #include <optional>
 #include <string_view>
 
-#include "core/model/book.h"
+#include "core/model/library/book.h"
 
 namespace formats {
 

@@ -3,7 +3,7 @@
 #include <string_view>
 
 #include "core/formats/bytes.h"
-#include "core/model/format.h"
+#include "core/model/library/format.h"
 
 namespace formats {
 

@@ -5,7 +5,7 @@
 
 #include "core/base/call.h"
 #include "core/base/stop.h"
-#include "core/model/account_forms.h"
+#include "core/model/account/forms.h"
 
 namespace interface {
 
@@ -14,7 +14,7 @@ class WebAuthenticator {
  public:
   virtual ~WebAuthenticator() = default;
   // The address with this scheme to which the provider sent the reader back. Throws core::Cancelled when the page was
-  // closed. Waits on when called with what is_sign_in_answer (core/model/account_forms.h) refuses.
+  // closed. Waits on when called with what is_sign_in_answer (core/model/account/forms.h) refuses.
   virtual std::string authenticate(std::string url, std::string callback_scheme, core::Stop) = 0;
   virtual void openAgain() {}  // the page that is waited for
 };

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "core/base/call.h"
-#include "core/model/book_page.h"
+#include "core/model/catalog/book_page.h"
 
 namespace interface {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core/base/call.h"
-#include "core/model/highlight_summary.h"
+#include "core/model/highlights/summary.h"
 
 namespace interface {
 

@@ -11,10 +11,10 @@
 #include "core/base/call.h"
 #include "core/base/feed.h"
 #include "core/base/ids.h"
-#include "core/model/account.h"
-#include "core/model/browse.h"
-#include "core/model/library.h"
-#include "core/model/metadata_form.h"
+#include "core/model/account/account.h"
+#include "core/model/library/browse.h"
+#include "core/model/library/lists.h"
+#include "core/model/library/metadata_form.h"
 #include "core/model/progress.h"
 
 // All interfaces: what gives a value or a Result answers at once and may be asked on the main thread; a Call answers

@@ -9,7 +9,7 @@
 
 #include "core/base/call.h"
 #include "core/model/progress.h"
-#include "core/model/reader.h"
+#include "core/model/reader/open_book.h"
 
 namespace interface {
 

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "core/base/call.h"
-#include "core/model/reading_board.h"
-#include "core/model/reading_year.h"
-#include "core/model/reads.h"
+#include "core/model/reading/board.h"
+#include "core/model/reading/reads.h"
+#include "core/model/reading/year.h"
 
 namespace interface {
 

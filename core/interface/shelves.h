@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/base/call.h"
-#include "core/model/my_shelf.h"
+#include "core/model/reading/my_shelf.h"
 
 namespace interface {
 

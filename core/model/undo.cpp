@@ -1,7 +1,7 @@
 #include "core/model/undo.h"
 
 #include "core/base/words.h"
-#include "core/model/reading.h"
+#include "core/model/reading/status.h"
 
 namespace model {
 namespace {

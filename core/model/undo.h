@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core/base/error.h"
-#include "core/model/library.h"
+#include "core/model/library/lists.h"
 
 // What the user removed or changed and can take back for a moment.
 namespace model {

@@ -3,7 +3,7 @@
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "core/base/words.h"
-#include "core/model/media_type.h"
+#include "core/model/library/media_type.h"
 #include "core/model/web_site.h"
 
 namespace service {

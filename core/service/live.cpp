@@ -7,7 +7,7 @@
 
 #include "core/base/log.h"
 #include "core/service/core.h"
-#include "core/social/event_stream.h"
+#include "core/service/event_stream.h"
 
 namespace service {
 namespace {
@@ -83,10 +83,10 @@ class Line {
   }
 
   void hear(net::Response& stream, const Account& account, const Stop& stop) {
-    social::SseParser parser(place_.last_event_id);
+    SseParser parser(place_.last_event_id);
     while (const auto bytes = stream.next(stop, longest_silence)) {
       LiveNews news;
-      for (const social::SseEvent& event : parser.push(*bytes))
+      for (const SseEvent& event : parser.push(*bytes))
         if (auto known = model::read_live_event(event.name, event.data)) news.events.push_back(*std::move(known));
       if (const auto wish = parser.retry_ms())
         retry_ = std::clamp(Time(std::min<std::uint64_t>(*wish, longest_retry.count())), shortest_retry, longest_retry);

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "core/model/reading.h"
+#include "core/model/reading/status.h"
 
 namespace service {
 

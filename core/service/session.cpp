@@ -6,7 +6,7 @@
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "core/json/record.h"
-#include "core/model/account.h"
+#include "core/model/account/account.h"
 #include "core/service/core.h"
 
 namespace service {

@@ -12,7 +12,7 @@
 #include "core/base/gate.h"
 #include "core/base/guarded.h"
 #include "core/base/workers.h"
-#include "core/model/session.h"
+#include "core/model/account/session.h"
 #include "core/service/account.h"
 #include "core/service/token_store.h"
 

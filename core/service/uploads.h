@@ -5,8 +5,8 @@
 #include "core/api_client/client.h"
 #include "core/base/clock.h"
 #include "core/base/gate.h"
+#include "core/model/library/storage.h"
 #include "core/model/progress.h"
-#include "core/model/storage.h"
 #include "core/service/account.h"
 
 namespace service {

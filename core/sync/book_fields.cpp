@@ -8,7 +8,7 @@
 
 #include "core/base/text.h"
 #include "core/json/codec.h"
-#include "core/model/genres.h"
+#include "core/model/library/genres.h"
 #include "core/sync/op.h"
 #include "core/sync/state.h"
 #include "core/sync/validate.h"

@@ -4,8 +4,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/model/book.h"
-#include "core/model/sync.h"
+#include "core/model/library/book.h"
+#include "core/model/sync/ops.h"
 
 namespace core::sync {
 

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <tuple>
 
-#include "core/model/my_shelf.h"
-#include "core/model/sync.h"
+#include "core/model/reading/my_shelf.h"
+#include "core/model/sync/ops.h"
 #include "core/sync/errors.h"
 
 namespace core::sync {

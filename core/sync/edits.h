@@ -4,10 +4,10 @@
 #include <string_view>
 #include <vector>
 
-#include "core/model/book.h"
-#include "core/model/my_shelf.h"
-#include "core/model/reading.h"
-#include "core/model/sync.h"
+#include "core/model/library/book.h"
+#include "core/model/reading/my_shelf.h"
+#include "core/model/reading/status.h"
+#include "core/model/sync/ops.h"
 #include "core/sync/collection.h"
 
 // What the user does, as edits for Cache::record. What would change nothing is left out. `now` is a time as

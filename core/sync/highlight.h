@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-#include "core/model/highlight.h"
-#include "core/model/sync.h"
+#include "core/model/highlights/highlight.h"
+#include "core/model/sync/ops.h"
 
 namespace core::sync {
 

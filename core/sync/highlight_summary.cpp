@@ -11,7 +11,7 @@
 #include "core/base/digest.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
-#include "core/model/book_texts.h"
+#include "core/model/library/texts.h"
 #include "core/sync/review.h"
 
 namespace core::sync {

@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
-#include "core/model/book.h"
-#include "core/model/highlight_summary.h"
+#include "core/model/highlights/summary.h"
+#include "core/model/library/book.h"
 
 namespace core::sync {
 

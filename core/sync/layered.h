@@ -3,8 +3,8 @@
 #include <optional>
 #include <string_view>
 
-#include "core/model/book_page.h"
-#include "core/model/sync.h"
+#include "core/model/catalog/book_page.h"
+#include "core/model/sync/ops.h"
 #include "core/sync/book_fields.h"
 
 // What is said about a book comes from its file, from the catalog when the book is linked to it, and from the user.

@@ -6,8 +6,8 @@
 #include <string_view>
 #include <utility>
 
-#include "core/model/place.h"
-#include "core/model/reading.h"
+#include "core/model/highlights/place.h"
+#include "core/model/reading/status.h"
 
 // Places in a book: where the reader stands and where a highlight lies. They are kept as JSON, which every device
 // reads.

@@ -1,7 +1,7 @@
 #pragma once
 #include <tuple>
 
-#include "core/model/sync.h"
+#include "core/model/sync/ops.h"
 
 namespace core::sync {
 

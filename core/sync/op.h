@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "core/model/sync.h"
+#include "core/model/sync/ops.h"
 
 // Every change of the library is an operation on one entity. Its fields keep what the last writer wrote; the fields
 // that hold a set are changed element by element, so that two devices can do it at once.

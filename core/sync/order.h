@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "core/model/reading.h"
-#include "core/model/sync.h"
+#include "core/model/reading/status.h"
+#include "core/model/sync/ops.h"
 
 // The orders in which the library's lists are handed out. What the texts mean is not checked: every record has a place.
 // Not `sync`: that is a function of the system.

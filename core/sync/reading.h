@@ -7,9 +7,9 @@
 #include <string_view>
 
 #include "core/json/value.h"
-#include "core/model/reading.h"
-#include "core/model/reads.h"
-#include "core/model/sync.h"
+#include "core/model/reading/reads.h"
+#include "core/model/reading/status.h"
+#include "core/model/sync/ops.h"
 #include "core/sync/errors.h"
 
 // The reading of a book stands in fields of the book, one of them for each source that reports progress, and in a log

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/model/library.h"
-#include "core/model/sync.h"
+#include "core/model/library/lists.h"
+#include "core/model/sync/ops.h"
 
 // The daily review brings highlights back, each time after a longer while. Times are seconds since 1970; a day is one
 // of UTC, named by its first second.

@@ -4,10 +4,10 @@
 #include <string_view>
 #include <vector>
 
-#include "core/model/library.h"
-#include "core/model/reading.h"
-#include "core/model/reads.h"
-#include "core/model/sync.h"
+#include "core/model/library/lists.h"
+#include "core/model/reading/reads.h"
+#include "core/model/reading/status.h"
+#include "core/model/sync/ops.h"
 
 // Each time that a work was read.
 namespace core::sync {

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/model/sync.h"
+#include "core/model/sync/ops.h"
 #include "core/sync/errors.h"
 
 // The reader's preferences, which follow them to all their devices. They are the fields of the one entity "settings".

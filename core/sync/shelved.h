@@ -4,9 +4,9 @@
 #include <string_view>
 #include <vector>
 
-#include "core/model/book.h"
-#include "core/model/reads.h"
-#include "core/model/sync.h"
+#include "core/model/library/book.h"
+#include "core/model/reading/reads.h"
+#include "core/model/sync/ops.h"
 
 // A work can stand on shelves without a copy in the library. It then has fields of its own, like a book. Once there is
 // a copy, both are shown as one; what was written last counts. Either state may be empty.

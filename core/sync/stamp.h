@@ -2,7 +2,7 @@
 #include <cstdint>
 #include <string>
 
-#include "core/model/stamp.h"
+#include "core/model/sync/stamp.h"
 
 namespace core::sync {
 

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "core/model/sync.h"
+#include "core/model/sync/ops.h"
 
 // What is known of one entity: its fields, and its sets with the tags of their adds. A tag is the id of the operation
 // that added; an element is there while one of its adds has not been removed.

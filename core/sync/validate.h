@@ -2,7 +2,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "core/model/sync.h"
+#include "core/model/sync/ops.h"
 #include "core/sync/errors.h"
 
 namespace core::sync {

@@ -6,7 +6,7 @@
 #include "core/interface/reader.h"
 #include "core/interface/reading.h"
 #include "core/interface/undo.h"
-#include "core/model/metadata_form.h"
+#include "core/model/library/metadata_form.h"
 #include "tests/console/commands.h"
 #include "tests/console/computer.h"
 

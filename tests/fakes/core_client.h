@@ -3,7 +3,7 @@
 
 #include "core/base/text.h"
 #include "core/interface/library.h"
-#include "core/model/book_texts.h"
+#include "core/model/library/texts.h"
 #include "tests/fakes/library.h"
 
 namespace fakes {

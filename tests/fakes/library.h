@@ -12,9 +12,9 @@
 #include "core/base/call.h"
 #include "core/base/guarded.h"
 #include "core/base/workers.h"
-#include "core/model/book.h"
-#include "core/model/library.h"
-#include "core/model/reading_board.h"
+#include "core/model/library/book.h"
+#include "core/model/library/lists.h"
+#include "core/model/reading/board.h"
 
 namespace fakes {
 

@@ -5,8 +5,8 @@
 #include "core/base/digest.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
-#include "core/model/account.h"
-#include "core/model/sync.h"
+#include "core/model/account/account.h"
+#include "core/model/sync/ops.h"
 #include "tests/service/answers.h"
 
 namespace local {

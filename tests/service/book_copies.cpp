@@ -8,7 +8,7 @@
 #include "core/formats/book_file.h"
 #include "core/formats/sniff.h"
 #include "core/formats/thumbnail.h"
-#include "core/model/media_type.h"
+#include "core/model/library/media_type.h"
 
 namespace local {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "core/base/stop.h"
 #include "core/formats/bytes.h"
-#include "core/model/book.h"
-#include "core/model/storage.h"
+#include "core/model/library/book.h"
+#include "core/model/library/storage.h"
 
 namespace local {
 

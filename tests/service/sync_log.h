@@ -3,7 +3,7 @@
 #include <string_view>
 
 #include "core/base/sqlite.h"
-#include "core/model/sync.h"
+#include "core/model/sync/ops.h"
 
 namespace local {
 

@@ -7,7 +7,7 @@
 
 #include "core/base/digest.h"
 #include "core/base/time.h"
-#include "core/model/book.h"
+#include "core/model/library/book.h"
 #include "tests/service/answers.h"
 #include "tests/service/book_copies.h"
 #include "tests/service/sync_log.h"

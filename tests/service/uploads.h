@@ -6,7 +6,7 @@
 #include "core/base/guarded.h"
 #include "core/base/ids.h"
 #include "core/base/workers.h"
-#include "core/model/storage.h"
+#include "core/model/library/storage.h"
 #include "tests/service/state.h"
 #include "tests/support/scripted_server.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 // What the forms of the account are made of.
 #include "app/ui/design/tokens.h"
-#include "core/model/account.h"
+#include "core/model/account/account.h"
 
 namespace app {
 

@@ -8,7 +8,7 @@
 #include "app/job.h"
 #include "app/ui/design/tokens.h"
 #include "core/interface/account.h"
-#include "core/model/account.h"
+#include "core/model/account/account.h"
 
 namespace app {
 

@@ -1,8 +1,8 @@
 #include "app/ui/design/texts.h"
 
 #include "core/base/time.h"
-#include "core/model/book_texts.h"
-#include "core/model/stamp.h"
+#include "core/model/library/texts.h"
+#include "core/model/sync/stamp.h"
 
 namespace app {
 

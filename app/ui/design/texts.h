@@ -3,9 +3,9 @@
 
 #include "core/base/error.h"
 #include "core/base/words.h"
-#include "core/model/book.h"
+#include "core/model/library/book.h"
 
-// Texts about books that many views share. core/model/book_texts.h has those that the core needs too.
+// Texts about books that many views share. core/model/library/texts.h has those that the core needs too.
 namespace app {
 
 using core::counted;  // "1 book", "2 books"

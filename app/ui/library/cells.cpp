@@ -5,7 +5,7 @@
 #include "app/ui/design/covers.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
-#include "core/model/book_texts.h"
+#include "core/model/library/texts.h"
 
 namespace app {
 

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "app/ui/design/tokens.h"
-#include "core/model/book.h"
+#include "core/model/library/book.h"
 
 namespace app {
 

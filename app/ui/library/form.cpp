@@ -10,7 +10,7 @@
 #include "core/base/words.h"
 #include "core/interface/reading.h"
 #include "core/interface/shelves.h"
-#include "core/model/book_texts.h"
+#include "core/model/library/texts.h"
 
 namespace app {
 

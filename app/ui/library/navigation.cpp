@@ -4,7 +4,7 @@
 
 #include "app/ui/library/model.h"
 #include "core/base/text.h"
-#include "core/model/share.h"
+#include "core/model/social/share.h"
 #include "core/model/web_site.h"
 
 namespace app {

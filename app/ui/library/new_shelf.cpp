@@ -2,7 +2,7 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/library/views.h"
 #include "core/base/text.h"
-#include "core/model/book_query.h"
+#include "core/model/library/query.h"
 
 namespace app {
 

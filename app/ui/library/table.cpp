@@ -6,7 +6,7 @@
 #include "app/ui/library/cells.h"
 #include "app/ui/library/views.h"
 #include "core/base/words.h"
-#include "core/model/book_texts.h"
+#include "core/model/library/texts.h"
 
 namespace app {
 

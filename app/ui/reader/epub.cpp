@@ -3,7 +3,7 @@
 
 #include "app/ui/reader/window.h"
 #include "core/json/value.h"
-#include "core/model/place.h"
+#include "core/model/highlights/place.h"
 
 namespace app {
 namespace {

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "core/model/reader.h"
+#include "core/model/reader/open_book.h"
 #include "view/view.h"
 
 namespace app {

@@ -7,7 +7,7 @@
 
 #include "core/formats/bytes.h"
 #include "core/formats/cover.h"
-#include "core/model/book.h"
+#include "core/model/library/book.h"
 
 namespace formats::pdf {
 

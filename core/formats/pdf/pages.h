@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "core/formats/bytes.h"
-#include "core/model/reader.h"
+#include "core/model/reader/open_book.h"
 
 namespace formats::pdf {
 

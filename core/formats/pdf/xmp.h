@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "core/formats/bytes.h"
-#include "core/model/book.h"
+#include "core/model/library/book.h"
 
 namespace formats::pdf {
 

@@ -2,7 +2,7 @@
 
 #include "core/base/text.h"
 #include "core/cache/error.h"
-#include "core/model/book_query.h"
+#include "core/model/library/query.h"
 #include "tests/core/cache/random_books.h"
 
 using namespace model::query;

@@ -7,7 +7,7 @@
 #include <random>
 
 #include "core/features/features.h"
-#include "core/model/account.h"
+#include "core/model/account/account.h"
 #include "tests/service/local_service.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"

@@ -8,8 +8,8 @@
 
 #include "core/base/base64.h"
 #include "core/base/digest.h"
-#include "core/model/account.h"
-#include "core/model/sync.h"
+#include "core/model/account/account.h"
+#include "core/model/sync/ops.h"
 #include "tests/service/answers.h"
 #include "tests/service/proof.h"
 #include "tests/support/clock.h"

@@ -2,14 +2,14 @@
 #include <gtest/gtest.h>
 
 #include "core/json/value.h"
-#include "core/model/book.h"
-#include "core/model/club_offline.h"
-#include "core/model/copy_state.h"
-#include "core/model/device_ops.h"
-#include "core/model/highlight.h"
-#include "core/model/pages.h"
-#include "core/model/session.h"
-#include "core/model/sync.h"
+#include "core/model/account/session.h"
+#include "core/model/catalog/pages.h"
+#include "core/model/clubs/offline.h"
+#include "core/model/devices/pending_ops.h"
+#include "core/model/highlights/highlight.h"
+#include "core/model/library/book.h"
+#include "core/model/reader/copy_state.h"
+#include "core/model/sync/ops.h"
 #include "tests/core/model/rewritten.h"
 
 namespace model {

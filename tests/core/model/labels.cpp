@@ -1,11 +1,11 @@
 // Short texts that stand beside their records.
 #include <gtest/gtest.h>
 
-#include "core/model/highlight.h"
-#include "core/model/reader.h"
-#include "core/model/reading_board.h"
-#include "core/model/reading_year.h"
-#include "core/model/reads.h"
+#include "core/model/highlights/highlight.h"
+#include "core/model/reader/open_book.h"
+#include "core/model/reading/board.h"
+#include "core/model/reading/reads.h"
+#include "core/model/reading/year.h"
 #include "core/model/undo.h"
 
 namespace model {

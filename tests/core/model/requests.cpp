@@ -1,12 +1,12 @@
 // What the service is sent, to the byte.
 #include <gtest/gtest.h>
 
-#include "core/model/catalog.h"
-#include "core/model/club.h"
-#include "core/model/inbox.h"
-#include "core/model/lore.h"
-#include "core/model/review.h"
-#include "core/model/storage.h"
+#include "core/model/catalog/records.h"
+#include "core/model/clubs/club.h"
+#include "core/model/library/storage.h"
+#include "core/model/lore/records.h"
+#include "core/model/social/inbox.h"
+#include "core/model/social/reviews.h"
 
 namespace model {
 namespace {

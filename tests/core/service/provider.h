@@ -8,8 +8,8 @@
 
 #include "core/base/guarded.h"
 #include "core/base/ids.h"
-#include "core/model/account.h"
-#include "core/model/session.h"
+#include "core/model/account/account.h"
+#include "core/model/account/session.h"
 #include "tests/support/scripted_server.h"
 
 namespace support {

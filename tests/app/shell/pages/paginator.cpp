@@ -3,7 +3,7 @@
 #include <QTimer>
 #include <random>
 
-#include "core/features/anchor.h"
+#include "core/features/reader/anchor.h"
 #include "tests/app/shell/pages/page.h"
 
 using namespace pages;

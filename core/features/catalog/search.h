@@ -1,0 +1,18 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "core/cache/cache.h"
+#include "core/model/catalog/search.h"
+
+namespace features {
+
+enum class CatalogAnswer { arrived, to_come, failed };  // of the service
+
+// What a search of the catalogue shows: the hits found so far, with those marked that are in the library, and what is
+// to be said about them. A next page does not wait for an answer that is still to come.
+model::CatalogSearchOutcome catalog_outcome(const cache::Cache& library, std::string query,
+                                            std::vector<model::CatalogHit> hits, bool cached, CatalogAnswer answer,
+                                            bool is_next_page = false);
+
+}  // namespace features

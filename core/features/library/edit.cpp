@@ -1,0 +1,191 @@
+#include "core/features/library/edit.h"
+
+#include <algorithm>
+#include <set>
+#include <tuple>
+#include <utility>
+
+#include "core/base/log.h"
+#include "core/features/invalid.h"
+#include "core/features/library/library.h"
+#include "core/model/library/genres.h"
+#include "core/sync/layered.h"
+#include "core/sync/op.h"
+#include "core/sync/state.h"
+
+namespace features {
+
+using core::Id;
+using core::sync::Edits;
+using model::BookSummary;
+using model::MetadataInput;
+
+namespace {
+
+// Changes of one of a book's sets.
+class SetEdits {
+ public:
+  SetEdits(const service::Account& account, const Id& book, std::string_view set) : book_(book), set_(set) {
+    library_book(account, book);
+    state_ = account.cache->entity_state(book.text());
+    if (set != "tags") return;
+    for (const auto& [tag, operation] : account.cache->legacy_tag_adds(book)) {
+      legacy_.push_back(core::sync::add_to_set("book", book.text(), set, tag));
+      legacy_.back().op_id = operation;
+      state_.sets["tags"][tag].adds.insert(operation);
+    }
+  }
+
+  std::vector<std::string> members() const { return core::sync::members(state_, set_); }
+
+  // The name as it is kept. One that is there already is meant as it is, whatever the rules are by now.
+  std::string clean(const std::string& name) const {
+    if (std::ranges::count(members(), name)) return name;
+    auto cleaned = core::sync::clean_element(name);
+    if (!cleaned) throw invalid("tags", std::move(cleaned.error().message));
+    return *std::move(cleaned);
+  }
+
+  void put(const std::string& name, bool is_member) {
+    for (model::SyncOp& edit : core::sync::set_member({"book", book_, state_}, set_, name, is_member))
+      edits_.push_back(std::move(edit));
+  }
+
+  void move_to(Edits& all) && {
+    if (edits_.empty()) return;
+    std::ranges::move(legacy_, std::back_inserter(all));  // they no longer count once the set is written
+    std::ranges::move(edits_, std::back_inserter(all));
+  }
+
+ private:
+  const Id& book_;
+  const std::string_view set_;
+  model::EntityState state_;
+  Edits legacy_, edits_;
+};
+
+void edit_membership(service::Account& account, std::span<const Id> books, std::string_view set, std::string_view name,
+                     bool is_member) {
+  Edits all;
+  for (const Id& book : std::set(books.begin(), books.end())) {
+    SetEdits edits(account, book, set);
+    edits.put(edits.clean(std::string(name)), is_member);
+    std::move(edits).move_to(all);
+  }
+  account.cache->record(std::move(all));
+}
+
+void remove_files(service::Account& account, const std::set<Id>& books) {
+  const auto attempt = [](const Id& book, const auto& step) {
+    try {
+      step();
+    } catch (const core::Failure& error) {
+      core::log(core::Level::warn, "qvl_core", "couldn't remove a deleted book's cached file",
+                {{"book_id", book.text()}, {"error", error}});
+    }
+  };
+  attempt(*books.begin(), [&] {
+    account.cache->pass_on_blobs();
+    for (const Id& book : books) {
+      for (const cache::Blob& blob : account.cache->book_blobs(book))
+        attempt(book, [&] { account.cache->remove_blob(blob.hash); });
+    }
+  });
+}
+
+}  // namespace
+
+Edits keep_file_metadata(const Id& book, const model::EntityState& state) {
+  const auto layers = core::sync::layered_metadata(state);
+  if (!layers || !layers->fields_only || state.fields.contains("metadata")) return {};
+  model::BookMetadata file = layers->file;
+  file.tags.clear();  // they stand in their set
+  Edits edits{core::sync::set_field("book", book.text(), "metadata", json::to_value(file))};
+  // Only what is newer than the metadata counts as said by the user.
+  for (const core::sync::FieldLayer& layer : layers->sources) {
+    if (layer.origin == model::FieldOrigin::edited || layer.pinned_file)
+      edits.push_back(
+          core::sync::set_field("book", book.text(), layer.field, core::sync::value_of(state, layer.field)));
+  }
+  return edits;
+}
+
+BookSummary update_metadata(service::Account& account, const Id& book, const MetadataInput& input) {
+  const MetadataInput shown = model::metadata_input(library_book(account, book));
+  const auto wanted = model::clean_metadata(input, shown);
+  if (!wanted) throw core::Failure(wanted.error());
+  const MetadataInput before =
+      model::clean_metadata(shown, shown).value_or(shown);  // what the form alone changes is no edit
+  if (*wanted == before) return library_book(account, book);
+
+  Edits edits = keep_file_metadata(book, account.cache->entity_state(book.text()));
+  const auto set = [&](std::string_view field, json::Value value) {
+    edits.push_back(core::sync::set_field("book", book.text(), field, std::move(value)));
+  };
+  if (wanted->title != before.title) set("title", wanted->title);
+  if (wanted->authors != before.authors) {
+    json::Value::List authors;
+    for (const std::string& name : wanted->authors) authors.push_back(json::to_value(model::Author{name, {}}));
+    set("authors", std::move(authors));
+  }
+  if (std::tie(wanted->series, wanted->series_index) != std::tie(before.series, before.series_index))
+    set("series", wanted->series ? json::to_value(model::Series{*wanted->series, wanted->series_index}) : nullptr);
+  constexpr std::pair<std::string_view, std::optional<std::string> MetadataInput::*> texts[] = {
+      {"description", &MetadataInput::description},
+      {"language", &MetadataInput::language},
+      {"publisher", &MetadataInput::publisher},
+      {"published", &MetadataInput::published},
+  };
+  for (const auto& [field, text] : texts) {
+    if (*wanted.*text != before.*text) set(field, *wanted.*text);
+  }
+  account.cache->record(std::move(edits));
+  return library_book(account, book);
+}
+
+BookSummary replace_tags(service::Account& account, const Id& book, std::span<const std::string> tags) {
+  SetEdits edits(account, book, "tags");
+  std::vector<std::string> wanted;
+  for (const std::string& tag : tags) wanted.push_back(edits.clean(tag));
+  for (const std::string& tag : edits.members()) {
+    if (!std::ranges::count(wanted, tag)) edits.put(tag, false);
+  }
+  std::set<std::string> added;
+  for (const std::string& tag : wanted) {
+    if (added.insert(tag).second) edits.put(tag, true);
+  }
+  Edits all;
+  std::move(edits).move_to(all);
+  account.cache->record(std::move(all));
+  return library_book(account, book);
+}
+
+BookSummary set_genre_hidden(service::Account& account, const Id& book, std::string_view genre, bool hidden) {
+  const model::genres::Genre* known = model::genres::lookup(model::genres::fold(genre));
+  if (!known || known->name != genre) throw invalid("genre", "That isn't a genre.");
+  edit_membership(account, {&book, 1}, "hidden_genres", genre, hidden);
+  return library_book(account, book);
+}
+
+void set_tag(service::Account& account, std::span<const Id> books, std::string_view tag, bool present) {
+  edit_membership(account, books, "tags", tag, present);
+}
+
+void set_collection(service::Account& account, std::span<const Id> books, std::string_view collection, bool present) {
+  edit_membership(account, books, "collections", collection, present);
+}
+
+std::uint32_t delete_books(service::Account& account, std::span<const Id> books) {
+  std::set<Id> there;
+  Edits edits;
+  for (const Id& book : books) {
+    if (account.cache->book(book) && there.insert(book).second)
+      edits.push_back(core::sync::delete_entity("book", book.text()));
+  }
+  if (there.empty()) return 0;
+  account.cache->record(std::move(edits));
+  remove_files(account, there);
+  return static_cast<std::uint32_t>(there.size());
+}
+
+}  // namespace features

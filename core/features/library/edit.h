@@ -1,0 +1,29 @@
+#pragma once
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/model/library/book.h"
+#include "core/model/library/metadata_form.h"
+#include "core/service/account.h"
+#include "core/sync/edits.h"
+
+// What the reader changes about books. All run on Context::edits.
+namespace features {
+
+model::BookSummary update_metadata(service::Account& account, const core::Id& book, const model::MetadataInput& input);
+model::BookSummary replace_tags(service::Account& account, const core::Id& book, std::span<const std::string> tags);
+model::BookSummary set_genre_hidden(service::Account& account, const core::Id& book, std::string_view genre,
+                                    bool hidden);
+void set_tag(service::Account& account, std::span<const core::Id> books, std::string_view tag, bool present);
+void set_collection(service::Account& account, std::span<const core::Id> books, std::string_view collection,
+                    bool present);
+std::uint32_t delete_books(service::Account& account, std::span<const core::Id> books);  // how many were there
+
+// The first edit of a book's metadata has to come with these, made from its state: old books have no record of what
+// their file says, and an edit would replace it.
+core::sync::Edits keep_file_metadata(const core::Id& book, const model::EntityState& state);
+
+}  // namespace features

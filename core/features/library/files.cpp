@@ -1,0 +1,76 @@
+#include "core/features/library/files.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "core/features/library/library.h"
+#include "core/formats/sniff.h"
+#include "core/json/codec.h"
+#include "core/model/library/media_type.h"
+
+namespace features {
+namespace {
+
+namespace fs = std::filesystem;
+using core::BlobHash;
+using core::Id;
+
+std::string copy_note(const Id& book) { return "reader.copy." + book.text(); }
+
+std::string first_bytes(const fs::path& path) {
+  std::string bytes(4096, '\0');
+  std::ifstream file(path, std::ios::binary);
+  file.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+  bytes.resize(static_cast<std::size_t>(file.gcount()));
+  return bytes;
+}
+
+}  // namespace
+
+std::optional<CopyState> copy_state(const service::Account& account, const model::BookSummary& book) {
+  CopyState state;
+  json::Error unread;
+  const auto stored = account.cache->get_meta(copy_note(book.id));
+  if (!stored || !json::decode(*stored, state, unread) || state.file != book.blake3) return {};
+  return state;
+}
+
+void save_copy_state(service::Account& account, const Id& book, const CopyState& state) {
+  account.cache->set_meta(copy_note(book), json::encode(state));
+}
+
+std::optional<fs::path> cached_reading_copy(service::Account& account, const model::BookSummary& book) {
+  const auto state = copy_state(account, book);
+  const BlobHash copy = BlobHash::parse(state ? state->version.value_or("") : "");
+  return copy ? account.cache->blob_path(copy) : std::nullopt;
+}
+
+bool is_downloaded(service::Account& account, const model::BookSummary& book) {
+  return cached_file(account, book.id) || cached_reading_copy(account, book);
+}
+
+std::optional<fs::path> earlier_file(service::Account& account, const Id& book, cache::BlobKind kind) {
+  auto files = account.cache->book_blobs(book);
+  std::erase_if(files, [&](const cache::Blob& file) { return file.kind != kind; });
+  const auto last = std::ranges::max_element(files, {}, &cache::Blob::last_access);
+  return last == files.end() ? std::nullopt : account.cache->blob_path(last->hash);
+}
+
+std::optional<model::BookFormat> book_format(service::Account& account, const model::BookSummary& book) {
+  const auto named = model::format_of(book.media_type.value_or(""));
+  if (named && named->kind != model::BookFormat::kfx) return named;  // whose name is that of all Amazon's books
+  const auto file = cached_file(account, book.id);
+  const auto found = file ? formats::sniff_format(first_bytes(*file)) : std::nullopt;
+  return found ? found : named;
+}
+
+fs::path store_file(const service::Core& core, service::Account& account, const Id& book, std::string_view bytes,
+                    cache::BlobKind kind, const std::function<void(model::Progress)>& report) {
+  const BlobHash hash = account.cache->put_blob(bytes, kind, book).hash;
+  core.make_room(account, "a book download");
+  report({model::Progress::Phase::done, bytes.size(), bytes.size()});
+  if (auto path = account.cache->blob_path(hash)) return *std::move(path);
+  throw core::Failure(core::ErrorCategory::internal, "The downloaded book went missing from the cache.");
+}
+
+}  // namespace features

@@ -1,0 +1,132 @@
+#include "core/features/reader/anchor.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "core/base/ascii.h"
+#include "core/base/text.h"
+#include "core/convert/html_reader.h"
+#include "core/convert/markup.h"
+#include "core/formats/error.h"
+#include "core/formats/xml.h"
+
+namespace features {
+namespace {
+
+using formats::xml::Token;
+
+bool is_ignored(char32_t c) {
+  return core::is_white_space(c) || c == 0xAD || (c >= 0x200B && c <= 0x200D) || c == 0x2060 || c == 0xFEFF;
+}
+
+std::uint32_t units(char32_t c) { return c > 0xFFFF ? 2 : 1; }
+
+// Calls `keep` with each character that counts, and with its place in UTF-16 units.
+template <class F>
+void for_kept(std::string_view text, const F& keep) {
+  std::uint32_t unit = 0;
+  for (std::size_t at = 0; at < text.size();) {
+    const char32_t character = core::next_character(text, at);
+    if (!is_ignored(character)) keep(character, unit);
+    unit += units(character);
+  }
+}
+
+std::u32string characters(std::string_view text) {
+  std::u32string kept;
+  for_kept(text, [&](char32_t character, std::uint32_t) { kept += character; });
+  return kept;
+}
+
+void append_text(std::string& text, const formats::xml::Reader& at) {
+  const std::size_t before = text.size();
+  at.append_text(text);
+  if (at.token() != Token::reference || text.size() > before) return;
+  core::append(text, convert::html_entity(at.content()).value_or(' '));
+}
+
+}  // namespace
+
+std::string xhtml_text(std::string_view document) {
+  std::string text;
+  formats::xml::Reader reader(document, {});
+  bool is_in_body = false;
+  std::size_t hidden = 0;  // styles and scripts that are open
+  try {
+    while (reader.next() != Token::finished) {
+      const Token token = reader.token();
+      if (token == Token::start || token == Token::end) {
+        const std::string_view name = reader.name().substr(reader.name().find(':') + 1);
+        if (core::is_same_ascii(name, "body")) {
+          is_in_body = token == Token::start;
+        } else if (is_in_body && (core::is_same_ascii(name, "style") || core::is_same_ascii(name, "script"))) {
+          hidden = token == Token::start ? hidden + 1 : hidden - std::min<std::size_t>(hidden, 1);
+        }
+      } else if (is_in_body && hidden == 0) {
+        append_text(text, reader);
+      }
+    }
+  } catch (const formats::FormatError&) {}  // the page view shows no more either
+  return text;
+}
+
+std::string squash(std::string_view text) {
+  std::string kept;
+  kept.reserve(text.size());
+  for_kept(text, [&](char32_t character, std::uint32_t) { core::append(kept, character); });
+  return kept;
+}
+
+std::string_view up_to(std::string_view text, std::uint32_t offset) {
+  std::size_t end = 0;
+  for (std::uint32_t unit = 0; end < text.size();) {
+    std::size_t next = end;
+    unit += units(core::next_character(text, next));
+    if (unit > offset) break;
+    end = next;
+  }
+  return text.substr(0, end);
+}
+
+AnchorText::AnchorText(std::string_view text) {
+  for_kept(text, [&](char32_t character, std::uint32_t unit) {
+    text_ += character;
+    units_.push_back(unit);
+  });
+}
+
+std::optional<TextSpan> AnchorText::find(const model::TextQuote& quote, std::optional<double> progression) const {
+  const std::u32string passage = characters(quote.highlight);
+  if (passage.empty()) return {};
+  const std::u32string before = characters(quote.before), after = characters(quote.after);
+  // How many characters next to the passage are those of the quote.
+  const auto agreement = [&](std::size_t at) {
+    const std::u32string_view all = text_, left = all.substr(0, at), right = all.substr(at + passage.size());
+    return std::ranges::mismatch(left.rbegin(), left.rend(), before.rbegin(), before.rend()).in1 - left.rbegin() +
+           (std::ranges::mismatch(right, after).in1 - right.begin());
+  };
+  std::vector<std::size_t> best;
+  std::ptrdiff_t most = 0;
+  for (std::size_t at = 0; (at = text_.find(passage, at)) != text_.npos; ++at) {
+    const std::ptrdiff_t agrees = agreement(at);
+    if (agrees > most) best.clear();
+    most = std::max(most, agrees);
+    if (agrees == most) best.push_back(at);
+  }
+
+  if (best.empty()) return {};
+  if (best.size() > 1) {
+    if (most == 0 || !progression || !std::isfinite(*progression)) return {};
+    const double expected = std::clamp(*progression, 0.0, 1.0);
+    const auto distance = [&](std::size_t at) {
+      return std::abs(static_cast<double>(at) / static_cast<double>(text_.size()) - expected);
+    };
+    std::ranges::partial_sort(best, best.begin() + 2, {}, distance);
+    if (distance(best[1]) - distance(best[0]) < 1e-9) return {};
+  }
+  const std::size_t last = best[0] + passage.size() - 1;
+  return TextSpan{units_[best[0]], units_[last] + units(text_[last])};
+}
+
+}  // namespace features

@@ -1,0 +1,126 @@
+#include "core/features/reader/position.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <utility>
+
+#include "core/base/log.h"
+#include "core/base/time.h"
+#include "core/features/reading/auto_status.h"
+#include "core/features/reading/reading.h"
+#include "core/sync/edits.h"
+#include "core/sync/locator.h"
+#include "core/sync/op.h"
+#include "core/sync/reading.h"
+
+namespace features {
+namespace {
+
+using core::Id;
+using model::Locator;
+using model::ReadingProgress;
+using namespace std::chrono_literals;
+
+constexpr core::Clock::Time interval = 15s;
+
+// A hundredth of a chapter is the same place, but not where the whole book is one chapter.
+bool is_same_place(const Locator& a, const Locator& b) {
+  return a.at_end == b.at_end && core::sync::is_same_place(a, b) && std::abs(a.total - b.total) < 0.002;
+}
+
+std::string own_source(const service::Account& account) {
+  return core::sync::reader_source(account.cache->replica_id());
+}
+
+std::string text_of(std::uint64_t unix_ms) {
+  std::string text = core::utc_text(unix_ms / 1000);
+  const std::string fraction = std::to_string(1000 + unix_ms % 1000).substr(1);
+  text.insert(text.size() - 1, "." + fraction);
+  return text;
+}
+
+// Later than what is stored, which another place must replace though the computer's clock was ahead then.
+std::string time_of_saving(const core::Clock& clock, const model::BookReading& reading, const std::string& source) {
+  std::uint64_t now = std::max<std::uint64_t>(clock.unix_ms(), 1000);
+  const auto before = std::ranges::find(reading.sources, source, &ReadingProgress::source);
+  if (before != reading.sources.end()) now = std::max(now, core::parse_time(before->updated_at).value_or(0) + 1);
+  return text_of(now);
+}
+
+model::PositionWritten write(service::Account& account, const core::Clock& clock, const ReaderSession& session,
+                             const Locator& place) {
+  const Id& book = session.book.id;
+  const std::string source = own_source(account);
+  const ReadingProgress progress =
+      core::sync::reader_progress(place, source, time_of_saving(clock, book_reading(account, book), source));
+  core::sync::Edits edits{core::sync::set_progress(book, progress)};
+  AutoStatus status;
+  try {
+    if (core::sync::is_worth_logging(progress, account.cache->reading_events(book)))
+      edits.push_back(core::sync::create("reading_event", Id::at(clock.unix_ms()).text(),
+                                         core::sync::progress_event(book, progress)));
+    status = auto_status(account, clock, book, session.book.title, progress,
+                         session.device_name.empty() ? "Quarrendel's reader" : session.device_name);
+    std::ranges::copy(status.edits, std::back_inserter(edits));
+  } catch (const core::Failure& failure) {  // the place matters more
+    core::log(core::Level::warn, "qvl_core", "couldn't tell what a reading position changes", {{"error", failure}});
+  }
+  account.cache->record(std::move(edits));
+  tell(account, status);
+  return {status.change ? std::optional(status.change->shown) : std::nullopt, status.prompt};
+}
+
+model::SaveOutcome save(service::Account& account, const core::Clock& clock, const ReaderSession& session,
+                        const Locator& place, bool force) {
+  const core::Clock::Time now = clock.now();
+  {
+    auto saved = session.saved.lock();
+    if (saved->written && is_same_place(*saved->written, place)) {
+      saved->pending.reset();
+      return model::PositionUnchanged();
+    }
+    saved->pending = place;
+    if (!force && saved->written_at && now - *saved->written_at < interval)
+      return model::PositionDeferred{*saved->written_at + interval - now};
+  }
+  model::PositionWritten written = write(account, clock, session, place);
+  *session.saved.lock() = {.written = place, .written_at = now};
+  return written;
+}
+
+}  // namespace
+
+model::SaveOutcome save_reader_position(service::Account& account, const core::Clock& clock,
+                                        const ReaderSession& session, const model::PagePosition& position, bool force) {
+  return save(account, clock, session, session.locator(position), force);
+}
+
+model::SaveOutcome flush_reader_position(service::Account& account, const core::Clock& clock,
+                                         const ReaderSession& session) {
+  const auto pending = session.saved.lock()->pending;
+  return pending ? save(account, clock, session, *pending, true) : model::PositionUnchanged();
+}
+
+model::ResumePlan reader_resume(const service::Account& account, const ReaderSession& session,
+                                std::optional<std::uint32_t> pages) {
+  const auto position = [&](const Locator& place) { return session.describe(session.resolve(place, pages)); };
+  const auto [here, elsewhere] =
+      core::sync::resume(book_reading(account, session.book.id).sources, own_source(account));
+  std::optional<model::ReaderPosition> at;
+  if (here) {
+    at = position(*here);
+    session.saved.lock()->written = at->locator;
+  }
+  if (!elsewhere) return at ? model::ResumePlan(model::ResumeHere{*at}) : model::ResumeAtStart();
+
+  const model::ReaderPosition to = position(elsewhere->locator);
+  const bool is_reader = core::sync::is_reader_progress(elsewhere->progress);
+  const std::string device =
+      is_reader ? elsewhere->locator.device.value_or("another device") : source_name(account, elsewhere->progress);
+  const std::string label = is_reader ? to.label : progress_label(elsewhere->progress);
+  if (at) return model::ResumeOffer{*at, to, device, "Continue from " + device + ", " + label};
+  return model::ResumeJumped{to, device, "Picked up where you left off on " + device + ": " + label};
+}
+
+}  // namespace features

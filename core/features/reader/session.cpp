@@ -1,0 +1,125 @@
+#include "core/features/reader/session.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "core/base/files.h"
+#include "core/base/log.h"
+#include "core/base/text.h"
+#include "core/convert/error.h"
+#include "core/formats/pdf/pages.h"
+#include "core/sync/locator.h"
+
+namespace features {
+namespace {
+
+using model::Locator;
+using model::ReaderFormat;
+
+constexpr formats::Limit resource_size{"content document size", 256 << 20};
+
+core::Failure not_found(const std::string& message) { return {core::ErrorCategory::not_found, message}; }
+
+double share(std::uint32_t page, std::uint32_t pages) {
+  if (pages < 2) return pages;
+  return static_cast<double>(std::min(page, pages - 1)) / (pages - 1);
+}
+
+std::uint32_t page_at(double total, std::uint32_t pages) {
+  return static_cast<std::uint32_t>(std::lround(total * (pages - 1)));
+}
+
+}  // namespace
+
+ReaderSession::ReaderSession(OpenedBook opened, std::string device)
+    : book(std::move(opened)), device_name(std::move(device)), weights_(publication().weights()) {}
+
+const convert::Publication& ReaderSession::publication() const {
+  static const convert::Publication none;
+  return book.epub ? book.epub->publication() : none;
+}
+
+model::ReaderResource ReaderSession::resource(std::string_view path, const core::Stop& stop) const {
+  if (!book.epub) throw not_found("This book has no resources.");
+  path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
+  const std::string name = core::lower(path);
+  const bool is_about_protection = name == "meta-inf/rights.xml" || name == "meta-inf/encryption.xml";
+  const formats::ZipArchive& archive = book.epub->archive();
+  const auto entry = is_about_protection ? std::nullopt : archive.find(path);
+  if (!entry) throw not_found(std::string(path) + " isn't in this book");
+
+  const auto alone = reading_.enter(stop);
+  try {
+    return {archive.read(*entry, resource_size), publication().media_type(path)};
+  } catch (const formats::FormatError& error) { throw convert::ConvertError::from(error); }
+}
+
+model::PdfPage ReaderSession::pdf_page(std::uint32_t page, const core::Stop& stop) const {
+  if (book.format != ReaderFormat::pdf) return {};
+  const auto alone = reading_.enter(stop);
+  if (!pdf_pages_) {
+    pdf_pages_.emplace();  // a file that can't be read has none
+    try {
+      pdf_pages_ = formats::pdf::read_pages(core::read_file(book.path, formats::input_file.most));
+    } catch (const formats::FormatError& error) {
+      core::log(core::Level::info, "reader", std::string("pages of a PDF can't be read: ") + error.what());
+    }
+  }
+  return page < pdf_pages_->size() ? (*pdf_pages_)[page] : model::PdfPage();
+}
+
+Locator ReaderSession::locator(const model::PagePosition& position) const {
+  Locator place;
+  if (book.format == ReaderFormat::pdf) {
+    place.page = position.page.value_or(0);
+    place.pages = position.pages;
+    place.total = share(*place.page, position.pages.value_or(0));
+  } else {
+    const auto& spine = publication().spine();
+    place.spine = std::min<std::size_t>(position.spine.value_or(0), spine.size() - 1);  // no EPUB is without pages
+    place.href = spine[*place.spine].href;
+    place.prog = position.progression;
+    place.total = core::sync::total_progression(weights_, *place.spine, place.prog);
+  }
+  place.text = position.quote;
+  place.at_end = position.at_end;
+  place.device = device_name;
+  return core::sync::sanitized(std::move(place));
+}
+
+Locator ReaderSession::resolve(Locator place, std::optional<std::uint32_t> pages) const {
+  place = core::sync::sanitized(std::move(place));
+  if (book.format == ReaderFormat::pdf) {
+    const std::uint32_t count = pages ? *pages : place.pages.value_or(0);
+    if (count == 0) return place;
+    place.page = std::min(place.page ? *place.page : page_at(place.total, count), count - 1);
+    place.pages = count;
+    return place;
+  }
+  const auto& spine = publication().spine();
+  if (const auto known = place.href ? publication().spine_index(*place.href) : std::nullopt) {
+    place.spine = known;
+    return place;
+  }
+  if (!place.spine || *place.spine >= spine.size())
+    std::tie(place.spine, place.prog) = core::sync::from_total(weights_, place.total);
+  place.href = spine[*place.spine].href;
+  return place;
+}
+
+model::ReaderPosition ReaderSession::describe(const Locator& place) const {
+  const double percent = core::sync::percent(place);
+  std::string label = std::to_string(static_cast<int>(percent)) + " %";
+  if (book.format == ReaderFormat::pdf) {
+    if (place.page) {
+      const std::string page = "Page " + std::to_string(std::uint64_t(*place.page) + 1);
+      label = page + (place.pages ? " of " + std::to_string(*place.pages) : "") + " · " + label;
+    }
+  } else if (const auto chapter = place.spine ? publication().chapter_label(*place.spine) : std::nullopt) {
+    label = *chapter + " · " + label;
+  }
+  return {place, percent, std::move(label)};
+}
+
+}  // namespace features

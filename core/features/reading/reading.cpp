@@ -1,0 +1,253 @@
+#include "core/features/reading/reading.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "core/base/text.h"
+#include "core/base/time.h"
+#include "core/features/invalid.h"
+#include "core/features/makers.h"
+#include "core/features/reading/board.h"
+#include "core/features/reading/shelved_works.h"
+#include "core/interface/reading.h"
+#include "core/sync/edits.h"
+#include "core/sync/op.h"
+#include "core/sync/reading.h"
+#include "core/sync/settings.h"
+#include "core/sync/shelved.h"
+#include "core/sync/state.h"
+
+namespace features {
+
+using core::Failure;
+using core::Id;
+using core::sync::Edits;
+using model::BookReading;
+using model::EntityState;
+using service::StatusChange;
+using Status = std::optional<std::string>;
+
+namespace {
+
+constexpr std::string_view finish_setting = "auto_mark_read_on_finish";
+
+Failure not_in_library() { return {core::ErrorCategory::not_found, "That book isn't in your library."}; }
+
+std::string now(const core::Clock& clock) { return core::utc_text(clock.unix_ms() / 1000); }
+
+struct Book {
+  Id id;
+  EntityState state;  // its own
+  BookReading shown;
+};
+
+Book find(const service::Account& account, const Id& id) {
+  auto state = account.cache->book_entity(id);
+  if (!state) throw not_in_library();
+  const auto book = account.cache->book(id);
+  const auto work = book && book->work_id ? account.cache->shelved_work(*book->work_id) : std::nullopt;
+  BookReading shown = core::sync::merged_reading(*state, work.value_or(EntityState()));
+  return {id, *std::move(state), std::move(shown)};
+}
+
+// `edits` begin with the status.
+StatusChange record_status(service::Account& account, const core::Clock& clock, const Book& book, const Status& status,
+                           std::optional<double> percent, Edits edits) {
+  StatusChange change{Id::at(clock.unix_ms()), Id::at(clock.unix_ms()), book.shown.status, book.shown.started_at,
+                      book.shown.finished_at};
+  edits.front().op_id = change.operation;
+
+  // From now on the book's own dates count, no longer those of its work on a shelf: it takes them over.
+  for (const auto& [field, shown] : {std::pair("started_at", change.started_at), {"finished_at", change.finished_at}}) {
+    if (shown && shown != core::sync::text_of(book.state, field) &&
+        std::ranges::find(edits, field, &model::SyncOp::field) == edits.end())
+      edits.push_back(core::sync::set_field("book", book.id.text(), field, shown));
+  }
+  edits.push_back(
+      core::sync::create("reading_event", change.event.text(),
+                         core::sync::status_event(book.id, status, now(clock), core::sync::manual_source, percent)));
+  account.cache->record(std::move(edits));
+  if (status == "read") account.reading_notices.lock()->forget_prompt(book.id);
+  return change;
+}
+
+std::optional<double> percent_of(const BookReading& reading) {
+  return reading.progress ? std::optional(reading.progress->percent) : std::nullopt;
+}
+
+}  // namespace
+
+BookReading book_reading(const service::Account& account, const Id& book) { return find(account, book).shown; }
+
+std::string source_name(const service::Account& account, const model::ReadingProgress& progress) {
+  if (progress.source == core::sync::manual_source) return "Quarrendel";
+  if (auto name = account.cache->get_meta("reading.source_name." + progress.source)) return *std::move(name);
+  if (!progress.source_kind) return "a reader";
+  const std::string_view kind = *progress.source_kind, first = core::cut(kind, 1);
+  return core::upper(first) + std::string(kind.substr(first.size()));
+}
+
+std::optional<StatusChange> set_reading_status(service::Account& account, const core::Clock& clock, const Id& id,
+                                               const Status& status) {
+  if (is_shelved_only(account, id)) {
+    const auto work = account.cache->shelved_work(id);
+    const BookReading before = core::sync::read_reading(work.value_or(EntityState()));
+    if (status == before.status) return {};
+    account.cache->record(core::sync::set_work_status(id, work, status, {}, {}, now(clock)));
+    return StatusChange{{}, {}, before.status, before.started_at, before.finished_at};
+  }
+  const Book book = find(account, id);
+  Edits edits = core::sync::set_status(id, book.shown, status, now(clock));
+  if (edits.empty()) return {};
+  return record_status(account, clock, book, status, percent_of(book.shown), std::move(edits));
+}
+
+void undo_status_change(service::Account& account, const Id& id, const StatusChange& change) {
+  std::string_view entity = "book";
+  auto state = account.cache->book_entity(id);
+  if (!state) entity = "shelved_work", state = account.cache->shelved_work(id);
+  if (!state) throw not_in_library();
+  Edits edits{core::sync::set_field(entity, id.text(), "reading_status", change.status)};
+  for (const auto& [field, before] : {std::pair("started_at", change.started_at), {"finished_at", change.finished_at}})
+    if (before != core::sync::text_of(*state, field))
+      edits.push_back(core::sync::set_field(entity, id.text(), field, before));
+  if (change.event) edits.push_back(core::sync::delete_entity("reading_event", change.event.text()));
+  account.cache->record(std::move(edits));
+}
+
+void mark_as_read(service::Account& account, const core::Clock& clock, const Id& id) {
+  record_status(account, clock, find(account, id), "read", 100, core::sync::mark_read(id, now(clock)));
+}
+
+void mark_read_on(service::Account& account, const core::Clock& clock, const Id& id,
+                  const std::optional<std::string>& day) {
+  const Book book = find(account, id);
+  Edits edits = core::sync::mark_read_on(id, book.shown, day, now(clock));
+  if (!edits.empty()) record_status(account, clock, book, "read", 100, std::move(edits));
+}
+
+void set_manual_progress(service::Account& account, const core::Clock& clock, const Id& id, std::uint8_t percent) {
+  if (percent > 100) throw invalid("percent", "Progress is 0 to 100 %.");
+  if (percent == 100) return mark_as_read(account, clock, id);
+  const Book book = find(account, id);
+  const auto& current = book.shown.progress;
+  const bool is_reading = book.shown.status == "reading";
+  if (is_reading && current && static_cast<int>(std::clamp(current->percent, 0.0, 100.0)) == percent) return;
+
+  // The newest progress is shown. That of an e-reader whose clock is ahead must not hide what the reader has typed.
+  const std::uint64_t latest = current ? core::parse_time(current->updated_at).value_or(0) / 1000 + 1 : 0;
+  const auto progress = core::sync::manual_progress(percent, core::utc_text(std::max(latest, clock.unix_ms() / 1000)));
+  Edits edits = core::sync::set_status(id, book.shown, "reading", now(clock));
+  edits.push_back(core::sync::set_progress(id, progress));
+  edits.push_back(
+      core::sync::create("reading_event", Id::at(clock.unix_ms()).text(), core::sync::progress_event(id, progress)));
+  if (is_reading) return account.cache->record(std::move(edits));
+  record_status(account, clock, book, "reading", percent, std::move(edits));
+}
+
+void undo_auto_change(service::Account& account, const Id& id) {
+  std::optional<service::AutoChange> found;
+  {
+    auto notices = account.reading_notices.lock();
+    const auto at = std::ranges::find(notices->changes, id, [](const auto& change) { return change.shown.id; });
+    if (at == notices->changes.end()) throw Failure(core::ErrorCategory::not_found, "There's nothing to undo.");
+    found = std::move(*at);
+    notices->changes.erase(at);
+  }
+  const auto book = account.cache->book_entity(found->shown.book_id);
+  const auto status = book ? book->fields.find("reading_status") : decltype(book->fields.end())();
+  if (!book || status == book->fields.end() || status->second.op_id != found->change.operation)
+    throw Failure(core::ErrorCategory::conflict, "The reading status changed since, so it wasn't undone.");
+  undo_status_change(account, found->shown.book_id, found->change);
+}
+
+bool marks_read_on_finish(const service::Account& account) {
+  return core::sync::get_bool(account.cache->settings_state(), finish_setting).value_or(false);
+}
+
+namespace {
+
+using core::Call;
+using core::Result;
+using service::Account;
+
+class Reading final : public interface::ReadingClient {
+  // Nothing, when no account is open.
+  template <class F>
+  auto notices(const F& look) const {
+    return context_.now([&](Account& account) { return look(*account.reading_notices.lock()); })
+        .value_or(std::invoke_result_t<F, service::ReadingNotices&>());
+  }
+
+ public:
+  explicit Reading(const Context& context) : context_(context) {}
+
+  Call<std::vector<model::BoardColumn>> readingBoard(model::BoardSort sort) override {
+    return context_.read([=](Account& account) { return reading_board(account, sort); });
+  }
+  bool isRead(const Id& book) override {
+    return context_.now([&](Account& account) { return book_reading(account, book).status == "read"; }).value_or(false);
+  }
+  Result<model::BookReadingInfo> bookReading(const Id& book) override {
+    return context_.now([&](Account& account) {
+      BookReading reading = book_reading(account, book);
+      model::BookReadingInfo info{reading.status, reading.started_at, reading.finished_at, {}};
+      for (model::ReadingProgress& progress : reading.sources) {
+        std::string name = source_name(account, progress);
+        info.sources.push_back({std::move(progress), std::move(name)});
+      }
+      return info;
+    });
+  }
+  Call<void> setReadingStatus(Id book, Status status) override {
+    return context_.edit(
+        [=, &clock = context_.clock](Account& account) { set_reading_status(account, clock, book, status); });
+  }
+  Call<void> markAsRead(Id book) override {
+    return context_.edit([=, &clock = context_.clock](Account& account) { mark_as_read(account, clock, book); });
+  }
+
+  bool readingLogAvailable() override { return true; }
+  Result<std::vector<model::ReadingTimelineItem>> readingTimeline(const Id& book) override {
+    return context_.now([&](Account& account) { return reading_timeline(account, book); });
+  }
+
+  std::vector<model::ReadingAutoChange> readingAutoChanges() override {
+    return notices([](service::ReadingNotices& notices) {
+      std::vector<model::ReadingAutoChange> shown;
+      for (const service::AutoChange& change : notices.changes) shown.push_back(change.shown);
+      return shown;
+    });
+  }
+  void dismissReadingAutoChange(const Id& id) override {
+    notices([&](service::ReadingNotices& notices) {
+      return std::erase_if(notices.changes, [&](const auto& change) { return change.shown.id == id; });
+    });
+  }
+  Call<void> undoReadingAutoChange(Id change) override {
+    return context_.edit([=](Account& account) { undo_auto_change(account, change); });
+  }
+  std::vector<model::MarkReadPrompt> markReadPrompts() override {
+    return notices([](service::ReadingNotices& notices) { return notices.prompts; });
+  }
+  void dismissMarkReadPrompt(const Id& book) override {
+    notices([&](service::ReadingNotices& notices) { return notices.forget_prompt(book), 0; });
+  }
+  bool autoMarkReadOnFinish() override { return context_.now(marks_read_on_finish).value_or(false); }
+  Call<void> setAutoMarkReadOnFinish(bool on) override {
+    return context_.edit(
+        [=](Account& account) { account.cache->record({core::sync::set_setting(finish_setting, on).value()}); });
+  }
+
+ private:
+  const Context context_;
+};
+
+}  // namespace
+
+std::unique_ptr<interface::ReadingClient> make_reading(const Context& context) {
+  return std::make_unique<Reading>(context);
+}
+
+}  // namespace features

@@ -1,0 +1,37 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/model/library/book.h"
+#include "core/model/reading/status.h"
+#include "core/service/account.h"
+
+// Works on the reader's shelves, with or without a copy in the library.
+namespace features {
+
+std::optional<core::Id> library_copy_of(const service::Account& account, const core::Id& work);
+
+// Does the id stand for a work on a shelf, not for a book of the library?
+bool is_shelved_only(const service::Account& account, const core::Id& id);
+
+// Puts a work on a reading shelf, or takes it off: its copy, else the work itself. `day` is when it was finished, for
+// the status "read"; without one the finish stays as it is. Gives the copy.
+std::optional<core::Id> shelve_work(service::Account& account, const core::Clock& clock, const core::Id& work,
+                                    const std::optional<std::string>& status, const std::optional<std::string>& day,
+                                    const model::WorkSnapshot& about);
+
+// A book of the library, or a work on a reading shelf without a copy, with what is shown of its reading.
+struct ReadingEntry {
+  core::Id id;  // of the book, else of the work
+  std::optional<core::Id> work_id;
+  bool in_library = true;
+  std::string title, sort_title;
+  std::vector<std::string> authors;
+  model::BookReading reading;
+  std::optional<std::uint64_t> status_ms;  // when the status was set
+};
+std::vector<ReadingEntry> reading_entries(const service::Account& account);  // books by title, then works
+
+}  // namespace features

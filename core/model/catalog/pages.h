@@ -1,0 +1,83 @@
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/model/social/reviews.h"
+
+namespace model {
+
+// Written as the pair [name, author id].
+struct AuthorLink {  // also called BookAuthorLink
+  std::string name;
+  Id author_id;
+};
+JSON_DECLARE(AuthorLink);
+
+struct CatalogWork {
+  Id id;
+  std::string title;
+  std::vector<std::string> authors;
+  std::vector<AuthorLink> author_ids;
+  std::optional<std::string> first_published;
+  std::vector<std::string> description;
+  std::uint32_t editions_count = 0;
+  std::optional<Id> library_book_id;
+  std::vector<std::string> subjects;
+  std::optional<std::string> series_line;
+  std::optional<Id> series_id;
+  bool pending = false;
+};
+JSON_DECLARE(CatalogWork);
+
+struct BibliographyEntry {  // also called BibliographyEntryData
+  Id work_id;
+  std::string title;
+  std::optional<std::string> year;
+  std::optional<double> series_index;
+  std::optional<std::string> position_label;
+  std::optional<Id> library_book_id;
+  std::optional<std::string> status;
+  std::vector<std::string> coauthors;
+  std::optional<std::string> summary;
+  bool pending = false;
+};
+JSON_DECLARE(BibliographyEntry);
+
+struct BibliographyGroup {  // also called BibliographyGroupData
+  std::string title;
+  bool is_series = false;
+  std::optional<Id> series_id;
+  std::vector<BibliographyEntry> entries;
+};
+JSON_DECLARE(BibliographyGroup);
+
+enum class ProfileSection { currently_reading, reviews, read_recently, quotes, lists };
+JSON_DECLARE(ProfileSection);
+
+struct ReviewPreview {
+  Review review;
+  std::optional<std::string> excerpt;
+};
+JSON_DECLARE(ReviewPreview);
+
+struct ReadEntry {
+  Id work_id;
+  std::string title;
+  std::optional<std::uint8_t> half_stars;
+  std::optional<std::string> finished_on;
+  std::string at;
+};
+JSON_DECLARE(ReadEntry);
+
+struct AuthorSeriesSummary {  // also called AuthorSeriesData
+  Id id;
+  std::string name, books_line;
+  std::vector<Id> work_ids;
+  std::optional<std::string> progress_line;
+  float progress = 0;
+};
+JSON_DECLARE(AuthorSeriesSummary);
+
+}  // namespace model

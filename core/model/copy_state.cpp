@@ -1,9 +1,0 @@
-#include "core/model/copy_state.h"
-
-#include "core/json/codec.h"
-
-namespace model {
-
-JSON_DOCUMENT(CopyState, F(file), F(status), F(reason, omit), F(version, omit))
-
-}  // namespace model

@@ -1,0 +1,123 @@
+#include "core/model/library/metadata_form.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <string_view>
+#include <utility>
+
+#include "core/base/ascii.h"
+#include "core/base/text.h"
+#include "core/json/codec.h"
+#include "core/model/library/texts.h"
+
+namespace model {
+namespace {
+
+constexpr std::size_t longest_title = 1000, longest_description = 100'000;    // characters
+constexpr std::size_t largest_description = 262'144, largest_value = 16'384;  // bytes that an edit may have, as JSON
+constexpr std::size_t longest_language = 35;
+constexpr std::size_t most_authors = 100;
+constexpr double highest_series_index = 100'000;
+
+void trim(std::string& text) { text = std::string(core::trim(text)); }
+void trim(std::optional<std::string>& text) {
+  if (text) trim(*text);
+  if (text && text->empty()) text.reset();
+}
+
+template <class T>
+bool fits(const T& value, std::size_t largest = largest_value) {
+  return json::encode(value).size() <= largest;
+}
+
+bool is_language(std::string_view text) {
+  return text.size() <= longest_language &&
+         std::ranges::all_of(text, [](char c) { return core::is_digit(c) || core::is_letter(c) || c == '-'; });
+}
+
+// YYYY, YYYY-MM or YYYY-MM-DD
+bool is_published(std::string_view text) {
+  constexpr std::string_view form = "dddd-dd-dd";
+  if (text.size() != 4 && text.size() != 7 && text.size() != 10) return false;
+  const auto matches = [](char c, char wanted) { return wanted == 'd' ? core::is_digit(c) : c == wanted; };
+  if (!std::ranges::equal(text, form.substr(0, text.size()), matches)) return false;
+  const auto in_range = [&](std::size_t at, std::string_view last) {
+    return text.size() < at || (text.substr(at, 2) >= "01" && text.substr(at, 2) <= last);
+  };
+  return in_range(5, "12") && in_range(8, "31");
+}
+
+}  // namespace
+
+MetadataInput metadata_input(const BookSummary& book) {
+  const BookMetadata& about = book.metadata;
+  MetadataInput input{.title = about.title,
+                      .authors = author_names(about),
+                      .description = about.description,
+                      .language = about.language,
+                      .publisher = about.publisher,
+                      .published = about.published.transform(without_time)};
+  if (about.series) {
+    input.series = about.series->name;
+    input.series_index = about.series->index;
+  }
+  return input;
+}
+
+core::Result<MetadataInput> clean_metadata(MetadataInput input, const MetadataInput& shown) {
+  std::vector<core::FieldIssue> issues;
+  const auto expect = [&](bool holds, const char* field, const char* message) {
+    if (!holds) issues.push_back({field, message});
+    return holds;
+  };
+
+  trim(input.title);
+  if (expect(!input.title.empty(), "title", "Title can't be empty."))
+    expect(core::length(input.title) <= longest_title, "title", "Title is too long.");
+
+  std::vector<std::string> authors, seen;
+  for (std::string& author : input.authors) {
+    trim(author);
+    std::string folded = core::lower(author);
+    if (author.empty() || std::ranges::find(seen, folded) != seen.end()) continue;
+    seen.push_back(std::move(folded));
+    authors.push_back(std::move(author));
+    if (!expect(authors.size() <= most_authors, "authors", "Too many authors.")) break;
+  }
+  input.authors = std::move(authors);
+
+  std::vector<Author> records;
+  for (const std::string& author : input.authors) records.push_back({author, {}});
+  if (input.authors.size() <= most_authors) expect(fits(records), "authors", "These names are too long.");
+
+  trim(input.series);
+  expect(!input.series || fits(Series{*input.series, input.series_index}), "series", "Series name is too long.");
+  if (input.series_index && expect(*input.series_index >= 0 && *input.series_index <= highest_series_index,
+                                   "series_index", "Series number must be between 0 and 100000."))
+    expect(input.series.has_value(), "series_index", "A series number needs a series name.");
+
+  trim(input.description);
+  expect(!input.description ||
+             (core::length(*input.description) <= longest_description && fits(*input.description, largest_description)),
+         "description", "Description is too long.");
+
+  const bool same_language = input.language == shown.language, same_date = input.published == shown.published;
+  trim(input.language);
+  expect(same_language || !input.language || is_language(*input.language), "language",
+         R"(Use a language tag such as "en" or "pt-BR".)");
+  trim(input.publisher);
+  expect(!input.publisher || fits(*input.publisher), "publisher", "Publisher is too long.");
+  trim(input.published);
+  expect(same_date || !input.published || is_published(*input.published), "published",
+         "Use YYYY, YYYY-MM or YYYY-MM-DD.");
+
+  if (!issues.empty()) return std::unexpected(core::CoreError::invalid(std::move(issues)));
+  return input;
+}
+
+std::vector<core::FieldIssue> validate_metadata(const MetadataInput& input, const MetadataInput& shown) {
+  auto clean = clean_metadata(input, shown);
+  return clean ? std::vector<core::FieldIssue>() : std::move(clean.error().issues);
+}
+
+}  // namespace model

@@ -1,0 +1,27 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/base/error.h"
+#include "core/model/library/book.h"
+
+namespace model {
+
+// What the user may write about a book, as it stands in the form.
+struct MetadataInput {
+  std::string title;
+  std::vector<std::string> authors;
+  std::optional<std::string> series;
+  std::optional<double> series_index;
+  std::optional<std::string> description, language, publisher, published;
+  bool operator==(const MetadataInput&) const = default;
+};
+MetadataInput metadata_input(const BookSummary& book);
+
+// The form as it is stored: trimmed, without empty texts and repeated authors. Else the issues, by field.
+// Files write dates and languages as they like: one that is still as in `shown`, the form at first, passes.
+core::Result<MetadataInput> clean_metadata(MetadataInput input, const MetadataInput& shown = {});
+std::vector<core::FieldIssue> validate_metadata(const MetadataInput& input, const MetadataInput& shown = {});
+
+}  // namespace model

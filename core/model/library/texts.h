@@ -1,0 +1,36 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/model/library/book.h"
+
+// What people read about a book. None of these fails: what cannot be understood is shown as it is, or left out.
+namespace model {
+
+std::vector<std::string> author_names(const BookMetadata& book);
+std::string series_label(const Series& series);  // in lists: "River Saga #3"
+std::string series_line(const Series& series);   // on a page: "River Saga · Book 3"
+
+// Whether two titles, or two names, are one but for the subtitle, what stands in brackets, signs, case and a first
+// article.
+bool is_same_title(std::string_view one, std::string_view other);
+
+std::optional<std::string_view> protection_note(const BookDocument& book);  // of a book that only its own reader opens
+
+std::string format_label(std::string_view media_type);  // "EPUB"
+std::string identifier_label(const IdentifierScheme& scheme);
+std::string language_name(std::string_view code);  // "en-GB" is "English"
+std::string friendly_date(std::string_view date);  // "5 March 2024", "March 2024", "2024"
+std::string without_time(std::string_view date);   // "2024-03-05" of "2024-03-05T10:00:00Z"
+
+std::vector<std::string> paragraphs(std::string_view description);  // of HTML or plain text
+
+struct BookFact {
+  std::string label, value;
+  bool operator==(const BookFact&) const = default;
+};
+std::vector<BookFact> facts(const BookSummary& book);
+
+}  // namespace model

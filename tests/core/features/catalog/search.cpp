@@ -1,0 +1,62 @@
+#include "core/features/catalog/search.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/core/cache/library.h"
+
+namespace features {
+namespace {
+
+using core::Id;
+using model::CatalogPhase;
+
+TEST(CatalogSearch, SaysHowFarItHasCome) {
+  const support::Library library;
+  using enum CatalogAnswer;
+  const struct {
+    CatalogAnswer answer;
+    bool is_next_page, has_hits;
+    CatalogPhase phase;
+    bool more_coming, has_notice;
+  } cases[] = {
+      {arrived, false, true, CatalogPhase::results, false, false},
+      {arrived, true, false, CatalogPhase::no_results, false, false},
+      {to_come, false, true, CatalogPhase::results, true, false},
+      {to_come, false, false, CatalogPhase::searching, true, false},
+      {to_come, true, true, CatalogPhase::results, false, true},
+      {to_come, true, false, CatalogPhase::unreachable, false, true},
+      {failed, false, true, CatalogPhase::results, false, true},
+      {failed, false, false, CatalogPhase::unreachable, false, true},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    const std::vector<model::CatalogHit> hits(each.has_hits ? 1 : 0);
+    const auto outcome = catalog_outcome(library.cache, "dune", hits, true, each.answer, each.is_next_page);
+    EXPECT_EQ(outcome.query, "dune");
+    EXPECT_TRUE(outcome.cached);
+    EXPECT_EQ(outcome.phase, each.phase);
+    EXPECT_EQ(outcome.more_coming, each.more_coming);
+    const std::string_view start = each.has_hits ? "These are books already in" : "Only books already in";
+    EXPECT_EQ(outcome.notice && outcome.notice->message.starts_with(start), each.has_notice);
+    EXPECT_EQ(outcome.notice.has_value(), each.has_notice);
+  }
+}
+
+TEST(CatalogSearch, MarksWhatIsInTheLibrary) {
+  support::Library library;
+  const Id work = Id::random(), other = Id::random(), second = Id::random(), first = Id::random();
+  for (const auto& [book, title] : {std::pair(second, "B"), std::pair(first, "A")}) {
+    const json::Value::Object about{{"title", title}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}};
+    library.cache.apply_remote({{support::remote(core::sync::create("book", book.text(), about), 1)}}, "c");
+  }
+  const auto outcome = catalog_outcome(
+      library.cache, "a", {{work, "Dune", {"Ann", "Bo"}, "1999", {}}, {other, "Emma", {}, {}, Id::random()}}, false,
+      CatalogAnswer::arrived);
+  EXPECT_EQ(outcome.items[0].library_book_id, first);
+  EXPECT_EQ(byline(outcome.items[0]), "Ann, Bo · 1999");
+  EXPECT_EQ(accessibility_label(outcome.items[0]), "Dune, by Ann, Bo, 1999, in your library");
+  EXPECT_EQ(accessibility_label(outcome.items[1]), "Emma");
+}
+
+}  // namespace
+}  // namespace features

@@ -1,0 +1,87 @@
+#include "core/service/import.h"
+
+#include "core/base/files.h"
+#include "core/features/library/library.h"
+#include "core/interface/library.h"
+#include "tests/core/features/desk.h"
+
+using model::Progress;
+
+namespace {
+
+struct Import : testing::Test, support::Desk {
+  interface::CoreClient& library = *clients.core;
+  std::vector<Progress> progress;
+  const std::function<void(Progress)> note = [this](Progress step) { progress.push_back(step); };
+
+  std::filesystem::path file(const std::string& name, std::string_view bytes) {
+    core::write_file(folder / name, bytes);
+    return folder / name;
+  }
+  void refuse(const std::string& method, const std::string& path, int status, const std::string& category) {
+    service.answer_next(method, path, [=](support::Visit& visit) {
+      visit.answer(status, R"({"type":"x","title":"Refused","status":)" + std::to_string(status) +
+                               R"(,"detail":"so it is","category":")" + category + "\"}");
+    });
+  }
+};
+
+}  // namespace
+
+TEST_F(Import, BringsAFileIntoTheLibraryAndKeepsACopy) {
+  const auto dune = file("Dune.KEPUB.EPUB", "a book");
+  const auto first = get(library.importFile(dune, note));
+  EXPECT_FALSE(first.deduplicated);
+  EXPECT_EQ(progress.front(), (Progress{Progress::Phase::hashing, 0, 6}));
+  EXPECT_EQ(progress.back(), (Progress{Progress::Phase::done, 6, 6}));
+  EXPECT_EQ(get(library.importFile(dune, note)), (interface::ImportResult{first.book_id, true}));
+
+  get(library.sync([](Progress) {}));
+  EXPECT_EQ(get(library.book(first.book_id)).media_type, "application/epub+zip");
+  const auto copy = features::cached_file(*core.accounts.current(), first.book_id);
+  ASSERT_TRUE(copy);
+  EXPECT_EQ(core::read_file(*copy, 100), "a book");
+}
+
+TEST_F(Import, AsksTheServiceOnlyForFilesThatItCanTake) {
+  const auto large = file("large.pdf", "");
+  std::filesystem::resize_file(large, (4ull << 30) + 1);
+  const auto before = service.requests().size();
+  EXPECT_EQ(failure(library.importFile(large, note)), large.string() + " is 4.3 GB; books can be at most 4.3 GB.");
+  EXPECT_EQ(failure(library.importFile(folder / "none", note)),
+            "can't read " + (folder / "none").string() + ": No such file or directory");
+  EXPECT_EQ(failure(library.importFile(folder.path, note)), "can't read " + folder.path.string() + ": Is a directory");
+  EXPECT_TRUE(progress.empty());
+
+  const auto growing = file("growing.txt", "one");
+  const auto grow = [&](Progress step) {
+    if (step.phase == Progress::Phase::hashing) core::write_file(growing, "one two");
+  };
+  EXPECT_EQ(failure(library.importFile(growing, grow)), growing.string() + " changed while it was read; try again");
+
+  std::stop_source stop;
+  stop.request_stop();
+  EXPECT_THROW(import_file(core, *core.accounts.current(), growing, note, stop.get_token()), core::Cancelled);
+  EXPECT_EQ(service.requests().size(), before);
+}
+
+TEST_F(Import, SaysHowFullTheLibraryIs) {
+  const auto book = file("Dune.epub", "a book");
+  get(library.importFile(book, note));
+  const auto other = file("Emma.epub", "another book");
+  refuse("POST", "/v1/uploads", 413, "quota_exceeded");
+  EXPECT_EQ(failure(library.importFile(other, note)),
+            "Your library is full: 6 B of 1.1 GB used by 1 book. Upgrade your plan for more space "
+            "(quarrendel.example/settings/plan), or delete some books.");
+
+  refuse("POST", "/v1/uploads", 413, "quota_exceeded");
+  refuse("GET", "/v1/me/storage", 500, "internal");
+  EXPECT_EQ(failure(library.importFile(other, note)), "Refused: so it is");
+}
+
+TEST_F(Import, SucceedsWithoutACopyHere) {
+  std::filesystem::remove_all(core.accounts.current()->folder / "blobs");
+  core::write_file(core.accounts.current()->folder / "blobs", "in the way");
+  EXPECT_TRUE(get(library.importFile(file("Dune.epub", "a book"), note)).book_id);
+  EXPECT_EQ(progress.back().phase, Progress::Phase::done);
+}

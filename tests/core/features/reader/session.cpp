@@ -1,0 +1,109 @@
+#include "core/features/reader/session.h"
+
+#include <gtest/gtest.h>
+
+#include "core/base/files.h"
+#include "tests/core/convert/small_epub.h"
+#include "tests/support/folder.h"
+
+using core::Id;
+using features::ReaderSession;
+using model::Locator;
+using model::PagePosition;
+
+namespace {
+
+struct ReaderSessions : testing::Test {
+  const support::Folder folder;
+  const ReaderSession pdf{{Id::random(), "Plans", folder / "plans.pdf", model::ReaderFormat::pdf, nullptr}, "Desk"};
+
+  ReaderSession open(const std::string& epub) {
+    core::write_file(folder / "emma.epub", epub);
+    return {{Id::random(), "Emma", folder / "emma.epub", model::ReaderFormat::epub,
+             std::make_shared<features::EpubFile>(folder / "emma.epub")},
+            "Desk"};
+  }
+  // Chapters of 100, 300 and 600 bytes, of which the last two stand in the contents.
+  ReaderSession chapters() {
+    return open(small_epub(
+        {std::string(100, 'x'), std::string(300, 'x'), std::string(600, 'x')},
+        {{"nav",
+          "<nav epub:type='toc'><ol><li><a href='1.xhtml'>One</a></li><li><a href='2.xhtml'>Two</a></li></ol>"
+          "</nav>"}},
+        "<item id='n' href='nav' properties='nav'/>"));
+  }
+};
+
+// "1.xhtml 1 0.5 of all 0.25: One · 25 %"
+std::string text(const model::ReaderPosition& position) {
+  const auto number = [](double value) { return std::to_string(value).substr(0, 5); };
+  const Locator& place = position.locator;
+  std::string text = place.href.value_or("-");
+  if (place.spine) text += " " + std::to_string(*place.spine) + " " + number(place.prog);
+  if (place.page) text += " page " + std::to_string(*place.page);
+  if (place.pages) text += " of " + std::to_string(*place.pages);
+  return text + " of all " + number(place.total) + ": " + position.label;
+}
+
+}  // namespace
+
+TEST_F(ReaderSessions, SayWhereAPageOfTheViewLies) {
+  const ReaderSession epub = chapters();
+  const std::tuple<const ReaderSession&, PagePosition, std::string> cases[] = {
+      {epub, {}, "0.xhtml 0 0.000 of all 0.000: 0 %"},
+      {epub, {.spine = 1, .progression = 0.5}, "1.xhtml 1 0.500 of all 0.250: One · 25 %"},
+      {epub, {.spine = 2, .progression = 0.999}, "2.xhtml 2 0.999 of all 0.999: Two · 99 %"},
+      {epub, {.spine = 9, .progression = 7}, "2.xhtml 2 1.000 of all 1.000: Two · 100 %"},
+      {pdf, {}, "- page 0 of all 0.000: Page 1 · 0 %"},
+      {pdf, {.page = 3}, "- page 3 of all 0.000: Page 4 · 0 %"},
+      {pdf, {.page = 0, .pages = 1}, "- page 0 of 1 of all 1.000: Page 1 of 1 · 100 %"},
+      {pdf, {.page = 5, .pages = 11}, "- page 5 of 11 of all 0.500: Page 6 of 11 · 50 %"},
+      {pdf, {.page = 90, .pages = 11}, "- page 10 of 11 of all 1.000: Page 11 of 11 · 100 %"},
+  };
+  for (const auto& [session, position, expected] : cases)
+    EXPECT_EQ(text(session.describe(session.locator(position))), expected);
+  const Locator place = epub.locator({.quote = model::TextQuote{"a", "b", "c"}, .at_end = true});
+  EXPECT_EQ(place.text->highlight, "b");
+  EXPECT_TRUE(place.at_end);
+  EXPECT_EQ(place.device, "Desk");
+}
+
+TEST_F(ReaderSessions, FindAPlaceOfAnotherVersionOfTheBook) {
+  const ReaderSession epub = chapters();
+  const std::tuple<const ReaderSession&, Locator, std::optional<std::uint32_t>, std::string> cases[] = {
+      {epub,
+       {.href = "1.xhtml", .spine = 0, .prog = 0.5, .total = 0.3},
+       {},
+       "1.xhtml 1 0.500 of all 0.300: One · 30 %"},
+      {epub, {.href = "gone", .spine = 2, .prog = 0.5, .total = 0.7}, {}, "2.xhtml 2 0.500 of all 0.700: Two · 70 %"},
+      {epub, {.href = "gone", .spine = 8, .prog = 0.5, .total = 0.7}, {}, "2.xhtml 2 0.500 of all 0.700: Two · 70 %"},
+      {epub, {.total = 0.25}, {}, "1.xhtml 1 0.500 of all 0.250: One · 25 %"},
+      {pdf, {.total = 0.5}, 11, "- page 5 of 11 of all 0.500: Page 6 of 11 · 50 %"},
+      {pdf, {.total = 0.5, .page = 30}, 11, "- page 10 of 11 of all 0.500: Page 11 of 11 · 50 %"},
+      {pdf, {.total = 0.5, .pages = 3}, {}, "- page 1 of 3 of all 0.500: Page 2 of 3 · 50 %"},
+      {pdf, {.total = 0.5}, {}, "- of all 0.500: 50 %"},
+      {pdf, {.total = 0.5, .page = 2}, 0, "- page 2 of all 0.500: Page 3 · 50 %"},
+  };
+  for (const auto& [session, place, pages, expected] : cases)
+    EXPECT_EQ(text(session.describe(session.resolve(place, pages))), expected);
+}
+
+TEST_F(ReaderSessions, GiveOutOnlyWhatABookShows) {
+  const ReaderSession epub = open(small_epub({"<html/>"}, {{"a b.css", "p {}"},
+                                                           {"meta-inf/RIGHTS.xml", "key"},
+                                                           {"large.png", "", 8, 0, (256 << 20) + 1},
+                                                           {"broken.png", "x", 8, 0, -1, 1}}));
+  const auto read = [](const ReaderSession& session, const char* path) {
+    try {
+      const auto [bytes, media_type] = session.resource(path, {});
+      return media_type + ": " + bytes;
+    } catch (const core::Failure& failure) { return failure.error().message; }
+  };
+  EXPECT_EQ(read(epub, "0.xhtml"), "application/xhtml+xml: <html/>");
+  EXPECT_EQ(read(epub, "//a b.css"), "text/css: p {}");
+  for (const char* path : {"../0.xhtml", "a/../0.xhtml", "meta-inf/RIGHTS.xml", "META-INF/encryption.xml", ""})
+    EXPECT_EQ(read(epub, path), std::string(path) + " isn't in this book");
+  EXPECT_EQ(read(epub, "large.png"), "input exceeds safety limit: content document size");
+  EXPECT_TRUE(read(epub, "broken.png").starts_with("input is malformed: "));
+  EXPECT_EQ(read(pdf, "0.xhtml"), "This book has no resources.");
+}

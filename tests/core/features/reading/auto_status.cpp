@@ -1,0 +1,108 @@
+#include "core/features/reading/auto_status.h"
+
+#include "core/features/reading/reading.h"
+#include "core/interface/reading.h"
+#include "core/sync/reading.h"
+#include "tests/core/features/desk.h"
+
+using namespace features;
+using core::Id;
+using core::sync::set_field;
+using Status = std::optional<std::string>;
+
+namespace {
+
+struct AutoStatuses : testing::Test, support::Desk {
+  service::Account& account = *core.accounts.current();
+  const Id work = Id::random();
+
+  Id emma() { return add_book({{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}}); }
+  AutoStatus read(const Id& book, double percent) {
+    const model::ReadingProgress progress{.percent = percent,
+                                          .reached_end = percent == 100,
+                                          .source = "reader-here",
+                                          .updated_at = "2023-11-14T22:13:20.045Z"};
+    AutoStatus status = auto_status(account, clock, book, "Emma", progress, "Desk");
+    cache().record(status.edits);
+    tell(account, status);
+    return status;
+  }
+  std::string shown(const Id& book) {
+    const model::BookReading reading = book_reading(account, book);
+    return reading.status.value_or("none") + ' ' + reading.started_at.value_or("-") + ' ' +
+           reading.finished_at.value_or("-");
+  }
+};
+
+}  // namespace
+
+TEST_F(AutoStatuses, FollowTheReader) {
+  struct Case {
+    Status before;
+    double percent;
+    bool marks_finished_read;
+    std::string after;
+    bool asks;
+  };
+  const std::string start = " 2023-11-14T22:13:20Z ", end = "2023-11-14T22:13:20.045Z";
+  const Case cases[] = {
+      {{}, 0, false, "none - -", false},
+      {{}, 3, false, "reading" + start + "-", false},
+      {"want_to_read", 3, true, "reading" + start + "-", false},
+      {{}, 100, false, "reading" + start + "-", true},
+      {{}, 100, true, "read" + start + end, false},
+      {"reading", 50, true, "reading" + start + "-", false},
+      {"reading", 100, false, "reading" + start + "-", true},
+      {"reading", 100, true, "read" + start + end, false},
+      {"abandoned", 100, true, "abandoned - -", false},
+  };
+  for (const Case& each : cases) {
+    SCOPED_TRACE(each.before.value_or("none") + " " + std::to_string(each.percent));
+    const Id book = add_book({{"title", "Emma"}});
+    set_reading_status(account, clock, book, each.before);
+    get(clients.reading->setAutoMarkReadOnFinish(each.marks_finished_read));
+    const std::string before = shown(book);
+    const AutoStatus status = read(book, each.percent);
+    EXPECT_EQ(shown(book), each.after);
+    EXPECT_EQ(status.prompt.has_value(), each.asks);
+    EXPECT_EQ(status.change.has_value(), before != each.after);
+    if (!status.change) continue;
+    undo_auto_change(account, status.change->shown.id);
+    EXPECT_EQ(shown(book), before);
+  }
+}
+
+TEST_F(AutoStatuses, TellWhatTheyDid) {
+  const Id book = emma();
+  read(book, 100);
+  const auto changes = clients.reading->readingAutoChanges();
+  ASSERT_EQ(changes.size(), 1);
+  EXPECT_EQ(changes[0].message, "Moved to Currently Reading — Desk");
+  const auto prompts = clients.reading->markReadPrompts();
+  ASSERT_EQ(prompts.size(), 1);
+  EXPECT_EQ(prompts[0].message, "You reached the end of “Emma”. Mark it as read?");
+  const auto events = cache().reading_events(book);
+  ASSERT_EQ(events.size(), 1);
+  EXPECT_EQ(events[0].kind + " " + events[0].origin.value_or(""), "started auto:reader-here");
+}
+
+TEST_F(AutoStatuses, LeaveWhatTheReaderChoseLater) {
+  const Id book = emma();
+  clock.advance(std::chrono::minutes(1));
+  set_reading_status(account, clock, book, "want_to_read");
+  EXPECT_FALSE(read(book, 3).change);
+}
+
+// A copy of a work that was read and put on the shelf before the book came.
+TEST_F(AutoStatuses, KnowTheStatusOfTheWork) {
+  const auto shelve = [&](const char* status, const char* started_at) {
+    cache().record({set_field("shelved_work", work.text(), "reading_status", status),
+                    set_field("shelved_work", work.text(), "started_at", started_at)});
+  };
+  const Id book = emma();
+  shelve("read", "2020-01-01T00:00:00Z");
+  EXPECT_FALSE(read(book, 3).change);
+  shelve("want_to_read", "2020-01-01T00:00:00Z");
+  EXPECT_TRUE(read(book, 3).change);
+  EXPECT_EQ(shown(book), "reading 2020-01-01T00:00:00Z -");
+}

@@ -1,0 +1,186 @@
+#include "core/features/reading/shelves.h"
+
+#include <map>
+#include <random>
+#include <set>
+
+#include "core/interface/library.h"
+#include "core/interface/shelves.h"
+#include "tests/core/features/desk.h"
+#include "tests/core/features/sync/pass.h"
+
+using core::Id;
+using model::Audience;
+using model::MyShelf;
+using Names = std::vector<std::string>;
+
+namespace {
+
+struct CustomShelves : testing::Test, support::Desk {
+  std::uint32_t edits() const { return core.accounts.current()->cache->pending_summary().queued; }
+
+  // As they are listed: "Sea 2, Sky 0"
+  std::string listed() {
+    std::string text;
+    for (const MyShelf& shelf : get(shelves.customShelves()))
+      text += (text.empty() ? "" : ", ") + shelf.name + " " + std::to_string(shelf.count);
+    return text;
+  }
+
+  Id add_copy(const Id& work, const char* title) {
+    return add_book(
+        {{"title", title},
+         {"catalog_link",
+          json::Value::Object{
+              {"edition_id", Id::random().text()}, {"work_id", work.text()}, {"method", "user"}, {"confidence", 1}}}});
+  }
+
+  interface::CoreClient& library = *clients.core;
+  interface::CustomShelvesClient& shelves = *clients.custom_shelves;
+};
+
+}  // namespace
+
+TEST_F(CustomShelves, AreThoseThatAreStoredAndThoseThatSomethingNames) {
+  const Id work = Id::random(), alone = Id::random();
+  const Id copy = add_copy(work, "Emma"), second = add_copy(work, "Emma"), other = add_book({{"title", "Persuasion"}});
+  get(library.setCollection({copy, second, other}, "b", true));
+  get(library.setCollection({other}, "a", true));
+  cache().record({core::sync::add_to_set("shelved_work", work.text(), "collections", "b")});
+  get(shelves.setWorkCustomShelf(alone, "A", true, " Middlemarch ", {"George Eliot"}));
+  get(shelves.createCustomShelf(" later ", {}, {}));
+  get(shelves.createCustomShelf("first", Audience::public_, "Read these"));
+  get(shelves.updateCustomShelf("later", {.position = 2.0}));
+  get(shelves.updateCustomShelf("first", {.position = 1.0}));
+  EXPECT_EQ(listed(), "first 0, later 0, A 1, a 1, b 2");
+
+  const auto all = get(shelves.customShelves());
+  EXPECT_EQ(all[0].description, "Read these");
+  EXPECT_EQ(all[4], (MyShelf{.name = "b", .count = 2}));
+  EXPECT_EQ(get(shelves.customShelfWorks("A")),
+            (std::vector<model::MyShelfWork>{{alone, "Middlemarch", {"George Eliot"}, {}, {"A"}}}));
+  EXPECT_TRUE(get(shelves.customShelfWorks("b")).empty());
+}
+
+TEST_F(CustomShelves, SayWhatIsWrongWithTheForm) {
+  get(shelves.createCustomShelf("Sea", {}, {}));
+  const std::uint32_t before = edits();
+  EXPECT_EQ(failure(shelves.createCustomShelf(" Sea ", {}, {})), "name: You already have a shelf with that name.");
+  EXPECT_EQ(failure(shelves.createCustomShelf(" ", {}, {})), "name: Name can't be empty.");
+  EXPECT_EQ(failure(shelves.createCustomShelf("Sky", {}, "a\tb")),
+            "description: Keep the description under 2000 characters, on plain lines.");
+  EXPECT_EQ(failure(shelves.updateCustomShelf(" Sea ", {})), "That shelf doesn't exist.");
+  EXPECT_EQ(failure(shelves.deleteCustomShelf("sea")), "That shelf doesn't exist.");
+  EXPECT_EQ(failure(shelves.setWorkCustomShelf(Id::random(), std::string(201, 'x'), true, "Emma", {})),
+            "name: Name is too long.");
+  get(shelves.updateCustomShelf("Sea", {.name = "Sea", .audience = Audience::private_, .clear_position = true}));
+  EXPECT_EQ(edits(), before);
+}
+
+TEST_F(CustomShelves, BecomeOneWhenTheyGetOneName) {
+  const Id both = add_book({{"title", "Emma"}}), one = add_book({{"title", "Persuasion"}});
+  const MyShelf sky = get(shelves.createCustomShelf("Sky", {}, "Blue"));
+  get(shelves.createCustomShelf("Sea", Audience::public_, {}));
+  // Another device made the same shelf while offline.
+  cache().record({core::sync::set_field("collection", Id::random().text(), "name", "Sea"),
+                  core::sync::set_field("collection", Id::at(0).text(), "name", "Sky")});
+  get(library.setCollection({both, one}, "Sea", true));
+  get(library.setCollection({both}, "Sky", true));
+
+  const MyShelf merged = get(shelves.updateCustomShelf("Sea", {.name = "Sky", .audience = Audience::followers}));
+  EXPECT_EQ(merged.audience, Audience::followers);
+  EXPECT_NE(merged.id, sky.id);
+  EXPECT_EQ(listed(), "Sky 2");
+  EXPECT_EQ(cache().collection_entities().size(), 1);
+  EXPECT_EQ(get(shelves.deleteCustomShelf("Sky")), 2);
+  EXPECT_EQ(listed(), "");
+}
+
+TEST_F(CustomShelves, HoldAWorkOnItsCopyOrOnItself) {
+  const Id work = Id::random();
+  EXPECT_EQ(get(shelves.setWorkCustomShelf(work, "Sea", true, "Emma", {})), Names{"Sea"});
+  const std::uint32_t before = edits();
+  EXPECT_EQ(before, 2);
+  const Id copy = add_copy(work, "Emma");
+  get(shelves.setWorkCustomShelf(work, "Sea", true, "Emma", {}));
+  EXPECT_EQ(edits(), before);
+  EXPECT_EQ(get(shelves.setWorkCustomShelf(work, "Sky", true, "Emma", {})), (Names{"Sky", "Sea"}));
+  EXPECT_EQ(get(library.book(copy)).collections, Names{"Sky"});
+
+  get(library.setCollection({copy}, "Sea", true));
+  EXPECT_EQ(get(shelves.setWorkCustomShelf(work, "Sea", false, "", {})), Names{"Sky"});
+  EXPECT_EQ(get(shelves.workCustomShelves(work)), Names{"Sky"});
+  EXPECT_EQ(listed(), "Sky 1");
+}
+
+// Two devices change the same shelves, in turn or without knowing of each other.
+TEST(CustomShelvesOfTwoDevices, Agree) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::mt19937 random(seed);
+  support::SyncService service;
+  support::Computer computers[2]{support::Computer(service), support::Computer(service)};
+  const Id works[] = {Id::random(), Id::random(), Id::random()};
+  const auto name = [&] { return std::string(1, static_cast<char>('a' + random() % 4)); };
+  const auto state = [&](support::Computer& computer) {
+    std::map<std::string, std::set<Id>> shelves;
+    const service::Account& account = *computer.accounts.current();
+    for (const MyShelf& shelf : features::custom_shelves(account)) {
+      for (const auto& work : features::custom_shelf_works(account, shelf.name))
+        shelves[shelf.name].insert(work.work_id);
+      EXPECT_EQ(shelves[shelf.name].size(), shelf.count);
+    }
+    return shelves;
+  };
+
+  std::map<std::string, std::set<Id>> expected;
+  const auto change = [&](support::Computer& computer) {
+    computer.clock.advance(std::chrono::milliseconds(1));
+    service::Account& account = *computer.accounts.current();
+    const std::string shelf = name(), other = name();
+    try {
+      switch (random() % 6) {
+        case 0:
+          features::create_custom_shelf(account, computer.clock, shelf, {}, {});
+          expected[shelf];
+          break;
+        case 1: {
+          features::update_custom_shelf(account, computer.clock, shelf, {.name = other});
+          std::set<Id> moved = std::move(expected[shelf]);
+          expected.erase(shelf);
+          expected[other].merge(moved);
+          break;
+        }
+        case 2:
+          features::delete_custom_shelf(account, shelf);
+          expected.erase(shelf);
+          break;
+        default: {
+          const Id& work = works[random() % std::size(works)];
+          const bool present = random() % 3 > 0;
+          features::set_work_custom_shelf(account, work, shelf, present, "Emma", {});
+          if (present)
+            expected[shelf].insert(work);
+          else if (expected.contains(shelf))
+            expected[shelf].erase(work);
+        }
+      }
+    } catch (const core::Failure&) {}  // no such shelf, or there is one
+  };
+
+  for (int i = 0; i < 60; ++i) {
+    support::Computer& computer = computers[random() % 2];
+    computer.pass();
+    change(computer);
+    computer.pass();
+    // A shelf that nobody stored goes with the last work on it.
+    const auto now = state(computer);
+    std::erase_if(expected, [&](const auto& shelf) { return shelf.second.empty() && !now.contains(shelf.first); });
+    ASSERT_EQ(now, expected);
+  }
+  for (int i = 0; i < 10; ++i) {
+    for (int left = 8; left > 0; --left) change(computers[random() % 2]);
+    for (const int turn : {0, 1, 0}) computers[turn].pass();
+    ASSERT_EQ(state(computers[0]), state(computers[1]));
+  }
+}

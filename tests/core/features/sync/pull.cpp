@@ -1,0 +1,92 @@
+#include "tests/core/features/sync/pass.h"
+
+using core::sync::set_field;
+using model::Progress;
+using model::SyncOp;
+using support::Computer;
+using support::SyncService;
+using support::Visit;
+
+namespace {
+
+const std::string id = "0190a0b1-0000-7000-8000-000000000001";
+
+struct Pull : testing::Test {
+  SyncService service;
+  Computer computer{service};
+
+  void add(int count) {
+    for (int i = 0; i < count; ++i) {
+      SyncOp& op = service.log.emplace_back(set_field("book", id, "title", std::to_string(i)));
+      op.op_id = core::Id::random();
+      op.hlc = model::Hlc{1'700'000'000'000 + service.log.size(), 0, "other"}.text();
+    }
+  }
+};
+
+}  // namespace
+
+TEST_F(Pull, AFirstPassLoadsTheSnapshotAndGoesOnFromThere) {
+  add(3);
+  service.snapshot = {{{"book", id, {}}}, "2"};
+  EXPECT_EQ(computer.pass().pulled, 2u);
+  EXPECT_EQ(service.requests, (std::vector<std::string>{"GET /v1/me/device-id-salt", "GET /v1/sync/snapshot",
+                                                        "GET /v1/sync/ops?limit=500&cursor=2"}));
+}
+
+TEST_F(Pull, AnEditMadeWhileTheSnapshotComesLeadsToTheWholeLog) {
+  add(3);
+  service.follow([&](Visit& visit, const auto&) {
+    if (visit.path == "/v1/sync/snapshot") computer.cache().record({set_field("book", id, "language", "en")});
+    return false;
+  });
+  const auto report = computer.pass();
+  EXPECT_EQ(report.pulled, 3u);
+  EXPECT_EQ(report.pending, 1u);
+  EXPECT_EQ(service.requests.back(), "GET /v1/sync/ops?limit=500");
+  const auto fields = computer.cache().entity_state(id).fields;
+  EXPECT_EQ(fields.at("language").value, json::Value("en"));
+  EXPECT_EQ(fields.at("title").value, json::Value("2"));
+}
+
+TEST_F(Pull, APassStoppedBetweenPagesIsContinuedByTheNext) {
+  add(1'012);
+  computer.cache().record({set_field("collection", id, "name", "Shelf")});
+  std::stop_source stop;
+  EXPECT_THROW(computer.sync.pass(
+                   [&](Progress step) {
+                     if (step.phase == Progress::Phase::pulling) stop.request_stop();
+                   },
+                   stop.get_token()),
+               core::Cancelled);
+  EXPECT_EQ(computer.cache().cursor(), "500");
+  service.requests.clear();
+  const auto report = computer.pass();
+  EXPECT_EQ(report, (interface::SyncReport{.pulled = 512}));
+  EXPECT_EQ(service.requests, (std::vector<std::string>{"GET /v1/sync/ops?limit=500&cursor=500",
+                                                        "GET /v1/sync/ops?limit=500&cursor=1000"}));
+  using enum Progress::Phase;
+  EXPECT_EQ(computer.progress, (std::vector<Progress>{{pulling, 500, {}}, {pulling, 512, {}}, {done, 512, {}}}));
+}
+
+TEST_F(Pull, WhatIsNotUnderstoodIsCountedAndEmptyPagesAreFollowed) {
+  add(3);
+  service.log[1].entity = "fanfare";
+  service.follow([&](Visit& visit, const auto&) {
+    if (visit.query != "limit=500&cursor=0") return false;
+    visit.answer(200, R"({"ops":[],"next_cursor":"1","has_more":true})");
+    return true;
+  });
+  const auto report = computer.pass();
+  EXPECT_EQ(report.pulled, 1u);
+  EXPECT_EQ(report.rejected, 1u);
+}
+
+TEST_F(Pull, APageThatLeadsToItselfEndsThePass) {
+  service.follow([&](Visit& visit, const auto&) {
+    if (visit.path != "/v1/sync/ops") return false;
+    visit.answer(200, R"({"ops":[],"next_cursor":"0","has_more":true})");
+    return true;
+  });
+  EXPECT_EQ(computer.pass().pulled, 0u);
+}
