@@ -6,7 +6,7 @@
 #include "core/features/features.h"
 #include "core/interface/account.h"
 #include "core/interface/library.h"
-#include "tests/console/file_store.h"
+#include "local/file_store.h"
 
 namespace console {
 
@@ -41,7 +41,7 @@ struct Computer {
 
   Loop loop;
   core::SystemClock clock;
-  FileStore store;
+  local::FileStore store;
   service::Core core;
   features::Features features{core};
   interface::AccountClient& account = *features.clients().account;

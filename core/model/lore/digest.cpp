@@ -3,10 +3,6 @@
 namespace model {
 namespace {
 
-using DigestSection;
-using EntityKind;
-using FactCategory;
-
 struct Row {
   EntityKind entity;
   InfoField field;

@@ -20,8 +20,8 @@
 #include "core/features/features.h"
 #include "core/interface/library.h"
 #include "core/interface/reader.h"
-#include "tests/console/file_store.h"
-#include "tests/service/local_service.h"
+#include "local/file_store.h"
+#include "local/service.h"
 #include "tests/support/folder.h"
 #include "tests/support/loop.h"
 #include "view/input.h"
@@ -139,7 +139,7 @@ int run(const service::Configuration& configuration, const std::function<void()>
     }
   };
   qAddPreRoutine(begin);
-  console::FileStore tokens(configuration.data_folder);
+  local::FileStore tokens(configuration.data_folder);
   std::string name = "quarrendel";
   char* words[] = {name.data(), nullptr};
   return shell::run(1, words, configuration, tokens);
@@ -231,7 +231,7 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
   EXPECT_TRUE(core::read_file(data / "preferences", 1 << 20).contains("qvl.theme ink\n"));  // for the next start
 
   support::TestLoop loop;
-  console::FileStore tokens(data);
+  local::FileStore tokens(data);
   service::Core core(configuration, clock, tokens);
   const features::Features features(core);
   const auto books = loop.result(features.clients().core->listBooks({}));

@@ -5,7 +5,7 @@
 
 #include "core/features/features.h"
 #include "core/sync/op.h"
-#include "tests/service/local_service.h"
+#include "local/service.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
 #include "tests/support/loop.h"

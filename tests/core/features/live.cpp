@@ -8,10 +8,11 @@
 
 #include "core/features/features.h"
 #include "core/model/account/account.h"
-#include "tests/service/local_service.h"
+#include "local/service.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
 #include "tests/support/loop.h"
+#include "tests/support/scripted_server.h"
 #include "tests/support/token_store.h"
 
 using namespace std::chrono_literals;

@@ -10,6 +10,7 @@
 #include "tests/core/service/provider.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
+#include "tests/support/scripted_server.h"
 #include "tests/support/token_store.h"
 
 using namespace std::chrono_literals;

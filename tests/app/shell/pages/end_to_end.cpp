@@ -13,9 +13,10 @@
 #include "app/ui/reader/window.h"
 #include "core/base/files.h"
 #include "core/features/features.h"
+#include "local/service.h"
 #include "tests/core/convert/small_epub.h"
-#include "tests/service/local_service.h"
 #include "tests/support/folder.h"
+#include "tests/support/scripted_server.h"
 #include "tests/support/token_store.h"
 #include "view/probe.h"
 

@@ -11,11 +11,12 @@
 #include "core/base/log.h"
 #include "core/features/features.h"
 #include "core/interface/library.h"
+#include "local/service.h"
 #include "tests/fakes/web_authenticator.h"
-#include "tests/service/local_service.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
 #include "tests/support/loop.h"
+#include "tests/support/scripted_server.h"
 #include "tests/support/token_store.h"
 
 using namespace std::chrono_literals;

@@ -13,7 +13,7 @@
 #include "core/service/core.h"
 #include "core/service/live.h"
 #include "core/sync/op.h"
-#include "tests/service/local_service.h"
+#include "local/service.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
 #include "tests/support/token_store.h"

@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "tests/core/features/desk.h"
+#include "tests/support/scripted_server.h"
 
 using core::Id;
 using interface::HighlightExportFormat;

@@ -9,6 +9,7 @@
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/desk.h"
 #include "tests/core/formats/image_maker.h"
+#include "tests/support/scripted_server.h"
 
 using core::ErrorCategory;
 using core::Id;

@@ -4,6 +4,7 @@
 #include "core/features/library/library.h"
 #include "core/interface/library.h"
 #include "tests/core/features/desk.h"
+#include "tests/support/scripted_server.h"
 
 using model::Progress;
 

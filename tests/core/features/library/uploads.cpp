@@ -11,7 +11,7 @@
 #include "core/api_client/transfers.h"
 #include "core/base/files.h"
 #include "core/features/sync/sync.h"
-#include "tests/service/local_service.h"
+#include "local/service.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
 

@@ -2,10 +2,10 @@
 #include <memory>
 #include <random>
 
+#include "local/service.h"
 #include "tests/core/cache/library.h"
 #include "tests/core/cache/random_edits.h"
 #include "tests/core/features/sync/pass.h"
-#include "tests/service/local_service.h"
 
 using support::Computer;
 

@@ -1,4 +1,5 @@
 #include "tests/core/features/sync/pass.h"
+#include "tests/support/scripted_server.h"
 
 using core::sync::set_field;
 using model::Progress;

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "tests/core/features/sync/pass.h"
+#include "tests/support/scripted_server.h"
 
 using core::sync::create;
 using core::sync::set_field;

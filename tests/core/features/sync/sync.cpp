@@ -4,6 +4,7 @@
 
 #include "core/sync/state.h"
 #include "tests/core/features/sync/pass.h"
+#include "tests/support/scripted_server.h"
 
 using namespace std::chrono_literals;
 using core::sync::set_field;

@@ -5,10 +5,6 @@
 namespace model {
 namespace {
 
-using DigestSection;
-using EntityKind;
-using FactCategory;
-
 TEST(LoreDigest, FilesEachFactWhereItsEntityShowsIt) {
   const struct {
     EntityKind entity;

@@ -1,4 +1,4 @@
-#include "tests/service/live.h"
+#include "local/live.h"
 
 #include <charconv>
 #include <chrono>
@@ -23,7 +23,7 @@ Live::Live(State& state) : state_(state) {
       " PRIMARY KEY(reader, number))");
 }
 
-bool Live::answer(support::Visit& visit, const core::Id& reader) {
+bool Live::answer(Visit& visit, const core::Id& reader) {
   if (visit.method != "GET" || visit.path != "/v1/live") return false;
   std::int64_t number = newest(reader);
   std::string start =

@@ -1,4 +1,4 @@
-#include "tests/service/sync_log.h"
+#include "local/sync_log.h"
 
 #include <algorithm>
 #include <charconv>
@@ -7,7 +7,7 @@
 
 #include "core/base/error.h"
 #include "core/sync/validate.h"
-#include "tests/service/answers.h"
+#include "local/answers.h"
 
 namespace local {
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 #include "core/base/ids.h"
-#include "tests/service/state.h"
-#include "tests/support/scripted_server.h"
+#include "local/http_server.h"
+#include "local/state.h"
 
 namespace local {
 
@@ -9,7 +9,7 @@ namespace local {
 class Sync {
  public:
   explicit Sync(State& state);
-  bool answer(support::Visit& visit, const core::Id& reader);  // false: not about this
+  bool answer(Visit& visit, const core::Id& reader);  // false: not about this
 
  private:
   State& state_;

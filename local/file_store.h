@@ -4,7 +4,7 @@
 #include "core/base/files.h"
 #include "core/service/token_store.h"
 
-namespace console {
+namespace local {
 
 // Keeps a sign-in at a local service in a file of the data folder: a bare machine has no secret service, and these
 // secrets open nothing else.
@@ -23,4 +23,4 @@ class FileStore final : public service::TokenStore {
   const std::filesystem::path path_;
 };
 
-}  // namespace console
+}  // namespace local

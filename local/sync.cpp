@@ -1,15 +1,15 @@
-#include "tests/service/sync.h"
+#include "local/sync.h"
 
 #include <cstdlib>
 
-#include "tests/service/answers.h"
-#include "tests/service/sync_log.h"
+#include "local/answers.h"
+#include "local/sync_log.h"
 
 namespace local {
 
 Sync::Sync(State& state) : state_(state) { SyncLog::prepare(*state.database.lock()); }
 
-bool Sync::answer(support::Visit& visit, const core::Id& reader) {
+bool Sync::answer(Visit& visit, const core::Id& reader) {
   const std::string request = visit.method + " " + visit.path;
   if (request == "POST /v1/sync/ops") {
     const auto push = body_of<model::PushOps>(visit);

@@ -1,4 +1,4 @@
-#include "tests/service/answers.h"
+#include "local/answers.h"
 
 #include <cctype>
 #include <charconv>
@@ -30,13 +30,13 @@ Refused refused(std::uint16_t status, std::string_view type, core::ErrorCategory
            .category = category}};
 }
 
-void answer_json(support::Visit& visit, const std::string& json, int status, net::Headers headers) {
+void answer_json(Visit& visit, const std::string& json, int status, net::Headers headers) {
   headers.push_back({"Content-Type", "application/json"});
   headers.push_back({"Cache-Control", "no-store"});
   visit.answer(status, json, headers);
 }
 
-void answer(support::Visit& visit, const Refused& refused) {
+void answer(Visit& visit, const Refused& refused) {
   json::Value body = json::to_value(refused.problem);
   for (const auto& [name, value] : refused.more) (*body.object())[name] = value;
   answer(visit, body, refused.problem.status, refused.headers);

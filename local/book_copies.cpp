@@ -1,4 +1,4 @@
-#include "tests/service/book_copies.h"
+#include "local/book_copies.h"
 
 #include "core/base/digest.h"
 #include "core/base/text.h"

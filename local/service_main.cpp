@@ -6,7 +6,7 @@
 #include <iostream>
 #include <string_view>
 
-#include "tests/service/local_service.h"
+#include "local/service.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 
 #include "app/shell/configuration.h"
 #include "app/shell/start.h"
-#include "tests/console/file_store.h"
+#include "local/file_store.h"
 
 int main(int count, char** arguments) {
   const char* const service = std::getenv("QVL_API_BASE");
@@ -19,7 +19,7 @@ int main(int count, char** arguments) {
     arguments += 2, count -= 2;
   }
   try {
-    console::FileStore tokens(folder);
+    local::FileStore tokens(folder);
     return shell::run(count, arguments, {service ? service : "", issuer ? issuer : "", folder, false}, tokens);
   } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';

@@ -6,10 +6,10 @@
 #include <string_view>
 
 #include "core/base/ids.h"
-#include "tests/service/accounts.h"
-#include "tests/service/answers.h"
-#include "tests/service/state.h"
-#include "tests/support/scripted_server.h"
+#include "local/accounts.h"
+#include "local/answers.h"
+#include "local/http_server.h"
+#include "local/state.h"
 
 namespace local {
 
@@ -22,8 +22,8 @@ class Identity {
  public:
   Identity(State& state, Accounts& accounts);
 
-  bool answer(support::Visit& visit);            // false: not about this
-  core::Id reader(const support::Visit& visit);  // whose live token the request has; throws Refused
+  bool answer(Visit& visit);            // false: not about this
+  core::Id reader(const Visit& visit);  // whose live token the request has; throws Refused
 
   void expire_tokens();
   void demand_nonce(bool on);
@@ -43,18 +43,18 @@ class Identity {
     core::Id reader;
   };
 
-  void configuration(support::Visit& visit);
-  void authorize(support::Visit& visit);
+  void configuration(Visit& visit);
+  void authorize(Visit& visit);
   core::Id signing_in(const Form& asked, const Form& typed, std::string& why_not);
-  void token(support::Visit& visit);
+  void token(Visit& visit);
   Grant redeem_code(const Form& form, const std::string& key, std::string& login_nonce);
   Grant redeem_refresh(const std::string& token, const std::string& key);
   Grant redeem_password(const Form& form, const std::string& key);
-  void revoke(support::Visit& visit);
-  void credentials(support::Visit& visit);
+  void revoke(Visit& visit);
+  void credentials(Visit& visit);
 
   // The key of the request's proof, or nothing when it has none.
-  std::string checked_key(const support::Visit& visit, std::string_view access_token, bool needs_nonce);
+  std::string checked_key(const Visit& visit, std::string_view access_token, bool needs_nonce);
   std::int64_t start_family(core::Database& database, const core::Id& reader, const std::string& key);
   bool is_guessing(const std::string& email);
 

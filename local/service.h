@@ -7,13 +7,13 @@
 #include <vector>
 
 #include "core/net/url.h"
-#include "tests/service/accounts.h"
-#include "tests/service/identity.h"
-#include "tests/service/live.h"
-#include "tests/service/state.h"
-#include "tests/service/sync.h"
-#include "tests/service/uploads.h"
-#include "tests/support/scripted_server.h"
+#include "local/accounts.h"
+#include "local/http_server.h"
+#include "local/identity.h"
+#include "local/live.h"
+#include "local/state.h"
+#include "local/sync.h"
+#include "local/uploads.h"
 
 namespace local {
 
@@ -38,7 +38,7 @@ class LocalService {
   // Answers the next such request in place of the service: with any status, with broken bytes or a part of them, with
   // silence (`visit.wait_until_closed()`) or by closing the connection (`visit.write("")`; on one that it had kept, a
   // client asks again by itself).
-  void answer_next(std::string method, std::string path, support::ScriptedServer::Script reply);
+  void answer_next(std::string method, std::string path, HttpServer::Script reply);
 
   // To everybody who listens as this reader: the name and the JSON of an event.
   void emit(std::string_view email, std::string_view event, std::string_view data);
@@ -54,11 +54,11 @@ class LocalService {
  private:
   struct Reply {
     std::string method, path;
-    support::ScriptedServer::Script answer;
+    HttpServer::Script answer;
   };
 
-  void serve(support::Visit& visit);
-  void answer(support::Visit& visit);  // throws Refused
+  void serve(Visit& visit);
+  void answer(Visit& visit);  // throws Refused
 
   State state_;
   Uploads uploads_{state_};
@@ -68,7 +68,7 @@ class LocalService {
   Live live_{state_};
   mutable core::Guarded<std::deque<Request>> requests_;
   core::Guarded<std::list<Reply>> replies_;
-  support::ScriptedServer server_;  // goes first: the others serve it
+  HttpServer server_;  // goes first: the others serve it
 };
 
 }  // namespace local

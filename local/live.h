@@ -5,8 +5,8 @@
 
 #include "core/base/guarded.h"
 #include "core/base/ids.h"
-#include "tests/service/state.h"
-#include "tests/support/scripted_server.h"
+#include "local/http_server.h"
+#include "local/state.h"
 
 namespace local {
 
@@ -15,7 +15,7 @@ class Live {
  public:
   explicit Live(State& state);
 
-  bool answer(support::Visit& visit, const core::Id& reader);  // false: not about this
+  bool answer(Visit& visit, const core::Id& reader);  // false: not about this
   void emit(const core::Id& reader, std::string_view event, std::string_view data);
 
  private:

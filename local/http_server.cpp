@@ -1,4 +1,4 @@
-#include "tests/support/scripted_server.h"
+#include "local/http_server.h"
 
 #include <arpa/inet.h>
 #include <openssl/err.h>
@@ -13,7 +13,7 @@
 #include <cstdlib>
 #include <stdexcept>
 
-namespace support {
+namespace local {
 
 struct Closed : std::runtime_error {
   Closed() : runtime_error("the connection is closed") {}
@@ -132,8 +132,8 @@ void Visit::wait_until_closed() {
   for (;;) line_.receive();
 }
 
-ScriptedServer::ScriptedServer(Script script, const Certificate* certificate, int port)
-    : script_(std::move(script)), certificate_(certificate), listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+HttpServer::HttpServer(Script script, ssl_ctx_st* tls, int port)
+    : script_(std::move(script)), tls_(tls), listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
   std::signal(SIGPIPE, SIG_IGN);  // TLS writes without MSG_NOSIGNAL
   sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
   socklen_t size = sizeof address;
@@ -149,7 +149,7 @@ ScriptedServer::ScriptedServer(Script script, const Certificate* certificate, in
   thread_ = std::thread([this] { accept(); });
 }
 
-ScriptedServer::~ScriptedServer() {
+HttpServer::~HttpServer() {
   shutdown(listener_, SHUT_RDWR);
   thread_.join();
   close(listener_);
@@ -161,11 +161,11 @@ ScriptedServer::~ScriptedServer() {
   for (Visit::Line& line : lines_) line.thread.join();
 }
 
-std::string ScriptedServer::url(std::string_view path) const {
-  return (certificate_ ? "https://127.0.0.1:" : "http://127.0.0.1:") + std::to_string(port_) + std::string(path);
+std::string HttpServer::url(std::string_view path) const {
+  return (tls_ ? "https://127.0.0.1:" : "http://127.0.0.1:") + std::to_string(port_) + std::string(path);
 }
 
-void ScriptedServer::accept() {
+void HttpServer::accept() {
   for (int socket; (socket = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC)) >= 0;) {
     const std::lock_guard lock(mutex_);
     lines_.remove_if([](Visit::Line& line) {
@@ -178,10 +178,10 @@ void ScriptedServer::accept() {
   }
 }
 
-void ScriptedServer::serve(Visit::Line& line) {
+void HttpServer::serve(Visit::Line& line) {
   try {
-    if (certificate_) {
-      line.tls = SSL_new(certificate_->context());
+    if (tls_) {
+      line.tls = SSL_new(tls_);
       SSL_set_fd(line.tls, line.socket);
       if (SSL_accept(line.tls) != 1) throw Closed();
     }
@@ -210,4 +210,4 @@ void ScriptedServer::serve(Visit::Line& line) {
   line.is_ended = true;
 }
 
-}  // namespace support
+}  // namespace local

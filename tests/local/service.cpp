@@ -1,5 +1,5 @@
 // The far end of most tests must refuse what a real one refuses, or it proves nothing. Proofs are signed here by hand.
-#include "tests/service/local_service.h"
+#include "local/service.h"
 
 #include <gtest/gtest.h>
 #include <openssl/ec.h>
@@ -10,10 +10,11 @@
 #include "core/base/digest.h"
 #include "core/model/account/account.h"
 #include "core/model/sync/ops.h"
-#include "tests/service/answers.h"
-#include "tests/service/proof.h"
+#include "local/answers.h"
+#include "local/proof.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
+#include "tests/support/scripted_server.h"
 
 using namespace std::chrono_literals;
 using json::Value;

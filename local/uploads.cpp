@@ -1,4 +1,4 @@
-#include "tests/service/uploads.h"
+#include "local/uploads.h"
 
 #include <algorithm>
 #include <charconv>
@@ -8,9 +8,9 @@
 #include "core/base/digest.h"
 #include "core/base/time.h"
 #include "core/model/library/book.h"
-#include "tests/service/answers.h"
-#include "tests/service/book_copies.h"
-#include "tests/service/sync_log.h"
+#include "local/answers.h"
+#include "local/book_copies.h"
+#include "local/sync_log.h"
 
 namespace local {
 namespace {
@@ -97,8 +97,8 @@ model::StorageUsage Uploads::usage(const Id& reader) {
   return {static_cast<std::uint64_t>(row.integer(0)), quota, static_cast<std::uint64_t>(row.integer(1))};
 }
 
-Uploads::Ticket Uploads::new_ticket(support::Visit& visit, std::string_view method, const Id& upload,
-                                    std::uint64_t first_piece, std::uint64_t size) {
+Uploads::Ticket Uploads::new_ticket(Visit& visit, std::string_view method, const Id& upload, std::uint64_t first_piece,
+                                    std::uint64_t size) {
   const std::string secret = new_secret();
   const std::uint64_t end = state_.clock.unix_ms() + ticket_life_ms;
   state_.database.lock()->run("INSERT INTO tickets VALUES (?, ?, ?, ?, ?, ?)", secret, method, upload.text(),
@@ -109,7 +109,7 @@ Uploads::Ticket Uploads::new_ticket(support::Visit& visit, std::string_view meth
           core::utc_text(end / 1000)};
 }
 
-bool Uploads::answer(support::Visit& visit, const Id& reader) {
+bool Uploads::answer(Visit& visit, const Id& reader) {
   const std::vector<std::string> path = steps(visit.path);
   const std::size_t length = path.size();
   if (length < 3 || (path[1] != "uploads" && path[1] != "books")) {
@@ -141,7 +141,7 @@ bool Uploads::answer(support::Visit& visit, const Id& reader) {
   return true;
 }
 
-void Uploads::create(support::Visit& visit, const Id& reader, bool in_parts) {
+void Uploads::create(Visit& visit, const Id& reader, bool in_parts) {
   const auto about = body_of<model::CreateUpload>(visit);
   const std::string key = visit.header("Idempotency-Key");
   if (key.empty()) throw invalid(400, "an upload needs an Idempotency-Key");
@@ -204,7 +204,7 @@ model::UploadStatus Uploads::status(const Id& upload, const Id& reader) {
   return status;
 }
 
-model::PartUrls Uploads::part_urls(support::Visit& visit, const model::UploadStatus& upload) {
+model::PartUrls Uploads::part_urls(Visit& visit, const model::UploadStatus& upload) {
   const auto wish = body_of<model::PartUrlsRequest>(visit);
   if (upload.mode != model::UploadMode::multipart || upload.state != model::UploadState::open)
     throw refused(409, "upload-not-open", ErrorCategory::conflict, "the upload takes no parts");
@@ -313,7 +313,7 @@ Uploads::Original Uploads::original(const Id& book, const Id& reader) {
   return original;
 }
 
-model::DownloadTicket Uploads::download(support::Visit& visit, const Original& book) {
+model::DownloadTicket Uploads::download(Visit& visit, const Original& book) {
   Id upload = book.upload;
   model::CreateUpload about = book.about;
   if (const std::string wish = Form(visit.query)["artefact"]; !wish.empty()) {
@@ -384,7 +384,7 @@ void Uploads::make(const Original& book, model::ArtefactKind kind, const core::S
                               name.stem().string() + "." + copy.extension);
 }
 
-bool Uploads::answer_storage(support::Visit& visit) {
+bool Uploads::answer_storage(Visit& visit) {
   if (!visit.path.starts_with("/storage/")) return false;
   for (const char* name : {"Authorization", "DPoP", "Cookie"})
     if (visit.headers.find(name)) throw invalid(400, std::string(name) + " has no business here");

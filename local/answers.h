@@ -6,7 +6,7 @@
 
 #include "core/json/value.h"
 #include "core/model/problem.h"
-#include "tests/support/scripted_server.h"
+#include "local/http_server.h"
 
 namespace local {
 
@@ -18,19 +18,18 @@ struct Refused {
 };
 Refused refused(std::uint16_t status, std::string_view type, core::ErrorCategory category, std::string detail);
 
-void answer_json(support::Visit& visit, const std::string& json, int status, net::Headers headers);
+void answer_json(Visit& visit, const std::string& json, int status, net::Headers headers);
 template <class Record>
-void answer(support::Visit& visit, const Record& record, int status = 200, net::Headers headers = {}) {
+void answer(Visit& visit, const Record& record, int status = 200, net::Headers headers = {}) {
   answer_json(visit, json::encode(record), status, std::move(headers));
 }
-inline void answer(support::Visit& visit, const json::Value::Object& object, int status = 200,
-                   net::Headers headers = {}) {
+inline void answer(Visit& visit, const json::Value::Object& object, int status = 200, net::Headers headers = {}) {
   answer(visit, json::Value(object), status, std::move(headers));
 }
-void answer(support::Visit& visit, const Refused& refused);
+void answer(Visit& visit, const Refused& refused);
 
 template <class Record>
-Record body_of(support::Visit& visit) {
+Record body_of(Visit& visit) {
   Record record;
   json::Error error;
   if (!json::decode(visit.body(), record, error))

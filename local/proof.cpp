@@ -1,4 +1,4 @@
-#include "tests/service/proof.h"
+#include "local/proof.h"
 
 #include <openssl/ecdsa.h>
 #include <openssl/evp.h>

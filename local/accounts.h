@@ -4,9 +4,9 @@
 #include <string_view>
 
 #include "core/base/ids.h"
-#include "tests/service/state.h"
-#include "tests/service/uploads.h"
-#include "tests/support/scripted_server.h"
+#include "local/http_server.h"
+#include "local/state.h"
+#include "local/uploads.h"
 
 namespace local {
 
@@ -15,8 +15,8 @@ class Accounts {
  public:
   Accounts(State& state, Uploads& uploads);
 
-  bool answer_anybody(support::Visit& visit);                  // registration; false: not about this
-  bool answer(support::Visit& visit, const core::Id& reader);  // the same
+  bool answer_anybody(Visit& visit);                  // registration; false: not about this
+  bool answer(Visit& visit, const core::Id& reader);  // the same
 
   core::Id add(std::string_view name, std::string_view email, std::string_view password);  // throws Refused
   core::Id find(std::string_view email);                                                   // nothing: nobody

@@ -1,8 +1,8 @@
-#include "tests/service/local_service.h"
+#include "local/service.h"
 
 #include <algorithm>
 
-#include "tests/service/answers.h"
+#include "local/answers.h"
 
 namespace local {
 namespace {
@@ -12,9 +12,9 @@ constexpr std::size_t remembered_requests = 10'000;
 }  // namespace
 
 LocalService::LocalService(const std::filesystem::path& state, const core::Clock& clock, int port)
-    : state_(state, clock), server_([this](support::Visit& visit) { serve(visit); }, nullptr, port) {}
+    : state_(state, clock), server_([this](Visit& visit) { serve(visit); }, nullptr, port) {}
 
-void LocalService::serve(support::Visit& visit) {
+void LocalService::serve(Visit& visit) {
   {
     auto requests = requests_.lock();
     requests->push_back({visit.method, visit.path, visit.query, visit.headers});
@@ -35,7 +35,7 @@ void LocalService::serve(support::Visit& visit) {
   }
 }
 
-void LocalService::answer(support::Visit& visit) {
+void LocalService::answer(Visit& visit) {
   if (identity_.answer(visit) || uploads_.answer_storage(visit) || accounts_.answer_anybody(visit)) return;
   const core::Id reader = identity_.reader(visit);
   if (accounts_.answer(visit, reader) || sync_.answer(visit, reader) || uploads_.answer(visit, reader) ||
@@ -50,7 +50,7 @@ std::vector<LocalService::Request> LocalService::requests() const {
   return {requests->begin(), requests->end()};
 }
 
-void LocalService::answer_next(std::string method, std::string path, support::ScriptedServer::Script reply) {
+void LocalService::answer_next(std::string method, std::string path, HttpServer::Script reply) {
   replies_.lock()->push_back({std::move(method), std::move(path), std::move(reply)});
 }
 

@@ -7,8 +7,8 @@
 #include "core/base/ids.h"
 #include "core/base/workers.h"
 #include "core/model/library/storage.h"
-#include "tests/service/state.h"
-#include "tests/support/scripted_server.h"
+#include "local/http_server.h"
+#include "local/state.h"
 
 namespace local {
 
@@ -19,8 +19,8 @@ class Uploads {
  public:
   explicit Uploads(State& state);
 
-  bool answer(support::Visit& visit, const core::Id& reader);  // false: not about this
-  bool answer_storage(support::Visit& visit);  // /storage/...: nobody is signed in there, the address is the secret
+  bool answer(Visit& visit, const core::Id& reader);  // false: not about this
+  bool answer_storage(Visit& visit);  // /storage/...: nobody is signed in there, the address is the secret
 
   model::StorageUsage usage(const core::Id& reader);
 
@@ -31,14 +31,14 @@ class Uploads {
     model::CreateUpload about;
   };
 
-  Ticket new_ticket(support::Visit& visit, std::string_view method, const core::Id& upload, std::uint64_t first_piece,
+  Ticket new_ticket(Visit& visit, std::string_view method, const core::Id& upload, std::uint64_t first_piece,
                     std::uint64_t size);
-  void create(support::Visit& visit, const core::Id& reader, bool in_parts);
+  void create(Visit& visit, const core::Id& reader, bool in_parts);
   model::UploadStatus status(const core::Id& upload, const core::Id& reader);
-  model::PartUrls part_urls(support::Visit& visit, const model::UploadStatus& upload);
+  model::PartUrls part_urls(Visit& visit, const model::UploadStatus& upload);
   model::UploadCompleted complete(const core::Id& upload, const core::Id& reader);
   Original original(const core::Id& book, const core::Id& reader);  // refuses what is not the reader's
-  model::DownloadTicket download(support::Visit& visit, const Original& book);
+  model::DownloadTicket download(Visit& visit, const Original& book);
   std::string bytes(const core::Id& upload, std::uint64_t piece);
   std::string file(const core::Id& upload);
   void store(const core::Id& upload, std::uint64_t first_piece, std::string_view bytes);

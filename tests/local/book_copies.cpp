@@ -1,5 +1,5 @@
 // What the local service finds in uploaded books and makes of them.
-#include "tests/service/book_copies.h"
+#include "local/book_copies.h"
 
 #include "core/api_client/books.h"
 #include "core/api_client/transfers.h"

@@ -1,10 +1,10 @@
-#include "tests/service/identity.h"
+#include "local/identity.h"
 
 #include <algorithm>
 
 #include "core/base/base64.h"
 #include "core/base/text.h"
-#include "tests/service/proof.h"
+#include "local/proof.h"
 
 namespace local {
 namespace {
@@ -22,7 +22,7 @@ struct Denied {
   net::Headers headers = {};
 };
 
-void deny(support::Visit& visit, const Denied& denied) {
+void deny(Visit& visit, const Denied& denied) {
   answer(visit, json::Value::Object{{"error", denied.error}, {"error_description", denied.description}}, denied.status,
          denied.headers);
 }
@@ -32,7 +32,7 @@ net::Headers next_nonce(const BadProof& bad) {
 }
 
 // As a proof names it. Both ends are on this computer, so the client says how it calls us.
-std::string address(const support::Visit& visit, std::string_view path) {
+std::string address(const Visit& visit, std::string_view path) {
   return "http://" + visit.header("Host") + std::string(path);
 }
 
@@ -47,7 +47,7 @@ std::string escaped(std::string_view text) {
   return html;
 }
 
-void show(support::Visit& visit, int status, const std::string& content) {
+void show(Visit& visit, int status, const std::string& content) {
   visit.answer(status,
                "<!DOCTYPE html><html lang=\"en\"><meta charset=\"utf-8\"><title>Sign in</title><body><h1>Sign in</h1>" +
                    content + "</body></html>",
@@ -62,7 +62,7 @@ std::string social_name(const Form& asked) {
   return {};
 }
 
-void show_form(support::Visit& visit, const Form& asked, const std::string& message) {
+void show_form(Visit& visit, const Form& asked, const std::string& message) {
   const auto button = [](std::string_view choice, const std::string& text) {
     return "<p><button name=\"choice\" value=\"" + std::string(choice) + "\">" + text + "</button></p>";
   };
@@ -91,7 +91,7 @@ Identity::Identity(State& state, Accounts& accounts) : state_(state), accounts_(
       "CREATE TABLE IF NOT EXISTS wrong_passwords(email TEXT, at INTEGER)");
 }
 
-bool Identity::answer(support::Visit& visit) {
+bool Identity::answer(Visit& visit) {
   if (!visit.path.starts_with("/identity/")) return false;
   const std::string request = visit.method + visit.path.substr(std::string_view("/identity").size());
   try {
@@ -113,7 +113,7 @@ bool Identity::answer(support::Visit& visit) {
   return true;
 }
 
-void Identity::configuration(support::Visit& visit) {
+void Identity::configuration(Visit& visit) {
   using List = json::Value::List;
   local::answer(visit, json::Value::Object{{"issuer", address(visit, "/identity")},
                                            {"authorization_endpoint", address(visit, "/identity/authorize")},
@@ -124,7 +124,7 @@ void Identity::configuration(support::Visit& visit) {
                                            {"authorization_response_iss_parameter_supported", true}});
 }
 
-void Identity::authorize(support::Visit& visit) {
+void Identity::authorize(Visit& visit) {
   const Form asked(visit.query);
   // Whoever sent the reader here is not known, so they are not sent back there.
   if (asked["client_id"] != client) return show(visit, 400, "<p>This program is not known here.</p>");
@@ -173,7 +173,7 @@ core::Id Identity::signing_in(const Form& asked, const Form& typed, std::string&
   return {};
 }
 
-void Identity::token(support::Visit& visit) {
+void Identity::token(Visit& visit) {
   const Form form(visit.body());
   const std::string key = checked_key(visit, {}, true);
   if (form["client_id"] != client) throw Denied{"invalid_client", "Unknown client", 401};
@@ -282,7 +282,7 @@ Identity::Grant Identity::redeem_password(const Form& form, const std::string& k
   return {start_family(*state_.database.lock(), reader, key), reader};
 }
 
-void Identity::revoke(support::Visit& visit) {
+void Identity::revoke(Visit& visit) {
   const std::string token = digest_text(Form(visit.body())["token"]);
   try {
     checked_key(visit, {}, false);
@@ -294,7 +294,7 @@ void Identity::revoke(support::Visit& visit) {
   visit.answer(200);
 }
 
-void Identity::credentials(support::Visit& visit) {
+void Identity::credentials(Visit& visit) {
   const std::int64_t count = accounts_.passkeys(reader(visit));
   json::Value::List passkeys;
   for (std::int64_t i = 1; i <= count; ++i)
@@ -306,7 +306,7 @@ void Identity::credentials(support::Visit& visit) {
                     json::Value::Object{{"type", "webauthn-passwordless"}, {"userCredentialMetadatas", passkeys}}}));
 }
 
-core::Id Identity::reader(const support::Visit& visit) {
+core::Id Identity::reader(const Visit& visit) {
   const std::string authorization = visit.header("Authorization");
   const std::size_t blank = std::min(authorization.find(' '), authorization.size());
   const std::string scheme = core::lower(authorization.substr(0, blank));
@@ -339,7 +339,7 @@ core::Id Identity::reader(const support::Visit& visit) {
   return reader;
 }
 
-std::string Identity::checked_key(const support::Visit& visit, std::string_view access_token, bool needs_nonce) {
+std::string Identity::checked_key(const Visit& visit, std::string_view access_token, bool needs_nonce) {
   const auto proofs = std::ranges::count_if(visit.headers, [](const net::Header& header) { return header.is("DPoP"); });
   if (!proofs && access_token.empty()) return {};
   if (proofs != 1) throw BadProof{"a request needs one proof"};

@@ -1,4 +1,4 @@
-#include "tests/service/accounts.h"
+#include "local/accounts.h"
 
 #include <openssl/evp.h>
 
@@ -7,7 +7,7 @@
 #include "core/base/time.h"
 #include "core/model/account/account.h"
 #include "core/model/sync/ops.h"
-#include "tests/service/answers.h"
+#include "local/answers.h"
 
 namespace local {
 namespace {
@@ -95,7 +95,7 @@ core::Id Accounts::last_passkey() {
   return row.next() ? core::Id::parse(row.text(0)) : core::Id();
 }
 
-bool Accounts::answer_anybody(support::Visit& visit) {
+bool Accounts::answer_anybody(Visit& visit) {
   if (visit.method + visit.path != "POST/v1/auth/register") return false;
   const auto wish = body_of<model::RegisterAccount>(visit);
   if (wish.display_name.empty()) throw unfit("display_name", "Enter your name.");
@@ -108,7 +108,7 @@ bool Accounts::answer_anybody(support::Visit& visit) {
   return true;
 }
 
-bool Accounts::answer(support::Visit& visit, const core::Id& reader) {
+bool Accounts::answer(Visit& visit, const core::Id& reader) {
   const std::string request = visit.method + " " + visit.path;
   if (request == "GET /v1/me") {
     model::Me me{.id = reader};
