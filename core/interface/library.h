@@ -46,6 +46,7 @@ class CoreClient {
   virtual ~CoreClient() = default;
 
   virtual bool isSignedIn() const = 0;
+  virtual std::optional<core::Id> accountId() const = 0;  // whose library is open
   virtual core::Call<void> signOut() = 0;
   virtual core::Call<model::Me> me() = 0;
 

@@ -17,12 +17,13 @@ class FakeCoreClient final : public interface::CoreClient {
   explicit FakeCoreClient(FakeLibrary& library) : library_(library) {}
 
   bool is_signed_in = true;
-  model::Me account{.subject = "reader"};
+  model::Me account{.id = id(500), .subject = "reader"};
   interface::SyncReport sync_report;
   model::PendingSummary pending;
   std::vector<model::Progress> progress;  // that import and sync report
 
   bool isSignedIn() const override { return is_signed_in; }
+  std::optional<core::Id> accountId() const override { return account.id; }
   core::Call<void> signOut() override {
     return library_.later("signOut", [&] { is_signed_in = false; });
   }

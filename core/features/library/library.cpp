@@ -62,6 +62,11 @@ class Library final : public interface::CoreClient {
       : context_(context), sync_(context.core.api, context.clock, context.accounts, context.credentials) {}
 
   bool isSignedIn() const override { return context_.core.session.is_signed_in(); }
+  std::optional<core::Id> accountId() const override {
+    try {
+      return context_.core.accounts.current()->id;
+    } catch (const core::Failure&) { return {}; }  // no library could be opened
+  }
   Call<void> signOut() override {
     return {context_.workers, [this](Stop stop) { context_.core.session.sign_out(stop); }};
   }
