@@ -1,0 +1,98 @@
+#pragma once
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/devices/device.h"
+#include "core/devices/profiles.h"
+#include "core/devices/stall.h"
+#include "core/devices/volume/files.h"
+#include "core/devices/volume/naming.h"
+#include "core/devices/volume/scan.h"
+#include "core/devices/volume/state.h"
+
+namespace devices {
+
+// A plugged reader that shows as one or more disks.
+struct VolumeOpening {
+  usb::UsbDeviceInfo usb;
+  std::vector<usb::VolumeInfo> volumes;
+  DeviceProfile profile;
+  OpenContext context;
+  StepHook on_file_step;  // for tests and simulated readers; the steps of all its volumes
+};
+
+struct EngineParams {
+  std::vector<model::BookFormat> formats;  // that are listed
+  NamingOptions naming;
+  std::vector<std::string> sidecars;       // endings of what goes with a book: ".sdr"
+  std::vector<std::string> skip_suffixes;  // of folders that hold no books
+  bool read_metadata = true;               // a listing may open book files
+  bool hidden_calibre_files = false;
+};
+
+struct Storage {
+  model::StorageId id{};
+  std::string label;
+  StorageLayout layout;
+  bool read_only = false;
+  VolumeFiles files;
+  BooksCache placed;
+};
+
+// What all readers that mount as a disk have in common. A driver derives from it, adds `capabilities` and `send_book`,
+// and puts its own steps around the others. All is plain blocking code; `open_volumes` brings the time limit.
+class Engine : public Device {
+ public:
+  const DeviceInfo& info() const override { return info_; }
+  std::vector<model::StorageInfo> storages(const core::Stop&) override;
+  // Keys are paths. A storage that the reader lacks is an error.
+  std::vector<model::DeviceBook> list_books(std::optional<model::StorageId>, const Report&, const core::Stop&) override;
+  std::unique_ptr<BookSource> read_book(const model::DeviceBook&, const core::Stop&) override;
+  void delete_book(const model::DeviceBook&, const core::Stop&) override;  // with its sidecars and emptied folders
+  void flush(const core::Stop&) override;                                  // never fails
+  void mark_ejected() override { ejected_ = true; }
+
+ protected:
+  // Tries which volumes can be written, orders them into storages, clears and notes the connection on each.
+  Engine(const VolumeOpening& opening, EngineParams params, Stall& stall, const core::Stop& stop);
+
+  Storage& storage(model::StorageId id);   // throws "no such storage"
+  Storage& present(model::StorageId id);   // also "disconnected", after an eject or when the volume is gone
+  Storage& writable(model::StorageId id);  // also "not allowed in mode ReadOnly"
+  bool all_read_only() const;
+
+  std::vector<model::DeviceBook> list_storage(model::StorageId id, const Report& report, const core::Stop& stop);
+
+  // The first of the layout's folders for new books that is there, as the reader spells it; else one that it makes.
+  std::string upload_folder(Storage& storage);
+  // Writes the book to the request's storage at `path`, or beside it when another book has that name, unless it is
+  // there already. Its key is its path.
+  model::SentBook place(const SendRequest& request, std::string_view path, const Report& report,
+                        const core::Stop& stop);
+
+  const OpenContext context_;
+  const EngineParams params_;
+  Stall& stall_;
+  DeviceInfo info_;                // from the profile; a driver's constructor may correct it
+  std::vector<Storage> storages_;  // the main one first
+
+ private:
+  model::BookMetadata metadata_of(Storage& storage, const ScannedFile& file);
+  std::string listing_key(model::StorageId id, std::string_view path) const;
+
+  std::atomic<bool> ejected_ = false;
+};
+
+// `Driver` is made of (const VolumeOpening&, Stall&, const Stop&).
+template <class Driver>
+std::unique_ptr<Device> open_volumes(const VolumeOpening& opening, const core::Stop& stop) {
+  const auto open = [opening](Stall& stall, const core::Stop& stop) {
+    return std::make_unique<Driver>(opening, stall, stop);
+  };
+  return open_with_time_limit(opening.context.workers, opening.context.clock, open, stop);
+}
+
+}  // namespace devices
