@@ -7,7 +7,7 @@
 #include "core/base/time.h"
 #include "core/model/account/account.h"
 #include "core/model/sync/ops.h"
-#include "local/answers.h"
+#include "local/uploads.h"
 
 namespace local {
 namespace {
@@ -38,13 +38,71 @@ constexpr model::PlanOffer offer(const char* id, const char* name, std::uint32_t
   return {.id = id, .name = name, .price_cents = cents, .currency = "EUR", .quota_bytes = gigabytes << 30};
 }
 
+void register_account(Request& request) {
+  const auto wish = request.body<model::RegisterAccount>();
+  if (wish.display_name.empty()) throw unfit("display_name", "Enter your name.");
+  if (wish.email.find('@') == std::string::npos) throw unfit("email", "That is no email address.");
+  if (wish.accepted_terms.empty()) throw unfit("accepted_terms", "The terms must be accepted.");
+  if (core::length(wish.password) < shortest_password) throw unfit("password", "Use a longer password.");
+  if (wish.password == leaked_password) throw unfit("password", "This password was found in a leak. Use another one.");
+  request.accounts.add(wish.display_name, wish.email, wish.password);
+  answer(request.visit, json::Value::Object{{"email", address(wish.email)}, {"display_name", wish.display_name}}, 201);
+}
+
+model::Me me(Request& request) {
+  auto database = request.state.database.lock();
+  core::Statement row =
+      database->query("SELECT subject, email, name, onboarding FROM readers WHERE id = ?", request.reader.text());
+  row.next();
+  model::Me me{.id = request.reader};
+  me.subject = row.text(0);
+  me.email = row.optional_text(1);
+  me.display_name = row.optional_text(2);
+  me.onboarding_version = static_cast<std::uint32_t>(row.integer(3));
+  return me;
+}
+
+model::PutOnboarding put_onboarding(Request& request) {
+  const auto done = request.body<model::PutOnboarding>();
+  request.state.database.lock()->run("UPDATE readers SET onboarding = ? WHERE id = ?", done.version,
+                                     request.reader.text());
+  return done;
+}
+
+model::StorageUsage storage(Request& request) { return request.uploads.usage(request.reader); }
+
+model::PlanStatus plan(Request& request) {
+  const model::StorageUsage usage = storage(request);
+  return {.plan = "free",
+          .name = "Free",
+          .used_bytes = usage.used_bytes,
+          .quota_bytes = usage.quota_bytes,
+          .purchasable = true,
+          .plans = {offer("shelf", "Shelf", 300, 20), offer("hall", "Hall", 900, 200)}};
+}
+
+model::DeviceIdSalt device_id_salt(Request& request) {
+  auto database = request.state.database.lock();
+  core::Statement row =
+      database->query("SELECT device_id_salt, created_at FROM readers WHERE id = ?", request.reader.text());
+  row.next();
+  return {std::string(row.text(0)), std::string(row.text(1))};
+}
+
 }  // namespace
 
-Accounts::Accounts(State& state, Uploads& uploads) : state_(state), uploads_(uploads) {
+Accounts::Accounts(Routes& routes, State& state) : state_(state) {
   state.database.lock()->script(
       "CREATE TABLE IF NOT EXISTS readers(id TEXT PRIMARY KEY, subject TEXT, email TEXT UNIQUE, name TEXT,"
       " salt TEXT, password TEXT, onboarding INTEGER DEFAULT 0, device_id_salt TEXT, created_at TEXT);"
       "CREATE TABLE IF NOT EXISTS passkeys(number INTEGER PRIMARY KEY, reader TEXT)");
+  routes.add_for_anybody("POST /v1/auth/register", register_account);
+  routes.add("GET /v1/me", me);
+  routes.add("PUT /v1/me/onboarding", put_onboarding);
+  routes.add("GET /v1/me/storage", storage);
+  routes.add("GET /v1/me/plan", plan);
+  routes.add("GET /v1/me/device-id-salt", device_id_salt);
+  routes.add("DELETE /v1/social/me/push-devices/{token}", [](Request&) {});
 }
 
 core::Id Accounts::add(std::string_view name, std::string_view email, std::string_view password) {
@@ -93,67 +151,6 @@ core::Id Accounts::last_passkey() {
   auto database = state_.database.lock();
   core::Statement row = database->query("SELECT reader FROM passkeys ORDER BY number DESC LIMIT 1");
   return row.next() ? core::Id::parse(row.text(0)) : core::Id();
-}
-
-bool Accounts::answer_anybody(Visit& visit) {
-  if (visit.method + visit.path != "POST/v1/auth/register") return false;
-  const auto wish = body_of<model::RegisterAccount>(visit);
-  if (wish.display_name.empty()) throw unfit("display_name", "Enter your name.");
-  if (wish.email.find('@') == std::string::npos) throw unfit("email", "That is no email address.");
-  if (wish.accepted_terms.empty()) throw unfit("accepted_terms", "The terms must be accepted.");
-  if (core::length(wish.password) < shortest_password) throw unfit("password", "Use a longer password.");
-  if (wish.password == leaked_password) throw unfit("password", "This password was found in a leak. Use another one.");
-  add(wish.display_name, wish.email, wish.password);
-  local::answer(visit, json::Value::Object{{"email", address(wish.email)}, {"display_name", wish.display_name}}, 201);
-  return true;
-}
-
-bool Accounts::answer(Visit& visit, const core::Id& reader) {
-  const std::string request = visit.method + " " + visit.path;
-  if (request == "GET /v1/me") {
-    model::Me me{.id = reader};
-    {
-      auto database = state_.database.lock();
-      core::Statement row =
-          database->query("SELECT subject, email, name, onboarding FROM readers WHERE id = ?", reader.text());
-      row.next();
-      me.subject = row.text(0);
-      me.email = row.optional_text(1);
-      me.display_name = row.optional_text(2);
-      me.onboarding_version = static_cast<std::uint32_t>(row.integer(3));
-    }
-    local::answer(visit, me);
-  } else if (request == "PUT /v1/me/onboarding") {
-    const auto done = body_of<model::PutOnboarding>(visit);
-    state_.database.lock()->run("UPDATE readers SET onboarding = ? WHERE id = ?", done.version, reader.text());
-    local::answer(visit, done);
-  } else if (request == "GET /v1/me/storage") {
-    local::answer(visit, uploads_.usage(reader));
-  } else if (request == "GET /v1/me/plan") {
-    const model::StorageUsage usage = uploads_.usage(reader);
-    local::answer(visit,
-                  model::PlanStatus{.plan = "free",
-                                    .name = "Free",
-                                    .used_bytes = usage.used_bytes,
-                                    .quota_bytes = usage.quota_bytes,
-                                    .purchasable = true,
-                                    .plans = {offer("shelf", "Shelf", 300, 20), offer("hall", "Hall", 900, 200)}});
-  } else if (request == "GET /v1/me/device-id-salt") {
-    model::DeviceIdSalt salt;
-    {
-      auto database = state_.database.lock();
-      core::Statement row =
-          database->query("SELECT device_id_salt, created_at FROM readers WHERE id = ?", reader.text());
-      row.next();
-      salt = {std::string(row.text(0)), std::string(row.text(1))};
-    }
-    local::answer(visit, salt);
-  } else if (request.starts_with("DELETE /v1/social/me/push-devices/")) {
-    visit.answer(204);
-  } else {
-    return false;
-  }
-  return true;
 }
 
 }  // namespace local

@@ -4,19 +4,14 @@
 #include <string_view>
 
 #include "core/base/ids.h"
-#include "local/http_server.h"
-#include "local/state.h"
-#include "local/uploads.h"
+#include "local/routes.h"
 
 namespace local {
 
 // The readers, with what the service and the identity provider know of them.
 class Accounts {
  public:
-  Accounts(State& state, Uploads& uploads);
-
-  bool answer_anybody(Visit& visit);                  // registration; false: not about this
-  bool answer(Visit& visit, const core::Id& reader);  // the same
+  Accounts(Routes& routes, State& state);
 
   core::Id add(std::string_view name, std::string_view email, std::string_view password);  // throws Refused
   core::Id find(std::string_view email);                                                   // nothing: nobody
@@ -28,7 +23,6 @@ class Accounts {
 
  private:
   State& state_;
-  Uploads& uploads_;
 };
 
 }  // namespace local

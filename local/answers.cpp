@@ -1,5 +1,6 @@
 #include "local/answers.h"
 
+#include <algorithm>
 #include <cctype>
 #include <charconv>
 
@@ -10,9 +11,17 @@ namespace local {
 namespace {
 
 std::string decoded(std::string_view text) {
+  std::string blanks(text);
+  std::ranges::replace(blanks, '+', ' ');
+  return percent_decoded(blanks);
+}
+
+}  // namespace
+
+std::string percent_decoded(std::string_view text) {
   std::string plain;
   for (std::size_t i = 0; i < text.size(); ++i) {
-    unsigned char byte = text[i] == '+' ? ' ' : text[i];
+    unsigned char byte = text[i];
     const char* const digits = text.data() + i + 1;
     if (byte == '%' && i + 2 < text.size() && std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) i += 2;
     plain += static_cast<char>(byte);
@@ -20,14 +29,16 @@ std::string decoded(std::string_view text) {
   return plain;
 }
 
-}  // namespace
-
 Refused refused(std::uint16_t status, std::string_view type, core::ErrorCategory category, std::string detail) {
   return {{.type = "/problems/" + std::string(type),
            .title = "Refused",
            .status = status,
            .detail = std::move(detail),
            .category = category}};
+}
+
+Refused not_found(std::string what) {
+  return refused(404, "not-found", core::ErrorCategory::not_found, std::move(what));
 }
 
 void answer_json(Visit& visit, const std::string& json, int status, net::Headers headers) {

@@ -17,6 +17,7 @@ struct Refused {
   net::Headers headers = {};
 };
 Refused refused(std::uint16_t status, std::string_view type, core::ErrorCategory category, std::string detail);
+Refused not_found(std::string what);
 
 void answer_json(Visit& visit, const std::string& json, int status, net::Headers headers);
 template <class Record>
@@ -44,6 +45,7 @@ class Form : public std::map<std::string, std::string, std::less<>> {
   const std::string& operator[](std::string_view name) const;  // empty when it is not there
 };
 std::string form_encoded(std::string_view text);
+std::string percent_decoded(std::string_view text);  // as in a path, where "+" is itself
 
 std::string new_secret();  // 43 characters, as tokens and salts are sent
 

@@ -52,11 +52,12 @@ BookCopy copy_of(std::string bytes, std::string_view media_type, std::string_vie
   return copy;
 }
 
-BookCopy cover_copy(ByteView file, bool is_small) {
+BookCopy cover_copy(ByteView file, bool is_small, const core::Stop& stop) {
   auto cover = formats::extract_cover(file);
   if (!cover) return unavailable("no_cover");
   if (is_small || cover->type == ImageType::gif || cover->type == ImageType::bmp) {
-    cover->bytes = formats::thumbnail::generate(cover->bytes, is_small ? thumbnail_size : largest_cover).jpeg;
+    formats::thumbnail::PixelBudget(file.size()).take(cover->bytes);
+    cover->bytes = formats::thumbnail::generate(cover->bytes, is_small ? thumbnail_size : largest_cover, stop).jpeg;
     cover->type = ImageType::jpeg;
   }
   return copy_of(std::move(cover->bytes), media_type(cover->type), extension(cover->type));
@@ -74,8 +75,8 @@ BookCopy copy_of_kind(ByteView file, ArtefactKind kind, const core::Stop& stop) 
   const auto format = formats::sniff_format(file);
   if (!format) return unavailable("not_convertible");
   switch (kind) {
-    case ArtefactKind::cover: return cover_copy(file, false);
-    case ArtefactKind::thumbnail: return cover_copy(file, true);
+    case ArtefactKind::cover: return cover_copy(file, false, stop);
+    case ArtefactKind::thumbnail: return cover_copy(file, true, stop);
     case ArtefactKind::epub: return converted_copy(file, *format, model::BookFormat::epub, stop);
     case ArtefactKind::kepub: return converted_copy(file, *format, model::BookFormat::kepub, stop);
     case ArtefactKind::azw3: return converted_copy(file, *format, model::BookFormat::azw3, stop);

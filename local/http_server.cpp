@@ -114,6 +114,7 @@ std::string Visit::body() {
 
 void Visit::answer(int status, std::string_view body, const net::Headers& headers) {
   this->body();
+  is_answered_ = true;
   std::string text = "HTTP/1.1 " + std::to_string(status) + " Scripted\r\n";
   for (const auto& [name, value] : headers) text += name + ": " + value + "\r\n";
   if (status != 204 && status != 304) text += "Content-Length: " + std::to_string(body.size()) + "\r\n";

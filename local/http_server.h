@@ -29,6 +29,7 @@ class Visit {
   void write(std::string_view bytes);
   // Says nothing until the client closes.
   void wait_until_closed();
+  bool is_answered() const { return is_answered_ || is_closing_; }
 
  private:
   friend class HttpServer;
@@ -39,7 +40,7 @@ class Visit {
 
   Line& line_;
   std::size_t left_ = 0;  // bytes of the body, or of its chunk
-  bool is_chunked_ = false, is_closing_ = false;
+  bool is_chunked_ = false, is_closing_ = false, is_answered_ = false;
 };
 
 // A real HTTP server on 127.0.0.1 that hands each request to a function, which says what happens. Requests of several

@@ -80,7 +80,7 @@ void show_form(Visit& visit, const Form& asked, const std::string& message) {
 
 }  // namespace
 
-Identity::Identity(State& state, Accounts& accounts) : state_(state), accounts_(accounts) {
+Identity::Identity(Routes& routes, State& state, Accounts& accounts) : state_(state), accounts_(accounts) {
   // Tokens and codes are kept as their digests.
   state.database.lock()->script(
       "CREATE TABLE IF NOT EXISTS codes(code TEXT PRIMARY KEY, reader TEXT, challenge TEXT, nonce TEXT,"
@@ -89,28 +89,22 @@ Identity::Identity(State& state, Accounts& accounts) : state_(state), accounts_(
       "CREATE TABLE IF NOT EXISTS access_tokens(token TEXT PRIMARY KEY, family INTEGER, key TEXT, expires INTEGER);"
       "CREATE TABLE IF NOT EXISTS refresh_tokens(token TEXT PRIMARY KEY, family INTEGER, is_spent INTEGER DEFAULT 0);"
       "CREATE TABLE IF NOT EXISTS wrong_passwords(email TEXT, at INTEGER)");
-}
 
-bool Identity::answer(Visit& visit) {
-  if (!visit.path.starts_with("/identity/")) return false;
-  const std::string request = visit.method + visit.path.substr(std::string_view("/identity").size());
-  try {
-    if (request == "GET/.well-known/openid-configuration")
-      configuration(visit);
-    else if (request == "GET/authorize" || request == "POST/authorize")
-      authorize(visit);
-    else if (request == "POST/token")
-      token(visit);
-    else if (request == "POST/revoke")
-      revoke(visit);
-    else if (request == "GET/account/credentials")
-      credentials(visit);
-    else
-      throw refused(404, "not-found", ErrorCategory::not_found, visit.path + " is not here");
-  } catch (const BadProof& bad) {
-    deny(visit, {bad.error(), bad.why, 400, next_nonce(bad)});
-  } catch (const Denied& denied) { deny(visit, denied); }
-  return true;
+  const auto add = [&](std::string_view route, void (Identity::*handler)(Visit&)) {
+    routes.add_for_anybody(route, [this, handler](Request& request) {
+      try {
+        (this->*handler)(request.visit);
+      } catch (const BadProof& bad) {
+        deny(request.visit, {bad.error(), bad.why, 400, next_nonce(bad)});
+      } catch (const Denied& denied) { deny(request.visit, denied); }
+    });
+  };
+  add("GET /identity/.well-known/openid-configuration", &Identity::configuration);
+  add("GET /identity/authorize", &Identity::authorize);
+  add("POST /identity/authorize", &Identity::authorize);
+  add("POST /identity/token", &Identity::token);
+  add("POST /identity/revoke", &Identity::revoke);
+  add("GET /identity/account/credentials", &Identity::credentials);
 }
 
 void Identity::configuration(Visit& visit) {

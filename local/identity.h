@@ -7,9 +7,7 @@
 
 #include "core/base/ids.h"
 #include "local/accounts.h"
-#include "local/answers.h"
-#include "local/http_server.h"
-#include "local/state.h"
+#include "local/routes.h"
 
 namespace local {
 
@@ -20,9 +18,8 @@ namespace local {
 // (when the address has a kc_idp_hint) or "cancel".
 class Identity {
  public:
-  Identity(State& state, Accounts& accounts);
+  Identity(Routes& routes, State& state, Accounts& accounts);
 
-  bool answer(Visit& visit);            // false: not about this
   core::Id reader(const Visit& visit);  // whose live token the request has; throws Refused
 
   void expire_tokens();

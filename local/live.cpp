@@ -17,14 +17,14 @@ std::string sent(std::int64_t number, std::string_view event, std::string_view d
 
 }  // namespace
 
-Live::Live(State& state) : state_(state) {
+Live::Live(Routes& routes, State& state) : state_(state) {
   state_.database.lock()->script(
       "CREATE TABLE IF NOT EXISTS live_events(reader TEXT, number INTEGER, event TEXT, data TEXT,"
       " PRIMARY KEY(reader, number))");
+  routes.add("GET /v1/live", [this](Request& request) { stream(request.visit, request.reader); });
 }
 
-bool Live::answer(Visit& visit, const core::Id& reader) {
-  if (visit.method != "GET" || visit.path != "/v1/live") return false;
+void Live::stream(Visit& visit, const core::Id& reader) {
   std::int64_t number = newest(reader);
   std::string start =
       "HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\nCache-Control: no-store\r\n\r\nretry: 3000\n";
@@ -38,19 +38,17 @@ bool Live::answer(Visit& visit, const core::Id& reader) {
   }
   visit.write(start);
 
-  try {
-    for (;;) {
-      const std::uint64_t emitted = *emitted_.lock();
-      if (const std::string events = behind(reader, number); !events.empty()) visit.write(events);
-      bool is_more;
-      {
-        auto now = emitted_.lock();
-        is_more = now.wait_until(state_.clock, state_.clock.now() + longest_silence, state_.end.get_token(),
-                                 [&] { return *now != emitted; });
-      }
-      if (!is_more) visit.write(":\n");
+  for (;;) {
+    const std::uint64_t emitted = *emitted_.lock();
+    if (const std::string events = behind(reader, number); !events.empty()) visit.write(events);
+    bool is_more;
+    {
+      auto now = emitted_.lock();
+      is_more = now.wait_until(state_.clock, state_.clock.now() + longest_silence, state_.end.get_token(),
+                               [&] { return *now != emitted; });
     }
-  } catch (const core::Cancelled&) { return true; }
+    if (!is_more) visit.write(":\n");
+  }
 }
 
 void Live::emit(const core::Id& reader, std::string_view event, std::string_view data) {

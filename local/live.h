@@ -5,20 +5,19 @@
 
 #include "core/base/guarded.h"
 #include "core/base/ids.h"
-#include "local/http_server.h"
-#include "local/state.h"
+#include "local/routes.h"
 
 namespace local {
 
 // The stream of events for each reader. They are numbered, and the last thousand are kept for who comes back.
 class Live {
  public:
-  explicit Live(State& state);
+  Live(Routes& routes, State& state);
 
-  bool answer(Visit& visit, const core::Id& reader);  // false: not about this
   void emit(const core::Id& reader, std::string_view event, std::string_view data);
 
  private:
+  void stream(Visit& visit, const core::Id& reader);  // until the listener or the service goes
   std::int64_t newest(const core::Id& reader);
   std::string behind(const core::Id& reader, std::int64_t& number);  // the events, as they are sent
 

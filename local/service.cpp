@@ -12,7 +12,15 @@ constexpr std::size_t remembered_requests = 10'000;
 }  // namespace
 
 LocalService::LocalService(const std::filesystem::path& state, const core::Clock& clock, int port)
-    : state_(state, clock), server_([this](Visit& visit) { serve(visit); }, nullptr, port) {}
+    : state_(state, clock) {
+  // A subject is one function in a file of its own, which makes its tables and adds its routes.
+#define SUBJECT(add)         \
+  void add(Routes&, State&); \
+  add(routes_, state_)
+  SUBJECT(add_sync);
+#undef SUBJECT
+  server_.emplace([this](Visit& visit) { serve(visit); }, nullptr, port);
+}
 
 void LocalService::serve(Visit& visit) {
   {
@@ -29,20 +37,11 @@ void LocalService::serve(Visit& visit) {
   }
   if (!reply.empty()) return reply.front().answer(visit);
   try {
-    answer(visit);
+    routes_.answer(visit, {state_, accounts_, uploads_, live_},
+                   [this](const Visit& asking) { return identity_.reader(asking); });
   } catch (const Refused& refused) { local::answer(visit, refused); } catch (const core::Cancelled&) {
     // The service ends, and this connection with it.
   }
-}
-
-void LocalService::answer(Visit& visit) {
-  if (identity_.answer(visit) || uploads_.answer_storage(visit) || accounts_.answer_anybody(visit)) return;
-  const core::Id reader = identity_.reader(visit);
-  if (accounts_.answer(visit, reader) || sync_.answer(visit, reader) || uploads_.answer(visit, reader) ||
-      live_.answer(visit, reader)) {
-    return;
-  }
-  throw refused(404, "not-found", core::ErrorCategory::not_found, visit.path + " is not here");
 }
 
 std::vector<LocalService::Request> LocalService::requests() const {

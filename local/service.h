@@ -2,6 +2,7 @@
 #include <deque>
 #include <filesystem>
 #include <list>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,21 +12,20 @@
 #include "local/http_server.h"
 #include "local/identity.h"
 #include "local/live.h"
-#include "local/state.h"
-#include "local/sync.h"
+#include "local/routes.h"
 #include "local/uploads.h"
 
 namespace local {
 
 // A small service with its own identity provider, to run and test against. Everything it knows lies in one SQLite file.
-// Each subject has a file of its own; what they say to a request is tried one after the other.
+// Each subject has a file of its own, which adds its routes to the one table; service.cpp lists them.
 class LocalService {
  public:
   LocalService(const std::filesystem::path& state, const core::Clock& clock, int port = 0);
   ~LocalService() { state_.end.request_stop(); }
 
-  std::string url() const { return server_.url(); }
-  std::string issuer() const { return server_.url("/identity"); }
+  std::string url() const { return server_->url(); }
+  std::string issuer() const { return server_->url("/identity"); }
   int port() const { return net::Url::parse(url())->port.value(); }
 
   // What arrived, in order.
@@ -36,8 +36,7 @@ class LocalService {
   std::vector<Request> requests() const;
 
   // Answers the next such request in place of the service: with any status, with broken bytes or a part of them, with
-  // silence (`visit.wait_until_closed()`) or by closing the connection (`visit.write("")`; on one that it had kept, a
-  // client asks again by itself).
+  // silence (`visit.wait_until_closed()`) or by closing the connection (`visit.write("")`).
   void answer_next(std::string method, std::string path, HttpServer::Script reply);
 
   // To everybody who listens as this reader: the name and the JSON of an event.
@@ -58,17 +57,16 @@ class LocalService {
   };
 
   void serve(Visit& visit);
-  void answer(Visit& visit);  // throws Refused
 
   State state_;
-  Uploads uploads_{state_};
-  Accounts accounts_{state_, uploads_};
-  Identity identity_{state_, accounts_};
-  Sync sync_{state_};
-  Live live_{state_};
+  Routes routes_;
+  Uploads uploads_{routes_, state_};
+  Accounts accounts_{routes_, state_};
+  Identity identity_{routes_, state_, accounts_};
+  Live live_{routes_, state_};
   mutable core::Guarded<std::deque<Request>> requests_;
   core::Guarded<std::list<Reply>> replies_;
-  HttpServer server_;  // goes first: the others serve it
+  std::optional<HttpServer> server_;  // goes first: the others serve it
 };
 
 }  // namespace local

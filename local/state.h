@@ -9,7 +9,8 @@
 namespace local {
 
 // What all subjects of the service share. Whatever must outlive a restart lies in the database; each subject makes its
-// own tables, and rows name the reader whose they are.
+// own tables where they are missing, and rows name the reader whose they are. A table keeps its columns once it has
+// been released, so that older files go on working: what is new gets a table of its own.
 struct State {
   State(const std::filesystem::path& file, const core::Clock& clock) : clock(clock), database(file) {}
 

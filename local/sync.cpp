@@ -1,33 +1,33 @@
-#include "local/sync.h"
-
+// The requests about readers' sync logs. What the service itself has to say there goes through SyncLog::add.
 #include <cstdlib>
 
-#include "local/answers.h"
+#include "local/routes.h"
 #include "local/sync_log.h"
 
 namespace local {
+namespace {
 
-Sync::Sync(State& state) : state_(state) { SyncLog::prepare(*state.database.lock()); }
+model::PushResult push(Request& request) {
+  const auto ops = request.body<model::PushOps>();
+  return SyncLog(*request.state.database.lock(), request.reader).push(ops, request.state.clock.unix_ms());
+}
 
-bool Sync::answer(Visit& visit, const core::Id& reader) {
-  const std::string request = visit.method + " " + visit.path;
-  if (request == "POST /v1/sync/ops") {
-    const auto push = body_of<model::PushOps>(visit);
-    const model::PushResult result = SyncLog(*state_.database.lock(), reader).push(push, state_.clock.unix_ms());
-    local::answer(visit, result);
-  } else if (request == "GET /v1/sync/ops") {
-    const Form query(visit.query);
-    const int limit = std::atoi(query["limit"].c_str());
-    const model::SyncPage page =
-        SyncLog(*state_.database.lock(), reader).page(query["cursor"], limit > 0 ? limit : 100);
-    local::answer(visit, page);
-  } else if (request == "GET /v1/sync/snapshot") {
-    const model::Snapshot snapshot = SyncLog(*state_.database.lock(), reader).snapshot();
-    local::answer(visit, snapshot);
-  } else {
-    return false;
-  }
-  return true;
+model::SyncPage pull(Request& request) {
+  const int limit = std::atoi(request.query["limit"].c_str());
+  return SyncLog(*request.state.database.lock(), request.reader).page(request.query["cursor"], limit > 0 ? limit : 100);
+}
+
+model::Snapshot snapshot(Request& request) {
+  return SyncLog(*request.state.database.lock(), request.reader).snapshot();
+}
+
+}  // namespace
+
+void add_sync(Routes& routes, State& state) {
+  SyncLog::prepare(*state.database.lock());
+  routes.add("POST /v1/sync/ops", push);
+  routes.add("GET /v1/sync/ops", pull);
+  routes.add("GET /v1/sync/snapshot", snapshot);
 }
 
 }  // namespace local

@@ -30,19 +30,8 @@ constexpr std::string_view lasting =
     " NOT EXISTS (SELECT 1 FROM sync_ops WHERE sync_ops.reader = files.reader AND"
     " json_extract(body, '$.entity_id') = files.book AND json_extract(body, '$.kind') = 'delete')";
 
-Refused not_found(std::string what) { return refused(404, "not-found", ErrorCategory::not_found, std::move(what)); }
 Refused invalid(std::uint16_t status, std::string why) {
   return refused(status, "invalid-upload", ErrorCategory::invalid_input, std::move(why));
-}
-
-std::vector<std::string> steps(std::string_view path) {
-  std::vector<std::string> steps;
-  while (!path.empty()) {
-    path.remove_prefix(1);
-    steps.emplace_back(path.substr(0, path.find('/')));
-    path.remove_prefix(steps.back().size());
-  }
-  return steps;
 }
 
 std::span<const std::uint8_t> blob(std::string_view bytes) {
@@ -72,7 +61,7 @@ struct Uploads::Ticket {
   std::string expires_at;
 };
 
-Uploads::Uploads(State& state) : state_(state) {
+Uploads::Uploads(Routes& routes, State& state) : state_(state) {
   auto database = state.database.lock();
   SyncLog::prepare(*database);
   database->script(
@@ -87,6 +76,24 @@ Uploads::Uploads(State& state) : state_(state) {
       // `upload` has the pieces of a copy that is ready.
       "CREATE TABLE IF NOT EXISTS copies(book TEXT, kind TEXT, about TEXT, upload TEXT, filename TEXT,"
       " PRIMARY KEY(book, kind))");
+
+  const auto upload = [this](Request& request) { return status(request.id(), request.reader); };
+  const auto book = [this](Request& request) { return original(request.id(), request.reader); };
+  const auto storage = [this](Request& request) { transfer(request.visit, request.variable("secret")); };
+  routes.add("POST /v1/uploads", [this](Request& request) { create(request.visit, request.reader, false); });
+  routes.add("POST /v1/uploads/multipart", [this](Request& request) { create(request.visit, request.reader, true); });
+  routes.add("GET /v1/uploads/{id}", upload);
+  routes.add("POST /v1/uploads/{id}/part-urls",
+             [=, this](Request& request) { return part_urls(request.visit, upload(request)); });
+  routes.add("POST /v1/uploads/{id}/complete",
+             [this](Request& request) { return complete(request.id(), request.reader); });
+  routes.add("GET /v1/books/{id}/download",
+             [=, this](Request& request) { return download(request.visit, book(request)); });
+  routes.add("GET /v1/books/{id}/artefacts", [=, this](Request& request) { return copies(book(request).book); });
+  routes.add("POST /v1/books/{id}/artefacts",
+             [=, this](Request& request) { return copy(book(request), request.body<model::RequestArtefact>().kind); });
+  routes.add_for_anybody("GET /storage/{secret}", storage);
+  routes.add_for_anybody("PUT /storage/{secret}", storage);
 }
 
 model::StorageUsage Uploads::usage(const Id& reader) {
@@ -107,38 +114,6 @@ Uploads::Ticket Uploads::new_ticket(Visit& visit, std::string_view method, const
           "http://" + visit.header("Host") + "/storage/" + secret,
           {ticket_header},
           core::utc_text(end / 1000)};
-}
-
-bool Uploads::answer(Visit& visit, const Id& reader) {
-  const std::vector<std::string> path = steps(visit.path);
-  const std::size_t length = path.size();
-  if (length < 3 || (path[1] != "uploads" && path[1] != "books")) {
-    if (visit.method + visit.path != "POST/v1/uploads") return false;
-    create(visit, reader, false);
-    return true;
-  }
-  const std::string request = visit.method + " " + path[1] + (length == 4 ? "/" + path[3] : "");
-  const Id id = Id::parse(path[2]);
-  if (visit.method + visit.path == "POST/v1/uploads/multipart") {
-    create(visit, reader, true);
-  } else if (length > 4) {
-    return false;
-  } else if (request == "GET uploads") {
-    local::answer(visit, status(id, reader));
-  } else if (request == "POST uploads/part-urls") {
-    local::answer(visit, part_urls(visit, status(id, reader)));
-  } else if (request == "POST uploads/complete") {
-    local::answer(visit, complete(id, reader));
-  } else if (request == "GET books/download") {
-    local::answer(visit, download(visit, original(id, reader)));
-  } else if (request == "GET books/artefacts") {
-    local::answer(visit, copies(original(id, reader).book));
-  } else if (request == "POST books/artefacts") {
-    local::answer(visit, copy(original(id, reader), body_of<model::RequestArtefact>(visit).kind));
-  } else {
-    return false;
-  }
-  return true;
 }
 
 void Uploads::create(Visit& visit, const Id& reader, bool in_parts) {
@@ -384,8 +359,7 @@ void Uploads::make(const Original& book, model::ArtefactKind kind, const core::S
                               name.stem().string() + "." + copy.extension);
 }
 
-bool Uploads::answer_storage(Visit& visit) {
-  if (!visit.path.starts_with("/storage/")) return false;
+void Uploads::transfer(Visit& visit, const std::string& secret) {
   for (const char* name : {"Authorization", "DPoP", "Cookie"})
     if (visit.headers.find(name)) throw invalid(400, std::string(name) + " has no business here");
   if (visit.header(ticket_header.name) != ticket_header.value) throw invalid(403, "the ticket's headers are missing");
@@ -396,7 +370,7 @@ bool Uploads::answer_storage(Visit& visit) {
     auto database = state_.database.lock();
     core::Statement row =
         database->query("SELECT upload, first_piece, size FROM tickets WHERE secret = ? AND method = ? AND ends_ms > ?",
-                        visit.path.substr(9), visit.method, state_.clock.unix_ms());
+                        secret, visit.method, state_.clock.unix_ms());
     if (!row.next()) throw refused(403, "no-ticket", ErrorCategory::forbidden, "this address has no use any more");
     upload = Id::parse(row.text(0));
     piece = static_cast<std::uint64_t>(row.integer(1));
@@ -408,7 +382,7 @@ bool Uploads::answer_storage(Visit& visit) {
     const std::string body = visit.body();
     store(upload, piece, body);
     visit.answer(200, "", {{"ETag", "\"" + core::hex(core::blake3(body)) + "\""}});
-    return true;
+    return;
   }
 
   std::uint64_t from = 0, end = size;
@@ -418,7 +392,7 @@ bool Uploads::answer_storage(Visit& visit) {
     const auto part = range(wish, size);
     if (!part) {
       visit.answer(416, "", {{"Content-Range", "bytes */" + std::to_string(size)}});
-      return true;
+      return;
     }
     std::tie(from, end) = *part;
     headers.push_back({"Content-Range",
@@ -428,7 +402,6 @@ bool Uploads::answer_storage(Visit& visit) {
   for (std::uint64_t number = from / piece_size; number * piece_size < end; ++number) body += bytes(upload, number);
   const std::uint64_t skipped = from / piece_size * piece_size;
   visit.answer(wish.empty() ? 200 : 206, std::string_view(body).substr(from - skipped, end - from), headers);
-  return true;
 }
 
 }  // namespace local

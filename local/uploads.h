@@ -7,8 +7,7 @@
 #include "core/base/ids.h"
 #include "core/base/workers.h"
 #include "core/model/library/storage.h"
-#include "local/http_server.h"
-#include "local/state.h"
+#include "local/routes.h"
 
 namespace local {
 
@@ -17,10 +16,7 @@ constexpr std::uint64_t quota = 1ull << 30;
 // Book files: uploads, downloads, the copies made of them and the storage behind all.
 class Uploads {
  public:
-  explicit Uploads(State& state);
-
-  bool answer(Visit& visit, const core::Id& reader);  // false: not about this
-  bool answer_storage(Visit& visit);  // /storage/...: nobody is signed in there, the address is the secret
+  Uploads(Routes& routes, State& state);
 
   model::StorageUsage usage(const core::Id& reader);
 
@@ -39,6 +35,7 @@ class Uploads {
   model::UploadCompleted complete(const core::Id& upload, const core::Id& reader);
   Original original(const core::Id& book, const core::Id& reader);  // refuses what is not the reader's
   model::DownloadTicket download(Visit& visit, const Original& book);
+  void transfer(Visit& visit, const std::string& secret);  // to or from the storage, where nobody is signed in
   std::string bytes(const core::Id& upload, std::uint64_t piece);
   std::string file(const core::Id& upload);
   void store(const core::Id& upload, std::uint64_t first_piece, std::string_view bytes);
