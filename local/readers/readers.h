@@ -1,0 +1,61 @@
+#pragma once
+#include <cerrno>
+#include <cstddef>
+#include <filesystem>
+#include <list>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "core/base/guarded.h"
+#include "core/devices/volume/files.h"
+#include "core/usb/backend.h"
+#include "local/readers/kinds.h"
+
+namespace local {
+
+// Simulated e-readers: folders behind the back end that the real ones have. A plugged reader is named by its USB key.
+class Readers final : public usb::Backend {
+ public:
+  // The folder is filled at its first use, and is the same reader ever after. Gives its key, new at each plugging.
+  std::string plug(const ReaderKind& kind, const std::filesystem::path& folder);
+  void unplug(const std::string& key);                   // ends a stall too
+  void hold_busy(const std::string& key, bool is_busy);  // an eject is refused meanwhile
+
+  usb::UsbDeviceInfo device(const std::string& key);
+  std::vector<usb::VolumeInfo> volumes_of(const std::string& key);
+
+  // For the reader's opening. Through it, file steps are counted, and fail once the reader is ejected or unplugged.
+  devices::StepHook step_hook(const std::string& key);
+  std::size_t steps(const std::string& key);  // so far
+  // `n` counts from now: 1 is the next step.
+  void fail_step(const std::string& key, std::size_t n, int code = EIO);
+  void stall_step(const std::string& key, std::size_t n);  // it waits for `end_stall`
+  void wait_for_stall(const std::string& key, const core::Stop& stop = {});
+  void end_stall(const std::string& key);
+
+  std::vector<usb::UsbDeviceInfo> devices() override;
+  std::vector<usb::VolumeInfo> volumes() override;
+  std::unique_ptr<Watch> watch(std::function<void()> changed) override;  // called inside plug, unplug and eject
+  void mount(const usb::VolumeInfo&, const core::Stop&) override {}      // they come mounted
+  void eject(std::span<const usb::VolumeInfo> volumes, const core::Stop& stop) override;
+
+ private:
+  struct Plugged;
+  using Reader = std::shared_ptr<core::Guarded<Plugged>>;
+  Reader find(const std::string& key);  // throws Failure
+  std::vector<Reader> all();
+  void tell();
+
+  struct Bus {
+    std::map<std::string, Reader> readers;
+    std::size_t pluggings = 0, disks = 0;
+  };
+  core::Guarded<Bus> bus_;
+
+  std::recursive_mutex telling_;  // held while listeners run, which may plug and eject
+  std::list<std::function<void()>> listeners_;
+};
+
+}  // namespace local
