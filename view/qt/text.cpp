@@ -204,7 +204,9 @@ class QtBlock final : public TextBlock {
       }
       if (laid.empty()) baseline = ascent;
       line.setPosition({0, y + ascent - line.ascent()});
-      laid.push_back({from, to - from, y, ascent + descent, line.naturalTextWidth()});
+      // Before a letter of another font Qt adds an overhang that it did not count when it broke the line.
+      const double length = std::min(line.naturalTextWidth(), std::max(line.horizontalAdvance(), wrap));
+      laid.push_back({from, to - from, y, ascent + descent, length});
       width = std::max(width, laid.back().width);
       y += ascent + descent;
     }
