@@ -80,8 +80,12 @@ class Engine : public Device {
   std::vector<Storage> storages_;  // the main one first
 
  private:
-  model::BookMetadata metadata_of(Storage& storage, const ScannedFile& file);
-  std::string listing_key(model::StorageId id, std::string_view path) const;
+  static constexpr std::string_view log_target = "qvl_devices::msc::device";
+
+  std::optional<std::string> connect(Storage& storage, const core::Stop& stop);
+  std::string calibre_file(std::string_view name) const;
+  std::optional<model::BookMetadata> embedded_metadata(Storage& storage, const ScannedFile& file);
+  void forget_listed(model::StorageId id, std::string_view path) const;
 
   std::atomic<bool> ejected_ = false;
 };

@@ -16,8 +16,11 @@
 // DeviceError.
 namespace devices {
 
+constexpr std::size_t name_limit = 255;  // bytes
+
 bool is_safe_path(std::string_view path);  // it cannot leave its storage
 std::string join_path(std::string_view folder, std::string_view name);
+std::vector<std::string_view> split_path(std::string_view path);  // without empty names
 std::string_view folder_of(std::string_view path);
 std::string_view name_of(std::string_view path);
 std::string_view stem_of(std::string_view name);  // up to its last dot
@@ -114,6 +117,8 @@ class VolumeFiles final : public ReaderFiles {
   class Descriptor;
   void begin(FileStep step, std::string_view path) const;
   [[noreturn]] void fail(int code) const;
+  Descriptor try_open(std::string_view path, int flags) const;
+  std::pair<Descriptor, std::uint64_t> open_with_size(std::string_view path) const;
   Descriptor open_beneath(std::string_view path, int flags) const;
   Descriptor parent_of(std::string_view path) const;
   std::size_t read_at(int file, std::string_view path, std::uint64_t offset, std::span<char> buffer) const;

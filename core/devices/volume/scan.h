@@ -20,6 +20,9 @@ struct ScannedFile {
   FileStat stat;
 };
 
+// A folder that is there, as the reader spells it.
+std::optional<std::string> find_folder(ReaderFiles& files, std::string_view folder, const core::Stop& stop);
+
 // The book files of a storage, by folder and then by name. What cannot be looked at is left out.
 std::vector<ScannedFile> scan(ReaderFiles& files, const ScanParams& params, const core::Stop& stop);
 

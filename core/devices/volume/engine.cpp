@@ -1,0 +1,163 @@
+#include "core/devices/volume/engine.h"
+
+#include <algorithm>
+
+#include "core/base/ascii.h"
+#include "core/devices/identity.h"
+#include "core/devices/volume/calibre.h"
+
+namespace devices {
+namespace {
+
+using model::StorageId;
+
+// A sidecar named by the stem ("Dune.sdr") serves every book of that stem, and stays for the others.
+void remove_sidecars(VolumeFiles& files, std::string_view path, const std::vector<std::string>& endings) {
+  if (endings.empty()) return;
+  const std::string stem(stem_of(name_of(path))), key = path_key(stem);
+  const bool is_shared = std::ranges::any_of(files.list(folder_of(path)), [&](const FolderEntry& entry) {
+    const std::string_view other = stem_of(entry.name);
+    return !entry.is_folder && path_key(other) == key &&
+           !std::ranges::count(endings, core::lower_ascii(entry.name.substr(other.size())));
+  });
+  for (const std::string& ending : endings) {
+    if (!is_shared) files.remove(join_path(folder_of(path), stem + ending));
+    files.remove(std::string(path) + ending);
+  }
+}
+
+// What desktops leave in every folder that they show.
+bool is_litter(const FolderEntry& entry) {
+  const std::string name = core::lower_ascii(entry.name);
+  return !entry.is_folder &&
+         (name == ".ds_store" || name == "thumbs.db" || name == "desktop.ini" || name.starts_with("._"));
+}
+
+// Removes an emptied folder and those above it, up to one that is or holds a folder for new books.
+void prune(Storage& storage, std::string_view folder) {
+  for (; !folder.empty(); folder = folder_of(folder)) {
+    const std::string key = path_key(folder) + "/";
+    const auto is_inside = [&](const std::string& upload) { return (path_key(upload) + "/").starts_with(key); };
+    if (std::ranges::any_of(storage.layout.upload, is_inside)) return;
+    const std::vector<FolderEntry> entries = storage.files.list(folder);
+    if (!std::ranges::all_of(entries, is_litter)) return;
+    for (const FolderEntry& entry : entries) storage.files.remove_file(join_path(folder, entry.name));
+    storage.files.remove_empty_folder(folder);
+  }
+}
+
+}  // namespace
+
+Engine::Engine(const VolumeOpening& opening, EngineParams params, Stall& stall, const core::Stop& stop)
+    : context_(opening.context), params_(std::move(params)), stall_(stall) {
+  const DeviceProfile& profile = opening.profile;
+  const StepHook hook = [&stall, other = opening.on_file_step](FileStep step, std::string_view path) {
+    stall.progress();
+    return other ? other(step, path) : 0;
+  };
+  const auto files_of = [&](const usb::VolumeInfo& volume) {
+    const bool is_fat = volume.fs == usb::FsKind::fat;
+    return VolumeFiles(*volume.mount_path, is_fat ? std::optional(VolumeFiles::fat_limit) : std::nullopt, hook);
+  };
+
+  std::vector<usb::VolumeInfo> volumes = opening.volumes;
+  for (usb::VolumeInfo& volume : volumes) {
+    if (!volume.mount_path || !volume.writable) continue;
+    VolumeFiles files = files_of(volume);
+    volume.writable = probe_writable(files);
+  }
+  const std::vector<OrderedStorage> ordered = order_storages(volumes, profile, [&](const usb::VolumeInfo& volume) {
+    return files_of(volume).try_stat(*profile.main_marker).has_value();
+  });
+  if (ordered.empty()) throw DeviceError::no_such_storage(StorageId::main);
+
+  info_ = {profile.kind, profile.vendor, model::Transport::usb_mass_storage, profile.display_name, profile.id};
+  for (const auto& [id, volume] : ordered) {
+    const StorageLayout& layout = id != StorageId::main && profile.card ? *profile.card : profile.main;
+    storages_.push_back({id, volume.name, layout, !volume.writable, files_of(volume)});
+    info_.volumes[id] = volume.node;
+    const std::optional<std::string> storage_id = connect(storages_.back(), stop);
+    if (id == StorageId::main)
+      info_.stable_id = stable_id(context_.id_key, profile.id, lasting_name(opening.usb, storage_id, volume));
+  }
+  present(StorageId::main);  // one that has gone meanwhile would pass for read-only
+}
+
+// Gives the id that the storage has in its state file.
+std::optional<std::string> Engine::connect(Storage& storage, const core::Stop& stop) {
+  storage.placed = BooksCache::load(storage.files);
+  if (!storage.read_only) {
+    cleanup_temps(storage.files, stop);
+    const auto uuid = calibre_store_uuid(storage.files.read_small(calibre_file("driveinfo")).value_or(""));
+    try {
+      return StorageState::connect(storage.files, storage.id, uuid, context_.clock).storage_id;
+    } catch (const DeviceError& error) {
+      // A full reader must open, or no book could be removed from it.
+      const bool is_main = storage.id == StorageId::main;
+      if (is_main && error.kind != DeviceError::Kind::no_space) throw;
+      core::log(core::Level::warn, log_target, is_main ? "storage state not writable" : "card state not writable",
+                {{"storage", storage_name(storage.id)}, {"error", error}});
+    }
+  }
+  const auto state = StorageState::load(storage.files);
+  return state ? std::optional(state->storage_id) : std::nullopt;
+}
+
+std::string Engine::calibre_file(std::string_view name) const {
+  return (params_.hidden_calibre_files ? "." : "") + std::string(name) + ".calibre";
+}
+
+Storage& Engine::storage(StorageId id) {
+  const auto found = std::ranges::find(storages_, id, &Storage::id);
+  if (found == storages_.end()) throw DeviceError::no_such_storage(id);
+  return *found;
+}
+
+Storage& Engine::present(StorageId id) {
+  Storage& found = storage(id);
+  if (ejected_ || !found.files.stat("")) throw DeviceError(DeviceError::Kind::disconnected);
+  return found;
+}
+
+Storage& Engine::writable(StorageId id) {
+  Storage& found = present(id);
+  if (found.read_only) throw DeviceError::not_allowed({model::DeviceMode::read_only});
+  return found;
+}
+
+bool Engine::all_read_only() const { return std::ranges::all_of(storages_, &Storage::read_only); }
+
+std::vector<model::StorageInfo> Engine::storages(const core::Stop&) {
+  std::vector<model::StorageInfo> all;
+  for (Storage& storage : storages_) {
+    all.push_back({storage.id, storage.label, {}, {}, storage.read_only, storage.files.max_file_size()});
+    if (const auto space = storage.files.space()) {
+      all.back().free_bytes = space->available;
+      all.back().total_bytes = space->total;
+    }
+  }
+  return all;
+}
+
+std::unique_ptr<BookSource> Engine::read_book(const model::DeviceBook& book, const core::Stop&) {
+  return present(book.storage).files.open(book.path);
+}
+
+void Engine::delete_book(const model::DeviceBook& book, const core::Stop& stop) {
+  Storage& storage = writable(book.storage);
+  core::check(stop);
+  storage.files.remove_file(book.path);
+
+  only_log(log_target, "sidecar not removed", [&] { remove_sidecars(storage.files, book.path, params_.sidecars); });
+  if (storage.layout.subdirs != Subdirs::no)
+    only_log(log_target, "emptied folder not removed", [&] { prune(storage, folder_of(book.path)); });
+  forget_listed(storage.id, book.path);
+  storage.placed.remove(book.path);
+  only_log(log_target, "device cache write failed", [&] { storage.placed.save(storage.files, context_.clock); });
+}
+
+void Engine::flush(const core::Stop&) {
+  for (Storage& storage : storages_) attempt([&] { storage.files.sync_folder(""); });
+}
+
+}  // namespace devices

@@ -1,0 +1,150 @@
+#include <algorithm>
+#include <map>
+
+#include "core/base/text.h"
+#include "core/base/time.h"
+#include "core/devices/volume/engine.h"
+
+namespace devices {
+namespace {
+
+void check_space(Storage& storage, std::uint64_t size) {
+  const auto space = storage.files.space();
+  if (!space) return;
+  const std::uint64_t margin = storage.id == model::StorageId::main ? 2 << 20 : 1 << 20;
+  const std::uint64_t block = std::max<std::uint64_t>(space->block_size, 1),
+                      blocks = size / block + (size % block != 0);
+  if (space->available < margin || (space->available - margin) / block < blocks)
+    throw DeviceError(DeviceError::Kind::no_space);
+}
+
+std::map<std::string, FolderEntry> entries_by_key(VolumeFiles& files, std::string_view folder) {
+  std::map<std::string, FolderEntry> entries;
+  for (const FolderEntry& entry : files.list(folder)) entries.emplace(path_key(entry.name), entry);
+  return entries;
+}
+
+// Makes what is missing of a folder, and gives it as the reader spells it.
+std::string resolve_folder(VolumeFiles& files, std::string_view folder) {
+  std::string path;
+  for (const std::string_view name : split_path(folder)) {
+    const auto entries = entries_by_key(files, path);
+    const auto entry = entries.find(path_key(name));
+    const bool is_there = entry != entries.end();
+    if (is_there && !entry->second.is_folder) throw DeviceError::io("a file exists where a folder is needed");
+    path = join_path(path, is_there ? entry->second.name : name);
+    if (!is_there) files.make_folders(path);
+  }
+  return path;
+}
+
+// "Dune_2.epub". A Kobo knows a KEPUB only by its whole ending.
+std::string numbered(std::string_view name, int number) {
+  constexpr std::string_view kepub = ".kepub.epub";
+  const std::size_t end = name.ends_with(kepub) ? name.size() - kepub.size() : stem_of(name).size();
+  const std::string ending = "_" + std::to_string(number) + std::string(name.substr(end));
+  return std::string(core::cut_bytes(name.substr(0, end), name_limit - ending.size())) + ending;
+}
+
+bool has_content(VolumeFiles& files, const std::string& path, const CachedBook& book, const core::Stop& stop) {
+  const auto facts = files.stat(path);
+  if (!facts || facts->size != book.size) return false;
+  const auto source = files.open(path);
+  core::Blake3 hash;
+  for (std::string_view chunk; !(chunk = source->read(stop)).empty();) hash.add(chunk);
+  return core::hex(hash.digest()) == book.blake3;
+}
+
+// Two editions can share title and author, so these decide only where an id is lacking.
+bool is_older_copy(const CachedBook* there, const CachedBook& book) {
+  if (!there) return false;
+  if (there->library_book_id && book.library_book_id) return there->library_book_id == book.library_book_id;
+  return there->match_key == book.match_key;
+}
+
+// The first of the wanted name and its numbered forms that is free, or holds this book or an older copy of it.
+model::SentBook choose_place(Storage& storage, std::string_view wanted, const CachedBook& book,
+                             const core::Stop& stop) {
+  constexpr int last_number = 9'999;
+  const std::string folder = resolve_folder(storage.files, folder_of(wanted));
+  const auto entries = entries_by_key(storage.files, folder);
+  for (int number = 1; number <= last_number; ++number) {
+    const std::string name = number == 1 ? std::string(name_of(wanted)) : numbered(name_of(wanted), number);
+    const auto entry = entries.find(path_key(name));
+    const std::string path = join_path(folder, entry == entries.end() ? name : entry->second.name);
+    if (entry == entries.end()) return {path, path, false};
+    if (entry->second.is_folder) continue;
+    if (has_content(storage.files, path, book, stop)) return {path, path, true};
+    if (is_older_copy(storage.placed.get(path), book)) return {path, path, false};
+  }
+  throw DeviceError::io("no free name");
+}
+
+void write_book(VolumeFiles& files, const std::string& path, BookSource& source, const Report& report,
+                const core::Stop& stop) {
+  StreamWriter writer(files, path);
+  for (std::uint64_t done = 0;;) {
+    if (report) report(done, source.size());
+    core::check(stop);
+    const std::string_view chunk = source.read(stop);
+    if (chunk.empty()) break;
+    writer.write(chunk);
+    done += chunk.size();
+  }
+  writer.commit(source.size(), stop);
+  if (report) report(source.size(), source.size());
+}
+
+}  // namespace
+
+std::string Engine::upload_folder(Storage& storage) {
+  const std::vector<std::string>& folders = storage.layout.upload;
+  for (const std::string& folder : folders) {
+    if (const auto found = find_folder(storage.files, folder, {})) return *found;
+  }
+  for (const std::string& folder : folders) {
+    try {
+      return resolve_folder(storage.files, folder);
+    } catch (const DeviceError&) {
+      if (&folder == &folders.back()) throw;
+    }
+  }
+  return "";
+}
+
+model::SentBook Engine::place(const SendRequest& request, std::string_view path, const Report& report,
+                              const core::Stop& stop) {
+  Storage& storage = writable(request.storage);
+  CachedBook book{.size = request.source->size(),
+                  .blake3 = core::hex(request.blake3),
+                  .library_book_id = request.library_book_id,
+                  .match_key = match_key(request.metadata)};
+  if (const auto limit = storage.files.max_file_size(); limit && book.size > limit)
+    throw DeviceError::file_too_large(*limit);
+
+  for (const CachedBook& placed : storage.placed.books) {
+    if (placed.blake3 != book.blake3 || placed.size != book.size) continue;
+    const auto facts = storage.files.try_stat(placed.rel_path);
+    if (facts && !facts->is_folder && facts->size == book.size) return {placed.rel_path, placed.rel_path, true};
+  }
+
+  check_space(storage, book.size);
+  const model::SentBook sent = choose_place(storage, path, book, stop);
+  if (!sent.already_present) {
+    forget_listed(storage.id, sent.path);  // FAT counts time in steps of two seconds
+    write_book(storage.files, sent.path, *request.source, report, stop);
+  }
+
+  book.rel_path = sent.path;
+  if (const auto facts = storage.files.try_stat(sent.path); facts && facts->modified)
+    book.mtime_utc = std::max<std::int64_t>(0, std::chrono::floor<std::chrono::seconds>(*facts->modified).count());
+  if (const auto format = model::format_of_file_name(name_of(sent.path))) book.format = file_extension(*format);
+  book.sent_at = core::utc_text(context_.clock.unix_ms() / 1000);
+  storage.placed.upsert(std::move(book));
+  only_log(log_target,
+           sent.already_present ? "device cache write failed" : "device cache write failed after placing the book",
+           [&] { storage.placed.save(storage.files, context_.clock); });
+  return sent;
+}
+
+}  // namespace devices
