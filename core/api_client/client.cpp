@@ -46,6 +46,8 @@ ApiError ApiError::refusal(int status, const net::Headers& headers, std::string_
     ApiError error(category_of(status), "unexpected HTTP " + std::to_string(status));
     error.status = status;
     error.retry_after = wait;
+    const std::string* type = headers.find("Content-Type");
+    error.is_page = (type && core::lower(*type).contains("html")) || core::trim(body.substr(0, 256)).starts_with('<');
     return error;
   }
   ApiError error(problem.category, problem.title + ": " + problem.detail.value_or(""));
@@ -114,9 +116,11 @@ net::Response ApiClient::open(const Request& request, const Credential& credenti
     auto* bound = std::get_if<ProofBound>(&credential);
     auth::Proof proof;
     if (bound) {
-      proof = bound->signer->proof(request.method, url, bound->access_token);
       add("Authorization", "DPoP " + bound->access_token);
-      add("DPoP", proof.text);
+      sent.single_use = [&] {
+        proof = bound->signer->proof(request.method, url, bound->access_token);
+        return net::Header{"DPoP", proof.text};
+      };
     }
 
     try {

@@ -22,6 +22,7 @@ struct ApiError : core::Failure {
   std::optional<model::Problem> problem;
   json::Value extra;                         // the problem's other members
   std::optional<std::uint64_t> retry_after;  // seconds
+  bool is_page = false;                      // the answer is HTML, which the service never sends
 
   static ApiError network(std::string_view text);
   static ApiError undecodable(std::string_view text);

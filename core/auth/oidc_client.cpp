@@ -57,9 +57,13 @@ std::string_view without_slashes(std::string_view address) {
   return address.substr(0, address.find_last_not_of('/') + 1);
 }
 
-net::Url endpoint(const std::string& address) {
+// The browser is sent to one of these addresses, and secrets to the others. Plain http stays on this computer, and is
+// for configurations whose provider is reached in that way itself.
+net::Url endpoint(const std::string& address, const net::Url& issuer) {
   auto url = net::Url::parse(address);
   if (!url) throw invalid(url.error());
+  if (url->scheme != "https" && !(url->scheme == "http" && url->is_loopback() && issuer.scheme == "http"))
+    throw invalid("the identity provider's addresses must use https: " + url->text());
   return *std::move(url);
 }
 
@@ -71,12 +75,18 @@ net::Response send(const net::Client& http, net::Request request, const Stop& st
   } catch (const net::Error& error) { throw AuthError(Kind::unreachable, error.what()); }
 }
 
-net::Request post(const net::Url& url, const Parameters& form, const std::optional<Proof>& proof) {
+// `proof` becomes the one that the request last went out with.
+net::Request post(const net::Url& url, const Parameters& form, Dpop* signer, std::optional<Proof>& proof) {
   net::Request request{
       .method = "POST", .url = url.text(), .headers = {{"Content-Type", "application/x-www-form-urlencoded"}}};
   for (const auto& [name, value] : form)
     request.body += (request.body.empty() ? "" : "&") + net::form_encode(name) + "=" + net::form_encode(value);
-  if (proof) request.headers.push_back({"DPoP", proof->text});
+  if (signer) {
+    request.single_use = [&url, &proof, signer] {
+      proof = signer->proof("POST", url);
+      return net::Header{"DPoP", proof->text};
+    };
+  }
   return request;
 }
 
@@ -147,12 +157,13 @@ OidcClient OidcClient::discover(OidcConfig config, net::Client http, const core:
     if (!json::decode(response.all(stop, longest_answer), document, error)) throw invalid(error.message);
   } catch (const net::Error& broken) { throw invalid(broken.what()); }
   Discovery discovery{document.issuer,
-                      endpoint(document.authorization_endpoint),
-                      endpoint(document.token_endpoint),
+                      endpoint(document.authorization_endpoint, *configured),
+                      endpoint(document.token_endpoint, *configured),
                       {},
                       document.authorization_response_iss_parameter_supported};
-  if (document.revocation_endpoint) discovery.revocation_endpoint = endpoint(*document.revocation_endpoint);
-  if (document.end_session_endpoint) endpoint(*document.end_session_endpoint);
+  if (document.revocation_endpoint)
+    discovery.revocation_endpoint = endpoint(*document.revocation_endpoint, *configured);
+  if (document.end_session_endpoint) endpoint(*document.end_session_endpoint, *configured);
 
   if (without_slashes(document.issuer) != issuer) throw invalid("issuer mismatch: " + document.issuer);
   const auto& methods = document.code_challenge_methods_supported;
@@ -231,8 +242,8 @@ bool OidcClient::revoke(std::string_view refresh_token, Dpop* signer, const Stop
   const net::Url& url = *discovery.revocation_endpoint;
   const Parameters form{
       {"token", std::string(refresh_token)}, {"token_type_hint", "refresh_token"}, {"client_id", config.client_id}};
-  const auto proof = signer ? std::optional(signer->proof("POST", url)) : std::nullopt;
-  const net::Response response = send(http_, post(url, form, proof), stop);
+  std::optional<Proof> proof;
+  const net::Response response = send(http_, post(url, form, signer, proof), stop);
   if (!response.ok()) throw invalid("revocation endpoint returned " + net::status_text(response.status));
   return true;
 }
@@ -241,8 +252,8 @@ model::TokenSet OidcClient::request_tokens(const Parameters& form, Wording& refu
                                            const Stop& stop) const {
   const net::Url& url = discovery.token_endpoint;
   for (bool is_repeated = false;; is_repeated = true) {
-    const auto proof = signer ? std::optional(signer->proof("POST", url)) : std::nullopt;
-    net::Response response = send(http_, post(url, form, proof), stop);
+    std::optional<Proof> proof;
+    net::Response response = send(http_, post(url, form, signer, proof), stop);
     if (signer) signer->remember(url, response.headers);
     std::string body;
     try {

@@ -31,7 +31,8 @@ std::string in_seconds(Clock::Time time) { return std::to_string(time.count() / 
 struct Transfer {
   struct State {
     bool is_connected = false, is_answered = false, is_ended = false;
-    std::string failure;  // why it ended too early
+    std::string failure;    // why it ended too early
+    bool is_spent = false;  // it ended where libcurl would have sent it once more
     int status = 0;
     Headers headers;
     std::string unread;
@@ -58,6 +59,7 @@ struct Transfer {
 
   void show(State& to) {
     to.is_connected = is_connected;
+    to.is_spent = is_spent;
     if (status && !to.is_answered) {
       to.is_answered = true;
       to.status = status;
@@ -81,6 +83,7 @@ struct Transfer {
   curl_slist* lines = nullptr;
   char error[CURL_ERROR_SIZE] = "";
   bool is_changed = false, is_connected = false, is_full = false;
+  bool is_single_use = false, is_spent = false;
   int status = 0;  // of the answer, once its head is complete
   Headers headers;
   std::string received;
@@ -208,11 +211,13 @@ namespace {
 
 // What libcurl calls on the network thread. These functions only note.
 
+// Comes before each time that the request goes out.
 int on_connected(void* of, char*, char*, int, int) {
   auto& transfer = *static_cast<Transfer*>(of);
   transfer.touch();
+  transfer.is_spent = transfer.is_single_use && transfer.is_connected;
   transfer.is_connected = true;
-  return CURL_PREREQFUNC_OK;
+  return transfer.is_spent ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
 std::size_t on_upload(char* to, std::size_t, std::size_t room, void* of) {
@@ -285,7 +290,9 @@ int on_socket(void*, curl_socket_t socket, curlsocktype) {
 
 void add_headers(Transfer& transfer, const Request& request, bool has_body) {
   auto add = [&](const std::string& line) { transfer.lines = curl_slist_append(transfer.lines, line.c_str()); };
-  for (const auto& [name, value] : request.headers) {
+  Headers headers = request.headers;
+  if (request.single_use) headers.push_back(request.single_use());
+  for (const auto& [name, value] : headers) {
     constexpr std::string_view separators = "()<>@,;:\\\"/[]?={} \t";
     if (name.empty() ||
         std::ranges::any_of(name, [&](char c) { return c <= ' ' || c > '~' || separators.contains(c); }))
@@ -339,7 +346,8 @@ void prepare(Transfer& transfer, const Url& url, Request& request, const Options
     set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
 
   transfer.has_source = static_cast<bool>(request.source);
-  if (!request.source) transfer.outgoing = std::move(request.body);
+  transfer.is_single_use = static_cast<bool>(request.single_use);
+  if (!request.source) transfer.outgoing = request.single_use ? request.body : std::move(request.body);
 }
 
 }  // namespace
@@ -381,7 +389,7 @@ Response Client::send(Request request, const Stop& stop) const {
 
     auto next = url->join(*target);
     if (!next) throw Error("invalid redirect: " + next.error());
-    if (next->origin() != url->origin()) request.headers.clear();
+    if (next->origin() != url->origin()) request.headers.clear(), request.single_use = {};
     request.url = next->text();
   }
 }
@@ -393,17 +401,18 @@ Client Client::following(int max_redirects, bool https_only) const {
   return client;
 }
 
-Response Client::send_to(const Url& url, Request& request, const Stop& stop) const {
+Response Client::send_to(const Url& url, Request& request, const Stop& stop, bool is_anew) const {
   NetworkThread& thread = *network_->thread_;
   auto fresh = std::make_shared<Transfer>(thread.clock);
   prepare(*fresh, url, request, options_);
+  if (is_anew) curl_easy_setopt(fresh->curl, CURLOPT_FRESH_CONNECT, 1L);
   const auto started = thread.clock.now();
   const auto exchange = std::make_shared<Exchange>(thread, std::move(fresh));
   Transfer& transfer = *exchange->transfer;
 
   std::optional<std::string> piece;  // read ahead while others go up
   std::int64_t given = 0;
-  bool is_read = !request.source;
+  bool is_read = !request.source, is_spent = false;
   for (bool is_answered = false; !is_answered;) {
     if (!is_read && !piece) {
       piece = request.source();
@@ -425,6 +434,8 @@ Response Client::send_to(const Url& url, Request& request, const Stop& stop) con
         return state->is_answered || state->is_ended || state->is_connected != was_connected || takes_piece();
       });
       is_answered = state->is_answered;
+      is_spent = state->is_ended && state->is_spent && !is_anew && !request.source;
+      if (is_spent) break;
       if (!is_answered && state->is_ended) throw Error(state->failure);
       if (!in_time && deadline() <= thread.clock.now())
         throw Error(was_connected ? "nothing moved for " + in_seconds(options_.silence)
@@ -434,6 +445,8 @@ Response Client::send_to(const Url& url, Request& request, const Stop& stop) con
     }
     if (resumes) exchange->resume();
   }
+
+  if (is_spent) return send_to(url, request, stop, true);
 
   Response response;
   {

@@ -39,6 +39,9 @@ struct Request {
   // Instead of `body`: gives the next piece to upload, empty at the end. Runs on the thread that sends.
   std::function<std::string()> source;
   std::int64_t source_size = -1;  // bytes that `source` will give; -1 when that is not known
+  // Makes a header that must never go out twice, such as a proof. Asked again, on the thread that sends, when a kept
+  // connection turns out dead and the request is made anew.
+  std::function<Header()> single_use;
 };
 
 struct Options {
@@ -95,7 +98,7 @@ class Client {
   Client following(int max_redirects, bool https_only) const;  // the same otherwise
 
  private:
-  Response send_to(const Url& url, Request& request, const core::Stop& stop) const;
+  Response send_to(const Url& url, Request& request, const core::Stop& stop, bool is_anew = false) const;
 
   Network* network_;
   Options options_;

@@ -80,6 +80,15 @@ struct Oidc : testing::Test {
   std::vector<Heard> heard() { return std::exchange(state.lock()->heard, {}); }
 };
 
+TEST_F(Oidc, TheProvidersAddressesAreHttpsOrOnThisComputer) {
+  for (const std::string& known : {std::string("https://id.example/auth"), issuer + "/token", issuer + "/revoke"}) {
+    for (const char* unsafe : {"file:///etc/passwd", "smb://host/share", "http://id.example/auth"})
+      EXPECT_TRUE(error_of([&] { discover(replaced(document, known, unsafe)); }).contains("must use https")) << unsafe;
+    for (const char* safe : {"https://other.example/", "http://localhost:1/"})
+      EXPECT_EQ(error_of([&] { discover(replaced(document, known, safe)); }), "");
+  }
+}
+
 TEST_F(Oidc, IsDiscoveredFromASoundDocumentOnly) {
   const std::string invalid = "identity provider returned an invalid response: ";
   const struct {

@@ -268,6 +268,24 @@ TEST_F(Http, AKeptConnectionThatTheServerHasClosedIsReplaced) {
   }
 }
 
+TEST_F(Http, AHeaderForSingleUseIsMadeAnewWhenTheAnswerIsLostOnAKeptConnection) {
+  core::Guarded<std::string> heard;
+  ScriptedServer server([&](Visit& visit) {
+    const std::string proof = visit.header("DPoP"), body = visit.body();
+    *heard.lock() += proof + body + " ";
+    proof == "2" || proof == "4" || proof == "5" ? visit.write("") : visit.answer(200, proof);
+  });
+  int proofs = 0;
+  const auto ask = [&](const char* method, const char* body) {
+    const auto proof = [&] { return net::Header{"DPoP", std::to_string(++proofs)}; };
+    return client.send({.method = method, .url = server.url(), .body = body, .single_use = proof}, {}).all({});
+  };
+  EXPECT_EQ(ask("GET", ""), "1");
+  EXPECT_EQ(ask("POST", "a"), "3");
+  EXPECT_THROW(ask("GET", ""), net::Error);  // a new connection gets no second try
+  EXPECT_EQ(*heard.lock(), "1 2a 3a 4 5 ");
+}
+
 TEST_F(Http, RedirectsLeadOnlyWhereTheyMay) {
   ScriptedServer other([](Visit& visit) { visit.answer(200, "other:" + visit.header("X-Ticket")); });
   ScriptedServer server([&](Visit& visit) {
