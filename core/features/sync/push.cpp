@@ -65,8 +65,8 @@ Refusal classify(const ApiError& error) {
   const bool is_ahead = std::string_view(error.what()).find("ahead of the server clock") != std::string_view::npos;
   if (error.is_problem("clock-skew") || is_ahead) return Refusal::for_now;
   if (error.status == 413) return Refusal::of_edits;
-  // Without the service's own words, a missing address is a proxy's, or a wrong one.
-  if (error.status == 404 && !error.problem) return Refusal::of_all;
+  // Without the service's own words, a page or a missing address is a proxy's, or that of a wrong server.
+  if (!error.problem && (error.status == 404 || error.is_page)) return Refusal::of_all;
   switch (error.error().category) {
     case ErrorCategory::conflict:
     case ErrorCategory::forbidden:
