@@ -132,6 +132,61 @@ TEST_F(LocalServiceTest, KnowsItsReadersAfterARestart) {
   EXPECT_EQ(me(refresh(tokens["refresh_token"])["access_token"])["id"], id);
 }
 
+TEST_F(LocalServiceTest, GoesOnWithTheFileOfItsFirstVersion) {
+  const std::string reader = core::Id::random().text();
+  core::Database(folder / "old")
+      .script(
+          "CREATE TABLE readers(id TEXT PRIMARY KEY, subject TEXT, email TEXT UNIQUE, name TEXT, salt TEXT, password "
+          "TEXT,"
+          " onboarding INTEGER DEFAULT 0, device_id_salt TEXT, created_at TEXT);"
+          "CREATE TABLE sync_ops(seq INTEGER PRIMARY KEY, reader TEXT, op_id TEXT, body TEXT, UNIQUE(reader, op_id));"
+          "CREATE TABLE files(book TEXT PRIMARY KEY, reader TEXT, upload TEXT, job TEXT, blake3 TEXT, size INTEGER);"
+          "INSERT INTO readers VALUES ('" +
+          reader +
+          "', 's', 'ada@example.org', 'Ada', '', '', 1, '', '');"
+          "INSERT INTO files SELECT 'b', id, 'u', 'j', 'h', 12 FROM readers");
+  service.emplace(folder / "old", clock);
+  service->accept_token("token", "ada@example.org");
+  EXPECT_EQ(me("token")["id"], reader);
+  EXPECT_EQ(send("GET", "v1/me/storage", {{"Authorization", "Bearer token"}}).body["used_bytes"].integer(), 12);
+  sign_up("bo@example.org");
+}
+
+TEST_F(LocalServiceTest, ARequestFindsTheRouteWithTheMostWords) {
+  local::Routes routes;
+  const auto names = [](const char* name) {
+    return [name](local::Request& request) { return Value(request.variable(name)); };
+  };
+  routes.add_for_anybody("GET /authors/{id}/works", names("id"));
+  routes.add_for_anybody("GET /authors/search/{words}", names("words"));
+  routes.add_for_anybody("DELETE /authors/{id}", [](local::Request& request) { request.id(); });
+  routes.add("GET /authors/{id}", names("id"));
+  EXPECT_THROW(routes.add("GET /authors/{name}", names("name")), std::logic_error);
+
+  local::State state(folder / "other", clock);
+  local::Uploads uploads(routes, state);
+  local::Accounts accounts(routes, state);
+  local::Live live(routes, state);
+  const local::HttpServer server([&](local::Visit& visit) {
+    try {
+      routes.answer(visit, {state, accounts, uploads, live},
+                    [](auto&) -> core::Id { throw local::refused(401, "", {}, ""); });
+    } catch (const local::Refused& refused) { visit.answer(refused.problem.status); }
+  });
+  const std::string cases[][3] = {{"GET", "/authors/a+b%2Fc/works?x=1", "200\"a+b/c\""},
+                                  {"GET", "/authors/search/works", "200\"works\""},
+                                  {"GET", "/authors//works", "404"},
+                                  {"GET", "/authors/a/works/more", "404"},
+                                  {"PUT", "/authors/a/works", "404"},
+                                  {"GET", "/authors/a", "401"},
+                                  {"DELETE", "/authors/a", "404"},
+                                  {"DELETE", "/authors/" + core::Id::random().text(), "204"}};
+  for (const auto& [method, path, expected] : cases) {
+    net::Response response = client.send({.method = method, .url = server.url(path)}, {});
+    EXPECT_EQ(std::to_string(response.status) + response.all({}), expected) << method << path;
+  }
+}
+
 TEST_F(LocalServiceTest, ATokenEndsWithItsTimeAndAFamilyWithASpentToken) {
   sign_up("ada@example.org");
   const Answer first = sign_in("ada@example.org");
