@@ -149,11 +149,9 @@ class Program {
       library_->account.presentError({core::ErrorCategory::internal,
                                       "This computer's password store can't be read, so Quarrendel doesn't know who is "
                                       "signed in. Unlock it and start Quarrendel again, or sign in."});
-    if (const auto damaged = core_->accounts.damaged_library())
-      library_->account.presentError({core::ErrorCategory::internal,
-                                      "The library on this computer was damaged, so it is fetched again. What there "
-                                      "was is kept in " +
-                                          damaged->string() + "."});
+    damage_ = core_->accounts.damage.listen(
+        [this](const std::string& words) { library_->account.presentError({core::ErrorCategory::internal, words}); },
+        core_->accounts.last_damage());
     if (library_->settings) {
       library_->settings->theme.react([this] { colour(); });
       library_->settings->darkPalette.react([this] { colour(); });
@@ -188,6 +186,7 @@ class Program {
   std::vector<std::string> early_;  // what came before the library was open
   bool has_failed_ = false, is_dark_ = false;
   app::Action unlisten_;
+  core::Feed<std::string>::Listening damage_;
   app::Job job_;
 };
 

@@ -5,9 +5,12 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <mutex>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
+#include "core/base/damage_watch.h"
 #include "core/base/files.h"
 
 namespace core {
@@ -16,11 +19,33 @@ namespace {
 constexpr int lock_wait_ms = 5'000;
 constexpr std::size_t most_kept = 256;  // statements; searches bring ever new texts
 
+std::mutex watches_mutex;  // held while one is told, so that it cannot go meanwhile
+std::vector<const DamageWatch*> watches;
+
 [[noreturn]] void fail(sqlite3* database) {
-  throw DatabaseError(sqlite3_extended_errcode(database), sqlite3_errmsg(database));
+  DatabaseError error(sqlite3_extended_errcode(database), sqlite3_errmsg(database));
+  if (const char* file = error.is_damaged() ? sqlite3_db_filename(database, "main") : nullptr) {
+    const std::lock_guard lock(watches_mutex);
+    std::error_code gone;
+    for (const DamageWatch* watch : watches)
+      if (std::filesystem::equivalent(watch->database, file, gone))
+        static_cast<Failure&>(error) = Failure({ErrorCategory::internal, watch->found()}, error.what());
+  }
+  throw DatabaseError(error);
 }
 
 }  // namespace
+
+DamageWatch::DamageWatch(const std::filesystem::path& database, std::function<std::string()> found)
+    : database(database), found(std::move(found)) {
+  const std::lock_guard lock(watches_mutex);
+  watches.push_back(this);
+}
+
+DamageWatch::~DamageWatch() {
+  const std::lock_guard lock(watches_mutex);
+  std::erase(watches, this);
+}
 
 DatabaseError::DatabaseError(int code, const std::string& text)
     : Failure(ErrorCategory::internal, "sqlite: " + text), code(code) {}

@@ -4,6 +4,7 @@
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "core/cache/meta.h"
+#include "core/cache/salvage.h"
 #include "core/cache/schema.h"
 
 namespace cache {
@@ -63,7 +64,7 @@ Cache::Writer::Writer(const std::filesystem::path& path, const core::Clock& cloc
 }
 
 Cache::Cache(const std::filesystem::path& folder, const core::Clock& clock)
-    : path_(folder / "library.sqlite3"),
+    : path_(database_in(folder)),
       blobs_(folder / "blobs"),
       clock_(clock),
       writer_(path_, clock),

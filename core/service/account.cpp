@@ -6,12 +6,15 @@
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "core/base/sqlite.h"
+#include "core/cache/salvage.h"
 #include "core/sync/settings.h"
 
 namespace service {
 namespace {
 
 constexpr std::string_view owner_note = "account.id";
+constexpr const char* damage_met =
+    "The library on this computer is damaged. Quit Quarrendel and open it again to have the library fetched anew.";
 
 // Before the account's devices shared this choice, each library kept its own.
 void adopt_local_setting(cache::Cache& cache) {
@@ -62,20 +65,38 @@ std::shared_ptr<Account> Accounts::prepare(const std::filesystem::path& folder, 
     const auto account = known == open->end() ? nullptr : known->second.lock();
     if (account && account->id == id) return account;
   }
-  std::unique_ptr<cache::Cache> cache;
-  try {
-    cache = open_library(folder, id, clock_);
-  } catch (const core::DatabaseError& failure) {
-    if (!failure.is_damaged()) throw;
-    const std::filesystem::path kept = core::set_aside(folder);
-    core::log(core::Level::error, "qvl_core::slots", "the library is damaged; starting it afresh",
-              {{"error", failure}, {"kept_as", kept.string()}});
-    *damaged_.lock() = kept;
-    cache = open_library(folder, id, clock_);
-  }
-  auto account = std::make_shared<Account>(folder, std::move(id), ++generation_, std::move(cache));
+  auto account = std::make_shared<Account>(folder, id, ++generation_, open_sound(folder, id));
+  account->damage_watch.emplace(cache::database_in(folder), [this, folder] {
+    if (cache::note_damage(folder)) {
+      core::log(core::Level::error, "qvl_core::slots", "the library is damaged; the next start sets it aside");
+      tell_damage(damage_met);
+    }
+    return damage_met;
+  });
   open_.lock()->insert_or_assign(folder, account);
   return account;
+}
+
+std::unique_ptr<cache::Cache> Accounts::open_sound(const std::filesystem::path& folder,
+                                                   const std::optional<core::Id>& id) {
+  if (const auto kept = cache::salvage(folder)) {
+    core::log(core::Level::error, "qvl_core::slots", "the library is damaged; starting it afresh",
+              {{"kept_as", kept->string()}});
+    tell_damage("The library on this computer was damaged, so it is fetched again. What there was is kept in " +
+                kept->string() + ".");
+    return open_library(folder, id, clock_);
+  }
+  try {
+    return open_library(folder, id, clock_);
+  } catch (const core::DatabaseError& failure) {
+    if (!failure.is_damaged() || !cache::note_damage(folder)) throw;
+  }
+  return open_sound(folder, id);
+}
+
+void Accounts::tell_damage(const std::string& words) {
+  *last_damage_.lock() = words;
+  damage.send(words);
 }
 
 std::shared_ptr<Account> Accounts::install(std::shared_ptr<Account> account) {

@@ -10,6 +10,8 @@
 
 #include "core/api_client/credential.h"
 #include "core/base/clock.h"
+#include "core/base/damage_watch.h"
+#include "core/base/feed.h"
 #include "core/base/guarded.h"
 #include "core/base/ids.h"
 #include "core/cache/cache.h"
@@ -29,6 +31,7 @@ struct Account {
   RecentPeople recent_people{folder};
   core::Guarded<ReadingNotices> reading_notices;
   core::Guarded<UndoLedger> undo;
+  std::optional<core::DamageWatch> damage_watch;
 };
 
 // Gives what an account's next request goes out with; Session::fresh_credential in the program. Asked anew before each
@@ -55,8 +58,10 @@ class Accounts {
   std::uint64_t changes() const { return changes_; }
   void note_change() { ++changes_; }
 
-  // Where a library lies now that could not be read any more. Another was begun in its place.
-  std::optional<std::filesystem::path> damaged_library() const { return *damaged_.lock(); }
+  // What the reader must know about a damaged library: that damage was met, and that a library was set aside for it.
+  // What was said last is kept for who begins to listen later.
+  core::Feed<std::string> damage;
+  std::optional<std::string> last_damage() const { return *last_damage_.lock(); }
 
  private:
   struct Current {
@@ -64,10 +69,13 @@ class Accounts {
     std::exception_ptr closed;
   };
 
+  std::unique_ptr<cache::Cache> open_sound(const std::filesystem::path& folder, const std::optional<core::Id>& id);
+  void tell_damage(const std::string& words);
+
   const core::Clock& clock_;
   mutable core::Guarded<Current> current_;
   core::Guarded<std::map<std::filesystem::path, std::weak_ptr<Account>>> open_;
-  mutable core::Guarded<std::optional<std::filesystem::path>> damaged_;
+  mutable core::Guarded<std::optional<std::string>> last_damage_;
   std::atomic<std::uint64_t> changes_ = 0, generation_ = 0;
 };
 

@@ -1,0 +1,103 @@
+#include "core/cache/salvage.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "core/base/files.h"
+#include "core/base/log.h"
+#include "core/cache/apply.h"
+#include "core/cache/meta.h"
+#include "core/cache/schema.h"
+
+namespace cache {
+namespace fs = std::filesystem;
+namespace {
+
+constexpr int longest_gap = 10'000;  // row numbers that are tried to get past damaged pages
+
+// The note is the folder into which the damaged files move. It gets its lasting name last, so after a stop at any
+// moment the next start goes on.
+fs::path note_in(const fs::path& folder) { return folder / "library"; }
+
+void move_database(const fs::path& folder, const fs::path& to) {
+  const bool was_moved = fs::exists(database_in(to));  // then what lies here is a new one, half made
+  for (const char* ending : {"-wal", "-shm", ""}) {
+    const fs::path file = database_in(folder) += ending;
+    if (was_moved)
+      fs::remove(file);
+    else if (fs::exists(file))
+      fs::rename(file, to / file.filename());
+  }
+}
+
+void copy_rows(core::Database& from, core::Database& to, const std::string& table, const std::string& columns) {
+  const int count = static_cast<int>(std::ranges::count(columns, ',')) + 1;
+  std::string insert = "INSERT OR IGNORE INTO " + table + "(" + columns + ") VALUES (?";
+  for (int i = 1; i < count; ++i) insert += ", ?";
+  insert += ")";
+  const std::string select = "SELECT " + columns + ", rowid FROM " + table + " WHERE rowid >= ? ORDER BY rowid";
+
+  std::vector<std::vector<std::optional<std::string>>> rows;
+  std::int64_t last = 0;
+  for (int gap = 0; gap < longest_gap; ++gap) {
+    try {
+      for (core::Statement row = from.query(select, last + 1 + gap); row.next();) {
+        if (row.integer(count) <= last) continue;
+        last = row.integer(count);
+        gap = 0;
+        rows.emplace_back();
+        for (int i = 0; i < count; ++i) rows.back().push_back(row.optional_text(i));
+      }
+      break;
+    } catch (const core::DatabaseError& error) {
+      if (error.is_damaged()) continue;
+      if (!std::string_view(error.what()).contains("no such")) throw;
+      break;  // an older library, without this table
+    }
+  }
+  for (const auto& row : rows) to.start(insert, std::vector<core::SqlValue>(row.begin(), row.end())).next();
+}
+
+void carry_over(core::Database& from, core::Database& to) {
+  core::Transaction transaction(to);
+  copy_rows(from, to, "meta", "key, value");
+  copy_rows(from, to, "smart_shelves", "id, name, query, sort, position");
+  copy_rows(from, to, "blobs", "hash, kind, size, book_id, pinned, pending_upload, last_access");
+  copy_rows(from, to, "pending_ops", "op_id, hlc, entity_id, body, attempts, last_error, parked");
+  to.run("DELETE FROM meta WHERE key = ?", meta::cursor);
+
+  std::vector<model::SyncOp> edits;
+  for (core::Statement row = to.query("SELECT body FROM pending_ops ORDER BY hlc"); row.next();) {
+    json::Error unread;
+    if (model::SyncOp op; json::decode(row.text(0), op, unread)) edits.push_back(std::move(op));
+  }
+  apply(to, edits, Malformed::is_skipped);
+  // The service takes edits only from the replica that stamped them.
+  if (!edits.empty() && !read_meta(to, meta::replica_id))
+    if (const auto stamp = model::Hlc::parse(edits.back().hlc)) write_meta(to, meta::replica_id, stamp->replica);
+  transaction.commit();
+  core::log(core::Level::info, "qvl_cache", "waiting edits carried over", {{"edits", edits.size()}});
+}
+
+}  // namespace
+
+fs::path database_in(const fs::path& folder) { return folder / "library.sqlite3"; }
+
+bool note_damage(const fs::path& folder) {
+  std::error_code failure;
+  return fs::create_directory(note_in(folder), folder, failure);  // with the rights of the folder
+}
+
+std::optional<fs::path> salvage(const fs::path& folder) {
+  const fs::path aside = note_in(folder);
+  if (!fs::exists(aside)) return {};
+  move_database(folder, aside);
+  if (fs::exists(database_in(aside))) {
+    core::Database old(database_in(aside), core::Database::Access::read), fresh(database_in(folder));
+    migrate(fresh);
+    carry_over(old, fresh);
+  }
+  return core::set_aside(aside);
+}
+
+}  // namespace cache
