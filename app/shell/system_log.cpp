@@ -61,7 +61,7 @@ std::string about_text(bool verbose, std::uint64_t unix_ms) {
   return text;
 }
 
-fs::path export_diagnostics(bool verbose, std::uint64_t unix_ms) {
+std::shared_ptr<const std::string> export_diagnostics(bool verbose, std::uint64_t unix_ms) {
   std::string folder_id = core::Id::random().text();
   std::ranges::transform(folder_id, folder_id.begin(), [](char c) { return c >= 'a' ? static_cast<char>(c - 32) : c; });
   const fs::path folder = fs::temp_directory_path() / ("diagnostics-" + folder_id);
@@ -73,14 +73,13 @@ fs::path export_diagnostics(bool verbose, std::uint64_t unix_ms) {
 
   core::log(Level::info, "app", "exporting diagnostics", {{"category", "diagnostics"}});
   core::make_private_folder(folder);
-  try {
-    service::write_diagnostics(log_folder(), archive, about_text(verbose, unix_ms));
-  } catch (...) {
+  const std::shared_ptr<const std::string> held(new std::string(archive), [folder](const std::string* path) {
     std::error_code ignored;
     fs::remove_all(folder, ignored);
-    throw;
-  }
-  return archive;
+    delete path;
+  });
+  service::write_diagnostics(log_folder(), archive, about_text(verbose, unix_ms));
+  return held;
 }
 
 }  // namespace shell

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -17,6 +18,7 @@ void start_system_log(bool verbose);
 std::string about_text(bool verbose, std::uint64_t unix_ms);
 
 // Writes the log files and the text above into a ZIP archive in a temporary folder of its own, for the user to keep.
-std::filesystem::path export_diagnostics(bool verbose, std::uint64_t unix_ms);
+// The folder goes with the last holder of the path.
+std::shared_ptr<const std::string> export_diagnostics(bool verbose, std::uint64_t unix_ms);
 
 }  // namespace shell

@@ -110,6 +110,7 @@ struct Windows::Inside {
   bool is_quitting = false;
   std::unique_ptr<Window> main{}, settings{};
   std::map<core::Id, Reader> readers{};
+  core::Workers packing{};  // of diagnostics
 };
 
 namespace {
@@ -198,9 +199,11 @@ void Windows::open_settings() {
   LibraryModel* const library = all.library.peek();
   if (!library) return;
   if (!all.settings) {
-    const LogFiles log{log_folder(), [&desktop = all.computer.desktop](bool detailed) {
-                         return export_diagnostics(detailed, std::uint64_t(desktop.wallClock())).string();
-                       }};
+    const auto pack = [&all](bool detailed) -> core::Call<LogFiles::Archive> {
+      const auto now = std::uint64_t(all.computer.desktop.wallClock());
+      return {all.packing, [=](const core::Stop&) { return export_diagnostics(detailed, now); }};
+    };
+    const LogFiles log{log_folder(), pack};
     const auto more = [&all] {
       return Group({If(all.widgets, [](WidgetRefresher& widgets) { return View(WidgetSettings{widgets}); }),
                     // Builds have no number.

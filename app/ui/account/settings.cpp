@@ -21,26 +21,30 @@ struct Diagnostics {
   LogFiles log;
   State<std::string> failure{};
   State<bool> detailed{computer.preferences.get(verboseLogging) == "on"};
+  State<std::shared_ptr<Job>> packing{};
 
   void save() const {
     failure = std::string();
-    std::filesystem::path archive;
-    try {
-      archive = log.pack(detailed);
-    } catch (const std::exception& error) {
-      failure = "Couldn't export diagnostics: " + reason(error);
-      return;
-    }
-    const auto keep = [archive, failure = failure.bind(), &outside = computer.desktop](const std::string& path) {
+    packing = std::make_shared<Job>();
+    packing->run(log.pack(detailed),
+                 [failure = failure.bind(), &outside = computer.desktop](core::Result<LogFiles::Archive> archive) {
+                   if (archive) return offer(*archive, outside, failure);
+                   failure.set("Couldn't export diagnostics: " + archive.error().message);
+                 });
+  }
+
+  static void offer(const LogFiles::Archive& archive, view::Desktop& outside, const Binding<std::string>& failure) {
+    const auto keep = [archive, failure, &outside](const std::string& path) {
       if (path.empty()) return;
       try {
         core::NewFile file(path);
-        core::copy_file(archive, file, {});
+        core::copy_file(*archive, file, {});
         file.commit();
         outside.showInFolder(path);
       } catch (const std::exception& error) { failure.set("Couldn't save the file: " + reason(error)); }
     };
-    computer.desktop.saveFile({.title = "Export Diagnostics", .endings = {"zip"}, .name = archive.filename()}, keep);
+    outside.saveFile(
+        {.title = "Export Diagnostics", .endings = {"zip"}, .name = std::filesystem::path(*archive).filename()}, keep);
   }
 
   View body() const {

@@ -1,5 +1,6 @@
 #pragma once
 #include "app/ui/design/tokens.h"
+#include "core/base/call.h"
 
 namespace app {
 
@@ -9,8 +10,10 @@ inline constexpr char verboseLogging[] = "qvl.verboseLogging";  // the preferenc
 
 // The program's own log, for somebody who helps.
 struct LogFiles {
+  using Archive = std::shared_ptr<const std::string>;  // the path of a file that goes with its last holder
+
   std::string folder;
-  std::function<std::string(bool detailed)> pack;  // gives the path of an archive, or throws why there is none
+  std::function<core::Call<Archive>(bool detailed)> pack;
 };
 
 struct SettingsWindow {

@@ -39,16 +39,18 @@ TEST_F(SystemLog, TheAboutTextDescribesTheComputer) {
   EXPECT_EQ(std::ranges::count(text, '\n'), 6) << text;
 }
 
-TEST_F(SystemLog, EachExportHasAFolderOfItsOwn) {
+TEST_F(SystemLog, EachExportHasAFolderOfItsOwnThatGoesWithIt) {
   core::make_private_folder(shell::log_folder());
   EXPECT_TRUE(shell::log_folder().native().starts_with(folder.path.native()));
-  const fs::path first = shell::export_diagnostics(false, december),
-                 second = shell::export_diagnostics(false, december);
+  auto one = shell::export_diagnostics(false, december), other = shell::export_diagnostics(false, december);
+  const fs::path first = *one, second = *other;
   EXPECT_EQ(first.filename(), "Quarrendel Diagnostics 2026-12-21T093015.zip");
   EXPECT_EQ(second.filename(), first.filename());
   EXPECT_NE(second, first);
   EXPECT_TRUE(fs::exists(first) && fs::exists(second));
   EXPECT_EQ(static_cast<int>(fs::status(first.parent_path()).permissions()), 0700);
+  one = other = nullptr;
+  EXPECT_TRUE(fs::is_empty(folder / "temporary"));
 }
 
 TEST_F(SystemLog, AFailedExportLeavesNothing) {

@@ -49,16 +49,21 @@ TEST_F(SettingsTest, TheArchiveForSupportIsSavedWhereTheReaderSays) {
   std::ofstream(folder / "packed.zip") << "new";
   std::ofstream(folder / "kept.zip") << "old";
   std::vector<bool> detailed;
-  Probe page{SettingsWindow{library, LogFiles{"/logs", [&](bool on) {
-                                                detailed.push_back(on);
-                                                return folder / "packed.zip";
-                                              }}}};
+  const auto archive = std::make_shared<const std::string>(folder / "packed.zip");
+  const auto pack = [&](bool on) -> core::Call<LogFiles::Archive> {
+    detailed.push_back(on);
+    return {archive};
+  };
+  Probe page{SettingsWindow{library, LogFiles{"/logs", pack}}};
   computer.desktop.files = {(folder / "missing/kept.zip").string()};
   page.press("Export Diagnostics…");
+  loop.run_steps(), page.settle();
   EXPECT_TRUE(page.find("diagnostics-failure").label.starts_with("Couldn't save the file: "));
 
   computer.desktop.files = {(folder / "kept.zip").string()};
   page.press("Detailed logging").press("Export Diagnostics…");
+  loop.run_steps(), page.settle();
+  EXPECT_EQ(archive.use_count(), 1);  // nobody keeps it from going
   EXPECT_FALSE(page.has("diagnostics-failure"));
   EXPECT_EQ(computer.desktop.asked.back(), "show " + (folder / "kept.zip").string());
   EXPECT_EQ(fs::file_size(folder / "kept.zip"), 3);
