@@ -42,7 +42,7 @@ class Desktop {
 
 TEST(DesktopTokenStore, KeepsOneSession) {
   const Desktop desktop;
-  if (!desktop.is_open) GTEST_SKIP() << "there is no secret service";
+  ASSERT_TRUE(desktop.is_open) << "there is no secret service";
   std::thread([] {  // as the core, which never asks it on the main thread
     shell::DesktopTokenStore store;
     EXPECT_EQ(store.load(), std::nullopt);

@@ -60,7 +60,6 @@ TEST(EpubWriter, WritesWhatOurReadersReadBack) {
   ASSERT_EQ(book.spine().size(), 2u);
   EXPECT_EQ(book.spine()[0].weight, page.size());
 
-  if (std::system("command -v xmllint > /dev/null") != 0) return;
   const support::Folder folder;
   for (const auto& entry : archive.entries()) {
     if (entry.name == "mimetype" || entry.name.ends_with(".jpg")) continue;

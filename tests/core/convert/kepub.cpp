@@ -187,7 +187,6 @@ TEST(Kepub, StopsWhenAsked) {
 }
 
 TEST(Kepub, KeepsABookOfPandocWhole) {
-  if (std::system("command -v pandoc xmllint > /dev/null") != 0) GTEST_SKIP() << "pandoc or xmllint is missing";
   const support::Folder folder;
   core::write_file(folder / "book.md",
                    "---\ntitle: A book\nauthor: Somebody\nlang: en\n---\n# One\n\nFirst sentence. *Second* one! "

@@ -181,7 +181,6 @@ TEST(Epub, GivesTheCoverFile) {
 }
 
 TEST(Epub, ReadsBooksOfPandoc) {
-  if (std::system("command -v pandoc > /dev/null") != 0) GTEST_SKIP() << "pandoc is missing";
   const support::Folder folder;
   core::write_file(folder / "cover.png", "\x89PNG\r\n\x1A\n");
   core::write_file(folder / "own.css", "p { margin: 0 }");

@@ -20,14 +20,14 @@ struct ReaderHighlights : testing::Test, support::Desk {
   service::Account& account = *core.accounts.current();
   const Id book = add_book({{"title", "Emma"}});
 
-  std::unique_ptr<ReaderSession> open(const std::vector<std::string>& pages) {
+  std::shared_ptr<ReaderSession> open(const std::vector<std::string>& pages) {
     const auto path = folder / "book.epub";
     core::write_file(path, small_epub(pages));
-    auto session = std::make_unique<ReaderSession>(
+    auto session = std::make_shared<ReaderSession>(
         features::OpenedBook{book, "Emma", path, model::ReaderFormat::epub, std::make_shared<features::EpubFile>(path)},
         "Desk");
     *session->texts.lock() = core.workers.start(
-        [&session = *session](const core::Stop& stop) { return std::make_shared<SegmentTexts>(session, stop); });
+        [session](const core::Stop& stop) { return std::make_shared<SegmentTexts>(*session, stop); });
     return session;
   }
   std::unique_ptr<ReaderSession> open_pdf() {
