@@ -7,6 +7,7 @@ namespace {
 
 constexpr std::pair<std::string_view, ReaderKind (*)()> kinds[] = {
     {"generic", generic_reader},
+    {"kobo", kobo_reader},
 };
 
 }  // namespace

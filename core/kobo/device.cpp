@@ -1,0 +1,385 @@
+#include "core/kobo/device.h"
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <set>
+
+#include "core/base/time.h"
+#include "core/convert/error.h"
+#include "core/convert/kepub.h"
+#include "core/kobo/covers.h"
+#include "core/kobo/database.h"
+#include "core/kobo/model.h"
+#include "core/kobo/rows.h"
+
+namespace kobo {
+namespace {
+
+using core::Level, core::Stop;
+using devices::attempt, devices::DeviceError, devices::only_log, devices::Report, devices::Stall;
+using model::BookFormat, model::DeviceBook, model::DeviceBookState, model::DeviceMode, model::StorageId;
+
+constexpr std::string_view kobo_target = "qvl_kobo::device", upload_folder_name = "Quarrendel";
+constexpr std::uint64_t largest_converted = 256 << 20;
+
+constexpr const char* stopped_text =
+    "the device stopped responding while its database was being written; unplug it and reconnect";
+constexpr const char* failed_text =
+    "writing the device database failed, so Quarrendel won't change it again until you eject and reconnect. Your "
+    "changes stay queued.";
+constexpr const char* unclean_text =
+    "the reader didn't shut down cleanly (its database has a recovery file), so Quarrendel won't change the device "
+    "database this time. Eject, unplug, let the reader finish starting up, then reconnect.";
+
+devices::EngineParams params() {
+  return {.formats = {BookFormat::kepub, BookFormat::epub, BookFormat::pdf, BookFormat::cbz, BookFormat::cbr,
+                      BookFormat::txt},
+          .naming = {.path_budget = 197},
+          .read_metadata = false};
+}
+
+std::string book_path(model::BookMetadata book, const BookFormat& format, const devices::NamingOptions& naming) {
+  const auto clean = [](std::string& text) { text = kobo_component(text); };
+  clean(book.title);
+  std::ranges::for_each(book.tags, clean);
+  for (model::Author& author : book.authors) {
+    clean(author.name);
+    if (author.sort) clean(*author.sort);
+  }
+  return devices::build_path(book, model::file_extension(format), upload_folder_name, naming);
+}
+
+DeviceBook row_book(const ContentRow& row, StorageId storage, std::optional<std::uint64_t> size) {
+  return {.device_key = row.content_id,
+          .storage = storage,
+          .path = row.path,
+          .format = model::format_of_file_name(devices::name_of(row.path)).value_or(BookFormat()),
+          .size = size.value_or(0),
+          .metadata = row.metadata,
+          .state = size || !row.is_file ? DeviceBookState::present : DeviceBookState::missing,
+          .reading = row.reading};
+}
+
+Edit edit_of(const std::string& content_id, const model::PendingOp& op) {
+  if (const auto* series = std::get_if<model::SetSeries>(&op))
+    return {content_id, SetSeries{series->name, series->index}};
+  if (const auto* shelf = std::get_if<std::string>(&op)) return {content_id, AddToShelf{*shelf}};
+  return {content_id, SetReadStatus{std::get<model::ReadingStateUpdate>(op).status}};
+}
+
+class KoboDevice final : public devices::Engine {
+ public:
+  KoboDevice(const devices::VolumeOpening& opening, Stall& stall, const Stop& stop);
+  ~KoboDevice() override { acknowledge(); }
+
+  model::Capabilities capabilities() const override;
+  std::vector<DeviceBook> list_books(std::optional<StorageId>, const Report&, const Stop&) override;
+  model::SentBook send_book(devices::SendRequest, const Report&, const Stop&) override;
+  void delete_book(const DeviceBook&, const Stop&) override;
+  std::vector<model::DeviceCollection> collections(const Stop&) override { return read(shelves); }
+  void apply_collection(const model::DeviceCollection&, const Stop&) override;
+  std::vector<model::DeviceReadingState> reading_states(const Stop&) override;
+  void set_reading_state(const DeviceBook&, const model::ReadingStateUpdate&, const Stop&) override;
+  std::vector<model::DeviceAnnotation> annotations(const std::optional<DeviceBook>& book, const Stop&) override {
+    return read(kobo::annotations, book ? std::optional(book->device_key) : std::nullopt);
+  }
+  void flush(const Stop&) override;
+
+ private:
+  // Runs a function of rows.h. Without a database its answer is empty.
+  template <class Result, class... Parameters, class... Arguments>
+  Result read(Result (*query)(core::Database&, const Schema&, Parameters...), const Arguments&... arguments) {
+    try {
+      return copy_ ? query(copy_->database(), copy_->schema(), arguments...) : Result();
+    } catch (const core::DatabaseError& error) { throw db_error(error); }
+  }
+  std::vector<ContentRow> rows();
+  std::optional<RowState> row(const std::string& content_id);  // nothing also after a failure
+
+  DeviceMode mode_now() const { return has_failed_ ? DeviceMode{DeviceMode::degraded, failed_text} : mode_; }
+  bool is_editable() const { return mode_now().kind == DeviceMode::full; }
+  void expect_editable();
+
+  void convert_to_kepub(devices::SendRequest& request, const Stop& stop);
+  void write_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id,
+                    std::string_view image);
+  void forget_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id);
+
+  void replay();
+  void queue_lasting(const std::string& content_id, const model::PendingOp& op);
+  void forget_stored_addition(const std::string& content_id, const std::string& shelf);
+  void commit(const Stop& stop);
+  void acknowledge();
+
+  std::optional<WorkingCopy> copy_;  // always there in the full mode
+  Covers covers_;
+  DeviceMode mode_;
+  std::vector<Edit> edits_;
+  std::set<std::string> purged_;            // rows that the copy has until the commit
+  std::vector<core::Id> queued_, written_;  // stored operations: those in `edits_`, and those to be acknowledged
+  bool is_written_ = false;
+  std::atomic<bool> has_failed_ = false;
+};
+
+KoboDevice::KoboDevice(const devices::VolumeOpening& opening, Stall& stall, const Stop& stop)
+    : Engine(opening, params(), stall, stop) {
+  devices::Storage& main = storage(StorageId::main);
+  const auto version_file = main.files.read_small(".kobo/version", stop);
+  const Version version = version_file ? parse_version(*version_file) : Version();
+  const Model model = resolve(opening.usb.product_id, version.model_id);
+  info_.display_name = model.name;
+  info_.vendor = model.is_tolino() ? model::Vendor::tolino : model::Vendor::kobo;
+
+  try {
+    const WorkingCopy::Folders folders{context_.scratch_folder, context_.devices_folder / info_.stable_id};
+    copy_.emplace(main.files, folders, context_.clock, stall, stop);
+  } catch (const DeviceError& error) {
+    if (error.kind != DeviceError::Kind::device_db_corrupt) throw;
+  }
+  covers_ = {model, version.firmware, copy_ ? copy_->version() : 0};
+  mode_ = gate(covers_.db_version, version.firmware, copy_.has_value());
+  if (is_editable() && copy_->is_unclean()) {
+    core::log(Level::warn, kobo_target,
+              "KoboReader.sqlite has a -wal/-journal (unclean shutdown); database read-only this session");
+    mode_ = {DeviceMode::degraded, unclean_text};
+  }
+  if (main.read_only) mode_ = {DeviceMode::read_only};
+  if (is_editable() && context_.pending_ops) replay();
+}
+
+model::Capabilities KoboDevice::capabilities() const {
+  using Access = model::DeviceAccess;
+  const DeviceMode mode = mode_now();
+  const Access access = mode.kind == DeviceMode::full       ? Access::write
+                        : mode.kind == DeviceMode::degraded ? Access::read
+                                                            : Access::none;
+  std::vector<BookFormat> formats{BookFormat::kepub, BookFormat::epub, BookFormat::pdf, BookFormat::cbz,
+                                  BookFormat::txt};
+  if (covers_.model.is_tolino()) formats.erase(formats.begin());
+  const bool is_writable = mode.kind != DeviceMode::read_only;
+  return {.max_file_size = devices::VolumeFiles::fat_limit,
+          .formats = std::move(formats),
+          .mode = mode,
+          .list_books = true,
+          .send_books = is_writable,
+          .delete_books = is_writable,
+          .read_annotations = access != Access::none,
+          .collections_access = access,
+          .reading_status_access = access};
+}
+
+std::vector<ContentRow> KoboDevice::rows() {
+  auto all = read(kobo::list_books);
+  std::erase_if(all, [&](const ContentRow& row) { return purged_.contains(row.content_id); });
+  return all;
+}
+
+std::optional<RowState> KoboDevice::row(const std::string& content_id) {
+  std::optional<RowState> state;
+  if (!purged_.contains(content_id)) attempt([&] { state = read(row_state, content_id); });
+  return state;
+}
+
+void KoboDevice::expect_editable() {
+  if (!is_editable()) throw DeviceError::not_allowed(mode_now());
+  present(StorageId::main);
+}
+
+std::vector<DeviceBook> KoboDevice::list_books(std::optional<StorageId> wanted, const Report& report,
+                                               const Stop& stop) {
+  const auto all = rows();
+  std::vector<DeviceBook> books;
+  for (devices::Storage& storage : storages_) {
+    if (wanted && *wanted != storage.id) continue;
+    const bool is_card = storage.id != StorageId::main;
+    std::map<std::string_view, const ContentRow*> unseen;
+    for (const ContentRow& row : all) unseen.emplace(row.content_id, &row);
+
+    for (DeviceBook& file : list_storage(storage.id, report, stop)) {
+      file.device_key = content_id_of(file.path, is_card);
+      file.state = DeviceBookState::unindexed;
+      const auto row = unseen.extract(file.device_key);
+      books.push_back(row ? row_book(*row.mapped(), storage.id, file.size) : std::move(file));
+    }
+    for (const auto& [content_id, row] : unseen) {
+      if (row->on_card != is_card || !devices::is_safe_path(row->path)) continue;
+      core::check(stop);
+      const auto file = storage.files.try_stat(row->path);
+      books.push_back(row_book(*row, storage.id, file ? std::optional(file->size) : std::nullopt));
+    }
+  }
+  return books;
+}
+
+model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report& report, const Stop& stop) {
+  if (std::ranges::count(capabilities().formats, request.format) == 0)
+    throw DeviceError::format_rejected(request.format);
+  if (request.format == BookFormat::epub && !covers_.model.is_tolino() && request.source->size() <= largest_converted)
+    convert_to_kepub(request, stop);
+  model::SentBook sent = place(request, book_path(request.metadata, request.format, params_.naming), report, stop);
+  sent.device_key = content_id_of(sent.path, request.storage != StorageId::main);
+
+  const auto state = row(sent.device_key);
+  const auto image_id = state ? state->image_id : std::nullopt;
+  if (request.cover)
+    only_log(kobo_target, "covers not written",
+             [&] { write_covers(request.storage, sent.device_key, image_id, *request.cover); });
+  else
+    forget_covers(request.storage, sent.device_key, image_id);
+
+  // A file without a row gets one from the reader itself.
+  if (!state || !is_editable()) return sent;
+  if (state->is_placeholder)
+    edits_.push_back({sent.device_key, DeleteRow()});
+  else if (!sent.already_present)
+    edits_.push_back({sent.device_key, SetFileSize{request.source->size()}});
+  return sent;
+}
+
+void KoboDevice::convert_to_kepub(devices::SendRequest& request, const Stop& stop) {
+  const Stall::Patience patience(stall_);
+  std::string bytes = devices::read_all(*request.source, stop);
+  try {
+    bytes = convert::to_kepub(bytes, [&](float) { stall_.progress(); }, stop).bytes;
+    request.format = BookFormat::kepub;
+    request.blake3 = core::blake3(bytes);
+  } catch (const convert::ConvertError& error) {
+    core::log(Level::info, kobo_target, "sending the EPUB as-is", {{"error", error}});
+  }
+  request.source = devices::bytes_source(std::move(bytes));
+}
+
+void KoboDevice::write_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id,
+                              std::string_view image) {
+  for (const CoverFile& file : covers_.files(content_id, image_id, id != StorageId::main))
+    present(id).files.put(file.path, render(image, file));
+}
+
+void KoboDevice::forget_covers(StorageId id, const std::string& content_id,
+                               const std::optional<std::string>& image_id) {
+  devices::VolumeFiles& files = storage(id).files;
+  std::set<std::string, std::greater<>> folders;  // the inner one first
+  for (const std::string& path : covers_.all_paths(content_id, image_id, id != StorageId::main)) {
+    attempt([&] { files.remove_file(path); });
+    folders.emplace(devices::folder_of(path));
+    folders.emplace(devices::folder_of(devices::folder_of(path)));
+  }
+  folders.erase("");
+  for (const std::string& folder : folders) attempt([&] { files.remove_empty_folder(folder); });
+}
+
+void KoboDevice::delete_book(const DeviceBook& book, const Stop& stop) {
+  if (!book.device_key.starts_with("file://")) throw DeviceError(DeviceError::Kind::unsupported);  // from the store
+  Engine::delete_book(book, stop);
+  forget_covers(book.storage, book.device_key, row(book.device_key).value_or(RowState()).image_id);
+  if (!is_editable()) return;
+  edits_.push_back({book.device_key, PurgeBook()});
+  purged_.insert(book.device_key);
+}
+
+void KoboDevice::apply_collection(const model::DeviceCollection& shelf, const Stop&) {
+  expect_editable();
+  if (!has_shelves(copy_->schema())) throw DeviceError(DeviceError::Kind::unsupported);
+
+  std::set<std::string> members;  // as they will be after the edits that wait
+  for (const auto& known : read(shelves))
+    if (known.name == shelf.name) members.insert(known.device_keys.begin(), known.device_keys.end());
+  for (const auto& [content_id, change] : edits_) {
+    const auto* added = std::get_if<AddToShelf>(&change);
+    const auto* removed = std::get_if<RemoveFromShelf>(&change);
+    if (added && added->shelf == shelf.name) members.insert(content_id);
+    if ((removed && removed->shelf == shelf.name) || std::holds_alternative<PurgeBook>(change))
+      members.erase(content_id);
+  }
+
+  for (const std::string& content_id : shelf.device_keys)
+    if (!members.erase(content_id)) queue_lasting(content_id, shelf.name);
+  for (const std::string& content_id : members) {
+    forget_stored_addition(content_id, shelf.name);
+    edits_.push_back({content_id, RemoveFromShelf{shelf.name}});
+  }
+}
+
+std::vector<model::DeviceReadingState> KoboDevice::reading_states(const Stop&) {
+  std::vector<model::DeviceReadingState> states;
+  for (const ContentRow& row : rows()) states.push_back({row.reading, row.content_id});
+  return states;
+}
+
+void KoboDevice::set_reading_state(const DeviceBook& book, const model::ReadingStateUpdate& update, const Stop&) {
+  expect_editable();
+  if (!copy_->schema().has("content", "ReadStatus")) throw DeviceError(DeviceError::Kind::unsupported);
+  // Without a row there is nothing to change yet: it waits for a connection at which the reader has made one.
+  if (context_.pending_ops && !row(book.device_key))
+    context_.pending_ops->enqueue(info_.stable_id, book.device_key, update);
+  else
+    queue_lasting(book.device_key, update);
+}
+
+void KoboDevice::replay() {
+  for (const devices::PendingEntry& entry : context_.pending_ops->take_for(info_.stable_id)) {
+    if (!row(entry.device_key)) continue;
+    edits_.push_back(edit_of(entry.device_key, entry.op));
+    queued_.push_back(entry.op_id);
+  }
+}
+
+void KoboDevice::queue_lasting(const std::string& content_id, const model::PendingOp& op) {
+  if (context_.pending_ops) queued_.push_back(context_.pending_ops->enqueue(info_.stable_id, content_id, op));
+  edits_.push_back(edit_of(content_id, op));
+}
+
+// Or a later connection would put the book back on the shelf.
+void KoboDevice::forget_stored_addition(const std::string& content_id, const std::string& shelf) {
+  if (!context_.pending_ops) return;
+  for (const devices::PendingEntry& entry : context_.pending_ops->take_for(info_.stable_id)) {
+    const auto* name = std::get_if<std::string>(&entry.op);
+    if (entry.device_key == content_id && name && *name == shelf)
+      context_.pending_ops->ack(info_.stable_id, {&entry.op_id, 1});
+  }
+}
+
+void KoboDevice::flush(const Stop& stop) {
+  if (!edits_.empty()) commit(stop);
+  acknowledge();
+  Engine::flush(stop);
+}
+
+void KoboDevice::commit(const Stop& stop) {
+  if (is_written_) throw DeviceError::io("one write-back per connection");
+  expect_editable();
+  const Stall::Patience patience(stall_, stopped_text);
+  const core::Clock& clock = context_.clock;
+  const std::stop_callback given_up(stop, [&clock, began = clock.now()] {
+    if (clock.now() - began >= Stall::long_limit)
+      core::log(Level::error, kobo_target, "Kobo DB write-back timed out", {{"deadline", Stall::long_limit.count()}});
+  });
+  try {
+    copy_->commit(edits_, covers_.model.is_tolino(), core::utc_text(clock.unix_ms() / 1000), stop);
+  } catch (...) {
+    has_failed_ = true;
+    throw;
+  }
+  is_written_ = true;
+  edits_.clear();
+  purged_.clear();
+  written_ = std::exchange(queued_, {});
+}
+
+// The reader has the changes, so a failure here is not the eject's. It is tried again at the close.
+void KoboDevice::acknowledge() {
+  if (written_.empty()) return;
+  only_log(kobo_target, "written changes not acknowledged", [&] {
+    context_.pending_ops->ack(info_.stable_id, written_);
+    written_.clear();
+  });
+}
+
+}  // namespace
+
+std::unique_ptr<devices::Device> open(const devices::VolumeOpening& opening, const Stop& stop) {
+  return devices::open_volumes<KoboDevice>(opening, stop);
+}
+
+}  // namespace kobo

@@ -1,0 +1,15 @@
+#pragma once
+#include <memory>
+
+#include "core/devices/volume/engine.h"
+
+namespace kobo {
+
+// A Kobo, or a tolino with its firmware. Books and covers are written at once; all changes of its database wait for the
+// eject and are written then, once a connection. Reading states and additions to shelves also wait in the context's
+// `pending_ops`, so that they outlast a pulled cable.
+//
+// `apply_collection` makes the shelf hold just the books that are named.
+std::unique_ptr<devices::Device> open(const devices::VolumeOpening& opening, const core::Stop& stop);
+
+}  // namespace kobo

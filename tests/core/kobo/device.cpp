@@ -1,0 +1,324 @@
+#include "core/kobo/device.h"
+
+#include <thread>
+
+#include "core/base/workers.h"
+#include "core/formats/book_file.h"
+#include "local/readers/readers.h"
+#include "tests/core/kobo/kobo.h"
+
+namespace kobo {
+namespace {
+
+namespace fs = std::filesystem;
+using devices::FileStep;
+using model::BookFormat, model::DeviceBook, model::DeviceBookState, model::DeviceMode, model::ReadStatus;
+using Texts = std::vector<std::string>;
+
+struct StoredOps final : devices::PendingDeviceOps {
+  core::Id enqueue(const std::string&, const std::string& key, const model::PendingOp& op) override {
+    return entries.emplace_back(core::Id::random(), key, op).op_id;
+  }
+  std::vector<devices::PendingEntry> take_for(const std::string&) override { return entries; }
+  void ack(const std::string&, std::span<const core::Id> ids) override {
+    if (is_broken) throw core::Failure(core::ErrorCategory::internal, "disk full");
+    std::erase_if(entries, [&](const auto& entry) { return std::ranges::count(ids, entry.op_id) > 0; });
+  }
+
+  std::vector<devices::PendingEntry> entries;
+  bool is_broken = false;
+};
+
+class Kobo : public testing::Test, public KoboFiles {
+ protected:
+  Kobo() { core::write_file(folder / "reader/serial", "N1"); }
+
+  // Whatever was plugged in before is pulled out.
+  void plug() {
+    device.reset();
+    key = readers.plug(kind, folder / "reader");
+    auto opening = readers.opening(key, {workers, clock, {}, folder / "scratch", folder / "backups", &stored});
+    opening.volumes[0].writable = is_writable;
+    opening.on_file_step = [this](FileStep step, std::string_view path) { return hook ? hook(step, path) : 0; };
+    device = open(opening, {});
+  }
+  void eject() {
+    device->eject([&] { readers.eject(readers.volumes_of(key), {}); }, {});
+  }
+  void reconnect() { eject(), plug(); }
+
+  std::vector<DeviceBook> books() { return device->list_books({}, {}, {}); }
+  DeviceBook book(const std::string& content_id) {
+    for (const DeviceBook& book : books())
+      if (book.device_key == content_id) return book;
+    throw std::runtime_error("not listed: " + content_id);
+  }
+  void mark(const std::string& content_id, ReadStatus status) {
+    device->set_reading_state({.device_key = content_id}, {status}, {});
+  }
+
+  static devices::SendRequest request(const std::string& title, const std::string& text = "Once.") {
+    const std::string bytes = local::reader_book(title, "Ada O'Neil", {{"One", {text}}});
+    return {.format = BookFormat::epub,
+            .metadata = {title, {{"Ada O'Neil"}}},
+            .source = devices::bytes_source(bytes),
+            .blake3 = core::blake3(bytes),
+            .cover = formats::extract_cover(bytes).value().bytes};
+  }
+  model::SentBook send(devices::SendRequest request) { return device->send_book(std::move(request), {}, {}); }
+
+  local::ReaderKind kind = local::kobo_reader();
+  bool is_writable = true;
+  devices::StepHook hook;
+  StoredOps stored;
+  local::Readers readers;
+  core::Workers workers;
+  std::string key;
+  std::unique_ptr<devices::Device> device;
+};
+
+TEST_F(Kobo, TellsItsBooksShelvesAndHighlights) {
+  plug();
+  EXPECT_EQ(device->info().display_name, "Kobo Libra 2");
+  EXPECT_EQ(book(half_read).metadata, (model::BookMetadata{"The Salt Ledger", {{"Marit Oyelaran"}}}));
+  EXPECT_EQ(book(half_read).format, BookFormat::kepub);
+  EXPECT_EQ(device->reading_states({}),
+            (std::vector<model::DeviceReadingState>{{{ReadStatus::reading, 52, "2026-03-14T21:05:11Z"}, half_read},
+                                                    {{ReadStatus::unread, 0}, unread}}));
+  EXPECT_EQ(device->collections({}), (std::vector<model::DeviceCollection>{{"Bedside", {half_read}}}));
+  Texts chapters;
+  for (const auto& mark : device->annotations({}, {})) chapters.push_back(mark.chapter.value_or("none"));
+  EXPECT_EQ(chapters, (Texts{"Low Water", "The Weighing House", "The Weighing House"}));
+  EXPECT_TRUE(device->annotations(book(unread), {}).empty());
+
+  const std::string before = bytes();
+  eject();
+  EXPECT_TRUE(bytes() == before);
+  device.reset();
+  EXPECT_TRUE(files_in(folder / "scratch").empty());
+}
+
+TEST_F(Kobo, ListsFilesAndRowsOfMainMemoryAndCardTogether) {
+  kind.volumes.push_back({"card", "SD"});
+  fs::create_directories(folder / "reader/card/koboExtStorage/kepub");
+  core::write_file(folder / "reader/card/koboExtStorage/kepub/on-card", "abc");
+  core::write_file(folder / "reader/card/New.cbr", "x");
+  core::write_file(folder / "reader/outside.epub", "x");
+  change(R"(
+    DELETE FROM content;
+    INSERT INTO content(ContentID, ContentType, ExternalId, Accessibility, ___ExpirationStatus) VALUES
+      ('bought', 6, '', 1, 0), ('on-card', 6, 'x', 1, 0), ('file:///mnt/sd/Gone.pdf', 6, NULL, -1, 0),
+      ('expired', 6, NULL, 1, 3), ('preview', 6, NULL, 6, 0), ('/mnt/onboard/Bare.epub', 6, NULL, -1, 0),
+      ('file:///usr/local/Kobo/help/a.html', 6, NULL, -1, 0), ('file:///mnt/onboard/../outside.epub', 6, NULL, -1, 0);
+    UPDATE content SET Attribution = 'A &  & B', Series = 'S', SeriesNumber = '#2.5', ReadStatus = 2)");
+  fs::remove_all(root / "Tobias Wrenfield");
+  plug();
+
+  using Seen = std::tuple<std::string, DeviceBookState, bool, std::uint64_t>;
+  std::vector<Seen> seen;
+  for (const DeviceBook& book : books())
+    seen.emplace_back(book.device_key, book.state, book.storage != model::StorageId::main, book.size);
+  EXPECT_EQ(seen, (std::vector<Seen>{
+                      {half_read, DeviceBookState::unindexed, false, fs::file_size(root / book(half_read).path)},
+                      {"bought", DeviceBookState::present, false, 0},
+                      {"file:///mnt/sd/New.cbr", DeviceBookState::unindexed, true, 1},
+                      {"file:///mnt/sd/Gone.pdf", DeviceBookState::missing, true, 0},
+                      {"on-card", DeviceBookState::present, true, 3}}));
+  const DeviceBook bought = book("bought");
+  EXPECT_EQ(bought.metadata, (model::BookMetadata{.authors = {{"A"}, {"B"}}, .series = {{"S", 2.5}}}));
+  EXPECT_EQ(bought.reading->percent, 100);
+  EXPECT_EQ(error_of([&] { device->delete_book(bought, {}); }), "operation not supported by this device");
+
+  device->delete_book(book("file:///mnt/sd/Gone.pdf"), {});
+  reconnect();
+  EXPECT_EQ(select("SELECT count(*) FROM content WHERE ContentID LIKE '%Gone%'"), "0;");
+}
+
+TEST_F(Kobo, ABookGoesAsKepubWithCoversAndLeavesWithAllOfThem) {
+  plug();
+  const auto sent = send(request("Über 100%!"));
+  EXPECT_EQ(sent.path, "Quarrendel/O_Neil, Ada/Über 100__ - Ada O_Neil.kepub.epub");
+  EXPECT_EQ(book(sent.device_key).state, DeviceBookState::unindexed);
+  EXPECT_TRUE(send(request("Über 100%!")).already_present);
+
+  reconnect();
+  EXPECT_EQ(book(sent.device_key).metadata.title, "Über 100%!");
+  const Texts covers = files_in(root / ".kobo-images");
+  ASSERT_EQ(covers.size(), 3u);
+  EXPECT_EQ(fs::path(covers[0]).filename().string() + ";",
+            select("SELECT ImageId || ' - N3_FULL.parsed' FROM content WHERE Title LIKE '%100%'"));
+
+  send(request("Über 100%!", "Twice upon a time, in a longer edition."));
+  reconnect();
+  EXPECT_EQ(select("SELECT ___FileSize FROM content WHERE Title LIKE '%100%'"),
+            std::to_string(fs::file_size(root / sent.path)) + ";");
+
+  device->delete_book(book(sent.device_key), {});
+  device->delete_book(book(half_read), {});
+  EXPECT_EQ(books().size(), 1u);
+  EXPECT_TRUE(fs::is_empty(root / ".kobo-images"));
+  eject();
+  EXPECT_EQ(select("SELECT ContentID FROM content UNION ALL SELECT VolumeID FROM Bookmark"), unread + ";");
+}
+
+TEST_F(Kobo, TheRowOfABookThatWasNotDownloadedMakesWayForItsFile) {
+  change(
+      "INSERT INTO content(ContentID, ContentType, IsDownloaded) VALUES "
+      "('file:///mnt/onboard/Quarrendel/O_Neil, Ada/Tides - Ada O_Neil.kepub.epub', 6, 'false')");
+  plug();
+  const auto sent = send(request("Tides"));
+  reconnect();
+  EXPECT_EQ(book(sent.device_key).state, DeviceBookState::present);
+}
+
+TEST_F(Kobo, WhatCannotBeConvertedOrDrawnIsSentAllTheSame) {
+  plug();
+  auto odd = request("Odd");
+  odd.source = devices::bytes_source("no archive");
+  odd.blake3 = core::blake3("no archive");
+  odd.cover = "no picture";
+  EXPECT_EQ(core::read_file(root / send(odd).path, 100), "no archive");
+
+  hook = [](FileStep, std::string_view path) { return path.starts_with(".kobo-images") ? ENOSPC : 0; };
+  device->delete_book(book(send(request("Bare")).device_key), {});
+  odd.format = BookFormat::cbr;
+  EXPECT_EQ(error_of([&] { send(odd); }), "format Cbr not accepted by this device");
+}
+
+TEST_F(Kobo, ATolinoGetsPlainEpubsAndOneCover) {
+  core::write_file(root / ".kobo/version", "N1,4,5.2.1,4,4,000691");
+  plug();
+  EXPECT_EQ(device->info().vendor, model::Vendor::tolino);
+  EXPECT_TRUE(send(request("Tides")).path.ends_with("Neil.epub"));
+  EXPECT_EQ(files_in(root / ".kobo-images").size(), 1u);
+  auto bare = request("Tides", "Again.");
+  bare.cover.reset();
+  send(bare);
+  EXPECT_TRUE(files_in(root / ".kobo-images").empty());
+}
+
+TEST_F(Kobo, EditsOutlastAPulledCableAndWaitForTheirRows) {
+  plug();
+  const std::string fresh = send(request("Tides")).device_key;
+  mark(half_read, ReadStatus::finished);
+  mark(fresh, ReadStatus::reading);
+  device->apply_collection({"Sea", {half_read, unread}}, {});
+  device->apply_collection({"Sea", {unread}}, {});
+  stored.enqueue("", unread, model::SetSeries{"Hours", 3});
+
+  plug();
+  device->apply_collection({"Bedside", {fresh}}, {});
+  reconnect();
+  EXPECT_EQ(book(half_read).reading->status, ReadStatus::finished);
+  EXPECT_EQ(book(unread).metadata.series, (model::Series{"Hours", 3}));
+  EXPECT_EQ(device->collections({}), (std::vector<model::DeviceCollection>{{"Bedside", {fresh}}, {"Sea", {unread}}}));
+  EXPECT_EQ(stored.entries.size(), 1u);
+
+  reconnect();
+  EXPECT_EQ(book(fresh).reading->status, ReadStatus::reading);
+  EXPECT_TRUE(stored.entries.empty());
+}
+
+TEST_F(Kobo, AFailedAcknowledgementIsRepeatedAtTheCloseAndFailsNoEject) {
+  plug();
+  mark(half_read, ReadStatus::finished);
+  stored.is_broken = true;
+  eject();
+  stored.is_broken = false;
+  device.reset();
+  EXPECT_TRUE(stored.entries.empty());
+}
+
+TEST_F(Kobo, AfterARefusedUnmountItStillListsButWritesOnlyAtTheNextConnection) {
+  plug();
+  mark(half_read, ReadStatus::finished);
+  readers.hold_busy(key, true);
+  EXPECT_ANY_THROW(eject());
+  EXPECT_EQ(book(half_read).reading->status, ReadStatus::finished);
+  readers.hold_busy(key, false);
+  mark(unread, ReadStatus::finished);
+  EXPECT_EQ(error_of([&] { eject(); }), "io: one write-back per connection");
+  plug();
+  reconnect();
+  EXPECT_EQ(book(unread).reading->status, ReadStatus::finished);
+}
+
+TEST_F(Kobo, AnEditThatFailsTakesTheOthersBackAndEndsAllEditing) {
+  change("CREATE TRIGGER no BEFORE INSERT ON Shelf BEGIN SELECT RAISE(ABORT, 'no shelves'); END");
+  const std::string before = bytes();
+  plug();
+  mark(half_read, ReadStatus::finished);
+  device->apply_collection({"Sea", {unread}}, {});
+  EXPECT_EQ(error_of([&] { eject(); }), "io: device database: sqlite: no shelves");
+  EXPECT_TRUE(bytes() == before);
+  EXPECT_EQ(book(half_read).reading->status, ReadStatus::reading);
+  EXPECT_EQ(stored.entries.size(), 2u);
+  EXPECT_EQ(device->capabilities().reading_status_access, model::DeviceAccess::read);
+  EXPECT_TRUE(error_of([&] { eject(); }).contains("Your changes stay queued."));
+}
+
+TEST_F(Kobo, AWriteBackThatStallsIsGivenUpAndReplacesNothing) {
+  const std::string before = bytes();
+  plug();
+  mark(half_read, ReadStatus::finished);
+  core::Guarded<bool> is_released;
+  std::jthread time;
+  hook = [&](FileStep step, std::string_view) {
+    if (step != FileStep::sync) return 0;
+    time = std::jthread([&] {
+      clock.await_waiter(devices::Stall::long_limit);
+      clock.advance(devices::Stall::long_limit);
+    });
+    auto lock = is_released.lock();
+    lock.wait({}, [&] { return *lock; });
+    return 0;
+  };
+  EXPECT_EQ(error_of([&] { eject(); }), "io: timeout");
+  EXPECT_TRUE(error_of([&] { books(); }).contains("stopped responding while its database was being written"));
+  *is_released.lock() = true;
+  workers.finish();
+  EXPECT_TRUE(bytes() == before);
+  EXPECT_EQ(stored.entries.size(), 1u);
+}
+
+TEST_F(Kobo, ADatabaseThatWeDoNotTrustIsLeftAlone) {
+  const std::string sound = bytes(), version = core::read_file(root / ".kobo/version", 200);
+  const fs::path log = database.string() + "-wal";
+  const struct {
+    std::function<void()> spoil;
+    DeviceMode::Kind mode;
+    std::string reason;
+    DeviceBookState state;
+  } cases[] = {
+      {[&] { change("UPDATE DbVersion SET version = 223"); }, DeviceMode::degraded, "untested database 223"},
+      {[&] { fs::remove(root / ".kobo/version"); }, DeviceMode::degraded, "untested database 174 / firmware 0.0.0"},
+      {[&] { core::write_file(log, ""); }, DeviceMode::degraded, "the reader didn't shut down cleanly"},
+      {[&] { change("UPDATE DbVersion SET version = 'new'"); }, DeviceMode::files_only},
+      {[&] { core::write_file(database, std::string(9000, 'x')); }, DeviceMode::files_only, "",
+       DeviceBookState::unindexed},
+      {[&] { core::write_file(database, sound.substr(0, 9000)); }, DeviceMode::files_only, "",
+       DeviceBookState::unindexed},
+      {[&] { core::write_file(database, ""); }, DeviceMode::files_only, "", DeviceBookState::unindexed},
+      {[&] { is_writable = false; }, DeviceMode::read_only}};
+  stored.enqueue("", half_read, model::ReadingStateUpdate{ReadStatus::finished});
+  for (const auto& [spoil, mode, reason, state] : cases) {
+    core::write_file(database, sound);
+    core::write_file(root / ".kobo/version", version);
+    fs::remove(log);
+    spoil();
+    const std::string before = bytes();
+    plug();
+    EXPECT_EQ(device->capabilities().mode.kind, mode) << reason;
+    EXPECT_TRUE(device->capabilities().mode.reason.starts_with(reason)) << reason;
+    EXPECT_EQ(book(half_read).state, state);
+    EXPECT_TRUE(error_of([&] { mark(unread, ReadStatus::finished); }).starts_with("not allowed in mode"));
+    EXPECT_EQ(error_of([&] { device->delete_book(book(send(request("Tides")).device_key), {}); }),
+              is_writable ? "none" : "not allowed in mode ReadOnly");
+    device->flush({});
+    EXPECT_TRUE(bytes() == before);
+    EXPECT_EQ(stored.entries.size(), 1u);
+  }
+}
+
+}  // namespace
+}  // namespace kobo
