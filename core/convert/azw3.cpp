@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "core/base/base64.h"
 #include "core/base/text.h"
 #include "core/base/version.h"
 #include "core/convert/azw3_css.h"
@@ -55,6 +56,16 @@ kf8::NewMetadata metadata_of(const model::BookMetadata& book) {
   return metadata;
 }
 
+// What a link such as "data:image/png;base64,iVBO" holds; empty when it is damaged, or text.
+std::string data_of(std::string_view link) {
+  const std::size_t comma = link.find(',');
+  if (comma == link.npos || !core::lower(link.substr(0, comma)).ends_with(";base64")) return {};
+  std::string letters;
+  for (const char c : formats::epub::percent_decoded(link.substr(comma + 1)))
+    if (c > ' ' && c != '=') letters += c == '+' ? '-' : c == '/' ? '_' : c;
+  return core::from_base64url(letters).value_or("");
+}
+
 // Links have their final length from the start. Until all pages are written, each holds the number of its target.
 class Targets {
  public:
@@ -89,6 +100,8 @@ class Azw3Writer {
  public:
   Azw3Writer(ByteView epub, const Progress& progress, const core::Stop& stop)
       : source_(epub),
+        text_length_(source_.in_proportion(text_length)),
+        pixels_(epub.size()),
         progress_(progress),
         stop_(stop),
         styles_([this](auto path) { return sheet(path); }, [this](auto path) { return image_link(path); }) {
@@ -100,13 +113,16 @@ class Azw3Writer {
     for (std::size_t i = 0; i < pages.size(); ++i) page_numbers_.emplace(pages[i]->path, i);
     const auto contents = open_check(source_.archive()).toc();
     book_.metadata = metadata_of(source_.opf().metadata);
+    if (source_.package().right_to_left)
+      source_.left_out.push_back({source_.package().path, "pages from right to left"});
+    if (source_.package().has_fixed_pages) source_.left_out.push_back({source_.package().path, "fixed layout"});
     if (const auto* cover = source_.package().cover_item()) book_.cover = image(cover->path);
 
     std::vector<std::string> texts;
     for (const auto* page : pages) {
       step(0.7f * texts.size() / pages.size());
       texts.push_back(convert_page(*page));
-      text_length.check(text_size_ += texts.back().size());
+      text_length_.check(text_size_ += texts.back().size());
     }
     if (std::ranges::all_of(texts, &std::string::empty))
       throw ConvertError::malformed("the book has no readable pages");
@@ -130,14 +146,22 @@ class Azw3Writer {
     const auto bytes = source_.read_or_leave(page.path);
     if (!bytes) return {};
     formats::epub::Links paths(page.path);
-    PageLinks links;
-    links.css = [&](std::string_view css) { return styles_.convert(css, page.path); };
-    links.link = [&](std::string_view element, std::string_view link) -> std::optional<std::string> {
+    PageRules rules;
+    rules.size = {text_length_.label, text_length_.most - text_size_};
+    rules.css = [&](std::string_view css) { return styles_.convert(css, page.path); };
+    rules.link = [&](std::string_view element, std::string_view link) -> std::optional<std::string> {
       link = core::trim(link);
       const std::string kind = core::lower(scheme_of(link));
       const bool leads_on = element == "a" || element == "area";
       if (leads_on && (kind == "http" || kind == "https" || kind == "mailto")) return std::string(link);
-      if (!kind.empty()) return {};
+      if (!leads_on && element != "img" && element != "link" && link.starts_with('#'))
+        return std::string(link);  // a part of a drawing
+      if (kind == "data" && (element == "img" || element == "image"))
+        return core::lower(link.substr(0, 14)) == "data:image/svg" ? std::string(link) : image_link(link);
+      if (!kind.empty()) {
+        if (element == "img" || element == "image") leave_out(link, "not inside the book");
+        return {};
+      }
       const std::string path = paths.resolve(link);
       if (leads_on) {
         const auto target = page_numbers_.find(path);
@@ -146,8 +170,12 @@ class Azw3Writer {
       }
       return element == "link" ? style_link(path) : image_link(path);
     };
-    if (formats::sniff_image(*bytes)) return clean_html("<img src=''>", links, stop_);  // the page is only a picture
-    return clean_html(decode_text(*bytes), links, stop_);
+    if (formats::sniff_image(*bytes)) return clean_html("<img src=''>", rules, stop_);  // the page is only a picture
+    return clean_html(decode_text(*bytes), rules, stop_);
+  }
+
+  void leave_out(std::string_view link, std::string reason) {
+    source_.left_out.push_back({std::string(is_data_link(link) ? core::cut(link, 40) : link), std::move(reason)});
   }
 
   // The text of a style sheet that another one imports.
@@ -161,7 +189,7 @@ class Azw3Writer {
     if (is_new && core::lower(path).ends_with(".css")) {
       if (const auto css = sheet(path)) {
         book_.flows.push_back(styles_.convert(*css, path));
-        text_length.check(text_size_ += book_.flows.back().size());
+        text_length_.check(text_size_ += book_.flows.back().size());
         known->second = kf8::flow_uri(book_.flows.size() - 1);
       }
     }
@@ -179,7 +207,7 @@ class Azw3Writer {
     const auto [known, is_new] = images_.try_emplace(path);
     if (!is_new) return known->second;
     core::check(stop_);
-    auto bytes = source_.read_or_leave(path);
+    auto bytes = is_data_link(path) ? data_of(path) : source_.read_or_leave(path);
     if (!bytes) return {};
     const auto type = formats::sniff_image(*bytes);
     const auto size = type ? thumbnail::dimensions(*bytes) : std::nullopt;
@@ -189,9 +217,10 @@ class Azw3Writer {
         bytes->size() <= largest_image && size->width <= longest_side && size->height <= longest_side;
     if (!fits) {
       try {
-        bytes = thumbnail::generate(*bytes, {2560, 2560, 85}).jpeg;
+        pixels_.take(*bytes);
+        bytes = thumbnail::generate(*bytes, {2560, 2560, 85}, stop_).jpeg;
       } catch (const formats::FormatError& error) {
-        source_.left_out.push_back({path, error.what()});
+        leave_out(path, error.what());
         return {};
       }
     }
@@ -203,7 +232,7 @@ class Azw3Writer {
   void add_thumbnail() {
     if (!book_.cover) return;
     try {
-      book_.resources.push_back(thumbnail::generate(book_.resources[*book_.cover], {330, 470, 80}).jpeg);
+      book_.resources.push_back(thumbnail::generate(book_.resources[*book_.cover], {330, 470, 80}, stop_).jpeg);
       book_.thumbnail = book_.resources.size() - 1;
     } catch (const formats::FormatError&) { book_.thumbnail.reset(); }  // the reader shows the cover itself
   }
@@ -263,6 +292,8 @@ class Azw3Writer {
   }
 
   Source source_;
+  const formats::Limit text_length_;
+  thumbnail::PixelBudget pixels_;
   const Progress& progress_;
   const core::Stop& stop_;
   KindleStyles styles_;

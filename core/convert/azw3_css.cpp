@@ -75,6 +75,8 @@ std::string_view scheme_of(std::string_view link) {
   return end != link.npos && link[end] == ':' ? link.substr(0, end) : "";
 }
 
+bool is_data_link(std::string_view link) { return core::is_same_ascii(link.substr(0, 5), "data:"); }
+
 std::string KindleStyles::convert(std::string_view css, std::string_view path, int depth) {
   formats::epub::Links links(path);
   Rewriter rewriter(css);
@@ -90,9 +92,13 @@ std::string KindleStyles::convert(std::string_view css, std::string_view path, i
     } else if (has_word(css, at, "url") && css.substr(at + 3).starts_with('(')) {
       const std::size_t end = link_end(css, at + 4);
       const std::string_view target = unquoted(css.substr(at + 4, end - at - 4));
-      const auto link = scheme_of(target).empty() ? image_(links.resolve(target)) : std::nullopt;
       const std::size_t behind = std::min(end + 1, css.size());
-      rewriter.replace(at, behind, link ? "url(" + *link + ")" : "none");
+      if (!target.starts_with('#')) {  // else a part of a drawing
+        const auto link = is_data_link(target)        ? image_(target)
+                          : scheme_of(target).empty() ? image_(links.resolve(target))
+                                                      : std::nullopt;
+        rewriter.replace(at, behind, link ? "url(" + *link + ")" : "none");
+      }
       at = behind;
     } else if (is_name_character(css[at])) {
       while (at < css.size() && is_name_character(css[at])) ++at;

@@ -8,9 +8,10 @@
 namespace convert {
 
 std::string_view scheme_of(std::string_view link);  // "https"; empty for a path
+bool is_data_link(std::string_view link);
 
 // The style sheets of one book, as Kindle readers take them: imports put inline, no fonts, and no links but those to
-// images of the book.
+// images and into the page itself. `image_link` is given a path, or a "data:" link as it stands.
 class KindleStyles {
  public:
   using Find = std::function<std::optional<std::string>(std::string_view path)>;

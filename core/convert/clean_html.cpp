@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "core/base/ascii.h"
@@ -17,6 +18,9 @@ namespace {
 using Names = std::initializer_list<std::string_view>;
 
 constexpr std::size_t deepest = 252;  // inside the body: XML readers give up below 256
+constexpr std::string_view xhtml_namespace = "http://www.w3.org/1999/xhtml",
+                           svg_namespace = "http://www.w3.org/2000/svg",
+                           math_namespace = "http://www.w3.org/1998/Math/MathML";
 
 const Names empty_elements = {"area",  "base", "br",   "col",   "embed",  "hr",    "img",
                               "input", "link", "meta", "param", "source", "track", "wbr"};
@@ -25,6 +29,7 @@ const Names blocks = {"address", "article",  "aside",      "blockquote", "center
                       "dl",      "fieldset", "figcaption", "figure",     "footer",  "form",    "h1",    "h2",
                       "h3",      "h4",       "h5",         "h6",         "header",  "hr",      "main",  "menu",
                       "nav",     "ol",       "p",          "pre",        "section", "summary", "table", "ul"};
+const Names paragraphs = {"p", "div", "blockquote", "li", "h1", "h2", "h3", "h4", "h5", "h6"};
 const Names cells = {"td", "th", "caption", "table"};
 const Names link_attributes = {"href", "src", "xlink:href", "poster", "data", "background", "action", "formaction"};
 
@@ -97,20 +102,46 @@ bool runs_script(std::string_view link) {
 }
 
 // Unlike in attributes, quotes stay as they are: dialogue is full of them.
-std::string escape_text(std::string_view text) {
+void append_escaped(std::string& to, std::string_view text) {
   const auto needs_escape = [](char c) {
     return c == '&' || c == '<' || c == '>' || c == '\xEF' || (c >= 0 && c < ' ' && c != '\n');
   };
-  std::string escaped;
-  escaped.reserve(text.size());
   while (true) {
     const std::size_t end = std::ranges::find_if(text, needs_escape) - text.begin();
-    escaped += text.substr(0, end);
-    if (end == text.size()) return escaped;
+    to += text.substr(0, end);
+    if (end == text.size()) return;
     const std::size_t size = text[end] == '\xEF' ? 3 : 1;  // of the character
-    escaped += escape(text.substr(end, size));
+    to += escape(text.substr(end, size));
     text.remove_prefix(std::min(end + size, text.size()));
   }
+}
+
+std::optional<std::string_view> value_of(const HtmlReader& tag, std::string_view name) {
+  for (const auto& attribute : tag.attributes())
+    if (core::is_same_ascii(attribute.name, name)) return attribute.raw;
+  return {};
+}
+
+// "2em", or "12" for pixels; empty for what is no length.
+std::string css_length(std::string_view written) {
+  const std::string text = core::lower_ascii(core::trim(written));
+  const std::size_t end = std::min(text.find_first_not_of("-.0123456789"), text.size());
+  const std::string_view unit = std::string_view(text).substr(end);
+  if (!core::read_number<double>(text.substr(0, end)) || !is_in(unit, {"", "px", "pt", "em", "ex", "%"})) return {};
+  return unit.empty() ? text + "px" : text;
+}
+
+// The height of a paragraph is the space above it, its width the indent of its first line.
+std::string mobi7_layout(const HtmlReader& tag) {
+  const std::string above = css_length(value_of(tag, "height").value_or(""));
+  const std::string indent = css_length(value_of(tag, "width").value_or(""));
+  const std::string align = core::lower_ascii(core::trim(value_of(tag, "align").value_or("")));
+  std::string css;
+  if (!above.empty()) css += "margin-top:" + above + ";";
+  if (!indent.empty()) css += "text-indent:" + indent + ";";
+  if (indent.starts_with('-')) css += "padding-left:" + indent.substr(1) + ";";  // the other lines move in
+  if (is_in(align, {"left", "right", "center", "justify"})) css += "text-align:" + align + ";";
+  return css;
 }
 
 std::string without(std::string_view text, std::string_view part) {
@@ -122,20 +153,21 @@ std::string without(std::string_view text, std::string_view part) {
 
 class Cleaner {
  public:
-  explicit Cleaner(const PageLinks& links) : links_(links) {}
+  Cleaner(const PageRules& rules, const core::Stop& stop) : rules_(rules), stop_(stop) {}
 
-  void read(std::string_view html, const core::Stop& stop) {
+  void read(std::string_view html) {
     HtmlReader reader(html);
     std::string before;  // the element whose start tag came just before
-    for (std::size_t tokens = 0; reader.next() != HtmlReader::Token::finished; ++tokens) {
-      if (tokens % 1024 == 0) core::check(stop);
+    while (reader.next() != HtmlReader::Token::finished) {
+      check();
       if (reader.token() == HtmlReader::Token::start) {
-        before = core::lower_ascii(reader.name());
+        learn_prefixes(reader);
+        before = core::lower_ascii(plain_name(reader));
         start(reader, before);
         continue;
       }
       if (reader.token() == HtmlReader::Token::end)
-        end(core::lower_ascii(reader.name()));
+        end(core::lower_ascii(plain_name(reader)));
       else if (reader.token() == HtmlReader::Token::text)
         write(decode_references(reader.text()));
       else if (before == "style")
@@ -151,7 +183,7 @@ class Cleaner {
     std::string text = "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n<!DOCTYPE html>\n<html ";
     text.append(R"(xmlns="http://www.w3.org/1999/xhtml" xmlns:epub="http://www.idpf.org/2007/ops")");
     text.append(html_attributes_).append("><head>").append(head_);
-    if (!has_title_) text += "<title></title>";
+    if (!has_title_) text.append("<title>").append(escape(rules_.title)).append("</title>");
     return text.append("</head><body").append(body_attributes_).append(">").append(body_).append("</body></html>");
   }
 
@@ -165,9 +197,12 @@ class Cleaner {
     std::string name, written;
   };
 
-  void start(const HtmlReader& tag, std::string name) {
-    const bool is_plain = name.find(':') == name.npos;
-    if (name.starts_with("svg:")) name.erase(0, 4);
+  void check() const {
+    core::check(stop_);
+    rules_.size.check(head_.size() + body_.size());
+  }
+
+  void start(const HtmlReader& tag, const std::string& name) {
     if (!is_sound_name(name) || is_in(name, {"head", "script", "base", "guide", "reference"})) return;
     if (name == "html" || name == "body") {
       if (name == "body") leave_head();
@@ -191,18 +226,19 @@ class Cleaner {
       drawing_ = open_.size() + 1;
       if (name == "svg" && picture_end_ == 0) picture_begin_ = body_.size();
     }
-    if (in_head_ && name == "title") has_title_ = true;
-    Element element{name, drawing_ != 0 && is_plain ? std::string(tag.name()) : name};
+    if (in_head_ && name == "title" && open_.empty()) title_begin_ = head_.size();
+    Element element{name, drawing_ != 0 ? std::string(plain_name(tag)) : name};
     std::string text = "<" + element.written + attributes(tag, name);
     if (name == "meta" && (text.contains(" charset=") || text.contains(" http-equiv="))) return;
+    if (name == "link" && !text.contains(" href=\"")) return;
+    if (name == "img" && !text.contains(" src=\"")) return stand_in(tag);
     out().append(text).append(is_empty ? "/>" : ">");
     if (is_empty) return;
     open_.push_back(std::move(element));
     if (tag.is_empty()) close_to(open_.size() - 1);
   }
 
-  void end(std::string name) {
-    if (name.starts_with("svg:")) name.erase(0, 4);
+  void end(const std::string& name) {
     if (name == "head") leave_head();
     if (!is_sound_name(name) || is_in(name, {"html", "head", "body", "script"}) || is_in(name, empty_elements)) return;
     if (too_deep_ > 0) {
@@ -218,17 +254,26 @@ class Cleaner {
       if (core::trim(text).empty()) return;
       leave_head();
     }
-    out() += escape_text(text);
+    append(text);
+  }
+
+  // In pieces, since a text may grow five-fold.
+  void append(std::string_view text) {
+    while (!text.empty()) {
+      std::size_t end = std::min<std::size_t>(text.size(), 65'536);
+      for (int i = 0; i < 3 && end < text.size() && (text[end] & 0xC0) == 0x80; ++i) ++end;  // of a character
+      append_escaped(out(), text.substr(0, end));
+      text.remove_prefix(end);
+      check();
+    }
   }
 
   void write_style(std::string_view text) {
     const std::string css = decode_references(without(without(text, "<![CDATA["), "]]>"));
-    out() += escape_text(links_.css ? links_.css(css) : css);
+    append(rules_.css ? rules_.css(css) : css);
   }
 
   std::string attributes(const HtmlReader& tag, std::string_view element) const {
-    const Names namespaces = {"http://www.w3.org/1999/xhtml", "http://www.w3.org/2000/svg",
-                              "http://www.w3.org/1998/Math/MathML"};
     std::string text;
     std::unordered_set<std::string> seen = {"aid"};  // Kindle books number their elements with it
     if (element == "html") seen.insert("xmlns");
@@ -236,35 +281,68 @@ class Cleaner {
       text.append(" ").append(name).append("=\"").append(escape(value)).append("\"");
     };
     if (element == "svg") add("xmlns:xlink", "http://www.w3.org/1999/xlink");
+    std::string layout;
+    if (rules_.is_mobi7 && is_in(element, paragraphs)) {
+      layout = mobi7_layout(tag);
+      seen.insert({"height", "width", "align"});
+    }
     for (const auto& attribute : tag.attributes()) {
       std::string name = core::lower_ascii(attribute.name), value;
       if (name == "filepos" || name == "recindex") {
         value = name + ":";
         name = name == "filepos" ? "href" : "src";
+      } else if (rules_.is_mobi7 && name == "src" && !seen.contains(name) && value_of(tag, "recindex")) {
+        continue;  // the file that the picture was made of
       }
       const bool is_known = is_in(name, {"xml:lang", "xml:space", "epub:type"}) ||
                             (name == "xlink:href" && (drawing_ != 0 || element == "svg"));
       if ((!is_known && !is_sound_name(name)) || name.starts_with("on") || !seen.insert(name).second) continue;
       value += decode_references(attribute.raw);
-      if (name == "xmlns" && !is_in(value, namespaces)) {
+      if (name == "xmlns" && !is_in(value, {xhtml_namespace, svg_namespace, math_namespace})) {
         seen.erase(name);
         continue;
       }
       if (is_in(name, link_attributes)) {
         if (runs_script(value)) continue;
-        if (links_.link) {
-          auto link = links_.link(element, value);
+        if (rules_.link) {
+          auto link = rules_.link(element, value);
           if (!link) continue;
           value = std::move(*link);
         }
-      } else if (name == "style" && links_.css) {
-        value = links_.css(value);
+        if (value.empty() && element != "a") continue;
+      } else if (name == "style") {
+        value = std::exchange(layout, {}) + (rules_.css ? rules_.css(value) : value);
       }
       add(drawing_ != 0 ? attribute.name : std::string_view(name), value);
     }
-    if (element == "svg" && !seen.contains("xmlns")) add("xmlns", namespaces.begin()[1]);
-    if (element == "math" && !seen.contains("xmlns")) add("xmlns", namespaces.begin()[2]);
+    if (!layout.empty()) add("style", layout);
+    if (element == "svg" && !seen.contains("xmlns")) add("xmlns", svg_namespace);
+    if (element == "math" && !seen.contains("xmlns")) add("xmlns", math_namespace);
     return text;
+  }
+
+  // What is left of a picture that is not there: its description, and the place that links lead to.
+  void stand_in(const HtmlReader& image) {
+    const auto id = value_of(image, "id");
+    if (id) out().append("<span id=\"").append(escape(decode_references(*id))).append("\">");
+    write(decode_references(value_of(image, "alt").value_or("")));
+    if (id) out() += "</span>";
+  }
+
+  void learn_prefixes(const HtmlReader& tag) {
+    for (const auto& [name, raw] : tag.attributes())
+      if (name.starts_with("xmlns:") && is_in(raw, {xhtml_namespace, svg_namespace, math_namespace}))
+        prefixes_.insert(name.substr(6));
+    const std::size_t colon = tag.name().find(':');  // a document type may have declared it
+    if (colon != std::string_view::npos && is_in(tag.name().substr(colon + 1), {"math", "svg"}))
+      prefixes_.insert(tag.name().substr(0, colon));
+  }
+
+  // Without a prefix that stands for one of the languages of a page.
+  std::string_view plain_name(const HtmlReader& tag) const {
+    const std::size_t colon = tag.name().find(':');
+    const bool is_known = colon != std::string_view::npos && prefixes_.contains(tag.name().substr(0, colon));
+    return is_known ? tag.name().substr(colon + 1) : tag.name();
   }
 
   std::optional<std::size_t> find_open(Names names, Names inside) const {
@@ -277,13 +355,23 @@ class Cleaner {
 
   void close_to(std::size_t depth) {
     while (open_.size() > depth) {
-      out().append("</").append(open_.back().written).append(">");
+      if (in_head_ && open_.back().name == "title")
+        close_title();
+      else
+        out().append("</").append(open_.back().written).append(">");
       if (open_.size() == drawing_) {
         drawing_ = 0;
         if (open_.back().name == "svg" && picture_end_ == 0) picture_end_ = body_.size();
       }
       open_.pop_back();
     }
+  }
+
+  void close_title() {
+    if (open_.size() == 1 && core::trim(std::string_view(head_).substr(head_.find('>', title_begin_) + 1)).empty())
+      return head_.resize(title_begin_);  // it says nothing
+    head_ += "</title>";
+    has_title_ = true;
   }
 
   void leave_head() {
@@ -293,26 +381,28 @@ class Cleaner {
 
   std::string& out() { return in_head_ ? head_ : body_; }
 
-  const PageLinks& links_;
+  const PageRules& rules_;
+  const core::Stop& stop_;
+  std::unordered_set<std::string_view> prefixes_ = {"svg"};
   std::string head_, body_, html_attributes_, body_attributes_;
   std::vector<Element> open_;
   std::size_t too_deep_ = 0;  // open elements that were left out
   std::size_t drawing_ = 0;   // depth of the svg or math element that is open
-  std::size_t picture_begin_ = 0, picture_end_ = 0;
+  std::size_t picture_begin_ = 0, picture_end_ = 0, title_begin_ = 0;
   bool in_head_ = true, has_title_ = false;
 };
 
 }  // namespace
 
-std::string clean_html(std::string_view html, const PageLinks& links, const core::Stop& stop) {
-  Cleaner cleaner(links);
-  cleaner.read(html, stop);
+std::string clean_html(std::string_view html, const PageRules& rules, const core::Stop& stop) {
+  Cleaner cleaner(rules, stop);
+  cleaner.read(html);
   return cleaner.page();
 }
 
-std::string clean_svg(std::string_view svg, const PageLinks& links, const core::Stop& stop) {
-  Cleaner cleaner(links);
-  cleaner.read(svg, stop);
+std::string clean_svg(std::string_view svg, const PageRules& rules, const core::Stop& stop) {
+  Cleaner cleaner(rules, stop);
+  cleaner.read(svg);
   return cleaner.picture();
 }
 
@@ -322,13 +412,13 @@ std::string plain_text(std::string_view html) {
   while (reader.next() != HtmlReader::Token::finished) {
     const bool is_tag = reader.token() == HtmlReader::Token::start || reader.token() == HtmlReader::Token::end;
     const std::string name = is_tag ? core::lower_ascii(reader.name()) : "";
-    if (reader.token() == HtmlReader::Token::text)
+    if (reader.token() == HtmlReader::Token::text && before != "title")
       text += decode_references(reader.text());
     else if (reader.token() == HtmlReader::Token::raw && before != "script" && before != "style")
       text += reader.text();
     else if (name == "br" || is_in(name, blocks))
       text += ' ';
-    before = name;
+    before = reader.token() == HtmlReader::Token::start && !reader.is_empty() ? name : "";
   }
   return core::collapse(text);
 }

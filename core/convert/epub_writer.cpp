@@ -41,10 +41,6 @@ std::string written(const model::Identifier& identifier) {
   return identifier.scheme.name == "unknown" ? identifier.value : identifier.scheme.name + ':' + identifier.value;
 }
 
-std::string title(const model::BookMetadata& metadata) {
-  return core::trim(metadata.title).empty() ? "Untitled" : metadata.title;
-}
-
 // The contents as nested lists. What is deeper than its neighbours allow moves up.
 struct Outline {
   std::string_view list, list_end, item_end;
@@ -78,6 +74,10 @@ struct Outline {
 
 }  // namespace
 
+std::string title_of(const model::BookMetadata& metadata) {
+  return core::trim(metadata.title).empty() ? "Untitled" : metadata.title;
+}
+
 EpubWriter::EpubWriter(std::string_view input)
     : fallback_identifier_("urn:uuid:" + core::Id::from_digest(core::blake3(input)).text()) {}
 
@@ -100,7 +100,7 @@ std::string EpubWriter::package(const model::BookMetadata& metadata, const std::
     text.append("</").append(tag.substr(0, tag.find(' '))).append(">\n");
   };
   add("dc:identifier", identifier(metadata), " id=\"id\"");
-  add("dc:title", title(metadata));
+  add("dc:title", title_of(metadata));
   add("dc:language", metadata.language.value_or("und"));
   for (std::size_t i = 0; i < metadata.authors.size(); ++i) {
     const auto& author = metadata.authors[i];
@@ -142,10 +142,10 @@ std::string EpubWriter::package(const model::BookMetadata& metadata, const std::
 
 std::string EpubWriter::finish(const model::BookMetadata& metadata, const std::vector<std::string>& spine,
                                const std::vector<model::TocEntry>& toc, const std::optional<std::string>& cover) {
-  const std::string name = escape(title(metadata));
+  const std::string name = escape(title_of(metadata));
   // Neither list may be empty.
   const std::vector<model::TocEntry> entries =
-      toc.empty() ? std::vector{model::TocEntry{title(metadata), spine.at(0)}} : toc;
+      toc.empty() ? std::vector{model::TocEntry{title_of(metadata), spine.at(0)}} : toc;
   const Outline nav{"<ol>\n", "</ol>", "</li>\n", [](const auto& entry) {
                       return "<li><a href=\"" + href(entry.href, entry.fragment) + "\">" + escape(entry.label) + "</a>";
                     }};

@@ -12,6 +12,8 @@
 
 namespace convert {
 
+std::string title_of(const model::BookMetadata& metadata);  // never empty
+
 // Writes an EPUB 3 that also old readers open. The same book always gives the same bytes.
 class EpubWriter {
  public:

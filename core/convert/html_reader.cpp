@@ -12,11 +12,18 @@ constexpr std::string_view white_space = " \t\r\n\f";
 }  // namespace
 
 std::size_t HtmlReader::find(Mark mark) {
-  constexpr std::string_view marks[] = {"-->", "]]>", ">", "</script", "</style"};
+  constexpr std::string_view marks[] = {"-->", "]]>", ">", "</script", "</style", "]"};
   const std::string_view text = marks[mark];
   std::size_t& found = found_[mark];
   if (found >= at_ && found != 0) return found;
   if (mark < script_end) return found = html_.find(text, at_);
+  if (mark == subset_end) {  // the ">" behind it
+    for (found = at_; (found = html_.find(text, found)) != html_.npos;) {
+      found = html_.find_first_not_of(white_space, found + 1);
+      if (found == html_.npos || html_[found] == '>') break;
+    }
+    return found;
+  }
   for (found = at_; (found = html_.find("</", found)) != html_.npos; ++found)
     if (core::is_same_ascii(html_.substr(found, text.size()), text)) break;
   return found;
@@ -48,7 +55,7 @@ HtmlReader::Token HtmlReader::next() {
     if (rest.starts_with("<!--") && find(comment_end) != html_.npos) {
       at_ = find(comment_end) + 3;
     } else if ((rest.starts_with("<!") || rest.starts_with("<?")) && find(declaration_end) != html_.npos) {
-      at_ = find(declaration_end) + 1;
+      at_ = behind_declaration();
     } else if (read_tag()) {
       return token_;
     } else {
@@ -56,6 +63,13 @@ HtmlReader::Token HtmlReader::next() {
     }
   }
   return take(Token::finished, at_, {});
+}
+
+// A document type may hold declarations of its own, in brackets.
+std::size_t HtmlReader::behind_declaration() {
+  const std::string_view front = html_.substr(at_, find(declaration_end) - at_);
+  const bool has_subset = core::is_same_ascii(front.substr(0, 9), "<!DOCTYPE") && front.contains('[');
+  return find(has_subset && find(subset_end) != html_.npos ? subset_end : declaration_end) + 1;
 }
 
 bool HtmlReader::read_tag() {
@@ -70,45 +84,48 @@ bool HtmlReader::read_tag() {
   return true;
 }
 
-// Takes the whole tag, unless the document ends inside a value.
+// Takes the whole tag, unless the document ends inside it. Every tag within such a one could run as far, so from then
+// on a tag must end before the next begins.
 bool HtmlReader::read_attributes(std::size_t at) {
-  const std::string_view name = html_.substr(at_, at - at_);
+  const std::string_view html = ran_off_ ? html_.substr(0, html_.find('<', at)) : html_;
+  const std::string_view name = html.substr(at_, at - at_);
   const bool is_end = name.starts_with("</");
   attributes_.clear();
   is_empty_ = false;
-  while ((at = html_.find_first_not_of(white_space, at)) != html_.npos) {
-    if (html_[at] == '>') {
+  while ((at = html.find_first_not_of(white_space, at)) != html.npos) {
+    if (html[at] == '>') {
       take(is_end ? Token::end : Token::start, at + 1, name.substr(is_end ? 2 : 1));
       return true;
     }
-    is_empty_ = html_[at] == '/';
-    if (is_empty_ || html_[at] == '=') {
+    is_empty_ = html[at] == '/';
+    if (is_empty_ || html[at] == '=') {
       ++at;
       continue;
     }
-    const std::size_t name_end = html_.find_first_of(" \t\r\n\f/=>", at);
-    if (name_end == html_.npos) break;
-    Attribute attribute{html_.substr(at, name_end - at), {}};
-    at = html_.find_first_not_of(white_space, name_end);
-    if (at == html_.npos) break;
-    if (html_[at] == '=') {
-      at = html_.find_first_not_of(white_space, at + 1);
-      if (at == html_.npos) break;
-      const bool is_quoted = html_[at] == '"' || html_[at] == '\'';
+    const std::size_t name_end = html.find_first_of(" \t\r\n\f/=>", at);
+    if (name_end == html.npos) break;
+    Attribute attribute{html.substr(at, name_end - at), {}};
+    at = html.find_first_not_of(white_space, name_end);
+    if (at == html.npos) break;
+    if (html[at] == '=') {
+      at = html.find_first_not_of(white_space, at + 1);
+      if (at == html.npos) break;
+      const bool is_quoted = html[at] == '"' || html[at] == '\'';
       std::size_t end = 0;
       if (is_quoted) {
-        end = html_.find(html_[at], at + 1);
+        end = html.find(html[at], at + 1);
         ++at;
       } else {
-        end = html_.find_first_of(" \t\r\n\f>", at);
-        if (end != html_.npos && end > at && html_[end] == '>' && html_[end - 1] == '/') --end;
+        end = html.find_first_of(" \t\r\n\f>", at);
+        if (end != html.npos && end > at && html[end] == '>' && html[end - 1] == '/') --end;
       }
-      if (end == html_.npos) break;
-      attribute.raw = html_.substr(at, end - at);
+      if (end == html.npos) break;
+      attribute.raw = html.substr(at, end - at);
       at = end + (is_quoted ? 1 : 0);
     }
     attributes_.push_back(attribute);
   }
+  ran_off_ = true;
   return false;
 }
 

@@ -36,16 +36,18 @@ class HtmlReader {
   const std::vector<Attribute>& attributes() const { return attributes_; }  // also those that stand there twice
 
  private:
-  enum Mark { comment_end, cdata_end, declaration_end, script_end, style_end };
+  enum Mark { comment_end, cdata_end, declaration_end, script_end, style_end, subset_end };
   std::size_t find(Mark mark);
   Token take(Token token, std::size_t end, std::string_view content);
+  std::size_t behind_declaration();
   bool read_tag();
   bool read_attributes(std::size_t at);
 
   std::string_view html_;
   std::size_t at_ = 0;
-  std::array<std::size_t, 5> found_{};  // where each mark is next: a document may ask for one many times in vain
+  std::array<std::size_t, 6> found_{};  // where each mark is next: a document may ask for one many times in vain
   std::string_view raw_element_;        // whose content comes next
+  bool ran_off_ = false;                // a tag had no end
 
   Token token_ = Token::finished;
   std::string_view source_, content_;

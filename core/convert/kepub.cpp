@@ -46,8 +46,8 @@ std::size_t sentence_end(std::string_view text, std::size_t at) {
 
 class Marker {
  public:
-  Marker(std::string_view page, const core::Stop& stop)
-      : reader_(page, {}), rewriter_(page), page_(page), stop_(stop) {}
+  Marker(std::string_view page, const formats::Limit& size, const core::Stop& stop)
+      : reader_(page, {}), rewriter_(page), page_(page), size_(size), stop_(stop) {}
 
   // Nothing when the page has no body, or its sentences are marked already.
   std::optional<std::string> mark() {
@@ -115,7 +115,7 @@ class Marker {
       if (!core::trim(text.substr(begin, end - begin)).empty()) {
         rewriter_.insert(text_begin_ + begin, next_span());
         rewriter_.insert(text_begin_ + end, "</span>");
-        document_size.check(rewriter_.size());  // short sentences grow 17-fold
+        size_.check(rewriter_.size());  // short sentences grow 17-fold
       }
       begin = end;
     }
@@ -124,6 +124,7 @@ class Marker {
   Reader reader_;
   Rewriter rewriter_;
   std::string_view page_;
+  const formats::Limit size_;
   const core::Stop& stop_;
 
   std::size_t text_begin_ = 0, text_end_ = 0;        // of the text between two tags
@@ -219,7 +220,7 @@ class KepubWriter {
     if (is_foreign(bytes)) return leave("unknown encoding");
     const auto page = strict_xml(decode_text(bytes));
     if (!page) return leave("not well-formed");
-    auto marked = Marker(*page, stop_).mark();
+    auto marked = Marker(*page, source_.in_proportion(document_size), stop_).mark();
     if (!marked) return leave("no body, or marked already");
     return marked;
   }

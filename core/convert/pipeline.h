@@ -5,6 +5,7 @@
 
 #include "core/base/stop.h"
 #include "core/formats/bytes.h"
+#include "core/formats/error.h"
 #include "core/model/library/format.h"
 
 namespace convert {
@@ -12,6 +13,8 @@ namespace convert {
 using formats::ByteView;
 
 using Progress = std::function<void(float)>;  // 0 to 1; called on the converter's thread, before each page and picture
+
+constexpr formats::Limit document_size{"content document size", 268'435'456};  // of a page or picture, read or made
 
 struct LeftOut {
   std::string path, reason;

@@ -1,9 +1,11 @@
 #include "core/convert/reading_epub.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "core/base/ascii.h"
+#include "core/base/text.h"
 #include "core/convert/clean_html.h"
 #include "core/convert/epub_writer.h"
 #include "core/convert/error.h"
@@ -117,8 +119,8 @@ class Places {
 // The pages, pictures and styles of a book on their way into an EPUB.
 class ReadingEpub {
  public:
-  ReadingEpub(ByteView book, const Progress& progress, const core::Stop& stop)
-      : book_(book), progress_(progress), stop_(stop), writer_(book.text()) {}
+  ReadingEpub(ByteView book, const model::BookMetadata& metadata, const Progress& progress, const core::Stop& stop)
+      : book_(book), metadata_(metadata), progress_(progress), stop_(stop), writer_(book.text()) {}
 
   void add_images(const std::vector<std::string>& images) {
     for (std::size_t i = 0; i < images.size(); ++i) {
@@ -141,14 +143,18 @@ class ReadingEpub {
     }
   }
 
-  std::optional<std::string> image(std::uint64_t index) const {
+  std::optional<std::string> image(std::uint64_t index) {
+    if (index >= images_.size() && missing_.size() < most_places && missing_.insert(index).second)
+      left_out_.push_back({"resource " + std::to_string(index + 1), "missing"});
     if (index >= images_.size() || images_[index].empty()) return {};
     return "../" + images_[index];
   }
 
-  void add_page(std::string_view html, const PageLinks& links, std::size_t of) {
+  PageRules page_rules() const { return {.title = std::string(core::cut(title_of(metadata_), 200))}; }
+
+  void add_page(std::string_view html, const PageRules& rules, std::size_t of) {
     step(0.1f + 0.9f * pages_.size() / of);
-    const std::string page = clean_html(html, links, stop_);
+    const std::string page = clean_html(html, rules, stop_);
     pages_.push_back("OEBPS/text/" + page_name(pages_.size()));
     writer_.add(pages_.back(), page, "application/xhtml+xml", page.contains("<svg ") ? "svg" : "", stop_);
   }
@@ -182,9 +188,9 @@ class ReadingEpub {
     }
   }
 
-  Converted finish(const model::BookMetadata& metadata) {
+  Converted finish() {
     step(1);
-    return {writer_.finish(metadata, pages_, toc_, cover_), std::move(left_out_)};
+    return {writer_.finish(metadata_, pages_, toc_, cover_), std::move(left_out_)};
   }
 
  private:
@@ -194,6 +200,7 @@ class ReadingEpub {
   }
 
   ByteView book_;
+  const model::BookMetadata& metadata_;
   const Progress& progress_;
   const core::Stop& stop_;
   EpubWriter writer_;
@@ -201,6 +208,7 @@ class ReadingEpub {
   std::vector<model::TocEntry> toc_;
   std::optional<std::string> cover_;
   std::vector<LeftOut> left_out_;
+  std::set<std::uint64_t> missing_;  // images
 };
 
 // ---- KF8
@@ -219,9 +227,9 @@ class Kf8Book {
     places_.mark(pages, stop);
 
     epub.add_images(content_.resources);
-    PageLinks links;
-    links.css = [&](std::string_view css) { return new_css(css, epub); };
-    links.link = [&](std::string_view, std::string_view link) -> std::optional<std::string> {
+    PageRules rules = epub.page_rules();
+    rules.css = [&](std::string_view css) { return new_css(css, epub); };
+    rules.link = [&](std::string_view, std::string_view link) -> std::optional<std::string> {
       if (const auto position = kf8::parse_pos_fid(link)) {
         const auto place = place_of(*position);
         return place ? std::optional(places_.link(*place)) : std::nullopt;
@@ -233,10 +241,10 @@ class Kf8Book {
     for (std::size_t i = 1; i < flows_.size(); ++i) {  // the first is the text itself
       const std::string text = formats::decode_utf8(content_.flows[i]);
       const bool is_css = flows_[i].ends_with(".css");
-      const std::string file = is_css ? new_css(text, epub) : clean_svg(text, links, stop);
+      const std::string file = is_css ? new_css(text, epub) : clean_svg(text, rules, stop);
       if (is_css || !file.empty()) epub.add_style("OEBPS/" + flows_[i], file, is_css ? "text/css" : "image/svg+xml");
     }
-    for (auto& page : pages) epub.add_page(std::exchange(page, {}), links, pages.size());
+    for (auto& page : pages) epub.add_page(std::exchange(page, {}), rules, pages.size());
     epub.add_contents(content_.toc, places_, [&](const kf8::TocItem& item) { return place_of(item); });
   }
 
@@ -274,7 +282,7 @@ class Kf8Book {
   static constexpr std::string_view embed = "kindle:embed:", flow = "kindle:flow:";
 
   // "kindle:embed:0001?mime=image/jpeg" or "kindle:flow:0001?mime=text/css", whose numbers count from 1.
-  std::optional<std::string> file_of(std::string_view link, const ReadingEpub& epub) const {
+  std::optional<std::string> file_of(std::string_view link, ReadingEpub& epub) const {
     const bool is_image = link.starts_with(embed);
     if (!is_image && !link.starts_with(flow)) return {};
     link.remove_prefix(is_image ? embed.size() : flow.size());
@@ -284,7 +292,7 @@ class Kf8Book {
     return *number < flows_.size() ? std::optional("../" + flows_[*number]) : std::nullopt;
   }
 
-  std::string new_css(std::string_view css, const ReadingEpub& epub) const {
+  std::string new_css(std::string_view css, ReadingEpub& epub) const {
     Rewriter rewriter(css);
     for (std::size_t at = 0; (at = css.find("kindle:", at)) != css.npos;) {
       const std::size_t end = std::min(css.find_first_of("\"') \t\r\n;", at), css.size());
@@ -318,8 +326,9 @@ class Mobi7Book {
     places_.mark(pages, stop);
 
     epub.add_images(content_.images);
-    PageLinks links;
-    links.link = [&](std::string_view, std::string_view link) -> std::optional<std::string> {
+    PageRules rules = epub.page_rules();
+    rules.is_mobi7 = true;
+    rules.link = [&](std::string_view, std::string_view link) -> std::optional<std::string> {
       if (const auto offset = number_after("filepos:", link)) {
         const auto place = place_of(offset);
         return place ? std::optional(places_.link(*place)) : std::nullopt;
@@ -328,7 +337,7 @@ class Mobi7Book {
       return std::string(link);
     };
     for (auto& page : pages)
-      epub.add_page(formats::mobi7::decode(std::exchange(page, {}), content_.utf8), links, pages.size());
+      epub.add_page(formats::mobi7::decode(std::exchange(page, {}), content_.utf8), rules, pages.size());
     epub.add_contents(content_.toc, places_, [&](const kf8::TocItem& item) { return place_of(item.offset); });
   }
 
@@ -387,12 +396,14 @@ class Mobi7Book {
 
 Converted to_reading_epub(ByteView book, const Progress& progress, const core::Stop& stop) try {
   const auto info = formats::mobi::read(book);
-  ReadingEpub epub(book, progress, stop);
+  if (info.compression == formats::mobi::huff_cdic && !info.encrypted)
+    throw ConvertError::unsupported_content("HUFF/CDIC compression");
+  ReadingEpub epub(book, info.metadata, progress, stop);
   if (info.has_kf8)
     Kf8Book(book, stop).convert(epub, stop);
   else
     Mobi7Book(book, stop).convert(epub, stop);
-  return epub.finish(info.metadata);
+  return epub.finish();
 } catch (const formats::FormatError& error) { throw ConvertError::from(error); }
 
 }  // namespace convert

@@ -17,7 +17,7 @@ constexpr Limit page_count{"spine item count", 10'000};
 
 }  // namespace
 
-Source::Source(ByteView epub) try : archive_(epub) {
+Source::Source(ByteView epub) try : archive_(epub), size_(epub.size()) {
   check_protection(archive_);
   opf_ = formats::epub::read_package(archive_);
   std::unordered_set<std::string_view> seen;
@@ -33,12 +33,16 @@ Source::Source(ByteView epub) try : archive_(epub) {
   if (pages_.empty()) throw ConvertError::malformed("the book has no readable pages");
 } catch (const FormatError& error) { throw ConvertError::from(error); }
 
+Limit Source::in_proportion(const Limit& limit) const {
+  return {limit.label, std::min<std::uint64_t>(limit.most, (32 << 20) + 64 * size_)};
+}
+
 std::string Source::read(std::string_view path) try {
   const auto index = archive_.find(path);
   if (!index) throw FormatError::missing_entry("content document");
   const std::uint64_t size = archive_.entries()[*index].size;
   document_size.check(size);
-  book_size.check(read_ += size);
+  in_proportion(book_size).check(read_ += size);
   return archive_.read(*index, document_size);
 } catch (const FormatError& error) { throw ConvertError::from(error); }
 

@@ -11,7 +11,6 @@
 
 namespace convert {
 
-constexpr formats::Limit document_size{"content document size", 268'435'456};  // of a page or picture, read or made
 // Of what a converter makes, checked while it writes.
 constexpr formats::Limit converted_size{"converted book size", 1'073'741'824};
 
@@ -29,6 +28,9 @@ class Source {
   // The pages in reading order, each once, with a file in the archive. Never empty.
   const std::vector<const formats::epub::ManifestItem*>& pages() const { return pages_; }
 
+  // The limit, or less for a small book: what is unpacked and made of a book stays in proportion to its size.
+  formats::Limit in_proportion(const formats::Limit& limit) const;
+
   std::string read(std::string_view path);                          // the file's bytes
   std::optional<std::string> read_or_leave(std::string_view path);  // or nothing, and a line in the report
 
@@ -40,7 +42,7 @@ class Source {
   formats::ZipArchive archive_;
   formats::epub::Opf opf_;
   std::vector<const formats::epub::ManifestItem*> pages_;
-  std::uint64_t read_ = 0;
+  std::uint64_t size_, read_ = 0;
 };
 
 }  // namespace convert

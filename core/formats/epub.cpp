@@ -76,12 +76,23 @@ class PackageReader {
       package_.unique_identifier = tag.attribute("unique-identifier");
     } else if (name == "item") {
       read_item(tag);
+    } else if (name == "spine") {
+      const auto direction = tag.attribute("page-progression-direction");
+      package_.right_to_left = direction == "rtl";
+      package_.names_direction = direction == "rtl" || direction == "ltr";
     } else if (name == "itemref") {
-      if (auto id = tag.attribute("idref")) package_.spine.push_back(std::move(*id));
+      auto id = tag.attribute("idref");
+      if (!id) return;
+      const std::string properties = tag.attribute("properties").value_or("");
+      if (properties.contains("rendition:layout-pre-paginated"))
+        package_.fixed_by_id[*id] = package_.has_fixed_pages = true;
+      if (properties.contains("rendition:layout-reflowable")) package_.fixed_by_id[*id] = false;
+      package_.spine.push_back(std::move(*id));
     } else if (name == "meta") {
       const auto key = tag.attribute("name");
       const auto content = tag.attribute("content");
       if (!key || !content) return;
+      if (key == "fixed-layout" && content == "true") package_.is_pre_paginated = package_.has_fixed_pages = true;
       for (const auto& [name, value] :
            {std::pair{"cover", &cover_}, {"calibre:series", &series_}, {"calibre:series_index", &series_index_}})
         if (key == name) *value = content;
@@ -119,6 +130,10 @@ class PackageReader {
       book.subjects.push_back(std::move(text));
     } else if (name == "identifier") {
       book.identifiers.push_back(parse_identifier(capture_->attribute("scheme"), text));
+      auto& written = package_.identifiers;
+      written.push_back(std::move(text));
+      if (package_.unique_identifier && capture_->attribute("id") == package_.unique_identifier)
+        std::swap(written.front(), written.back());
     } else if (name == "creator") {
       creators_.push_back(
           {std::move(text), capture_->attribute("file-as"), capture_->attribute("id"), capture_->attribute("role")});
@@ -131,6 +146,8 @@ class PackageReader {
     const auto property = capture_->attribute("property");
     auto id = capture_->attribute("refines");
     if (!id) {
+      if (property == "rendition:layout" && text == "pre-paginated")
+        package_.is_pre_paginated = package_.has_fixed_pages = true;
       if (property == "belongs-to-collection") collections_.push_back({capture_->attribute("id"), std::move(text)});
       return;
     }
@@ -198,6 +215,8 @@ class PackageReader {
   std::optional<std::string> cover_, series_, series_index_;
 };
 
+}  // namespace
+
 std::string percent_decoded(std::string_view text) {
   std::string decoded;
   decoded.reserve(text.size());
@@ -213,8 +232,6 @@ std::string percent_decoded(std::string_view text) {
   }
   return decode_utf8(decoded);
 }
-
-}  // namespace
 
 bool ManifestItem::has(std::string_view property) const {
   for (std::size_t begin = 0; (begin = properties.find_first_not_of(white_space, begin)) != properties.npos;) {

@@ -31,6 +31,12 @@ class Package {
   std::vector<ManifestItem> manifest;
   std::vector<std::string> spine;                       // ids, also of items that are missing or listed twice
   std::optional<std::string> unique_identifier, cover;  // ids
+  bool right_to_left = false;                           // the pages run that way
+  bool has_fixed_pages = false;                         // all of them, or some
+  bool names_direction = false;                         // of the pages; else it is that of the language
+  bool is_pre_paginated = false;                        // its pages are fixed, unless they say otherwise:
+  std::unordered_map<std::string, bool> fixed_by_id;
+  std::vector<std::string> identifiers;  // as written, the unique one first
 
   const ManifestItem* item(std::string_view id) const;  // the first one with this id
   const ManifestItem* cover_item() const;
@@ -77,6 +83,7 @@ class Links {
 };
 
 inline std::string resolve(std::string_view href, std::string_view document) { return Links(document).resolve(href); }
+std::string percent_decoded(std::string_view text);
 // What follows the first "#", decoded; absent when that is nothing.
 std::optional<std::string> fragment(std::string_view href);
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/base/stop.h"
 #include "core/formats/bytes.h"
 #include "core/formats/error.h"
 
@@ -24,6 +25,7 @@ class Image {
   std::uint32_t width = 0, height = 0;
   int channels = 3;      // 1 grey, 2 grey and alpha, 3 RGB, 4 RGBA
   int sample_bytes = 1;  // in the file; rows always have one byte a sample
+  core::Stop stop;       // for those that decode the whole picture before its first row
 
   virtual const std::uint8_t* next_row() = 0;  // from the top; good until the next call
 };

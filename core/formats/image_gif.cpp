@@ -83,6 +83,7 @@ class Gif : public Image {
   }
 
   void read_line(std::size_t line) {
+    core::check(stop);
     const int size = gif_->Image.Width;
     if (lines_.empty()) lines_.resize(size);
     check(DGifGetLine(gif_.get(), &lines_[line * size], size));

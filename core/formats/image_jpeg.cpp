@@ -74,7 +74,7 @@ class Jpeg : public Image {
 
   const std::uint8_t* next_row() override {
     if (row_.empty()) {
-      errors_.guard.run([&] { jpeg_start_decompress(&codec_); });
+      start();
       row_.resize(std::size_t{width} * codec_.output_components);
     }
     JSAMPROW row = row_.data();
@@ -84,6 +84,21 @@ class Jpeg : public Image {
   }
 
  private:
+  // Reads all scans of a progressive picture.
+  void start() try {
+    codec_.client_data = this;
+    codec_.progress = &progress_;
+    progress_.progress_monitor = [](j_common_ptr codec) {
+      auto& self = *static_cast<Jpeg*>(codec->client_data);
+      if (self.stop.stop_requested()) self.errors_.guard.fail("stopped");
+    };
+    errors_.guard.run([&] { jpeg_start_decompress(&codec_); });
+    codec_.progress = nullptr;
+  } catch (const FormatError&) {
+    core::check(stop);
+    throw;
+  }
+
   void make_rgb() {
     const int inverted = codec_.saw_Adobe_marker ? 0 : 255;
     const std::uint8_t* from = row_.data();
@@ -96,6 +111,7 @@ class Jpeg : public Image {
   }
 
   Errors errors_;
+  jpeg_progress_mgr progress_{};
   jpeg_decompress_struct codec_{};
   std::vector<std::uint8_t> row_;
   bool is_cmyk_ = false;

@@ -66,10 +66,11 @@ class Png : public Image {
     row_size_ = png_get_rowbytes(png_, info_);
     rows_.resize(is_interlaced_ ? row_size_ * height : row_size_);
     if (!is_interlaced_) return;
-    guard_.run([&] {
-      for (int pass = 0; pass < passes; ++pass)
-        for (std::uint32_t y = 0; y < height; ++y) png_read_row(png_, &rows_[row_size_ * y], nullptr);
-    });
+    for (int pass = 0; pass < passes; ++pass)
+      for (std::uint32_t y = 0; y < height; ++y) {
+        core::check(stop);
+        guard_.run([&] { png_read_row(png_, &rows_[row_size_ * y], nullptr); });
+      }
   }
 
   Guard guard_;

@@ -13,6 +13,7 @@ namespace formats::mobi {
 
 constexpr std::uint32_t none = 0xFFFFFFFF;  // of record numbers and offsets
 constexpr std::uint32_t utf8 = 65001;       // text encoding; every other value reads as Windows-1252
+constexpr std::uint16_t huff_cdic = 17480;  // a compression that we do not read
 
 // The types of the records that hold a book's metadata.
 namespace exth {

@@ -1,10 +1,17 @@
 #include "core/formats/sniff.h"
 
 #include "core/base/ascii.h"
+#include "core/formats/zip.h"
 
 namespace formats {
 
 using model::BookFormat;
+
+// Many tools pack the entry that names the type wherever it comes.
+static bool is_epub(ByteView zip) try {
+  constexpr std::string_view type = "application/epub+zip";
+  return zip.first(2047 + type.size()).text().contains(type) || ZipArchive(zip).find("META-INF/container.xml");
+} catch (const FormatError&) { return false; }
 
 std::optional<BookFormat> sniff_format(ByteView file) {
   if (file.starts_with("%PDF-")) return BookFormat::pdf;
@@ -13,11 +20,7 @@ std::optional<BookFormat> sniff_format(ByteView file) {
                        "DRMION\xEE") ||
       file.starts_with("CONT"))
     return BookFormat::kfx;
-  if (file.starts_with("PK\3\4")) {
-    constexpr std::string_view epub = "application/epub+zip";
-    const bool found = file.first(2047 + epub.size()).text().find(epub) != std::string_view::npos;
-    return found ? BookFormat::epub : BookFormat::cbz;
-  }
+  if (file.starts_with("PK\3\4")) return is_epub(file) ? BookFormat::epub : BookFormat::cbz;
   if (file.starts_with("Rar!\x1A\x07")) return BookFormat::cbr;
   if (file.starts_with("AT&TFORM") && (file.has(12, "DJVM") || file.has(12, "DJVU"))) return BookFormat::djvu;
   if (file.starts_with("TPZ")) return BookFormat::topaz;

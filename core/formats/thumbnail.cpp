@@ -41,6 +41,7 @@ class Shrinker {
     const std::uint64_t begin = made_ * image_.height / to_.height, end = ++made_ * image_.height / to_.height;
     std::ranges::fill(sums_, 0);
     for (std::uint64_t y = begin; y < end; ++y) {
+      core::check(image_.stop);
       const std::uint8_t* from = image_.next_row();
       for (std::size_t i = 0; i < sums_.size(); ++i) sums_[i] += from[i];
     }
@@ -80,8 +81,9 @@ void flatten(const std::uint8_t* from, int channels, std::vector<std::uint8_t>& 
 
 }  // namespace
 
-Thumbnail generate(ByteView bytes, const Spec& spec) {
+Thumbnail generate(ByteView bytes, const Spec& spec, const core::Stop& stop) {
   const auto image = open(bytes);
+  image->stop = stop;
   most_pixels_a_side.check(std::max(image->width, image->height));
   image::most_memory.check(std::uint64_t{image->width} * image->height * image->channels * image->sample_bytes);
 
@@ -91,6 +93,7 @@ Thumbnail generate(ByteView bytes, const Spec& spec) {
   image::JpegWriter jpeg(size.width, size.height, std::clamp<int>(spec.quality, 1, 100));
   std::vector<std::uint8_t> rgb(std::size_t{size.width} * 3);
   for (std::uint32_t y = 0; y < size.height; ++y) {
+    core::check(stop);
     flatten(is_shrunk ? shrinker.next_row() : image->next_row(), image->channels, rgb);
     jpeg.add_row(rgb.data());
   }
@@ -102,6 +105,13 @@ std::optional<Size> dimensions(ByteView bytes) {
     const auto image = open(bytes);
     return Size{image->width, image->height};
   } catch (const FormatError&) { return {}; }
+}
+
+void PixelBudget::take(ByteView image) {
+  const Size size = dimensions(image).value_or(Size());
+  const std::uint64_t pixels = std::uint64_t{size.width} * size.height;
+  Limit{"pixels of the book", left_}.check(pixels);
+  left_ -= pixels;
 }
 
 }  // namespace formats::thumbnail

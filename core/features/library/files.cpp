@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <fstream>
 
+#include "core/base/files.h"
 #include "core/features/library/library.h"
+#include "core/formats/error.h"
 #include "core/formats/sniff.h"
 #include "core/json/codec.h"
 #include "core/model/library/media_type.h"
@@ -24,6 +26,11 @@ std::string first_bytes(const fs::path& path) {
   bytes.resize(static_cast<std::size_t>(file.gcount()));
   return bytes;
 }
+
+// Some EPUBs begin like a comic.
+std::optional<model::BookFormat> format_of_archive(const fs::path& path) try {
+  return formats::sniff_format(core::read_file(path, formats::input_file.most));
+} catch (const core::Failure&) { return model::BookFormat::cbz; }
 
 }  // namespace
 
@@ -60,7 +67,8 @@ std::optional<model::BookFormat> book_format(service::Account& account, const mo
   const auto named = model::format_of(book.media_type.value_or(""));
   if (named && named->kind != model::BookFormat::kfx) return named;  // whose name is that of all Amazon's books
   const auto file = cached_file(account, book.id);
-  const auto found = file ? formats::sniff_format(first_bytes(*file)) : std::nullopt;
+  auto found = file ? formats::sniff_format(first_bytes(*file)) : std::nullopt;
+  if (found == model::BookFormat::cbz) found = format_of_archive(*file);
   return found ? found : named;
 }
 

@@ -157,9 +157,9 @@ Content read_content(ByteView file, std::uint64_t most_files, const core::Stop& 
   }
   if (content.parts.empty()) content.parts.push_back({decode_utf8(content.flows[0]), {}, 0});
   if (const auto toc = records.named_record(244)) content.toc = read_toc(database, *toc, true);
-  auto images = records.named_record(108);
-  // Both parts of a joint file share the images of the first.
-  if (!images && info.joint) images = mobi::TextRecords(database, 0, "MOBI").named_record(108);
+  // Both parts of a joint file share the images of the first, whatever the header of the second names.
+  auto images = mobi::TextRecords(database, 0, "MOBI").named_record(108);
+  if (images.value_or(0) == 0) images = records.named_record(108);
   if (images) content.resources = records.read_images(*images, stop);
   return content;
 }

@@ -15,6 +15,7 @@
 #include "core/formats/zip.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/formats/error_of.h"
+#include "tests/core/formats/image_maker.h"
 
 using namespace convert;
 
@@ -119,6 +120,42 @@ TEST(Azw3, ReportsWhatItLeavesOut) {
   std::vector<std::string> paths;
   for (const auto& [path, reason] : azw3.left_out) paths.push_back(path);
   EXPECT_EQ(paths, (std::vector<std::string>{"a.svg", "gone.gif", "b.mp3"}));
+}
+
+TEST(Azw3, KeepsDrawingsAndPicturesThatStandInThePage) {
+  const std::string data = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///ywAAAAA\nAQABAAACAkQBADs%3D";
+  const Converted azw3 = to_azw3(small_epub({"<img src='" + data + "'/><p style='background:url(" + data + ")'/>" +
+                                             "<svg><s:linearGradient xmlns:s='http://www.w3.org/2000/svg' id='g'/>"
+                                             "<path id='p' style='fill:url(#g)'/><use xlink:href='#p'/></svg>"}),
+                                 {}, {});
+  EXPECT_TRUE(azw3.left_out.empty());
+  const auto content = formats::kf8::read_content(azw3.bytes, 1, {});
+  EXPECT_EQ(content.resources, std::vector{pixel});
+  for (const auto* kept : {R"(<img src="kindle:embed:0001?mime=image/gif"/>)", "background:url(kindle:embed:0001",
+                           R"(<linearGradient id="g">)", "fill:url(#g)", R"(<use xlink:href="#p">)"})
+    EXPECT_TRUE(content.parts[0].text.contains(kept)) << kept << content.parts[0].text;
+}
+
+TEST(Azw3, ReportsALayoutThatItDoesNotKeep) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"<spine page-progression-direction='rtl'/>", "pages from right to left"},
+      {"<meta property='rendition:layout'>pre-paginated</meta>", "fixed layout"},
+      {"<itemref idref='0.xhtml' properties='x rendition:layout-pre-paginated'/>", "fixed layout"},
+      {"<meta property='rendition:layout'>reflowable</meta><spine page-progression-direction='ltr'/>", ""}};
+  for (const auto& [says, expected] : cases) {
+    std::string reasons;
+    for (const auto& each : to_azw3(small_epub({"x"}, {}, says), {}, {}).left_out) reasons += each.reason;
+    EXPECT_EQ(reasons, expected) << says;
+  }
+}
+
+TEST(Azw3, DecodesNoMorePixelsThanTheBookIsWorth) {
+  const std::string picture = png(8000, 4000, 0, std::string(1001 * 4000, '\0'), 1);
+  const Converted azw3 =
+      to_azw3(small_epub({"<img src='a'/><img src='b'/>"}, {{"a", picture, 8}, {"b", picture, 8}}), {}, {});
+  ASSERT_EQ(azw3.left_out.size(), 1u);
+  EXPECT_EQ(azw3.left_out[0].path, "b");
+  EXPECT_EQ(azw3.left_out[0].reason, "input exceeds safety limit: pixels of the book");
 }
 
 TEST(Azw3, NamesWhatItCannotConvert) {

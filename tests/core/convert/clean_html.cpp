@@ -10,7 +10,7 @@ using convert::clean_html, convert::strict_xml;
 
 namespace {
 
-std::string body(std::string_view html, const convert::PageLinks& links = {}) {
+std::string body(std::string_view html, const convert::PageRules& links = {}) {
   const std::string page = clean_html(html, links);
   EXPECT_TRUE(strict_xml(page)) << page;
   const std::size_t begin = page.find("<body");
@@ -37,6 +37,11 @@ TEST(CleanHtml, MakesXhtmlOfWhateverStandsThere) {
            Case{"<mbp:pagebreak/>a<o:p>b</o:p></mbp:pagebreak>", "ab"},
            Case{"<a href=x", "&lt;a href=x"},
            Case{"<a href=\"x>y</a>z", "&lt;a href=\"x&gt;yz"},
+           Case{"<a href=\"x><b>y</b>", "&lt;a href=\"x&gt;<b>y</b>"},
+           Case{"<!DOCTYPE html [<!ENTITY a 'b[0]'>\n<!ENTITY c 'd'> ] >e]>", "e]&gt;"},
+           Case{"<p>a<img alt='b'><img src='' id=c><link rel=stylesheet>", R"(<p>ab<span id="c"></span></p>)"},
+           Case{"<m:math xmlns:m='http://www.w3.org/1998/Math/MathML'><m:msup><m:mi>x</m:mi><m:mn>2</m:mn></m:math>",
+                R"(<math xmlns="http://www.w3.org/1998/Math/MathML"><msup><mi>x</mi><mn>2</mn></msup></math>)"},
        })
     EXPECT_EQ(body(html), "<body>" + std::string(expected) + "</body>");
 }
@@ -54,6 +59,12 @@ TEST(CleanHtml, KeepsTheHeadApart) {
       << page;
 }
 
+TEST(CleanHtml, GivesAPageWithoutATitleTheBooks) {
+  for (const auto* html : {"text", "<title> </title>text", "<head><title/></head>text"})
+    EXPECT_TRUE(clean_html(html, {.title = "A & B"}).contains("<head><title>A &amp; B</title></head>")) << html;
+  EXPECT_TRUE(clean_html("<title>Own</title>", {.title = "A"}).contains("<head><title>Own</title></head>"));
+}
+
 TEST(CleanHtml, LeavesNoScript) {
   EXPECT_EQ(body("<p onclick='x()' ONLOAD=y>a<script>if (a<b) '</p>'</script>b<script src=x/>c"),
             "<body><p>abc</p></body>");
@@ -65,14 +76,14 @@ TEST(CleanHtml, LeavesNoScript) {
 }
 
 TEST(CleanHtml, ChangesLinksAndStyles) {
-  convert::PageLinks links;
+  convert::PageRules links;
   links.link = [](std::string_view element, std::string_view link) -> std::optional<std::string> {
     if (link == "gone") return {};
     return std::string(element).append(" ").append(link);
   };
   links.css = [](std::string_view css) { return "/* " + std::string(css) + " */"; };
   EXPECT_EQ(body("<a href='b&amp;c'>x</a><img src=gone alt=src><p style='d'>", links),
-            R"(<body><a href="a b&amp;c">x</a><img alt="src"/><p style="/* d */"></p></body>)");
+            R"(<body><a href="a b&amp;c">x</a>src<p style="/* d */"></p></body>)");
 }
 
 TEST(CleanHtml, KeepsDrawings) {

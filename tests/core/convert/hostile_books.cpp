@@ -160,6 +160,10 @@ std::string costly_scans() {
                     "<item id='c' href='c' media-type='image/jpeg' properties='cover-image'/>");
 }
 
+std::string endless_tags() { return small_epub({"<html><body>" + repeated(40'000, "<a ") + "x=\">"}); }
+
+std::string growing_text() { return small_epub({"<p>" + std::string(9'000'000, '>')}); }
+
 }  // namespace
 
 TEST(HostileBooks, EndSoonAndInLittleMemory) {
@@ -181,6 +185,8 @@ TEST(HostileBooks, EndSoonAndInLittleMemory) {
       {"streams that fail", streams_that_fail, info, ""},
       {"small objects", small_objects, cover, "input exceeds safety limit: PDF work budget"},
       {"scans", costly_scans, thumbnail, "input exceeds safety limit: image dimensions or allocation"},
+      {"tags without an end", endless_tags, to_azw3, ""},
+      {"a text that grows", growing_text, to_azw3, "input exceeds safety limit: KF8 text length"},
   };
   for (const auto& [name, make, read, error] : cases) {
     SCOPED_TRACE(name);

@@ -76,15 +76,33 @@ TEST(ReadingEpub, CutsAMobi7BookIntoPagesWithWorkingLinks) {
                std::string(10 - std::to_string(target).size(), '0') + std::to_string(target));
   const Book book = convert_book(
       mobi7(text, {{"Two", target, -1}, {"Text", text.size() - 2, 0}, {"Nowhere", 99'999, -1}}, {"no image", pixel}));
-  EXPECT_EQ(
-      book.pages,
-      (std::vector<std::string>{
-          R"(<p>café <a href="part0002.xhtml#place35">to</a><img src="../images/00002.gif"/><img alt="gone"/></p>)",
-          R"(<h1 id="place35">two</h1><p id="place46">text</p>)"}));
+  EXPECT_EQ(book.pages,
+            (std::vector<std::string>{
+                R"(<p>café <a href="part0002.xhtml#place35">to</a><img src="../images/00002.gif"/>gone</p>)",
+                R"(<h1 id="place35">two</h1><p id="place46">text</p>)"}));
   ASSERT_EQ(book.toc.size(), 2u);
   EXPECT_EQ(book.toc[0].fragment, "place35");
   EXPECT_EQ(book.toc[1].depth, 1u);
   EXPECT_EQ(book.images, (std::vector<std::string>{"OEBPS/images/00002.gif"}));
+}
+
+TEST(ReadingEpub, GivesMobi7ParagraphsTheirLayout) {
+  const Book book = convert_book(
+      mobi7("<p height=1em width='-20' ALIGN=Center style='color:red'>a<div height='1;x:y' width=5%>b</div>"
+            "<img src=cover.gif recindex=1 width=9>",
+            {}, {pixel}));
+  EXPECT_EQ(book.pages.at(0),
+            R"(<p style="margin-top:1em;text-indent:-20px;padding-left:20px;text-align:center;color:red">a</p>)"
+            R"(<div style="text-indent:5%;">b</div><img src="../images/00001.gif" width="9"/>)");
+}
+
+TEST(ReadingEpub, ReportsAMissingPictureOnceAndNamesItsPages) {
+  const Converted epub = to_reading_epub(mobi7("<img recindex=2><img recindex=2>", {}, {pixel}), {}, {});
+  ASSERT_EQ(epub.left_out.size(), 1u);
+  EXPECT_EQ(epub.left_out[0].path, "resource 2");
+  const formats::ZipArchive archive(epub.bytes);
+  const std::string page = archive.read(archive.find("OEBPS/text/part0001.xhtml").value(), document_size);
+  EXPECT_TRUE(page.contains("<title>palm name</title>")) << page;
 }
 
 TEST(ReadingEpub, CutsLongMobi7TextAtBlocks) {
@@ -115,7 +133,7 @@ TEST(ReadingEpub, FollowsTheLinksOfAKf8Book) {
   EXPECT_EQ(epub.left_out[0].path, "resource 2");
   const Book book = convert_book(file);
   EXPECT_EQ(book.pages[0],
-            R"(<p>a</p><p id="place22">b <a href="part0002.xhtml#place14">c</a><img src="../images/00001.gif"/><img/>)"
+            R"(<p>a</p><p id="place22">b <a href="part0002.xhtml#place14">c</a><img src="../images/00001.gif"/>)"
             R"(<img src="../styles/flow0002.svg"/></p>)");
   EXPECT_EQ(book.pages[1], R"x(<p id="place14">d</p><p id="place22" style="x:url(../images/00001.gif)">e</p>)x");
   EXPECT_EQ(book.toc[1].fragment, "place22");
@@ -129,6 +147,9 @@ TEST(ReadingEpub, NamesWhatItCannotConvert) {
     return "no error";
   };
   MobiHeader header;
+  header.compression = 17480;
+  header.text_records = 1;
+  EXPECT_EQ(error(palm_file({header.record(), "text"})), "unsupported content: HUFF/CDIC compression");
   header.encryption = 2;
   EXPECT_EQ(error(palm_file({header.record()})), "input is DRM-protected: MOBI record 0 is encrypted");
   EXPECT_EQ(error("no book"), "input is malformed: truncated input: PalmDB header");

@@ -1,4 +1,4 @@
-// Books that other programs make. Where one of them is not installed, its tests are skipped.
+// Books that other programs make. script/setup installs them.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -22,9 +22,6 @@ struct Samples : testing::Test {
 
   Samples() { core::write_file(folder / "picture.jpg", picture); }
 
-  static bool has(const std::string& programs) {
-    return std::system(("for p in " + programs + "; do command -v $p; done > /dev/null || exit 1").c_str()) == 0;
-  }
   // Runs in the folder.
   void run(const std::string& command) const {
     ASSERT_EQ(std::system(("cd " + folder.path.string() + " && " + command).c_str()), 0) << command;
@@ -61,7 +58,6 @@ std::string text_at(const std::string& page, const std::string& id) {
 }  // namespace
 
 TEST_F(Samples, ABookOfPandocKeepsEveryWordOnItsWayToAKindleAndBack) {
-  if (!has("pandoc xmllint")) GTEST_SKIP() << "pandoc or xmllint is missing";
   core::write_file(folder / "own.css", "p { margin: 0 }");
   core::write_file(folder / "book.md", R"(---
 title: The Long Way
@@ -109,7 +105,6 @@ cover-image: picture.jpg
 }
 
 TEST_F(Samples, PdfFilesTellTheirTitleHoweverTheyArePacked) {
-  if (!has("ps2pdf qpdf")) GTEST_SKIP() << "ps2pdf or qpdf is missing";
   core::write_file(folder / "book.ps",
                    "%!PS\n[ /Title (The Long Way) /Author (Ada Lovelace) /DOCINFO pdfmark\n"
                    "/Times-Roman findfont 20 scalefont setfont 72 700 moveto (Some text) show showpage showpage\n");
@@ -135,14 +130,12 @@ TEST_F(Samples, PdfFilesTellTheirTitleHoweverTheyArePacked) {
 }
 
 TEST_F(Samples, APageThatIsAPictureIsTheCover) {
-  if (!has("img2pdf")) GTEST_SKIP() << "img2pdf is missing";
   run("img2pdf --title 'The Long Way' picture.jpg -o book.pdf");
   EXPECT_EQ(formats::read_metadata(file("book.pdf")).metadata.title, "The Long Way");
   EXPECT_EQ(formats::extract_cover(file("book.pdf")).value().bytes, picture);
 }
 
 TEST_F(Samples, AComicBeginsWithItsFirstPage) {
-  if (!has("zip")) GTEST_SKIP() << "zip is missing";
   core::write_file(folder / "page 10.jpg", "no picture");
   run("mv picture.jpg 'page 2.jpg' && zip -q 'The Long Way.cbz' 'page 10.jpg' 'page 2.jpg'");
   const std::string comic = file("The Long Way.cbz");
@@ -151,7 +144,6 @@ TEST_F(Samples, AComicBeginsWithItsFirstPage) {
 }
 
 TEST_F(Samples, BooksForKindleReadersOpen) {
-  if (!has("python3 xmllint")) GTEST_SKIP() << "python3 or xmllint is missing";
   run("python3 " + (std::filesystem::current_path() / "tests/core/convert/kindle_books.py").string() + " picture.jpg");
   std::string filling;
   for (int i = 0; i < 200; ++i) filling += "Line " + std::to_string(i) + " — “naïve” words, é and ü. ";
@@ -176,7 +168,7 @@ TEST_F(Samples, BooksForKindleReadersOpen) {
        "B00TEST123",
        BookFormat::azw3,
        {"Öne", "Two"},
-       "x One Go to the second. " + filling + "x Before Two The end"},
+       "One Go to the second. " + filling + "Before Two The end"},
   };
   for (const auto& book : books) {
     SCOPED_TRACE(book.file);

@@ -49,8 +49,9 @@ TEST(Source, BoundsTheNumberOfPages) {
 }
 
 // Many entries may be the same stretch of the archive. Whoever reads them all pays for each, also for damaged ones.
+// A small book has little to spend.
 TEST(Source, BoundsWhatAllReadingCosts) {
-  const std::string epub = book(page, {{"p", "", 8, 0, 268'435'456}, {"large", "", 8, 0, 268'435'457}});
+  const std::string epub = book(page, {{"p", "", 8, 0, 8 << 20}, {"large", "", 8, 0, 268'435'457}});
   Source source(epub);
   const auto reading = [&](std::string_view path) -> std::string {
     try {

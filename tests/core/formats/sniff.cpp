@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/formats/cover.h"
+#include "tests/core/formats/zip_maker.h"
 
 namespace formats {
 namespace {
@@ -36,6 +37,13 @@ TEST(Sniff, KnowsABookByItsFirstBytes) {
                                                                      {at(1012, "<FictionBook"), BookFormat::fb2},
                                                                      {at(1013, "<FictionBook"), {}}};
   for (const auto& [file, format] : cases) EXPECT_EQ(sniff_format(file), format) << file.size() << file.substr(0, 8);
+}
+
+TEST(Sniff, KnowsAnEpubWhoseTypeIsNotNamedAtItsFront) {
+  const CraftedEntry picture{"_static/icon.png", std::string(3000, 'x')};
+  const std::string epub = crafted_zip({picture, {"META-INF/container.xml"}, {"mimetype", "application/epub+zip"}});
+  EXPECT_EQ(sniff_format(epub), BookFormat::epub);
+  EXPECT_EQ(sniff_format(crafted_zip({picture, {"extra/META-INF/container.xml"}})), BookFormat::cbz);
 }
 
 TEST(Sniff, KnowsAnImageByItsFirstBytes) {

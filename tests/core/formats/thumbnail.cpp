@@ -54,6 +54,19 @@ const std::string four_colours = "\xFF\0\0\xFF\0\xFF\0\xFF\0\0\xFF\xFF\0\0\0\0"s
 
 }  // namespace
 
+TEST(Thumbnail, StopsWhileItDecodes) {
+  std::stop_source stop;
+  stop.request_stop();
+  // These are decoded as a whole before their first row.
+  const std::string jpeg = plain_jpeg(64, 64, JCS_GRAYSCALE, "\x80", true);
+  const std::string interlaced = png(1, 1, 0, std::string(2, '\0'), 8, {}, true);
+  for (const auto& picture : {formats::image::open_jpeg(jpeg), formats::image::open_png(interlaced)}) {
+    picture->stop = stop.get_token();
+    EXPECT_THROW(picture->next_row(), core::Cancelled);
+  }
+  EXPECT_THROW(formats::thumbnail::generate(small_gif, {9, 9, 80}, stop.get_token()), core::Cancelled);
+}
+
 TEST(Thumbnail, FitsTheBoxAndIsNeverEnlarged) {
   struct Case {
     std::uint32_t width, height, box_width, box_height, new_width, new_height;

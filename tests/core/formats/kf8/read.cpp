@@ -131,10 +131,13 @@ TEST(Kf8Read, FindsTheImagesOfAJointFile) {
   old.first_image = 1;
   kf8.version = 8;
   kf8.text_records = 1;
-  const auto content =
-      read_content(palm_file({old.record(), "image 1", "image 2", "BOUNDARY", kf8.record(), "text"}), 1, {});
-  EXPECT_EQ(content.parts[0].text, "text");
-  EXPECT_EQ(content.resources, (std::vector<std::string>{"image 1", "image 2"}));
+  for (const std::uint32_t named : {2u, mobi::none}) {
+    kf8.first_image = named;
+    const auto content =
+        read_content(palm_file({old.record(), "image 1", "image 2", "BOUNDARY", kf8.record(), "text", "FDST"}), 1, {});
+    EXPECT_EQ(content.parts[0].text, "text");
+    EXPECT_EQ(content.resources, (std::vector<std::string>{"image 1", "image 2"}));
+  }
 }
 
 TEST(Kf8Read, GivesBackWhatWasWritten) {
