@@ -117,8 +117,8 @@ class Surface {
   virtual void tooltip(Point, const std::string&) = 0;  // empty: none
   virtual void startDrag(const Drag&, const Rect& picture_of) = 0;
 
-  // A window-modal sheet, or a popover beside a place of this one. Its tree stands on the surface returned. When the
-  // reader wants to close it, the backend calls Presenter::wantsToClose of this surface's tree; destroying the
+  // A sheet inside the window, or a popover beside a place of this one. Its tree stands on the surface returned. When
+  // the reader wants to close it, the backend calls Presenter::wantsToClose of this surface's tree; destroying the
   // surface closes it.
   virtual std::unique_ptr<Surface> open(SurfaceKind, const Rect& beside, Size) = 0;
   virtual void show(Tree&) = 0;  // the tree that this surface draws

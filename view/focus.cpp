@@ -213,12 +213,13 @@ static bool isForField(const Element& field, const KeyPress& key) {
 
 bool Input::key(const KeyPress& key) {
   static const std::set<std::string> moves{"Tab", "Up", "Down", "Left", "Right", "Home", "End", "Space", "Return"};
-  if (plain(key) && moves.contains(key.key)) showFocus(true);
+  if ((plain(key) && moves.contains(key.key)) || key.key == "F10" || (key.modifiers == Alt && key.key.size() == 1))
+    showFocus(true);
   rest(tip_);
   if (focused_ && focused_->kind() == Kind::native) {
     const auto& object = focused_->find<NativeAttribute>()->object;
     if ((key.key == "C" && key.modifiers == Ctrl) || (object && object->needs(key))) return false;
-    return offerKey(key) || shortcut(key);
+    return offerKey(key) || shortcut(key) || (key.key == "Tab" && plain(key) && focusNext(key.modifiers & Shift));
   }
   if (offerKey(key)) return true;
   if (focused_ && focused_->kind() == Kind::field && isForField(*focused_, key)) return false;

@@ -34,6 +34,13 @@ struct ScrollPagesAttribute {
   Binding<int> pages;
 };
 
+// On the Scroll around a sheet: what it holds is laid out as without it, unless that is too high and has no scroll of
+// its own to give way.
+struct LastResortAttribute {
+  static constexpr unsigned effect = LaysOut;
+  bool operator==(const LastResortAttribute&) const = default;
+};
+
 // What Element::kept holds for a text.
 struct KeptText {
   std::shared_ptr<const TextBlock> block;                                      // as arranged, for painting

@@ -1,5 +1,6 @@
 #pragma once
 // Sheets, popovers, alerts: one stack a window. Each is a tree of its own on a surface of its own.
+// An alert that finds another one on top waits until that is answered.
 
 #include "view/tree.h"
 
@@ -16,6 +17,9 @@ class Presenter {
 
   // Opens the menu of an element that has a MenuAttribute, and keeps its items fresh until it closes.
   void openMenu(Element&, Point);
+  // What an open menu is told, if it stands in a MenuRow. True: the key was for the row; the pointer is on a title.
+  bool menuKey(const KeyPress&);
+  bool menuPointer(Point);
   void turned();  // the tree has settled
 
   Tree* top();  // the uppermost one in this window; null: none
@@ -31,11 +35,14 @@ class Presenter {
   void asked(Element& host, What, size_t i, const void* object);
   void open(Element& host, What, size_t i, const void* object);
   void close(size_t at);  // in the window's stack, and what cannot stand without it
-  void describeMenu();    // its host has another description
+  static void askAgain(Element& host, What, size_t i, const void* object);  // later, if it is still wanted
+  void endMenu();
+  void describeMenu();  // its host has another description
   void freshenMenu();
 
   Tree& tree_;
   std::vector<std::unique_ptr<Shown>> shown_, closed_;  // closed ones last until the next turn: a button may be running
+  std::vector<std::pair<Element*, size_t>> waiting_;    // alerts: the host, and which of its own
   std::unique_ptr<Element> menu_;                       // its items, mounted below their host
 };
 

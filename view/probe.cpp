@@ -126,7 +126,10 @@ struct Probe::Desk final : Surface {
   }
   void show(Tree& t) override {
     shown = &t;
-    t.resize({wanted.w == Ideal ? 540 : wanted.w, wanted.h == Ideal ? 600 : wanted.h});
+    const Desk* window = this;
+    while (window->parent) window = window->parent;
+    const double room = kind == SurfaceKind::sheet ? window->shown->size().w : Unbounded;
+    t.resize({std::min(wanted.w == Ideal ? 540 : wanted.w, room), wanted.h == Ideal ? 600 : wanted.h});
   }
   void setTitle(const std::string& t) override { title = t; }
   void semanticsChanged(Element*) override {}
@@ -393,7 +396,7 @@ Probe& Probe::key(const std::string& keys) {
   }
   const KeyPress key = keyPress(keys);
   Input& input = tree().input();
-  const bool taken = input.key(key);
+  const bool taken = (hasMenu() && tree().presenter().menuKey(key)) || input.key(key);
   Element* const field = input.focused() && input.focused()->kind() == Kind::field ? input.focused() : nullptr;
   if (!taken && field && keys != "Escape") {
     std::string text = field->find<FieldAttribute>()->text;

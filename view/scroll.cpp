@@ -8,6 +8,7 @@ namespace view {
 
 struct KeptScroll {
   Size content;
+  Size arranged;    // the content, as it was laid out last
   double left = 0;  // to the end, after the last layout or move
   bool opened = false;
   bool holds = false;                         // what is in sight stays where it is while things above it change
@@ -38,13 +39,26 @@ static Point kept(const Element& e, Point p) {
 
 // --- Layout
 
-static Offer offerInside(const Element& e, Offer offer) {
+static bool holdsScroll(const Element& e) {
+  return std::ranges::any_of(e.children, [](const auto& child) {
+    return !child->skipped && ((child->kind() == Kind::scroll && movesUp(*child)) || holdsScroll(*child));
+  });
+}
+
+static Offer offerInside(Element& e, Offer offer) {
+  if (e.find<LastResortAttribute>() && offer.h != Ideal) {
+    if (holdsScroll(e)) return offer;
+    Size own;
+    inside(e, {offer.w, Ideal}, own);
+    if (own.h <= offer.h) return offer;
+  }
   return {movesAside(e) ? Ideal : offer.w, movesUp(e) ? Ideal : offer.h};
 }
 
 Size measureScroll(Element& e, Offer offer) {
   Size content;
   inside(e, offerInside(e, offer), content);
+  if (e.find<LastResortAttribute>() && offer.h != Ideal) return {content.w, std::min(content.h, offer.h)};
   return {movesAside(e) && offer.w != Ideal ? offer.w : content.w,
           movesUp(e) && offer.h != Ideal ? offer.h : content.h};
 }
@@ -161,6 +175,10 @@ void arrangeScroll(Element& e, Offer offer, Size size) {
   k.holds = !at_end && k.target.empty() && before.y > 0;
   k.held = nullptr;
   std::vector<Placed> content = inside(e, offerInside(e, offer), k.content);
+  if (options(e).axis == Axis::both && k.arranged.w > 0 && k.arranged.h > 0)  // as a picture: its middle stays
+    e.scrolled = {(before.x + size.w / 2) * (k.content.w / k.arranged.w) - size.w / 2,
+                  (before.y + size.h / 2) * (k.content.h / k.arranged.h) - size.h / 2};
+  k.arranged = k.content;
   if (at_end) e.scrolled = furthest(e);
   if (content.size() == 1) {
     if (!movesAside(e)) content[0].place.w = size.w;

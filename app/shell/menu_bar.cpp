@@ -1,6 +1,7 @@
 #include "app/shell/menu_bar.h"
 
 #include "app/shell/focused_text.h"
+#include "view/menu_row.h"
 
 namespace shell {
 
@@ -12,7 +13,7 @@ static View menu(const char* title, const Views& items) {
     plain.menu = false;  // a menu bar needs no arrows
     return ToolbarButton.draw(plain);
   }};
-  return Menu(Text(title), items).buttonLook(look);
+  return Menu(Text(title), items).buttonLook(look).shortcut(std::string("Alt+") + title[0]);
 }
 
 static View item(const char* title, const char* keys, Action action) {
@@ -77,7 +78,7 @@ View MenuBar::body() const {
     menus = {menu("File", {choices, Divider(), quitting}), edit};
   }
   menus.push_back(menu("Help", {check}));
-  return HStack({.gap = 2}, menus).padding(Horizontal, QvlSpace::xs).fillWidth(Leading).background(QvlColor::surface);
+  return MenuRow(menus).padding(Horizontal, QvlSpace::xs).fillWidth(Leading).background(QvlColor::surface);
 }
 
 }  // namespace shell

@@ -202,6 +202,21 @@ TEST(Present, WhatTheWindowAsksStandsAboveAnOpenSheetAndOutlastsIt) {
   EXPECT_FALSE(page.hasSheet()) << "an alert of the sheet itself goes with it";
 }
 
+TEST(Present, AlertsWaitForEachOther) {
+  Prop<bool> shown[4];
+  View all = Text("page");
+  for (int i = 0; i < 4; ++i) all = all.alert(shown[i].bind(), [i] { return Alert{.title = std::to_string(i)}; });
+  Probe page(all);
+  for (const int i : {2, 3, 1, 0}) shown[i] = true, page.settle();
+  shown[1] = false;  // has been seen to meanwhile
+  page.settle();
+  for (const char* title : {"2", "3", "0"}) {
+    ASSERT_TRUE(page.sheet().has(title)) << page.sheet().dump();
+    page.sheet().press("OK");
+  }
+  EXPECT_FALSE(page.hasSheet());
+}
+
 TEST(Present, APopoverTakesTheArrowKeysAndGivesWay) {
   Window w;
   Probe page(Window::Content{&w});

@@ -4,7 +4,7 @@
 
 namespace view {
 
-// The contents of an alert's window. `close` runs after the button's own action.
+// The contents of an alert. `close` runs after the button's own action.
 View AlertPanel(const Alert&, Action close);
 // What Esc does: the button that cancels, if it does anything.
 Action cancels(const Alert&);

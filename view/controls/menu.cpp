@@ -1,6 +1,7 @@
 // Menus: their items are views, mounted while the menu is open and read from the semantic tree.
 #include "view/controls/parts.h"
 #include "view/input.h"
+#include "view/menu_row.h"
 #include "view/present.h"
 #include "view/semantics.h"
 #include "view/theme.h"
@@ -93,19 +94,77 @@ static View itemsOf(const Element& host) {
   return menu ? Group({menu->items}).environment(insideMenu, true) : View();
 }
 
+// --- A row of menus
+
+struct MenuRowAttribute {
+  static constexpr unsigned effect = NoEffect;
+};
+
+View MenuRow(Views menus) {
+  if (!menus.empty()) menus.front() = menus.front().shortcut("F10");
+  return add(HStack({.gap = 2}, std::move(menus)), MenuRowAttribute{});
+}
+
+static void addTitles(Element& e, std::vector<Element*>& titles) {
+  if (e.find<MenuAttribute>() && e.tree.input().isEnabled(e)) return titles.push_back(&e);
+  for (auto& child : e.children) addTitles(*child, titles);
+}
+
+// All titles of the row in which an open menu stands; none without a row.
+static std::vector<Element*> titlesAround(const Element* menu) {
+  std::vector<Element*> titles;
+  Element* row = menu && !menu->parent->hasGone() ? menu->parent : nullptr;
+  while (row && !row->find<MenuRowAttribute>()) row = row->above();
+  if (row) addTitles(*row, titles);
+  return titles;
+}
+
+static void showOpen(const Element& menu, bool on) {
+  if (titlesAround(&menu).empty()) return;
+  if (const auto* title = menu.parent->find<PressAttribute>()) Tree::run(*menu.parent, title->pressed.set, on);
+}
+
+bool Presenter::menuKey(const KeyPress& key) {
+  const auto titles = titlesAround(menu_.get());
+  if (titles.empty()) return false;
+  if (key.modifiers == Alt) return tree_.input().key(key);
+  if (key.key == "F10") return tree_.surface.updateMenu({}), true;
+  if (key.key != "Left" && key.key != "Right") return false;
+  const size_t at = size_t(std::ranges::find(titles, menu_->parent) - titles.begin());
+  return tree_.input().press(*titles[(at + (key.key == "Left" ? titles.size() - 1 : 1)) % titles.size()]);
+}
+
+bool Presenter::menuPointer(Point at) {
+  for (Element* title : titlesAround(menu_.get())) {
+    if (!tree_.input().seenPlace(*title).contains(at)) continue;
+    if (title == menu_->parent) return true;
+    tree_.input().pointer({.kind = PointerEvent::hover, .at = at});
+    return tree_.input().press(*title);
+  }
+  return false;
+}
+
+// --- Open menus
+
+void Presenter::endMenu() {
+  showOpen(*menu_, false);
+  tree_.leave(std::move(menu_));
+}
+
 void Presenter::openMenu(Element& host, Point at) {
   if (!host.find<MenuAttribute>()) return;
-  if (menu_) tree_.leave(std::move(menu_));
+  if (menu_) endMenu();
   menu_ = tree_.mountLoose(host, itemsOf(host));
   std::vector<MenuItem> items = menuItems(*menu_);
   if (items.empty()) {
     tree_.leave(std::move(menu_));
     return tree_.surface.updateMenu({});  // an earlier one may still be open
   }
+  showOpen(*menu_, true);
   const Wearing colours(*menu_);
   // The last menu may close after this one has opened.
   tree_.surface.openMenu(at, std::move(items), [this, mine = menu_.get()] {
-    if (menu_.get() == mine) tree_.leave(std::move(menu_));
+    if (menu_.get() == mine) endMenu();
   });
 }
 

@@ -4,6 +4,7 @@
 #include "view/controls/alert.h"
 #include "view/controls/rows.h"
 #include "view/input.h"
+#include "view/layout.h"
 #include "view/semantics.h"
 
 namespace view {
@@ -19,6 +20,8 @@ View begunAnew(const View& content) {
       .environment(enabled, true);
 }
 
+static const char here = 0;  // the object of what is only shown or not
+
 struct Presenter::Shown {
   Element* host;
   What what;
@@ -29,6 +32,7 @@ struct Presenter::Shown {
   std::unique_ptr<Tree> tree;
 
   bool is(const Element& h, What w, size_t n) const { return host == &h && what == w && i == n; }
+  bool asks() const { return what == What::alert || what == What::question; }
   bool holds(const Element* e) const {  // also through other windows
     while (e && &e->tree != tree.get()) e = e->parent;
     return e;
@@ -75,7 +79,6 @@ void Presenter::described(Element& e) {
       tree_.afterwards(e, [this, &e, what, i, now] { asked(e, what, i, now); });
     });
   };
-  static const char here = 0;
   const auto whether = [](const Binding<bool>& shown) {
     return [get = shown.get]() -> const void* { return get() ? &here : nullptr; };
   };
@@ -86,11 +89,13 @@ void Presenter::described(Element& e) {
   e.node->each<AlertAttribute>([&](const AlertAttribute& a) { follow(What::alert, alerts++, whether(a.shown)); });
 }
 
+static View scrolling(const View& content) { return add(Scroll(content), LastResortAttribute{}); }
+
 Presenter::Presented Presenter::presented(Element& host, What what, size_t i) {
   const auto off = [](const Binding<bool>& shown) { return [set = shown.set] { set(false); }; };
   if (what == What::sheet) {
     const auto& a = *nth<SheetAttribute>(host, i);
-    return {Later{a.content}, a.close, a.options.onClose, {a.options.width, a.options.height}};
+    return {scrolling(Later{a.content}), a.close, a.options.onClose, {a.options.width, a.options.height}};
   }
   if (what == What::popover) {
     const auto& a = *nth<PopoverAttribute>(host, i);
@@ -127,7 +132,7 @@ Presenter::Presented Presenter::presented(Element& host, What what, size_t i) {
     if (const Action f = cancels(alert())) f();
     close();
   };
-  return {Later{content}, cancel, {}, {380, Ideal}};
+  return {scrolling(Later{content}), cancel, {}, {380, Ideal}};
 }
 
 void Presenter::asked(Element& host, What what, size_t i, const void* object) {
@@ -144,6 +149,17 @@ void Presenter::asked(Element& host, What what, size_t i, const void* object) {
     if (closed) Tree::run(host, closed);
   }
   if (object) open(host, what, i, object);
+}
+
+void Presenter::askAgain(Element& host, What what, size_t i, const void* object) {
+  host.tree.afterwards(host, [&host, what, i, object] {
+    const void* now = object;
+    const auto* sheet = what == What::sheet ? nth<SheetAttribute>(host, i) : nullptr;
+    const auto* alert = what == What::alert ? nth<AlertAttribute>(host, i) : nullptr;
+    if (what == What::sheet) now = sheet ? sheet->object() : nullptr;
+    if (what == What::alert && !(alert && alert->shown.get())) now = nullptr;
+    host.tree.presenter().asked(host, what, i, now);
+  });
 }
 
 // --- The stack
@@ -165,6 +181,11 @@ static std::optional<std::string> firstHeading(const Spoken& all) {
 
 void Presenter::open(Element& host, What what, size_t i, const void* object) {
   auto& stack = window().shown_;
+  if (what == What::alert && !stack.empty() && stack.back()->asks()) {
+    auto& waiting = window().waiting_;
+    if (!std::ranges::count(waiting, std::pair(&host, i))) waiting.emplace_back(&host, i);
+    return;
+  }
   // A popover does not outlast what is opened from elsewhere.
   while (!stack.empty() && stack.back()->what == What::popover && !stack.back()->holds(&host)) {
     const Shown& popover = *stack.back();
@@ -202,27 +223,26 @@ void Presenter::close(size_t at) {
   for (size_t k = above.size() - 1; k-- > 0;) {
     const Shown& s = *above[k];
     if (std::any_of(above.begin(), above.end(), [&](const auto& other) { return other->holds(s.host); })) continue;
-    s.host->tree.afterwards(*s.host, [host = s.host, what = s.what, i = s.i, object = s.object] {
-      const void* now = object;  // unless it has been closed in the same turn
-      const auto* sheet = what == What::sheet ? nth<SheetAttribute>(*host, i) : nullptr;
-      const auto* alert = what == What::alert ? nth<AlertAttribute>(*host, i) : nullptr;
-      if (what == What::sheet) now = sheet ? sheet->object() : nullptr;
-      if (what == What::alert && !(alert && alert->shown.get())) now = nullptr;
-      host->tree.presenter().asked(*host, what, i, now);
-    });
+    askAgain(*s.host, s.what, s.i, s.object);
   }
   for (auto& s : above) closed_.push_back(std::move(s));
 }
 
 void Presenter::gone(Element& e) {
   Presenter& all = window();
+  std::erase_if(all.waiting_, [&](const auto& alert) { return alert.first == &e; });
   for (size_t i = all.shown_.size(); i-- > 0;)
     if (i < all.shown_.size() && all.shown_[i]->host == &e) all.close(i);
 }
 
 void Presenter::turned() {
-  auto closed = std::exchange(window().closed_, {});
+  Presenter& all = window();
+  auto closed = std::exchange(all.closed_, {});
+  for (const auto& shown : closed)
+    std::erase_if(all.waiting_, [&](const auto& alert) { return shown->holds(alert.first); });
   for (auto& shown : closed) shown.reset();  // uppermost first, as they were closed
+  if (all.shown_.empty() || !all.shown_.back()->asks())
+    for (const auto& [host, i] : std::exchange(all.waiting_, {})) askAgain(*host, What::alert, i, &here);
   freshenMenu();
 }
 
@@ -264,7 +284,6 @@ bool Presenter::wantsToClose() {
     const Guards guards(shown.tree->root());
     if (guards.forbid) return false;
     if (guards.input) {
-      static const char here = 0;
       guards.input->tree.presenter().asked(*guards.input, What::question, 0, &here);
       return false;
     }

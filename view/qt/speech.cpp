@@ -153,24 +153,32 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
 class SpeakingWindow final : public QAccessibleWidget {
  public:
   explicit SpeakingWindow(SurfaceWidget& surface)
-      : QAccessibleWidget(&surface, surface.isWindow() ? QAccessible::Window : QAccessible::Client),
+      : QAccessibleWidget(&surface, surface.isWindow() ? QAccessible::Window : QAccessible::Dialog),
         surface_(surface) {}
 
-  int childCount() const override { return int(things().size()); }
+  // Of a window with a sheet there is only that.
+  QAccessibleInterface* parent() const override {
+    return surface_.isWindow() ? QAccessibleWidget::parent() : QAccessible::queryAccessibleInterface(surface_.window());
+  }
+  int childCount() const override { return sheet() ? 1 : int(things().size()); }
   QAccessibleInterface* child(int i) const override {
+    if (sheet()) return i == 0 ? sheet() : nullptr;
     return i >= 0 && size_t(i) < things().size() ? things()[size_t(i)]->shown() : nullptr;
   }
   int indexOfChild(const QAccessibleInterface* child) const override {
+    if (sheet()) return child == sheet() ? 0 : -1;
     for (size_t i = 0; i < things().size(); ++i)
       if (things()[i]->shown() == child) return int(i);
     return -1;
   }
   QAccessibleInterface* childAt(int x, int y) const override {
+    if (sheet()) return sheet();
     for (auto thing = things().rbegin(); thing != things().rend(); ++thing)
       if ((*thing)->rect().contains(x, y)) return (*thing)->shown();
     return nullptr;
   }
   QAccessibleInterface* focusChild() const override {
+    if (sheet()) return sheet()->focusChild();
     const auto look = [](const auto& self, const std::vector<Thing*>& among) -> Thing* {
       for (Thing* thing : among) {
         if (thing->said.focused) return thing;
@@ -188,6 +196,7 @@ class SpeakingWindow final : public QAccessibleWidget {
   }
 
  private:
+  QAccessibleInterface* sheet() const { return QAccessible::queryAccessibleInterface(surface_.uppermostSheet()); }
   const std::vector<Thing*>& things() const {
     surface_.speech().update();
     return surface_.speech().top;

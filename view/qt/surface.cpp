@@ -23,6 +23,7 @@
 #include "view/qt/painter.h"
 #include "view/qt/speech.h"
 #include "view/qt/text.h"
+#include "view/qt/veil.h"
 #include "view/qt/window.h"
 #include "view/theme.h"
 
@@ -35,7 +36,7 @@ static Point pointOf(const QPointF& p) { return {p.x(), p.y()}; }
 
 static Qt::WindowFlags flagsOf(SurfaceKind kind) {
   switch (kind) {
-    case SurfaceKind::sheet: return Qt::Dialog;
+    case SurfaceKind::sheet: return Qt::Widget;
     case SurfaceKind::popover: return Qt::Popup | Qt::FramelessWindowHint;
     default: return Qt::Window;
   }
@@ -52,10 +53,18 @@ SurfaceWidget::SurfaceWidget(QWidget* parent, SurfaceKind kind)
   setAcceptDrops(true);
   setAttribute(Qt::WA_OpaquePaintEvent);
   setAttribute(Qt::WA_InputMethodEnabled, false);
-  if (kind == SurfaceKind::sheet) setWindowModality(Qt::WindowModal);
 }
 
-SurfaceWidget::~SurfaceWidget() { tree_ = nullptr; }  // it has gone before
+SurfaceWidget::~SurfaceWidget() {
+  tree_ = nullptr;  // it has gone before
+  if (!veil_) return;
+  veil_->lift();
+  static_cast<SurfaceWidget*>(window())->semanticsChanged(nullptr);
+}
+
+SurfaceWidget* SurfaceWidget::uppermostSheet() const {
+  return static_cast<SurfaceWidget*>(Veil::uppermostSheet(*this));
+}
 
 void SurfaceWidget::show(Tree& tree) {
   tree_ = &tree;
@@ -64,12 +73,9 @@ void SurfaceWidget::show(Tree& tree) {
     return;
   }
   tree.resize({wanted_.w == Ideal ? 320 : wanted_.w, wanted_.h == Ideal ? 480 : wanted_.h});
+  if (veil_) veil_->hold(*this);  // before the sheet says which of its views has the keys
   tree.turn();
   fit();
-  if (kind_ == SurfaceKind::sheet && opener_) {
-    const QPoint middle = opener_->mapToGlobal(opener_->rect().center());
-    move(middle.x() - width() / 2, std::max(middle.y() - height() / 2, opener_->mapToGlobal(QPoint()).y()));
-  }
   if (kind_ == SurfaceKind::popover && opener_) {
     const QPoint below =
         opener_->mapToGlobal(QPoint(int(beside_.x + (beside_.w - width()) / 2), int(beside_.bottom() + 4)));
@@ -82,10 +88,10 @@ void SurfaceWidget::show(Tree& tree) {
   QWidget::show();
 }
 
-// Sheets and popovers are as large as their contents ask.
+// Sheets and popovers are as large as their contents ask, while the window or the screen has room.
 void SurfaceWidget::fit() {
   if (!tree_ || kind_ == SurfaceKind::window) return;
-  const QSize room = screen()->availableSize() * 0.9;
+  const QSize room = veil_ ? Veil::room(*window()).expandedTo({40, 20}) : screen()->availableSize() * 0.9;
   Size size = wanted_;
   if (size.w == Ideal) size.w = std::ceil(measure(tree_->root(), {Ideal, Ideal}).w);
   size.w = std::clamp(size.w, 40.0, double(room.width()));
@@ -109,6 +115,7 @@ void SurfaceWidget::turn() {
   tree_->turn();
   fit();
   natives_->cover();
+  Veil::keepAbove(*this);
 }
 
 void SurfaceWidget::nextFrame() {
@@ -120,6 +127,7 @@ void SurfaceWidget::nextFrame() {
     if (!tree_) return;
     tree_->frame();
     natives_->cover();
+    Veil::keepAbove(*this);
   });
 }
 
@@ -214,6 +222,8 @@ void SurfaceWidget::paintEvent(QPaintEvent* e) {
 
 void SurfaceWidget::resizeEvent(QResizeEvent*) {
   if (tree_) tree_->resize({double(width()), double(height())});
+  if (kind_ == SurfaceKind::window)
+    for (SurfaceWidget* sheet : findChildren<SurfaceWidget*>()) sheet->wake();  // to fit anew
 }
 
 // --- Mouse and keys
@@ -257,6 +267,11 @@ bool SurfaceWidget::wheel(const QWheelEvent& e) {
   if (!tree_) return false;
   QPointF by = e.pixelDelta();
   if (by.isNull()) by = QPointF(e.angleDelta()) * 0.5;  // 60 points a notch
+  if (e.modifiers() & Qt::ControlModifier) {            // as everywhere, the same as Ctrl with plus and minus
+    zoomed_ = zoomed_ * by.y() < 0 ? by.y() : zoomed_ + by.y();
+    if (std::abs(zoomed_) >= 60) tree_->input().key({std::exchange(zoomed_, 0) > 0 ? "+" : "-", Ctrl});
+    return true;
+  }
   if (e.modifiers() & Qt::ShiftModifier && by.x() == 0) by = by.transposed();
   return tree_->input().wheel(pointOf(mapFromGlobal(e.globalPosition())), -by.x(), -by.y());
 }
@@ -304,7 +319,9 @@ void SurfaceWidget::contextMenuEvent(QContextMenuEvent* e) {
 }
 
 void SurfaceWidget::closeEvent(QCloseEvent* e) {
-  if (opener_ && opener_->tree_) {
+  if (SurfaceWidget* const sheet = uppermostSheet()) {  // it may hold what was typed
+    sheet->closeEvent(e);
+  } else if (opener_ && opener_->tree_) {
     e->ignore();  // the presenter destroys this surface when it agrees
     opener_->tree_->presenter().wantsToClose();
   } else if (closing) {
@@ -394,7 +411,28 @@ void SurfaceWidget::openMenu(Point at, std::vector<MenuItem> items, Action close
         },
         Qt::QueuedConnection);
   });
+  menu->installEventFilter(this);
   menu->popup(mapToGlobal(QPoint(int(at.x), int(at.y))));
+  if (!tree_ || !tree_->input().showsFocus()) return;
+  for (QAction* action : menu->actions())  // opened by a key: Return does the first thing
+    if (action->isEnabled() && !action->isSeparator() && !action->menu()) return menu->setActiveAction(action);
+}
+
+// An open menu gets all keys and moves of the mouse, also those that mean its neighbours in a menu bar.
+bool SurfaceWidget::eventFilter(QObject* menu, QEvent* e) {
+  if (menu != menu_ || !tree_) return false;
+  if (e->type() == QEvent::KeyPress) {
+    const auto& key = *static_cast<QKeyEvent*>(e);
+    if (key.key() == Qt::Key_Alt) return true;  // a letter may follow
+    const bool goes_down = key.key() == Qt::Key_Right && menu_->activeAction() && menu_->activeAction()->menu();
+    return !goes_down && tree_->presenter().menuKey(keyPress(key));
+  }
+  if (e->type() != QEvent::MouseMove && e->type() != QEvent::MouseButtonPress) return false;
+  const QPointF at = static_cast<QMouseEvent*>(e)->globalPosition();
+  if (menu_->geometry().contains(at.toPoint())) return false;
+  const bool on_title = tree_->presenter().menuPointer(pointOf(mapFromGlobal(at)));
+  if (menu == menu_) menu_->setAttribute(Qt::WA_NoMouseReplay, on_title);  // or the click that closes it opens it
+  return menu != menu_;
 }
 
 void SurfaceWidget::updateMenu(std::vector<MenuItem> items) {
@@ -418,14 +456,20 @@ void SurfaceWidget::tooltip(Point at, const std::string& text) {
 }
 
 std::unique_ptr<Surface> SurfaceWidget::open(SurfaceKind kind, const Rect& beside, Size size) {
-  auto surface = std::make_unique<SurfaceWidget>(this, kind);
+  SurfaceWidget* window = this;
+  while (window->opener_) window = window->opener_;
+  Veil* const veil = kind == SurfaceKind::sheet ? new Veil(*window) : nullptr;
+  auto surface = std::make_unique<SurfaceWidget>(veil ? static_cast<QWidget*>(veil) : this, kind);
+  surface->veil_ = veil;
   surface->opener_ = this;
   surface->wanted_ = size;
   surface->beside_ = beside;
   return surface;
 }
 
-void SurfaceWidget::setTitle(const std::string& title) { setWindowTitle(QString::fromStdString(title)); }
+void SurfaceWidget::setTitle(const std::string& title) {
+  veil_ ? setAccessibleName(QString::fromStdString(title)) : setWindowTitle(QString::fromStdString(title));
+}
 void SurfaceWidget::semanticsChanged(Element*) { speech_->changed(); }
 void SurfaceWidget::announce(const std::string& text) { speech_->announce(text); }
 

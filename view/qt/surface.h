@@ -15,6 +15,7 @@ namespace view {
 
 class Natives;
 class Speech;
+class Veil;
 
 class SurfaceWidget final : public QWidget, public Surface {
   Q_OBJECT
@@ -29,6 +30,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   const QImage& picture();  // up to date
   Action closing;           // in place of hiding
   Speech& speech() { return *speech_; }
+  SurfaceWidget* uppermostSheet() const;  // in this window; null: none, or this is no window
   QWidget* nativeOf(const Element&) const;
   bool wheel(const QWheelEvent&);  // also above a native widget
 
@@ -58,6 +60,7 @@ class SurfaceWidget final : public QWidget, public Surface {
 
  protected:
   bool event(QEvent*) override;
+  bool eventFilter(QObject* menu, QEvent*) override;
   void paintEvent(QPaintEvent*) override;
   void resizeEvent(QResizeEvent*) override;
   void closeEvent(QCloseEvent*) override;
@@ -85,12 +88,14 @@ class SurfaceWidget final : public QWidget, public Surface {
   Tree* tree_ = nullptr;
   SurfaceKind kind_;
   SurfaceWidget* opener_ = nullptr;
+  Veil* veil_ = nullptr;  // of a sheet; belongs to the window
   Size wanted_{Ideal, Ideal};
   Rect beside_;
   double scale_ = 0;  // 0: as the screen
   bool woken_ = false, frame_due_ = false;
   QElapsedTimer clock_;
   double last_frame_ = 0;
+  double zoomed_ = 0;  // points of the wheel with Ctrl, since its last step
 
   QImage kept_;
   QRegion dirty_;  // in pixels of `kept_`

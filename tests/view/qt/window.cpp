@@ -13,6 +13,8 @@
 #include <QPlainTextEdit>
 #include <QPointer>
 
+#include "view/menu_row.h"
+#include "view/qt/surface.h"
 #include "view/theme.h"
 
 using namespace view;
@@ -39,6 +41,8 @@ QAccessibleInterface* find(QAccessibleInterface* in, const QString& name) {
   }
   return nullptr;
 }
+
+QWidget* sheetOf(Window& window) { return static_cast<SurfaceWidget*>(window.widget())->uppermostSheet(); }
 
 struct Page {
   Prop<std::string>* name;
@@ -234,23 +238,137 @@ TEST(Window, ASheetHasItsOwnSizeAndColours) {
   Window window(Book{theme});
   window.show();
   settle();
-  QWidget* const sheet = QApplication::activeModalWidget();
+  QWidget* const sheet = sheetOf(window);
   ASSERT_TRUE(sheet);
   EXPECT_EQ(sheet->size(), QSize(420, 520));
-  EXPECT_EQ(sheet->grab().toImage().pixel(5, 5), 0xFF141311);
+  EXPECT_EQ(sheet->grab().toImage().pixel(20, 20), 0xFF141311);
   EXPECT_NE(window.widget()->grab().toImage().pixel(5, 5), 0xFF141311);
   colours.roles[int(ColorRole::paper)].rgb = 0xF4ECD8;
   theme = colours;
   settle();
-  EXPECT_EQ(sheet->grab().toImage().pixel(5, 5), 0xFFF4ECD8);
+  EXPECT_EQ(sheet->grab().toImage().pixel(20, 20), 0xFFF4ECD8);
 }
 
-TEST(Window, ASheetHasTheTitleOfWhatItShows) {
-  Prop<bool> shown{true};
-  Window window(Text("page").sheet(shown.bind(), [] { return VStack({Text("New List").heading(), Text("Name")}); }));
+namespace {
+
+void press(int key, Qt::KeyboardModifiers modifiers = {}) {
+  QWidget* const popup = QApplication::activePopupWidget();
+  QKeyEvent event(QEvent::KeyPress, key, modifiers);
+  QCoreApplication::sendEvent(popup ? popup : QApplication::focusWidget(), &event);
+  settle();
+}
+
+struct Desk {
+  Prop<bool> form{false}, more{false};
+  Prop<std::string> search, note;
+  int pressed = 0;
+
+  View content() {
+    const auto sheet = [this] {
+      return VStack({Text("New List").heading(), Field(note.bind(), {.hint = "Note"}), Text("Long").frame(Ideal, 400),
+                     Button("Last", [] {})})
+          .guardInput(!note->empty());
+    };
+    return Later{[this, sheet] {
+      const View below = If(more, [this] { return Field(search.bind()).defaultFocus(); });
+      return VStack({Field(search.bind()), below, Button("Behind", [this] { ++pressed; }).shortcut("Ctrl+B")})
+          .fill()
+          .sheet(form.bind(), sheet);
+    }};
+  }
+};
+
+}  // namespace
+
+TEST(Window, ASheetKeepsKeysAndMouseAndGivesThemBack) {
+  Desk desk;
+  Window window(desk.content(), {800, 700});
   window.show();
   settle();
-  std::set<std::string> titles;
-  for (const QWidget* widget : QApplication::topLevelWidgets()) titles.insert(widget->windowTitle().toStdString());
-  EXPECT_TRUE(titles.contains("New List"));
+  auto* const search = window.widget()->findChild<QLineEdit*>();
+  search->setFocus();
+  desk.form = true;
+  settle();
+  QWidget* const sheet = sheetOf(window);
+  ASSERT_TRUE(sheet && !sheet->isWindow());
+  QAccessibleInterface* root = QAccessible::queryAccessibleInterface(window.widget());
+  EXPECT_EQ(root->child(0)->text(QAccessible::Name), "New List");
+  EXPECT_FALSE(find(root, "Behind"));
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_TRUE(sheet->isAncestorOf(QApplication::focusWidget()));
+    press(Qt::Key_B, Qt::ControlModifier), press(Qt::Key_Tab);
+  }
+  EXPECT_EQ(desk.pressed, 0);
+
+  desk.more = true;  // a field comes up behind it, and another wants the keys
+  settle();
+  search->setFocus();
+  EXPECT_TRUE(sheet->isAncestorOf(QApplication::focusWidget()));
+  for (QWidget* field : window.widget()->findChildren<QLineEdit*>(Qt::FindDirectChildrenOnly))
+    EXPECT_NE(window.widget()->childAt(field->geometry().center()), field);
+
+  desk.note = "Ah!";
+  settle();
+  window.widget()->close();
+  settle();
+  EXPECT_TRUE(find(root, "Discard your changes?"));
+  press(Qt::Key_Escape);
+  EXPECT_TRUE(sheet->isAncestorOf(QApplication::focusWidget()));
+  desk.note = "";
+  settle();
+  press(Qt::Key_Escape);
+  EXPECT_FALSE(sheetOf(window));
+  EXPECT_EQ(QApplication::focusWidget(), search);
+}
+
+TEST(Window, ASheetShrinksWithItsWindowAndScrolls) {
+  Desk desk;
+  desk.form = true;
+  Window window(desk.content(), {800, 700});
+  window.show();
+  settle();
+  window.widget()->resize(390, 300);
+  settle();
+  const QRect sheet = sheetOf(window)->geometry();
+  EXPECT_TRUE(window.widget()->rect().contains(sheet));
+  press(Qt::Key_Tab);
+  const QRect last = find(QAccessible::queryAccessibleInterface(window.widget()), "Last")->rect();
+  EXPECT_TRUE(sheet.contains(window.widget()->mapFromGlobal(last.center())));
+}
+
+TEST(Window, MenusInARowBehaveAsOne) {
+  const auto menu = [](std::string title) {
+    return Menu(title, {Button(title + " item", [] {})}).shortcut("Alt+" + title.substr(0, 1));
+  };
+  Window window(MenuRow({menu("File"), menu("Edit"), menu("Help")}).fill(Top), {400, 300});
+  window.show();
+  settle();
+  const auto open = [] {
+    auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+    return menu ? menu->actions()[0]->text().left(4).toStdString() : "";
+  };
+  const struct {
+    int key;
+    const char* then;
+    Qt::KeyboardModifiers with{};
+  } steps[] = {{Qt::Key_F10, "File"},
+               {Qt::Key_Left, "Help"},
+               {Qt::Key_Right, "File"},
+               {Qt::Key_Right, "Edit"},
+               {Qt::Key_F10, ""},
+               {Qt::Key_H, "Help", Qt::AltModifier},
+               {Qt::Key_Alt, "Help", Qt::AltModifier},
+               {Qt::Key_F, "File", Qt::AltModifier}};
+  for (const auto& step : steps) {
+    press(step.key, step.with);
+    ASSERT_EQ(open(), step.then) << "step " << &step - steps;
+  }
+  const QPoint help = find(QAccessible::queryAccessibleInterface(window.widget()), "Help")->rect().center();
+  QWidget* const popup = QApplication::activePopupWidget();
+  QMouseEvent move(QEvent::MouseMove, popup->mapFromGlobal(help), help, Qt::NoButton, Qt::NoButton, Qt::NoModifier);
+  QCoreApplication::sendEvent(popup, &move);
+  settle();
+  EXPECT_EQ(open(), "Help");
+  press(Qt::Key_Escape);
+  EXPECT_EQ(open(), "");
 }

@@ -1,0 +1,130 @@
+#include "view/qt/veil.h"
+
+#include <QApplication>
+#include <QEvent>
+#include <QPainter>
+#include <QPainterPath>
+
+#include "view/qt/painter.h"
+#include "view/qt/surface.h"
+#include "view/theme.h"
+
+namespace view {
+
+static constexpr int margin = 12, radius = 12, shadow = 16;
+
+// Those that hold a sheet, the uppermost last.
+static QList<Veil*> veilsOf(const QWidget& window) {
+  QList<Veil*> all;
+  for (QObject* child : window.children())
+    if (auto* veil = child->objectName() == u"veil" ? static_cast<Veil*>(child) : nullptr; veil && !veil->isHidden())
+      all.push_back(veil);
+  return all;
+}
+
+Veil::Veil(QWidget& window) : QWidget(&window) {
+  setObjectName("veil");
+  setAttribute(Qt::WA_NoMousePropagation);
+  setAcceptDrops(true);  // in order to refuse them
+  setCursor(Qt::ArrowCursor);
+  hide();
+}
+
+QSize Veil::room(const QWidget& window) { return window.size().shrunkBy({margin, margin, margin, margin}); }
+
+QWidget* Veil::uppermostSheet(const QWidget& window) {
+  const auto all = veilsOf(window);
+  return all.empty() ? nullptr : all.back()->sheet_;
+}
+
+void Veil::keepAbove(QWidget& window) {
+  const auto all = veilsOf(window);
+  if (!all.empty() && window.children().back() != all.back())
+    for (Veil* veil : all) veil->raise();
+}
+
+void Veil::hold(QWidget& sheet) {
+  sheet_ = &sheet;
+  popover_ = qobject_cast<SurfaceWidget*>(QApplication::activePopupWidget());
+  if (popover_ && popover_->parentWidget()->window() != window()) popover_.clear();
+  if (popover_) popover_->hide();  // or it would keep the mouse
+  behind_ = window()->focusWidget();
+  window()->installEventFilter(this);
+  sheet.installEventFilter(this);
+  arrange();
+  sheet.show();
+  show();
+  raise();
+  sheet.setFocus();
+  connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* to) { focusMoved(to); });
+}
+
+void Veil::lift() {
+  const auto all = veilsOf(*window());
+  const qsizetype at = all.indexOf(this);
+  disconnect(qApp, nullptr, this, nullptr);
+  window()->removeEventFilter(this);
+  if (at >= 0 && at + 1 < all.size()) {  // another has opened before this one was taken away
+    all[at + 1]->behind_ = behind_;
+  } else if (at >= 0) {
+    QWidget* const below = at ? all[at - 1]->sheet_ : window();
+    (behind_ && behind_->isVisibleTo(window()) && behind_->isEnabled() ? behind_.get() : below)->setFocus();
+    if (popover_) QMetaObject::invokeMethod(popover_, &QWidget::show, Qt::QueuedConnection);  // unless it goes too
+  }
+  hide();
+  sheet_ = nullptr;
+  deleteLater();
+}
+
+// A page that has loaded or a view behind may ask for the keys: they get them afterwards.
+void Veil::focusMoved(QWidget* to) {
+  if (!to || to->window() != window() || isAncestorOf(to) || uppermostSheet(*window()) != sheet_) return;
+  behind_ = to;
+  (sheet_->focusWidget() ? sheet_->focusWidget() : sheet_)->setFocus();
+}
+
+void Veil::arrange() {
+  setGeometry(window()->rect());
+  sheet_->move((width() - sheet_->width()) / 2, (height() - sheet_->height()) * 2 / 5);
+  QPainterPath outline;
+  outline.addRoundedRect(sheet_->rect(), radius + 1, radius + 1);
+  sheet_->setMask(outline.toFillPolygon().toPolygon());
+  update();
+}
+
+bool Veil::eventFilter(QObject*, QEvent* e) {
+  if (e->type() == QEvent::Resize && sheet_) arrange();
+  return false;
+}
+
+bool Veil::event(QEvent* e) {
+  switch (e->type()) {
+    case QEvent::KeyPress:
+    case QEvent::Wheel:
+    case QEvent::ContextMenu:
+    case QEvent::DragEnter: e->accept(); return true;
+    case QEvent::DragMove:
+    case QEvent::Drop: e->ignore(); return true;
+    default: return QWidget::event(e);
+  }
+}
+
+// The sheet is cut to whole pixels; its smooth corners and its edge are painted here.
+void Veil::paintEvent(QPaintEvent*) {
+  Tree* const tree = sheet_ ? static_cast<SurfaceWidget*>(sheet_)->tree() : nullptr;
+  if (!tree) return;
+  const Wearing colours(*tree);
+  QPainter painter(this);
+  painter.fillRect(rect(), QColor(0, 0, 0, colorOf(ColorRole::paper).lightness() < 128 ? 140 : 84));
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setPen(Qt::NoPen);
+  painter.setBrush(QColor(0, 0, 0, 5));
+  const QRectF place = sheet_->geometry();
+  for (int by = 2; by <= shadow; by += 2)
+    painter.drawRoundedRect(place.adjusted(-by, 4 - by, by, 4 + by), radius + by, radius + by);
+  painter.setPen(colorOf(Color(ColorRole::ink).opacity(0.22)));
+  painter.setBrush(colorOf(ColorRole::paper));
+  painter.drawRoundedRect(place.adjusted(-0.5, -0.5, 0.5, 0.5), radius, radius);
+}
+
+}  // namespace view
