@@ -1,0 +1,309 @@
+#include "tests/tour/tour.h"
+
+#include <QApplication>
+#include <QDeadlineTimer>
+#include <QKeyEvent>
+#include <QMenu>
+#include <QPointer>
+#include <QScreen>
+#include <QTimer>
+#include <QWindow>
+#include <stdexcept>
+
+#include "app/ui/design/tokens.h"
+#include "view/input.h"
+#include "view/layout.h"
+#include "view/present.h"
+#include "view/probe.h"
+#include "view/qt/services.h"
+#include "view/qt/surface.h"
+
+namespace tour {
+namespace {
+
+using namespace std::chrono_literals;
+using view::Role;
+using view::Spoken;
+using Fits = std::function<bool(const Spoken&)>;
+
+// --- Eyes
+
+std::vector<view::SurfaceWidget*> windows() {
+  std::vector<view::SurfaceWidget*> all;
+  for (QWidget* widget : QApplication::topLevelWidgets())
+    if (auto* each = dynamic_cast<view::SurfaceWidget*>(widget))
+      if (each->isVisible() && each->kind() == view::SurfaceKind::window) all.push_back(each);
+  return all;
+}
+
+view::SurfaceWidget* titled(const std::string& title) {
+  for (auto* each : windows())
+    if (each->windowTitle().toStdString() == title) return each;
+  return nullptr;
+}
+
+QPointer<view::SurfaceWidget> chosen;
+
+view::SurfaceWidget& front() {
+  if (!chosen || !chosen->isVisible()) chosen = titled("Quarrendel");
+  if (!chosen) throw std::runtime_error("the main window has gone");
+  return *chosen;
+}
+
+view::Tree& uppermost(view::SurfaceWidget& window = front()) {
+  view::Tree* const sheet = window.tree()->presenter().top();
+  return sheet ? *sheet : *window.tree();
+}
+
+const Spoken* first(const Spoken& from, const Fits& fits) {
+  if (fits(from)) return &from;
+  for (const Spoken& child : from.children)
+    if (const Spoken* found = first(child, fits)) return found;
+  return nullptr;
+}
+
+// A whole name goes before a beginning.
+std::optional<Spoken> see(const std::string& name, const Fits& fits = {}) {
+  const Spoken all = view::semantics(uppermost().root());
+  for (const bool whole : {true, false})
+    if (const Spoken* found = first(all, [&](const Spoken& s) {
+          return (whole ? s.label == name || s.tag == name : s.label.starts_with(name)) && (!fits || fits(s));
+        }))
+      return *found;
+  return {};
+}
+
+QPixmap photograph() {
+  const QRect place = front().geometry();
+  const QPixmap seen = front().screen()->grabWindow(0, place.x(), place.y(), place.width(), place.height());
+  return seen.isNull() ? front().grab() : seen;  // without its menus, where the desktop keeps the screen to itself
+}
+
+bool is_nameless_control(const Spoken& s) {
+  static constexpr Role controls[] = {Role::field, Role::slider, Role::stepper, Role::toggle, Role::menu};
+  return s.label.empty() && (s.pressable || std::ranges::count(controls, s.role));
+}
+
+// What stands beside a warning sign, and what says that something has failed.
+void gather_errors(view::Element& e, std::vector<std::string>& errors) {
+  if (e.skipped) return;
+  if (const auto* icon = e.find<view::IconAttribute>(); icon && icon->symbol.starts_with("exclamationmark"))
+    for (view::Element* around = e.above(); around; around = around->above())
+      if (const Spoken said = view::semantics(*around); !said.children.empty()) {
+        errors.push_back(view::describe(said));
+        break;
+      }
+  if (const auto* text = e.find<view::TextAttribute>(); text && !text->runs.empty())
+    for (const char* words : {"Something went wrong", "Couldn't", "Couldn’t", "Could not"})
+      if (text->runs[0].text.starts_with(words)) errors.push_back(text->runs[0].text);
+  for (auto& child : e.children) gather_errors(*child, errors);
+}
+
+// --- Hands
+
+void pass(std::chrono::milliseconds time) {
+  QEventLoop loop;
+  QTimer::singleShot(time, &loop, &QEventLoop::quit);
+  loop.exec();
+}
+
+// Scrolled to, as a reader would.
+std::optional<view::Point> middle_of(const std::optional<Spoken>& thing) {
+  if (!thing) return {};
+  bringIntoSight(*thing->element);
+  const view::Rect seen = uppermost().input().seenPlace(*thing->element);
+  if (seen.empty()) return {};
+  return view::Point{seen.x + seen.w / 2, seen.y + seen.h / 2};
+}
+
+void mouse(QWidget& to, QEvent::Type type, QPoint on_screen) {
+  QMouseEvent event(type, to.mapFromGlobal(on_screen), on_screen,
+                    type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton,
+                    type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+  QApplication::sendEvent(&to, &event);
+}
+
+}  // namespace
+
+Tour::Tour(local::LocalService& s, std::filesystem::path f, std::filesystem::path pictures)
+    : service(s), folder(std::move(f)), pictures_(std::move(pictures)) {}
+
+void Tour::check() const {
+  for (auto* window : windows()) {
+    view::Element& root = uppermost(*window).root();
+    const Spoken all = view::semantics(root);
+    std::string fault;
+    if (const Spoken* nameless = first(all, is_nameless_control)) fault = "no spoken name: " + describe(*nameless);
+    std::vector<std::string> errors;
+    gather_errors(root, errors);
+    if (const Spoken* refusal = first(all, [](const Spoken& s) { return s.tag.starts_with("error"); }))
+      errors.push_back(refusal->label);
+    for (const std::string& error : errors)
+      if (std::ranges::none_of(expected_, [&](const std::string& part) { return error.contains(part); }))
+        fault = "an error shows: " + error;
+    if (fault.empty()) continue;
+    photograph().save(QString::fromStdString(pictures_.string() + "-FAILED.png"));
+    throw std::runtime_error(fault + "\nin\n" + describe(all));
+  }
+}
+
+void Tour::until(const std::string& what, const std::function<bool()>& there) {
+  for (const QDeadlineTimer patience(30s); !patience.hasExpired();) {
+    pass(20ms);
+    check();
+    if (uppermost().resting() && there()) return;
+  }
+  photograph().save(QString::fromStdString(pictures_.string() + "-FAILED.png"));
+  throw std::runtime_error("waits in vain for " + what + "; there is\n" + describe(semantics(uppermost().root())));
+}
+
+Tour& Tour::expect_error(const std::string& part) {
+  expected_.push_back(part);
+  return *this;
+}
+
+Tour& Tour::wait_for(const std::string& name) {
+  until('"' + name + '"', [&] { return see(name).has_value(); });
+  return *this;
+}
+
+Tour& Tour::wait_until_gone(const std::string& name) {
+  until("the end of \"" + name + '"', [&] { return !see(name); });
+  return *this;
+}
+
+Tour& Tour::press(const std::string& name) {
+  until('"' + name + "\" to press", [&] {
+    const auto found = see(name, [](const Spoken& s) { return s.pressable && s.enabled; });
+    if (found) bringIntoSight(*found->element);
+    return found && uppermost().input().press(*found->element, found->run);
+  });
+  return *this;
+}
+
+Tour& Tour::act(const std::string& name, const std::string& action) {
+  const auto named = [&](const Spoken& s) { return std::ranges::find(s.actions, action, &view::SpokenAction::name); };
+  until('"' + action + "\" of \"" + name + '"', [&] {
+    const auto found = see(name, [&](const Spoken& s) { return s.enabled && named(s) != s.actions.end(); });
+    if (found) named(*found)->run();
+    return found.has_value();
+  });
+  return *this;
+}
+
+Tour& Tour::select(const std::string& row) {
+  until("the row \"" + row + '"', [&] {
+    const auto at = middle_of(see(row, [](const Spoken& s) { return s.role == Role::row; }));
+    if (!at) return false;
+    for (const auto kind : {view::PointerEvent::press, view::PointerEvent::release})
+      uppermost().input().pointer({.kind = kind, .at = *at});
+    return true;
+  });
+  return *this;
+}
+
+Tour& Tour::menu(const std::string& name, const std::string& item) { return press(name).choose(item); }
+
+Tour& Tour::context_menu(const std::string& name, const std::string& item) {
+  until("the menu of \"" + name + '"', [&] {
+    const auto at = middle_of(see(name));
+    return at && uppermost().input().contextMenu(at);
+  });
+  return choose(item);
+}
+
+Tour& Tour::choose(const std::string& item) {
+  until('"' + item + "\" in the menu", [&] {
+    auto* const open = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+    for (QAction* action : open ? open->actions() : QList<QAction*>())
+      if (action->isEnabled() && action->text().toStdString().starts_with(item)) {
+        open->setActiveAction(action);
+        return true;
+      }
+    return false;
+  });
+  return key("Return");
+}
+
+Tour& Tour::type(const std::string& field, const std::string& text) {
+  until("the field \"" + field + '"', [&] {
+    const auto found = see(field, [](const Spoken& s) { return s.role == Role::field && s.enabled; });
+    if (!found) return false;
+    bringIntoSight(*found->element);
+    uppermost().input().focus(found->element);
+    uppermost().input().typed(*found->element, text);
+    return true;
+  });
+  return *this;
+}
+
+Tour& Tour::key(const std::string& keys) {
+  until("a window that takes keys", [] { return QApplication::focusWidget() != nullptr; });
+  const QKeyCombination key = QKeySequence(QString::fromStdString(keys).replace("Page", "Pg"))[0];
+  QWidget* const popup = QApplication::activePopupWidget();
+  QWidget* const to = !popup ? QApplication::focusWidget() : popup->focusWidget() ? popup->focusWidget() : popup;
+  QKeyEvent event(QEvent::KeyPress, key.key(), key.keyboardModifiers(),
+                  QString::fromStdString(view::keyPress(keys).text));
+  QApplication::sendEvent(to, &event);
+  return *this;
+}
+
+Tour& Tour::drop(const std::vector<std::filesystem::path>& files) {
+  view::Drop drop = view::files({files.begin(), files.end()});
+  until("a place that takes files", [&] {
+    drop.at = {uppermost().size().w / 2, uppermost().size().h / 2};
+    return uppermost().input().drop(drop, true);
+  });
+  return *this;
+}
+
+Tour& Tour::drag(double x, double y, double to_x, double to_y) {
+  pass(std::chrono::milliseconds(QApplication::doubleClickInterval()));  // no second click of an earlier one
+  const auto at = [](double across, double down) {
+    return QPoint(int(across * front().width()), int(down * front().height()));
+  };
+  const QPoint from = front().mapToGlobal(at(x, y)), to = front().mapToGlobal(at(to_x, to_y));
+  QPointer<QWidget> under = front().childAt(at(x, y));
+  if (!under) under = &front();
+  for (const auto& [type, place] : {std::pair(QEvent::MouseButtonPress, from),
+                                    {QEvent::MouseMove, (from + to) / 2},
+                                    {QEvent::MouseMove, to},
+                                    {QEvent::MouseButtonRelease, to}}) {
+    if (under) mouse(*under, type, place);
+    pass(50ms);
+  }
+  return *this;
+}
+
+Tour& Tour::resize(int width, int height) {
+  front().setMinimumSize(0, 0);
+  front().resize(width, height);
+  until("the new size", [&] { return front().tree()->size() == view::Size{double(width), double(height)}; });
+  return *this;
+}
+
+Tour& Tour::window(const std::string& title) {
+  until("the window \"" + title + '"', [&] { return titled(title) != nullptr; });
+  chosen = titled(title);
+  chosen->raise();
+  chosen->activateWindow();
+  return *this;
+}
+
+Tour& Tour::picture(const std::string& name) {
+  for (const bool dark : {true, false}) {
+    app::useTheme(app::QvlTheme::system, app::QvlPalette::standard, dark);
+    until("pictures", [] { return !view::decoding(); });
+    QImage seen;
+    for (int i = 0; i < 10; ++i) {  // until nothing moves; a spinner never rests
+      pass(150ms);
+      if (const QImage before = std::exchange(seen, photograph().toImage()); before == seen) break;
+    }
+    check();
+    const std::string file = pictures_.string() + '-' + name + (dark ? "-dark.png" : "-light.png");
+    if (!seen.save(QString::fromStdString(file))) throw std::runtime_error("can't write " + file);
+  }
+  return *this;
+}
+
+}  // namespace tour

@@ -1,0 +1,65 @@
+#pragma once
+// A reader's eyes and hands on the real program. A feature adds a file to stops/:
+//
+//   const tour::Stops stops([](tour::Tour& tour) {
+//     tour.create_account().add_books();
+//     tour.menu("File", "New Smart Shelf…").type("Name", "Austen").picture("new-shelf");
+//   });
+//
+// Each file has a program, a data folder and an empty service of its own, and begins at the first screen. Things are
+// named by their tag, their spoken label or its beginning, and looked for in the window in front, or its uppermost
+// sheet. A step waits for what it names; what never comes fails the tour and prints what is there.
+
+#include <filesystem>
+#include <functional>
+#include <source_location>
+#include <string>
+#include <vector>
+
+namespace local {
+class LocalService;
+}
+
+namespace tour {
+
+class Tour {
+ public:
+  Tour(local::LocalService& service, std::filesystem::path folder, std::filesystem::path pictures);
+
+  local::LocalService& service;
+  const std::filesystem::path folder;  // for files of one's own; goes with the tour
+
+  Tour& wait_for(const std::string& name);
+  Tour& wait_until_gone(const std::string& name);
+  Tour& press(const std::string& name);
+  Tour& select(const std::string& row);                           // of a list, grid or table
+  Tour& act(const std::string& name, const std::string& action);  // a named action
+  Tour& menu(const std::string& name, const std::string& item);
+  Tour& context_menu(const std::string& name, const std::string& item);
+  Tour& type(const std::string& field, const std::string& text);  // replaces what is there
+  Tour& key(const std::string& keys);                             // "Ctrl+F", "Escape"
+  Tour& drop(const std::vector<std::filesystem::path>& files);    // on the middle of the window
+  Tour& drag(double x, double y, double to_x, double to_y);       // the mouse, in parts of the window from 0 to 1
+  Tour& resize(int width, int height);
+  Tour& window(const std::string& title);       // waits for it, and goes on there
+  Tour& picture(const std::string& name);       // FILE-name-light.png and FILE-name-dark.png
+  Tour& expect_error(const std::string& part);  // from now on, one with these words does not fail the tour
+
+  // How most tours begin.
+  Tour& create_account();  // Ada, ada@example.org
+  Tour& add_books();       // "Emma" and five more EPUBs, and the PDF "A Walk by the Sea"
+
+ private:
+  void until(const std::string& what, const std::function<bool()>& there);
+  Tour& choose(const std::string& item);  // in the open menu
+  void check() const;
+
+  const std::filesystem::path pictures_;  // how their paths begin
+  std::vector<std::string> expected_;
+};
+
+struct Stops {
+  explicit Stops(void (*walk)(Tour&), std::source_location = std::source_location::current());
+};
+
+}  // namespace tour
