@@ -124,6 +124,12 @@ class Program {
   app::Preferences& preferences() const { return computer_->surroundings().preferences; }
   bool is_signed_in() const { return library_->account.phase.peek() == app::Account::Phase::ready; }
 
+  // Not before the sign-in has ended, which puts all errors away.
+  void tell_damage() {
+    if (is_signed_in() && !untold_.empty())
+      library_->account.presentError({core::ErrorCategory::internal, std::exchange(untold_, {})});
+  }
+
   void fail(const std::string& why) {
     has_failed_ = true;
     std::cerr << why << '\n';
@@ -150,8 +156,12 @@ class Program {
                                       "This computer's password store can't be read, so Quarrendel doesn't know who is "
                                       "signed in. Unlock it and start Quarrendel again, or sign in."});
     damage_ = core_->accounts.damage.listen(
-        [this](const std::string& words) { library_->account.presentError({core::ErrorCategory::internal, words}); },
+        [this](std::string words) {
+          untold_ = std::move(words);
+          tell_damage();
+        },
         core_->accounts.last_damage());
+    library_->account.phase.react([this] { tell_damage(); });
     if (library_->settings) {
       library_->settings->theme.react([this] { colour(); });
       library_->settings->darkPalette.react([this] { colour(); });
@@ -187,6 +197,7 @@ class Program {
   bool has_failed_ = false, is_dark_ = false;
   app::Action unlisten_;
   core::Feed<std::string>::Listening damage_;
+  std::string untold_;  // of it
   app::Job job_;
 };
 
