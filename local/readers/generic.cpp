@@ -7,11 +7,11 @@ namespace {
 
 void fill(const std::filesystem::path& folder) {
   std::filesystem::create_directories(folder / "main/Books");
-  core::write_file(folder / "main/Books/The Salt Ledger.epub",
-                   reader_book("The Salt Ledger", "Imre Halloran",
+  core::write_file(folder / "main/Books/The Rakers of Orle.epub",
+                   reader_book("The Rakers of Orle", "Imre Halloran",
                                {{"Low Water",
                                  {"The pans were raked at dawn, before the wind could take its share.",
-                                  "My aunt wrote every sack into the ledger, and beside it the weather."}},
+                                  "My aunt wrote every sack into her daybook, and beside it the weather."}},
                                 {"The Inspector",
                                  {"He came on the carrier's cart and asked to see forty years of sums.",
                                   "By evening he had stopped adding and was only reading the margins."}}}));

@@ -70,6 +70,11 @@ void Readers::hold_busy(const std::string& key, bool is_busy) { find(key)->lock(
 usb::UsbDeviceInfo Readers::device(const std::string& key) { return find(key)->lock()->kind.usb; }
 std::vector<usb::VolumeInfo> Readers::volumes_of(const std::string& key) { return find(key)->lock()->volumes; }
 
+devices::VolumeOpening Readers::opening(const std::string& key, const devices::OpenContext& context) {
+  const auto detection = devices::ProfileTable::builtin().detect(device(key), volumes_of(key));
+  return {device(key), volumes_of(key), *std::get<const devices::DeviceProfile*>(detection), context, step_hook(key)};
+}
+
 devices::StepHook Readers::step_hook(const std::string& key) {
   return [guarded = find(key)](devices::FileStep, std::string_view) {
     auto reader = guarded->lock();

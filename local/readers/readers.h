@@ -9,7 +9,7 @@
 #include <string>
 
 #include "core/base/guarded.h"
-#include "core/devices/volume/files.h"
+#include "core/devices/volume/engine.h"
 #include "core/usb/backend.h"
 #include "local/readers/kinds.h"
 
@@ -25,6 +25,9 @@ class Readers final : public usb::Backend {
 
   usb::UsbDeviceInfo device(const std::string& key);
   std::vector<usb::VolumeInfo> volumes_of(const std::string& key);
+
+  // What a driver needs to open it, with the profile that it is recognised as and its `step_hook`.
+  devices::VolumeOpening opening(const std::string& key, const devices::OpenContext& context);
 
   // For the reader's opening. Through it, file steps are counted, and fail once the reader is ejected or unplugged.
   devices::StepHook step_hook(const std::string& key);

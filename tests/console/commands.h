@@ -1,5 +1,6 @@
 #pragma once
 #include <cstddef>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -23,5 +24,12 @@ using ComputerCommand = Command<Computer&>;
 std::span<const Command<>> file_commands();
 std::span<const ComputerCommand> account_commands();
 std::span<const ComputerCommand> library_commands();
+
+void list_usb(const Arguments&);
+
+struct Reader;
+std::span<const Command<Reader&>> reader_commands();
+// Plugs a simulated reader in, opens it, acts and ejects it.
+void with_reader(const std::string& kind, const std::string& folder, const std::function<void(Reader&)>& act);
 
 }  // namespace console

@@ -59,7 +59,8 @@ void list_calibre(const Arguments& arguments) {
 constexpr Command<> commands[] = {{"info", "FILE", 1, info},
                                   {"cover", "FILE OUT", 2, cover},
                                   {"convert", "FILE OUT", 2, convert_book},
-                                  {"calibre", "FOLDER", 1, list_calibre}};
+                                  {"calibre", "FOLDER", 1, list_calibre},
+                                  {"usb", "", 0, list_usb}};
 
 }  // namespace
 

@@ -52,9 +52,23 @@ bool converse(console::Computer& computer) {
   return is_fine;
 }
 
+// reader KIND FOLDER COMMAND ...
+bool run_on_reader(const Command<console::Reader&>& command, const Arguments& words) {
+  try {
+    console::with_reader(words[1], words[2],
+                         [&](console::Reader& reader) { command.run(reader, {words.begin() + 4, words.end()}); });
+    return true;
+  } catch (const std::exception& error) {
+    std::cerr << error.what() << '\n';
+    return false;
+  }
+}
+
 int usage() {
   for (const auto& command : console::file_commands())
     std::cerr << "quarrendel-console " << command.name << ' ' << command.arguments << '\n';
+  for (const auto& command : console::reader_commands())
+    std::cerr << "quarrendel-console reader KIND FOLDER " << command.name << ' ' << command.arguments << '\n';
   for (const auto& group : {console::account_commands(), console::library_commands()})
     for (const ComputerCommand& command : group)
       std::cerr << "quarrendel-console FOLDER " << command.name << ' ' << command.arguments << '\n';
@@ -68,6 +82,11 @@ int main(int count, char** arguments) {
   Arguments words(arguments + 1, arguments + count);
   if (const auto* command = find(console::file_commands(), words)) return run(*command, words) ? 0 : 1;
   if (words.empty()) return usage();
+  if (words[0] == "reader") {
+    const auto* command =
+        words.size() > 3 ? find(console::reader_commands(), {words.begin() + 3, words.end()}) : nullptr;
+    return command ? !run_on_reader(*command, words) : usage();
+  }
   const std::string folder = words[0];
   words.erase(words.begin());
   const ComputerCommand* command = find_for_computer(words);
