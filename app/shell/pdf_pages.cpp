@@ -15,7 +15,20 @@ namespace {
 
 using app::TextSpan;
 
-constexpr int most_pixels = 8192;  // on a side
+constexpr int most_pixels = 8192;          // on a side
+constexpr double most_pixels_ahead = 8e6;  // larger neighbours would hold up the scrolling of an enlarged page
+
+// The library ends a line with two characters, and has one of its own for the hyphen that divides a word.
+QString plain(QString text) {
+  return text.replace("\r\n", " ").replace('\r', ' ').replace(QChar(0xFFFE), '-').replace(QChar(2), '-');
+}
+
+// The place in the library's text for one in the plain text.
+int raw_offset(const QString& raw, std::uint32_t offset) {
+  int at = 0;
+  for (; offset > 0 && at < raw.size(); --offset) at += QStringView(raw).mid(at).startsWith(u"\r\n") ? 2 : 1;
+  return at;
+}
 
 view::Rect rect_of(const QRectF& box) { return {box.x(), box.y(), box.width(), box.height()}; }
 
@@ -45,11 +58,13 @@ class Pages final : public app::PdfPages {
     scale_ = scale;
     std::erase_if(drawn_,
                   [&](const Drawn& old) { return old.scale != scale || old.page + 1 < page || old.page > page + 1; });
-    ahead_.start(0);
+    const view::Size points = size(page);
+    ahead_.stop();
+    if (points.w * points.h * scale * scale <= most_pixels_ahead) ahead_.start(0);
     return draw(page);
   }
 
-  std::string text(std::uint32_t page) override { return letters(page).toStdString(); }
+  std::string text(std::uint32_t page) override { return plain(all(page).text()).toStdString(); }
 
   // The library gives a box for almost every letter.
   std::vector<view::Rect> boxes(std::uint32_t page, TextSpan span) override {
@@ -128,7 +143,7 @@ class Pages final : public app::PdfPages {
   // One page a step: the window goes on answering.
   void read_on() {
     if (texts_.size() < count()) {
-      texts_.push_back(document_.getAllText(int(texts_.size())).text().toStdString());
+      texts_.push_back(plain(document_.getAllText(int(texts_.size())).text()).toStdString());
       return;
     }
     reading_.stop();
@@ -142,11 +157,11 @@ class Pages final : public app::PdfPages {
     }
     return *text_;
   }
-  QString letters(std::uint32_t page) { return all(page).text(); }
 
   // The library counts the characters of a page, among them some that its text leaves out or writes as two units.
   std::uint32_t offset(std::uint32_t page, int character) {
-    return character <= 0 ? 0 : std::uint32_t(document_.getSelectionAtIndex(int(page), 0, character).text().size());
+    if (character <= 0) return 0;
+    return std::uint32_t(plain(document_.getSelectionAtIndex(int(page), 0, character).text()).size());
   }
   int character(std::uint32_t page, std::uint32_t offset) {
     int low = 0, high = all(page).endIndex();
@@ -160,9 +175,10 @@ class Pages final : public app::PdfPages {
     return low;
   }
   QPdfSelection selection(std::uint32_t page, TextSpan span) {
-    const QString wanted = letters(page).mid(span.start, span.end - span.start);
-    QPdfSelection found = document_.getSelectionAtIndex(int(page), int(span.start), int(span.end - span.start));
-    if (found.text() == wanted) return found;
+    const QString raw = all(page).text();
+    const int from = raw_offset(raw, span.start), length = raw_offset(raw, span.end) - from;
+    QPdfSelection found = document_.getSelectionAtIndex(int(page), from, length);
+    if (found.text() == raw.mid(from, length)) return found;
     const int start = character(page, span.start);
     return document_.getSelectionAtIndex(int(page), start, character(page, span.end) - start);
   }

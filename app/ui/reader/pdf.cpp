@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "app/ui/reader/window.h"
 #include "core/base/text.h"
@@ -53,6 +54,9 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   Prop<std::uint32_t> page{0};
   Prop<std::vector<Painted>> marks{};
   Prop<TextSpan> selected{};
+  static constexpr const char* sheet = "sheet";  // the id of all that scrolls
+  Prop<std::string> arriving{};                  // that id, until the page that was turned to is in sight
+  Prop<Align> arrives_at{Top};
   const std::shared_ptr<PdfPages> pages;
 
   Pdf(std::shared_ptr<ReaderModel> model, std::shared_ptr<PdfPages> pages)
@@ -111,6 +115,16 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     return true;
   }
 
+  // The wheel, where the page goes no further. Who scrolls back reads on at the foot of the page before.
+  bool rolledPast(double dx, double dy) {
+    if (model_->zoom.peek() == PdfZoom()) return false;
+    if (std::abs(dx) > std::abs(dy)) return true;
+    const std::uint32_t before = page.peek();
+    model_->rolled(dy / 3);  // a notch too many at the end of the page does not turn it
+    if (page.peek() < before) arrives_at = Bottom;
+    return true;
+  }
+
   std::string selectedText() const { return textOf(text_, selected.peek()); }
   const std::string& text() const { return text_; }  // of the page
 
@@ -129,6 +143,8 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
 
   void show(std::uint32_t shown) {
     page = shown;
+    arriving = sheet;
+    arrives_at = Top;
     text_ = pages->text(shown);
     selected = TextSpan();
     ++painting_;  // marks of the page before may still be on their way
@@ -229,30 +245,50 @@ View PdfPageView::body() const {
   const View menu = If(selected != TextSpan(), [&] {
     return SelectionMenu(model, [model = model, now] { model->copy(now->selectedText()); });
   });
+  const double zoom = model->zoom->factor;
+  const ScrollOptions scrolling{.moved = [model = model](const ScrollPlace& place) { model->scrolled = place; },
+                                .to = now->arriving.bind(),
+                                .toward = now->arrives_at};
+  const auto zoomed = [model = model](void (PdfZoom::*change)()) {
+    return [=] {
+      PdfZoom changed = model->zoom.peek();
+      (changed.*change)();
+      model->zoom = changed;
+    };
+  };
   return Geometry([=](Size area) -> View {
+           constexpr double margin = 8;
            const Size points = now->pages->size(page);
-           const double scale = std::min(area.w / points.w, area.h / points.h);
+           const double scale = zoom * std::min((area.w - 2 * margin) / points.w, (area.h - 2 * margin) / points.h);
            if (scale <= 0) return {};
-           const double w = points.w * scale, h = points.h * scale;
+           const double w = std::round(points.w * scale), h = std::round(points.h * scale);
            const View paper =
                Image(now->pages->image(page, scale), w, h).label("Page " + std::to_string(page + 1)).value(now->text());
-           return ZStack(TopLeading, {paper,
-                                      ForEach(marks,
-                                              [&](const Pdf::Painted& painted) {
-                                                const Color colour = highlightTint(painted.mark.colour, false, false);
-                                                return coloured(painted.lines, scale, colour);
-                                              }),
-                                      coloured(now->pages->boxes(page, selected), scale, Color::hex(0x3B82F6, 0.3))})
-               .frame(w, h)
-               .onPointer([=](const PointerEvent& event) {
-                 return now->pointed(event, {event.at.x / scale, event.at.y / scale});
-               })
-               .frame(area.w, area.h);
+           const View marked =
+               ZStack(TopLeading, {paper,
+                                   ForEach(marks,
+                                           [&](const Pdf::Painted& painted) {
+                                             const Color colour = highlightTint(painted.mark.colour, false, false);
+                                             return coloured(painted.lines, scale, colour);
+                                           }),
+                                   coloured(now->pages->boxes(page, selected), scale, Color::hex(0x3B82F6, 0.3))})
+                   .frame(w, h)
+                   .border(Black.opacity(0.25), 1, {}, 1)
+                   .onPointer([=](const PointerEvent& event) {
+                     return now->pointed(event, {event.at.x / scale, event.at.y / scale});
+                   });
+           const Size whole =
+               zoom > 1 ? Size{std::max(area.w, w + 2 * margin), std::max(area.h, h + 2 * margin)} : area;
+           return Scroll(Axis::both, ZStack({marked}).frame(whole.w, whole.h).id(Pdf::sheet), scrolling);
          })
+      .onWheel([=](double dx, double dy) { return now->rolledPast(dx, dy); })
+      .shortcut("Ctrl++", zoomed(&PdfZoom::grow))
+      .shortcut("Ctrl+=", zoomed(&PdfZoom::grow))
+      .shortcut("Ctrl+-", zoomed(&PdfZoom::shrink))
+      .shortcut("Ctrl+0", [model = model] { model->zoom = PdfZoom(); })
       .contextMenu(menu)
       .onKey([model = model, now](const KeyPress& key) {
         if (now->selected.peek() == TextSpan()) return false;
-        if (key.key == "Escape") return now->selected = TextSpan(), true;
         if (key.key != "C" || key.modifiers != Ctrl) return false;
         model->copy(now->selectedText());
         return true;
@@ -261,6 +297,13 @@ View PdfPageView::body() const {
 }
 
 }  // namespace
+
+bool scrollsPdf(const ReaderModel& model, const KeyPress& key) {
+  if (model.zoom.peek() == PdfZoom()) return false;
+  if (key.modifiers & Shift) return key.key == "Left" || key.key == "Right";
+  if (key.key == "PageUp") return model.scrolled.offset >= 1;
+  return (key.key == "PageDown" || key.key == "Space") && model.scrolled.left() >= 1;
+}
 
 View PdfView(std::shared_ptr<ReaderModel> model, const OpenPdf& open) { return PdfPageView{std::move(model), open}; }
 

@@ -24,8 +24,8 @@ class PdfPages {
   virtual view::Size size(std::uint32_t page) const = 0;
   virtual void setMatrix(std::uint32_t page, const model::PageMatrix&) = 0;  // its texts are found by it
   virtual view::Picture image(std::uint32_t page, double scale) = 0;         // to be shown so many times as large
-  virtual std::string text(std::uint32_t page) = 0;
-  virtual std::vector<view::Rect> boxes(std::uint32_t page, TextSpan) = 0;             // one a line
+  virtual std::string text(std::uint32_t page) = 0;                          // with a blank at the end of each line
+  virtual std::vector<view::Rect> boxes(std::uint32_t page, TextSpan) = 0;   // one a line
   virtual TextSpan between(std::uint32_t page, view::Point from, view::Point to) = 0;  // empty: no text there
   virtual void texts(std::function<void(std::vector<std::string>)>) = 0;  // of all pages; later, unless this goes
 };

@@ -33,6 +33,13 @@ void ReaderSettings::shrink() {
     if (*step < fontScale - tolerance) return void(fontScale = *step);
 }
 
+static constexpr double zooms[] = {1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5};
+
+bool PdfZoom::canGrow() const { return factor < std::end(zooms)[-1]; }
+bool PdfZoom::canShrink() const { return factor > zooms[0]; }
+void PdfZoom::grow() { factor = canGrow() ? *std::ranges::upper_bound(zooms, factor) : factor; }
+void PdfZoom::shrink() { factor = canShrink() ? std::ranges::lower_bound(zooms, factor)[-1] : factor; }
+
 ReaderSettings ReaderSettings::load(const Preferences& preferences) {
   ReaderSettings settings;
   const std::string theme = preferences.get("reader.theme");

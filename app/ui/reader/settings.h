@@ -31,6 +31,17 @@ struct ReaderSettings {
   void save(Preferences&) const;
 };
 
+// How much larger a page of a PDF is than when it fits whole.
+struct PdfZoom {
+  double factor = 1;
+  bool operator==(const PdfZoom&) const = default;
+
+  bool canGrow() const;
+  bool canShrink() const;
+  void grow();
+  void shrink();
+};
+
 // Highlights in five colours are offered; purple and red of other programs are drawn too.
 struct HighlightColour {
   std::string_view name;

@@ -22,6 +22,7 @@ struct ReaderWindow {
 // The pages of the model's book, as the window shows them below its controls.
 View EpubView(std::shared_ptr<ReaderModel>, const MakeBookPage&);
 View PdfView(std::shared_ptr<ReaderModel>, const OpenPdf&);
+bool scrollsPdf(const ReaderModel&, const KeyPress&);  // the key moves an enlarged page, and turns none
 
 // What lies over the pages wears the book's colours, not those of the program.
 Modifier readerPill(ReaderTheme, bool prominent = false);  // of buttons

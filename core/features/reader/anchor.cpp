@@ -28,7 +28,8 @@ void for_kept(std::string_view text, const F& keep) {
   std::uint32_t unit = 0;
   for (std::size_t at = 0; at < text.size();) {
     const char32_t character = core::next_character(text, at);
-    if (!is_ignored(character)) keep(character, unit);
+    // Some stored marks have U+FFFE for the hyphen at the end of a PDF's line.
+    if (!is_ignored(character)) keep(character == 0xFFFE ? U'-' : character, unit);
     unit += units(character);
   }
 }

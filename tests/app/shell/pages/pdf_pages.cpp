@@ -116,6 +116,21 @@ TEST_F(PdfFile, MarksStandWhereTheirTextWasSelected) {
   EXPECT_EQ((app::TextSpan{marks[0].start, marks[0].end}), selected);
 }
 
+TEST_F(PdfFile, LinesEndWithABlankOrTheirHyphen) {
+  std::ofstream(path) << pdf_file(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 400 300]>>",
+       "<</Type/Page/Parent 2 0 R/Resources<</Font<</F 4 0 R>>>>/Contents 5 0 R>>",
+       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+       pdf_stream("", "BT /F 12 Tf 20 TL 20 280 Td (a long moun-) ' (tain road) ' (to the) ' (sea) ' ET")});
+  pages = shell::openPdf(path);
+  ASSERT_EQ(pages->text(0), "a long moun-tain road to the sea");
+  EXPECT_EQ(pages->between(0, {19, 96}, {60, 96}), (app::TextSpan{29, 32}));
+  const std::vector<view::Rect> boxes = pages->boxes(0, {29, 32});
+  ASSERT_EQ(boxes.size(), 1u);
+  EXPECT_TRUE(boxes[0].contains({22, 97}) && boxes[0].contains({37, 97}));
+  EXPECT_EQ(pages->boxes(0, {7, 16}).size(), 2u);
+}
+
 // What is selected with the mouse is painted where its letters are, on cropped and turned pages too.
 TEST_F(PdfFile, TextIsFoundOnCroppedAndTurnedPages) {
   for (const char* crop : {"", "/CropBox[50 40 350 280]"})

@@ -12,11 +12,12 @@ namespace {
 struct LinePages final : PdfPages {
   std::vector<std::string> lines{"the salt road", "", "over the hills"};
   std::function<void(std::vector<std::string>)> reading;
+  double scale = 0;  // of the last picture
 
   std::uint32_t count() const override { return std::uint32_t(lines.size()); }
   Size size(std::uint32_t) const override { return {200, 100}; }
   void setMatrix(std::uint32_t, const model::PageMatrix&) override {}
-  Picture image(std::uint32_t, double) override { return {}; }
+  Picture image(std::uint32_t, double drawn_at) override { return scale = drawn_at, Picture(); }
   std::string text(std::uint32_t page) override { return lines[page]; }
   std::vector<Rect> boxes(std::uint32_t, TextSpan span) override {
     if (span.start == span.end) return {};
@@ -123,6 +124,42 @@ TEST_F(PdfScreen, LinksLeadToAPageOrOutOfTheBook) {
   settle();
   window.click(at(120, 15));
   EXPECT_EQ(page(), 2u);
+}
+
+TEST_F(PdfScreen, AnEnlargedPageIsDrawnAnewAndKeepsItsMiddle) {
+  Probe& window = show();
+  const Rect whole = window.place("Page 1");
+  const Point middle = at(100, 50);
+  for (const char* keys : {"Ctrl++", "Ctrl+=", "Ctrl++", "Ctrl++", "Ctrl++", "Ctrl+-"}) window.key(keys);
+  EXPECT_NEAR(pages->scale, 2 * whole.w / 200, 0.01);
+  EXPECT_NEAR(at(100, 50).x, middle.x, 1);
+  EXPECT_NEAR(at(100, 50).y, middle.y, 1);
+  drag(at(60, 15), at(90, 15));
+  window.key("Ctrl+C");
+  EXPECT_EQ(computer.desktop.clipboard(), "alt");
+  window.key("Ctrl+0");
+  EXPECT_EQ(window.place("Page 1"), whole);
+
+  window.press("Text and Theme").sheet().press("Larger Text");
+  EXPECT_EQ(model->zoom->factor, 1.25);
+  EXPECT_EQ(model->settings->fontScale, 1);  // of other books
+}
+
+TEST_F(PdfScreen, AnEnlargedPageIsReadToItsFootBeforeItTurns) {
+  Probe& window = show();
+  model->zoom = PdfZoom{3};
+  settle();
+  window.key("Home").key("PageDown");
+  EXPECT_EQ(page(), 0u);
+  EXPECT_EQ(model->scrolled.left(), 0);
+  window.key("PageDown");
+  settle();
+  EXPECT_EQ(page(), 1u);
+  EXPECT_EQ(model->scrolled.offset, 0);
+  window.tree().input().wheel({300, 300}, 0, -180);
+  settle();
+  EXPECT_EQ(page(), 0u);
+  EXPECT_EQ(model->scrolled.left(), 0);
 }
 
 TEST_F(PdfScreen, AFileThatCannotBeOpenedIsSaid) {
