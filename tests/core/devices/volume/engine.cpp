@@ -269,7 +269,7 @@ enum class Mishap { fails, pulled, cancelled, stalls };
 
 TEST(Placing, AfterAMishapAtAnyStepTheOldFileOrTheWholeNewOneIsThere) {
   const std::string old_text = "old", new_text = core::random_bytes(BookSource::chunk_size + 1);
-  for (const Mishap mishap : {Mishap::fails, Mishap::pulled, Mishap::cancelled, Mishap::stalls}) {
+  const auto try_each_step = [&](Mishap mishap) {
     for (int at = 0;; ++at) {
       SCOPED_TRACE(testing::Message() << "mishap " << static_cast<int>(mishap) << " at step " << at);
       Reader reader;
@@ -305,7 +305,10 @@ TEST(Placing, AfterAMishapAtAnyStepTheOldFileOrTheWholeNewOneIsThere) {
       EXPECT_TRUE(reader.disk.files() == (Files{{dune, new_text}}));
       if (steps <= at) break;
     }
-  }
+  };
+  std::vector<std::jthread> side_by_side;  // most of the time goes to waiting for the disk
+  for (const Mishap mishap : {Mishap::fails, Mishap::pulled, Mishap::cancelled, Mishap::stalls})
+    side_by_side.emplace_back(try_each_step, mishap);
 }
 
 TEST_F(DiskReader, AFailedBookListDoesNotFailTheSend) {
