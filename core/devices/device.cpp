@@ -9,6 +9,8 @@ namespace {
 
 using namespace model;
 
+void Device::add_storage(StorageId, const usb::VolumeInfo&, const core::Stop&) { unsupported(); }
+void Device::remove_storage(StorageId, const core::Stop&) { unsupported(); }
 SentBook Device::replace_book(const DeviceBook&, SendRequest, const Report&, const core::Stop&) { unsupported(); }
 std::vector<DeviceCollection> Device::collections(const core::Stop&) { unsupported(); }
 void Device::apply_collection(const DeviceCollection&, const core::Stop&) { unsupported(); }

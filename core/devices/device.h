@@ -18,6 +18,9 @@ namespace core {
 class Clock;
 class Workers;
 }  // namespace core
+namespace usb {
+struct VolumeInfo;
+}
 
 namespace devices {
 
@@ -40,7 +43,7 @@ struct DeviceInfo {
   model::Vendor vendor{};
   model::Transport transport{};
   std::string display_name, profile_id, stable_id;
-  std::map<model::StorageId, std::string> volumes;  // of a disk: the kernel's name of each storage's volume
+  std::map<model::StorageId, std::string> volumes;  // of a disk: the kernel's name of each volume at the opening
 };
 
 // An opened e-reader. One operation runs on it at a time; `info` and `capabilities` may be asked meanwhile, and never
@@ -52,6 +55,9 @@ class Device {
   virtual const DeviceInfo& info() const = 0;
   virtual model::Capabilities capabilities() const = 0;
   virtual std::vector<model::StorageInfo> storages(const core::Stop&) = 0;
+  // Of every disk: a card comes or goes while the reader is open, as the tracker tells. Never the main storage.
+  virtual void add_storage(model::StorageId, const usb::VolumeInfo& mounted, const core::Stop&);
+  virtual void remove_storage(model::StorageId, const core::Stop&);  // also of one that could not be added
 
   // Of one storage, or of all. A report may be empty.
   virtual std::vector<model::DeviceBook> list_books(std::optional<model::StorageId>, const Report&,

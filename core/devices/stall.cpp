@@ -5,6 +5,7 @@
 
 #include "core/base/guarded.h"
 #include "core/base/workers.h"
+#include "core/usb/volumes.h"
 
 namespace devices {
 namespace {
@@ -172,6 +173,10 @@ class TimedDevice final : public Device {
     return capabilities;
   }
   std::vector<StorageInfo> storages(const Stop& stop) override { return call(stop, &Device::storages); }
+  void add_storage(StorageId id, const usb::VolumeInfo& volume, const Stop& stop) override {
+    call(stop, &Device::add_storage, id, volume);
+  }
+  void remove_storage(StorageId id, const Stop& stop) override { call(stop, &Device::remove_storage, id); }
 
   std::vector<DeviceBook> list_books(std::optional<StorageId> id, const Report& report, const Stop& stop) override {
     return call(stop, &Device::list_books, id, Relay(report).report());

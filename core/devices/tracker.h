@@ -84,7 +84,7 @@ struct ProbeMtp {};  // answered by MtpProbed
 struct AskProfile {
   Candidates candidates;
 };
-struct AddStorage {
+struct AddStorage {  // this and the next are for the opened Device's functions of these names
   usb::VolumeInfo volume;
   model::StorageId storage;
 };

@@ -49,23 +49,18 @@ void prune(Storage& storage, std::string_view folder) {
 }  // namespace
 
 Engine::Engine(const VolumeOpening& opening, EngineParams params, Stall& stall, const core::Stop& stop)
-    : context_(opening.context), params_(std::move(params)), stall_(stall) {
+    : context_(opening.context),
+      params_(std::move(params)),
+      stall_(stall),
+      main_layout_(opening.profile.main),
+      card_layout_(opening.profile.card.value_or(main_layout_)),
+      hook_([&stall, other = opening.on_file_step](FileStep step, std::string_view path) {
+        stall.progress();
+        return other ? other(step, path) : 0;
+      }) {
   const DeviceProfile& profile = opening.profile;
-  const StepHook hook = [&stall, other = opening.on_file_step](FileStep step, std::string_view path) {
-    stall.progress();
-    return other ? other(step, path) : 0;
-  };
-  const auto files_of = [&](const usb::VolumeInfo& volume) {
-    const bool is_fat = volume.fs == usb::FsKind::fat;
-    return VolumeFiles(*volume.mount_path, is_fat ? std::optional(VolumeFiles::fat_limit) : std::nullopt, hook);
-  };
-
-  std::vector<usb::VolumeInfo> volumes = opening.volumes;
-  for (usb::VolumeInfo& volume : volumes) {
-    if (!volume.mount_path || !volume.writable) continue;
-    VolumeFiles files = files_of(volume);
-    volume.writable = probe_writable(files);
-  }
+  std::vector<usb::VolumeInfo> volumes;
+  for (const usb::VolumeInfo& volume : opening.volumes) volumes.push_back(probed(volume));
   const std::vector<OrderedStorage> ordered = order_storages(volumes, profile, [&](const usb::VolumeInfo& volume) {
     return files_of(volume).try_stat(*profile.main_marker).has_value();
   });
@@ -73,14 +68,46 @@ Engine::Engine(const VolumeOpening& opening, EngineParams params, Stall& stall, 
 
   info_ = {profile.kind, profile.vendor, model::Transport::usb_mass_storage, profile.display_name, profile.id};
   for (const auto& [id, volume] : ordered) {
-    const StorageLayout& layout = id != StorageId::main && profile.card ? *profile.card : profile.main;
-    storages_.push_back({id, volume.name, layout, !volume.writable, files_of(volume)});
     info_.volumes[id] = volume.node;
-    const std::optional<std::string> storage_id = connect(storages_.back(), stop);
+    const std::optional<std::string> storage_id = attach(id, volume, stop);
     if (id == StorageId::main)
       info_.stable_id = stable_id(context_.id_key, profile.id, lasting_name(opening.usb, storage_id, volume));
   }
   present(StorageId::main);  // one that has gone meanwhile would pass for read-only
+}
+
+VolumeFiles Engine::files_of(const usb::VolumeInfo& volume) const {
+  const bool is_fat = volume.fs == usb::FsKind::fat;
+  return VolumeFiles(*volume.mount_path, is_fat ? std::optional(VolumeFiles::fat_limit) : std::nullopt, hook_);
+}
+
+usb::VolumeInfo Engine::probed(usb::VolumeInfo volume) const {
+  if (!volume.mount_path || !volume.writable) return volume;
+  VolumeFiles files = files_of(volume);
+  volume.writable = probe_writable(files);
+  return volume;
+}
+
+// Gives what `connect` does.
+std::optional<std::string> Engine::attach(StorageId id, const usb::VolumeInfo& volume, const core::Stop& stop) {
+  Storage added{id, volume.name, id == StorageId::main ? main_layout_ : card_layout_, !volume.writable,
+                files_of(volume)};
+  const std::optional<std::string> storage_id = connect(added, stop);
+  storages_.insert(std::ranges::upper_bound(storages_, id, {}, &Storage::id), std::move(added));
+  if (volume.writable) all_read_only_ = false;
+  return storage_id;
+}
+
+void Engine::add_storage(StorageId id, const usb::VolumeInfo& volume, const core::Stop& stop) {
+  remove_storage(id, stop);
+  present(StorageId::main);
+  attach(id, probed(volume), stop);
+}
+
+void Engine::remove_storage(StorageId id, const core::Stop&) {
+  if (id == StorageId::main) throw DeviceError(DeviceError::Kind::unsupported);
+  storages_.remove_if([&](const Storage& storage) { return storage.id == id; });
+  all_read_only_ = std::ranges::all_of(storages_, &Storage::read_only);
 }
 
 // Gives the id that the storage has in its state file.
@@ -124,8 +151,6 @@ Storage& Engine::writable(StorageId id) {
   if (found.read_only) throw DeviceError::not_allowed({model::DeviceMode::read_only});
   return found;
 }
-
-bool Engine::all_read_only() const { return std::ranges::all_of(storages_, &Storage::read_only); }
 
 std::vector<model::StorageInfo> Engine::storages(const core::Stop&) {
   std::vector<model::StorageInfo> all;

@@ -1,5 +1,6 @@
 #pragma once
 #include <atomic>
+#include <list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -48,6 +49,8 @@ class Engine : public Device {
  public:
   const DeviceInfo& info() const override { return info_; }
   std::vector<model::StorageInfo> storages(const core::Stop&) override;
+  void add_storage(model::StorageId, const usb::VolumeInfo&, const core::Stop&) override;
+  void remove_storage(model::StorageId, const core::Stop&) override;
   // Keys are paths. A storage that the reader lacks is an error.
   std::vector<model::DeviceBook> list_books(std::optional<model::StorageId>, const Report&, const core::Stop&) override;
   std::unique_ptr<BookSource> read_book(const model::DeviceBook&, const core::Stop&) override;
@@ -62,7 +65,7 @@ class Engine : public Device {
   Storage& storage(model::StorageId id);   // throws "no such storage"
   Storage& present(model::StorageId id);   // also "disconnected", after an eject or when the volume is gone
   Storage& writable(model::StorageId id);  // also "not allowed in mode ReadOnly"
-  bool all_read_only() const;
+  bool all_read_only() const { return all_read_only_; }
 
   std::vector<model::DeviceBook> list_storage(model::StorageId id, const Report& report, const core::Stop& stop);
 
@@ -76,18 +79,23 @@ class Engine : public Device {
   const OpenContext context_;
   const EngineParams params_;
   Stall& stall_;
-  DeviceInfo info_;                // from the profile; a driver's constructor may correct it
-  std::vector<Storage> storages_;  // the main one first
+  DeviceInfo info_;              // from the profile; a driver's constructor may correct it
+  std::list<Storage> storages_;  // by id; each stays in its place while cards come and go
 
  private:
   static constexpr std::string_view log_target = "qvl_devices::msc::device";
 
+  VolumeFiles files_of(const usb::VolumeInfo& volume) const;
+  usb::VolumeInfo probed(usb::VolumeInfo volume) const;
+  std::optional<std::string> attach(model::StorageId id, const usb::VolumeInfo& volume, const core::Stop& stop);
   std::optional<std::string> connect(Storage& storage, const core::Stop& stop);
   std::string calibre_file(std::string_view name) const;
   std::optional<model::BookMetadata> embedded_metadata(Storage& storage, const ScannedFile& file);
   void forget_listed(model::StorageId id, std::string_view path) const;
 
-  std::atomic<bool> ejected_ = false;
+  const StorageLayout main_layout_, card_layout_;
+  const StepHook hook_;
+  std::atomic<bool> ejected_ = false, all_read_only_ = true;
 };
 
 // `Driver` is made of (const VolumeOpening&, Stall&, const Stop&).

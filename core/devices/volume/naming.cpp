@@ -281,7 +281,10 @@ BookMetadata infer_from_filename(std::string_view stem, std::string_view pattern
   return book;
 }
 
-std::string path_key(std::string_view path) { return core::lower(normalized(icu::Normalizer2::getNFCInstance, path)); }
+std::string path_key(std::string_view path) {
+  // exFAT compares capitals, and both small sigmas have the same.
+  return replaced(core::lower(normalized(icu::Normalizer2::getNFCInstance, path)), "ς", "σ");
+}
 
 std::string match_form(std::string_view text) {
   // Lower case letter by letter: a capital sigma is the only one whose neighbours would count.

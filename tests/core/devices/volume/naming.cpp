@@ -83,6 +83,7 @@ TEST(Naming, GuessesTitleAndAuthorsFromAName) {
 
 TEST(Naming, KeysIgnoreCaseAndComposition) {
   EXPECT_EQ(path_key("Books/ÉTÉ.epub"), path_key("books/e\u0301te\u0301.epub"));
+  for (const char* name : {"οδος/ς.epub", "ΟΔΟΣ/Σ.epub"}) EXPECT_EQ(path_key(name), path_key("οδοσ/σ.epub")) << name;
   EXPECT_EQ(match_key({"Ｑｕｉｅｔ ΟΔΟΣ", {{"Ito"}, {"Vale"}}}), "quiet οδοσ|ito");
 }
 

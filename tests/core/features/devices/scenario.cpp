@@ -129,6 +129,31 @@ TEST_P(EveryReader, APulledCableIsToldAsSuchAndLosesNoBook) {
   EXPECT_EQ(titles(), before);
 }
 
+TEST_P(EveryReader, ACardComesAndGoesWhileTheReaderIsOpen) {
+  using enum model::StorageId;
+  kind.volumes.resize(1);
+  plug();
+  const Titles before = titles();
+  const usb::VolumeInfo card{.name = "CARD", .mount_path = folder / "slot"};
+  std::filesystem::create_directory(*card.mount_path);
+  device->add_storage(card_a, card, {});
+  EXPECT_EQ(device->storages({}).at(1).label, "CARD");
+  devices::SendRequest dune = request("Dune", "Sand.");
+  dune.storage = card_a;
+  const model::DeviceBook book = listed(send(dune));
+  EXPECT_TRUE(std::filesystem::exists(*card.mount_path / book.path));
+
+  std::filesystem::rename(*card.mount_path, folder / "pocket");
+  device->remove_storage(card_a, {});
+  EXPECT_EQ(titles(), before);
+  EXPECT_THROW(send(dune), DeviceError);
+
+  std::filesystem::rename(folder / "pocket", *card.mount_path);
+  device->add_storage(card_a, card, {});
+  EXPECT_TRUE(titles().contains("Dune"));
+  eject();
+}
+
 // The main memory is a real exFAT file system: the one judge of our names that we did not write.
 class OnExfat : public EveryReader {
  protected:
