@@ -74,7 +74,8 @@ std::optional<Spoken> see(const std::string& name, const Fits& fits = {}) {
 }
 
 QPixmap photograph() {
-  const QRect place = front().geometry();
+  const QWidget* const popup = QApplication::activePopupWidget();
+  const QRect place = front().geometry() | (popup ? popup->geometry() : QRect());
   const QPixmap seen = front().screen()->grabWindow(0, place.x(), place.y(), place.width(), place.height());
   return seen.isNull() ? front().grab() : seen;  // without its menus, where the desktop keeps the screen to itself
 }

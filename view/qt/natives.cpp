@@ -303,6 +303,10 @@ void Natives::place(const std::vector<NativePlace>& places) {
     else
       n.widget->setMask(visible);
     n.widget->setVisible(!visible.isEmpty());
+    // A field that got the focus while it was out of sight had no widget to take the keys.
+    if (p.element->kind() == Kind::field && p.element == p.element->tree.input().focused() &&
+        surface_.window()->focusWidget() == &surface_)
+      n.widget->setFocus();
   }
   for (auto n = natives_.begin(); n != natives_.end();) {
     if (std::find(shown.begin(), shown.end(), n->widget) != shown.end()) {

@@ -73,7 +73,10 @@ void SurfaceWidget::show(Tree& tree) {
     return;
   }
   tree.resize({wanted_.w == Ideal ? 320 : wanted_.w, wanted_.h == Ideal ? 480 : wanted_.h});
-  if (veil_) veil_->hold(*this);  // before the sheet says which of its views has the keys
+  if (veil_) {  // before the sheet says which of its views has the keys
+    QWidget::resize(QSize(int(tree.size().w), int(tree.size().h)).boundedTo(Veil::room(*window())));
+    veil_->hold(*this);
+  }
   tree.turn();
   fit();
   if (kind_ == SurfaceKind::popover && opener_) {

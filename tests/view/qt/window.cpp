@@ -294,6 +294,7 @@ TEST(Window, ASheetKeepsKeysAndMouseAndGivesThemBack) {
   QAccessibleInterface* root = QAccessible::queryAccessibleInterface(window.widget());
   EXPECT_EQ(root->child(0)->text(QAccessible::Name), "New List");
   EXPECT_FALSE(find(root, "Behind"));
+  EXPECT_EQ(QApplication::focusWidget(), sheet->findChild<QLineEdit*>());
   for (int i = 0; i < 5; ++i) {
     EXPECT_TRUE(sheet->isAncestorOf(QApplication::focusWidget()));
     press(Qt::Key_B, Qt::ControlModifier), press(Qt::Key_Tab);
@@ -334,6 +335,8 @@ TEST(Window, ASheetShrinksWithItsWindowAndScrolls) {
   press(Qt::Key_Tab);
   const QRect last = find(QAccessible::queryAccessibleInterface(window.widget()), "Last")->rect();
   EXPECT_TRUE(sheet.contains(window.widget()->mapFromGlobal(last.center())));
+  press(Qt::Key_Tab);  // to the field, which has left the sight
+  EXPECT_TRUE(qobject_cast<QLineEdit*>(QApplication::focusWidget()));
 }
 
 TEST(Window, MenusInARowBehaveAsOne) {
