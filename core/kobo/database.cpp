@@ -226,7 +226,7 @@ void WorkingCopy::write_back(const Stop& stop) {
     const auto written = files_.stat(temporary);
     if (!written || written->size != source->size()) throw DeviceError::io("short write of the new DB");
     check_unchanged();
-    // The index of the old database's core::log must never lie beside the new one.
+    // The index of the old database's log must never lie beside the new one.
     if (files_.stat(main_file + "-shm")) {
       attempt([&] { files_.remove_file(parked_shm); });
       files_.rename(main_file + "-shm", parked_shm);

@@ -43,11 +43,16 @@ std::string book_path(model::BookMetadata book, const BookFormat& format, const 
   const auto clean = [](std::string& text) { text = kobo_component(text); };
   clean(book.title);
   std::ranges::for_each(book.tags, clean);
+  std::ranges::for_each(book.subjects, clean);
   for (model::Author& author : book.authors) {
     clean(author.name);
     if (author.sort) clean(*author.sort);
   }
-  return devices::build_path(book, model::file_extension(format), upload_folder_name, naming);
+  // And once more, since naming normalises: a Greek question mark comes out as a semicolon.
+  const std::string named = devices::build_path(book, model::file_extension(format), upload_folder_name, naming);
+  std::string path;
+  for (const std::string_view name : devices::split_path(named)) path = devices::join_path(path, kobo_component(name));
+  return path;
 }
 
 DeviceBook row_book(const ContentRow& row, StorageId storage, std::optional<std::uint64_t> size) {

@@ -5,6 +5,7 @@
 #include <limits>
 #include <vector>
 
+#include "core/base/ascii.h"
 #include "core/kobo/rows.h"
 
 namespace kobo {
@@ -26,8 +27,8 @@ struct Field {
   std::string_view expression = "?";
 };
 
-std::string series_number(double index) {
-  char text[400];  // the largest double has 309 digits
+std::string series_number(float index) {
+  char text[64];  // no float has more than 46 digits
   return {text, std::to_chars(text, std::end(text), index, std::chars_format::fixed).ptr};
 }
 
@@ -61,7 +62,10 @@ struct BookEditor : Editor {
     if (!edit.series.empty()) {
       name = edit.series;
       series_id = store_series_id(edit.series).value_or(edit.series);
-      if ((index = edit.index)) number = series_number(*index);
+      if (edit.index) {
+        number = series_number(*edit.index);
+        index = core::read_number<double>(*number);  // widened as it is, 2.1 would be 2.0999999046325684
+      }
     }
     update({{"Series", name}, {"SeriesNumber", number}, {"SeriesNumberFloat", index}, {"SeriesID", series_id}});
   }

@@ -17,7 +17,7 @@ struct DeleteRow {};  // of a book that is not downloaded, so that the reader lo
 struct PurgeBook {};  // with its chapters, highlights and places on shelves
 struct SetSeries {
   std::string series;  // empty: none
-  std::optional<double> index;
+  std::optional<float> index;
 };
 struct SetReadStatus {
   model::ReadStatus status{};

@@ -23,6 +23,27 @@ std::optional<std::string> filled_text(const core::Statement& row, int column) {
   return row.text(column).empty() ? std::nullopt : row.optional_text(column);
 }
 
+// "SELECT" and these columns of a table, the texts first; null stands for one that it lacks. SQLite keeps any value in
+// any column, so one more column follows, for `expect_types`: the name of the first whose value is of another type.
+std::string select_sql(const Schema& schema, std::string_view table, std::initializer_list<const char*> texts,
+                       std::initializer_list<const char*> integers) {
+  std::string columns, cases;
+  for (const auto& [names, type] : {std::pair(texts, "text"), std::pair(integers, "integer")}) {
+    for (const char* name : names) {
+      const std::string column = schema.column_or(table, name);
+      columns += column + ", ";
+      cases += " WHEN typeof(" + column + ") NOT IN ('null', '" + type + "') THEN '" + name + "'";
+    }
+  }
+  return "SELECT " + columns + "CASE" + cases + " END";
+}
+
+void expect_types(const core::Statement& row, int last_column) {
+  constexpr int sqlite_mismatch = 20;
+  if (!row.is_null(last_column))
+    throw core::DatabaseError(sqlite_mismatch, "unexpected type in column " + std::string(row.text(last_column)));
+}
+
 void locate(ContentRow& row, bool has_external_id) {
   std::string_view id = row.content_id;
   row.is_file = id.starts_with("file://") || id.starts_with("/mnt/");
@@ -111,9 +132,9 @@ std::string placeholder_sql(const Schema& schema) {
 
 std::vector<ContentRow> list_books(Database& database, const Schema& schema) {
   if (!schema.has_table("content")) return {};
-  std::string sql = "SELECT ContentID, Title, Attribution";
-  for (const auto column : {"ReadStatus", "___PercentRead", "DateLastRead", "ExternalId", "Series", "SeriesNumber"})
-    sql += ", " + schema.column_or("content", column);
+  std::string sql = select_sql(
+      schema, "content", {"ContentID", "Title", "Attribution", "DateLastRead", "ExternalId", "Series", "SeriesNumber"},
+      {"ReadStatus", "___PercentRead"});
   // Sorted here: SQLite would walk the index of all chapters for it.
   sql +=
       " FROM content WHERE ContentType = 6 AND BookID IS NULL"
@@ -125,15 +146,16 @@ std::vector<ContentRow> list_books(Database& database, const Schema& schema) {
 
   std::vector<ContentRow> books;
   for (auto row = database.query(sql); row.next();) {
+    expect_types(row, 9);
     ContentRow& book = books.emplace_back(ContentRow{std::string(row.text(0))});
-    locate(book, !row.text(6).empty());
+    locate(book, !row.text(4).empty());
     book.metadata = {.title = std::string(row.text(1)), .authors = authors_of(row.text(2))};
-    if (const auto series = filled_text(row, 7)) book.metadata.series = {*series, series_index(row.text(8))};
-    const std::int64_t status = row.integer(3);
+    if (const auto series = filled_text(row, 5)) book.metadata.series = {*series, series_index(row.text(6))};
+    const std::int64_t status = row.integer(7);
     book.reading = {status == 2                  ? ReadStatus::finished
                     : status == 1 || status == 3 ? ReadStatus::reading
                                                  : ReadStatus::unread,
-                    static_cast<float>(status == 2 ? 100 : row.integer(4)), parse_ts(row.text(5))};
+                    static_cast<float>(status == 2 ? 100 : row.integer(8)), parse_ts(row.text(3))};
   }
   std::ranges::sort(books, {}, &ContentRow::content_id);
   return books;
@@ -168,11 +190,10 @@ std::vector<model::DeviceCollection> shelves(Database& database, const Schema& s
 std::vector<DeviceAnnotation> annotations(Database& database, const Schema& schema,
                                           const std::optional<std::string>& content_id) {
   if (!schema.has_table("Bookmark")) return {};
-  std::string sql =
-      "SELECT BookmarkID, VolumeID, ContentID, Text, Annotation, StartContainerPath, EndContainerPath, "
-      "StartContainerChildIndex, StartOffset";
-  for (const auto column : {"Type", "Color", "DateCreated", "DateModified"})
-    sql += ", " + schema.column_or("Bookmark", column);
+  std::string sql = select_sql(schema, "Bookmark",
+                               {"BookmarkID", "VolumeID", "ContentID", "Text", "Annotation", "StartContainerPath",
+                                "EndContainerPath", "Type", "DateCreated", "DateModified"},
+                               {"Color", "StartContainerChildIndex", "StartOffset"});
   sql += " FROM Bookmark WHERE NOT " + true_sql(schema.column_or("Bookmark", "Hidden")) +
          " AND (?1 IS NULL OR VolumeID = ?1) ORDER BY VolumeID, ContentID, " +
          schema.column_or("Bookmark", "ChapterProgress", "BookmarkID");
@@ -180,6 +201,7 @@ std::vector<DeviceAnnotation> annotations(Database& database, const Schema& sche
   std::vector<DeviceAnnotation> marks;
   std::vector<std::string> chapters;
   for (auto row = database.query(sql, content_id); row.next();) {
+    expect_types(row, 13);
     chapters.emplace_back(row.text(2));
     marks.push_back({.id = row.optional_text(0),
                      .device_key = row.optional_text(1),
@@ -187,9 +209,9 @@ std::vector<DeviceAnnotation> annotations(Database& database, const Schema& sche
                      .text = filled_text(row, 3),
                      .note = filled_text(row, 4),
                      .colour = colour_name(row.integer(10)),
-                     .created = parse_ts(row.text(11)),
-                     .modified = parse_ts(row.text(12))});
-    set_kind(marks.back(), row.text(9), row.integer(7) == 0 && row.integer(8) == 0);
+                     .created = parse_ts(row.text(8)),
+                     .modified = parse_ts(row.text(9))});
+    set_kind(marks.back(), row.text(7), row.integer(11) == 0 && row.integer(12) == 0);
   }
   try {
     name_chapters(database, content_id, marks, chapters);

@@ -89,6 +89,7 @@ TEST_F(Kobo, TellsItsBooksShelvesAndHighlights) {
   Texts chapters;
   for (const auto& mark : device->annotations({}, {})) chapters.push_back(mark.chapter.value_or("none"));
   EXPECT_EQ(chapters, (Texts{"Low Water", "The Weighing House", "The Weighing House"}));
+  EXPECT_EQ(device->annotations({}, {})[0].created, "2026-03-12T22:10:04Z");
   EXPECT_TRUE(device->annotations(book(unread), {}).empty());
 
   const std::string before = bytes();
@@ -161,6 +162,21 @@ TEST_F(Kobo, ABookGoesAsKepubWithCoversAndLeavesWithAllOfThem) {
   EXPECT_EQ(select("SELECT ContentID FROM content UNION ALL SELECT VolumeID FROM Bookmark"), unread + ";");
 }
 
+TEST_F(Kobo, NeitherASubjectNorAGreekQuestionMarkSpoilsAName) {
+  plug();
+  auto greek = request("Τι\u037E");
+  greek.metadata.subjects = {"/Elsewhere"};
+  EXPECT_EQ(send(greek).path, "Quarrendel/O_Neil, Ada/Τι_ - Ada O_Neil.kepub.epub");
+}
+
+TEST_F(Kobo, AValueOfAnotherTypeIsReportedAndNotGuessedAt) {
+  change("UPDATE content SET ReadStatus = 'finished'; UPDATE Bookmark SET Text = x'00ff'");
+  plug();
+  EXPECT_EQ(error_of([&] { books(); }), "io: device database: sqlite: unexpected type in column ReadStatus");
+  EXPECT_EQ(error_of([&] { device->annotations({}, {}); }),
+            "io: device database: sqlite: unexpected type in column Text");
+}
+
 TEST_F(Kobo, TheRowOfABookThatWasNotDownloadedMakesWayForItsFile) {
   change(
       "INSERT INTO content(ContentID, ContentType, IsDownloaded) VALUES "
@@ -204,13 +220,13 @@ TEST_F(Kobo, EditsOutlastAPulledCableAndWaitForTheirRows) {
   mark(fresh, ReadStatus::reading);
   device->apply_collection({"Sea", {half_read, unread}}, {});
   device->apply_collection({"Sea", {unread}}, {});
-  stored.enqueue("", unread, model::SetSeries{"Hours", 3});
+  stored.enqueue("", unread, model::SetSeries{"Hours", 2.1f});
 
   plug();
   device->apply_collection({"Bedside", {fresh}}, {});
   reconnect();
   EXPECT_EQ(book(half_read).reading->status, ReadStatus::finished);
-  EXPECT_EQ(book(unread).metadata.series, (model::Series{"Hours", 3}));
+  EXPECT_EQ(book(unread).metadata.series, (model::Series{"Hours", 2.1}));
   EXPECT_EQ(device->collections({}), (std::vector<model::DeviceCollection>{{"Bedside", {fresh}}, {"Sea", {unread}}}));
   EXPECT_EQ(stored.entries.size(), 1u);
 
