@@ -23,13 +23,19 @@ namespace {
 constexpr int width = 900, height = 900;
 constexpr std::size_t chapter_bytes = 500'000;
 
-std::string chapter(const char* style = "") {
+const std::string formula =
+    "<math xmlns='http://www.w3.org/1998/Math/MathML'><msup><mi>x</mi><mn>2</mn></msup><mo>+</mo>"
+    "<mfrac><mn>1</mn><msqrt><mi>y</mi></msqrt></mfrac></math>";
+
+// `inset` stands in each of its first 500 paragraphs.
+std::string chapter(const char* style = "", const std::string& inset = "") {
   std::mt19937 random;
   std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><head><title/>";
   text.append(style).append("</head><body><h1>The Sea</h1>");
-  while (text.size() < chapter_bytes) {
+  for (std::size_t insets = 0; text.size() - insets * inset.size() < chapter_bytes;) {
     text += "<p>";
     for (int words = 80; words > 0; --words) text += "word" + std::to_string(random() % 10'000) + " ";
+    if (insets < 500) text += inset, ++insets;
     text += "</p>\n";
   }
   return text + "</body></html>";
@@ -89,7 +95,9 @@ int main(int count, char** arguments) {
   {
     const features::Features features(core, [](const core::Stop&) { return api_client::Bearer{"token"}; });
     cache::Cache& cache = *core.accounts.current()->cache;
-    const std::string text = chapter(), epub = small_epub({"<html><body>One</body></html>", text});
+    const std::string epub = small_epub(
+        {"<html><body>One</body></html>", chapter(), chapter("<style>body { direction: rtl }</style>"),
+         chapter("<style>html { writing-mode: vertical-rl }</style>"), chapter("", "x2 + 1/y"), chapter("", formula)});
     core::write_file(folder / "chapter.xhtml",
                      chapter("<style>html { overflow: hidden } body { margin: 0; padding: 40px 28px; height: 820px; "
                              "width: 900px; box-sizing: border-box; columns: 844px auto; column-gap: 56px; "
@@ -126,17 +134,17 @@ int main(int count, char** arguments) {
     until([&] { return reader->position.peek().has_value(); });
 
     const double alone = load_alone(folder / "chapter.xhtml");
-    double open = 1e9;
-    for (int run = 0; run < 5; ++run) {
-      go(0);
-      const auto start = std::chrono::steady_clock::now();
-      go(1);
-      open =
-          std::min(open, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-    }
-    bench::report("open a chapter of 500 KB", open, alone, 1.5);
-    bench::report("the same", open, 1000);
-
+    const auto open = [&](std::uint32_t spine) {
+      double least = 1e9;
+      for (int run = 0; run < 5; ++run) {
+        go(0);
+        const auto start = std::chrono::steady_clock::now();
+        go(spine);
+        least = std::min(least,
+                         std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+      }
+      return least;
+    };
     const int turns = 20;  // where in a frame they begin differs
     const auto each = [&](const auto& step) {
       return bench::best([&] {
@@ -144,13 +152,20 @@ int main(int count, char** arguments) {
              }) /
              turns;
     };
-    const double frames = each([&] { wait_drawn(*page); });
-    const double turn = each([&] {
-      reader->next();
-      wait_drawn(*page);
-    });
-    bench::report("page turn until drawn, beside two frames", turn, frames, 1.5);
-    bench::report("the same", turn, 50);
+    for (const auto& [spine, direction] : {std::pair(1, "left to right"), {2, "right to left"}, {3, "vertical"}}) {
+      const double opened = open(spine);
+      bench::report(("open 500 KB, " + std::string(direction)).c_str(), opened, alone, 1.5);
+      bench::report("the same", opened, 1000);
+      const double frames = each([&] { wait_drawn(*page); });
+      const double turn = each([&] {
+        reader->next();
+        wait_drawn(*page);
+      });
+      bench::report("page turn until drawn, beside two frames", turn, frames, 1.5);
+      bench::report("the same", turn, 50);
+    }
+    const double plain = open(4);
+    bench::report("open 500 formulas, beside plain text", open(5), plain, 2);
     reader->close();
   }
   core.finish();

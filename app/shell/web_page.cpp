@@ -5,6 +5,7 @@
 #include <QCoreApplication>
 #include <QJsonDocument>
 #include <QJsonValue>
+#include <QKeyEvent>
 #include <QPointer>
 #include <QWebChannel>
 #include <QWebEnginePage>
@@ -24,7 +25,9 @@ namespace shell {
 
 static const QByteArray scheme = "qvl-book";
 static constexpr char script[] =
+#ifndef Q_MOC_RUN  // which takes the braces in it for those of this file
 #include "paginator_script.inc"
+#endif
     ;
 
 void prepareWebEngine() {
@@ -170,6 +173,10 @@ class WebPage final : public app::BookPage {
         document_->load(address_);
       });
     });
+    QObject::connect(document_, &QWebEnginePage::renderProcessTerminated, &alive_, [this] {
+      opening_ = true;  // also a document that stood has failed now
+      loaded(false);
+    });
     window_->setPage(document_);
   }
   ~WebPage() override {
@@ -188,7 +195,16 @@ class WebPage final : public app::BookPage {
   void focus() override {
     if (window_) window_->setFocus();
   }
-  bool needs(const view::KeyPress& key) override { return key.key == "C" && key.modifiers == view::Ctrl; }
+  bool needs(const view::KeyPress& key) override {
+    if (key.key == "Tab" && !(key.modifiers & (view::Ctrl | view::Alt))) return !std::exchange(passes_tab_, false);
+    return key.key == "C" && key.modifiers == view::Ctrl;
+  }
+  void passTab(bool backwards) override {
+    QWidget* const keys = window_ ? window_->focusProxy() : nullptr;
+    if (!keys || !keys->hasFocus() || std::exchange(passes_tab_, true)) return;
+    QCoreApplication::postEvent(
+        keys, new QKeyEvent(QEvent::KeyPress, Qt::Key_Tab, backwards ? Qt::ShiftModifier : Qt::NoModifier));
+  }
 
   void open(std::string path) override {
     if (!window_) return;
@@ -226,7 +242,7 @@ class WebPage final : public app::BookPage {
   Document* document_ = nullptr;  // goes with the window
   QUrl address_;                  // opened last
   int openings_ = 0;
-  bool is_placed_ = false, opening_ = false;
+  bool is_placed_ = false, opening_ = false, passes_tab_ = false;
   static constexpr int most_tries = 3;
   int tries_ = 0;
   QObject alive_;  // receives signals as long as this lives

@@ -1,10 +1,14 @@
 #include "core/convert/drm.h"
 
+#include <openssl/sha.h>
+
 #include <algorithm>
+#include <charconv>
 
 #include "core/base/text.h"
 #include "core/convert/error.h"
 #include "core/convert/text.h"
+#include "core/formats/epub.h"
 #include "core/formats/xml.h"
 
 namespace convert {
@@ -33,6 +37,31 @@ bool encrypts_content(std::string_view text) {
   return false;
 }
 
+std::string standard_key(std::string identifier) {
+  std::erase_if(identifier, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
+  std::string key(SHA_DIGEST_LENGTH, '\0');
+  SHA1(reinterpret_cast<const unsigned char*>(identifier.data()), identifier.size(),
+       reinterpret_cast<unsigned char*>(key.data()));
+  return key;
+}
+
+// The bytes of the first identifier that is a UUID. Empty: none is.
+std::string uuid_key(const std::vector<std::string>& identifiers) {
+  for (const std::string& identifier : identifiers) {
+    std::string digits = identifier.substr(identifier.rfind(':') + 1);
+    std::erase(digits, '-');
+    if (digits.size() != 32) continue;
+    std::vector<unsigned char> key;
+    for (const char* at = digits.data(); key.size() < 16; at += 2) {
+      unsigned char byte = 0;
+      if (std::from_chars(at, at + 2, byte, 16).ptr != at + 2) break;
+      key.push_back(byte);
+    }
+    if (key.size() == 16) return {key.begin(), key.end()};
+  }
+  return {};
+}
+
 }  // namespace
 
 void check_protection(const formats::ZipArchive& archive) {
@@ -57,5 +86,31 @@ bool epub_drm(formats::ByteView file) try {
 } catch (const formats::FormatError&) {
   return false;  // no archive
 } catch (const ConvertError&) { return true; }
+
+ScrambledFonts::ScrambledFonts(const formats::ZipArchive& archive, const std::vector<std::string>& identifiers) {
+  const auto encryption = archive.find("META-INF/encryption.xml");
+  if (!encryption || identifiers.empty()) return;
+  const Key standard{standard_key(identifiers.front()), 1040}, older{uuid_key(identifiers), 1024};
+  const std::string text = decode_text(archive.read(*encryption, encryption_file));
+  formats::xml::Reader reader(text, "META-INF/encryption.xml");
+  formats::epub::Links links("");
+  const Key* key = nullptr;
+  while (reader.next() != Token::finished) {
+    if (reader.token() != Token::start && reader.token() != Token::empty) continue;
+    if (reader.local_name() == "EncryptionMethod") {
+      key = core::trim(reader.tag().attribute("Algorithm").value_or("")) == font_scrambling[0] ? &standard : &older;
+    } else if (reader.local_name() == "CipherReference") {
+      if (key && !key->bytes.empty()) keys_[links.resolve(reader.tag().attribute("URI").value_or(""))] = *key;
+      key = nullptr;
+    }
+  }
+}
+
+void ScrambledFonts::unscramble(std::string_view path, std::string& bytes) const {
+  const auto found = keys_.find(path);
+  if (found == keys_.end()) return;
+  const Key& key = found->second;
+  for (std::size_t at = 0; at < std::min(key.reach, bytes.size()); ++at) bytes[at] ^= key.bytes[at % key.bytes.size()];
+}
 
 }  // namespace convert

@@ -30,7 +30,9 @@ std::vector<model::SpineEntry> read_spine(const ZipArchive& archive, const Packa
     const ManifestItem* item = package.item(id);
     if (!item) continue;
     formats::epub::linked_paths.check(named += item->path.size() + item->media_type.size());
-    spine.push_back({item->path, item->media_type, weight(archive, item->path)});
+    const auto own = package.fixed_by_id.find(id);
+    const bool is_fixed = own == package.fixed_by_id.end() ? package.is_pre_paginated : own->second;
+    spine.push_back({item->path, item->media_type, weight(archive, item->path), is_fixed});
   }
   if (spine.empty()) throw ConvertError::malformed("the book has no readable pages");
   return spine;
@@ -57,17 +59,26 @@ std::vector<model::TocEntry> read_toc(const ZipArchive& archive, const Package& 
   return ncx ? read(*ncx, toc::from_ncx) : toc;
 } catch (const formats::FormatError&) { return {}; }
 
+bool is_written_leftwards(std::string_view language) {
+  constexpr std::string_view languages[] = {"ar", "ckb", "dv", "fa", "he", "iw", "ps", "sd", "ug", "ur", "yi"};
+  return std::ranges::count(languages, core::lower(language.substr(0, language.find_first_of("-_")))) > 0;
+}
+
 }  // namespace
 
 Publication open_check(const ZipArchive& archive) try {
   check_protection(archive);
-  Package package = formats::epub::read_package(archive).package;
+  auto [metadata, details, package] = formats::epub::read_package(archive);
   auto spine = read_spine(archive, package);
   auto toc = read_toc(archive, package);
   std::vector<model::ResourceEntry> resources;
   resources.reserve(package.manifest.size());
   for (auto& item : package.manifest) resources.push_back({std::move(item.path), std::move(item.media_type)});
-  return {std::move(spine), std::move(toc), std::move(resources)};
+  Publication book(std::move(spine), std::move(toc), std::move(resources));
+  book.is_right_to_left =
+      package.names_direction ? package.right_to_left : is_written_leftwards(metadata.language.value_or(""));
+  book.fonts = ScrambledFonts(archive, package.identifiers);
+  return book;
 } catch (const formats::FormatError& error) { throw ConvertError::from(error); }
 
 }  // namespace convert

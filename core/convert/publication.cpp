@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <tuple>
 
 #include "core/base/text.h"
 
@@ -55,14 +54,25 @@ std::optional<std::uint32_t> Publication::spine_index(std::string_view href) con
   return static_cast<std::uint32_t>(found->second);
 }
 
-std::optional<std::string> Publication::chapter_label(std::uint32_t spine_index) const {
-  const model::TocEntry* chapter = nullptr;
-  for (const auto& entry : toc_) {
+std::optional<std::size_t> Publication::chapter(std::uint32_t spine_index,
+                                                const std::optional<std::string>& anchor) const {
+  std::optional<std::size_t> here, before;
+  for (std::size_t i = 0; i < toc_.size(); ++i) {
+    const model::TocEntry& entry = toc_[i];
     if (!entry.spine || *entry.spine > spine_index) continue;
-    if (!chapter || std::tie(*entry.spine, entry.depth) >= std::tie(*chapter->spine, chapter->depth)) chapter = &entry;
+    if (*entry.spine < spine_index) {
+      if (!before || entry.spine >= toc_[*before].spine) before = i;
+    } else if (anchor ? entry.fragment.value_or("") == *anchor : !here) {
+      here = i;
+    }
   }
-  if (!chapter) return {};
-  return chapter->label;
+  return here ? here : before;
+}
+
+std::optional<std::string> Publication::chapter_label(std::uint32_t spine_index,
+                                                      const std::optional<std::string>& anchor) const {
+  const auto entry = chapter(spine_index, anchor);
+  return entry ? std::optional(toc_[*entry].label) : std::nullopt;
 }
 
 std::string Publication::media_type(std::string_view path) const {

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/convert/drm.h"
 #include "core/model/reader/publication.h"
 
 namespace convert {
@@ -25,8 +26,15 @@ class Publication {
 
   std::vector<std::uint64_t> weights() const;  // of the pages, in reading order
   std::optional<std::uint32_t> spine_index(std::string_view href) const;
-  std::optional<std::string> chapter_label(std::uint32_t spine_index) const;
+  // The last entry of the contents at or before a place, given as in model::PagePosition. Where its anchor is not
+  // known, the first entry of its page.
+  std::optional<std::size_t> chapter(std::uint32_t spine_index, const std::optional<std::string>& anchor = {}) const;
+  std::optional<std::string> chapter_label(std::uint32_t spine_index,
+                                           const std::optional<std::string>& anchor = {}) const;
   std::string media_type(std::string_view path) const;  // by the manifest, else by the file's ending
+
+  bool is_right_to_left = false;  // its next page lies to the left
+  ScrambledFonts fonts;
 
  private:
   std::vector<model::SpineEntry> spine_;

@@ -23,6 +23,7 @@ class ReaderBook {
   virtual const std::filesystem::path& path() const = 0;  // of a PDF, the file to show
   virtual const std::vector<model::SpineEntry>& spine() const = 0;
   virtual const std::vector<model::TocEntry>& toc() const = 0;
+  virtual bool isRightToLeft() const = 0;                                    // its next page lies to the left
   virtual core::Call<model::ReaderResource> resource(std::string path) = 0;  // a file inside an EPUB
   virtual core::Call<model::PdfPage> pdfPage(std::uint32_t page) = 0;
 

@@ -16,6 +16,7 @@ class FakeReaderClient final : public interface::ReaderClient {
   std::vector<model::Progress> progress;             // that opening reports
   std::filesystem::path pdf;                         // the file to show for a PDF
   std::map<std::uint32_t, std::vector<model::PageLink>> links;  // of its pages
+  bool is_right_to_left = false;
 
   std::optional<model::ReaderSupport> readerSupport(const core::Id& id) override {
     const auto book = std::ranges::find(library_.books, id, &model::BookSummary::id);
@@ -60,6 +61,7 @@ class FakeReaderClient final : public interface::ReaderClient {
     const std::filesystem::path& path() const override { return client_.pdf; }
     const std::vector<model::SpineEntry>& spine() const override { return spine_; }
     const std::vector<model::TocEntry>& toc() const override { return toc_; }
+    bool isRightToLeft() const override { return client_.is_right_to_left; }
     core::Call<model::ReaderResource> resource(std::string path) override {
       return library_.later("resource", [&] {
         const auto found = std::ranges::find(spine_, path, &model::SpineEntry::href);
@@ -106,7 +108,7 @@ class FakeReaderClient final : public interface::ReaderClient {
       if (locator.spine) label = "Chapter " + std::to_string(*locator.spine + 1) + " · " + label;
       if (locator.page && pages)
         label = "Page " + std::to_string(*locator.page + 1) + " of " + std::to_string(*pages) + " · " + label;
-      return {locator, percent, label};
+      return {locator, percent, label, locator.spine};
     }
     model::ReaderPosition locateTotal(double total, std::optional<std::uint32_t> pages) override {
       if (format_ == model::ReaderFormat::pdf) {

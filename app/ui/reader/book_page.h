@@ -21,9 +21,10 @@ class BookPage : public view::NativeObject {
   virtual void run(std::string command) = 0;  // JavaScript, such as "qvl.next()"
   virtual void ask(std::string command, std::function<void(std::optional<std::string> json)>) = 0;
   virtual void setGround(std::uint32_t /*rgb*/) {}  // what shows before the document is drawn
+  virtual void passTab(bool /*backwards*/) {}       // that the document had no use for, on to the window
 
   std::function<void(std::string json)> onMessage;  // that the script has posted
-  std::function<void(bool ok)> onLoaded;            // the document that was opened last
+  std::function<void(bool ok)> onLoaded;            // the document that was opened last; later too, if it is lost
 };
 using MakeBookPage = std::function<std::shared_ptr<BookPage>(std::shared_ptr<interface::ReaderBook>)>;
 

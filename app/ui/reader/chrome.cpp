@@ -7,25 +7,37 @@ namespace {
 
 // --- Text and theme
 
-struct SettingsPanel {
-  Binding<ReaderSettings> settings;
-  View body() const;
-};
-
-View SettingsPanel::body() const {
-  const ReaderSettings now = settings.get();
-  const auto size = [this](const char* name, double letter, bool can, void (ReaderSettings::*change)()) {
+// For the letters of an EPUB, and for the page of a PDF.
+template <class T>
+View sizeRow(const Binding<T>& size, double T::* factor) {
+  const T now = size.get();
+  const auto button = [&](const char* name, double letter, bool can, void (T::*change)()) {
     return Button(Text("A").font(qvlFixed({.size = letter, .weight = Weight::medium})).frame(16, 20),
-                  [this, change] {
-                    ReaderSettings changed = settings.get();
+                  [size, change] {
+                    T changed = size.get();
                     (changed.*change)();
-                    settings.set(changed);
+                    size.set(changed);
                   })
         .with(qvlPill())
         .label(name)
         .disabled(!can);
   };
-  const std::string percent = std::to_string(std::lround(now.fontScale * 100));
+  const std::string percent = std::to_string(std::lround(now.*factor * 100));
+  return HStack(
+      {.gap = 12},
+      {button("Smaller Text", 13, now.canShrink(), &T::shrink),
+       Text(percent + " %").font(Callout).equalDigits().limit({.min_w = 56}).label("Text size " + percent + " percent"),
+       button("Larger Text", 20, now.canGrow(), &T::grow)});
+}
+
+struct SettingsPanel {
+  Binding<ReaderSettings> settings;
+  Binding<PdfZoom> zoom;  // unbound for an EPUB
+  View body() const;
+};
+
+View SettingsPanel::body() const {
+  const ReaderSettings now = settings.get();
   Views themes;
   for (const ReaderTheme theme : {ReaderTheme::light, ReaderTheme::sepia, ReaderTheme::dark}) {
     const ReaderColours colours = coloursOf(theme);
@@ -43,13 +55,7 @@ View SettingsPanel::body() const {
                          .selected(chosen));
   }
   return VStack({.gap = 16, .align = Leading},
-                {HStack({.gap = 12}, {size("Smaller Text", 13, now.canShrink(), &ReaderSettings::shrink),
-                                      Text(percent + " %")
-                                          .font(Callout)
-                                          .equalDigits()
-                                          .limit({.min_w = 56})
-                                          .label("Text size " + percent + " percent"),
-                                      size("Larger Text", 20, now.canGrow(), &ReaderSettings::grow)}),
+                {zoom.bound() ? sizeRow(zoom, &PdfZoom::factor) : sizeRow(settings, &ReaderSettings::fontScale),
                  HStack({.gap = 12}, themes)})
       .padding(16)
       .limit({.min_w = 240});
@@ -63,17 +69,20 @@ View topBar(ReaderModel& model) {
     return Button(Icon(symbol), std::move(press)).with(readerPill(theme)).label(name).tooltip(name);
   };
   const bool has_contents = *model.book && !(*model.book)->toc().empty();
+  const auto settings = [&model] {
+    const bool is_pdf = *model.book && (*model.book)->format() == model::ReaderFormat::pdf;
+    return SettingsPanel{model.settings.bind(), is_pdf ? model.zoom.bind() : Binding<PdfZoom>()};
+  };
   const auto contents = [&] { return tool("list.bullet", "Contents", [&model] { model.showContents = true; }); };
-  return HStack(
-             {.gap = 12},
-             {tool("xmark", "Close Book", [&model] { model.close(); }),
-              // As much room on both sides, so that the title stands above the middle of the page.
-              If(has_contents && !qvlLargeText(),
-                 [&] { return contents().disabled().silent().opacity(0).mouseThrough(); }),
-              Text(model.title).font(Headline).lines(1).textAlign(Center).fillWidth().heading(),
-              If(has_contents, contents),
-              tool("textformat.size", "Text and Theme", [&model] { model.showSettings = !model.showSettings.peek(); })
-                  .popover(model.showSettings.bind(), [&model] { return SettingsPanel{model.settings.bind()}; })})
+  return HStack({.gap = 12}, {tool("xmark", "Close Book", [&model] { model.close(); }),
+                              // As much room on both sides, so that the title stands above the middle of the page.
+                              If(has_contents && !qvlLargeText(),
+                                 [&] { return contents().disabled().silent().opacity(0).mouseThrough(); }),
+                              Text(model.title).font(Headline).lines(1).textAlign(Center).fillWidth().heading(),
+                              If(has_contents, contents),
+                              tool("textformat.size", "Text and Theme",
+                                   [&model] { model.showSettings = !model.showSettings.peek(); })
+                                  .popover(model.showSettings.bind(), settings)})
       .padding(Horizontal, 16)
       .padding(Vertical, 8);
 }
@@ -110,7 +119,11 @@ View Scrubber::body() const {
     dragged = std::nullopt;
     if (to) model.scrub(*to);
   };
-  return VStack({.gap = 4}, {Text(there ? there->label : label).font(Caption).equalDigits().lines(1).opacity(0.7),
+  std::string shown = there ? there->label : label;
+  // Else the number would join a chapter's name that runs to the left, and part from its sign.
+  if (const std::size_t dot = shown.rfind(" · "); dot != shown.npos && model.isRightToLeft())
+    shown.insert(dot, "\u200E");
+  return VStack({.gap = 4}, {Text(shown).font(Caption).equalDigits().lines(1).opacity(0.7),
                              Slider("", value, 0, 1, 0, released)
                                  .tint(Color::hex(colours.link))
                                  .background(Filled(capsule(), Color::hex(colours.text, 0.14)).frame(Ideal, 4))
@@ -142,6 +155,7 @@ struct Actions {
   View operator()(const ReaderNotice::Jumped&) const {
     return Group({pill("Undo", &ReaderModel::undoJump, false), cross()});
   }
+  View operator()(const ReaderNotice::Unsaved&) const { return cross(); }
   View operator()(const model::ReadingAutoChange&) const {
     return Group({pill("Undo", &ReaderModel::undoAutoChange, false), cross()});
   }
@@ -154,6 +168,7 @@ View banner(ReaderModel& model, const ReaderNotice& notice) {
   const ReaderTheme theme = model.settings->theme;
   const char* symbol = std::holds_alternative<model::ReadingAutoChange>(notice.what) ? "books.vertical"
                        : std::holds_alternative<model::MarkReadPrompt>(notice.what)  ? "checkmark.circle"
+                       : std::holds_alternative<ReaderNotice::Unsaved>(notice.what)  ? "exclamationmark.triangle"
                                                                                      : "arrow.triangle.2.circlepath";
   const View icon = Icon(symbol).color(Color::hex(coloursOf(theme).link)).silent();
   const View message =
@@ -185,8 +200,7 @@ View ReaderChrome::body() const {
   return VStack({.gap = 0},
                 {If(visible, [&] { return topBar(*model).transition(from(Top)); }), Spacer(),
                  If(notice, [&](const ReaderNotice& now) { return banner(*model, now).transition(from(Bottom)); }),
-                 // Above one another, they would hide the last lines of the page.
-                 If(visible && !notice, [&] { return View(Scrubber{*model}).transition(from(Bottom)); })})
+                 If(visible, [&] { return View(Scrubber{*model}).transition(from(Bottom)); })})
       .animate(reducedMotion ? Motion() : QvlMotion::quick, std::pair(visible, notice.has_value()));
 }
 

@@ -4,21 +4,10 @@
 
 namespace app {
 
-// The last entry that begins where the reader is, or before.
-static std::optional<std::size_t> current(const ReaderModel& model, const std::vector<model::TocEntry>& entries) {
-  const std::optional<model::ReaderPosition>& position = model.position;
-  if (!position || !position->locator.spine) return {};
-  const auto last = std::ranges::find_if(entries.rbegin(), entries.rend(), [&](const model::TocEntry& entry) {
-    return entry.spine && *entry.spine <= *position->locator.spine;
-  });
-  if (last == entries.rend()) return {};
-  return std::size_t(entries.rend() - last - 1);
-}
-
 View ReaderContents::body() const {
   const std::shared_ptr<interface::ReaderBook> book = model->book;
   if (!book) return {};
-  const auto now = current(*model, book->toc());
+  const auto now = *model->position ? model->position->chapter : std::nullopt;
   const auto row = [model = model, book, now, at = at.bind()](std::size_t i) {
     const model::TocEntry& entry = book->toc()[i];
     const bool is_current = i == now;

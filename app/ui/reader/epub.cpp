@@ -16,6 +16,10 @@ std::string css(std::uint32_t rgb, double opacity = 1) {
   return {text, opacity < 1 ? 9u : 7u};
 }
 
+std::optional<std::string> textOf(const Value& value) {
+  return value.text() ? std::optional(*value.text()) : std::nullopt;
+}
+
 std::string optionsOf(const ReaderSettings& settings) {
   const ReaderColours colours = coloursOf(settings.theme);
   Value::Object marks;
@@ -145,12 +149,20 @@ class Epub : public std::enable_shared_from_this<Epub> {
   }
 
   void loaded(bool ok) {
-    if (phase.peek() != Phase::loading) return;
+    if (ok && phase.peek() != Phase::loading) return;
     phase = ok ? Phase::layingOut : Phase::failed;
     turns_ = ok ? turns_ : 0;
     if (ok)
       page->run("qvl.setup(" + std::to_string(document_) + ", " + optionsOf(model_->settings.peek()) + ", " + target_ +
-                ")");
+                ", " + aboutDocument() + ")");
+  }
+
+  std::string aboutDocument() const {
+    Value::List anchors;
+    for (const model::TocEntry& entry : book_->toc())
+      if (entry.spine == spine_) anchors.emplace_back(entry.fragment.value_or(""));
+    return json::encode(
+        Value(Value::Object{{"fixed", book_->spine()[spine_].is_fixed}, {"anchors", std::move(anchors)}}));
   }
 
   void heard(const Value& message) {
@@ -169,14 +181,15 @@ class Epub : public std::enable_shared_from_this<Epub> {
     } else if (*type == "edge") {
       model_->spineEdge(says("dir", "next"));
     } else if (*type == "tap") {
-      if (says("zone", "left"))
-        model_->previous();
-      else if (says("zone", "right"))
-        model_->next();
+      if (says("zone", "left") || says("zone", "right"))
+        model_->turnTo(says("zone", "left") ? ReaderModel::left : ReaderModel::right);
       else
         model_->toggleChrome();
     } else if (*type == "swipe") {
-      says("dir", "next") ? model_->next() : model_->previous();
+      model_->turnTo(says("dir", "next") ? ReaderModel::right : ReaderModel::left);
+    } else if (*type == "leave") {
+      model_->chromeVisible = true;
+      page->passTab(says("dir", "prev"));
     } else if (*type == "mark") {
       if (const std::string* id = message["id"].text()) model_->editHighlight(core::Id::parse(*id));
     } else if (*type == "selection") {
@@ -195,6 +208,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     json::Error error;
     if (json::from_value(message["quote"], quote, error)) now.quote = std::move(quote);
     now.at_end = spine_ + 1 == book_->spine().size() && page + 1 >= count;
+    now.anchor = textOf(message["anchor"]);
     model_->reported(now);
   }
 
@@ -231,13 +245,13 @@ class Epub : public std::enable_shared_from_this<Epub> {
                 if (!self || !json || document != self->document_ || !json::decode(*json, selection, error)) return;
                 const auto start = selection["start"].natural(), end = selection["end"].natural();
                 if (!start || !end) return;
-                const std::string* const text = selection["text"].text();
                 self->page->run("qvl.clearSelection()");
                 self->model_->highlight({.segment = self->spine_,
                                          .segment_text = *self->text_,
                                          .start = std::uint32_t(*start),
                                          .end = std::uint32_t(*end),
-                                         .text = text ? std::optional(*text) : std::nullopt},
+                                         .text = textOf(selection["text"]),
+                                         .anchor = textOf(selection["anchor"])},
                                         colour, with_note);
               });
   }
@@ -295,11 +309,6 @@ View EpubPages::body() const {
       .animate(patience, is_loading)
       .color(Color::hex(colours.text))
       .background(Color::hex(colours.background))
-      .onKey([model = model, now](const KeyPress& key) {
-        if (key.key != "Escape" || !model->selectionBox.peek()) return false;
-        now->page->run("qvl.clearSelection()");
-        return true;
-      })
       .onChange(model->settings.get(), [now] { now->applySettings(); })
       .onChange(model->marksVersion.get(), [now] { now->paint(); });
 }

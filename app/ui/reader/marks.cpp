@@ -59,7 +59,8 @@ View SelectionBar::body() const {
     const bool in_words = area.w >= words;
     const double above = 26, least_above = 56, half_height = 22, half_width = in_words ? words / 2 : 150;
     const double wanted = box->y > least_above ? box->y - above : box->y + box->h + above;
-    const double y = std::min(std::max(wanted, half_height), area.h - half_height);
+    const double slider = 40;  // covers so much of the page, down to which lines of vertical text are selected
+    const double y = std::min(std::max(wanted, half_height), area.h - slider - half_height);
     const double x = std::clamp(box->x + box->w / 2, half_width, std::max(half_width, area.w - half_width));
     return selectionBar(model, in_words)
         .frame(2 * half_width, 2 * half_height)

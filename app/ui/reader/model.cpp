@@ -151,6 +151,7 @@ model::Locator ReaderModel::start() const {
 
 void ReaderModel::next() { command(ReaderNavigation::next); }
 void ReaderModel::previous() { command(ReaderNavigation::previous); }
+void ReaderModel::turnTo(Hand side) { (side == left) == isRightToLeft() ? next() : previous(); }
 
 // A page fits into the window, so there is nothing to scroll: the wheel turns pages, one a notch.
 bool ReaderModel::rolled(double by) {
@@ -243,7 +244,17 @@ void ReaderModel::save(bool force, Action then) {
 }
 
 void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
-  if (!outcome || !book.peek()) return;
+  if (!book.peek() || (!outcome && outcome.error().is_cancelled)) return;
+  if (!outcome) {
+    if (!std::exchange(is_unsaved_, true))
+      notice =
+          ReaderNotice{ReaderNotice::Unsaved{"Your place in this book couldn’t be saved."}, readable(outcome.error())};
+    return saving_.start(std::chrono::seconds(15), [this] { save(true); });
+  }
+  if (!std::holds_alternative<model::PositionDeferred>(*outcome)) {
+    is_unsaved_ = false;
+    if (shown<ReaderNotice::Unsaved>()) notice = std::nullopt;
+  }
   if (const auto* written = std::get_if<model::PositionWritten>(&*outcome)) {
     if (written->auto_change)
       notice = ReaderNotice{*written->auto_change};

@@ -34,7 +34,10 @@ struct ReaderNotice {
     std::string message;
     std::optional<model::Locator> back{};  // else the start
   };
-  std::variant<Offer, Jumped, model::ReadingAutoChange, model::MarkReadPrompt> what;
+  struct Unsaved {  // the place can't be stored
+    std::string message;
+  };
+  std::variant<Offer, Jumped, Unsaved, model::ReadingAutoChange, model::MarkReadPrompt> what;
   std::string problem{};  // why its action has failed
   const std::string& message() const;
 };
@@ -65,6 +68,8 @@ class ReaderModel {
   Prop<std::optional<model::ReaderPosition>> position{};
   Prop<std::optional<ReaderNavigation>> navigation{};
   Prop<ReaderSettings> settings;
+  Prop<PdfZoom> zoom{};
+  ScrollPlace scrolled{};  // down an enlarged page of a PDF
   Prop<std::optional<ReaderNotice>> notice{};
   Prop<bool> chromeVisible{true}, showContents{false}, showSettings{false};
   Prop<std::string> pendingLink{};  // out of the book; the reader is asked. Empty: none
@@ -77,6 +82,9 @@ class ReaderModel {
   // Going places. The page view does it, and says where the reader is then.
   void next();
   void previous();
+  enum Hand : std::uint8_t { left, right };
+  void turnTo(Hand);  // the page that lies there
+  bool isRightToLeft() const { return book.peek() && book.peek()->isRightToLeft(); }
   bool rolled(double by);  // by the wheel, in points
   void go(const model::Locator&, std::optional<std::string> fragment = {});
   void open(const model::TocEntry&);
@@ -143,6 +151,7 @@ class ReaderModel {
   double rolled_ = 0;  // since the last page turn
   bool is_opening_ = false, has_resumed_ = false, is_closing_ = false;
   bool has_moved_ = false;                   // from the page that the book opened at
+  bool is_unsaved_ = false;                  // the place could not be stored, and the reader was told
   std::shared_ptr<char> refreshing_;         // null: the sync has ended
   std::optional<model::Locator> elsewhere_;  // the newer place of another device, as known when the book opened
   std::optional<model::PagePosition> last_reported_;

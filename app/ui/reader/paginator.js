@@ -1,14 +1,17 @@
 // Lays out a chapter as pages, one column each, and speaks with the reader's window. Runs beside the document, in a
-// world of its own, and leaves the document as it is. Offsets count the characters of the flattened text: that of the
+// world of its own, and leaves its nodes as they are. Offsets count the characters of the flattened text: that of the
 // document, with one blank for each run of white space.
 (() => {
   if (window.qvl) return;
 
+  const root = document.documentElement, body = document.body;
   const options = {bg: "#fff", fg: "#000", link: "#a00", scale: 1, themed: false, mx: 24, my: 32, hl: {}};
+  let chapter = {fixed: false, anchors: []};  // has the book laid it out itself? The ids that its contents name in it
   let number;                // of this document; messages of an earlier one are not taken for its own
   let page = 0, count = 1;
   let top = null;            // the first character on the page; null: it has no text
   let wanted = null;         // where to go when the fonts are there; null: stay
+  let reached = 0;           // the offset of the anchor that the reader went to, while its page is shown
   let isSettling = false, isStale = true;
   let width = 0, height = 0; // of the window, at the last layout
   let marks = [], names = [];
@@ -38,8 +41,7 @@
   const flat = () => {
     if (built) return built;
     const nodes = [], starts = [], afterBlank = [], parts = [];
-    const walker = document.createTreeWalker(document.body ?? document.documentElement,
-                                             NodeFilter.SHOW_TEXT | NodeFilter.SHOW_CDATA_SECTION);
+    const walker = document.createTreeWalker(body ?? root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_CDATA_SECTION);
     let length = 0, blank = true;
     for (let node; (node = walker.nextNode());) {
       const part = flatten(node.data, blank);
@@ -85,7 +87,26 @@
   // --- Pages
 
   const within = (number) => Math.min(Math.max(number, 0), count - 1) || 0;
-  const pageAt = (box) => within(Math.floor((box.left + scrollX) / innerWidth));
+
+  // Pages lie beside each other as the letters of a line do: to the right, to the left, or, in vertical text, below
+  // each other. This is all that knows of it.
+  const flow = {
+    mode: "horizontal-tb", direction: "ltr",
+    get isVertical() { return this.mode !== "horizontal-tb"; },
+    get sign() { return this.direction === "rtl" ? -1 : 1; },
+    get step() { return this.isVertical ? height : width; },
+    get extent() { return this.isVertical ? "height" : "width"; },
+    get length() {
+      const {scrollWidth, scrollHeight} = document.scrollingElement ?? root;
+      return this.isVertical ? scrollHeight : scrollWidth;
+    },
+    startOf({left, right, top, bottom}) {
+      const [from, to, scrolled] = this.isVertical ? [top, bottom, scrollY] : [left, right, scrollX];
+      return this.sign > 0 ? from + scrolled : this.step - to - scrolled;
+    },
+    scrollOf(page) { return this.isVertical ? [0, this.sign * page * height] : [this.sign * page * width, 0]; },
+  };
+  const pageAt = (box) => within(Math.floor(flow.startOf(box) / flow.step));
 
   // A character without a box, as in hidden text, counts as the next one that has a box. Infinity: there is none.
   const pageOf = (index) => {
@@ -104,19 +125,42 @@
   const cut = (from, to) => flat().text.slice(Math.max(from, 0), to)
       .replace(/^[\uDC00-\uDFFF]/, "").replace(/[\uD800-\uDBFF]$/, "");
 
+  const elementOf = (id) => document.getElementById(id) ?? document.getElementsByName(id)[0];
+  const pageOfElement = (element) => {
+    const box = element.getClientRects()[0];
+    return box ? pageAt(box) : pageOf(charactersBefore(element, 0));
+  };
+
+  // The last of the contents' anchors at or before a character; "": there is none. The first one counts from the top of
+  // its page, and from that of the document when it is missing.
+  let anchors;
+  const anchorAt = (index) => {
+    anchors ??= chapter.anchors.flatMap((id, i) => {
+      const element = id && elementOf(id);
+      return element ? {id, element, start: charactersBefore(element, 0)} : id && i > 0 ? [] : {id, start: 0};
+    }).sort((a, b) => a.start - b.start);
+    const passed = anchors.slice(0, Math.max(first(anchors.length, (i) => anchors[i].start > index), 1));
+    return passed.findLast(({element}) => !element || pageOfElement(element) <= page)?.id ?? "";
+  };
+
   const report = () => {
     const quote = top === null ? null
         : {before: cut(top - 40, top), highlight: cut(top, top + 60), after: cut(top + 60, top + 100)};
-    post({type: "position", page, count, progression: page / count, quote});
+    post({type: "position", page, count, progression: page / count, quote,
+          anchor: anchorAt(Math.max(top ?? topOf(page), reached))});
   };
+
+  const isOnPage = (element) => [...element.getClientRects()].some((box) => pageAt(box) === page);
 
   const show = (to) => {
     page = within(to);
-    scrollTo(page * innerWidth, 0);
+    scrollTo(...flow.scrollOf(page));
   };
 
-  const turnTo = (to) => {
+  const turnTo = (to, anchor = 0) => {
     show(to);
+    reached = anchor;
+    if (document.activeElement && !isOnPage(document.activeElement)) document.activeElement.blur();
     if (hasSelection) post({type: "selection", box: null});  // it stood on the page before
     hasSelection = false;
     top = topOf(page);
@@ -125,35 +169,111 @@
     report();
   };
 
-  const style = document.createElement("style");
-  (document.head ?? document.documentElement).append(style);
+  // --- The look
+
+  const style = new CSSStyleSheet(), formulaStyle = new CSSStyleSheet();
+  document.adoptedStyleSheets = [formulaStyle, style];
   // The engine draws marked letters twice, which makes them bold unless the second ones are transparent.
   const highlight = (name, look) => `::highlight(qvl-hl-${name}) { color: transparent; ${look}; }`;
-  const sheet = () => {
-    const {bg, fg, link, scale, themed, mx, my, hl} = options;
-    // Lines of some 75 letters are read best. What a wide window has beyond that becomes margin, in whole pixels.
-    const side = Math.max(mx, Math.floor((width - 608 * scale) / 2)), column = width - 2 * side;
-    const tallest = height - 2 * my;
-    return `
-      :root { height: ${height}px !important; overflow: hidden !important; margin: 0 !important; padding: 0 !important;
-        background: ${bg} !important; font-size: ${scale * 100}% !important; }
-      body { margin: 0 !important; padding: ${my}px ${side}px !important; box-sizing: border-box !important;
-        height: ${height}px !important; width: ${width}px !important; max-width: none !important;
-        columns: ${column}px auto !important; column-gap: ${2 * side}px !important; column-fill: auto !important;
-        overflow: visible !important; color: ${fg} !important; background: transparent !important;
-        line-height: 1.5; overflow-wrap: break-word; }
-      ${themed ? `body *:not(a) { color: inherit !important; background-color: transparent !important;
-        border-color: currentColor; }` : ""}
-      a, a * { color: ${link} !important; }
-      img, svg, video, table { max-width: 100% !important; max-height: ${tallest}px !important;
-        object-fit: contain; break-inside: avoid; }
-      body * { max-width: 100% !important; }
-      table { width: auto !important; table-layout: auto !important; }
-      pre { white-space: pre-wrap !important; }
+  const markSheet = ({fg, link, hl}) => `
       ::selection { background: ${link}40; }
       ${Object.entries(hl).map(([name, colour]) => highlight(name, `background-color: ${colour}`)).join(" ")}
       ${highlight("note", `text-decoration: underline dotted ${fg} 1.5px`)}`;
+
+  // Lines of some 75 letters are read best. What a wide window has beyond that becomes margin, in whole pixels.
+  const margins = () => {
+    const {scale, mx, my} = options, side = Math.max(mx, Math.floor((width - 608 * scale) / 2));
+    const [line, lines] = [width - 2 * side, height - 2 * my];
+    return flow.isVertical ? {side, gap: 2 * my, column: lines, depth: line}
+                           : {side, gap: 2 * side, column: line, depth: lines};
   };
+
+  const textSheet = () => {
+    const {bg, fg, link, scale, themed, my} = options, {side, gap, column, depth} = margins();
+    return `
+      :root, body { writing-mode: ${flow.mode} !important; direction: ${flow.direction} !important;
+        margin: 0 !important; width: ${width}px !important; height: ${height}px !important; min-width: 0 !important;
+        min-height: 0 !important; max-width: none !important; max-height: none !important; }
+      :root { overflow: hidden !important; padding: 0 !important; background: ${bg} !important;
+        font-size: ${scale * 100}% !important; }
+      body { padding: ${my}px ${side}px !important; box-sizing: border-box !important;
+        columns: ${column}px auto !important; column-gap: ${gap}px !important; column-fill: auto !important;
+        overflow: visible !important; color: ${fg} !important; background: transparent !important;
+        line-height: 1.5; overflow-wrap: break-word; }
+      ${themed ? `body *:not(a, svg, svg *) { color: inherit !important; background-color: transparent !important;
+        border-color: currentColor; }
+      :where(svg) { color: #000; background-color: #fff; }` : ""}
+      a, a * { color: ${link} !important; }
+      img, svg, video { max-block-size: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px)) !important; }
+      table { max-block-size: ${depth}px !important; inline-size: auto !important; table-layout: auto !important; }
+      img, svg, video, table { object-fit: contain; break-inside: avoid; }
+      body *:not(math *) { max-inline-size: 100% !important; }
+      pre { white-space: pre-wrap !important; }`;
+  };
+
+  // --- Pages that are one piece: those of a fixed layout, drawings, and pictures alone
+
+  let piece;  // its selector, its own size, and its paper; null: the document is text
+
+  const sizeOf = (picture) => {
+    if (picture.localName === "img") return {w: picture.naturalWidth, h: picture.naturalHeight};
+    const box = picture.viewBox.baseVal;
+    const length = ({baseVal}) => baseVal.unitType === baseVal.SVG_LENGTHTYPE_PERCENTAGE ? 0 : baseVal.value;
+    return box?.width ? {w: box.width, h: box.height} : {w: length(picture.width), h: length(picture.height)};
+  };
+  const paperOf = (...elements) => {
+    const own = elements.map((element) => getComputedStyle(element)).find(
+        ({backgroundColor, backgroundImage}) => backgroundColor !== "rgba(0, 0, 0, 0)" || backgroundImage !== "none");
+    return own?.background.replace("rgba(0, 0, 0, 0)", "#fff") ?? "#fff";
+  };
+  const isHidden = (element) => element && element !== body && element !== root &&
+      (getComputedStyle(element).display === "none" || isHidden(element.parentElement));
+
+  const findPiece = () => {
+    const usual = {w: 768, h: 1024};  // for who names no size
+    const sized = (size) => size.w > 0 && size.h > 0 ? size : null;
+    if (root instanceof SVGSVGElement) return {selector: ":root", ...sized(sizeOf(root)) ?? usual, paper: paperOf(root)};
+    if (!body) return null;
+    const viewport = document.querySelector("meta[name=viewport]")?.content ?? "";
+    const named = (name) => Number(new RegExp(`\\b${name}\\s*=\\s*([\\d.]+)`).exec(viewport)?.[1]);
+    const size = chapter.fixed && sized({w: named("width"), h: named("height")});
+    if (size) return {selector: "body", ...size, paper: paperOf(body, root)};
+
+    const selector = ":is(img, svg):not(svg *)", [picture, another] = body.querySelectorAll(selector);
+    const isAlone = picture && !another && sized(sizeOf(picture)) && flat().nodes.every(
+        (node) => !node.data.trim() || picture.contains(node) || isHidden(node.parentElement));
+    if (!isAlone) return null;
+    return {selector, ...sizeOf(picture), paper: paperOf(picture), largest: picture.localName === "img" ? 4 : Infinity};
+  };
+
+  const pieceSheet = () => {
+    const {bg, mx, my} = options, {selector, w, h, paper, largest = Infinity} = piece;
+    const zoom = Math.min((width - 2 * mx) / w, (height - 2 * my) / h, largest);
+    const [x, y] = [(width - zoom * w) / 2, (height - zoom * h) / 2].map(Math.round);
+    const edge = `0 0 0 ${1 / zoom}px #8884`;
+    // The background of a root fills the window, so there the paper is a shadow within.
+    const sheet = selector === ":root"
+        ? `box-shadow: ${edge}, inset 0 0 0 ${w + h}px ${/^rgba?\(.*?\)/.exec(paper) ?? "#fff"} !important;`
+        : `box-shadow: ${edge} !important; background: ${paper} !important;`;
+    return `
+      :root { overflow: hidden !important; background: ${bg} !important; }
+      ${selector === "body" ? "" : "body { background: none !important; }"}
+      ${selector} { position: fixed !important; inset: 0 auto auto 0 !important; margin: 0 !important;
+        box-sizing: border-box !important; width: ${w}px !important; height: ${h}px !important;
+        min-width: 0 !important; min-height: 0 !important; max-width: none !important; max-height: none !important;
+        overflow: clip !important; transform-origin: 0 0 !important;
+        transform: translate(${x}px, ${y}px) scale(${zoom}) !important; ${sheet} }`;
+  };
+
+  // To a fixed page, the window is as large as the page itself.
+  const pin = (style) => {
+    for (const name of [...style]) {
+      const value = style.getPropertyValue(name), [, number, unit] = /^(-?[\d.]+)v([wh])$/.exec(value) ?? [];
+      if (unit) style.setProperty(name, `${number * piece[unit] / 100}px`, style.getPropertyPriority(name));
+    }
+  };
+
+  // --- Laying out
 
   // The reader's text size is that of the root. What a book sets in fixed units becomes a part of it, to follow it too.
   const words = {"xx-small": 9, "x-small": 10, small: 13, medium: 16, large: 18, "x-large": 24, "xx-large": 32};
@@ -172,46 +292,79 @@
       return [];
     }
   };
-  const loosenAll = (sheet) => {
-    for (const rule of rulesOf(sheet)) {
-      if (rule.style) loosen(rule.style);
-      loosenAll(rule.styleSheet ?? rule);
-    }
+  const changeStyles = (change) => {
+    const changeAll = (sheet) => {
+      for (const rule of rulesOf(sheet)) {
+        if (rule.style) change(rule.style);
+        changeAll(rule.styleSheet ?? rule);
+      }
+    };
+    for (const sheet of document.styleSheets) changeAll(sheet);
+    for (const element of document.querySelectorAll("[style]")) if (element.style) change(element.style);
   };
 
-  // Negative side margins would push blocks out of their column, onto the next page.
-  let isTame = false;
+  // The writing mode may be that of an element around all of the text.
+  const findFlow = () => {
+    let around = body ?? root;
+    flow.direction = getComputedStyle(around).direction;
+    const hasNoText = ({childNodes}) => [...childNodes].every((node) => !(node instanceof Text && node.data.trim()));
+    while (around.childElementCount === 1 && hasNoText(around)) around = around.firstElementChild;
+    flow.mode = getComputedStyle(around).writingMode;
+  };
+
+  // Negative side margins would push blocks out of their column, onto the next page. A picture must leave room for the
+  // margins around it, or it moves on and leaves an empty page.
   const tame = () => {
-    isTame = true;
-    const negative = [];  // all are read first, or each change would lay out the document again
-    for (const element of document.body?.querySelectorAll("*") ?? []) {
-      const {marginLeft, marginRight} = getComputedStyle(element);
-      if (parseFloat(marginLeft) < 0) negative.push([element, "margin-left"]);
-      if (parseFloat(marginRight) < 0) negative.push([element, "margin-right"]);
+    const changes = [];  // all are read first, or each change would lay out the document again
+    for (const element of body?.getElementsByTagNameNS(body.namespaceURI, "*") ?? []) {
+      const {marginInlineStart, marginInlineEnd} = getComputedStyle(element);
+      if (parseFloat(marginInlineStart) < 0) changes.push([element, "margin-inline-start", "0"]);
+      if (parseFloat(marginInlineEnd) < 0) changes.push([element, "margin-inline-end", "0"]);
     }
-    for (const [element, side] of negative) element.style.setProperty(side, "0", "important");
+    const rem = 16 * options.scale;
+    for (const picture of body?.querySelectorAll("img, svg, video") ?? []) {
+      let around = rem / 2;  // below the line that it stands on
+      for (let element = picture; element !== body; element = element.parentElement) {
+        const look = getComputedStyle(element);
+        for (const side of ["Start", "End"])
+          for (const name of [`marginBlock${side}`, `paddingBlock${side}`, `borderBlock${side}Width`])
+            around += Math.max(parseFloat(look[name]) || 0, 0);
+      }
+      changes.push([picture, "--qvl-around", `${around / rem}rem`]);
+    }
+    for (const [element, name, value] of changes) element.style?.setProperty(name, value, "important");
+  };
+
+  const overflowOf = (formula) => {
+    const {column, depth} = margins(), across = flow.isVertical ? "width" : "height";
+    const parts = [formula, ...formula.children].flatMap((part) => [...part.getClientRects()]);
+    return Math.max(...parts.map((box) => Math.max(box[flow.extent] / column, box[across] / depth)));
   };
 
   const layOut = () => {
     if (!isStale && innerWidth === width && innerHeight === height) return;
-    const root = document.documentElement;
+    const isFirst = piece === undefined;
     isStale = false;
     width = innerWidth, height = innerHeight;
     // Laid out anew and not changed from what stands, or the engine may break tables at other places than before. The
     // first time, the window has hidden it: nobody sees a document without pages, and the engine lays it out only once.
     root.style.setProperty("display", "none", "important");
     root.getBoundingClientRect();
-    if (!isTame) {
-      for (const sheet of document.styleSheets) loosenAll(sheet);
-      for (const element of document.querySelectorAll("[style]")) loosen(element.style);
+    if (isFirst) {
+      piece = findPiece();
+      if (piece) changeStyles(pin);
+      else changeStyles(loosen), findFlow();
+      formulaStyle.replaceSync(formulas.prepare());
     }
-    style.textContent = sheet();
-    root.style.setProperty("width", `${width}px`, "important");
+    style.replaceSync((piece ? pieceSheet() : textSheet()) + markSheet(options));
+    if (piece) return void root.style.removeProperty("display");
+    root.style.setProperty(flow.extent, `${flow.step}px`, "important");
     root.style.removeProperty("display");
-    if (!isTame) tame();
-    count = Math.max(1, Math.ceil(((document.scrollingElement ?? root).scrollWidth - 2) / width));
+    if (isFirst) tame();
+    formulas.fit(overflowOf);
+    count = Math.max(1, Math.ceil((flow.length - 2) / flow.step));
     // The last column ends before its page does; the window scrolls to whole pages only.
-    root.style.setProperty("width", `${count * width}px`, "important");
+    root.style.setProperty(flow.extent, `${count * flow.step}px`, "important");
   };
 
   // --- Going places
@@ -230,11 +383,8 @@
   };
 
   const pageOfTarget = ({fragment, quote, end, progression = 0}) => {
-    const element = fragment && (document.getElementById(fragment) ?? document.getElementsByName(fragment)[0]);
-    if (element) {
-      const box = element.getClientRects()[0];
-      return box ? pageAt(box) : pageOf(charactersBefore(element, 0));
-    }
+    const element = fragment && elementOf(fragment);
+    if (element) return pageOfElement(element);
     const found = quote ? find(quote, progression) : undefined;
     if (found !== undefined) return pageOf(found);
     return end ? count - 1 : Math.floor(progression * count + 1e-6);  // 15 / 22 * 22 is just under 15
@@ -244,7 +394,7 @@
     wanted = target ?? wanted;
     if (isSettling) return;
     isSettling = true;
-    if (!isTame) {  // only now does the engine know what fonts it needs
+    if (piece === undefined) {  // only now does the engine know what fonts it needs
       layOut();
       isStale = document.fonts.status === "loading";
     }
@@ -254,7 +404,8 @@
       wanted = null;
       layOut();
       if (to) {
-        turnTo(pageOfTarget(to));
+        const element = to.fragment && elementOf(to.fragment);
+        turnTo(pageOfTarget(to), element ? charactersBefore(element, 0) : 0);
       } else if (top === null) {
         turnTo(pageOfTarget({progression}));
       } else {  // the same character again, however often the window changes its size
@@ -299,7 +450,7 @@
     if (!range) return null;
     const start = charactersBefore(range.startContainer, range.startOffset);
     const end = charactersBefore(range.endContainer, range.endOffset);
-    return start < end ? {start, end, text: getSelection().toString()} : null;
+    return start < end ? {start, end, text: getSelection().toString(), anchor: anchorAt(start)} : null;
   };
 
   const reportSelection = () => {
@@ -313,8 +464,8 @@
   const selectionEnded = () => requestAnimationFrame(() => requestAnimationFrame(reportSelection));
 
   window.qvl = {
-    setup: (document, given, target) => {
-      number = document;
+    setup: (document, given, target, about = chapter) => {
+      number = document, chapter = about;
       Object.assign(options, given);
       settle(target, () => post({type: "loaded"}));
     },
@@ -338,16 +489,28 @@
     if (number !== undefined && (innerWidth !== width || innerHeight !== height)) settle(null);
   });
 
-  // The engine scrolls to what the Tab key reaches, and with a selection that is drawn past the edge.
+  // The engine scrolls to what gets the focus, and with a selection that is drawn past the edge.
   addEventListener("scroll", () => {
-    if (width && (Math.abs(scrollX - page * width) > 1 || scrollY !== 0)) show(page);
+    const [x, y] = flow.scrollOf(page);
+    if (width && (Math.abs(scrollX - x) > 1 || Math.abs(scrollY - y) > 1)) show(page);
   });
   addEventListener("focusin", ({target}) => {
-    const boxes = [...target.getClientRects()];
-    if (width && boxes.length && !boxes.some((box) => pageAt(box) === page)) turnTo(pageAt(boxes[0]));
+    if (width && target.getClientRects().length && !isOnPage(target)) turnTo(pageOfElement(target));
   });
   // Else the engine gives it the focus again with the window, and its page would come back, too.
   addEventListener("blur", () => document.activeElement?.blur());
+
+  // Tab goes over the links of this page, and then leaves it.
+  addEventListener("keydown", (event) => {
+    if (event.key !== "Tab" || event.ctrlKey || event.altKey) return;
+    event.preventDefault();
+    const links = [...document.querySelectorAll("a[*|href]")].filter(isOnPage), at = links.indexOf(document.activeElement);
+    for (const link of event.shiftKey ? links.slice(0, Math.max(at, 0)).reverse() : links.slice(at + 1)) {
+      link.focus({preventScroll: true});
+      if (document.activeElement === link) return;  // an invisible one takes no focus
+    }
+    post({type: "leave", dir: event.shiftKey ? "prev" : "next"});
+  }, true);
 
   const follow = (link) => {
     const url = new URL(link.href.baseVal ?? link.href, document.baseURI);

@@ -63,10 +63,15 @@ static View sorry(ReaderModel& model) {
 // --- The pages
 
 static bool turn(ReaderModel& model, const KeyPress& key) {
-  if (key.modifiers & (Ctrl | Alt)) return false;
-  const bool back = key.key == "Left" || key.key == "PageUp" || (key.key == "Space" && key.modifiers & Shift);
-  if (!back && key.key != "Right" && key.key != "PageDown" && key.key != "Space") return false;
-  back ? model.previous() : model.next();
+  if (key.modifiers & (Ctrl | Alt) || scrollsPdf(model, key)) return false;
+  if (key.key == "Left" || key.key == "Right")
+    model.turnTo(key.key == "Left" ? ReaderModel::left : ReaderModel::right);
+  else if (key.key == "PageUp" || (key.key == "Space" && key.modifiers & Shift))
+    model.previous();
+  else if (key.key == "PageDown" || key.key == "Space")
+    model.next();
+  else
+    return false;
   return true;
 }
 
@@ -87,7 +92,9 @@ static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers&
       .action("Previous Page", [model] { model->previous(); })
       .action(controls ? "Hide Controls" : "Show Controls", [model] { model->toggleChrome(); })
       .onTap([model] { model->toggleChrome(); })  // beside the page; an EPUB tells of clicks on it
-      .onWheel([model](double dx, double dy) { return model->rolled(std::abs(dx) > std::abs(dy) ? dx : dy); })
+      .onWheel([model](double dx, double dy) {
+        return model->rolled(std::abs(dx) > std::abs(dy) ? (model->isRightToLeft() ? -dx : dx) : dy);
+      })
       // Only here: the slider and the buttons beside the pages have keys of their own.
       .onKey([model](const KeyPress& key) { return turn(*model, key); });
 }

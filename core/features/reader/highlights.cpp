@@ -173,7 +173,7 @@ ReaderMark create_reader_highlight(service::Account& account, const core::Clock&
     position.spine = selection.segment;
     position.progression = static_cast<double>(start) / static_cast<double>(core::length(all));
   }
-  const auto chapter = is_pdf ? std::nullopt : session.publication().chapter_label(selection.segment);
+  const auto chapter = is_pdf ? std::nullopt : session.publication().chapter_label(selection.segment, selection.anchor);
   made.location = core::sync::reader_location(session.locator(position), chapter);
   return worded([&] { return mark(add_highlight(account, clock, made), {selection.start, selection.end}); },
                 "That book isn't in your library.");

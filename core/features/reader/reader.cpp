@@ -39,6 +39,7 @@ class Book final : public interface::ReaderBook {
   const std::filesystem::path& path() const override { return session_->book.path; }
   const std::vector<model::SpineEntry>& spine() const override { return session_->publication().spine(); }
   const std::vector<model::TocEntry>& toc() const override { return session_->publication().toc(); }
+  bool isRightToLeft() const override { return session_->publication().is_right_to_left; }
   Call<model::ReaderResource> resource(string path) override {
     return {context_.workers,
             [session = session_, path = std::move(path)](const Stop& stop) { return session->resource(path, stop); }};
@@ -54,7 +55,7 @@ class Book final : public interface::ReaderBook {
     } catch (...) { return std::unexpected(core::to_error(std::current_exception())); }
   }
   model::ReaderPosition describe(const model::PagePosition& position) override {
-    return session_->describe(session_->locator(position));
+    return session_->describe(session_->locator(position), position.anchor);
   }
   model::ReaderPosition resolve(const model::Locator& place, optional<std::uint32_t> pages) override {
     return session_->describe(session_->resolve(place, pages));

@@ -51,7 +51,9 @@ model::ReaderResource ReaderSession::resource(std::string_view path, const core:
 
   const auto alone = reading_.enter(stop);
   try {
-    return {archive.read(*entry, resource_size), publication().media_type(path)};
+    std::string bytes = archive.read(*entry, resource_size);
+    publication().fonts.unscramble(path, bytes);
+    return {std::move(bytes), publication().media_type(path)};
   } catch (const formats::FormatError& error) { throw convert::ConvertError::from(error); }
 }
 
@@ -108,18 +110,19 @@ Locator ReaderSession::resolve(Locator place, std::optional<std::uint32_t> pages
   return place;
 }
 
-model::ReaderPosition ReaderSession::describe(const Locator& place) const {
+model::ReaderPosition ReaderSession::describe(const Locator& place, const std::optional<std::string>& anchor) const {
   const double percent = core::sync::percent(place);
   std::string label = std::to_string(static_cast<int>(percent)) + " %";
+  const auto chapter = place.spine ? publication().chapter(*place.spine, anchor) : std::nullopt;
   if (book.format == ReaderFormat::pdf) {
     if (place.page) {
       const std::string page = "Page " + std::to_string(std::uint64_t(*place.page) + 1);
       label = page + (place.pages ? " of " + std::to_string(*place.pages) : "") + " · " + label;
     }
-  } else if (const auto chapter = place.spine ? publication().chapter_label(*place.spine) : std::nullopt) {
-    label = *chapter + " · " + label;
+  } else if (chapter) {
+    label = publication().toc()[*chapter].label + " · " + label;
   }
-  return {place, percent, std::move(label)};
+  return {place, percent, std::move(label), chapter};
 }
 
 }  // namespace features

@@ -33,7 +33,7 @@ class ReaderSession {
   model::Locator locator(const model::PagePosition& position) const;
   // A stored place in the book as it is here. `pages` is the number of pages that the view has laid out.
   model::Locator resolve(model::Locator place, std::optional<std::uint32_t> pages) const;
-  model::ReaderPosition describe(const model::Locator& place) const;
+  model::ReaderPosition describe(const model::Locator& place, const std::optional<std::string>& anchor = {}) const;
 
   // What saving knows of the reader's place; see core/features/reader/position.h.
   struct Saved {

@@ -44,6 +44,8 @@ struct PagePosition {
   std::optional<std::uint32_t> page, pages;
   std::optional<TextQuote> quote;
   bool at_end = false;
+  // The last anchor of the contents that stands at or before it in its segment. Empty: none does. Nothing: not known.
+  std::optional<std::string> anchor;
   bool operator==(const PagePosition&) const = default;
 };
 
@@ -51,7 +53,8 @@ struct PagePosition {
 struct ReaderPosition {
   Locator locator;
   double percent = 0;
-  std::string label;  // "Chapter 2 · 42 %"
+  std::string label;                   // "Chapter 2 · 42 %"
+  std::optional<std::size_t> chapter;  // its entry of the contents
   bool operator==(const ReaderPosition&) const = default;
 };
 
@@ -123,6 +126,7 @@ struct ReaderSelection {
   std::uint32_t start = 0, end = 0;
   std::optional<std::string> text;     // as the page view gives it
   std::optional<std::uint32_t> pages;  // of a PDF
+  std::optional<std::string> anchor;   // as that of a PagePosition
   bool operator==(const ReaderSelection&) const = default;
 };
 

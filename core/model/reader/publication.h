@@ -9,6 +9,7 @@ namespace model {
 struct SpineEntry {  // a page, in reading order
   std::string href, media_type;
   std::uint64_t weight = 0;  // its size without compression; 0 when its file is missing
+  bool is_fixed = false;     // the book has laid it out itself, as one page
 
   bool operator==(const SpineEntry&) const = default;
 };

@@ -119,9 +119,18 @@ TEST(Publication, NamesTheChapterOfAPage) {
                           {"Four", "4", {}, {}, 0}},
                          {});
   EXPECT_FALSE(book.chapter_label(0));
-  EXPECT_EQ(book.chapter_label(1), "Deep too");
+  EXPECT_EQ(book.chapter_label(1), "Deep");
   EXPECT_EQ(book.chapter_label(2), "Deep too");
   EXPECT_EQ(book.chapter_label(3), "Four");
+}
+
+TEST(Publication, NamesTheChapterOfAPlaceInAPage) {
+  const Publication book({{"1"}, {"2"}, {"3"}},
+                         {{"Title", "1"}, {"I", "2", "i"}, {"II", "2", "ii"}, {"Notes", "2", "n"}}, {});
+  EXPECT_EQ(book.chapter_label(1), "I");
+  EXPECT_EQ(book.chapter_label(1, ""), "Title");
+  EXPECT_EQ(book.chapter_label(1, "ii"), "II");
+  EXPECT_EQ(book.chapter_label(2, ""), "Notes");
 }
 
 TEST(Publication, KnowsMediaTypes) {

@@ -33,6 +33,7 @@ class WrittenBook final : public interface::ReaderBook {
   const std::filesystem::path& path() const override { return path_; }
   const std::vector<model::SpineEntry>& spine() const override { return spine_; }
   const std::vector<model::TocEntry>& toc() const override { return toc_; }
+  bool isRightToLeft() const override { return false; }
   core::Result<model::ResumePlan> resume(std::optional<std::uint32_t>) override { return {}; }
   model::ReaderPosition describe(const model::PagePosition&) override { return {}; }
   model::ReaderPosition resolve(const model::Locator&, std::optional<std::uint32_t>) override { return {}; }
@@ -90,13 +91,18 @@ struct WebPage : testing::Test {
     return *ended;
   }
   // Opens a chapter and answers what the script beside it says first.
-  json::Value show(const std::string& path, const std::string& options = "{}", const std::string& target = "null") {
+  json::Value show(const std::string& path, const std::string& options = "{}", const std::string& target = "null",
+                   const std::string& about = "undefined") {
     page->onMessage = [this](const std::string& json) {
       json::Error error;
       ASSERT_TRUE(json::decode(json, heard.emplace_back(), error)) << error.message << json.substr(0, 300);
     };
     EXPECT_TRUE(open(path));
-    page->run("qvl.setup(1, " + options + ", " + target + ")");
+    page->onLoaded = [](bool) {
+      ADD_FAILURE() << "the engine has crashed";
+      std::abort();  // no answer will come
+    };
+    page->run("qvl.setup(1, " + options + ", " + target + ", " + about + ")");
     json::Value place = next("position");
     next("loaded");
     return place;

@@ -16,16 +16,15 @@ class Author {
  public:
   explicit Author(unsigned seed) : random_(seed) {}
 
-  std::string chapter() {
+  std::string chapter(const std::string& look = "") {
     std::string body;
     for (int blocks = 5 + upTo(25); blocks > 0; --blocks) body += block(0);
-    return document(body);
+    return document(body, look);
   }
-  static std::string document(const std::string& body) {
+  static std::string document(const std::string& body, const std::string& look = "") {
     return "<html xmlns='http://www.w3.org/1999/xhtml'><head><title/><style>p { margin: 1em; text-indent: -1em }"
-           ".left { float: left; width: 40% } .hidden { display: none } .new { break-before: column }</style></head>"
-           "<body>" +
-           body + "</body></html>";
+           ".left { float: left; inline-size: 40% } .hidden { display: none } .new { break-before: column }" +
+           look + "</style></head><body>" + body + "</body></html>";
   }
 
  private:
@@ -33,9 +32,28 @@ class Author {
 
   std::string words(int most) {
     static constexpr const char* known[] = {
-        "the",  "sea",    "was",  "calm",         "and the ship", "went on.\n",
-        "Qu'",  "über",   "\t  ", "&amp;",        "<b>bold</b>",  "<i> slanted </i>",
-        "日本", "\u00A0", "📚📖", "— she said —", "<br/>",        "<sup>1</sup>"};
+        "the",
+        "sea",
+        "was",
+        "calm",
+        "and the ship",
+        "went on.\n",
+        "Qu'",
+        "über",
+        "\t  ",
+        "&amp;",
+        "<b>bold</b>",
+        "<i> slanted </i>",
+        "日本",
+        "\u00A0",
+        "📚📖",
+        "— she said —",
+        "<br/>",
+        "<sup>1</sup>",
+        "שלום",
+        "<ruby>草<rt>くさ</rt></ruby>",
+        "<math xmlns='http://www.w3.org/1998/Math/MathML'> <mfenced><msup><mi>x</mi> <mn>2</mn></msup><mfrac><mn>1</mn>"
+        "<mi>y</mi></mfrac></mfenced></math>"};
     std::string text;
     for (int count = 1 + upTo(most); count > 0; --count) {
       text += known[upTo(std::size(known) - 1)];
@@ -51,7 +69,7 @@ class Author {
       case 1: return "<h2 class='new'>" + words(5) + "</h2>";
       case 2: return "<pre>" + words(40) + "</pre>";
       case 5: return "<div class='left'>" + block(depth + 1) + "</div>\n";
-      case 6: return "<div style='margin: 0 -3em'>" + block(depth + 1) + block(depth + 1) + "</div>";
+      case 6: return "<div style='margin-inline: -3em'>" + block(depth + 1) + block(depth + 1) + "</div>";
       case 7: {
         std::string rows;
         for (int count = 1 + upTo(12); count > 0; --count)
@@ -59,7 +77,7 @@ class Author {
         return "<table>" + rows + "</table>";
       }
       case 8: return "<ul><li>" + words(10) + "</li>\n<li>" + block(depth + 1) + "</li></ul>";
-      case 9: return "<div style='height: " + std::to_string(upTo(1500)) + "px'></div>";
+      case 9: return "<div style='block-size: " + std::to_string(upTo(1500)) + "px'></div>";
       default: return "<p>" + words(200) + "</p>\n \n";
     }
   }
@@ -70,10 +88,28 @@ struct Paginator : WebPage {
   void write(const std::string& body) { book->files["chapter"] = {Author::document(body), "application/xhtml+xml"}; }
 };
 
-TEST_F(Paginator, EveryPageIsFoundAgain) {
-  for (unsigned seed = 1; seed <= 15; ++seed) {
+constexpr const char* directions[] = {"", "body { direction: rtl }", "html { -epub-writing-mode: vertical-rl }"};
+
+// Counts for each letter that is drawn how often it has stood in the window. Of the script it knows nothing.
+constexpr const char* find_letters = R"(
+  globalThis.letters = [], globalThis.range = new Range();
+  for (const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT); walker.nextNode();)
+    for (const {0: sign, index} of walker.currentNode.data.matchAll(/\S/gu)) {
+      range.setStart(walker.currentNode, index), range.setEnd(walker.currentNode, index + sign.length);
+      const box = range.getClientRects()[0];
+      if (box) letters.push({sign, x: box.x + box.width / 2 + scrollX, y: box.y + box.height / 2 + scrollY, seen: 0});
+    })";
+constexpr const char* count_letters = R"(
+  for (const letter of letters) {
+    const x = letter.x - scrollX, y = letter.y - scrollY;
+    letter.seen += x >= 0 && x < innerWidth && y >= 0 && y < innerHeight;
+  })";
+
+TEST_F(Paginator, EveryPageIsFoundAgainAndEveryLetterIsShownOnce) {
+  for (unsigned seed = 1; seed <= 18; ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
-    const std::string chapter = Author(seed).chapter();
+    const std::string chapter = Author(seed).chapter(directions[seed % 3]);
+
     book->files["chapter"] = {chapter, "application/xhtml+xml"};
     Value place = show("chapter");
     const auto count = *place["count"].natural();
@@ -82,11 +118,13 @@ TEST_F(Paginator, EveryPageIsFoundAgain) {
     json::Error error;
     ASSERT_TRUE(json::decode(ask("qvl.text()"), text, error));
     EXPECT_EQ(features::squash(*text.text()), features::squash(features::xhtml_text(chapter))) << "marks would move";
+    page->run(find_letters);
 
     for (std::uint64_t page = 0; page < count; ++page) {
       SCOPED_TRACE("page " + std::to_string(page) + " of " + std::to_string(count));
       if (page > 0) place = after("qvl.next()");
       ASSERT_EQ(place["page"], Value(page));
+      this->page->run(count_letters);
       const std::string progression = json::encode(place["progression"]);
       const std::string kept = "{progression: " + progression + ", quote: " + json::encode(place["quote"]) + "}";
       EXPECT_EQ(after("qvl.go({progression: " + progression + "})"), place);
@@ -102,7 +140,91 @@ TEST_F(Paginator, EveryPageIsFoundAgain) {
     }
     page->run("qvl.next()");
     EXPECT_EQ(next("edge")["dir"], Value("next"));
+    EXPECT_EQ(ask("letters.length > 0 && letters.filter(({seen}) => seen !== 1).slice(0, 5)"), "[]");
   }
+}
+
+TEST_F(Paginator, VerticalTextMayBeThatOfAnElementAroundIt) {
+  std::string text;
+  for (int i = 0; i < 400; ++i) text += "山路を登りながら、こう考えた。";
+  write("<div style='writing-mode: vertical-rl'><p>" + text + "</p></div>");
+  auto count = *show("chapter")["count"].natural();
+  page->run(find_letters);
+  for (page->run(count_letters); --count > 0; page->run(count_letters)) after("qvl.next()");
+  EXPECT_EQ(ask("letters.filter(({seen}) => seen === 1).length"), "6000");
+}
+
+TEST_F(Paginator, FormulasHaveTheirShape) {
+  static constexpr struct {
+    const char *formula, *holds;  // a and b: the boxes of the elements with these ids
+  } cases[] = {
+      {"<msup><mi id='a'>C</mi> <mn id='b'>5</mn></msup>", "b.bottom < a.bottom - 4 && Math.abs(b.left - a.right) < 2"},
+      {"<msub><mi id='a'>x</mi><mn id='b'>1</mn></msub>", "b.top > a.top + 4 && b.height < a.height"},
+      {"<msubsup><mi>x</mi><mn id='b'>1</mn><mn id='a'>2</mn></msubsup>", "a.left === b.left && a.bottom <= b.top + 1"},
+      {"<mfrac><mn id='a'>1</mn><mn id='b'>20</mn></mfrac>", "a.left === b.left && a.bottom <= b.top"},
+      {"<munderover><mo>∑</mo><mn id='b'>0</mn><mi id='a'>n</mi></munderover>", "a.bottom + 10 < b.top"},
+      {"<msqrt id='a'><mi>x</mi></msqrt>", "drawn('a', '::after').webkitMaskImage.includes('svg')"},
+      {"<mfenced id='a'><mn>1</mn><mn id='b'>2</mn></mfenced>",
+       "/\\(.*,.*\\)/.test(drawn('a', '::before').content + drawn('b', '::before').content + drawn('a', "
+       "'::after').content)"},
+      {"<mo>[</mo><mtable id='c'><mtr><mtd id='a'>1</mtd></mtr><mtr><mtd id='b'>-2</mtd></mtr></mtable><mo>]</mo>",
+       "a.left === b.left && a.bottom <= b.top && parseFloat(drawn('c', '::after').height) > 1.5 * a.height"},
+      {"<mtable style='color: red'><mtr><mtd id='a'><mn>1</mn><mspace width='30em'/></mtd><mtd id='b'><mspace "
+       "width='30em'/><mn>2</mn></mtd></mtr></mtable>",
+       "a.top === b.top && b.right < innerWidth"},
+  };
+  for (const auto& [formula, holds] : cases) {
+    write("<p>So <math xmlns='http://www.w3.org/1998/Math/MathML'>" + std::string(formula) + "</math></p>");
+    show("chapter");
+    page->run(
+        "[a, b] = ['a', 'b'].map((id) => document.getElementById(id)?.getBoundingClientRect());"
+        "drawn = (id, part) => getComputedStyle(document.getElementById(id), part)");
+    EXPECT_EQ(ask(holds), "true") << formula << ask("[a, b]");
+  }
+}
+
+const std::string tall_picture = "<svg xmlns='http://www.w3.org/2000/svg' width='1000' height='2000'/>";
+
+TEST_F(Paginator, APageInOnePieceIsFittedAndKeepsItsPaper) {
+  book->files["tall.svg"] = {tall_picture, "image/svg+xml"};
+  const auto drawing = [](const std::string& size) {
+    return "<svg xmlns='http://www.w3.org/2000/svg' id='page' " + size + "><text y='20'>Sous le vent</text></svg>";
+  };
+  const std::tuple<std::string, const char*, const char*> cases[] = {
+      {Author::document("<meta name='viewport' content='width=1500, height=3000'/><p id='page' style='position: "
+                        "absolute; margin: 0; width: 100vw; height: 3000px'>Words</p>"),
+       "application/xhtml+xml", "{fixed: true, anchors: []}"},
+      {drawing("width='100%' height='100%' viewBox='0 0 50 100'"), "image/svg+xml", "undefined"},
+      {drawing("width='2000' height='4000'"), "image/svg+xml", "undefined"},
+      {Author::document("<div>" + drawing("viewBox='0 0 50 100'") + "</div>"), "application/xhtml+xml", "undefined"},
+      {Author::document("<h1 class='hidden'>Cover</h1><figure><img id='page' src='tall.svg'/></figure>"),
+       "application/xhtml+xml", "undefined"},
+  };
+  for (const auto& [document, type, about] : cases) {
+    SCOPED_TRACE(document);
+    book->files["chapter"] = {document, type};
+    page->setGround(0);
+    EXPECT_EQ(show("chapter", "{bg: '#000000', fg: '#ffffff', themed: true, my: 40}", "null", about)["count"],
+              Value(1));
+    EXPECT_EQ(ask("['x', 'y', 'width', 'height'].map((name) => "
+                  "Math.round(document.getElementById('page').getBoundingClientRect()[name]))"),
+              "[145,40,410,820]");
+    EXPECT_EQ(ask("qvl.text().length < 20"), "true");
+    until([&] {
+      const QImage seen = window.screen()->grabWindow(window.winId()).toImage();
+      QTimer::singleShot(20, &window, [] {});
+      return seen.pixelColor(350, 600) == Qt::white && seen.pixelColor(100, 600) == Qt::black;
+    });
+  }
+}
+
+TEST_F(Paginator, APictureAsHighAsThePageLeavesNoEmptyOneBeforeIt) {
+  book->files["tall.svg"] = {tall_picture, "image/svg+xml"};
+  write("<figure style='margin: 3em'><img src='tall.svg'/></figure><p>Words</p>");
+  show("chapter");
+  EXPECT_EQ(ask("(({right, bottom}) => right < innerWidth && bottom <= innerHeight - 32)"
+                "(document.images[0].getBoundingClientRect())"),
+            "true");
 }
 
 // They arrive after the engine has laid out the text for the first time.
@@ -111,7 +233,7 @@ TEST_F(Paginator, PagesAreCountedInTheBooksOwnLetters) {
   for (QDirIterator fonts("/usr/share/fonts", {"*Mono*.ttf"}, QDir::Files, QDirIterator::Subdirectories);
        fonts.hasNext() && font.isEmpty();)
     font = fonts.next();
-  if (font.isEmpty()) GTEST_SKIP() << "no wide font here";
+  ASSERT_FALSE(font.isEmpty()) << "no wide font here";
   QFile file(font);
   ASSERT_TRUE(file.open(QFile::ReadOnly));
   book->files["wide.ttf"] = {file.readAll().toStdString(), "font/ttf"};
@@ -166,6 +288,35 @@ TEST_F(Paginator, TargetsLeadToTheirPage) {
   };
   for (const auto& [target, page] : cases)
     EXPECT_EQ(after("qvl.go(" + std::string(target) + ")")["page"], Value(page)) << target;
+}
+
+TEST_F(Paginator, APlaceHasTheLastAnchorOfTheContentsBeforeIt) {
+  write(three);
+  EXPECT_EQ(show("chapter", "{}", "null", "{anchors: ['second', 'missing', 'third']}")["anchor"], Value(""));
+  EXPECT_EQ(after("qvl.next()")["anchor"], Value("second"));
+  EXPECT_EQ(after("qvl.next()")["anchor"], Value("third"));
+  EXPECT_EQ(show("chapter", "{}", "{progression: 0.5}", "{anchors: ['missing', 'second']}")["anchor"],
+            Value("missing"));
+  EXPECT_EQ(ask("(getSelection().selectAllChildren(document.querySelector('i')), qvl.selection().anchor)"),
+            "\"second\"");
+  EXPECT_EQ(after("qvl.go({fragment: 'second'})")["anchor"], Value("second"));
+}
+
+TEST_F(Paginator, TabGoesOverTheLinksOfThePageAndThenLeavesIt) {
+  write(three + "<p><a href='#second'>back</a></p>");
+  show("chapter", "{}", "{end: true}");
+  const auto tab = [&](const char* shift) {
+    return ask("(dispatchEvent(new KeyboardEvent('keydown', {key: 'Tab', shiftKey: " + std::string(shift) +
+               "})), document.activeElement.textContent)");
+  };
+  EXPECT_EQ(tab("false"), "\"out\"");
+  EXPECT_EQ(tab("false"), "\"back\"");
+  tab("false");
+  EXPECT_EQ(next("leave")["dir"], Value("next"));
+  EXPECT_EQ(tab("true"), "\"out\"");
+  EXPECT_EQ(after("qvl.prev()")["page"], Value(1));
+  tab("true");
+  EXPECT_EQ(next("leave")["dir"], Value("prev"));
 }
 
 TEST_F(Paginator, ClicksTurnPagesUnlessSomethingIsThere) {
@@ -228,7 +379,7 @@ TEST_F(Paginator, MarkedLettersKeepTheirColour) {
 TEST_F(Paginator, ASelectionIsTheSameTextAsAMark) {
   for (unsigned seed = 1; seed <= 5; ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
-    book->files["chapter"] = {Author(seed).chapter(), "application/xhtml+xml"};
+    book->files["chapter"] = {Author(seed).chapter(directions[seed % 3]), "application/xhtml+xml"};
     show("chapter");
     // Paints random ranges, selects what is painted, and compares.
     EXPECT_EQ(ask(R"((() => {
@@ -265,7 +416,7 @@ TEST_F(Paginator, AFinishedSelectionIsReportedUntilItGoes) {
   EXPECT_TRUE(heard.empty()) << "the click that ended the selection turned a page, too";
 }
 
-// The Tab key, and a selection drawn past the edge, make the engine scroll by itself.
+// The focus, and a selection drawn past the edge, make the engine scroll by itself.
 TEST_F(Paginator, ThePageIsNeverLeftBetweenTwoPages) {
   write(three);
   show("chapter");

@@ -180,13 +180,26 @@ TEST_F(Epub, ASelectionBecomesAMarkOnThePage) {
   EXPECT_EQ(last(), "qvl.paint(" + json::encode(Value(Value::List{mark})) + ")");
 }
 
-TEST_F(Epub, EscapeEndsTheSelectionBeforeItClosesTheBook) {
-  shown();
+TEST_F(Epub, EscapeClosesTheBookAlsoWhileTextIsSelected) {
+  open();
+  view.reset();
+  view = std::make_unique<view::Probe>(ReaderWindow{model, {.epub = [this](const auto&) { return page; }}},
+                                       Size{720, 900});
+  page->end(true);
   page->post({{"type", "selection"}, {"box", Value::Object{{"x", 10}, {"y", 10}, {"w", 50}, {"h", 20}}}});
   settle();
+  ASSERT_TRUE(*model->selectionBox);
   view->key("Escape");
-  EXPECT_EQ(last(), "qvl.clearSelection()");
-  EXPECT_FALSE(*model->isClosed);
+  EXPECT_TRUE(*model->isClosed);
+}
+
+TEST_F(Epub, TheLeftEdgeLeadsOnWherePagesRunToTheLeft) {
+  fakes.reader.is_right_to_left = true;
+  shown();
+  page->post({{"type", "tap"}, {"zone", "left"}});
+  page->post({{"type", "swipe"}, {"dir", "prev"}});
+  settle();
+  EXPECT_EQ(page->page, 2u);
 }
 
 TEST_F(Epub, AChapterThatCantBeShownSaysSoAndLeavesTheOthers) {

@@ -184,6 +184,23 @@ TEST_F(Reader, TheLastPlaceIsAlwaysKept) {
   }
 }
 
+TEST_F(Reader, APlaceThatCannotBeStoredIsToldOnceAndTriedAgain) {
+  auto reader = open();
+  fakes.library.errors["savePosition"] = {.message = "database or disk is full"};
+  reader->reported({.spine = 1});
+  loop.run_steps();
+  ASSERT_TRUE(*reader->notice);
+  EXPECT_EQ(reader->notice->problem, "This computer's disk is full. Make some room on it and try again.");
+  reader->dismissNotice();
+  reader->reported({.spine = 2});
+  loop.run_steps();
+  EXPECT_FALSE(*reader->notice);
+
+  fakes.library.errors.clear();
+  computer.wait(15s);
+  EXPECT_EQ(saved(), 2u);
+}
+
 TEST_F(Reader, MarkAsReadThatFailsSaysSoAndStays) {
   auto reader = open();
   fakes.reader.save_outcome = model::PositionWritten{{}, model::MarkReadPrompt{.book_id = fakes::id(1)}};

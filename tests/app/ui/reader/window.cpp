@@ -53,6 +53,16 @@ TEST_F(ReaderScreen, KeysTurnPagesAndCloseTheBook) {
   EXPECT_TRUE(model->isClosed);
 }
 
+TEST_F(ReaderScreen, LeftLeadsOnWherePagesRunToTheLeft) {
+  fakes.reader.is_right_to_left = true;
+  Probe& page = show();
+  using Kind = ReaderNavigation;
+  for (const auto& [key, kind] : {std::pair("Left", Kind::next), {"Right", Kind::previous}, {"Space", Kind::next}}) {
+    page.key(key);
+    EXPECT_EQ(model->navigation->kind, kind) << key;
+  }
+}
+
 TEST_F(ReaderScreen, CtrlWClosesTheBookAlsoWithoutControls) {
   Probe& page = show();
   page.click({360, 450});
@@ -176,9 +186,10 @@ TEST_F(ReaderScreen, ALinkOutOfTheBookAsksFirst) {
   EXPECT_FALSE(page.hasSheet());
 }
 
-TEST_F(ReaderScreen, NoticesStandAlsoWithoutControls) {
+TEST_F(ReaderScreen, NoticesStandAboveTheSliderAndAlsoWithoutControls) {
   fakes.reader.resume_plan = model::ResumeOffer{place(0), place(2), "Phone", "Continue from Phone, Chapter 3"};
   Probe& page = show();
+  EXPECT_LT(page.place("Not Now").bottom(), page.place("Position in book").y);
   model->toggleChrome();
   page.settle();
   EXPECT_TRUE(page.has("Not Now"));

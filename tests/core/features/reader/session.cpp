@@ -88,6 +88,51 @@ TEST_F(ReaderSessions, FindAPlaceOfAnotherVersionOfTheBook) {
     EXPECT_EQ(text(session.describe(session.resolve(place, pages))), expected);
 }
 
+TEST_F(ReaderSessions, KnowHowTheirPagesRunAndWhichAreFixed) {
+  const std::tuple<const char*, bool, bool> cases[] = {
+      {"<spine page-progression-direction='rtl'/>", true, false},
+      {"<dc:language>ar-EG</dc:language>", true, false},
+      {"<dc:language>he</dc:language><spine page-progression-direction='ltr'/>", false, false},
+      {"<meta property='rendition:layout'>pre-paginated</meta>", false, true},
+      {"<itemref idref='0.xhtml' properties='rendition:layout-pre-paginated'/>", false, true},
+      {"<meta property='rendition:layout'>pre-paginated</meta>"
+       "<itemref idref='0.xhtml' properties='rendition:layout-reflowable'/>",
+       false, false},
+  };
+  for (const auto& [package, is_right_to_left, is_fixed] : cases) {
+    const ReaderSession epub = open(small_epub({"<html/>"}, {}, package));
+    EXPECT_EQ(epub.publication().is_right_to_left, is_right_to_left) << package;
+    EXPECT_EQ(epub.publication().spine()[0].is_fixed, is_fixed) << package;
+  }
+}
+
+// A font of zeros shows the key.
+TEST_F(ReaderSessions, UndoTheObfuscationOfFonts) {
+  const auto entry = [](const std::string& algorithm, const std::string& path) {
+    return "<EncryptedData><EncryptionMethod Algorithm='" + algorithm + "'/><CipherReference URI='" + path +
+           "'/></EncryptedData>";
+  };
+  const std::string zeros(1100, '\0');
+  const ReaderSession epub = open(small_epub(
+      {"<html/>"},
+      {{"a b.otf", zeros},
+       {"old.otf", zeros},
+       {"plain.otf", zeros},
+       {"META-INF/encryption.xml", "<encryption>" + entry("http://www.idpf.org/2008/embedding", "a%20b.otf") +
+                                       entry("http://ns.adobe.com/pdf/enc#RC", "old.otf") + "</encryption>"}},
+      "<package unique-identifier='u'/><dc:identifier>urn:uuid:30313233-3435-3637-3839-616263646566</dc:identifier>"
+      "<dc:identifier id='u'> a b\nc</dc:identifier>"));
+  const auto scrambled = [&](const std::string& key, std::size_t reach) {
+    std::string font;
+    while (font.size() < reach) font += key;
+    return font + zeros.substr(reach);
+  };
+  const std::string sha1_of_abc = "\xA9\x99\x3E\x36\x47\x06\x81\x6A\xBA\x3E\x25\x71\x78\x50\xC2\x6C\x9C\xD0\xD8\x9D";
+  EXPECT_EQ(epub.resource("a b.otf", {}).bytes, scrambled(sha1_of_abc, 1040));
+  EXPECT_EQ(epub.resource("old.otf", {}).bytes, scrambled("0123456789abcdef", 1024));
+  EXPECT_EQ(epub.resource("plain.otf", {}).bytes, zeros);
+}
+
 TEST_F(ReaderSessions, GiveOutOnlyWhatABookShows) {
   const ReaderSession epub = open(small_epub({"<html/>"}, {{"a b.css", "p {}"},
                                                            {"meta-inf/RIGHTS.xml", "key"},

@@ -1,0 +1,180 @@
+// Sets MathML, which the engine shows as a flat row of signs. It is done by a style sheet and by attributes that tell
+// the sheet what no selector can; no node is added or moved, so the offsets of the text stay those of the book.
+var formulas = (() => {
+  const namespace = "http://www.w3.org/1998/Math/MathML";
+  const all = (name) => [...document.getElementsByTagNameNS(namespace, name)];
+
+  // Signs that grow with what they hold, as lines in a square of 10. Closing ones are their mirror images.
+  const strokes = {"(": "M8 0Q-2 5 8 10", "[": "M9 .05H3V9.95H9", "{": "M9 0Q5 0 5 1V4Q5 5 1 5Q5 5 5 6V9Q5 10 9 10",
+                   "|": "M5 0V10", "‖": "M3 0V10M7 0V10", "⟨": "M8 0L2 5L8 10", "⌊": "M3 0V9.95H9", "⌈": "M9 .05H3V10"};
+  const opening = Object.keys(strokes), closing = [")", "]", "}", "|", "‖", "⟩", "⌋", "⌉"];
+  const twins = {"\u2329": "⟨", "\u3008": "⟨", "\u232A": "⟩", "\u3009": "⟩", "∣": "|", "∥": "‖"};
+  const drawing = (path, isMirrored) => `url("data:image/svg+xml,${encodeURIComponent(
+      `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 10 10" preserveAspectRatio="none"><path d="${path}"
+       transform="${isMirrored ? "matrix(-1 0 0 1 10 0)" : ""}" fill="none" stroke="black" stroke-width="1.2"
+       vector-effect="non-scaling-stroke"/></svg>`)}")`;
+
+  const shrunk = [90, 80, 70, 60, 50, 40, 30];  // percent
+  const sheet = (spaces) => `
+    @namespace url(${namespace});
+    /* White space between the elements means nothing. */
+    * { word-spacing: -0.25em; }
+    math { font-family: serif; font-style: normal; text-indent: 0; direction: ltr; unicode-bidi: isolate;
+      overflow-wrap: normal; hyphens: none; }
+    math::after { content: "\\2060"; }  /* or the blank that follows would merge with the last one within */
+    math[display=block] { display: block; margin-block: 0.6em; text-align: center; }
+    mtext, ms { word-spacing: normal; }
+    mi, [mathvariant*=italic] { font-style: italic; }
+    [qvl=word], [mathvariant=normal], [mathvariant=bold] { font-style: normal; }
+    [mathvariant*=bold] { font-weight: bold; }
+    [qvl=word] { padding-inline: 0.1em; }
+    [qvl=between] { padding-inline: 0.25em; }
+    [qvl=comma] { padding-inline-end: 0.25em; }
+    [qvl=large] { font-size: 140%; line-height: 1; padding-inline: 0.1em; }
+    annotation, annotation-xml, maction > :not(:first-child), [qvl=drawn] { display: none; }
+    mphantom { visibility: hidden; }
+    menclose { border: 1px solid; padding: 0.1em; }
+    ${spaces.map((width) => `mspace[width="${width}"] { padding-inline-start: ${width}; }`).join(" ")}
+
+    msub, msup, msubsup, mmultiscripts, mfrac, msqrt, mroot, munder, mover, munderover, [qvl-open] { white-space: nowrap; }
+    :is(msub, msup, msubsup, mmultiscripts, munder, mover, munderover, mroot) > :not(:first-child) { font-size: 72%;
+      line-height: 1; }
+    :is(msub, msup, msubsup, munder, mover, munderover) > :not(:first-child) [qvl=between] { padding-inline: 0.05em; }
+    msub > :nth-child(2), mmultiscripts > :not(:first-child) { vertical-align: -0.3em; }
+    msup > :nth-child(2), mmultiscripts > :nth-child(2n + 3), mmultiscripts > mprescripts ~ :nth-child(even) {
+      vertical-align: 0.6em; }
+    mmultiscripts > mprescripts ~ :nth-child(2n + 3) { vertical-align: -0.3em; }
+    msubsup { display: inline-grid; align-items: baseline; text-align: start; }
+    msubsup > :not(:first-child) { grid-area: 1 / 2; position: relative; top: 0.4em; }
+    msubsup > :nth-child(3) { top: -0.65em; }
+    msup[qvl=tall] > :nth-child(2) { vertical-align: top; }
+    msub[qvl=tall] > :nth-child(2) { vertical-align: bottom; }
+
+    mfrac { display: inline-block; vertical-align: middle; margin-inline: 0.12em; text-align: center; font-size: 90%;
+      line-height: 1.25; }
+    mfrac > * { display: block !important; padding-inline: 0.12em; }
+    mfrac:not([linethickness^="0"]) > :first-child, mfrac[linethickness^="0."] > :first-child { border-bottom: 1px solid; }
+
+    munder, mover, munderover { display: inline-flex; flex-direction: column; align-items: center; line-height: 1.1; }
+    mover { flex-direction: column-reverse; }
+    munderover { vertical-align: middle; }
+    munderover > :nth-child(3) { order: -1; }
+    :is(munder, mover, munderover) > [qvl=accent] { font-size: 100%; height: 0.25em; }
+    :is(munder, mover, munderover) > [qvl=arrow] { height: 0.5em; line-height: 0.7; }
+    :is(munder, mover, munderover) > [qvl=line] { align-self: stretch; font-size: 0; border-top: 1px solid; }
+
+    msqrt, mroot > :first-child { display: inline-block; position: relative; margin-inline: 0.7em 0.1em;
+      padding-inline: 0.1em; border-top: 1px solid; line-height: 1.15; }
+    msqrt::after, mroot > :first-child::after { content: ""; position: absolute; inset: -1px 100% 0 -0.65em;
+      background: currentColor; -webkit-mask: ${drawing("M0 6.2L2.5 5.3L5.5 10L10 0")} 0 0 / 100% 100%; }
+    mroot { display: inline-flex; flex-direction: row-reverse; align-items: baseline; }
+    mroot > :nth-child(2) { align-self: start; margin-inline-end: -0.6em; font-size: 60%; }
+
+    mtable { display: inline-table; vertical-align: middle; line-height: 1.3; }
+    [qvl=block] > mtable { display: table; margin-inline: auto; }
+    math[qvl=block]::after { content: none; }
+    mtr, mlabeledtr { display: table-row; break-inside: avoid; }
+    mtd { display: table-cell; padding: 0.1em 0.35em; text-align: center; vertical-align: baseline; }
+    [qvl=block] > mtable > * > mtd { padding-inline: 0.1em; }
+    mtd:empty { padding: 0 !important; }
+    ${["left", "right"].map((side) => `[columnalign=${side}] > * > mtd:not([columnalign]),
+      [columnalign=${side}] > mtd:not([columnalign]), mtd[columnalign=${side}] { text-align: ${side}; }`).join(" ")}
+
+    [qvl-before]::before { content: attr(qvl-before); font-style: normal; }
+    [qvl-after]::after { content: attr(qvl-after); }
+    :is(mfrac, msqrt, mroot, munder, mover, munderover, msubsup, mtable, [qvl-open])[qvl-before] { position: relative;
+      margin-inline-start: 1.2em; }
+    :is(mfrac, msqrt, mroot, munder, mover, munderover, msubsup, mtable, [qvl-open])[qvl-before]::before {
+      position: absolute; left: -1.1em; top: calc(50% - 0.6em); }
+    [qvl-open] { position: relative; padding-inline: 0.5em; --open: ${drawing("")}; --close: ${drawing("")}; }
+    [qvl-open]:not(mtable) { display: inline-block; }
+    [qvl-open]::after { content: ""; position: absolute; inset: 0.1em 0; background: currentColor;
+      -webkit-mask: var(--open) left / 0.5em 100% no-repeat, var(--close) right / 0.5em 100% no-repeat; }
+    ${opening.map((sign, i) => `[qvl-open="${sign}"] { --open: ${drawing(strokes[sign])}; }
+      [qvl-close="${closing[i]}"] { --close: ${drawing(strokes[sign], true)}; }`).join(" ")}
+    ${shrunk.map((size) => `math[qvl-size="${size}"] { font-size: ${size}%; }`).join(" ")}`;
+
+  const signOf = (text) => twins[text.trim()] ?? text.trim();
+  const isRow = (element) => ["mrow", "mstyle", "mpadded"].includes(element.localName);
+
+  const kindOf = (operator) => {
+    const sign = operator.textContent.trim(), before = operator.previousElementSibling;
+    if (before && /^m(under|over)/.test(operator.parentNode.localName)) {
+      if (/^[¯‾_―\u0304\u0305\u0332]$/.test(sign)) return "line";
+      return /^[\^~˜ˆˇ˙¨´`˘\u0300-\u036F]$/.test(sign) ? "accent" : "arrow";
+    }
+    if (/^[∑∏∐∫∬∭∮⋀⋁⋂⋃⨁⨂]$/.test(sign)) return "large";
+    if (/^[,;]$/.test(sign)) return "comma";
+    if (/^\p{L}{2}/u.test(sign)) return "word";
+    if (!/^[-\p{Sm}·:]+$/u.test(sign) || /^[|∂∇¬∞]$/.test(sign)) return;
+    const isSign = /^[-+−±∓]$/.test(sign) && (!before || (before.localName === "mo" && !/[)\]}|!]/.test(before.textContent)));
+    if (!isSign) return "between";
+  };
+
+  const enclose = (element, open, close) => {
+    if ((open && !opening.includes(open)) || (close && !closing.includes(close)) || !(open || close)) return false;
+    element.setAttribute("qvl-open", open);
+    element.setAttribute("qvl-close", close);
+    let outer = element.parentNode;
+    while (isRow(outer)) outer = outer.parentNode;
+    if (/^msu[bp]$/.test(outer.localName)) outer.setAttribute("qvl", "tall");
+    return true;
+  };
+  const fencesOf = (fenced) => [signOf(fenced.getAttribute("open") ?? "("), signOf(fenced.getAttribute("close") ?? ")")];
+
+  // The fences around a matrix or a fraction are as high as it is.
+  const stretchAround = (tall) => {
+    while (isRow(tall.parentNode) && tall.parentNode.childElementCount === 1) tall = tall.parentNode;
+    const fence = (beside, signs) => beside?.localName === "mo" && signs.includes(signOf(beside.textContent)) && beside;
+    const open = fence(tall.previousElementSibling, opening), close = fence(tall.nextElementSibling, closing);
+    const isAlone = (open || close) && tall.parentNode.childElementCount === 2;  // as the brace before cases
+    if ((open && close) || isAlone) {
+      enclose(tall, ...[open, close].map((sign) => sign ? signOf(sign.textContent) : ""));
+      for (const sign of [open, close]) if (sign) sign.setAttribute("qvl", "drawn");
+      return;
+    }
+    let outer = tall.parentNode;
+    while (isRow(outer)) outer = outer.parentNode;
+    if (outer.localName === "mfenced") enclose(outer, ...fencesOf(outer));
+  };
+
+  const spell = (fenced) => {
+    if (!fenced.hasAttribute("qvl-open")) {
+      const [open, close] = fencesOf(fenced);
+      fenced.setAttribute("qvl-before", (fenced.getAttribute("qvl-before") ?? "") + open);
+      fenced.setAttribute("qvl-after", close);
+    }
+    const separators = [...(fenced.getAttribute("separators") ?? ",").replace(/\s/g, "")];
+    if (separators.length)
+      [...fenced.children].slice(1).forEach(
+          (child, i) => child.setAttribute("qvl-before", `${separators[i] ?? separators.at(-1)}\u2005`));
+  };
+
+  return {
+    // Once, before the document is laid out. Gives the style sheet.
+    prepare: () => {
+      if (!all("math").length) return "";
+      for (const name of all("mi")) if (/\p{L}{2}/u.test(name.textContent)) name.setAttribute("qvl", "word");
+      for (const operator of all("mo")) {
+        const kind = kindOf(operator);
+        if (kind) operator.setAttribute("qvl", kind);
+      }
+      [...all("mtable"), ...all("mfrac")].forEach(stretchAround);
+      for (const {parentNode: math} of all("mtable"))
+        if (math.localName === "math" && math.childElementCount === 1) math.setAttribute("qvl", "block");
+      all("mfenced").forEach(spell);
+      const spaces = new Set(all("mspace").map((space) => space.getAttribute("width")));
+      return sheet([...spaces].filter((width) => /^[\d.]+(em|ex|px|pt)$/.test(width)));
+    },
+
+    // A formula that can't be broken would run into the next page. `overflow` says how many times its room it takes.
+    fit: (overflow) => {
+      const maths = all("math");
+      for (const math of maths) math.removeAttribute("qvl-size");
+      const times = maths.map(overflow);  // all are read first, or each change would lay out the document again
+      maths.forEach((math, i) => {
+        if (times[i] > 1.02) math.setAttribute("qvl-size", shrunk.find((size) => size * times[i] <= 100) ?? shrunk.at(-1));
+      });
+    },
+  };
+})();
