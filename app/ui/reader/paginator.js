@@ -206,6 +206,7 @@
       a, a * { color: ${link} !important; }
       img, svg, video { max-block-size: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px)) !important; }
       table { max-block-size: ${depth}px !important; inline-size: auto !important; table-layout: auto !important; }
+      table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */
       img, svg, video, table { object-fit: contain; break-inside: avoid; }
       body *:not(math *) { max-inline-size: 100% !important; }
       pre { white-space: pre-wrap !important; }`;

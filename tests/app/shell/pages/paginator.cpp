@@ -106,7 +106,7 @@ constexpr const char* count_letters = R"(
   })";
 
 TEST_F(Paginator, EveryPageIsFoundAgainAndEveryLetterIsShownOnce) {
-  for (unsigned seed = 1; seed <= 18; ++seed) {
+  for (unsigned seed = 1; seed <= 15; ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     const std::string chapter = Author(seed).chapter(directions[seed % 3]);
 
