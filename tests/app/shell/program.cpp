@@ -61,7 +61,7 @@ struct Seen {
 
 std::vector<view::SurfaceWidget*> windows() {
   std::vector<view::SurfaceWidget*> all;
-  for (QWidget* widget : QApplication::topLevelWidgets())
+  for (QWidget* widget : QApplication::allWidgets())  // sheets and alerts lie inside their window
     if (auto* window = dynamic_cast<view::SurfaceWidget*>(widget); window && window->isVisible() && window->tree())
       all.push_back(window);
   return all;
@@ -135,6 +135,7 @@ int run(const service::Configuration& configuration, const std::function<void()>
       hands();
     } catch (const std::exception& failure) {
       ADD_FAILURE() << failure.what();
+      std::fputs(failure.what(), stderr);  // a test in a process of its own shows nothing else
       QApplication::exit(1);
     }
   };
@@ -242,6 +243,36 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
   ASSERT_TRUE(place && std::holds_alternative<model::ResumeHere>(*place));
   EXPECT_TRUE(std::get<model::ResumeHere>(*place).at.label.starts_with("Page 2 of 3"));
   core.finish();
+}
+
+TEST(Program, SaysThatALibraryWasDamagedWhenTheSignInMeetsIt) {
+  const auto sign_in = [] {
+    const support::Folder folder;
+    const std::filesystem::path data = folder / "library";
+    core::make_private_folder(data / "accounts/legacy");  // which the first reader claims
+    core::write_file(data / "accounts/legacy/library.sqlite3", std::string(5000, 'x'));
+    const core::SystemClock clock;
+    const local::LocalService service(folder / "state", clock);
+    Variables variables;
+    live_in(folder.path, variables);
+    variables.set("XDG_CURRENT_DESKTOP", "X-Generic");
+    variables.set("BROWSER", std::filesystem::absolute("tests/app/shell/browser.py"));
+    variables.set("DISPLAY", ":none");
+    const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "quarrendel-local";
+    if (std::system(("script/open-links " + program.string() + " --data " + data.string()).c_str())) return 1;
+    bool is_told = false;
+    run({service.url(), service.issuer(), data, false}, [&] {
+      await_sight("Sign In").press();
+      await_sight("Continue with Google").press();
+      await([] { return !see("Continue with Google"); });
+      await_sight("The library on this computer was damaged");
+      is_told = true;
+      QApplication::exit(0);
+    });
+    return is_told ? 0 : 1;
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(std::_Exit(sign_in()), testing::ExitedWithCode(0), "");
 }
 
 TEST(Program, EndsByItsKeyFromEachWindow) {
