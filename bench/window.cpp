@@ -186,8 +186,9 @@ struct Program {
                                        },
                                        computer.surroundings().clock, computer.surroundings().desktop, decoder,
                                        computer.surroundings().preferences};
-  app::LibraryModel library{open.features.clients(), surroundings};
-  view::Window window{app::LibraryWindow{library}, {1280, 820}};
+  app::AppModel root{open.features.clients(), surroundings};
+  app::LibraryModel& library = *root.library.peek();
+  view::Window window{app::LibraryWindow{root}, {1280, 820}};
 };
 
 void search(Application& application, Program& program) {

@@ -172,8 +172,8 @@ View Looks() {
 }
 
 View Toasts(Gallery& gallery) {
-  ToastCenter& toasts = gallery.library.toasts;
-  const auto remove = [&gallery] { gallery.library.edits.requestDelete({gallery.fakes.library.books.back().id}); };
+  ToastCenter& toasts = gallery.library->toasts;
+  const auto remove = [&gallery] { gallery.library->edits.requestDelete({gallery.fakes.library.books.back().id}); };
   const auto still = [](const ToastCenter::Toast& toast, Color tint) {
     return View(QvlToastView{toast.message, toast.symbol(), tint, toast.actionTitle, [] {}, [] {}})
         .limit({.max_w = 528})

@@ -20,13 +20,13 @@ static interface::Clients clientsOf(fakes::FakeClients& fakes) {
   return fakes.clients();
 }
 
-Gallery::Gallery(After after) : library(clientsOf(fakes), {std::move(after), clock, outside, decoder, preferences}) {}
+Gallery::Gallery(After after) : root(clientsOf(fakes), {std::move(after), clock, outside, decoder, preferences}) {}
 
 const std::vector<Page>& pages() {
   static const auto plain = [](View (*make)()) { return [make](Gallery&) { return make(); }; };
   static const auto nothing = [] {};
   static const std::vector<Page> all{
-      {"Screens", "library", "Library", "books.vertical", [](Gallery& g) { return LibraryWindow{g.library}; }},
+      {"Screens", "library", "Library", "books.vertical", [](Gallery& g) { return LibraryWindow{g.root}; }},
       {"Screens", "book", "Book", "book", [](Gallery& g) { return BookScreen{g.book}; }},
       {"Screens", "timeline", "Timeline", "house", [](Gallery& g) { return TimelineScreen{g.timeline}; }},
       {"Controls", "buttons", "Buttons and Menus", "square", plain(Buttons)},
@@ -104,7 +104,7 @@ struct Stage {  // the page in its width, and with what holds for all pages
                                  const double w = width > 0 ? std::min(width, size.w) : size.w;
                                  return shown.frame(w, size.h).environment(wideLayout, w >= 900).frame(size.w, size.h);
                                })})
-        .overlay(ToastHost{gallery.library.toasts}, Bottom);
+        .overlay(ToastHost{gallery.library->toasts, Bottom}, Bottom);
   }
 };
 
@@ -125,7 +125,7 @@ View GalleryView::body() const {
                {.sidebar_shown = gallery.sidebar.bind()})
       .environment(textScale, gallery.text)
       .environment(reducedMotion, gallery.still)
-      .environment(qvlToasts, &gallery.library.toasts);
+      .environment(qvlToasts, &gallery.library->toasts);
 }
 
 }  // namespace gallery

@@ -1,7 +1,7 @@
 #pragma once
 #include "app/gallery/book.h"
 #include "app/gallery/timeline.h"
-#include "app/ui/library/model.h"
+#include "app/ui/library/app_model.h"
 #include "tests/fakes/clients.h"
 
 namespace gallery {
@@ -36,7 +36,8 @@ struct Gallery {
   FakeDesktop outside;
   FakeDecoder decoder;
   Preferences preferences;
-  LibraryModel library;
+  AppModel root;
+  const std::shared_ptr<LibraryModel> library = root.library.peek();  // stays when the sample reader signs out
 };
 
 struct GalleryView {

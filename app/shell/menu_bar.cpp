@@ -22,39 +22,38 @@ static View item(const char* title, const char* keys, Action action) {
 
 // Made when the menu opens: a field does not tell what can be done with its text.
 struct EditMenu {
-  LibraryModel& library;
+  AppModel& root;
 
   static View text(const char* title, const char* keys, TextCommand command) {
     return item(title, keys, [command] { run(command); }).disabled(!can_run(command));
   }
   View body() const {
-    LibraryModel& model = library;
-    const auto& toast = model.toasts.current.get();
+    LibraryModel* const model = root.shownLibrary();
+    const auto toast = model ? model->toasts.current.get() : std::nullopt;
     const bool takes_back = !can_run(TextCommand::undo) && toast && toast->actionTitle == "Undo";
-    return Group(
-        {takes_back ? item("Undo", "Ctrl+Z", [&model] { model.toasts.performAction(); })
-                    : text("Undo", "Ctrl+Z", TextCommand::undo),
-         text("Redo", "Ctrl+Shift+Z", TextCommand::redo), Divider(), text("Cut", "Ctrl+X", TextCommand::cut),
-         text("Copy", "Ctrl+C", TextCommand::copy), text("Paste", "Ctrl+V", TextCommand::paste),
-         text("Select All", "Ctrl+A", TextCommand::select_all), If(model.account.phase == Account::Phase::ready, [&] {
-           return Group({Divider(), item("Find", "Ctrl+F",
-                                         [&model] { model.navigation.searchFocusRequest.edit([](int& n) { ++n; }); })});
-         })});
+    return Group({takes_back ? item("Undo", "Ctrl+Z", [model] { model->toasts.performAction(); })
+                             : text("Undo", "Ctrl+Z", TextCommand::undo),
+                  text("Redo", "Ctrl+Shift+Z", TextCommand::redo), Divider(), text("Cut", "Ctrl+X", TextCommand::cut),
+                  text("Copy", "Ctrl+C", TextCommand::copy), text("Paste", "Ctrl+V", TextCommand::paste),
+                  text("Select All", "Ctrl+A", TextCommand::select_all), If(model, [&] {
+                    return Group({Divider(), item("Find", "Ctrl+F", [model] {
+                                    model->navigation.searchFocusRequest.edit([](int& n) { ++n; });
+                                  })});
+                  })});
   }
 };
 
 View MenuBar::body() const {
-  LibraryModel& model = library;
-  const bool is_open = model.account.phase == Account::Phase::ready;
-  const auto go = [&](const char* title, const char* keys, SidebarItem::Kind kind) {
-    return item(title, keys, [&model, kind] { model.navigation.selection = SidebarItem{kind}; });
-  };
   const View quitting = item("Quit", "Ctrl+Q", quit), choices = item("Settings…", "Ctrl+,", settings);
   const View check = Button("Check for Updates…", [this] { updates.check(); }).disabled(!updates.canCheck);
 
-  const View edit = menu("Edit", {EditMenu{model}});
+  const View edit = menu("Edit", {EditMenu{root}});
   Views menus;
-  if (is_open) {
+  if (LibraryModel* const shown = root.shownLibrary()) {
+    LibraryModel& model = *shown;
+    const auto go = [&](const char* title, const char* keys, const char* kind) {
+      return item(title, keys, [&model, kind] { model.navigation.selection = SidebarItem{kind}; });
+    };
     const bool is_grid = model.browse.layout == Browse::Layout::grid;
     const auto show = [&](const char* title, const char* keys, Browse::Layout layout) {
       return Toggle(title, {[is_grid, layout] { return is_grid == (layout == Browse::Layout::grid); },

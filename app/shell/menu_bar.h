@@ -1,12 +1,12 @@
 #pragma once
 #include "app/shell/updates.h"
-#include "app/ui/library/model.h"
+#include "app/ui/library/app_model.h"
 
 namespace shell {
 
 // The menus of the main window. What belongs to a library is there while somebody is signed in.
 struct MenuBar {
-  app::LibraryModel& library;
+  app::AppModel& root;
   Updates& updates;
   app::Action settings, quit;
   app::View body() const;

@@ -89,7 +89,7 @@ class Program {
     if (unlisten_) unlisten_();
     windows_.reset();
     widgets_.reset();
-    library_.reset();
+    root_.reset();
     if (core_) core_->finish();
     if (core_ || has_failed_) return;
     computer_.reset();
@@ -100,18 +100,18 @@ class Program {
 
   // Addresses and files, of this start or another.
   void receive(const std::vector<std::string>& arguments) {
-    if (!library_) {
+    if (!root_) {
       early_.insert(early_.end(), arguments.begin(), arguments.end());
       return windows_->show();
     }
-    std::vector<std::string> files;
+    std::vector<std::string> files, links;
     for (const std::string& argument : arguments) {
       if (argument.starts_with('/'))
         files.push_back(argument);
-      else if (!browser_.returned(argument) && is_signed_in())
-        library_->navigation.openLink(argument);
+      else if (!browser_.returned(argument))
+        links.push_back(argument);
     }
-    library_->imports.importFiles(files);
+    root_->open(files, links);
     windows_->show();
   }
 
@@ -122,12 +122,11 @@ class Program {
 
  private:
   app::Preferences& preferences() const { return computer_->surroundings().preferences; }
-  bool is_signed_in() const { return library_->account.phase.peek() == app::Account::Phase::ready; }
 
   // Not before the sign-in has ended, which puts all errors away.
   void tell_damage() {
-    if (is_signed_in() && !untold_.empty())
-      library_->account.presentError({core::ErrorCategory::internal, std::exchange(untold_, {})});
+    if (root_->shownLibrary() && !untold_.empty())
+      root_->presentError({core::ErrorCategory::internal, std::exchange(untold_, {})});
   }
 
   void fail(const std::string& why) {
@@ -149,34 +148,35 @@ class Program {
                           .openReader = [this](const core::Id& book) { windows_->open_reader(book); },
                           .notice = UpdateNotice{updates_}};
     if (widgets_) hooks.writeWidgets = [this](bool now) { now ? widgets_->flush() : widgets_->set_needs_write(); };
-    library_ = std::make_unique<app::LibraryModel>(clients, computer, hooks);
+    root_ = std::make_unique<app::AppModel>(clients, computer, hooks);
     if (widgets_) widgets_->set_needs_write();
     if (core_->session.is_unreadable())
-      library_->account.presentError({core::ErrorCategory::internal,
-                                      "This computer's password store can't be read, so Quarrendel doesn't know who is "
-                                      "signed in. Unlock it and start Quarrendel again, or sign in."});
+      root_->presentError({core::ErrorCategory::internal,
+                           "This computer's password store can't be read, so Quarrendel doesn't know who is "
+                           "signed in. Unlock it and start Quarrendel again, or sign in."});
     damage_ = core_->accounts.damage.listen(
         [this](std::string words) {
           untold_ = std::move(words);
           tell_damage();
         },
         core_->accounts.last_damage());
-    library_->account.phase.react([this] { tell_damage(); });
-    if (library_->settings) {
-      library_->settings->theme.react([this] { colour(); });
-      library_->settings->darkPalette.react([this] { colour(); });
+    root_->phase.react([this] { tell_damage(); });
+    if (root_->settings) {
+      root_->settings->theme.react([this] { colour(); });
+      root_->settings->darkPalette.react([this] { colour(); });
       colour();
     }
     unlisten_ = computer.desktop.onEvent([this](view::Desktop::Event event) {
-      happened(event, QGuiApplication::applicationState() == Qt::ApplicationActive, library_->sync);
+      if (const auto& library = root_->library.peek())
+        happened(event, QGuiApplication::applicationState() == Qt::ApplicationActive, library->sync);
     });
-    windows_->open(*library_, widgets_.get());
+    windows_->open(*root_, widgets_.get());
     receive(std::exchange(early_, {}));
   }
 
   // As it was left, until the library is open.
   void colour() const {
-    const app::SettingsModel* const chosen = library_ ? library_->settings.get() : nullptr;
+    const app::SettingsModel* const chosen = root_ ? root_->settings.get() : nullptr;
     const auto theme = chosen ? chosen->theme.peek() : app::themeOf(preferences().get("qvl.theme"));
     const auto palette = chosen ? chosen->darkPalette.peek() : app::paletteOf(preferences().get("qvl.palette"));
     app::useTheme(theme.value_or(app::QvlTheme::system), palette.value_or(app::QvlPalette::standard), is_dark_);
@@ -191,7 +191,7 @@ class Program {
     loop.post([this, page] { browse(page, [this, page] { browser_.failed(page); }); });
   }};
   std::unique_ptr<WidgetRefresher> widgets_;
-  std::unique_ptr<app::LibraryModel> library_;
+  std::unique_ptr<app::AppModel> root_;
   std::unique_ptr<Windows> windows_;
   std::vector<std::string> early_;  // what came before the library was open
   bool has_failed_ = false, is_dark_ = false;

@@ -94,9 +94,11 @@ struct Windows::Inside {
     computer.after({}, [gone = std::make_shared<std::unique_ptr<Window>>(std::move(window))] { gone->reset(); });
   }
 
+  LibraryModel* library() const { return root.peek() ? root.peek()->library.peek().get() : nullptr; }
+
   // The main window asks what to do with those that can't be saved.
   void show_edits() const {
-    const auto editor = library.peek()->editing.editor.peek();
+    const auto editor = library() ? library()->editing.editor.peek() : nullptr;
     if (editor && editor->isDirty()) main->show();
   }
 
@@ -104,7 +106,7 @@ struct Windows::Inside {
   const PageMakers makers;
   Updates& updates;
   const Action quit;
-  Prop<LibraryModel*> library{nullptr};
+  Prop<AppModel*> root{nullptr};
   WidgetRefresher* widgets = nullptr;
   Prop<std::string> problem{};
   bool is_quitting = false;
@@ -116,13 +118,13 @@ struct Windows::Inside {
 namespace {
 
 struct MainWindow {
-  const Prop<LibraryModel*>& library;
+  const Prop<AppModel*>& root;
   const Prop<std::string>& problem;
   Updates& updates;
   Action settings, quit;
 
   View body() const {
-    if (LibraryModel* const model = library)
+    if (AppModel* const model = root)
       return VStack({.gap = 0}, {MenuBar{*model, updates, settings, quit}, LibraryWindow{*model}});
     if (problem->empty()) return Spinner().label("Opening your library").fill().background(QvlColor::paper);
     return EmptyState("exclamationmark.triangle", "Quarrendel can't start", problem, Button("Quit", quit))
@@ -148,7 +150,7 @@ struct Reading {
 Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updates)
     : inside_(new Inside{computer, std::move(makers), updates, [this] { quit(); }}) {
   Inside& all = *inside_;
-  const MainWindow content{all.library, all.problem, updates, [this] { open_settings(); }, all.quit};
+  const MainWindow content{all.root, all.problem, updates, [this] { open_settings(); }, all.quit};
   all.main = all.make("main", View(content), {1100, 760});
   all.main->widget()->setMinimumSize(820, 480);
   all.main->setTitle("Quarrendel");
@@ -158,15 +160,15 @@ Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updat
 Windows::~Windows() = default;
 
 void Windows::show() { inside_->main->show(); }
-void Windows::open(LibraryModel& library, WidgetRefresher* widgets) {
+void Windows::open(AppModel& root, WidgetRefresher* widgets) {
   inside_->widgets = widgets;
-  inside_->library = &library;
+  inside_->root = &root;
 }
 void Windows::fail(const std::string& why) { inside_->problem = why; }
 
 void Windows::open_reader(const core::Id& book) {
   Inside& all = *inside_;
-  const auto model = all.library.peek()->reader(book);
+  const auto model = all.library() ? all.library()->reader(book) : nullptr;
   if (!model) return;
   Inside::Reader& reader = all.readers[book];
   if (reader.model != model) {  // else it is open
@@ -196,8 +198,8 @@ void Windows::open_reader(const core::Id& book) {
 
 void Windows::open_settings() {
   Inside& all = *inside_;
-  LibraryModel* const library = all.library.peek();
-  if (!library) return;
+  AppModel* const root = all.root.peek();
+  if (!root) return;
   if (!all.settings) {
     const auto pack = [&all](bool detailed) -> core::Call<LogFiles::Archive> {
       const auto now = std::uint64_t(all.computer.desktop.wallClock());
@@ -210,8 +212,7 @@ void Windows::open_settings() {
                     UpdateSettings{all.updates, std::string(core::program_version) + " (?)"}});
     };
     const auto close = [&all] { all.remove("settings", std::move(all.settings)); };
-    all.settings =
-        all.make("settings", View(SettingsWindow{*library, log, more}).shortcut("Ctrl+W", close), {560, 640});
+    all.settings = all.make("settings", View(SettingsWindow{*root, log, more}).shortcut("Ctrl+W", close), {560, 640});
     all.settings->setTitle("Settings");
     all.settings->onClose(close);
   }
@@ -225,21 +226,21 @@ void Windows::quit() {
     if (all.settings) all.keep_place("settings", *all.settings);
     QApplication::exit();  // `quit` would ask all windows again
   };
-  LibraryModel* const library = all.library.peek();
-  if (!library) return end();
+  AppModel* const root = all.root.peek();
+  if (!root) return end();
   all.show_edits();
   if (std::exchange(all.is_quitting, true)) return;
-  library->quit([&all, end](bool may_quit) {
+  root->quit([&all, end](bool may_quit) {
     all.is_quitting = false;
     may_quit ? end() : all.main->show();
   });
 }
 
 void Windows::save(std::function<void(bool)> then) {
-  LibraryModel* const library = inside_->library.peek();
+  LibraryModel* const library = inside_->library();
   if (!library) return then(true);
   inside_->show_edits();
-  library->editing.leave([library, then = std::move(then)](bool saved) {
+  library->save([library, then = std::move(then)](bool saved) {
     library->editing.follow();  // the program may go on
     then(saved);
   });

@@ -1,7 +1,7 @@
 #pragma once
 #include "app/shell/updates.h"
 #include "app/shell/widget_refresher.h"
-#include "app/ui/library/model.h"
+#include "app/ui/library/app_model.h"
 #include "app/ui/reader/window.h"
 
 namespace shell {
@@ -14,7 +14,7 @@ class Windows {
   ~Windows();
   void show();  // the main window, or raises it
   // Until then it says that the program starts. Without `widgets` the settings have none.
-  void open(app::LibraryModel&, WidgetRefresher* widgets);
+  void open(app::AppModel&, WidgetRefresher* widgets);
   void fail(const std::string&);  // or why it doesn't
   void open_reader(const core::Id& book);
   void open_settings();

@@ -69,11 +69,10 @@ TEST(List, TheCellsOfAGridAreSelectedByKeys) {
                             {.open = [&](const std::string& id) { opened = id; }}),
              {800, 400});
   const std::pair<const char*, Ids> steps[] = {
-      {"Tab", {}},           {"Down", {"row 0"}},   {"Down", {"row 4"}},
-      {"Right", {"row 5"}},  {"Up", {"row 1"}},     {"Up", {"row 1"}},
-      {"Left", {"row 0"}},   {"End", {"row 97"}},   {"Up", {"row 93"}},
-      {"Right", {"row 94"}}, {"Right", {"row 95"}}, {"Down", {"row 97"}},
-      {"Down", {"row 97"}},  {"Home", {"row 0"}},   {"Shift+Right", {"row 0", "row 1"}},
+      {"Tab", {}},          {"Down", {"row 0"}},   {"Down", {"row 4"}},        {"Right", {"row 5"}},
+      {"Up", {"row 1"}},    {"Up", {"row 1"}},     {"Left", {"row 0"}},        {"End", {"row 97"}},
+      {"Up", {"row 93"}},   {"Right", {"row 94"}}, {"Right", {"row 95"}},      {"Down", {"row 97"}},
+      {"Down", {"row 97"}}, {"Home", {"row 0"}},   {"Shift+Right", {"row 1"}},
   };
   for (const auto& [key, expected] : steps) {
     page.key(key);
@@ -86,7 +85,7 @@ TEST(List, TheCellsOfAGridAreSelectedByKeys) {
   selected = Ids{"row 8"};  // by others: the keys go on from there
   page.settle();
   page.key("Shift+Right");
-  EXPECT_EQ(*selected, (Ids{"row 8", "row 9"}));
+  EXPECT_EQ(*selected, Ids{"row 9"});
 }
 
 TEST(List, KeysGoOnInTheNextGrid) {
@@ -109,7 +108,7 @@ TEST(List, KeysGoOnInTheNextGrid) {
   }
 }
 
-TEST(List, TheCellsOfAGridTakeClicksAsRowsDo) {
+TEST(List, OneCellOfAGridIsSelectedByAClick) {
   Prop<Ids> selected;
   std::string opened;
   Items cells = letters(8);
@@ -118,7 +117,7 @@ TEST(List, TheCellsOfAGridTakeClicksAsRowsDo) {
                             {.open = [&](const std::string& id) { opened = id; }}),
              {800, 400});
   for (const Click& each : {Click{"row 1"}, Click{"row 4", Shift}, Click{"row 2", Ctrl}}) click(page, each);
-  EXPECT_EQ(*selected, (Ids{"row 1", "row 3", "row 4"}));
+  EXPECT_EQ(*selected, Ids{"row 2"});
   page.doublePress("row 6");
   EXPECT_EQ(opened, "row 6");
   EXPECT_EQ(*selected, Ids{"row 6"});

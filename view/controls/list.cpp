@@ -89,7 +89,7 @@ View List(Binding<Ids> selected, Views content, ListOptions options) {
   return ListView{std::move(content), std::move(selected), true, std::move(options)};
 }
 View SelectableGrid(View scroll, Binding<Ids> selected, ListOptions options) {
-  return ListView{{}, std::move(selected), true, std::move(options), std::move(scroll)};
+  return ListView{{}, std::move(selected), false, std::move(options), std::move(scroll)};
 }
 
 struct CellView {

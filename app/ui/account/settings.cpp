@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "app/ui/library/model.h"
+#include "app/ui/library/app_model.h"
 #include "core/base/files.h"
 
 namespace app {
@@ -70,14 +70,14 @@ struct Diagnostics {
 };
 
 View SettingsWindow::body() const {
-  return Form({If(library.settings,
+  return Form({If(root.settings,
                   [](SettingsModel& settings) {
                     const Binding<QvlTheme> theme{[&settings] { return settings.theme.get(); },
                                                   [&settings](QvlTheme chosen) { settings.setTheme(chosen); }};
                     return Section("Appearance", {QvlThemePicker(theme)});
                   }),
                If(shellSections, [this] { return shellSections(); }),
-               If(log, [this](const LogFiles& files) { return Diagnostics{library.surroundings, files}; })})
+               If(log, [this](const LogFiles& files) { return Diagnostics{root.surroundings, files}; })})
       .fill(Top)
       .background(QvlColor::paper);
 }

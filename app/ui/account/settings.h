@@ -4,7 +4,7 @@
 
 namespace app {
 
-class LibraryModel;
+class AppModel;
 
 inline constexpr char verboseLogging[] = "qvl.verboseLogging";  // the preference: "on" or "off"
 
@@ -17,7 +17,7 @@ struct LogFiles {
 };
 
 struct SettingsWindow {
-  LibraryModel& library;
+  AppModel& root;
   std::optional<LogFiles> log{};
   std::function<View()> shellSections{};  // more that only the shell knows, such as updates
   View body() const;

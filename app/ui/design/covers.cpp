@@ -130,16 +130,6 @@ std::optional<core::Id> CoverStore::bookOf(const core::Id& work) const {
   return work ? client_.coverBook(work) : std::nullopt;
 }
 
-void CoverStore::clear() {
-  std::erase_if(entries_, [this](const auto& one) {
-    Entry& entry = *one.second;
-    stop(entry);
-    drop(entry);
-    entry.slot.tint = std::nullopt;
-    return entry.interested == 0;
-  });
-}
-
 View BookCover::body() const {
   const double height = width / QvlTokens::coverAspect;
   CoverStore* const store = covers;

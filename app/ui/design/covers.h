@@ -30,7 +30,6 @@ class CoverStore {
   // Loads the picture, at least so many pixels high. The function returned ends the interest.
   Action want(const core::Id& book, interface::CoverSize, double pixels);
   std::optional<core::Id> bookOf(const core::Id& work) const;
-  void clear();  // when the account goes
 
  private:
   struct Entry;

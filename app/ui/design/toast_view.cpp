@@ -16,10 +16,11 @@ View QvlToastView::body() const {
   return HStack({.gap = 12},
                 {Icon(symbol).font(Body).color(tint).silent(),
                  Text(message).font(Callout).color(QvlColor::ink).lines(qvlLargeText() ? 0 : 3).fixed(false, true),
-                 Spacer(),
+                 Spacer(8),
                  If(!actionTitle.empty(),
                     [&] { return actionTitle == "Undo" && !qvlStatic ? button.shortcut("Ctrl+Z") : button; }),
-                 Button(Icon("xmark").font(Footnote, Weight::semibold).color(QvlColor::inkSecondary), dismiss)
+                 Button(Icon("xmark").font(Footnote, Weight::semibold).color(QvlColor::inkSecondary).frame(28, 28),
+                        dismiss)
                      .buttonLook(PlainButton)
                      .label("Dismiss")})
       .padding(Leading, 16)

@@ -12,10 +12,10 @@ struct QvlToastView {
   View body() const;
 };
 
-// The centre's toast, at an edge of what it is laid over: page.overlay(ToastHost{center}, Bottom)
+// The centre's toast, at an edge of what it is laid over: page.overlay(ToastHost{center, Bottom}, Bottom)
 struct ToastHost {
   ToastCenter& center;
-  Side edge = Bottom;
+  Side edge = Top;
   View body() const;
 };
 

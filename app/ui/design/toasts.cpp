@@ -107,12 +107,28 @@ void ToastCenter::show(const model::UndoToast& toast, UndoHandlers handlers) {
            [this, id = toast.id] { commit(id); }});
 }
 
+void ToastCenter::offerUndo(std::string message, std::string id, Action undo, Action closing) {
+  present({{.id = std::move(id),
+            .message = std::move(message),
+            .style = Style::undo,
+            .actionTitle = "Undo",
+            .duration = model::undo_window(isAssistive())},
+           std::move(undo),
+           std::move(closing)});
+}
+
+void ToastCenter::withdraw(const std::string& id) {
+  if (!current.peek() || shown_.toast.id != id) return;
+  take();
+  follow();
+}
+
 // --- How a removal ends
 
 void ToastCenter::commit(std::uint64_t token, Action then) {
   if (!client_ || !ended_.insert(token).second) return;
   if (current.peek() && shown_.toast.id == idOf(token)) take();
-  job_->run(client_->commitUndo(token), [this, token, then = std::move(then)](core::Result<model::UndoCommit> result) {
+  job_.run(client_->commitUndo(token), [this, token, then = std::move(then)](core::Result<model::UndoCommit> result) {
     const auto [action, handlers] = std::exchange(undoable_[token], {});
     undoable_.erase(token);
     const auto problem = result ? result->failure : model::OptimisticFailure{readable(result.error())};
@@ -129,7 +145,7 @@ void ToastCenter::commit(std::uint64_t token, Action then) {
 
 void ToastCenter::undo(std::uint64_t token) {
   if (!client_ || !ended_.insert(token).second) return;
-  job_->run(client_->undo(token), [this, token](core::Result<std::optional<model::UndoAction>> undone) {
+  job_.run(client_->undo(token), [this, token](core::Result<std::optional<model::UndoAction>> undone) {
     const auto [action, handlers] = std::exchange(undoable_[token], {});
     undoable_.erase(token);
     if (undone && *undone) {
@@ -141,25 +157,22 @@ void ToastCenter::undo(std::uint64_t token) {
   });
 }
 
-void ToastCenter::commitAll() {
-  if (!client_) return;
-  if (current.peek() && shown_.toast.style == Style::undo) take();
-  follow();
+void ToastCenter::commitAll(Action then) {
+  if (!then) then = [] {};
+  if (!client_) return then();
   // One after the other, with those that are removed meanwhile.
   for (const auto& [token, undoable] : undoable_)
-    if (!ended_.contains(token)) return commit(token, [this] { commitAll(); });
-  job_->run(client_->commitAllUndo(), [this](core::Result<std::vector<model::UndoFailure>> failures) {
-    if (!failures) return failure({readable(failures.error())});
-    for (const model::UndoFailure& one : *failures) failure({one.message});
+    if (!ended_.contains(token)) {
+      commit(token, [this, then] { commitAll(then); });
+      return follow();
+    }
+  job_.run(client_->commitAllUndo(), [this, then](core::Result<std::vector<model::UndoFailure>> failures) {
+    if (!failures)
+      failure({readable(failures.error())});
+    else
+      for (const model::UndoFailure& one : *failures) failure({one.message});
+    then();
   });
-}
-
-void ToastCenter::clear() {
-  if (client_ && !undoable_.empty()) job_->run(client_->commitAllUndo(), [](const auto&) {});
-  job_.emplace();
-  undoable_.clear();
-  waiting_.clear();
-  take();
 }
 
 }  // namespace app

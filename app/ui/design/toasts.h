@@ -44,12 +44,14 @@ class ToastCenter {
   void info(std::string message, std::string id, std::string actionTitle = {}, Action action = {}, Action closing = {});
   // What the caller has just removed. It is undone or made final, once.
   void show(const model::UndoToast&, UndoHandlers);
+  // A removal that the caller holds back itself, and carries out in `closing`.
+  void offerUndo(std::string message, std::string id, Action undo, Action closing);
+  void withdraw(const std::string& id);  // that offer, without its closing
   void failure(const model::OptimisticFailure&, Action retry = {});
 
   void performAction();
   void dismiss();
-  void commitAll();  // makes every removal final: when the machine is about to sleep
-  void clear();      // the same when the account goes; nothing more is heard of it
+  void commitAll(Action then = {});  // makes every removal final: before sleep, sign-out and quit
 
  private:
   struct Entry {
@@ -74,7 +76,7 @@ class ToastCenter {
   std::deque<Entry> waiting_;  // for their turn
   std::map<std::uint64_t, Undoable> undoable_;
   std::set<std::uint64_t> ended_;  // undone or made final, or about to be
-  std::optional<Job> job_{std::in_place};
+  Job job_;
 };
 
 extern const Environment<ToastCenter*> qvlToasts;

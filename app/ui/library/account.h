@@ -1,5 +1,4 @@
 #pragma once
-#include <cstdint>
 #include <optional>
 
 #include "app/job.h"
@@ -8,36 +7,30 @@
 
 namespace app {
 
-class LibraryModel;
+class AppModel;
 
-// Who is signed in, and the way in and out.
+// The reader whose models these are.
 class Account {
  public:
-  explicit Account(LibraryModel&);
+  explicit Account(AppModel&);
 
-  enum class Phase : std::uint8_t { signedOut, ready };
-  Prop<Phase> phase{Phase::signedOut};  // only `ready` shows the library
+  const std::optional<core::Id> id;
   Prop<std::optional<model::Me>> user{};
-  Prop<std::optional<core::CoreError>> lastError{};
 
-  void signedIn();     // called by the sign-in model, whose failures stand in its form
-  void refreshUser();  // or joins the request that runs
-  // Saves or asks about the editor and closes readers first. A note that can't be stored keeps its book open, and its
-  // reader signed in. Afterwards nothing of this reader is left to be seen.
+  bool isReady() const;  // this reader is signed in right now
+  void refreshUser();    // or joins the request that runs
   void signOut();
 
-  // The one way in which errors of the library reach the reader. A quiet one is only logged, unless it ends the
-  // sign-in.
+  // The one way in which errors of the library reach the reader, and never the next one. A quiet one is only logged,
+  // unless it ends the sign-in.
   void presentError(const core::CoreError&, bool quiet = false);
-  void dismissError() { lastError = std::nullopt; }
 
  private:
-  void leave();
-  void forget();  // everything of a reader that could be seen
+  bool hasEnded() const;
 
-  LibraryModel& library_;
+  AppModel& root_;
   bool isRefreshing_ = false;
-  Job job_, leaving_;
+  Job job_;
 };
 
 }  // namespace app

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "app/ui/account/settings_model.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/model.h"
 #include "app/ui/reader/model.h"
@@ -22,27 +23,63 @@ const std::vector<Grouping> groupings = {{GroupKey::none, "None", "none"},
                                          {GroupKey::published, "Year Published", "published"},
                                          {GroupKey::added, "Month Added", "added"}};
 
+const std::vector<SortOption> sorts = {{model::SortKey::title, "Title", "title"},
+                                       {model::SortKey::author, "Author", "author"},
+                                       {model::SortKey::series, "Series", "series"},
+                                       {model::SortKey::added, "Date Added", "added"},
+                                       {model::SortKey::published, "Published", "published"},
+                                       {model::SortKey::modified, "Modified", "modified"}};
+
 std::string LibrarySection::countLabel() const { return counted(books.size(), "book"); }
 
 Browse::Browse(LibraryModel& library)
     : library_(library), typing_(library.surroundings.after), freeing_(library.surroundings.after) {
   using namespace std::chrono_literals;
+  restore();
   query.react([this] { typing_.start(100ms, [this] { reload(bookList); }); });
-  sort.react([this] { reload(bookList); });
+  layout.react([this] { keep(); });
+  sort.react([this] {
+    keep();
+    reload(bookList);
+  });
   groupBy.react([this] {
+    keep();
     collapsedGroups = std::set<std::string>();
     reload(bookList);
   });
   selectedBooks.react([this] { library_.editing.follow(); });
 }
 
+static constexpr char kept_group[] = "library.groupBy", kept_layout[] = "library-layout", kept_sort[] = "library-sort";
+
+void Browse::restore() {
+  const Preferences& kept = library_.surroundings.preferences;
+  const std::string group = kept.get(kept_group), order = kept.get(kept_sort);
+  for (const Grouping& grouping : groupings)
+    if (grouping.id == group) groupBy = grouping.key;
+  if (const std::string shown = kept.get(kept_layout); !shown.empty())
+    layout = shown == "table" ? Layout::table : Layout::grid;
+  for (const SortOption& option : sorts)
+    if (order.starts_with(option.id)) sort = model::BookSort{option.key, !order.ends_with(" down")};
+}
+
+void Browse::keep() const {
+  Preferences& kept = library_.surroundings.preferences;
+  for (const Grouping& grouping : groupings)
+    if (grouping.key == groupBy.peek()) kept.set(kept_group, std::string(grouping.id));
+  kept.set(kept_layout, layout.peek() == Layout::table ? "table" : "grid");
+  const model::BookSort& order = sort.peek();
+  for (const SortOption& option : sorts)
+    if (option.key == order.key) kept.set(kept_sort, std::string(option.id) + (order.ascending ? "" : " down"));
+}
+
 void Browse::reload(unsigned parts) {
-  if (library_.account.phase.peek() != Account::Phase::ready) return;
+  if (!library_.account.isReady()) return;
   if (std::exchange(dirty_, dirty_ | parts)) return;
   // A call without work: its answer comes in the next turn, and not when this has gone.
-  reads_.run(core::Call<void>(core::Result<void>()), [this](const core::Result<void>& turn) {
-    if (!turn) return;  // the account has gone
+  reads_.run(core::Call<void>(core::Result<void>()), [this](const core::Result<void>&) {
     const unsigned parts = std::exchange(dirty_, 0);
+    if (!library_.account.isReady()) return;
     interface::CoreClient& core = *library_.clients.core;
     // The first failure is shown, and leaves the rest of these as it was.
     const auto take = [this](auto& into, auto answer) {
@@ -60,6 +97,7 @@ void Browse::reload(unsigned parts) {
     if (parts & settings && library_.settings) library_.settings->reload();
     if (parts & marks)
       for (const auto& [id, reader] : library_.readers()) reader->marksVersion = reader->marksVersion.peek() + 1;
+    if (parts & models) library_.reloadModels();
     if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(false);
   });
 }
@@ -184,22 +222,7 @@ void Browse::findRecentlyAdded() {
 bool Browse::isBrowsingBooks() const { return scope().has_value(); }
 
 std::optional<model::BrowseScope> Browse::scope() const {
-  using model::BrowseScope;
-  const SidebarItem& item = *library_.navigation.selection;
-  switch (item.kind) {
-    case SidebarItem::library: return BrowseScope{};
-    case SidebarItem::shelf:
-      for (const model::SmartShelf& shelf : *shelves)
-        if (shelf.id.text() == item.name) return BrowseScope{BrowseScope::query, shelf.query};
-      return {};
-    case SidebarItem::author: return BrowseScope{BrowseScope::author, item.name};
-    case SidebarItem::series: return BrowseScope{BrowseScope::series, item.name};
-    case SidebarItem::tag: return BrowseScope{BrowseScope::tag, item.name};
-    case SidebarItem::genre: return BrowseScope{BrowseScope::genre, item.name};
-    case SidebarItem::collection: return BrowseScope{BrowseScope::collection, item.name};
-    case SidebarItem::suggestions: return {};
-  }
-  return {};
+  return library_.navigation.place().scope(library_.navigation.selection->name);
 }
 
 std::string Browse::currentQuery() const {
@@ -252,27 +275,6 @@ void Browse::reveal(const core::Id& book) {
   asked_.reset();
   reload(bookList);
   selectedBooks = revealed_;
-}
-
-void Browse::clear() {
-  typing_.cancel();
-  listing_.cancel();
-  asked_.reset();
-  facets_.cancel();
-  reads_.cancel();
-  dirty_ = 0;
-  places_.clear();
-  count = 0;
-  books.edit([](Books& now) { now.clear(); });
-  recentlyAdded.edit([](Books& now) { now.clear(); });
-  for (auto* list : {&authors, &series, &tags, &genres, &collections}) *list = Facets();
-  sections = std::vector<LibrarySection>();
-  shelves = std::vector<model::SmartShelf>();
-  selectedBooks = Ids();
-  collapsedGroups = std::set<std::string>();
-  query = "";
-  typing_.cancel();
-  isLoading = false;
 }
 
 }  // namespace app

@@ -29,6 +29,12 @@ struct Grouping {
 };
 extern const std::vector<Grouping> groupings;
 
+struct SortOption {
+  model::SortKey key;
+  std::string_view label, id;
+};
+extern const std::vector<SortOption> sorts;
+
 // What the library's window lists.
 class Browse {
  public:
@@ -39,7 +45,8 @@ class Browse {
   enum class Layout : std::uint8_t { table, grid };
   static constexpr std::size_t railLimit = 12;
 
-  // The reader's choices. A change lists the books again; typing waits for a pause.
+  // The reader's choices. A change lists the books again; typing waits for a pause. Order, groups and layout are as
+  // they were left.
   Prop<std::string> query{};
   Prop<model::BookSort> sort{};
   Prop<model::GroupKey> groupBy{model::GroupKey::none};
@@ -59,7 +66,16 @@ class Browse {
   Prop<Ids> selectedBooks{};  // ids as text; each change is told to Editing::follow
 
   // What has changed is read once, in the next turn.
-  enum Part : unsigned { bookList = 1, facets = 2, shelfList = 4, settings = 8, pending = 16, marks = 32, all = 63 };
+  enum Part : unsigned {
+    bookList = 1,
+    facets = 2,
+    shelfList = 4,
+    settings = 8,
+    pending = 16,
+    marks = 32,
+    models = 64,
+    all = 127
+  };
   void reload(unsigned parts = all);
 
   bool isBrowsingBooks() const;                            // the selection lists books
@@ -72,9 +88,10 @@ class Browse {
 
   void selected();               // the sidebar's selection has changed
   void reveal(const core::Id&);  // in the whole library; is never without a selection meanwhile
-  void clear();                  // when the account goes
 
  private:
+  void restore();
+  void keep() const;
   void readFacets(std::size_t from);
   void listBooks();
   void begin(model::LibraryStart);

@@ -119,13 +119,6 @@ void Edits::setReadingStatus(const core::Id& book, const std::optional<std::stri
            });
 }
 
-// What was asked for is done all the same.
-void Edits::clear() {
-  job_.cancel();
-  pendingDeletion = Books();
-  showNewShelf = false;
-}
-
 void Edits::createShelf(const std::string& name, const std::string& query,
                         std::function<void(std::optional<core::CoreError>)> ended) {
   job_.run(library_.clients.core->createShelf(name, query, library_.browse.sort.peek()),

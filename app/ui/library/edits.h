@@ -34,7 +34,6 @@ class Edits {
   void createShelf(const std::string& name, const std::string& query,
                    std::function<void(std::optional<core::CoreError>)> ended);
   void deleteShelf(const core::Id&);
-  void clear();  // when the account goes
 
  private:
   void deleteBooks(Books);

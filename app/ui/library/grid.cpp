@@ -83,6 +83,7 @@ struct GridBook {  // alone with the selection, so that a click draws two cells 
     const std::string id = book.id.text();
     const auto open = [library = library, id = book.id] { library->navigation.openBook(id); };
     return GridCell(id, View(BookGridCell{.book = book, .selected = library->browse.selectedBooks->contains(id)})
+                            .contextMenu(BookMenu(*library, {id}))
                             .drag(id)
                             .action("Open Book", open));
   }
@@ -144,20 +145,6 @@ static View groups(LibraryModel& library, double room) {
                        [section](std::size_t i) { return section(i) ? section(i)->key : std::to_string(i); }, make});
 }
 
-// Ctrl+A among groups, of which only those near what is in sight exist.
-static std::function<bool(const KeyPress&)> selectAll(LibraryModel& library) {
-  return [&library](const KeyPress& key) {
-    if (key.key != "A" || key.modifiers != Ctrl) return false;
-    const Browse& browse = library.browse;
-    Ids all;
-    for (const LibrarySection& section : browse.sections.peek())
-      if (!browse.collapsedGroups.peek().contains(section.key))
-        for (const std::size_t place : section.books) all.insert(browse.books.peek()[place].id.text());
-    library.browse.selectedBooks = all;
-    return true;
-  };
-}
-
 struct Covers {
   LibraryModel& library;
   State<std::shared_ptr<ReadingNow>> reading{std::make_shared<ReadingNow>()};
@@ -190,8 +177,7 @@ struct Covers {
     const ListOptions keys{
         .open = [&library = library](const std::string& id) { library.navigation.openBook(core::Id::parse(id)); },
         .menu = [&library = library](const Ids& books) { return BookMenu(library, books); }};
-    return SelectableGrid(isGrouped() ? scroll.onKey(selectAll(library)) : scroll, library.browse.selectedBooks.bind(),
-                          keys);
+    return SelectableGrid(scroll, library.browse.selectedBooks.bind(), keys);
   }
 
   View body() const {

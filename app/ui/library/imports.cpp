@@ -10,11 +10,7 @@ const std::vector<std::string> importableEndings = {"epub", "pdf", "mobi", "azw3
 Imports::Imports(LibraryModel& library) : library_(library), refresh_(library.surroundings.after) {}
 
 void Imports::importFiles(const std::vector<std::string>& paths) {
-  if (library_.account.phase.peek() != Account::Phase::ready) {
-    early_.insert(early_.end(), paths.begin(), paths.end());
-    return;
-  }
-  if (paths.empty()) return;
+  if (paths.empty() || !library_.account.isReady()) return;
   waiting_.insert(waiting_.end(), paths.begin(), paths.end());
   const auto running = importing.peek();
   if (!running && failed.peek().empty()) total_ = 0;
@@ -23,11 +19,12 @@ void Imports::importFiles(const std::vector<std::string>& paths) {
   if (!running) next();
 }
 
-void Imports::signedIn() { importFiles(std::exchange(early_, {})); }
-
 void Imports::choose() {
-  library_.surroundings.desktop.openFiles({.title = "Add Books", .endings = importableEndings, .many = true},
-                                          [this](const std::vector<std::string>& files) { importFiles(files); });
+  library_.surroundings.desktop.openFiles(
+      {.title = "Add Books", .endings = importableEndings, .many = true},
+      [this, alive = library_.weak_from_this()](const std::vector<std::string>& files) {
+        if (!alive.expired()) importFiles(files);
+      });
 }
 
 void Imports::next() {
@@ -61,12 +58,6 @@ void Imports::cancel() {
   waiting_.clear();
   job_.cancel();
   ended();  // what was added until now stays
-}
-
-void Imports::clear() {
-  for (const Action& other : cancelOthers) other();
-  cancel();
-  failed = std::vector<Failed>();
 }
 
 }  // namespace app

@@ -33,20 +33,14 @@ class Imports {
   Prop<std::vector<Failed>> failed{};           // shown at the end of a batch; emptied by who has read it
   std::size_t total() const { return total_; }  // files among which those failed
 
-  void importFiles(const std::vector<std::string>& paths);  // while nobody is signed in, they wait for who comes
-  void signedIn();
+  void importFiles(const std::vector<std::string>& paths);
   void choose();  // asks for files
   void cancel();
-
-  // Whatever else adds books while it runs. Sign-out cancels all of it.
-  std::vector<Action> cancelOthers;
-  void clear();
 
  private:
   void next();
   void ended();
   LibraryModel& library_;
-  std::vector<std::string> early_;  // given while nobody was signed in
   std::vector<std::filesystem::path> waiting_;
   std::size_t total_ = 0;
   int batch_ = 0;  // answers for an earlier one are late

@@ -1,56 +1,84 @@
 #include "app/ui/library/model.h"
 
 #include "app/ui/design/texts.h"
+#include "app/ui/library/app_model.h"
 #include "app/ui/reader/model.h"
 
 namespace app {
 
-LibraryModel::LibraryModel(const interface::Clients& clients, const Surroundings& surroundings, ShellHooks hooks)
-    : clients(clients),
-      surroundings(surroundings),
-      hooks(std::move(hooks)),
+LibraryModel::LibraryModel(AppModel& root)
+    : clients(root.clients),
+      surroundings(root.surroundings),
+      hooks(root.hooks),
+      settings(root.settings.get()),
       toasts(clients.undo, surroundings.after, [&desktop = surroundings.desktop] { return desktop.screenReader(); }),
+      wishes(toasts),
       covers(clients.covers ? std::make_unique<CoverStore>(*clients.covers, surroundings.decoder) : nullptr),
-      settings(clients.settings ? std::make_unique<SettingsModel>(*clients.settings, surroundings.preferences)
-                                : nullptr),
-      auth(clients.account
-               ? std::make_unique<AuthModel>(*clients.account, this->hooks.web, [this] { account.signedIn(); })
-               : nullptr),
-      account(*this),
+      account(root),
       navigation(*this),
       browse(*this),
       sync(*this),
       editing(*this),
       edits(*this),
-      imports(*this),
-      quitting_(surroundings.after) {
-  navigation.selection.react([this] { browse.selected(); });
-  if (account.phase.peek() != Account::Phase::ready) return;
-  if (clients.live) clients.live->start();
+      imports(*this) {
+  navigation.places = makePlaces(*this);
+  navigation.selection.react([this] {
+    browse.selected();
+    navigation.place().selected(navigation.selection.peek().name);
+  });
   browse.isLoading = true;
-  browse.reload();
+  if (!clients.live) return;
+  listening_ = clients.live->onEvent([this](const model::LiveEvent& event) {
+    if (!account.isReady()) return;
+    if (std::holds_alternative<model::LiveReset>(event)) sync.catchUp();
+    events_.send(event);
+  });
 }
 
-LibraryModel::~LibraryModel() = default;
+// Pages and places use models, and later models earlier ones.
+LibraryModel::~LibraryModel() {
+  navigation.path.edit([](auto& pages) { pages.clear(); });
+  navigation.places.clear();
+  while (!models_.empty()) models_.pop_back();
+}
+
+// A model that has work to do before anybody asks for it gets a line here: `if (clients.devices) get<DevicesModel>();`
+void LibraryModel::start() { browse.reload(); }
+
+void LibraryModel::end() {
+  imports.cancel();
+  sync.cancel();
+  for (const auto& [book, reader] : std::map(readers_)) reader->leaveEditor();  // or a note would keep it open
+  closeReaders();
+  if (const auto edited = editing.editor.peek()) editing.drop({edited->book.peek().id});
+}
+
+void LibraryModel::reloadModels() {
+  for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->reload();  // more may be made meanwhile
+}
+
+// --- Readers
 
 std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
   if (!clients.reader) return nullptr;
   std::shared_ptr<ReaderModel>& reader = readers_[id];
   if (reader && !reader->isClosed.peek()) return reader;
   const auto book = clients.core->book(id);
-  reader = std::make_shared<ReaderModel>(
-      id, book ? displayTitle(*book) : "", *clients.reader, clients.reading, surroundings,
-      ReaderModel::Hooks{
-          .refresh = [this](Action ended) { sync.background(std::chrono::seconds(3), std::move(ended)); },
-          .closed =
-              [this, id] {
-                if (const auto closed = readers_.find(id); closed != readers_.end() && closed->second->isClosed.peek())
-                  readers_.erase(closed);  // unless it has been opened again meanwhile
-                sync.start();
-                if (!readers_.empty()) return;
-                if (const Action saved = std::exchange(readers_saved_, {})) saved();
-              },
-          .highlightsChanged = {}});
+  const auto alive = weak_from_this();  // its window may keep it for longer
+  const auto refresh = [this, alive](Action ended) {
+    alive.expired() ? ended() : sync.background(std::chrono::seconds(3), std::move(ended));
+  };
+  const auto closed = [this, alive, id] {
+    if (alive.expired()) return;
+    if (const auto found = readers_.find(id); found != readers_.end() && found->second->isClosed.peek())
+      readers_.erase(found);  // unless it has been opened again meanwhile
+    sync.start();
+    if (!readers_.empty()) return;
+    if (const Action saved = std::exchange(readers_saved_, {})) saved();
+  };
+  reader =
+      std::make_shared<ReaderModel>(id, book ? displayTitle(*book) : "", *clients.reader, clients.reading, surroundings,
+                                    ReaderModel::Hooks{.refresh = refresh, .closed = closed, .highlightsChanged = {}});
   return reader;
 }
 
@@ -63,23 +91,44 @@ void LibraryModel::closeReaders(Action saved) {
     saved();
 }
 
-void LibraryModel::quit(std::function<void(bool)> then) {
-  editing.leave([this, then = std::move(then)](bool may_leave) {
+// --- Leaving
+
+void LibraryModel::save(std::function<void(bool)> then) { saveFrom(0, std::move(then)); }
+
+// One after the other, since each may ask the reader.
+void LibraryModel::saveFrom(std::size_t model, std::function<void(bool)> then) {
+  if (model == models_.size()) return editing.leave(std::move(then));
+  models_[model]->save([this, model, then](bool may_leave) { may_leave ? saveFrom(model + 1, then) : then(false); });
+}
+
+void LibraryModel::send(Action sent) {
+  struct Waiting {
+    Action sent;
+    int senders = 1;
+    void end() {
+      if (const Action once = std::exchange(sent, {})) once();
+    }
+  };
+  const auto waiting = std::make_shared<Waiting>(std::move(sent));
+  const Action one_less = [waiting] {
+    if (--waiting->senders == 0) waiting->end();
+  };
+  const auto sender = [&] { return ++waiting->senders, one_less; };
+  surroundings.after(sendTime, [waiting, alive = weak_from_this()] {
+    if (!alive.expired()) waiting->end();
+  });
+  if (account.isReady()) {  // else it would fail, or go out in another reader's name
+    for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->send(sender());
+    wishes.sendAll(sender());
+  }
+  toasts.commitAll(sender());
+  one_less();
+}
+
+void LibraryModel::leave(std::function<void(bool)> then) {
+  save([this, then = std::move(then)](bool may_leave) {
     if (!may_leave) return then(false);
-    const auto end = [this, then] {
-      quitting_.cancel();
-      readers_saved_ = {};
-      job_.cancel();
-      if (clients.live) clients.live->stop();
-      then(true);
-    };
-    closeReaders([this, end] {
-      if (!clients.undo) return end();
-      quitting_.start(std::chrono::seconds(5), end);
-      job_.run(clients.undo->commitAllUndo(), [end](const core::Result<std::vector<model::UndoFailure>>& done) {
-        if (done || !done.error().is_cancelled) end();
-      });
-    });
+    closeReaders([this, then] { send([then] { then(true); }); });
   });
 }
 

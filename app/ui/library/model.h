@@ -1,10 +1,10 @@
 #pragma once
+#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
+#include <vector>
 
-#include "app/ui/account/settings_model.h"
-#include "app/ui/account/sign_in_model.h"
 #include "app/ui/design/covers.h"
 #include "app/ui/design/surroundings.h"
 #include "app/ui/design/toasts.h"
@@ -14,13 +14,20 @@
 #include "app/ui/library/edits.h"
 #include "app/ui/library/imports.h"
 #include "app/ui/library/navigation.h"
+#include "app/ui/library/places.h"
 #include "app/ui/library/sync.h"
+#include "app/wishes.h"
 #include "core/interface/clients.h"
 #include "core/interface/live.h"
+
+namespace interface {
+class WebAuthenticator;
+}
 
 namespace app {
 
 class ReaderModel;
+class SettingsModel;
 
 struct ShellHooks {                                        // of the shell
   interface::WebAuthenticator* web = nullptr;              // null: no sign-in with a browser
@@ -29,22 +36,33 @@ struct ShellHooks {                                        // of the shell
   View notice{};                                           // at the foot of the sidebar
 };
 
-// The root of all models: one for the program, shared by its windows. `clients.core` is always there; another client
-// that is null leaves its feature out.
-class LibraryModel {
+// A feature's model that lives as long as the account. It is made from a LibraryModel& by LibraryModel::get.
+class AccountModel {
  public:
-  LibraryModel(const interface::Clients&, const Surroundings&, ShellHooks = {});
+  virtual ~AccountModel() = default;
+  virtual void reload() {}  // the library may have changed, by a sync or an edit
+  // Before sign-out and quit: stores what was typed, or asks the reader. Takes as long as it needs; false calls it off.
+  virtual void save(const std::function<void(bool may_leave)>& then) { then(true); }
+  // After that, and before the machine sleeps: sends what it holds back. Is waited for only for `sendTime`.
+  virtual void send(const Action& sent) { sent(); }
+};
+
+// All models of one reader. It is made for that reader and ends with the sign-out, so nothing is ever cleared.
+class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
+ public:
+  static constexpr std::chrono::seconds sendTime{5};
+
+  explicit LibraryModel(AppModel&);
   ~LibraryModel();
 
-  const interface::Clients clients;
-  const Surroundings surroundings;
-  const ShellHooks hooks;
+  const interface::Clients& clients;
+  const Surroundings& surroundings;
+  const ShellHooks& hooks;
+  SettingsModel* const settings;  // null without its client, as `covers`
 
   ToastCenter toasts;
-  const std::unique_ptr<CoverStore> covers;  // null without its client, as the next two
-  const std::unique_ptr<SettingsModel> settings;
-  const std::unique_ptr<AuthModel> auth;
-
+  Wishes wishes;
+  const std::unique_ptr<CoverStore> covers;
   Account account;
   Navigation navigation;
   Browse browse;
@@ -53,20 +71,48 @@ class LibraryModel {
   Edits edits;
   Imports imports;
 
+  // The account's one M, made when it is first asked for. It goes before the models that it asked for while it was
+  // made.
+  template <class M>
+  M& get() {
+    static constexpr char kind = 0;
+    AccountModel*& model = by_kind_[&kind];
+    if (!model) {
+      auto made = std::make_unique<M>(*this);
+      model = models_.emplace_back(std::move(made)).get();
+    }
+    return static_cast<M&>(*model);
+  }
+  void reloadModels();  // for Browse::reload
+
+  // What happens at the service for this reader. Models and pages listen here, never at the client.
+  core::Feed<model::LiveEvent>::Listening onEvent(std::function<void(model::LiveEvent)> hear) {
+    return events_.listen(std::move(hear));
+  }
+
   // The model of a reader's window, the same while it is open. Null without a reader client.
   std::shared_ptr<ReaderModel> reader(const core::Id& book);
   void closeReaders(Action saved = {});  // each saves its place
   const std::map<core::Id, std::shared_ptr<ReaderModel>>& readers() const { return readers_; }
 
-  // Before the program ends: asks about unsaved edits, closes readers, makes removals final (for 5 s at most), stops
-  // the live events.
-  void quit(std::function<void(bool may_quit)>);
+  void save(std::function<void(bool may_leave)>);  // what was typed, or asks about it
+  void send(Action sent);                          // removals and wishes that are held back, for `sendTime` at most
+  // Before sign-out and quit: saves, closes readers, sends. A note that can't be stored keeps its book open, and then
+  // nobody leaves.
+  void leave(std::function<void(bool may_leave)>);
 
  private:
+  friend class AppModel;
+  void start();  // at each sign-in of this reader
+  void end();    // stops what would go on in the moment until this is freed
+  void saveFrom(std::size_t model, std::function<void(bool)> then);
+
   std::map<core::Id, std::shared_ptr<ReaderModel>> readers_;  // until their places are saved
   Action readers_saved_;
-  Timer quitting_;
-  Job job_;
+  std::vector<std::unique_ptr<AccountModel>> models_;
+  std::map<const void*, AccountModel*> by_kind_;
+  core::Feed<model::LiveEvent> events_;
+  core::Feed<model::LiveEvent>::Listening listening_;
 };
 
 }  // namespace app

@@ -9,35 +9,23 @@
 
 namespace app {
 
-static constexpr std::string_view kinds[] = {"library", "shelf", "author",     "series",
-                                             "tag",     "genre", "collection", "suggestions"};
-
-std::string SidebarItem::id() const { return std::string(kinds[kind]) + '/' + name; }
+std::string SidebarItem::id() const { return kind + '/' + name; }
 
 std::optional<SidebarItem> SidebarItem::of(std::string_view id) {
   const std::size_t end = id.find('/');
-  const auto kind = std::ranges::find(kinds, id.substr(0, end));
-  if (end == std::string_view::npos || kind == std::end(kinds)) return {};
-  return SidebarItem{Kind(kind - kinds), std::string(id.substr(end + 1))};
+  if (end == std::string_view::npos) return {};
+  return SidebarItem{std::string(id.substr(0, end)), std::string(id.substr(end + 1))};
 }
 
-std::string Navigation::title() const {
-  const SidebarItem& item = *selection;
-  switch (item.kind) {
-    case SidebarItem::library: return "Library";
-    case SidebarItem::suggestions: return "Suggestions";
-    case SidebarItem::shelf:
-      for (const model::SmartShelf& shelf : *library_.browse.shelves)
-        if (shelf.id.text() == item.name) return shelf.name;
-      return "Smart Shelf";
-    default: return item.name;
-  }
+Place& Navigation::placeOf(const SidebarItem& item) const {
+  const auto found = std::ranges::find(places, item.kind, &Place::kind);
+  return found == places.end() ? *places.front() : **found;
 }
 
 Page* Navigation::top() const { return path->empty() ? nullptr : path->back().get(); }
 
 void Navigation::refresh() {
-  if (!top() || !top()->refresh()) library_.sync.syncNow();
+  if (!(top() ? top()->refresh() : place().refresh(selection->name))) library_.sync.syncNow();
 }
 
 void Navigation::closePagesOf(const std::vector<core::Id>& books) {
@@ -46,13 +34,6 @@ void Navigation::closePagesOf(const std::vector<core::Id>& books) {
     return std::ranges::any_of(books, [&](const core::Id& book) { return page->isOf(book); });
   });
   if (first != pages.end()) path = std::vector(pages.begin(), first);
-}
-
-void Navigation::clear() {
-  job_.cancel();
-  showInspector = false;
-  path.edit([](auto& pages) { pages.clear(); });
-  selection = SidebarItem{};
 }
 
 void Navigation::push(std::shared_ptr<Page> page) {

@@ -1,5 +1,4 @@
 #pragma once
-#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
@@ -8,6 +7,7 @@
 
 #include "app/job.h"
 #include "app/ui/design/tokens.h"
+#include "app/ui/library/places.h"
 #include "core/base/ids.h"
 
 namespace model {
@@ -20,8 +20,12 @@ class LibraryModel;
 
 // What the sidebar has selected.
 struct SidebarItem {
-  enum Kind : std::uint8_t { library, shelf, author, series, tag, genre, collection, suggestions } kind = library;
-  std::string name{};  // or the id of a shelf
+  // Those that the library's own code leads to. A feature's kinds stand with the feature.
+  static constexpr char library[] = "library", shelf[] = "shelf", author[] = "author", series[] = "series",
+                        tag[] = "tag", genre[] = "genre", collection[] = "collection", suggestions[] = "suggestions";
+
+  std::string kind = library;  // of a Place
+  std::string name{};          // which of its rows: an author's name, a shelf's id
   bool operator==(const SidebarItem&) const = default;
 
   std::string id() const;  // of its row: "author/Ann Lee"
@@ -58,16 +62,18 @@ class Navigation final : public Navigator {
  public:
   explicit Navigation(LibraryModel& library) : library_(library) {}
 
-  Prop<SidebarItem> selection{};  // each change is applied by Browse::selected
+  std::vector<std::unique_ptr<Place>> places;
+  Prop<SidebarItem> selection{};  // each change is told to Browse and to the place
   Prop<std::vector<std::shared_ptr<Page>>> path{};
   Prop<bool> showSidebar{true}, showInspector{false};
   Prop<int> searchFocusRequest{0};  // the search field takes the focus when it rises
 
-  std::string title() const;  // of the selection
-  Page* top() const;          // null: what the sidebar shows
-  void refresh();             // Ctrl+R: the page in front if it can, else the library syncs
+  Place& placeOf(const SidebarItem&) const;  // the whole library stands in for one that is left out
+  Place& place() const { return placeOf(selection); }
+  std::string title() const { return place().title(selection->name); }
+  Page* top() const;  // null: what the sidebar shows
+  void refresh();     // Ctrl+R: the page or place in front if it can, else the library syncs
   void closePagesOf(const std::vector<core::Id>& books);
-  void clear();  // when the account goes
 
   void push(std::shared_ptr<Page>) override;
   void openBook(const core::Id&) override;

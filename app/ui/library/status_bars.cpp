@@ -63,6 +63,9 @@ View SyncStatusBar::body() const {
   else if (sync.isSyncing)
     now = bar(Spinner().controlSize(ControlSize::small).silent(), progressText(sync.progress),
               stopButton("Cancel", [this] { library.sync.cancel(); }));
+  else if (sync.hasFailed)
+    now = bar(Icon("exclamationmark.icloud").color(QvlColor::orange).silent(),
+              pending.queued > 0 ? "Couldn't sync " + counted(pending.queued, "change") : "Couldn't sync");
   else if (pending.queued > 0)
     now = bar(Icon("icloud.and.arrow.up").silent(), counted(pending.queued, "change") + " to sync");
   else if (pending.parked == 0)

@@ -6,24 +6,18 @@ namespace app {
 
 SyncRuns::SyncRuns(LibraryModel& library)
     : library_(library), settling_(library.surroundings.after), inactive_(library.surroundings.after) {
-  interface::LiveClient* const live = library.clients.live;
-  if (!live) return;
-  // All other events are about pages of the service.
-  events_ = live->onEvent([this](const model::LiveEvent& event) {
-    if (std::holds_alternative<model::LiveReset>(event)) catchUp();
-  });
-  states_ = live->onState([this](model::LiveState now) { heard(now); });
+  if (library.clients.live) states_ = library.clients.live->onState([this](model::LiveState now) { heard(now); });
 }
 
 void SyncRuns::start(Action ended) {
-  if (library_.account.phase.peek() != Account::Phase::ready) return;
+  if (!library_.account.isReady()) return;
   if (ended) waiting_.push_back(std::move(ended));
   if (isSyncing.peek()) return void(is_wanted_ = true);
   isSyncing = true;
   const auto report = run_.report<model::Progress>([this](model::Progress now) { progress = now; });
   run_.run(library_.clients.core->sync(report), [this](const core::Result<interface::SyncReport>& done) {
     if (!done && done.error().is_cancelled) return;  // `cancel` has set everything back
-    is_behind_ = !done;
+    hasFailed = is_behind_ = !done;
     if (done) {
       reached();
     } else {
@@ -71,7 +65,7 @@ void SyncRuns::retryParked() {
 }
 
 void SyncRuns::settle() {
-  if (library_.account.phase.peek() != Account::Phase::ready) return;
+  if (!library_.account.isReady()) return;
   settle_end_ = library_.surroundings.clock.now() + settleTimeout;
   settle_pause_ = std::chrono::milliseconds(500);
   settling_.cancel();
@@ -93,10 +87,10 @@ void SyncRuns::settleOnce() {
 }
 
 void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
-  if (library_.account.phase.peek() != Account::Phase::ready) return ended();
+  if (!library_.account.isReady()) return ended();
   other_.run(library_.clients.core->backgroundSync(budget),
              [this, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
-               if (done || !done.error().is_cancelled) is_behind_ = !done;
+               if (done || !done.error().is_cancelled) hasFailed = is_behind_ = !done;
                if (done)
                  reached();
                else
@@ -123,31 +117,22 @@ void SyncRuns::catchUp() {
 
 void SyncRuns::appActive() {
   inactive_.cancel();
-  if (library_.account.phase.peek() == Account::Phase::ready && library_.clients.live) library_.clients.live->resume();
+  if (library_.account.isReady() && library_.clients.live) library_.clients.live->resume();
 }
 
 void SyncRuns::appInactive() {
   if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
-  if (library_.account.phase.peek() != Account::Phase::ready || !library_.clients.live || inactive_.isRunning()) return;
+  if (!library_.account.isReady() || !library_.clients.live || inactive_.isRunning()) return;
   inactive_.start(inactivePause, [this] {
-    if (library_.account.phase.peek() == Account::Phase::ready) library_.clients.live->pause();
+    if (library_.account.isReady()) library_.clients.live->pause();
   });
 }
 
 void SyncRuns::appBackgrounded() {
   inactive_.cancel();
-  library_.toasts.commitAll();
+  library_.send([] {});
   if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
-  if (library_.account.phase.peek() == Account::Phase::ready && library_.clients.live) library_.clients.live->pause();
-}
-
-void SyncRuns::clear() {
-  cancel();
-  inactive_.cancel();
-  other_.cancel();
-  has_run_ = false;
-  is_behind_ = is_away_ = was_live_ = false;
-  pending = model::PendingSummary();
+  if (library_.account.isReady() && library_.clients.live) library_.clients.live->pause();
 }
 
 }  // namespace app

@@ -18,6 +18,7 @@ class SyncRuns {
   static constexpr std::chrono::seconds settleTimeout{120}, longestPause{5}, inactivePause{600};
 
   Prop<bool> isSyncing{false};
+  Prop<bool> hasFailed{false};  // the last run that came to an end
   Prop<std::optional<model::Progress>> progress{};
   Prop<model::PendingSummary> pending{};  // read by Browse::reload
 
@@ -32,18 +33,17 @@ class SyncRuns {
   void retryParked();
   void settle();  // syncs until no book is pending, or for `settleTimeout`; asked again, it starts the time anew
   void background(std::chrono::milliseconds budget, Action ended);
+  void catchUp();  // live events were missed
 
   void appActive();
   void appInactive();
   void appBackgrounded();  // the machine is about to sleep
-  void clear();            // when the account goes
 
  private:
   void settleOnce();
   void reached();
   void finish();
   void heard(model::LiveState);
-  void catchUp();
 
   LibraryModel& library_;
   std::vector<Action> waiting_;  // for the end of the run
@@ -56,7 +56,6 @@ class SyncRuns {
   core::Clock::Time settle_end_{};
   std::chrono::milliseconds settle_pause_{};
   Timer settling_, inactive_;
-  core::Feed<model::LiveEvent>::Listening events_;
   core::Feed<model::LiveState>::Listening states_;
   Job run_, settle_, other_;
 };

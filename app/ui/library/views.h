@@ -1,13 +1,13 @@
 #pragma once
 // The parts of the library's window that others put into it. Each is in the file of its name.
 
-#include "app/ui/library/model.h"
+#include "app/ui/library/app_model.h"
 
 namespace app {
 
 // window.cpp: all of the main window, whoever is signed in, with its alerts and sheets
 struct LibraryWindow {
-  LibraryModel& library;
+  AppModel& root;
   View body() const;
 };
 

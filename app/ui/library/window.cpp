@@ -55,16 +55,15 @@ static std::vector<std::string> importable(std::vector<std::string> files) {
 }
 
 struct SignedIn {
-  LibraryModel& library;
+  std::shared_ptr<LibraryModel> kept;  // for all views in here, until they have gone
+  LibraryModel& library = *kept;
   State<bool> dropping{false};
 
   View body() const {
     Navigation& navigation = library.navigation;
-    const Binding<bool> inspector{[&navigation] {
-                                    const bool about_books = navigation.selection->kind != SidebarItem::suggestions;
-                                    return navigation.showInspector && (about_books || navigation.top());
-                                  },
-                                  [&navigation](bool shown) { navigation.showInspector = shown; }};
+    const Binding<bool> inspector{
+        [&navigation] { return navigation.showInspector && (navigation.place().hasInspector() || navigation.top()); },
+        [&navigation](bool shown) { navigation.showInspector = shown; }};
     const View frame =
         If(dropping, [] { return Filled({}, Clear).border(QvlColor::accent, 3, rounded(12)).padding(4).fill(); });
     return Split(Sidebar{library}, Detail{library}, Inspector{library},
@@ -91,29 +90,29 @@ struct SignedIn {
         .task([this] {
           library.account.refreshUser();
           if (!library.sync.isSyncing.peek()) library.sync.settle();  // a sign-in has begun it
-        });
+        })
+        .environment(covers, library.covers.get())
+        .environment(qvlToasts, &library.toasts);
   }
 };
 
 View LibraryWindow::body() const {
-  Account& account = library.account;
-  const View content = account.phase == Account::Phase::ready ? View(SignedIn{library})
-                       : library.auth                         ? View(SignIn{*library.auth})
-                                      : EmptyState("person.crop.circle.badge.questionmark", "Signed Out",
-                                                   "Sign in to see your library.");
+  const std::shared_ptr<LibraryModel>& library = root.library;
+  const View content =
+      root.shownLibrary() ? View(SignedIn{library}).id(std::to_string(std::uintptr_t(library.get())))
+      : root.auth         ? View(SignIn{*root.auth})
+                  : EmptyState("person.crop.circle.badge.questionmark", "Signed Out", "Sign in to see your library.");
   return content.fill()
       .background(QvlColor::paper)
       // Also after a sign-in that ended by itself. It closes by its buttons alone.
-      .alert({[&editing = library.editing] { return bool(editing.unsavedEdits); }, [](bool) {}},
-             [&editing = library.editing] { return unsavedEdits(editing); })
-      .alert({[&account] { return bool(account.lastError); }, [&account](bool) { account.dismissError(); }},
-             [&account] {
-               const auto& error = account.lastError.get();
+      .alert({[&root = root] { return root.library && root.library->editing.unsavedEdits; }, [](bool) {}},
+             [&root = root] { return root.library ? unsavedEdits(root.library->editing) : Alert{}; })
+      .alert({[&root = root] { return bool(root.lastError); }, [&root = root](bool) { root.dismissError(); }},
+             [&root = root] {
+               const auto& error = root.lastError.get();
                return Alert{.title = "Something went wrong", .message = error ? error->message : ""};
              })
-      .environment(covers, library.covers.get())
-      .environment(qvlToasts, &library.toasts)
-      .environment(desktop, &library.surroundings.desktop);
+      .environment(desktop, &root.surroundings.desktop);
 }
 
 }  // namespace app

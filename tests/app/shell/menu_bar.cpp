@@ -11,7 +11,7 @@ struct MenuBarTest : Screen {
   Updates updates;
   int settings = 0, quits = 0;
   Probe bar() {
-    return Probe(MenuBar{library, updates, [this] { ++settings; }, [this] { ++quits; }});
+    return Probe(MenuBar{root, updates, [this] { ++settings; }, [this] { ++quits; }});
   }
 };
 
@@ -44,7 +44,7 @@ TEST_F(MenuBarTest, UndoTakesBackADeletionWhileNoTextHasTheFocus) {
 }
 
 TEST_F(MenuBarTest, WithoutAReaderOnlyTheProgramItselfHasMenus) {
-  library.account.phase = Account::Phase::signedOut;
+  root.phase = AppModel::Phase::signedOut;
   Probe page = bar();
   EXPECT_EQ(page.menu("File").titles(), (std::vector<std::string>{"Settings…", "-", "Quit"}));
   EXPECT_FALSE(page.menu("Edit").has("Find"));

@@ -38,7 +38,7 @@ class Program {
   }
   ~Program() {
     bool may_quit = false;
-    library.quit([&](bool may) { may_quit = may; });
+    root.quit([&](bool may) { may_quit = may; });
     EXPECT_NO_THROW(until([&] { return may_quit; }));
   }
 
@@ -61,11 +61,11 @@ class Program {
   }
 
   void sign_in(bool is_new, const std::string& name = "Ada", const std::string& address = email) {
-    app::AuthModel& auth = *library.auth;
+    app::AuthModel& auth = *root.auth;
     auth.show(is_new ? app::AuthModel::Screen::createAccount : app::AuthModel::Screen::signIn);
     auth.displayName = name, auth.email = address, auth.password = password, auth.acceptedTerms = true;
     auth.submit();
-    until([&] { return library.account.phase == app::Account::Phase::ready; });
+    until([&] { return root.phase == app::AppModel::Phase::ready; });
   }
 
   // A book in its window. `page` is that of the web engine.
@@ -79,7 +79,7 @@ class Program {
     }
   };
   std::unique_ptr<Reader> read(const core::Id& book) {
-    auto reader = std::make_unique<Reader>(library.reader(book));
+    auto reader = std::make_unique<Reader>(library().reader(book));
     const auto make = [this, reader = reader.get()](std::shared_ptr<interface::ReaderBook> opened) {
       reader->page = shell::makeBookPage(std::move(opened));
       auto* const widget = static_cast<QWidget*>(reader->page->makeWidget(&pages_));
@@ -99,7 +99,7 @@ class Program {
   }
   void close(std::unique_ptr<Reader> reader) {
     reader->window->press("Close Book");
-    until([&] { return library.readers().empty(); });
+    until([&] { return library().readers().empty(); });
   }
 
  private:
@@ -113,8 +113,9 @@ class Program {
   QWidget pages_;
 
  public:
-  app::LibraryModel library{features_.clients(), computer_.surroundings()};
-  Probe window{app::LibraryWindow{library}, {1200, 800}};
+  app::AppModel root{features_.clients(), computer_.surroundings()};
+  app::LibraryModel& library() const { return *root.library.peek(); }
+  Probe window{app::LibraryWindow{root}, {1200, 800}};
 };
 
 std::string chapter(const std::string& name) {
@@ -140,9 +141,9 @@ struct EndToEnd : testing::Test {
                      small_epub({chapter("Hartfield"), chapter("Highbury"), chapter("Randalls")}, {},
                                 "<metadata><dc:title>Emma</dc:title><dc:creator>Jane Austen</dc:creator></metadata>"));
     program.sign_in(true);
-    program.library.imports.importFiles({folder / "emma.epub"});
+    program.library().imports.importFiles({folder / "emma.epub"});
     program.see("Emma, Jane Austen");
-    return program.library.browse.books->front().id;
+    return program.library().browse.books->front().id;
   }
 };
 
@@ -151,7 +152,7 @@ struct EndToEnd : testing::Test {
 TEST_F(EndToEnd, AnImportedBookIsGivenATitleThatStays) {
   auto program = start();
   import(*program);
-  program->library.navigation.showInspector = true;
+  program->library().navigation.showInspector = true;
   program->window.press("Emma, Jane Austen").type("Title", "Emma Woodhouse").press("inspector-save");
   program->see("Emma Woodhouse, Jane Austen");
   program.reset();
@@ -213,14 +214,14 @@ TEST_F(EndToEnd, PlaceAndMarksAreFoundAgainHereAndElsewhereButNotByAnotherReader
         is_asked = true;
         visit.wait_until_closed();
       });
-  program->library.account.signOut();
-  program->until([&] { return program->library.account.phase == app::Account::Phase::signedOut; });
+  program->library().account.signOut();
+  program->until([&] { return program->root.phase == app::AppModel::Phase::signedOut; });
   program->between = [&] {
     for (const char* text : {"Emma", "Austen", "Ada"})
       EXPECT_EQ(program->window.text().find(text), std::string::npos) << program->window.dump();
   };
-  program->until([&] { return !program->library.auth->busy; });
+  program->until([&] { return !program->root.auth->busy; });
   program->sign_in(true, "Ben", "ben@example.org");
-  program->until([&] { return is_asked && program->library.account.user; });
+  program->until([&] { return is_asked && program->library().account.user; });
   program->see("Fetching your library…");
 }

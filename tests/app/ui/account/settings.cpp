@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "app/ui/library/model.h"
+#include "app/ui/library/app_model.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
 #include "view/probe.h"
@@ -16,12 +16,12 @@ struct SettingsTest : testing::Test {
   support::TestLoop loop;
   fakes::FakeClients fakes;
   fakes::FakeSurroundings computer{loop};
-  LibraryModel library{fakes.clients(), computer.surroundings()};
-  SettingsModel& settings = *library.settings;
+  AppModel root{fakes.clients(), computer.surroundings()};
+  SettingsModel& settings = *root.settings;
 };
 
 TEST_F(SettingsTest, AChoiceCountsOnceItIsStoredAndIsKeptForTheNextStart) {
-  Probe page{SettingsWindow{library}};
+  Probe page{SettingsWindow{root}};
   page.menu("Theme").press("Ink");
   loop.run_steps(), page.settle();
   EXPECT_EQ(page.find("Theme").value, "Ink");
@@ -54,7 +54,7 @@ TEST_F(SettingsTest, TheArchiveForSupportIsSavedWhereTheReaderSays) {
     detailed.push_back(on);
     return {archive};
   };
-  Probe page{SettingsWindow{library, LogFiles{"/logs", pack}}};
+  Probe page{SettingsWindow{root, LogFiles{"/logs", pack}}};
   computer.desktop.files = {(folder / "missing/kept.zip").string()};
   page.press("Export Diagnostics…");
   loop.run_steps(), page.settle();

@@ -188,16 +188,4 @@ TEST_F(Covers, AViewTradesItsPlaceholderForThePicture) {
   EXPECT_TRUE(page.has("The Salt Road, by Ann Lee"));
 }
 
-TEST_F(Covers, AfterTheAccountHasGoneNoPictureIsLeft) {
-  client.files[{book, CoverSize::thumbnail}] = "cover";
-  const Action leave = store.want(book, CoverSize::thumbnail, 100);
-  decoder.finishAll();
-  const Action larger = store.want(book, CoverSize::thumbnail, 400);  // still decoding
-  store.clear();
-  decoder.finishAll();
-  EXPECT_FALSE(shown(book));
-  leave();
-  larger();
-}
-
 }  // namespace

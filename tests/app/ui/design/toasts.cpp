@@ -186,11 +186,29 @@ TEST_F(Toasts, NothingIsLostOverRandomEvents) {
 
 // --- On the page
 
+TEST_F(Toasts, ItComesFromAboveUnlessToldAndIsEasyToClose) {
+  center.info("Added", "one");
+  Probe page(View(ToastHost{center}).fill());
+  EXPECT_EQ(ToastHost{center}.edge, Top);
+  const Rect close = page.place("Dismiss");
+  EXPECT_EQ(close.w, 28);
+  EXPECT_EQ(close.h, 28);
+
+  std::string words;
+  for (int i = 0; i < 200; ++i) words += "a ";
+  center.info(words, "one");
+  page.settle();
+  const Rect text = page.place(words);
+  EXPECT_GE(page.place("Dismiss").x - (text.x + text.w), 12 + 8 + 12);
+  page.click(Point{page.place("Dismiss").x + 1, page.place("Dismiss").y + 1});
+  EXPECT_FALSE(center.current.get());
+}
+
 TEST_F(Toasts, TheToastIsUsedByMouseAndKeys) {
   struct Page {
     ToastCenter& center;
     State<std::string> name{};
-    View body() const { return Field(name.bind(), {.hint = "Name"}).fill().overlay(ToastHost{center}, Bottom); }
+    View body() const { return Field(name.bind(), {.hint = "Name"}).fill().overlay(ToastHost{center, Bottom}, Bottom); }
   };
   Probe page(Page{center});
   const auto first = remove();

@@ -16,8 +16,8 @@ struct AccountChange : Screen {
   AccountChange() {
     fakes.library.shelves = {{fakes::id(50), "At Sea", "tag:sea", {}}};
     fakes.core.account.display_name = "Ada";
-    window = std::make_unique<Probe>(LibraryWindow{library}, Size{1200, 760});
-    library.browse.reload();
+    window = std::make_unique<Probe>(LibraryWindow{root}, Size{1200, 760});
+    root.library->browse.reload();
     settle(*window);
   }
 
@@ -27,6 +27,7 @@ struct AccountChange : Screen {
     book.metadata.title = "Night Trains";
     fakes.library.books = {book};
     fakes.library.shelves.clear();
+    fakes.core.account.id = fakes::id(501);
     fakes.core.account.display_name = "Ben";
   }
 
@@ -46,52 +47,55 @@ struct AccountChange : Screen {
   }
 
   void signIn() {
-    library.auth->show(AuthModel::Screen::signIn);
-    library.auth->email = "ben@example.org";
-    library.auth->password = "Trains at night 7";
-    library.auth->submit();
+    root.auth->show(AuthModel::Screen::signIn);
+    root.auth->email = "ben@example.org";
+    root.auth->password = "Trains at night 7";
+    root.auth->submit();
   }
 };
 
 TEST_F(AccountChange, NothingOfTheFirstReaderIsSeenByTheSecond) {
   // All that may hold on to something: a page, a search, a selection, an open reader, messages, a question.
-  library.auth->email = "ada@example.org";  // from signing in
-  library.navigation.selection = SidebarItem{SidebarItem::author, "Ann Lee"};
+  root.auth->email = "ada@example.org";  // from signing in
+  root.library->navigation.selection = SidebarItem{SidebarItem::author, "Ann Lee"};
   settle(*window);
-  library.browse.selectedBooks = Ids{book(1)};
-  library.navigation.showInspector = true;
-  const auto reader = library.reader(fakes::id(2));
-  library.toasts.info("Added “Winter Light”", "one");
-  library.toasts.failure({.message = "Couldn't change “The Salt Road”."});
-  library.account.presentError({.category = core::ErrorCategory::internal, .message = "“Winter Light” is damaged."});
+  root.library->browse.selectedBooks = Ids{book(1)};
+  root.library->navigation.showInspector = true;
+  const auto reader = root.library->reader(fakes::id(2));
+  root.library->toasts.info("Added “Winter Light”", "one");
+  root.library->toasts.failure({.message = "Couldn't change “The Salt Road”."});
+  root.library->account.presentError(
+      {.category = core::ErrorCategory::internal, .message = "“Winter Light” is damaged."});
   settle(*window);
   ASSERT_TRUE(shown().contains("The Salt Road"));
 
   fakes.library.hold("sync");
-  library.sync.start();
-  library.account.signOut();
+  root.library->sync.start();
+  root.library->account.signOut();
+  loop.run_steps();
   second();
   lookOn(1s);
-  EXPECT_EQ(library.account.phase, Account::Phase::signedOut);
+  EXPECT_EQ(root.phase, AppModel::Phase::signedOut);
   EXPECT_TRUE(reader->isClosed);
   EXPECT_FALSE(fakes.core.is_signed_in);
-  EXPECT_EQ(library.auth->email, "");
+  EXPECT_EQ(root.auth->email, "");
 
   signIn();
   lookOn(1s);
-  EXPECT_TRUE(library.sync.isSyncing);
+  EXPECT_TRUE(root.library->sync.isSyncing);
   EXPECT_TRUE(window->text().contains("Night Trains")) << window->dump();
-  EXPECT_EQ(library.account.user->email, "ben@example.org");
+  EXPECT_EQ(root.library->account.user->email, "ben@example.org");
   fakes.library.release("sync");
 }
 
 TEST_F(AccountChange, ASignInThatEndedByItselfLeavesNothingToAnother) {
-  library.browse.selectedBooks = Ids{book(1)};
-  library.editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = "The Salt Road, signed"; });
+  root.library->browse.selectedBooks = Ids{book(1)};
+  root.library->editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = "The Salt Road, signed"; });
   settle(*window);
-  library.account.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."}, true);
-  EXPECT_TRUE(library.account.lastError);
-  EXPECT_EQ(library.auth->screen, AuthModel::Screen::signIn);
+  root.library->account.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."},
+                                     true);
+  EXPECT_TRUE(root.lastError);
+  EXPECT_EQ(root.auth->screen, AuthModel::Screen::signIn);
   second();
   lookOn(1s);
   fakes.library.hold("sync");
@@ -103,24 +107,26 @@ TEST_F(AccountChange, ASignInThatEndedByItselfLeavesNothingToAnother) {
 }
 
 TEST_F(AccountChange, TheSameReaderFindsAnEditAgain) {
-  library.browse.selectedBooks = Ids{book(1)};
-  library.editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = "The Salt Road, signed"; });
-  library.account.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."});
+  root.library->browse.selectedBooks = Ids{book(1)};
+  root.library->editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = "The Salt Road, signed"; });
+  root.library->account.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."});
   settle(*window);
   signIn();
   settle(*window);
   computer.wait(1s);
-  EXPECT_EQ(fakes.library.book(fakes::id(1)).metadata.title, "The Salt Road, signed");
+  ASSERT_EQ(root.library.peek().get(), &library);
+  EXPECT_EQ(library.editing.editor->draft->title, "The Salt Road, signed");
+  EXPECT_EQ(library.browse.selectedBooks, Ids{book(1)});
 }
 
 TEST_F(AccountChange, AnEditIsAskedAboutAlsoWhenTheSignInHasEndedByItself) {
-  library.browse.selectedBooks = Ids{book(1)};
-  library.editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = ""; });  // can't be saved
-  library.account.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."});
+  root.library->browse.selectedBooks = Ids{book(1)};
+  root.library->editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = ""; });  // can't be saved
+  root.library->account.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."});
   settle(*window);
   std::vector<bool> answers;
   const auto quit = [&] {
-    library.quit([&](bool may_quit) { answers.push_back(may_quit); });
+    root.quit([&](bool may_quit) { answers.push_back(may_quit); });
     settle(*window);
   };
   quit();
@@ -135,7 +141,7 @@ TEST_F(AccountChange, AnEditIsAskedAboutAlsoWhenTheSignInHasEndedByItself) {
 }
 
 TEST_F(AccountChange, AnEmptyLibraryIsNotAnnouncedBeforeItWasRead) {
-  library.account.signOut();
+  root.library->account.signOut();
   computer.wait(1s);
   window->settle();
   fakes.library.hold("browse");
@@ -147,7 +153,7 @@ TEST_F(AccountChange, AnEmptyLibraryIsNotAnnouncedBeforeItWasRead) {
 }
 
 TEST_F(AccountChange, NorBeforeTheFirstSyncHasBroughtItHere) {
-  library.account.signOut();
+  root.library->account.signOut();
   computer.wait(1s);
   fakes.library.books.clear();
   fakes.library.hold("sync");
@@ -165,39 +171,40 @@ TEST_F(AccountChange, NorBeforeTheFirstSyncHasBroughtItHere) {
 }
 
 TEST_F(AccountChange, WhatEndsLaterSaysNothing) {
-  library.edits.requestDelete({fakes::id(1)});
+  root.library->edits.requestDelete({fakes::id(1)});
   settle(*window);
-  ASSERT_TRUE(library.toasts.current);
+  ASSERT_TRUE(root.library->toasts.current);
   fakes.undo.commit_failure = {"“The Salt Road” couldn't be deleted."};
   fakes.library.hold("deleteBooksUndoable");
-  library.edits.requestDelete({fakes::id(2)});
-  library.account.signOut();
+  root.library->edits.requestDelete({fakes::id(2)});
+  root.library->account.signOut();
+  loop.run_steps();
   second();
   computer.wait(1s);
   signIn();
   fakes.library.release("deleteBooksUndoable");
   lookOn(1s);
-  EXPECT_EQ(library.account.phase, Account::Phase::ready);
-  EXPECT_FALSE(library.toasts.current);
+  EXPECT_EQ(root.phase, AppModel::Phase::ready);
+  EXPECT_FALSE(root.library->toasts.current);
 }
 
 // Whatever is on its way when the account goes: no flag stays set, and all of it works for the next reader.
 TEST_F(AccountChange, NothingWaitsOn) {
   const std::pair<const char*, std::function<void()>> waits[] = {
-      {"me", [&] { library.account.refreshUser(); }},
-      {"browse", [&] { library.browse.query = "salt"; }},
-      {"browseGrouped", [&] { library.browse.groupBy = model::GroupKey::tag; }},
-      {"listBooks", [&] { library.navigation.openWork(fakes::id(77), "Emma"); }},
-      {"authors", [&] { library.browse.reload(); }},
-      {"collections", [&] { library.browse.reload(); }},
-      {"sync", [&] { library.sync.start(); }},
-      {"queryBooks", [&] { library.sync.settle(); }},
-      {"backgroundSync", [&] { library.sync.background(1s, [] {}); }},
-      {"retryParked", [&] { library.sync.retryParked(); }},
-      {"importFile", [&] { library.imports.importFiles({"/a.epub", "/b.epub"}); }},
-      {"replaceTags", [&] { library.edits.addTag("north", fakes::id(2)); }},
-      {"createShelf", [&] { library.edits.createShelf("North", "tag:north", [](const auto&) {}); }},
-      {"deleteBooksUndoable", [&] { library.edits.requestDelete({fakes::id(1)}); }},
+      {"me", [&] { root.library->account.refreshUser(); }},
+      {"browse", [&] { root.library->browse.query = "salt"; }},
+      {"browseGrouped", [&] { root.library->browse.groupBy = model::GroupKey::tag; }},
+      {"listBooks", [&] { root.library->navigation.openWork(fakes::id(77), "Emma"); }},
+      {"authors", [&] { root.library->browse.reload(); }},
+      {"collections", [&] { root.library->browse.reload(); }},
+      {"sync", [&] { root.library->sync.start(); }},
+      {"queryBooks", [&] { root.library->sync.settle(); }},
+      {"backgroundSync", [&] { root.library->sync.background(1s, [] {}); }},
+      {"retryParked", [&] { root.library->sync.retryParked(); }},
+      {"importFile", [&] { root.library->imports.importFiles({"/a.epub", "/b.epub"}); }},
+      {"replaceTags", [&] { root.library->edits.addTag("north", fakes::id(2)); }},
+      {"createShelf", [&] { root.library->edits.createShelf("North", "tag:north", [](const auto&) {}); }},
+      {"deleteBooksUndoable", [&] { root.library->edits.requestDelete({fakes::id(1)}); }},
   };
   for (const auto& [method, begin] : waits) {
     SCOPED_TRACE(method);
@@ -206,44 +213,115 @@ TEST_F(AccountChange, NothingWaitsOn) {
     begin();
     computer.wait(1s);
     EXPECT_GT(fakes.library.asked(method), asked) << "nothing was waiting";
-    library.account.signOut();
+    root.library->account.signOut();
     computer.wait(1s);
-    EXPECT_EQ(library.account.phase, Account::Phase::signedOut);
-    EXPECT_FALSE(library.browse.isLoading || library.sync.isSyncing || library.sync.progress ||
-                 library.imports.importing || library.auth->busy);
+    EXPECT_EQ(root.phase, AppModel::Phase::signedOut);
+    EXPECT_FALSE(root.auth->busy);
     fakes.library.release(method);
     signIn();
     computer.wait(1s);
-    EXPECT_TRUE(library.account.user);
-    EXPECT_FALSE(library.browse.isLoading || library.sync.isSyncing || library.imports.importing);
-    EXPECT_EQ(library.browse.books->size(), fakes.library.books.size());
-    EXPECT_FALSE(library.browse.authors->empty() || library.browse.collections->empty());
+    EXPECT_TRUE(root.library->account.user);
+    EXPECT_FALSE(root.library->browse.isLoading || root.library->sync.isSyncing || root.library->imports.importing);
+    EXPECT_EQ(root.library->browse.books->size(), fakes.library.books.size());
+    EXPECT_FALSE(root.library->browse.authors->empty() || root.library->browse.collections->empty());
   }
 }
 
 TEST_F(AccountChange, TheAccountGoesAfterTheLastPlacesAreSaved) {
-  const auto reader = library.reader(fakes::id(1));
+  const auto reader = root.library->reader(fakes::id(1));
   reader->open();
   settle(*window);
   ASSERT_TRUE(reader->book.get());
   computer.wait(5s);
   fakes.library.hold("flush");
-  library.account.signOut();
+  root.library->account.signOut();
   loop.run_steps();
   EXPECT_EQ(fakes.library.asked("signOut"), 0);
   fakes.library.release("flush");
   loop.until([&] { return fakes.library.asked("signOut") == 1; });
-  EXPECT_TRUE(library.readers().empty());
+  EXPECT_TRUE(reader->isClosed);
+}
+
+// A feature's model, with all that one can ask for.
+struct Diary final : AccountModel {
+  explicit Diary(LibraryModel& library) : listening(library.onEvent([this](const auto&) { ++events; })) {}
+  void reload() override { ++reloads; }
+  void save(const std::function<void(bool)>& then) override { then(may_leave); }
+  void send(const Action& sent) override { sending = sent; }
+
+  int events = 0, reloads = 0;
+  bool may_leave = true;
+  Action sending;
+  std::shared_ptr<char> alive = std::make_shared<char>();
+  core::Feed<model::LiveEvent>::Listening listening;
+};
+
+TEST_F(AccountChange, AFeaturesModelIsHeardBeforeTheEndAndGoesWithTheAccount) {
+  Diary& diary = library.get<Diary>();
+  const std::weak_ptr alive = diary.alive;
+  fakes.live.send(model::NotificationUnread{3});
+  library.sync.start();
+  settle(*window);
+  EXPECT_EQ(library.get<Diary>().events, 1);
+  EXPECT_EQ(diary.reloads, 1);
+
+  diary.may_leave = false;
+  root.signOut();
+  computer.wait(10s);
+  ASSERT_EQ(root.phase, AppModel::Phase::ready);
+  diary.may_leave = true;
+  root.signOut();
+  computer.wait(1s);
+  EXPECT_EQ(fakes.library.asked("signOut"), 0);
+  bool has_quit = false;
+  root.quit([&](bool may_quit) { has_quit = may_quit; });
+  computer.wait(LibraryModel::sendTime - 1s);  // it never ends its sending
+  EXPECT_EQ(fakes.library.asked("signOut"), 1);
+  EXPECT_TRUE(has_quit);
+  window->settle();
+  computer.wait(1s);
+  EXPECT_TRUE(alive.expired());
+  signIn();
+  settle(*window);
+  EXPECT_EQ(root.library->get<Diary>().events, 0);
+}
+
+TEST_F(AccountChange, AHeldWishGoesOutAsItsReadersOrNotAtAll) {
+  std::vector<bool> sent;  // whether somebody was signed in
+  const auto hold = [&] {
+    root.library->wishes.hold(
+        WishKey<bool>{"follow"}, false, "Unfollowed Ann",
+        {"unfollow Ann",
+         [&] { return fakes.library.later("unfollow", [&] { sent.push_back(fakes.core.is_signed_in); }); }});
+  };
+  hold();
+  library.sync.appBackgrounded();
+  EXPECT_EQ(sent.size(), 1u);
+  settle(*window);
+  hold();
+  root.signOut();
+  computer.wait(1s);
+  EXPECT_EQ(sent, (std::vector{true, true}));
+
+  signIn();
+  settle(*window);
+  hold();
+  root.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."});
+  settle(*window);
+  second();
+  signIn();
+  computer.wait(60s);
+  EXPECT_EQ(sent.size(), 2u);
 }
 
 TEST_F(AccountChange, SigningInWaitsUntilTheOtherIsSignedOut) {
   fakes.library.hold("signOut");
-  library.account.signOut();
+  root.library->account.signOut();
   loop.run_steps();
-  library.auth->show(AuthModel::Screen::signIn);
-  EXPECT_TRUE(library.auth->busy);
+  root.auth->show(AuthModel::Screen::signIn);
+  EXPECT_TRUE(root.auth->busy);
   fakes.library.release("signOut");
-  loop.until([&] { return !library.auth->busy.peek(); });
+  loop.until([&] { return !root.auth->busy.peek(); });
 }
 
 }  // namespace

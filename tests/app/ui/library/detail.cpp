@@ -14,7 +14,9 @@ struct DetailTest : testing::Test {
   support::TestLoop loop;
   fakes::FakeClients fakes;
   fakes::FakeSurroundings computer{loop};
-  LibraryModel library{fakes.clients(), computer.surroundings()};
+  AppModel root{fakes.clients(), computer.surroundings()};
+  const std::shared_ptr<LibraryModel> kept_for_page = root.library.peek();
+  LibraryModel& library = *kept_for_page;
   Probe page{Detail{library}, {1000, 700}};
 
   DetailTest() { rest(); }
@@ -73,8 +75,14 @@ TEST_F(DetailTest, OrderGroupsAndLayoutAreAsLeftAfterARestart) {
 
   Preferences kept(computer.kept);
   Surroundings again = computer.surroundings();
-  LibraryModel next(fakes.clients(), {again.after, again.clock, again.desktop, again.decoder, kept});
-  const Probe window(Detail{next}, {1000, 700});
+  const int lists = fakes.library.asked("browseGrouped") + fakes.library.asked("libraryStart");
+  AppModel restarted(fakes.clients(), {again.after, again.clock, again.desktop, again.decoder, kept});
+  LibraryModel& next = *restarted.library.peek();
+  loop.run_steps();  // the list is asked for before there is a window
+  Probe window(Detail{next}, {1000, 700});
+  rest();
+  EXPECT_EQ(fakes.library.asked("browseGrouped") + fakes.library.asked("libraryStart"), lists + 1);
+  EXPECT_EQ(kept.get("library.groupBy"), "collection");
   EXPECT_EQ(next.browse.sort, (model::BookSort{model::SortKey::added, false}));
   EXPECT_EQ(next.browse.groupBy, model::GroupKey::collection);
   EXPECT_EQ(next.browse.layout, Browse::Layout::table);
@@ -111,6 +119,42 @@ TEST_F(DetailTest, APageAboveTheListIsRefreshedAndLeft) {
   EXPECT_EQ(fakes.library.asked("sync"), syncs + 1);
 }
 
+struct Letters final : Place {
+  explicit Letters(LibraryModel& library) : Place(library, "letters", "Post") {}
+  Prop<std::string> sought{};
+  std::string seen, refreshed;
+  View rows() override { return Row(rowId("a/b"), Text("From Ann")); }
+  void selected(const std::string& name) override { seen = name; }
+  std::string title(const std::string& name) override { return "Letters of " + name; }
+  View content(const std::string&) override { return Text("Dear reader"); }
+  View tools(const std::string&) override {
+    return Button("Reply", [] {});
+  }
+  std::optional<Search> search() override { return Search{sought.bind(), "Search letters"}; }
+  bool refresh(const std::string& name) override { return refreshed = name, true; }
+};
+
+TEST_F(DetailTest, APlaceBringsAllThatTheWindowShowsOfIt) {
+  auto& letters = static_cast<Letters&>(*library.navigation.places.emplace_back(std::make_unique<Letters>(library)));
+  Probe sidebar(Sidebar{library}, {220, 900});
+  EXPECT_TRUE(sidebar.text().contains("Post"));
+  EXPECT_FALSE(sidebar.has("Shelves")) << "a heading without rows";
+  sidebar.press("From Ann");
+  rest();
+  EXPECT_EQ(letters.seen, "a/b");
+  EXPECT_TRUE(page.has("Letters of a/b") && page.has("Dear reader") && page.has("Reply")) << page.dump();
+  EXPECT_FALSE(page.has("Sort"));
+  page.type("Search", "soon").key("Ctrl+R");
+  EXPECT_EQ(letters.sought, "soon");
+  EXPECT_EQ(letters.refreshed, "a/b");
+  EXPECT_EQ(fakes.library.asked("sync"), 0);
+
+  sidebar.press("Books");
+  rest();
+  EXPECT_EQ(page.find("Search").value, "");
+  EXPECT_FALSE(page.has("Reply"));
+}
+
 TEST_F(DetailTest, TheAccountMenuNamesTheReader) {
   library.account.user = model::Me{.subject = "reader", .email = "ann@example.org"};
   page.settle();
@@ -118,7 +162,7 @@ TEST_F(DetailTest, TheAccountMenuNamesTheReader) {
   EXPECT_TRUE(menu.has("ann@example.org"));
   menu.press("Sign Out");
   loop.run_steps();
-  EXPECT_EQ(library.account.phase, Account::Phase::signedOut);
+  EXPECT_EQ(root.phase, AppModel::Phase::signedOut);
 }
 
 }  // namespace

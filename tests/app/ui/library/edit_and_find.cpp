@@ -1,7 +1,7 @@
 // From the first list to a changed title, without a window.
 #include <gtest/gtest.h>
 
-#include "app/ui/library/model.h"
+#include "app/ui/library/app_model.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
 
@@ -14,7 +14,8 @@ struct Library : testing::Test {
   support::TestLoop loop;
   fakes::FakeClients fakes;
   fakes::FakeSurroundings computer{loop};
-  LibraryModel library{fakes.clients(), computer.surroundings()};
+  AppModel root{fakes.clients(), computer.surroundings()};
+  LibraryModel& library = *root.library.peek();
 
   Library() { loop.run_steps(); }
   std::vector<std::string> titles() const {
@@ -50,11 +51,9 @@ TEST_F(Library, AfterSigningOutNothingIsListed) {
   library.account.signOut();
   loop.run_steps();
   computer.wait(10s);
-  EXPECT_EQ(library.account.phase, Account::Phase::signedOut);
+  EXPECT_EQ(root.phase, AppModel::Phase::signedOut);
   EXPECT_FALSE(fakes.core.isSignedIn());
-  EXPECT_EQ(titles(), Titles());
-  EXPECT_TRUE(library.browse.authors->empty());
-  EXPECT_EQ(library.navigation.title(), "Library");
+  EXPECT_FALSE(root.library);
 }
 
 }  // namespace

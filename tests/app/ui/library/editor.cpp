@@ -50,7 +50,7 @@ TEST_F(Editor, WhatOtherDevicesDoMeanwhileIsKept) {
 }
 
 struct EditingTest : Screen {
-  Probe window{LibraryWindow{library}, {1200, 760}};
+  Probe window{LibraryWindow{root}, {1200, 760}};
 
   EditingTest() { rest(); }
   void rest() {
@@ -103,13 +103,13 @@ TEST_F(EditingTest, WhoLeavesWithoutSavingIsAskedAndMayStay) {
   rest();
   window.sheet().press("Keep Editing");
   rest();
-  EXPECT_EQ(library.account.phase, Account::Phase::ready);
+  EXPECT_EQ(root.phase, AppModel::Phase::ready);
   EXPECT_EQ(library.editing.editor->draft->title, "");
   library.account.signOut();
   rest();
   window.sheet().press("Discard Changes");
   rest();
-  EXPECT_EQ(library.account.phase, Account::Phase::signedOut);
+  EXPECT_EQ(root.phase, AppModel::Phase::signedOut);
 }
 
 // A restless reader, another device, and a disk that is full now and then. What was typed is in the library or in the

@@ -48,7 +48,7 @@ TEST_F(CoverGridTest, AClickSelectsOneBookAndADoubleClickOpensIt) {
   EXPECT_EQ(opened, (std::vector{fakes::id(2), fakes::id(2)}));
 }
 
-TEST_F(CoverGridTest, SeveralBooksAreSelectedAndTheirMenuIsForAllOfThem) {
+TEST_F(CoverGridTest, OneCoverIsSelectedAtATimeAndItsMenuIsForItAlone) {
   library.browse.sort = model::BookSort{model::SortKey::title, false};
   loop.run_steps();
   Probe page(CoverGrid{library});
@@ -60,17 +60,18 @@ TEST_F(CoverGridTest, SeveralBooksAreSelectedAndTheirMenuIsForAllOfThem) {
   };
   click(road, NoModifier);
   click(clouds, Ctrl);
-  EXPECT_EQ(*library.browse.selectedBooks, (Ids{book(1), book(3)}));
-  EXPECT_TRUE(page.contextMenu(clouds).has("Delete 2 Books from Library"));
-  EXPECT_TRUE(page.contextMenu(light).has("Delete from Library"));
-  EXPECT_EQ(*library.browse.selectedBooks, (Ids{book(1), book(3)}));
-  click(road, NoModifier);
+  EXPECT_EQ(*library.browse.selectedBooks, Ids{book(3)});
   click(light, Shift);
-  EXPECT_EQ(*library.browse.selectedBooks, (Ids{book(1), book(2)}));
+  page.key("Ctrl+A");
+  EXPECT_EQ(*library.browse.selectedBooks, Ids{book(2)});
   page.key("Delete");
   settle(page);
-  EXPECT_FALSE(page.has(road));
+  EXPECT_TRUE(page.has(road));
   EXPECT_FALSE(page.has(light));
+
+  library.browse.selectedBooks = Ids{book(1), book(3)};  // in the table
+  page.settle();
+  EXPECT_TRUE(page.contextMenu(clouds).has("Delete from Library"));
 }
 
 TEST_F(CoverGridTest, InANarrowWindowTwoCoversStandSideBySide) {
@@ -87,8 +88,8 @@ TEST_F(CoverGridTest, ALongListBeginsWithWhatAWindowShows) {
     fakes.library.books.push_back(book);
   }
   fakes.library.hold("browse");
-  library.browse.clear();
-  library.browse.reload();
+  AppModel started(fakes.clients(), computer.surroundings());
+  LibraryModel& library = *started.library.peek();
   Probe page(CoverGrid{library});
   settle(page);
   EXPECT_EQ(library.browse.books->size(), 100u);
@@ -96,21 +97,6 @@ TEST_F(CoverGridTest, ALongListBeginsWithWhatAWindowShows) {
   EXPECT_TRUE(page.has("Recently Added"));
   fakes.library.release("browse");
   loop.until([&] { return library.browse.books->size() == 150; });
-}
-
-TEST_F(CoverGridTest, AllBooksAreSelectedAlsoInGroupsFarBelow) {
-  fakes.library.books.clear();
-  for (int number = 1; number <= 60; ++number) {
-    model::BookSummary book = fakes::three_books()[0];
-    book.id = fakes::id(number);
-    book.metadata.authors = {{"Author " + std::to_string(number), {}}};
-    fakes.library.books.push_back(book);
-  }
-  library.browse.groupBy = model::GroupKey::author;
-  loop.run_steps();
-  Probe page(CoverGrid{library});
-  page.press("The Salt Road, Author 1").key("Ctrl+A");
-  EXPECT_EQ(library.browse.selectedBooks->size(), 60u);
 }
 
 TEST_F(CoverGridTest, AGroupClosesAndOpens) {

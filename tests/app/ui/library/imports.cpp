@@ -82,16 +82,16 @@ TEST_F(ImportsTest, WhatWasAddedAppearsWhileTheRestIsOnItsWayAndAfterCancelling)
 
 TEST_F(ImportsTest, FilesWaitUntilSomebodyIsSignedIn) {
   library.account.signOut();
-  loop.until([&] { return library.account.phase.peek() == Account::Phase::signedOut; });
+  loop.until([&] { return root.phase.peek() == AppModel::Phase::signedOut; });
   const auto given = files(2);
-  library.imports.importFiles(given);
+  root.open(given, {});
   loop.run_steps();
   EXPECT_EQ(fakes.library.asked("importFile"), 0);
-  library.account.signedIn();
-  loop.until([&] { return !library.imports.importing.peek(); });
+  root.signedIn();
+  loop.until([&] { return !root.library->imports.importing.peek(); });
   for (const std::string& file : given) EXPECT_TRUE(isInLibrary(file)) << file;
-  library.account.signedIn();
-  EXPECT_FALSE(library.imports.importing) << "once";
+  root.signedIn();
+  EXPECT_FALSE(root.library->imports.importing) << "once";
 }
 
 }  // namespace

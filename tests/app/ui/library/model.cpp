@@ -1,4 +1,4 @@
-#include "app/ui/library/model.h"
+#include "app/ui/library/app_model.h"
 
 #include "tests/app/ui/library/screen.h"
 
@@ -13,7 +13,7 @@ TEST_F(Quitting, MakesRemovalsFinalAndWaitsForThemOnlySoLong) {
     library.edits.requestDelete({library.browse.books->front().id});
     loop.run_steps();
     ASSERT_TRUE(fakes.undo.currentUndo());
-    library.quit([&](bool may_quit) { ended += may_quit; });
+    root.quit([&](bool may_quit) { ended += may_quit; });
     loop.run_steps();
   };
   quit();

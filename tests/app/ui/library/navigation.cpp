@@ -41,6 +41,21 @@ TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
     EXPECT_FALSE(library.navigation.openLink(link)) << link;
 }
 
+TEST_F(NavigationTest, ALinkWaitsForTheSignInAndItsFirstSync) {
+  root.signOut();
+  computer.wait(1s);
+  root.open({}, {"quarrendel://books/" + book(2)});
+  fakes.library.hold("sync");
+  root.signedIn();
+  computer.wait(1s);
+  EXPECT_TRUE(opened.empty());
+  fakes.library.release("sync");
+  loop.until([&] { return !opened.empty(); });
+  root.signedIn();
+  computer.wait(1s);
+  EXPECT_EQ(opened, std::vector{fakes::id(2)});
+}
+
 TEST_F(NavigationTest, AWorkOpensTheFirstOfItsBooksByTitle) {
   model::BookSummary copy = fakes.library.books[0];
   copy.id = fakes::id(9);
@@ -48,9 +63,8 @@ TEST_F(NavigationTest, AWorkOpensTheFirstOfItsBooksByTitle) {
   fakes.library.books.push_back(copy);
   interface::Clients clients = fakes.clients();
   clients.covers = nullptr;
-  LibraryModel plain(clients, computer.surroundings(),
-                     {.openReader = [&](const core::Id& id) { opened.push_back(id); }});
-  plain.navigation.openWork(fakes::id(101), "");
+  AppModel plain(clients, computer.surroundings(), {.openReader = [&](const core::Id& id) { opened.push_back(id); }});
+  plain.library->navigation.openWork(fakes::id(101), "");
   loop.run_steps();
   EXPECT_EQ(opened, std::vector{copy.id});
 }

@@ -14,9 +14,10 @@ struct Screen : testing::Test {
   fakes::FakeClients fakes;
   fakes::FakeSurroundings computer{loop};
   std::vector<core::Id> opened;  // in the reader
-  LibraryModel library{fakes.clients(), computer.surroundings(), {.openReader = [this](const core::Id& book) {
-                         opened.push_back(book);
-                       }}};
+  AppModel root{fakes.clients(), computer.surroundings(), {.openReader = [this](const core::Id& book) {
+                  opened.push_back(book);
+                }}};
+  LibraryModel& library = *root.library.peek();
 
   Screen() { loop.run_steps(); }
   void settle(Probe& page) {  // until no answer is on its way

@@ -13,10 +13,12 @@ struct SidebarTest : testing::Test {
   support::TestLoop loop;
   fakes::FakeClients fakes;
   fakes::FakeSurroundings computer{loop};
-  std::unique_ptr<LibraryModel> library;
+  std::unique_ptr<AppModel> root;
+  LibraryModel* library = nullptr;
 
   Probe open() {
-    library = std::make_unique<LibraryModel>(fakes.clients(), computer.surroundings());
+    root = std::make_unique<AppModel>(fakes.clients(), computer.surroundings());
+    library = root->library.peek().get();
     loop.run_steps();
     return Probe(Sidebar{*library}, {220, 700});
   }

@@ -14,7 +14,8 @@ TEST(StatusBar, TellsTheMostUrgentState) {
   support::TestLoop loop;
   fakes::FakeClients fakes;
   fakes::FakeSurroundings computer{loop};
-  LibraryModel library{fakes.clients(), computer.surroundings()};
+  AppModel root{fakes.clients(), computer.surroundings()};
+  LibraryModel& library = *root.library.peek();
   loop.run_steps();
   Probe bar(SyncStatusBar{library});
 
@@ -48,12 +49,37 @@ TEST(StatusBar, TellsTheMostUrgentState) {
   }
 }
 
+TEST(StatusBar, SaysThatItCouldNotSyncUntilItCould) {
+  support::TestLoop loop;
+  fakes::FakeClients fakes;
+  fakes::FakeSurroundings computer{loop};
+  AppModel root{fakes.clients(), computer.surroundings()};
+  SyncRuns& sync = root.library->sync;
+  Probe bar(SyncStatusBar{*root.library.peek()});
+  const auto says = [&](const char* text) { return loop.run_steps(), bar.settle(), bar.has(text); };
+  for (const char* method : {"sync", "backgroundSync"})
+    fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  sync.start();
+  EXPECT_TRUE(says("Couldn't sync")) << bar.dump();
+  EXPECT_FALSE(says("Up to date"));
+  sync.start();
+  sync.cancel();
+  EXPECT_TRUE(says("Couldn't sync")) << "a cancelled run proves nothing";
+  fakes.library.errors.erase("sync");
+  sync.start();
+  EXPECT_TRUE(says("Up to date"));
+  fakes.core.pending.queued = 2;
+  sync.background(std::chrono::seconds(1), [] {});
+  EXPECT_TRUE(says("Couldn't sync 2 changes")) << bar.dump();
+}
+
 TEST(StatusBar, WhatTheServiceRefusedGoesOutAgain) {
   support::TestLoop loop;
   fakes::FakeClients fakes;
   fakes.core.pending = {.parked = 2, .last_error = "The title is too long."};
   fakes::FakeSurroundings computer{loop};
-  LibraryModel library{fakes.clients(), computer.surroundings()};
+  AppModel root{fakes.clients(), computer.surroundings()};
+  LibraryModel& library = *root.library.peek();
   loop.run_steps();
   Probe bar(SyncStatusBar{library});
   bar.hover("2 changes couldn't be synced").wait(std::chrono::seconds(2));

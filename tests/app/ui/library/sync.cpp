@@ -45,7 +45,7 @@ TEST_F(SyncTest, SettlingEndsAfterItsTimeAndAfterAFailure) {
   library.sync.settle();
   computer.wait(100s);
   EXPECT_EQ(syncs(), last + 1);
-  EXPECT_EQ(library.account.lastError->message, "Offline.");
+  EXPECT_EQ(root.lastError->message, "Offline.");
   fakes.library.errors.clear();
   library.sync.settle();
   computer.wait(1s);
@@ -56,10 +56,10 @@ TEST_F(SyncTest, ThatTheServiceIsAwayIsSaidOnceUnlessTheReaderAsks) {
   const auto is_said = [this](void (SyncRuns::*run)(), bool is_away = true) {
     fakes.library.errors.clear();
     if (is_away) fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
-    library.account.dismissError();
+    root.dismissError();
     (library.sync.*run)();
     computer.wait(10s);
-    return library.account.lastError.peek().has_value();
+    return root.lastError.peek().has_value();
   };
   EXPECT_TRUE(is_said(&SyncRuns::settle));
   EXPECT_FALSE(is_said(&SyncRuns::settle)) << "an alert after each edit";
@@ -114,10 +114,10 @@ TEST_F(SyncTest, WhatWasMissedIsFetchedWhenTheServiceIsBack) {
     fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
   library.sync.start();
   EXPECT_EQ(asked(), 2);
-  library.account.dismissError();
+  root.dismissError();
   fakes.live.set(live);
   EXPECT_EQ(asked(), 3);
-  EXPECT_FALSE(library.account.lastError) << "nobody has asked for it";
+  EXPECT_FALSE(root.lastError) << "nobody has asked for it";
   fakes.library.errors.clear();
   fakes.live.set(live);
   EXPECT_EQ(asked(), 4);

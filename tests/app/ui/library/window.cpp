@@ -14,12 +14,14 @@ struct WindowTest : testing::Test {
   support::TestLoop loop;
   fakes::FakeClients fakes;
   fakes::FakeSurroundings computer{loop};
-  std::unique_ptr<LibraryModel> library;
+  std::unique_ptr<AppModel> root;
+  LibraryModel* library = nullptr;
   std::unique_ptr<Probe> window;
 
   void open(const interface::Clients& clients) {
-    library = std::make_unique<LibraryModel>(clients, computer.surroundings());
-    window = std::make_unique<Probe>(LibraryWindow{*library}, Size{1200, 760});
+    root = std::make_unique<AppModel>(clients, computer.surroundings());
+    library = root->library.peek().get();
+    window = std::make_unique<Probe>(LibraryWindow{*root}, Size{1200, 760});
     rest();
   }
   void rest() {
@@ -46,7 +48,7 @@ TEST_F(WindowTest, AnErrorIsShownUntilItIsRead) {
   EXPECT_TRUE(window->sheet().text().contains("The book is damaged."));
   window->sheet().press("OK");
   EXPECT_FALSE(window->hasSheet());
-  EXPECT_FALSE(library->account.lastError);
+  EXPECT_FALSE(root->lastError);
 }
 
 TEST_F(WindowTest, DeletingAsksWhenItCannotBeUndone) {

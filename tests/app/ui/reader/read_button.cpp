@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "app/ui/library/model.h"
+#include "app/ui/library/app_model.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
 #include "view/probe.h"
@@ -16,9 +16,10 @@ struct ReadButtons : testing::Test {
   fakes::FakeClients fakes;
   fakes::FakeSurroundings computer{loop};
   std::vector<core::Id> opened;
-  LibraryModel library{fakes.clients(), computer.surroundings(), {.openReader = [this](const core::Id& book) {
-                         opened.push_back(book);
-                       }}};
+  AppModel root{fakes.clients(), computer.surroundings(), {.openReader = [this](const core::Id& book) {
+                  opened.push_back(book);
+                }}};
+  LibraryModel& library = *root.library.peek();
   model::ReaderSupport& support = fakes.reader.support[fakes::id(1)];
 
   void settle(Probe& page, std::chrono::milliseconds time = 0ms) {

@@ -1,0 +1,116 @@
+#pragma once
+#include <functional>
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "app/job.h"
+#include "core/model/page.h"
+#include "view/state.h"
+
+namespace app {
+
+// A list that the service gives out page by page, read with one request at a time. No row stands in it twice. Like a
+// Job, it is among its model's last members.
+template <class T>
+class Paged {
+ public:
+  using Fetch = std::function<core::Call<model::Page<T>>(const model::Cursor&)>;  // no cursor: the first page
+
+  // `key` tells rows apart. `refreshed` is called when all rows have been replaced.
+  Paged(Fetch fetch, std::function<std::string(const T&)> key, std::function<void()> refreshed = {})
+      : fetch_(std::move(fetch)), key_(std::move(key)), refreshed_(std::move(refreshed)) {}
+
+  view::Prop<std::vector<T>> rows{};  // a stored page may be put here to stand until the first answer
+  view::Prop<bool> isLoaded{false}, hasMore{false};
+  view::Prop<bool> isRefreshing{false}, isLoadingMore{false};  // also while it waits for its turn
+  view::Prop<std::optional<core::CoreError>> error{};          // of the last request; the rows stay as they were
+
+  // Reads as many pages as are shown, at first one, and puts them in place of the rows at once. Asked for during
+  // another, it follows that one.
+  void refresh() {
+    wants_refresh_ = true;
+    isRefreshing = true;
+    goOn();
+  }
+  void more() {
+    if (!hasMore.peek()) return;
+    isLoadingMore = true;
+    goOn();
+  }
+  // With `refresh` after it: the list is another one now.
+  void reset() {
+    ++number_;
+    job_.cancel();
+    is_asking_ = wants_refresh_ = false;
+    shown_ = {};
+    rows.edit([](std::vector<T>& all) { all.clear(); });
+    isLoaded = false, hasMore = false, isRefreshing = false, isLoadingMore = false;
+    error = std::nullopt;
+  }
+
+ private:
+  struct Walk {  // how far the list has been read
+    std::size_t pages = 0;
+    model::Cursor next;
+    std::set<std::string> keys, cursors;
+  };
+
+  void goOn() {
+    if (is_asking_) return;
+    isRefreshing = wants_refresh_;
+    if (!hasMore.peek()) isLoadingMore = false;
+    if (std::exchange(wants_refresh_, false)) {
+      fresh_ = {};
+      fresh_rows_.clear();
+      ask(true);
+    } else if (isLoadingMore.peek()) {
+      ask(false);
+    }
+  }
+
+  void ask(bool refreshes) {
+    is_asking_ = true;
+    job_.run(fetch_((refreshes ? fresh_ : shown_).next),
+             [this, refreshes, number = number_](core::Result<model::Page<T>> page) {
+               if (number != number_) return;
+               if (!page) {
+                 if (!page.error().is_cancelled) error = page.error();
+               } else if (refreshes) {
+                 add(std::move(*page), fresh_, fresh_rows_);
+                 if (fresh_.next && fresh_.pages < shown_.pages) return ask(true);
+                 shown_ = std::move(fresh_);
+                 rows.edit([&](std::vector<T>& all) { all = std::move(fresh_rows_); });
+               } else {
+                 rows.edit([&](std::vector<T>& all) { add(std::move(*page), shown_, all); });
+               }
+               is_asking_ = false;
+               if (!refreshes) isLoadingMore = false;
+               if (page) isLoaded = true, hasMore = shown_.next.has_value(), error = std::nullopt;
+               if (page && refreshes && refreshed_) refreshed_();
+               goOn();
+             });
+  }
+
+  // A cursor that comes a second time would lead in a circle, so it is an end too.
+  void add(model::Page<T> page, Walk& walk, std::vector<T>& to) const {
+    for (T& row : page.items)
+      if (walk.keys.insert(key_(row)).second) to.push_back(std::move(row));
+    const model::Cursor& next = page.next_cursor;
+    walk.next = next && !next->empty() && walk.cursors.insert(*next).second ? next : model::Cursor();
+    ++walk.pages;
+  }
+
+  const Fetch fetch_;
+  const std::function<std::string(const T&)> key_;
+  const std::function<void()> refreshed_;
+  Walk shown_, fresh_;
+  std::vector<T> fresh_rows_;
+  bool is_asking_ = false, wants_refresh_ = false;
+  int number_ = 0;  // answers with an earlier one are of another list
+  Job job_;
+};
+
+}  // namespace app

@@ -1,0 +1,129 @@
+#include "app/ui/library/app_model.h"
+
+#include "app/ui/design/texts.h"
+#include "core/base/log.h"
+#include "core/model/problem.h"
+
+namespace app {
+
+using namespace std::chrono_literals;
+
+AppModel::AppModel(const interface::Clients& clients, const Surroundings& surroundings, ShellHooks hooks)
+    : clients(clients),
+      surroundings(surroundings),
+      hooks(std::move(hooks)),
+      settings(clients.settings ? std::make_unique<SettingsModel>(*clients.settings, surroundings.preferences)
+                                : nullptr),
+      auth(clients.account ? std::make_unique<AuthModel>(*clients.account, this->hooks.web, [this] { signedIn(); })
+                           : nullptr),
+      freeing_(surroundings.after) {
+  if (!clients.core->isSignedIn()) return;
+  library = std::make_shared<LibraryModel>(*this);
+  phase = Phase::ready;
+  if (clients.live) clients.live->start();
+  library.peek()->start();
+}
+
+void AppModel::signedIn() {
+  const auto who = clients.core->accountId();
+  if (!library.peek() || !who || library.peek()->account.id != who) {
+    replaceLibrary(std::make_shared<LibraryModel>(*this));
+    freeEnded();  // before anything of theirs can go out in this reader's name
+  }
+  lastError = std::nullopt;
+  phase = Phase::ready;
+  if (clients.live) {
+    clients.live->stop();  // an earlier session that ended by itself left its line waiting
+    clients.live->start();
+  }
+  LibraryModel& now = *library.peek();
+  now.start();
+  now.account.refreshUser();
+  now.sync.settle();
+  now.imports.importFiles(std::exchange(early_files_, {}));
+  // What a link leads to may come with the first sync.
+  if (!early_links_.empty()) now.sync.start([this, links = std::exchange(early_links_, {})] { open({}, links); });
+}
+
+void AppModel::open(const std::vector<std::string>& files, const std::vector<std::string>& links) {
+  if (LibraryModel* const shown = shownLibrary()) {
+    for (const std::string& link : links) shown->navigation.openLink(link);
+    return shown->imports.importFiles(files);
+  }
+  early_files_.insert(early_files_.end(), files.begin(), files.end());
+  early_links_.insert(early_links_.end(), links.begin(), links.end());
+}
+
+void AppModel::signOut() {
+  if (!library.peek()) return;
+  library.peek()->leave([this, leaving = library.peek().get()](bool may_leave) {
+    if (may_leave && library.peek().get() == leaving) leave();
+  });
+}
+
+void AppModel::leave() {
+  phase = Phase::signedOut;
+  lastError = std::nullopt;
+  replaceLibrary(nullptr);
+  if (clients.live) clients.live->stop();
+  if (auth) {
+    auth->show(AuthModel::Screen::welcome);
+    auth->displayName = "";  // the next reader may be another
+    auth->email = "";
+    auth->acceptedTerms = false;
+    auth->busy = true;  // or the next reader is signed out
+  }
+  job_.run(clients.core->signOut(), [this](const core::Result<void>& done) {
+    if (auth) auth->busy = false;
+    if (hooks.writeWidgets) hooks.writeWidgets(true);
+    if (!done) presentError(done.error());
+    if (const auto quit = std::exchange(quitting_, {})) quit(true);
+  });
+}
+
+// The old one is freed in a later step: it may be the caller, and its views go only when their window is next drawn.
+void AppModel::replaceLibrary(std::shared_ptr<LibraryModel> next) {
+  const std::shared_ptr<LibraryModel> old = library.peek();
+  library = std::move(next);
+  if (!old) return;
+  old->end();
+  ended_.push_back(old);
+  freeing_.start(0ms, [this] { freeEnded(); });
+}
+
+void AppModel::freeEnded() {
+  std::erase_if(ended_, [](const auto& old) { return old.use_count() == 1; });
+  if (!ended_.empty()) freeing_.start(20ms, [this] { freeEnded(); });
+}
+
+void AppModel::quit(std::function<void(bool)> then) {
+  if (!library.peek()) return then(true);
+  const auto answer = [this, once = std::make_shared<decltype(then)>(std::move(then))](bool may_leave) {
+    const auto tell = std::exchange(*once, {});
+    if (!tell) return;
+    if (may_leave && clients.live) clients.live->stop();
+    tell(may_leave);
+  };
+  quitting_ = answer;
+  library.peek()->leave(answer);
+}
+
+void AppModel::presentError(const core::CoreError& error, bool quiet) {
+  if (error.is_cancelled) return;
+  core::log(core::Level::warn, "library",
+            (quiet ? "quiet: " : "shown: ") + json::encode(error.category) + ' ' + error.message);
+  const bool ends = error.category == core::ErrorCategory::unauthenticated;
+  if (ends && phase.peek() == Phase::ready) {
+    phase = Phase::signedOut;
+    if (auth) {
+      auth->show(AuthModel::Screen::signIn);
+      if (const auto& gone = library.peek()->account.user.peek()) auth->email = gone->email.value_or("");
+    }
+  }
+  if (!ends && quiet) return;
+  core::CoreError shown = error;
+  shown.message = readable(error);
+  lastError = std::move(shown);
+}
+
+}  // namespace app

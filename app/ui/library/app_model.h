@@ -1,0 +1,58 @@
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "app/ui/account/settings_model.h"
+#include "app/ui/account/sign_in_model.h"
+#include "app/ui/library/model.h"
+
+namespace app {
+
+// The root of all models: one for the program, shared by its windows. It knows who is signed in and the way in and out,
+// and holds nothing of a reader but their LibraryModel. `clients.core` is always there; another client that is null
+// leaves its feature out.
+class AppModel {
+ public:
+  AppModel(const interface::Clients&, const Surroundings&, ShellHooks = {});
+
+  const interface::Clients clients;
+  const Surroundings surroundings;
+  const ShellHooks hooks;
+  const std::unique_ptr<SettingsModel> settings;  // null without its client, as the next
+  const std::unique_ptr<AuthModel> auth;
+
+  enum class Phase : std::uint8_t { signedOut, ready };
+  Prop<Phase> phase{Phase::signedOut};  // only `ready` shows the library
+  Prop<std::optional<core::CoreError>> lastError{};
+  // Null after a sign-out. A sign-in that ends by itself leaves it, for that reader to come back to.
+  Prop<std::shared_ptr<LibraryModel>> library{};
+  LibraryModel* shownLibrary() const { return phase == Phase::ready ? library.get().get() : nullptr; }
+
+  void signedIn();  // called by the sign-in model, whose failures stand in its form
+  void signOut();   // after LibraryModel::leave, which the reader may call off
+  void quit(std::function<void(bool may_quit)>);
+
+  // From outside the program. While nobody is signed in, they wait for who comes.
+  void open(const std::vector<std::string>& files, const std::vector<std::string>& links);
+
+  // A quiet error is only logged, unless it ends the sign-in.
+  void presentError(const core::CoreError&, bool quiet = false);
+  void dismissError() { lastError = std::nullopt; }
+
+ private:
+  void leave();
+  void replaceLibrary(std::shared_ptr<LibraryModel>);
+  void freeEnded();
+
+  std::vector<std::string> early_files_, early_links_;
+  std::vector<std::shared_ptr<LibraryModel>> ended_;  // until no view shows them
+  std::function<void(bool)> quitting_;                // answers a quit that a sign-out has overtaken
+  Timer freeing_;
+  Job job_;
+};
+
+}  // namespace app

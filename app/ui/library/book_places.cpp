@@ -1,0 +1,133 @@
+// The places that list books: all of them, those of a shelf, and those with an author, series, genre or tag.
+#include <algorithm>
+
+#include "app/ui/design/empty.h"
+#include "app/ui/library/views.h"
+
+namespace app {
+
+using model::BrowseScope;
+
+namespace {
+
+struct BookList {
+  LibraryModel& library;
+  BookPlace& place;
+
+  View body() const {
+    const Browse& browse = library.browse;
+    if (!browse.books->empty())
+      return browse.layout == Browse::Layout::grid ? View(CoverGrid{library}) : View(BookTable{library});
+    if (browse.isLoading || browse.version == 0) return Spacer();  // the first list is on its way
+    if (browse.query->empty()) return place.empty();
+    return EmptyState("magnifyingglass", "No Results for “" + *browse.query + "”",
+                      "Check the spelling or try a new search.");
+  }
+};
+
+struct AllBooks final : BookPlace {
+  explicit AllBooks(LibraryModel& library) : BookPlace(library, SidebarItem::library, "Library") {}
+
+  View rows() override { return Row(rowId(), Label("Books", "books.vertical")); }
+  std::string title(const std::string&) override { return "Library"; }
+  std::optional<BrowseScope> scope(const std::string&) const override { return BrowseScope{}; }
+  View empty() override {
+    if (!library.sync.isFirst()) return EmptyLibrary([this] { library.imports.choose(); }, {});
+    return VStack({.gap = 16}, {Spinner().silent(), Text("Fetching your library…").color(QvlColor::inkSecondary)});
+  }
+};
+
+struct Collections final : BookPlace {
+  explicit Collections(LibraryModel& library) : BookPlace(library, SidebarItem::collection, "Shelves") {}
+
+  View rows() override { return {}; }
+  std::optional<BrowseScope> scope(const std::string& name) const override {
+    return BrowseScope{BrowseScope::collection, name};
+  }
+  View empty() override {
+    return EmptyState("books.vertical", "Nothing on this shelf yet",
+                      "Add books from a book's menu or its page, or drag them onto the shelf in the sidebar.");
+  }
+};
+
+struct SmartShelves final : BookPlace {
+  explicit SmartShelves(LibraryModel& library) : BookPlace(library, SidebarItem::shelf, "Smart Shelves") {}
+
+  const model::SmartShelf* find(const std::string& id) const {
+    for (const model::SmartShelf& shelf : *library.browse.shelves)
+      if (shelf.id.text() == id) return &shelf;
+    return nullptr;
+  }
+
+  View rows() override {
+    const double icon = 18 * std::max(1.0, textScale.get());  // as in the rows above it
+    const View newShelf = Button(HStack({Icon("plus").frame(icon, icon).silent(), Text("New Smart Shelf…").lines(1)}),
+                                 [this] { library.edits.showNewShelf = true; })
+                              .buttonLook(PlainButton)
+                              .color(QvlColor::inkSecondary)
+                              .padding(Horizontal, 10)
+                              .limit({.min_h = icon + 10});
+    const auto row = [this](const model::SmartShelf& shelf) {
+      return Row(rowId(shelf.id.text()), Label(shelf.name, "gearshape.2"));
+    };
+    return Group({ForEach(*library.browse.shelves, row), newShelf});
+  }
+  View menu(const std::string& id) override {
+    return Button(
+        Label("Delete Shelf", "trash"), [this, id] { library.edits.deleteShelf(core::Id::parse(id)); },
+        ButtonRole::destructive);
+  }
+  std::string title(const std::string& id) override { return find(id) ? find(id)->name : "Smart Shelf"; }
+  std::optional<BrowseScope> scope(const std::string& id) const override {
+    if (const model::SmartShelf* shelf = find(id)) return BrowseScope{BrowseScope::query, shelf->query};
+    return {};
+  }
+};
+
+struct Facets final : BookPlace {
+  using Kind = decltype(BrowseScope::kind);
+  Facets(LibraryModel& library, const char* kind, const char* section, Kind of, const Prop<Browse::Facets>& all)
+      : BookPlace(library, kind, section), of(of), all(all) {}
+
+  const Kind of;
+  const Prop<Browse::Facets>& all;
+
+  // There may be thousands of authors, so their rows are made when they are in sight.
+  View rows() override {
+    if (all->empty()) return {};
+    return Rows({all->size(), [this](std::size_t i) { return rowId(all.peek()[i].name); },
+                 [this](std::size_t i) {
+                   const model::Facet& facet = all.peek()[i];
+                   return HStack({Text(facet.name).lines(1), Spacer(),
+                                  Text(std::to_string(facet.count))
+                                      .font(Subheadline, Weight::regular)
+                                      .color(QvlColor::inkSecondary)
+                                      .equalDigits()
+                                      .offset(8, 0)});  // in line with the numbers of other rows
+                 }});
+  }
+  std::optional<BrowseScope> scope(const std::string& name) const override { return BrowseScope{of, name}; }
+};
+
+}  // namespace
+
+View BookPlace::content(const std::string&) { return BookList{library, *this}; }
+View BookPlace::empty() { return EmptyState("books.vertical", "No books here yet"); }
+
+std::unique_ptr<Place> booksPlace(LibraryModel& library) { return std::make_unique<AllBooks>(library); }
+std::unique_ptr<Place> collectionsPlace(LibraryModel& library) { return std::make_unique<Collections>(library); }
+std::unique_ptr<Place> smartShelvesPlace(LibraryModel& library) { return std::make_unique<SmartShelves>(library); }
+std::unique_ptr<Place> seriesPlace(LibraryModel& library) {
+  return std::make_unique<Facets>(library, SidebarItem::series, "Series", BrowseScope::series, library.browse.series);
+}
+std::unique_ptr<Place> authorsPlace(LibraryModel& library) {
+  return std::make_unique<Facets>(library, SidebarItem::author, "Authors", BrowseScope::author, library.browse.authors);
+}
+std::unique_ptr<Place> genresPlace(LibraryModel& library) {
+  return std::make_unique<Facets>(library, SidebarItem::genre, "Genres", BrowseScope::genre, library.browse.genres);
+}
+std::unique_ptr<Place> tagsPlace(LibraryModel& library) {
+  return std::make_unique<Facets>(library, SidebarItem::tag, "Tags", BrowseScope::tag, library.browse.tags);
+}
+
+}  // namespace app

@@ -1,0 +1,83 @@
+#include "app/wishes.h"
+
+namespace app {
+
+static std::string toastOf(const std::string& key) { return "wish-" + key; }
+
+const std::any* Wishes::find(const std::string& key, Moment asked) const {
+  version_.get();
+  const auto found = entries_.find(key);
+  if (found == entries_.end()) return nullptr;
+  const Entry& entry = found->second;
+  for (const std::optional<Wish>* wish : {&entry.held, &entry.next, &entry.sent})
+    if (*wish) return &(*wish)->value;
+  return entry.accepted_at > asked ? &entry.accepted : nullptr;
+}
+
+void Wishes::changed() { version_ = version_.peek() + 1; }
+
+void Wishes::add(const std::string& key, Wish wish) {
+  Entry& entry = entries_[key];
+  ++entry.wishes;
+  entry.held = std::move(wish);
+  release(key);
+  changed();
+}
+
+void Wishes::addHeld(const std::string& key, Wish wish, std::string message) {
+  Entry& entry = entries_[key];
+  ++entry.wishes;
+  entry.held = std::move(wish);
+  changed();
+  if (!waiting_.empty()) return release(key);  // the account is about to go
+  const auto undo = [this, &entry] {
+    entry.held.reset();
+    changed();
+  };
+  toasts_.offerUndo(std::move(message), toastOf(key), undo, [this, key] { release(key); });
+}
+
+void Wishes::release(const std::string& key) {
+  Entry& entry = entries_[key];
+  if (!entry.held) return;
+  entry.next = std::exchange(entry.held, std::nullopt);
+  toasts_.withdraw(toastOf(key));
+  send(key);
+}
+
+void Wishes::send(const std::string& key) {
+  Entry& entry = entries_[key];
+  if (entry.sent || !entry.next) return;
+  entry.sent = std::exchange(entry.next, std::nullopt);
+  ++running_;
+  entry.sent->request.run_(job_, [this, key](const core::CoreError* error, const Action& tell) {
+    answered(key, error);
+    tell();
+    send(key);
+    if (--running_ > 0) return;
+    for (const Action& step : std::exchange(waiting_, {})) step();
+  });
+}
+
+void Wishes::answered(const std::string& key, const core::CoreError* error) {
+  Entry& entry = entries_[key];
+  const Wish wish = *std::exchange(entry.sent, std::nullopt);
+  changed();
+  if (!error) {
+    entry.accepted = wish.value;
+    entry.accepted_at = ++now_;
+  } else if (!error->is_cancelled && !entry.next) {  // else the reader wants something else by now
+    const Action retry = [this, key, wish, wishes = entry.wishes] {
+      if (entries_[key].wishes == wishes) add(key, wish);
+    };
+    toasts_.failure(model::optimistic_failure(wish.request.what_, *error), entry.held ? Action() : retry);
+  }
+}
+
+void Wishes::sendAll(Action answered) {
+  for (const auto& [key, entry] : entries_) release(key);
+  if (running_ == 0) return answered();
+  waiting_.push_back(std::move(answered));
+}
+
+}  // namespace app

@@ -1,0 +1,103 @@
+#pragma once
+#include <any>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "app/job.h"
+#include "app/ui/design/toasts.h"
+
+namespace app {
+
+// One thing that the reader can change at the service, and the type of its value: WishKey<bool>{"follow/" + handle}.
+template <class V>
+struct WishKey {
+  std::string text;
+};
+
+// How a wish is made true.
+class WishRequest {
+ public:
+  // `what` goes on from "Couldn't": "follow Ann". `send` gives a Call; it is called when the wish has its turn, and
+  // `ended` with its Result. Both may run long after a page has closed, so they capture only models of the account.
+  template <class Send, class Ended>
+  WishRequest(std::string what, Send send, Ended ended)
+      : what_(std::move(what)), run_([send, ended](Job& job, const Answered& answered) {
+          job.run(send(), [ended, answered](const auto& answer) {
+            answered(answer ? nullptr : &answer.error(), [&] { ended(answer); });
+          });
+        }) {}
+  template <class Send>
+  WishRequest(std::string what, Send send) : WishRequest(std::move(what), std::move(send), [](const auto&) {}) {}
+
+ private:
+  friend class Wishes;
+  using Answered = std::function<void(const core::CoreError*, const Action& tell)>;
+  std::string what_;
+  std::function<void(Job&, const Answered&)> run_;
+};
+
+// What the reader wants, laid over what the service says. Models keep the service's answers as they came and read them
+// through `shown`; what is removed they filter out. Of one key one request runs at a time, and the newest wish is next.
+class Wishes {
+ public:
+  explicit Wishes(ToastCenter& toasts) : toasts_(toasts) {}
+
+  using Moment = std::uint64_t;
+  Moment now() const { return now_; }  // a model notes it when it asks the service
+
+  // `said` was asked for at the moment `asked`. A wish that came true after that is still laid over it.
+  template <class V>
+  V shown(const WishKey<V>& key, std::type_identity_t<V> said, Moment asked = 0) const {
+    const std::any* const wished = find(key.text, asked);
+    return wished ? std::any_cast<V>(*wished) : std::move(said);
+  }
+
+  // A failure drops the wish, and a toast says so.
+  template <class V>
+  void want(const WishKey<V>& key, std::type_identity_t<V> value, WishRequest request) {
+    add(key.text, {std::move(value), std::move(request)});
+  }
+  // A removal: sent when its toast with `message` has gone, unless it is undone or a newer wish takes its place.
+  template <class V>
+  void hold(const WishKey<V>& key, std::type_identity_t<V> value, std::string message, WishRequest request) {
+    addHeld(key.text, {std::move(value), std::move(request)}, std::move(message));
+  }
+
+  void sendAll(Action answered);  // also what is held
+
+ private:
+  struct Wish {
+    std::any value;
+    WishRequest request;
+  };
+  struct Entry {
+    std::optional<Wish> held, next, sent;  // from the newest to the oldest
+    std::any accepted;
+    Moment accepted_at = 0;
+    int wishes = 0;  // counts them, so that "Retry" never undoes a newer one
+  };
+
+  const std::any* find(const std::string& key, Moment asked) const;
+  void add(const std::string& key, Wish);
+  void addHeld(const std::string& key, Wish, std::string message);
+  void release(const std::string& key);
+  void send(const std::string& key);
+  void answered(const std::string& key, const core::CoreError*);
+  void changed();
+
+  ToastCenter& toasts_;
+  std::map<std::string, Entry> entries_;
+  Prop<int> version_{0};  // read by all who read through this
+  Moment now_ = 0;
+  int running_ = 0;
+  std::vector<Action> waiting_;  // until none runs
+  Job job_;
+};
+
+}  // namespace app
