@@ -505,7 +505,8 @@
   addEventListener("keydown", (event) => {
     if (event.key !== "Tab" || event.ctrlKey || event.altKey) return;
     event.preventDefault();
-    const links = [...document.querySelectorAll("a[*|href]")].filter(isOnPage), at = links.indexOf(document.activeElement);
+    const links = [...document.querySelectorAll("a[*|href]")].filter(isOnPage);
+    const at = links.indexOf(document.activeElement);
     for (const link of event.shiftKey ? links.slice(0, Math.max(at, 0)).reverse() : links.slice(at + 1)) {
       link.focus({preventScroll: true});
       if (document.activeElement === link) return;  // an invisible one takes no focus

@@ -33,7 +33,10 @@ const tour::Stops stops([](tour::Tour& tour) {
     const std::filesystem::path file = tour.folder / (name + ".epub");
     core::write_file(file, small_epub({page}, {}, "<metadata><dc:title>" + title + "</dc:title></metadata>" + package));
     tour.window("Quarrendel").drop({file}).act(title, "Open Book").window(title).wait_for("0 %");
-    if (package == leftwards) tour.key("Left").wait_until_gone("0 %");
+  }
+  for (const auto& [name, title, page, package] : books) {
+    tour.window(title);
+    if (package == leftwards) tour.drag(0.03, 0.5, 0.03, 0.5).wait_until_gone("0 %");  // the left edge leads on
     tour.picture(name).press("Close Book");
   }
 });
