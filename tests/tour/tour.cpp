@@ -239,10 +239,15 @@ Tour& Tour::type(const std::string& field, const std::string& text) {
 }
 
 Tour& Tour::key(const std::string& keys) {
-  until("a window that takes keys", [] { return QApplication::focusWidget() != nullptr; });
+  until("a window that takes keys", [] {
+    if (QApplication::activePopupWidget()) return true;
+    if (!front().isActiveWindow()) front().activateWindow();  // Xvfb has no desktop that would
+    return front().isActiveWindow();
+  });
   const QKeyCombination key = QKeySequence(QString::fromStdString(keys).replace("Page", "Pg"))[0];
   QWidget* const popup = QApplication::activePopupWidget();
-  QWidget* const to = !popup ? QApplication::focusWidget() : popup->focusWidget() ? popup->focusWidget() : popup;
+  QWidget* const within = popup ? popup : &front();
+  QWidget* const to = within->focusWidget() ? within->focusWidget() : within;
   QKeyEvent event(QEvent::KeyPress, key.key(), key.keyboardModifiers(),
                   QString::fromStdString(view::keyPress(keys).text));
   QApplication::sendEvent(to, &event);

@@ -8,7 +8,8 @@
 //
 // Each file has a program, a data folder and an empty service of its own, and begins at the first screen. Things are
 // named by their tag, their spoken label or its beginning, and looked for in the window in front, or its uppermost
-// sheet. A step waits for what it names; what never comes fails the tour and prints what is there.
+// sheet; rows of long lists only while they are near what is in sight.
+// A step waits for what it names; what never comes fails the tour and prints what is there.
 
 #include <filesystem>
 #include <functional>

@@ -28,7 +28,7 @@ const tour::Stops stops([](tour::Tour& tour) {
             "fill='gold'/><text x='60' y='135' font-size='10' text-anchor='middle'>The Lighthouse</text></svg>"),
        "<meta property='rendition:layout'>pre-paginated</meta>"},
   };
-  tour.create_account();
+  tour.create_account().resize(1100, 1080);  // the grid stays in sight below the rails
   for (const auto& [name, title, page, package] : books) {
     const std::filesystem::path file = tour.folder / (name + ".epub");
     core::write_file(file, small_epub({page}, {}, "<metadata><dc:title>" + title + "</dc:title></metadata>" + package));
