@@ -131,6 +131,7 @@ class Azw3Writer {
     step(0.75f);
     std::string bytes = kf8::write(book_, stop_);
     converted_size.check(bytes.size());
+    book_ = {};  // makes room for reading it back
     step(0.95f);
     kf8::read_content(bytes, most_parts, stop_);  // better no book than one that does not open
     return {std::move(bytes), std::move(source_.left_out)};
@@ -159,7 +160,8 @@ class Azw3Writer {
       if (kind == "data" && (element == "img" || element == "image"))
         return core::lower(link.substr(0, 14)) == "data:image/svg" ? std::string(link) : image_link(link);
       if (!kind.empty()) {
-        if (element == "img" || element == "image") leave_out(link, "not inside the book");
+        if ((element == "img" || element == "image") && images_.try_emplace(std::string(link)).second)
+          leave_out(link, "not inside the book");
         return {};
       }
       const std::string path = paths.resolve(link);
@@ -258,7 +260,7 @@ class Azw3Writer {
     std::vector<std::optional<std::size_t>> parts(texts.size());  // of the pages; one that was left out has none
     for (std::size_t page = 0; page < texts.size(); ++page) {
       core::check(stop_);
-      const std::string text = std::exchange(texts[page], {});
+      std::string text = std::exchange(texts[page], {});
       if (text.empty()) continue;
       constexpr std::string_view body = "<body", end = "</body></html>";
       const std::size_t tag = text.find(body) + body.size(), begin = text.find('>', tag) + 1;
@@ -267,7 +269,7 @@ class Azw3Writer {
       part.skeleton += text.substr(tag, begin - tag);
       part.insert_offset = part.skeleton.size();
       part.skeleton += end;
-      part.fragment = text.substr(begin, text.size() - end.size() - begin);
+      part.fragment = std::move(text.erase(text.size() - end.size()).erase(0, begin));
 
       HtmlReader reader(part.fragment);
       while (reader.next() != HtmlReader::Token::finished) {

@@ -120,9 +120,10 @@ std::string KindleStyles::imported(std::string_view rule, std::string_view path,
     link = rule.substr(0, end = skip(rule, 0));
   }
   const std::string target = formats::epub::resolve(unquoted(link), path);
-  const auto sheet = depth < deepest_import && !link.empty() ? sheet_(target) : std::nullopt;
-  if (!sheet || sheet->size() >= left_) return {};
-  left_ -= sheet->size() + 1;
+  const auto sheet = depth < deepest_import && left_ > 0 && !link.empty() ? sheet_(target) : std::nullopt;
+  if (!sheet) return {};
+  left_ -= std::min<std::uint64_t>(sheet->size() + 1, left_);
+  if (left_ == 0) return {};  // and none is read any more, which would count against the book
   std::string css = convert(*sheet, target, depth + 1);
   const std::string_view media = trim(rule.substr(std::min(end, rule.size())));
   return media.empty() ? css : "@media " + std::string(media) + " {\n" + css + "\n}";

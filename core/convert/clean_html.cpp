@@ -110,9 +110,10 @@ void append_escaped(std::string& to, std::string_view text) {
     const std::size_t end = std::ranges::find_if(text, needs_escape) - text.begin();
     to += text.substr(0, end);
     if (end == text.size()) return;
-    const std::size_t size = text[end] == '\xEF' ? 3 : 1;  // of the character
-    to += escape(text.substr(end, size));
-    text.remove_prefix(std::min(end + size, text.size()));
+    const std::size_t size = text[end] == '\xEF' ? 3 : text.substr(end).find_first_not_of(text[end]);  // or a run
+    const std::string_view part = text.substr(end, size);
+    to += escape(part);
+    text.remove_prefix(end + part.size());
   }
 }
 
@@ -179,12 +180,13 @@ class Cleaner {
     close_to(0);
   }
 
-  std::string page() const {
+  std::string page() {
     std::string text = "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n<!DOCTYPE html>\n<html ";
     text.append(R"(xmlns="http://www.w3.org/1999/xhtml" xmlns:epub="http://www.idpf.org/2007/ops")");
     text.append(html_attributes_).append("><head>").append(head_);
     if (!has_title_) text.append("<title>").append(escape(rules_.title)).append("</title>");
-    return text.append("</head><body").append(body_attributes_).append(">").append(body_).append("</body></html>");
+    text.append("</head><body").append(body_attributes_).append(">");
+    return std::move(body_.insert(0, text).append("</body></html>"));
   }
 
   std::string picture() const {
@@ -257,12 +259,16 @@ class Cleaner {
     append(text);
   }
 
-  // In pieces, since a text may grow five-fold.
   void append(std::string_view text) {
+    in_pieces(text, [&](std::string_view piece) { append_escaped(out(), piece); });
+  }
+
+  // What is escaped may grow six-fold.
+  void in_pieces(std::string_view text, const auto& take) const {
     while (!text.empty()) {
       std::size_t end = std::min<std::size_t>(text.size(), 65'536);
       for (int i = 0; i < 3 && end < text.size() && (text[end] & 0xC0) == 0x80; ++i) ++end;  // of a character
-      append_escaped(out(), text.substr(0, end));
+      take(text.substr(0, end));
       text.remove_prefix(end);
       check();
     }
@@ -278,7 +284,9 @@ class Cleaner {
     std::unordered_set<std::string> seen = {"aid"};  // Kindle books number their elements with it
     if (element == "html") seen.insert("xmlns");
     const auto add = [&](std::string_view name, std::string_view value) {
-      text.append(" ").append(name).append("=\"").append(escape(value)).append("\"");
+      text.append(" ").append(name).append("=\"");
+      in_pieces(value, [&](std::string_view piece) { rules_.size.check(text.append(escape(piece)).size()); });
+      text += '"';
     };
     if (element == "svg") add("xmlns:xlink", "http://www.w3.org/1999/xlink");
     std::string layout;

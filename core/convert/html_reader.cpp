@@ -8,6 +8,7 @@ namespace convert {
 namespace {
 
 constexpr std::string_view white_space = " \t\r\n\f";
+constexpr std::size_t most_attributes = 100'000;  // of a tag: each takes far more room here than in the document
 
 }  // namespace
 
@@ -123,7 +124,7 @@ bool HtmlReader::read_attributes(std::size_t at) {
       attribute.raw = html.substr(at, end - at);
       at = end + (is_quoted ? 1 : 0);
     }
-    attributes_.push_back(attribute);
+    if (attributes_.size() < most_attributes) attributes_.push_back(attribute);
   }
   ran_off_ = true;
   return false;

@@ -10,6 +10,7 @@
 #include "core/convert/markup.h"
 #include "core/convert/source.h"
 #include "core/convert/text.h"
+#include "core/formats/text.h"
 #include "core/formats/zip_writer.h"
 
 namespace convert {
@@ -135,7 +136,7 @@ class Marker {
 
 // Whether a page says that it is in an encoding which `decode_text` would misread.
 bool is_foreign(std::string_view bytes) {
-  if (core::is_utf8(bytes) || bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) return false;
+  if (!formats::first_utf8_fault(bytes) || bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) return false;
   const std::string head = core::lower(bytes.substr(0, 1024));
   for (const std::string_view key : {"encoding=", "charset="}) {
     const std::size_t found = head.find(key);
@@ -220,8 +221,11 @@ class KepubWriter {
     if (is_foreign(bytes)) return leave("unknown encoding");
     const auto page = strict_xml(decode_text(bytes));
     if (!page) return leave("not well-formed");
-    auto marked = Marker(*page, source_.in_proportion(document_size), stop_).mark();
+    core::check(stop_);
+    const formats::Limit size{document_size.label, std::min(document_size.most, page->size() + growth_left_)};
+    auto marked = Marker(*page, size, stop_).mark();
     if (!marked) return leave("no body, or marked already");
+    growth_left_ -= std::min(growth_left_, marked->size() - std::min(marked->size(), page->size()));
     return marked;
   }
 
@@ -236,6 +240,7 @@ class KepubWriter {
   Source source_;
   const core::Stop& stop_;
   formats::ZipWriter kepub_;
+  std::uint64_t growth_left_ = source_.in_proportion(converted_size).most;  // for the marks of all pages together
 };
 
 }  // namespace

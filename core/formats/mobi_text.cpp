@@ -7,7 +7,7 @@
 namespace formats::mobi {
 namespace {
 
-constexpr std::uint64_t most_of_a_record = 65'536, most_text = 0xFFFF000;
+constexpr std::uint64_t usual_record = 4096, most_of_a_record = 65'536, most_text = 0xFFFF000;
 
 }  // namespace
 
@@ -34,6 +34,7 @@ std::string TextRecords::read_text(const core::Stop& stop) const {
   const std::uint16_t compression = header_.u16be(0).value_or(0), count = header_.u16be(8).value_or(0);
   const std::uint32_t flags = field(240);
   std::string text;
+  text.reserve(std::min<std::uint64_t>(count, database_.count()) * usual_record);
   for (std::uint64_t i = 1; i <= count; ++i) {
     if (i % 64 == 1) core::check(stop);
     const auto record = database_.record(index_ + i);

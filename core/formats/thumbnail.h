@@ -28,7 +28,7 @@ std::optional<Size> dimensions(ByteView image);  // never fails
 // The pixels that may be decoded for one book, in proportion to its size: a few bytes can stand for very many of them.
 class PixelBudget {
  public:
-  explicit PixelBudget(std::uint64_t book_size) : left_(50'000'000 + 500 * book_size) {}
+  explicit PixelBudget(std::uint64_t book_size) : left_(50'000'000 + 2'000 * book_size) {}
 
   void take(ByteView image);  // throws FormatError when there are not enough left for it
 

@@ -103,9 +103,10 @@ void read_files(Content& content, const indx::Table& skeletons, const indx::Tabl
       part.fragments.push_back(next_fragment);
       at += *size;
     }
-    part.text = decode_utf8(file);
+    core::check(stop);
     part.start = start;
     start += file.size();
+    part.text = first_utf8_fault(file) ? decode_utf8(file) : std::move(file);
     content.parts.push_back(std::move(part));
   }
 }
@@ -148,6 +149,7 @@ Content read_content(ByteView file, std::uint64_t most_files, const core::Stop& 
 
   Content content;
   content.flows = read_flows(database, records, text, copies);
+  core::check(stop);
   const auto skeletons = records.named_record(252), fragments = records.named_record(248);
   if (skeletons && fragments) {
     const auto table = read_table(database, *skeletons, most_files_and_fragments, true);

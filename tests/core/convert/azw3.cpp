@@ -158,6 +158,12 @@ TEST(Azw3, DecodesNoMorePixelsThanTheBookIsWorth) {
   EXPECT_EQ(azw3.left_out[0].reason, "input exceeds safety limit: pixels of the book");
 }
 
+TEST(Azw3, TakesABookWhosePagesAllImportOneLargeSheet) {
+  const std::vector<std::string> pages(60, "<style>@import 's.css';</style><p>x");
+  const std::string sheet = "/*" + std::string(1 << 20, ' ') + "*/";
+  EXPECT_TRUE(to_azw3(small_epub(pages, {{"s.css", sheet, 8}}), {}, {}).left_out.empty());
+}
+
 TEST(Azw3, NamesWhatItCannotConvert) {
   EXPECT_EQ(error_of_book("no book"), "input is malformed: not a valid container: no end of the central directory");
   EXPECT_EQ(error_of_book(small_epub({"x"}, {{"META-INF/rights.xml", "x"}})),

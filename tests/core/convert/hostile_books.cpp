@@ -73,6 +73,9 @@ void thumbnail(const std::string& book) {
 void open(const std::string& book) { convert::open_check(formats::ZipArchive(book)); }
 void to_epub(const std::string& book) { convert::find(model::BookFormat::azw3, model::BookFormat::epub)(book, {}, {}); }
 void to_azw3(const std::string& book) { convert::find(model::BookFormat::epub, model::BookFormat::azw3)(book, {}, {}); }
+void to_kepub(const std::string& book) {
+  convert::find(model::BookFormat::epub, model::BookFormat::kepub)(book, {}, {});
+}
 
 // An AZW3 whose list of pages has 30,000 entries at two places, in turn; one of the places holds 1,000 values.
 std::string alternating_index() {
@@ -164,6 +167,13 @@ std::string endless_tags() { return small_epub({"<html><body>" + repeated(40'000
 
 std::string growing_text() { return small_epub({"<p>" + std::string(9'000'000, '>')}); }
 
+std::string growing_value() { return small_epub({"<p title='" + std::string(30'000'000, '"') + "'>"}); }
+
+std::string growing_pages() {
+  const std::string page = "<html><body>" + repeated(100'000, "A. ") + "</body></html>";
+  return small_epub({page, page, page, page, page, page, page, page, page, page});
+}
+
 }  // namespace
 
 TEST(HostileBooks, EndSoonAndInLittleMemory) {
@@ -187,6 +197,8 @@ TEST(HostileBooks, EndSoonAndInLittleMemory) {
       {"scans", costly_scans, thumbnail, "input exceeds safety limit: image dimensions or allocation"},
       {"tags without an end", endless_tags, to_azw3, ""},
       {"a text that grows", growing_text, to_azw3, "input exceeds safety limit: KF8 text length"},
+      {"a value that grows", growing_value, to_azw3, "input exceeds safety limit: KF8 text length"},
+      {"pages that grow", growing_pages, to_kepub, "input exceeds safety limit: content document size"},
   };
   for (const auto& [name, make, read, error] : cases) {
     SCOPED_TRACE(name);
