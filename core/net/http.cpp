@@ -306,6 +306,11 @@ void add_headers(Transfer& transfer, const Request& request, bool has_body) {
   if (request.source && request.source_size < 0) add("Transfer-Encoding: chunked");
 }
 
+// Whether it does no harm when the other side gets the request twice.
+bool is_repeatable(const Request& request) {
+  return (request.method != "POST" && request.method != "PATCH") || request.headers.find("Idempotency-Key");
+}
+
 void prepare(Transfer& transfer, const Url& url, Request& request, const Options& options) {
   const bool has_body = request.source || !request.body.empty() || request.method == "POST" ||
                         request.method == "PUT" || request.method == "PATCH";
@@ -339,6 +344,12 @@ void prepare(Transfer& transfer, const Url& url, Request& request, const Options
     set(CURLOPT_READDATA, &transfer);
     set(CURLOPT_SEEKFUNCTION, on_rewind);
     set(CURLOPT_SEEKDATA, &transfer);
+  }
+  if (!is_repeatable(request)) {
+    // A kept connection that was dead looks like one that lost the answer, and in both cases the request is repeated.
+    // On a connection of its own it goes out once.
+    set(CURLOPT_FRESH_CONNECT, 1L);
+    set(CURLOPT_FORBID_REUSE, 1L);
   }
   if (request.method == "HEAD")
     set(CURLOPT_NOBODY, 1L);

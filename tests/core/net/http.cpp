@@ -264,7 +264,29 @@ TEST_F(Http, AKeptConnectionThatTheServerHasClosedIsReplaced) {
   });
   for (int i = 0; i < 100; ++i) {
     const std::string body = "request " + std::to_string(i);
-    EXPECT_EQ(client.send({.method = "POST", .url = server.url(), .body = body}, {}).all({}), body);
+    EXPECT_EQ(client.send({.method = "PUT", .url = server.url(), .body = body}, {}).all({}), body);
+  }
+}
+
+TEST_F(Http, AChangeWhoseAnswerIsLostIsRepeatedOnlyWhereThatCannotDoubleIt) {
+  const struct {
+    const char* method;
+    net::Headers headers;
+    int times;
+  } cases[] = {{"POST", {}, 1}, {"PATCH", {}, 1}, {"POST", {{"Idempotency-Key", "k"}}, 2}, {"DELETE", {}, 2}};
+  for (const auto& [method, headers, times] : cases) {
+    std::atomic<int> heard = 0;
+    ScriptedServer server([&](Visit& visit) {
+      visit.body();
+      visit.method != "GET" && ++heard == 1 ? visit.write("") : visit.answer(200);
+    });
+    client.send({.url = server.url()}, {}).all({});  // leaves a kept connection
+    const net::Request change{.method = method, .url = server.url(), .headers = headers, .body = "a"};
+    if (times == 1)
+      EXPECT_THROW(client.send(change, {}), net::Error) << method;
+    else
+      EXPECT_TRUE(client.send(change, {}).ok()) << method;
+    EXPECT_EQ(heard, times) << method;
   }
 }
 
@@ -281,7 +303,7 @@ TEST_F(Http, AHeaderForSingleUseIsMadeAnewWhenTheAnswerIsLostOnAKeptConnection) 
     return client.send({.method = method, .url = server.url(), .body = body, .single_use = proof}, {}).all({});
   };
   EXPECT_EQ(ask("GET", ""), "1");
-  EXPECT_EQ(ask("POST", "a"), "3");
+  EXPECT_EQ(ask("PUT", "a"), "3");
   EXPECT_THROW(ask("GET", ""), net::Error);  // a new connection gets no second try
   EXPECT_EQ(*heard.lock(), "1 2a 3a 4 5 ");
 }
