@@ -112,7 +112,7 @@ struct Windows::Inside {
   bool is_quitting = false;
   std::unique_ptr<Window> main{}, settings{};
   std::map<core::Id, Reader> readers{};
-  core::Workers packing{};  // of diagnostics
+  core::Workers diagnostics{core::Workers::Order::as_asked};
 };
 
 namespace {
@@ -203,9 +203,9 @@ void Windows::open_settings() {
   if (!all.settings) {
     const auto pack = [&all](bool detailed) -> core::Call<LogFiles::Archive> {
       const auto now = std::uint64_t(all.computer.desktop.wallClock());
-      return {all.packing, [=](const core::Stop&) { return export_diagnostics(detailed, now); }};
+      return {all.diagnostics, [=](const core::Stop&) { return export_diagnostics(detailed, now); }};
     };
-    const LogFiles log{log_folder(), pack};
+    const LogFiles log{log_folder(), pack, &all.diagnostics};
     const auto more = [&all] {
       return Group({If(all.widgets, [](WidgetRefresher& widgets) { return View(WidgetSettings{widgets}); }),
                     // Builds have no number.

@@ -11,40 +11,56 @@ static View remark(const std::string& text) {
   return Text(text).font(Caption).color(QvlColor::inkSecondary).fixed(false, true);
 }
 
-static std::string reason(const std::exception& error) {
-  const auto* failure = dynamic_cast<const core::Failure*>(&error);
-  return failure ? failure->error().message : error.what();
-}
+namespace {
+
+// Packs the archive, asks where it shall go, and copies it there.
+class Export : public std::enable_shared_from_this<Export> {
+ public:
+  Export(LogFiles log, view::Desktop& desktop, Binding<std::string> failure)
+      : log_(std::move(log)), desktop_(desktop), failure_(std::move(failure)) {}
+
+  void start(bool detailed) {
+    job_.run(log_.pack(detailed), [this](core::Result<LogFiles::Archive> archive) {
+      if (!archive) return failure_.set("Couldn't export diagnostics: " + archive.error().message);
+      desktop_.saveFile(
+          {.title = "Export Diagnostics", .endings = {"zip"}, .name = std::filesystem::path(**archive).filename()},
+          [self = shared_from_this(), archive = *archive](const std::string& path) {
+            if (!path.empty()) self->copy(archive, path);
+          });
+    });
+  }
+
+ private:
+  void copy(const LogFiles::Archive& archive, const std::string& path) {
+    const auto write = [archive, path](const core::Stop&) {
+      core::NewFile file(path);
+      core::copy_file(*archive, file, {});
+      file.commit();
+    };
+    job_.run(core::Call<void>(*log_.copying, write), [this, path](core::Result<void> copied) {
+      copied ? desktop_.showInFolder(path) : failure_.set("Couldn't save the file: " + copied.error().message);
+    });
+  }
+
+  const LogFiles log_;
+  view::Desktop& desktop_;
+  const Binding<std::string> failure_;
+  Job job_;
+};
+
+}  // namespace
 
 struct Diagnostics {
   const Surroundings& computer;
   LogFiles log;
   State<std::string> failure{};
   State<bool> detailed{computer.preferences.get(verboseLogging) == "on"};
-  State<std::shared_ptr<Job>> packing{};
+  State<std::shared_ptr<Export>> running{};
 
   void save() const {
     failure = std::string();
-    packing = std::make_shared<Job>();
-    packing->run(log.pack(detailed),
-                 [failure = failure.bind(), &outside = computer.desktop](core::Result<LogFiles::Archive> archive) {
-                   if (archive) return offer(*archive, outside, failure);
-                   failure.set("Couldn't export diagnostics: " + archive.error().message);
-                 });
-  }
-
-  static void offer(const LogFiles::Archive& archive, view::Desktop& outside, const Binding<std::string>& failure) {
-    const auto keep = [archive, failure, &outside](const std::string& path) {
-      if (path.empty()) return;
-      try {
-        core::NewFile file(path);
-        core::copy_file(*archive, file, {});
-        file.commit();
-        outside.showInFolder(path);
-      } catch (const std::exception& error) { failure.set("Couldn't save the file: " + reason(error)); }
-    };
-    outside.saveFile(
-        {.title = "Export Diagnostics", .endings = {"zip"}, .name = std::filesystem::path(*archive).filename()}, keep);
+    if (!running) running = std::make_shared<Export>(log, computer.desktop, failure.bind());
+    running->start(detailed);
   }
 
   View body() const {

@@ -14,6 +14,7 @@ struct LogFiles {
 
   std::string folder;
   std::function<core::Call<Archive>(bool detailed)> pack;
+  core::Workers* copying;  // in order, so that a copy is made also when the window closes
 };
 
 struct SettingsWindow {

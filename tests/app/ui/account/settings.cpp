@@ -54,15 +54,21 @@ TEST_F(SettingsTest, TheArchiveForSupportIsSavedWhereTheReaderSays) {
     detailed.push_back(on);
     return {archive};
   };
-  Probe page{SettingsWindow{root, LogFiles{"/logs", pack}}};
+  core::Workers copying{core::Workers::Order::as_asked};
+  Probe page{SettingsWindow{root, LogFiles{"/logs", pack, &copying}}};
+  const auto wait_for_copy = [&] {
+    loop.run_steps();
+    ASSERT_TRUE(loop.result(core::Call<void>(copying, [](const core::Stop&) {})));
+    page.settle();
+  };
   computer.desktop.files = {(folder / "missing/kept.zip").string()};
   page.press("Export Diagnostics…");
-  loop.run_steps(), page.settle();
+  wait_for_copy();
   EXPECT_TRUE(page.find("diagnostics-failure").label.starts_with("Couldn't save the file: "));
 
   computer.desktop.files = {(folder / "kept.zip").string()};
   page.press("Detailed logging").press("Export Diagnostics…");
-  loop.run_steps(), page.settle();
+  wait_for_copy();
   EXPECT_EQ(archive.use_count(), 1);  // nobody keeps it from going
   EXPECT_FALSE(page.has("diagnostics-failure"));
   EXPECT_EQ(computer.desktop.asked.back(), "show " + (folder / "kept.zip").string());
