@@ -36,6 +36,12 @@ void check_path(std::string_view path) {
   throw DeviceError::io("unsafe device path");
 }
 
+[[noreturn]] void refuse_link(const std::filesystem::path& path) {
+  constexpr std::string_view refusal = "refusing a symbolic link on the device";
+  core::log(core::Level::warn, log_target, refusal, {{"path", path.native()}});
+  throw DeviceError::io(refusal);
+}
+
 std::uint64_t product(std::uint64_t a, std::uint64_t b) {
   std::uint64_t result;
   return __builtin_mul_overflow(a, b, &result) ? UINT64_MAX : result;
@@ -128,12 +134,7 @@ void VolumeFiles::begin(FileStep step, std::string_view path) const {
   if (const int code = hook_ ? hook_(step, path) : 0) fail(code);
 }
 
-void VolumeFiles::fail(int code) const {
-  if (code != ELOOP) throw DeviceError::from_io(code, max_file_size_);
-  constexpr std::string_view refusal = "refusing a symbolic link on the device";
-  core::log(core::Level::warn, log_target, refusal, {{"path", root_.native()}});
-  throw DeviceError::io(refusal);
-}
+void VolumeFiles::fail(int code) const { throw DeviceError::from_io(code, max_file_size_); }
 
 // Throws unless it is open or missing.
 VolumeFiles::Descriptor VolumeFiles::try_open(std::string_view path, int flags) const {
@@ -141,7 +142,7 @@ VolumeFiles::Descriptor VolumeFiles::try_open(std::string_view path, int flags) 
   if (root.error) fail(root.is_missing() ? ENODEV : root.error);
   struct stat facts{};
   if (::fstat(root.get(), &facts) != 0) fail(errno);
-  if (S_ISLNK(facts.st_mode)) fail(ELOOP);
+  if (S_ISLNK(facts.st_mode)) refuse_link(root_);
   if (!S_ISDIR(facts.st_mode) || facts.st_dev != file_system_) fail(ENODEV);
 
   const std::string name(path.empty() ? "." : path);
@@ -149,6 +150,7 @@ VolumeFiles::Descriptor VolumeFiles::try_open(std::string_view path, int flags) 
                .mode = flags & O_CREAT ? 0666u : 0,
                .resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS};
   Descriptor file(TEMP_FAILURE_RETRY(::syscall(SYS_openat2, root.get(), name.c_str(), &how, sizeof how)));
+  if (file.error == ELOOP) refuse_link(root_ / name);
   if (file.error && !file.is_missing()) fail(file.error);
   return file;
 }

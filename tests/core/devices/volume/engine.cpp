@@ -224,6 +224,32 @@ TEST_F(DiskReader, WhatCannotBeSentIsNamedAndLeavesNothing) {
   EXPECT_EQ(disk.files(), (Files{{"Books/Blocked", "x"}}));
 }
 
+TEST_F(DiskReader, NothingThatLiesOnItLeadsOffIt) {
+  const Disk outside;
+  for (const char* name : {"a.pdf", ".a.kvzpart-01234567", "Ito/notes"}) outside.lay(name, "text");
+  const Files before = outside.files();
+  const std::string escape = (outside / "a.pdf").lexically_relative(disk.path);
+  disk.lay(".morvenhale/books.json",
+           R"({"schema": 1, "generated": "", "books": [{"rel_path": ")" + escape +
+               R"(", "size": 4, "mtime_utc": 0, "format": "pdf", "sent_at": "", "blake3": ")" +
+               core::hex(core::blake3("text")) + R"("}]})");
+  disk.lay("b.pdf");
+  for (const char* name : {"Books", "b.sdr"}) std::filesystem::create_symlink(outside.path, disk / name);
+  open();
+  EXPECT_EQ(titles(), Names{"b"});
+  EXPECT_EQ(device_error([&] { send(request("text")); }), "io: a file exists where a folder is needed");
+  EXPECT_EQ(device_error([&] { remove(escape); }), "io: unsafe device path");
+  EXPECT_EQ(device_error([&] { remove("Books/a.pdf"); }), "io: refusing a symbolic link on the device");
+  remove("b.pdf");
+  std::filesystem::remove(disk / "Books");
+  EXPECT_EQ(send(request("text")), (model::SentBook{dune, dune, false}));
+
+  std::filesystem::remove_all(disk / ".morvenhale");
+  std::filesystem::create_symlink(outside.path, disk / ".morvenhale");
+  EXPECT_EQ(device_error([&] { open(); }), "io: refusing a symbolic link on the device");
+  EXPECT_EQ(outside.files(), before);
+}
+
 TEST_F(DiskReader, AReadOnlyVolumeIsListedAndNeverWritten) {
   disk.lay("a.pdf");
   disk.lay(".b.kvzpart-01234567");
