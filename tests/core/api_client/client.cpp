@@ -203,6 +203,24 @@ TEST_F(Service, ThatDemandsANonceGetsItFromAllWhoAskTogether) {
   for (auto& answer : answers) EXPECT_EQ(answer.wait({}), "welcome");
 }
 
+TEST_F(Service, WhoseAnswerIsLostGetsNoProofTwice) {
+  core::Guarded<std::vector<std::string>> proofs;
+  ScriptedServer server([&](Visit& visit) {
+    proofs.lock()->push_back(visit.header("DPoP"));
+    const bool is_lost = proofs.lock()->size() == 2;
+    is_lost ? visit.write("") : visit.answer(200);
+  });
+  struct CountingSigner final : auth::ProofSigner {
+    int made = 0;
+    auth::Proof proof(std::string_view, const net::Url&, std::string_view) override { return {std::to_string(++made)}; }
+    void remember(const net::Url&, const net::Headers&) override {}
+  };
+  const ApiClient api = client(server);
+  const ProofBound bound{"token", std::make_shared<CountingSigner>()};
+  for (int i = 0; i < 2; ++i) api.send({.address = "/"}, bound, {});
+  EXPECT_EQ(*proofs.lock(), (std::vector<std::string>{"1", "2", "3"}));
+}
+
 TEST_F(Service, ThatKeepsRefusingProofsIsNotAskedForEver) {
   std::atomic<int> requests = 0;
   ScriptedServer server([&](Visit& visit) {
