@@ -52,8 +52,8 @@ class Author {
         "<sup>1</sup>",
         "שלום",
         "<ruby>草<rt>くさ</rt></ruby>",
-        "<math xmlns='http://www.w3.org/1998/Math/MathML'> <mfenced><msup><mi>x</mi> <mn>2</mn></msup><mfrac><mn>1</mn>"
-        "<mi>y</mi></mfrac></mfenced></math>"};
+        ("<math xmlns='http://www.w3.org/1998/Math/MathML'> <mfenced><msup><mi>x</mi> <mn>2</mn></msup><mfrac>"
+         "<mn>1</mn><mi>y</mi></mfrac></mfenced></math>")};
     std::string text;
     for (int count = 1 + upTo(most); count > 0; --count) {
       text += known[upTo(std::size(known) - 1)];
