@@ -381,7 +381,7 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
     case QEvent::FocusOut:
       if (static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason) return false;
       input.fieldFocused(*n->element, false);
-      if (field) describe(*n);
+      if (field && !n->element->hasGone()) describe(*n);  // its whole tree may be ending
       return false;
     case QEvent::ContextMenu: {
       if (!field) return false;
