@@ -130,6 +130,8 @@ TEST_F(AccountChange, AnEditIsAskedAboutAlsoWhenTheSignInHasEndedByItself) {
     settle(*window);
   };
   quit();
+  window->sheet().press("OK");  // the question waits for the alert that stands
+  settle(*window);
   window->sheet().press("Keep Editing");
   settle(*window);
   EXPECT_EQ(answers, std::vector{false});
