@@ -394,7 +394,7 @@ bool Input::roll(const KeyPress& key) {
 void Input::typed(Element& field, std::string text) {
   const auto node = field.node;
   const auto* a = node->find<FieldAttribute>();
-  if (a && a->typed) Tree::run(field, a->typed, std::move(text));
+  if (a && a->typed) Tree::run(field, a->typed, text);
 }
 
 void Input::submitted(Element& field) {

@@ -221,7 +221,8 @@ Size measureLazy(Element& e, Offer offer) {
   double height = length(e, k);
   if (const size_t columns = columnsIn(e, width); columns != k.columns && k.n > 0) {
     const double gap = items(e).options.row_gap;
-    height = (height + gap) / double(k.lines()) * double((k.n + columns - 1) / columns) - gap;
+    const size_t lines = (k.n + columns - 1) / columns;
+    height = (height + gap) / double(k.lines()) * double(lines) - gap;
   }
   return {width, height};
 }

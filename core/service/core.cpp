@@ -15,7 +15,7 @@ net::Url parsed(std::string_view key, const std::string& address) {
   return *std::move(url);
 }
 
-const Configuration& checked(const Configuration& configuration) {
+Configuration checked(const Configuration& configuration) {
   check_addresses(configuration);
   return configuration;
 }

@@ -73,7 +73,7 @@ void SseParser::take_field(std::string_view name, std::string_view value) {
     // An id goes back in a header, which takes no control characters.
     if (std::ranges::none_of(value, [](unsigned char c) { return c < ' ' || c == 0x7F; })) next_id_ = value;
   } else if (name == "retry") {
-    if (const auto number = core::read_number<std::uint64_t>(value)) retry_ms_ = *number;
+    if (const auto number = core::read_number<std::uint64_t>(value)) retry_ms_ = number;
   }
 }
 

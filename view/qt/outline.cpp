@@ -80,7 +80,7 @@ class Drawing {
       if (command == 'M') command = 'L';
       if (command == 'm') command = 'l';
     }
-    return std::move(path_);
+    return path_;
   }
 
  private:

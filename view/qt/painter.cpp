@@ -20,7 +20,7 @@ QColor colorOf(Color c) {
 }
 
 // Pictures at the size they were drawn last, so that a repaint only copies pixels.
-static const QImage& fitted(const QImage& image, const QSize& size) {
+static QImage fitted(const QImage& image, const QSize& size) {
   if (image.size() == size) return image;
   static QCache<std::pair<qint64, qint64>, QImage> kept(16 << 10);  // in KB
   const std::pair<qint64, qint64> key(image.cacheKey(), qint64(size.width()) << 32 | size.height());
