@@ -5,6 +5,7 @@
 #include <list>
 
 #include "app/job.h"
+#include "core/base/guarded.h"
 #include "core/features/features.h"
 #include "core/interface/library.h"
 #include "tests/support/clock.h"
@@ -68,12 +69,15 @@ class FirstCall : public testing::Test {
     loop.until([&] { return !model.isLoading; });
   }
 
-  std::function<void(Visit&)> script;
+  core::Guarded<std::function<void(Visit&)>> script;
   api_client::Credential credential = api_client::Bearer{"token"};
 
   support::TestLoop loop;
   support::ManualClock clock;
-  support::ScriptedServer server{[this](Visit& visit) { script(visit); }};
+  support::ScriptedServer server{[this](Visit& visit) {
+    const auto now = *script.lock();  // a test may set the next while this one still runs
+    now(visit);
+  }};
   support::Folder folder;
   support::MemoryStore tokens;
   service::Core core{{server.url(), server.url(), folder.path, false}, clock, tokens};
@@ -88,7 +92,7 @@ TEST_F(FirstCall, ShowsWhoIsSignedIn) {
       {"}", "sample-reader"},
   };
   for (const auto& [rest, name] : cases) {
-    script = [&](Visit& visit) {
+    *script.lock() = [&](Visit& visit) {
       EXPECT_EQ(visit.method + " " + visit.path, "GET /v1/me");
       EXPECT_EQ(visit.header("Authorization"), "Bearer token");
       visit.answer(200, record + rest);
@@ -115,7 +119,7 @@ TEST_F(FirstCall, SaysWhatWentWrong) {
        ErrorCategory::internal, "could not decode response: missing field `subject` at line 1 column "},
   };
   for (auto& wrong : cases) {
-    script = wrong.script;
+    *script.lock() = wrong.script;
     load();
     loaded();
     ASSERT_TRUE(model.error);
@@ -126,7 +130,7 @@ TEST_F(FirstCall, SaysWhatWentWrong) {
 
 TEST_F(FirstCall, ABusyServiceIsAskedOnceMoreAfterItsWait) {
   std::atomic<int> asked = 0;
-  script = [&](Visit& visit) {
+  *script.lock() = [&](Visit& visit) {
     if (++asked == 2) return visit.answer(200, record + "}");
     visit.answer(503, "", {{"Retry-After", "2"}});
   };
@@ -149,7 +153,7 @@ TEST_F(FirstCall, EightCallsAtOnceAllLearnTheNonce) {
   auto signer = std::make_shared<Signer>();
   credential = api_client::ProofBound{"token", signer};
   core::Guarded<int> first;  // proofs that came without the nonce
-  script = [&](Visit& visit) {
+  *script.lock() = [&](Visit& visit) {
     if (visit.header("DPoP") == "proof n-1") return visit.answer(200, record + "}");
     {
       auto count = first.lock();
@@ -167,7 +171,7 @@ TEST_F(FirstCall, EightCallsAtOnceAllLearnTheNonce) {
 }
 
 TEST_F(FirstCall, ASilentServiceIsGivenUpAfterAMinute) {
-  script = [](Visit& visit) { visit.wait_until_closed(); };
+  *script.lock() = [](Visit& visit) { visit.wait_until_closed(); };
   load();
   clock.await_waiter(60s);
   clock.advance(60s);
@@ -178,7 +182,7 @@ TEST_F(FirstCall, ASilentServiceIsGivenUpAfterAMinute) {
 
 TEST_F(FirstCall, ACancelledCallIsAnsweredThoughTheServiceIsStillAtWork) {
   std::atomic<int> asked = 0;
-  script = [&](Visit& visit) {
+  *script.lock() = [&](Visit& visit) {
     if (++asked == 1) visit.wait_until_closed();
     visit.answer(200, record + "}");
   };
@@ -193,7 +197,7 @@ TEST_F(FirstCall, ACancelledCallIsAnsweredThoughTheServiceIsStillAtWork) {
 }
 
 TEST_F(FirstCall, ShutdownDoesNotWaitForAnswers) {
-  script = [](Visit& visit) { visit.wait_until_closed(); };
+  *script.lock() = [](Visit& visit) { visit.wait_until_closed(); };
   std::list<Model> models;
   for (int i = 0; i < 200; ++i) models.emplace_back(*features.clients().core).load();
   core.finish();
