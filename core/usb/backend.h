@@ -6,6 +6,7 @@
 
 #include "core/base/stop.h"
 #include "core/usb/devices.h"
+#include "core/usb/link.h"
 #include "core/usb/volumes.h"
 
 namespace usb {
@@ -30,6 +31,12 @@ class Backend {
   virtual void mount(const VolumeInfo& volume, const core::Stop& stop) = 0;  // throws Failure
   // All volumes of one reader: unmounts each, then ejects their disks. Throws EjectError.
   virtual void eject(std::span<const VolumeInfo> volumes, const core::Stop& stop) = 0;
+
+  // Both take the key of a device, and throw UsbError. One that shows a disk is not asked for its descriptor.
+  virtual std::optional<MsOsCompat> ms_os_descriptor(const std::string&, Timeout) { return {}; }
+  virtual std::unique_ptr<Link> open_mtp(const std::string&, std::uint8_t /*interface*/) {
+    throw UsbError::disconnected();
+  }
 };
 
 // sysfs and udev for the lists, UDisks2 for mounting and ejecting.
