@@ -70,6 +70,7 @@ class Client {
   static constexpr std::string_view log_target = "qvl_mtp::client";
   static constexpr std::uint64_t query_limit = 64 << 20;
 
+  static MtpError session_lost() { return MtpError::other("the device has ended its session"); }
   static const Entry* named(const std::vector<Entry>& entries, std::string_view name);
 
   std::string query(Operation, const Params&, const core::Stop&, std::uint64_t limit = query_limit);
@@ -89,6 +90,7 @@ class Client {
   Handle announce_file(ObjectInfo, const core::Stop&);
   Entry upload(ObjectInfo, std::string_view folder, const DataSource&, const core::Stop&);
   void replace_with(const Entry& sent, std::string_view name, const std::vector<Entry>& existing);
+  void undo_replacement(StorageId, std::string_view path, bool had_old_file);
 
   Initiator initiator_;
   const core::Clock& clock_;

@@ -36,11 +36,11 @@ class Initiator {
 
   // Waits for a busy device, and opens a session that it has lost. Any response but OK is thrown.
   Params transaction(Operation, const Params&, const DataPhase&, const core::Stop&);
-  Params outside_session(Operation, const DataPhase&, const core::Stop&);
+  void outside_session(Operation, const DataPhase&, const core::Stop&);
 
   void open_session();
   void close_session();
-  std::uint32_t session() const { return session_; }  // counts up; handles of an earlier one may mean other objects
+  std::uint32_t session() const { return session_; }  // another once one has ended: its handles mean nothing then
 
   void wait_for_event(core::Clock::Time at_most, const core::Stop&);
 
@@ -70,11 +70,11 @@ class Initiator {
   void end_transfer(std::uint64_t length);
   void send_data(Command, const DataSource&, const core::Stop&);
   bool receive_data(Command, const DataSink&, const core::Stop&);
-  Response receive_response(Command, usb::Timeout);
+  Container receive_response(Command, usb::Timeout);
   void open_once();
+  void lose_session();
 
   void recover(const std::exception& error, std::uint32_t id);
-  void cancel(std::uint32_t id);
   void drain();
   bool wait_until_ready();
   void reset_and_reopen();
