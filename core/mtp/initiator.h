@@ -79,7 +79,7 @@ class Initiator {
   bool wait_until_ready();
   void reset_and_reopen();
 
-  const std::unique_ptr<usb::Link> link_;
+  std::unique_ptr<usb::Link> link_;
   const core::Clock& clock_;
   bool session_open_ = false, recovering_ = false;
   std::uint32_t next_id_ = 1, session_ = 0;
