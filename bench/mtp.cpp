@@ -27,6 +27,11 @@ int main() {
   std::ofstream kept;
   mtp_test::Device device;
   device.on_bytes = [&](std::string_view bytes) { kept << bytes; };
+  device.most_kept = 4096;
+  const auto keep_anew = [&] {
+    std::filesystem::remove(folder / "kept");  // a file that is truncated instead is flushed when it is closed
+    kept = std::ofstream(folder / "kept");
+  };
   const auto write_book = [&](std::size_t mebibytes) {
     std::ofstream file(book);
     while (mebibytes-- > 0) file << core::random_bytes(mebibyte);
@@ -37,7 +42,7 @@ int main() {
       devices::open_generic_mtp(std::make_unique<mtp::Client>(device.plug(), 1, 1, device.clock, core::Stop{}),
                                 {.context = {.workers = workers, .clock = device.clock}}, {});
   const auto send = [&] {
-    kept = std::ofstream(folder / "kept");
+    keep_anew();
     reader->send_book({.format = model::BookFormat::pdf, .source = devices::file_source(book)}, {}, {});
   };
   write_book(20);
@@ -47,7 +52,7 @@ int main() {
   const double ours = bench::best(send);
   const long grown = peak_kib() - before;
   const double plain = bench::best([&] {
-    kept = std::ofstream(folder / "kept");
+    keep_anew();
     const auto link = device.plug();
     const auto source = devices::file_source(book);
     for (std::string_view chunk; !(chunk = source->read({})).empty();) link->write(chunk, {});

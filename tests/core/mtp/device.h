@@ -30,7 +30,7 @@ enum class Harm { cut, lengthened, repeated, refused, stalled, lost, unplugged }
 
 // A strict device in memory. Of a large file it keeps only the size, and it deals out its handles anew in each session.
 struct Device {
-  static constexpr std::size_t packet = 512, most_kept = 16 << 20;
+  static constexpr std::size_t packet = 512;
   static constexpr StorageId storage = 0x10001;
 
   struct Object {
@@ -43,6 +43,7 @@ struct Device {
   HurriedClock clock;
   std::map<Handle, Object> objects;
   std::string extensions = "android.com: 1.0;";
+  std::size_t most_kept = 16 << 20;
   std::uint64_t capacity = 1ull << 40;
   bool is_locked = false, is_gone = false;
   std::function<std::uint16_t(Operation)> refusal;  // a response code, or 0
@@ -162,7 +163,7 @@ struct Device {
 
   void take(std::string_view bytes) {
     if (on_bytes) on_bytes(bytes);
-    if (incoming_.size() < most_kept) incoming_ += bytes;
+    if (incoming_.size() < most_kept) incoming_ += bytes.substr(0, most_kept);
     received_ += bytes.size();
     if (!bytes.empty() && bytes.size() % packet == 0) return;
     const std::string whole = std::exchange(incoming_, {});
