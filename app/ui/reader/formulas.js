@@ -15,7 +15,7 @@ var formulas = (() => {
        vector-effect="non-scaling-stroke"/></svg>`)}")`;
 
   const shrunk = [90, 80, 70, 60, 50, 40, 30];  // percent
-  const sheet = (spaces) => `
+  const sheet = (spaces, counts) => `
     @namespace url(${namespace});
     /* White space between the elements means nothing. */
     * { word-spacing: -0.25em; }
@@ -40,10 +40,13 @@ var formulas = (() => {
     :is(msub, msup, msubsup, mmultiscripts, munder, mover, munderover, mroot) > :not(:first-child) { font-size: 72%;
       line-height: 1; }
     :is(msub, msup, msubsup, munder, mover, munderover) > :not(:first-child) [qvl=between] { padding-inline: 0.05em; }
-    msub > :nth-child(2), mmultiscripts > :not(:first-child) { vertical-align: -0.3em; }
-    msup > :nth-child(2), mmultiscripts > :nth-child(2n + 3), mmultiscripts > mprescripts ~ :nth-child(even) {
-      vertical-align: 0.6em; }
-    mmultiscripts > mprescripts ~ :nth-child(2n + 3) { vertical-align: -0.3em; }
+    msub > :nth-child(2) { vertical-align: -0.3em; }
+    msup > :nth-child(2) { vertical-align: 0.6em; }
+    mmultiscripts { display: inline-flex; align-items: baseline; }
+    mmultiscripts > :not(:first-child) { position: relative; top: 0.3em; }
+    mmultiscripts > :nth-child(2n + 3), mmultiscripts > mprescripts ~ :nth-child(even) { top: -0.6em; }
+    mmultiscripts > mprescripts ~ :nth-child(odd) { top: 0.3em; }
+    mprescripts ~ * { order: -1; }
     msubsup { display: inline-grid; align-items: baseline; text-align: start; }
     msubsup > :not(:first-child) { grid-area: 1 / 2; position: relative; top: 0.4em; }
     msubsup > :nth-child(3) { top: -0.65em; }
@@ -76,6 +79,14 @@ var formulas = (() => {
     mtr, mlabeledtr { display: table-row; break-inside: avoid; }
     mtd { display: table-cell; padding: 0.1em 0.35em; text-align: center; vertical-align: baseline; }
     [qvl=block] > mtable > * > mtd { padding-inline: 0.1em; }
+    /* Only the cells of HTML can span columns of a table, so one with such cells is a grid. */
+    mtable[qvl-columns] { display: inline-grid; align-items: baseline; justify-content: center; }
+    [qvl=block] > mtable[qvl-columns] { display: grid; }
+    [qvl-columns] > * { display: contents; }
+    [qvl-columns] > * > mtd { break-inside: avoid; }
+    [qvl-columns] > * > :first-child { grid-column-start: 1; }
+    ${counts.map((n) => `[qvl-columns="${n}"] { grid-template-columns: repeat(${n}, auto); }
+      [qvl-span="${n}"] { grid-column-end: span ${n}; }`).join(" ")}
     mtd:empty { padding: 0 !important; }
     ${["left", "right"].map((side) => `[columnalign=${side}] > * > mtd:not([columnalign]),
       [columnalign=${side}] > mtd:not([columnalign]), mtd[columnalign=${side}] { text-align: ${side}; }`).join(" ")}
@@ -150,6 +161,17 @@ var formulas = (() => {
           (child, i) => child.setAttribute("qvl-before", `${separators[i] ?? separators.at(-1)}\u2005`));
   };
 
+  // Gives the numbers of columns that the sheet must know.
+  const spanColumns = (table) => {
+    const spanOf = (cell) => Math.min(Math.max(parseInt(cell.getAttribute("columnspan")) || 1, 1), 1000);
+    const rows = [...table.children].map((row) => [...row.children]), wide = rows.flat().filter((cell) => spanOf(cell) > 1);
+    if (!wide.length) return [];
+    const columns = rows.reduce((most, row) => Math.max(most, row.reduce((sum, cell) => sum + spanOf(cell), 0)), 0);
+    table.setAttribute("qvl-columns", columns);
+    for (const cell of wide) cell.setAttribute("qvl-span", spanOf(cell));
+    return [columns, ...wide.map(spanOf)];
+  };
+
   return {
     // Once, before the document is laid out. Gives the style sheet.
     prepare: () => {
@@ -164,7 +186,8 @@ var formulas = (() => {
         if (math.localName === "math" && math.childElementCount === 1) math.setAttribute("qvl", "block");
       all("mfenced").forEach(spell);
       const spaces = new Set(all("mspace").map((space) => space.getAttribute("width")));
-      return sheet([...spaces].filter((width) => /^[\d.]+(em|ex|px|pt)$/.test(width)));
+      const counts = new Set(all("mtable").flatMap(spanColumns));
+      return sheet([...spaces].filter((width) => /^[\d.]+(em|ex|px|pt)$/.test(width)), [...counts]);
     },
 
     // A formula that can't be broken would run into the next page. `overflow` says how many times its room it takes.

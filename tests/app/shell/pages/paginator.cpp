@@ -172,6 +172,10 @@ TEST_F(Paginator, FormulasHaveTheirShape) {
       {"<mtable style='color: red'><mtr><mtd id='a'><mn>1</mn><mspace width='30em'/></mtd><mtd id='b'><mspace "
        "width='30em'/><mn>2</mn></mtd></mtr></mtable>",
        "a.top === b.top && b.right < innerWidth"},
+      {"<mtable><mtr><mtd>1</mtd><mtd id='a'>2</mtd></mtr><mtr><mtd id='b' columnspan='2'>and so</mtd></mtr></mtable>",
+       "a.bottom <= b.top && b.left < a.left && Math.abs(a.right - b.right) < 1"},
+      {"<mmultiscripts><mi id='a'>C</mi><mprescripts/><none/><mn id='b'>14</mn></mmultiscripts>",
+       "b.right <= a.left + 1 && b.bottom < a.bottom - 4"},
   };
   for (const auto& [formula, holds] : cases) {
     write("<p>So <math xmlns='http://www.w3.org/1998/Math/MathML'>" + std::string(formula) + "</math></p>");
