@@ -178,7 +178,8 @@
   const markSheet = ({fg, link, hl}) => `
       ::selection { background: ${link}40; }
       ${Object.entries(hl).map(([name, colour]) => highlight(name, `background-color: ${colour}`)).join(" ")}
-      ${highlight("note", `text-decoration: underline dotted ${fg} 1.5px`)}`;
+      ${highlight("note", `text-decoration: underline dotted ${fg} 1.5px`)}
+      svg ${highlight("note", "text-decoration: none")}  /* a line below the text of a drawing crashes the engine */`;
 
   // Lines of some 75 letters are read best. What a wide window has beyond that becomes margin, in whole pixels.
   const margins = () => {

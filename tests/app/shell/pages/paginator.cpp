@@ -187,6 +187,22 @@ TEST_F(Paginator, FormulasHaveTheirShape) {
   }
 }
 
+TEST_F(Paginator, AMarkWithANoteShowsOnTheTextOfADrawing) {
+  write(
+      "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 70 90'><text y='20' font-size='9'><tspan>Sous le "
+      "</tspan><tspan x='0,7,14,21' y='40'>vent</tspan></text></svg>");
+  show("chapter", "{hl: {red: '#ff0000'}}");
+  page->run("qvl.paint([{id: 'a', start: 0, end: 10, colour: 'red', note: true}])");
+  until([&] {
+    const QImage seen = window.screen()->grabWindow(window.winId()).toImage();
+    QTimer::singleShot(20, &window, [] {});
+    for (int y = 0; y < seen.height(); ++y)
+      if (seen.pixelColor(100, y) == Qt::red) return true;
+    return false;
+  });
+  EXPECT_EQ(ask("qvl.text()"), "\"Sous le vent\"");
+}
+
 const std::string tall_picture = "<svg xmlns='http://www.w3.org/2000/svg' width='1000' height='2000'/>";
 
 TEST_F(Paginator, APageInOnePieceIsFittedAndKeepsItsPaper) {
