@@ -42,7 +42,7 @@ View List(Binding<std::string> selected, Views, ListOptions = {});  // one; empt
 View List(Binding<Ids> selected, Views, ListOptions = {});          // many
 View Row(std::string id, View content, int badge = 0);              // the badge is a number at its end; none for 0
 View Rows(Items);                                                   // many rows, made when in sight
-// The keys of a list for the cells of the LazyGrids in a Scroll. Cells show the selection themselves.
+// The keys of a list for the cells of the LazyGrids in a Scroll. The reader selects one at a time; cells show it.
 View SelectableGrid(View scroll, Binding<Ids> selected, ListOptions = {});
 View GridCell(std::string id, View cell);  // selected and opened by clicks, as a row is
 

@@ -21,6 +21,15 @@ static Spoken link(Element& text, size_t run) {
           .place = input.runs().runPlace(text, run)};
 }
 
+// A row without a name of its own is called by what stands in it.
+static void addNames(const Spoken& in, std::string& names) {
+  for (const Spoken& child : in.children)
+    if (child.label.empty())
+      addNames(child, names);
+    else if (!child.pressable)
+      names += (names.empty() ? "" : ", ") + child.label;
+}
+
 // Leaves speak for themselves; what has no role, name or action only lends its children.
 static void speak(Element& e, std::vector<Spoken>& out) {
   if (e.skipped) return;
@@ -108,6 +117,7 @@ static void speak(Element& e, std::vector<Spoken>& out) {
   }
   if (role != Role::automatic) s.role = role;
   if (s.role == Role::automatic) s.role = Role::group;
+  if (s.role == Role::row && s.label.empty()) addNames(s, s.label);
   s.enabled = e.tree.input().isEnabled(e);
   s.focused = e.tree.input().focused() == &e && e.tree.input().focusedRun() == s.run;
   if (s.run < 0) s.place = e.tree.input().canvasPlace(e);

@@ -51,7 +51,7 @@ void start_system_log(bool verbose) {
 std::string about_text(bool verbose, std::uint64_t unix_ms) {
   const auto known = [](const std::string& text) { return text.empty() ? "?" : text; };
   std::string text = "Quarrendel ";
-  text.append(core::program_version).append(" (?)");  // builds have no number
+  text.append(core::program_version).append(" (").append(program_build).append(")");
   text += "\nBundle: " + std::string(program_id);
   text += "\nSystem: " + known(QSysInfo::prettyProductName().toStdString());
   text += "\nHardware: " + known(hardware());

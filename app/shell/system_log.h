@@ -8,6 +8,7 @@
 namespace shell {
 
 inline constexpr std::string_view program_id = "app.quarrendel.Quarrendel";
+inline constexpr std::string_view program_build = "1";
 
 std::filesystem::path log_folder();  // in the user's data folder
 

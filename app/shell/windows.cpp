@@ -207,9 +207,9 @@ void Windows::open_settings() {
     };
     const LogFiles log{log_folder(), pack, &all.diagnostics};
     const auto more = [&all] {
-      return Group({If(all.widgets, [](WidgetRefresher& widgets) { return View(WidgetSettings{widgets}); }),
-                    // Builds have no number.
-                    UpdateSettings{all.updates, std::string(core::program_version) + " (?)"}});
+      return Group(
+          {If(all.widgets, [](WidgetRefresher& widgets) { return View(WidgetSettings{widgets}); }),
+           UpdateSettings{all.updates, std::string(core::program_version) + " (" + std::string(program_build) + ")"}});
     };
     const auto close = [&all] { all.remove("settings", std::move(all.settings)); };
     all.settings = all.make("settings", View(SettingsWindow{*root, log, more}).shortcut("Ctrl+W", close), {560, 640});

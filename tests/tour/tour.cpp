@@ -81,7 +81,8 @@ QPixmap photograph() {
 }
 
 bool is_nameless_control(const Spoken& s) {
-  static constexpr Role controls[] = {Role::field, Role::slider, Role::stepper, Role::toggle, Role::menu};
+  static constexpr Role controls[] = {Role::field, Role::slider, Role::stepper, Role::toggle,
+                                      Role::menu,  Role::row,    Role::table};
   return s.label.empty() && (s.pressable || std::ranges::count(controls, s.role));
 }
 

@@ -12,6 +12,7 @@
 #include "view/qt/menus.h"
 #include "view/qt/painter.h"
 #include "view/qt/text.h"
+#include "view/qt/veil.h"
 #include "view/theme.h"
 
 namespace view {
@@ -104,7 +105,7 @@ void Natives::cover() {
         n.element && n.widget && n.widget->isVisibleTo(&surface_) ? coversOf(*n.element) : std::vector<Rect>();
     auto* cover = static_cast<Cover*>(n.cover);
     if (rects.empty()) {
-      if (cover) cover->native = nullptr, cover->hide();
+      if (cover && std::exchange(cover->native, nullptr)) cover->hide(), Veil::paintAnew(surface_);
       continue;
     }
     if (!cover) n.cover = cover = new Cover(surface_);
@@ -122,6 +123,7 @@ void Natives::cover() {
     cover->show();
     cover->raise();
     cover->update();
+    Veil::paintAnew(surface_);
   }
 }
 

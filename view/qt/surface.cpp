@@ -82,7 +82,12 @@ void SurfaceWidget::show(Tree& tree) {
   if (kind_ == SurfaceKind::popover && opener_) {
     const QPoint below =
         opener_->mapToGlobal(QPoint(int(beside_.x + (beside_.w - width()) / 2), int(beside_.bottom() + 4)));
-    const QRect room = opener_->screen()->availableGeometry();
+    const QWidget& window = *opener_->window();
+    QRect room = opener_->screen()->availableGeometry();
+    const QRect inside = room & window.geometry().adjusted(4, 4, -4, -4);  // where it fits, it stays in its window
+    if (width() <= inside.width()) room.setLeft(inside.left()), room.setRight(inside.right());
+    if (height() <= inside.height() && opener_->mapToGlobal(QPoint(0, int(beside_.y))).y() - height() > inside.top())
+      room.setBottom(inside.bottom());
     const int above = opener_->mapToGlobal(QPoint(0, int(beside_.y - 4))).y() - height();
     QPoint at(std::clamp(below.x(), room.left(), std::max(room.left(), room.right() - width())), below.y());
     if (at.y() + height() > room.bottom() && above >= room.top()) at.setY(above);

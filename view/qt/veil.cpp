@@ -43,6 +43,10 @@ void Veil::keepAbove(QWidget& window) {
     for (Veil* veil : all) veil->raise();
 }
 
+void Veil::paintAnew(const QWidget& window) {
+  for (Veil* veil : veilsOf(window)) veil->update();
+}
+
 void Veil::hold(QWidget& sheet) {
   sheet_ = &sheet;
   popover_ = qobject_cast<SurfaceWidget*>(QApplication::activePopupWidget());

@@ -14,7 +14,8 @@ class Veil final : public QWidget {
 
   static QSize room(const QWidget& window);  // the largest sheet
   static QWidget* uppermostSheet(const QWidget& window);
-  static void keepAbove(QWidget& window);  // of the fields and pages that have come since
+  static void keepAbove(QWidget& window);        // of the fields and pages that have come since
+  static void paintAnew(const QWidget& window);  // with all below: over a web page Qt would lay shade upon shade
 
  protected:
   bool event(QEvent*) override;

@@ -73,7 +73,9 @@ void AppModel::leave() {
     auth->acceptedTerms = false;
     auth->busy = true;  // or the next reader is signed out
   }
+  is_signing_out_ = true;
   job_.run(clients.core->signOut(), [this](const core::Result<void>& done) {
+    is_signing_out_ = false;
     if (auth) auth->busy = false;
     if (hooks.writeWidgets) hooks.writeWidgets(true);
     if (!done) presentError(done.error());
@@ -97,15 +99,15 @@ void AppModel::freeEnded() {
 }
 
 void AppModel::quit(std::function<void(bool)> then) {
-  if (!library.peek()) return then(true);
   const auto answer = [this, once = std::make_shared<decltype(then)>(std::move(then))](bool may_leave) {
+    if (is_signing_out_) return;  // its end answers; cut short, it could leave the reader signed in
     const auto tell = std::exchange(*once, {});
     if (!tell) return;
     if (may_leave && clients.live) clients.live->stop();
     tell(may_leave);
   };
   quitting_ = answer;
-  library.peek()->leave(answer);
+  library.peek() ? library.peek()->leave(answer) : answer(true);
 }
 
 void AppModel::presentError(const core::CoreError& error, bool quiet) {

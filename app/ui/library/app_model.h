@@ -51,6 +51,7 @@ class AppModel {
   std::vector<std::string> early_files_, early_links_;
   std::vector<std::shared_ptr<LibraryModel>> ended_;  // until no view shows them
   std::function<void(bool)> quitting_;                // answers a quit that a sign-out has overtaken
+  bool is_signing_out_ = false;                       // in the core
   Timer freeing_;
   Job job_;
 };

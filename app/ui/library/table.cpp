@@ -195,6 +195,7 @@ struct Rows {
                         const model::BookSummary* found = book(row);
                         return Drag{.text = found ? found->id.text() : ""};
                       }})
+        .label("Books")
         .onKey(deleteKey(library));
   }
 };

@@ -34,7 +34,9 @@ struct SystemLog : testing::Test {
 
 TEST_F(SystemLog, TheAboutTextDescribesTheComputer) {
   const std::string text = shell::about_text(true, december);
-  EXPECT_TRUE(text.starts_with("Quarrendel " + std::string(core::program_version) + " (?)\nBundle: ")) << text;
+  EXPECT_TRUE(text.starts_with("Quarrendel " + std::string(core::program_version) + " (" +
+                               std::string(shell::program_build) + ")\nBundle: "))
+      << text;
   EXPECT_TRUE(text.ends_with("\nDetailed logging: on\nExported: 2026-12-21T09:30:15Z")) << text;
   EXPECT_EQ(std::ranges::count(text, '\n'), 6) << text;
 }

@@ -339,6 +339,37 @@ TEST(Window, ASheetShrinksWithItsWindowAndScrolls) {
   EXPECT_TRUE(qobject_cast<QLineEdit*>(QApplication::focusWidget()));
 }
 
+TEST(Window, APopoverStaysInItsWindowAndStepsAsideForItsSheet) {
+  Prop<bool> popover{false}, sheet{false};
+  Prop<std::string> name;
+  const auto form = [&] { return Field(name.bind()).frame(200); };
+  const auto panel = [&] { return Button("Rename", [] {}).frame(240, 100).sheet(sheet.bind(), form); };
+  Window window(HStack({Spacer(), Button("Aa", [] {}).popover(popover.bind(), panel)}).fill(Bottom), {400, 300});
+  window.show();
+  settle();
+  popover = true;
+  settle();
+  const QPointer popup = QApplication::activePopupWidget();
+  ASSERT_TRUE(popup);
+  EXPECT_TRUE(window.widget()->geometry().contains(popup->geometry()));
+
+  sheet = true;
+  settle();
+  ASSERT_TRUE(sheetOf(window));
+  EXPECT_FALSE(QApplication::activePopupWidget());
+  ASSERT_TRUE(QApplication::focusWidget());
+  EXPECT_TRUE(sheetOf(window)->isAncestorOf(QApplication::focusWidget()));
+  press(Qt::Key_Escape);
+  EXPECT_FALSE(sheetOf(window));
+  ASSERT_TRUE(popup && popup->isVisible());
+
+  sheet = true;  // and both go at once
+  settle();
+  popover = false;
+  settle();
+  EXPECT_FALSE(sheetOf(window) || QApplication::activePopupWidget());
+}
+
 TEST(Window, MenusInARowBehaveAsOne) {
   const auto menu = [](std::string title) {
     return Menu(title, {Button(title + " item", [] {})}).shortcut("Alt+" + title.substr(0, 1));

@@ -288,6 +288,20 @@ TEST_F(AccountChange, AFeaturesModelIsHeardBeforeTheEndAndGoesWithTheAccount) {
   EXPECT_EQ(root.library->get<Diary>().events, 0);
 }
 
+TEST_F(AccountChange, QuittingWaitsForTheSignOut) {
+  fakes.library.hold("signOut");
+  root.signOut();
+  computer.wait(1s);
+  ASSERT_EQ(fakes.library.asked("signOut"), 1);
+  bool has_quit = false;
+  root.quit([&](bool may_quit) { has_quit = may_quit; });
+  computer.wait(1s);
+  EXPECT_FALSE(has_quit);
+  fakes.library.release("signOut");
+  loop.until([&] { return has_quit; });
+  EXPECT_TRUE(has_quit);
+}
+
 TEST_F(AccountChange, AHeldWishGoesOutAsItsReadersOrNotAtAll) {
   std::vector<bool> sent;  // whether somebody was signed in
   const auto hold = [&] {

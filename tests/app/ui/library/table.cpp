@@ -32,6 +32,12 @@ TEST_F(BookTableTest, ABookOfTwoGroupsIsSelectedWhereTheReaderPickedIt) {
   EXPECT_TRUE(cells(page, "Winter Light").at(0).selected);
 }
 
+TEST_F(BookTableTest, TheTableAndItsRowsHaveSpokenNames) {
+  Probe page(BookTable{library});
+  EXPECT_EQ(page.find("Books").role, Role::table);
+  EXPECT_TRUE(page.dump().contains("row \"Winter Light, ")) << page.dump();
+}
+
 TEST_F(BookTableTest, HeadersSortTheLibraryAndColumnsStayAsLeft) {
   double width = 0;
   {
