@@ -64,22 +64,21 @@ class Places {
 bool needs_run(std::uint8_t byte) { return byte >= 0x80 || (byte >= 1 && byte <= 8); }
 bool pairs_with_blank(std::uint8_t byte) { return byte >= 0x40 && byte < 0x80; }
 
-}  // namespace
-
-std::string decompress(ByteView record, std::uint64_t most) {
+// Also when it throws, the first `size` bytes of `text` are what it has read.
+void unpack(ByteView record, std::uint64_t most, std::string& text, std::uint64_t& size) {
   const Limit largest{"PalmDOC record size", most};
   const std::string_view bytes = record.text();
-  std::string text(std::min(5 * record.size(), most), '\0');  // two bytes stand for ten at the most
-  std::uint64_t size = 0;
-  const auto add = [&](std::uint64_t count) {  // gives their place
+  text.resize(std::min(5 * record.size(), most));  // two bytes stand for ten at the most
+  const auto add = [&](std::uint64_t count) {      // gives their place
     largest.check(size + count);
     return text.data() + std::exchange(size, size + count);
   };
   for (std::uint64_t at = 0; at < bytes.size();) {
     const std::uint8_t byte = bytes[at++];
     if (byte >= 1 && byte <= 8) {
-      if (bytes.size() - at < byte) throw FormatError::truncated("PalmDOC literal run");
-      std::ranges::copy(bytes.substr(at, byte), add(byte));
+      const std::string_view run = bytes.substr(at, byte);
+      std::ranges::copy(run, add(run.size()));
+      if (run.size() < byte) throw FormatError::truncated("PalmDOC literal run");
       at += byte;
     } else if (byte < 0x80) {
       *add(1) = static_cast<char>(byte);
@@ -100,6 +99,26 @@ std::string decompress(ByteView record, std::uint64_t most) {
       const char* const from = to - distance;
       for (std::uint64_t i = 0; i < length; ++i) to[i] = from[i];
     }
+  }
+}
+
+}  // namespace
+
+std::string decompress(ByteView record, std::uint64_t most) {
+  std::string text;
+  std::uint64_t size = 0;
+  unpack(record, most, text, size);
+  text.resize(size);
+  return text;
+}
+
+std::string decompress_start(ByteView record) {
+  std::string text;
+  std::uint64_t size = 0;
+  try {
+    unpack(record, UINT64_MAX, text, size);
+  } catch (const FormatError&) {
+    // What stands before the fault is sound.
   }
   text.resize(size);
   return text;

@@ -51,6 +51,7 @@ class Client {
   // The book files outside ignored folders, by path. `on_object` gets the count of the objects seen so far.
   std::vector<Found> books(StorageId, const std::function<void(std::uint64_t)>& on_object, const core::Stop&);
 
+  bool is_current(const Entry& entry) const { return entry.session == initiator_.session(); }  // its handle holds
   std::string read(const Entry& file, const core::Stop&);  // the caller has looked at its size
   std::string read_partial(const Entry& file, std::uint32_t offset, std::uint32_t at_most, const core::Stop&);
   std::string read_chunked(const Entry& file, const core::Stop&);  // as `read`; a large one in pieces, each tried twice

@@ -19,14 +19,6 @@ namespace {
 
 constexpr std::string_view storage_file = "storage.json", books_file = "books.json";
 
-template <class T>
-std::optional<T> read_state(ReaderFiles& files, std::string_view name) {
-  const auto text = files.read_small(join_path(state_folder, name));
-  T state;
-  json::Error error;
-  return text && json::decode(*text, state, error) ? std::optional(std::move(state)) : std::nullopt;
-}
-
 auto has_path(std::string_view path) {
   return [key = path_key(path)](const CachedBook& book) { return path_key(book.rel_path) == key; };
 }
@@ -46,7 +38,7 @@ StorageState StorageState::connect(ReaderFiles& files, model::StorageId location
   state.location = locations[static_cast<int>(location)];
   state.last_connected = now;
   if (!state.calibre_store_uuid) state.calibre_store_uuid = std::move(calibre_store_uuid);
-  files.put(join_path(state_folder, storage_file), json::encode_pretty(state), {});
+  write_state(files, storage_file, state);
   return state;
 }
 
@@ -57,7 +49,7 @@ BooksCache BooksCache::load(ReaderFiles& files) {
 void BooksCache::save(ReaderFiles& files, const core::Clock& clock) {
   generated = core::utc_text(clock.unix_ms() / 1000);
   std::ranges::stable_sort(books, {}, &CachedBook::rel_path);
-  files.put(join_path(state_folder, books_file), json::encode_pretty(*this), {});
+  write_state(files, books_file, *this);
 }
 
 const CachedBook* BooksCache::get(std::string_view path) const {

@@ -14,6 +14,19 @@ namespace devices {
 
 constexpr std::string_view state_folder = ".morvenhale";
 
+template <class T>
+std::optional<T> read_state(ReaderFiles& files, std::string_view name) {
+  const auto text = files.read_small(join_path(state_folder, name));
+  T state;
+  json::Error error;
+  return text && json::decode(*text, state, error) ? std::optional(std::move(state)) : std::nullopt;
+}
+
+template <class T>
+void write_state(ReaderFiles& files, std::string_view name, const T& state) {
+  files.put(join_path(state_folder, name), json::encode_pretty(state), {});
+}
+
 struct StorageState {
   std::uint32_t schema = 1;
   std::string storage_id;

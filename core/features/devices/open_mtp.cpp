@@ -1,5 +1,7 @@
 #include "core/features/devices/open_mtp.h"
 
+#include "core/kindle/mtp_device.h"
+
 namespace features {
 namespace {
 
@@ -26,7 +28,7 @@ std::unique_ptr<devices::Device> open_mtp(usb::Backend& backend, const devices::
   });
   // Amazon's tablets have the ids of a Kindle, and nothing else of it.
   if (opening.profile.kind == model::DeviceKind::kindle_mtp && !client->device_info().is_android())
-    throw DeviceError(DeviceError::Kind::unsupported);
+    return kindle::open_mtp(std::move(client), opening, stop);
   return devices::open_generic_mtp(std::move(client), opening, stop);
 }
 

@@ -1,0 +1,324 @@
+#include "core/kindle/clippings.h"
+
+#include <algorithm>
+#include <map>
+#include <ranges>
+#include <span>
+#include <tuple>
+
+#include "core/base/ascii.h"
+#include "core/base/text.h"
+#include "core/base/words.h"
+#include "core/devices/volume/naming.h"
+#include "core/formats/text.h"
+
+namespace kindle::clippings {
+namespace {
+
+using Texts = std::span<const std::string_view>;
+
+enum class Kind { highlight, note, bookmark, clip, unknown };
+using enum Kind;
+
+// The first that an entry's first field holds counts.
+constexpr std::pair<std::string_view, Kind> kind_words[] = {
+    {"clip this article", clip},
+    {"highlight", highlight},
+    {"note", note},
+    {"bookmark", bookmark},
+    {"clip", clip},
+    {"subrayado", highlight},
+    {"nota", note},
+    {"marcador", bookmark},
+    {"recorte", clip},
+    {"destaque", highlight},
+    {"markierung", highlight},
+    {"notiz", note},
+    {"lesezeichen", bookmark},
+    {"ausschnitt", clip},
+    {"surlignage", highlight},
+    {"signet", bookmark},
+    {"extrait", clip},
+    {"evidenziazione", highlight},
+    {"segnalibro", bookmark},
+    {"ritaglio", clip},
+    {"markering", highlight},
+    {"notitie", note},
+    {"bladwijzer", bookmark},
+    {"knipsel", clip},
+    {"выделение", highlight},
+    {"заметка", note},
+    {"закладка", bookmark},
+    {"вырезка", clip},
+    {"ハイライト", highlight},
+    {"メモ", note},
+    {"ブックマーク", bookmark},
+    {"クリップ", clip},
+    {"标注", highlight},
+    {"笔记", note},
+    {"书签", bookmark},
+    {"剪贴", clip},
+    {"하이라이트", highlight},
+    {"북마크", bookmark},
+    {"클립", clip},
+};
+constexpr std::string_view page_words[] = {"page", "página", "seite", "pagina", "страница", "ページ", "页", "페이지"};
+constexpr std::string_view location_words[] = {"loc.",        "location",  "posición", "posição", "position",
+                                               "emplacement", "posizione", "locatie",  "позиция", "位置"};
+// Twelve each in English, German, Spanish and French.
+constexpr std::string_view months[] = {
+    "january",    "february", "march",     "april",     "may",       "june",    "july",     "august",
+    "september",  "october",  "november",  "december",  "januar",    "februar", "märz",     "april",
+    "mai",        "juni",     "juli",      "august",    "september", "oktober", "november", "dezember",
+    "enero",      "febrero",  "marzo",     "abril",     "mayo",      "junio",   "julio",    "agosto",
+    "septiembre", "octubre",  "noviembre", "diciembre", "janvier",   "février", "mars",     "avril",
+    "mai",        "juin",     "juillet",   "août",      "septembre", "octobre", "novembre", "décembre"};
+constexpr std::string_view afternoon[] = {" pm", "下午", "오후"}, morning[] = {" am", "上午", "오전"};
+
+constexpr std::string_view byte_order_mark = "\uFEFF", digits = "0123456789";
+
+struct Location {
+  std::uint64_t first = 0;
+  std::optional<std::uint64_t> last;
+};
+
+struct Clipping {
+  Kind kind = unknown;
+  std::string_view title_line;
+  std::optional<std::string_view> page;
+  std::optional<Location> location;
+  std::optional<std::string> added;
+  std::string text;
+  bool is_superseded = false;
+};
+
+std::vector<std::string_view> split(std::string_view text, char between) {
+  std::vector<std::string_view> pieces;
+  for (const auto piece : std::views::split(text, between)) pieces.emplace_back(piece.begin(), piece.end());
+  return pieces;
+}
+
+std::string_view skip(std::string_view text, std::initializer_list<std::string_view> marks) {
+  for (;;) {
+    const auto mark = std::ranges::find_if(marks, [&](std::string_view mark) { return text.starts_with(mark); });
+    if (mark == marks.end()) return text;
+    text.remove_prefix(mark->size());
+  }
+}
+
+std::string_view without_end(std::string_view text, std::string_view characters) {
+  return text.substr(0, text.find_last_not_of(characters) + 1);
+}
+
+template <class Belongs>
+std::vector<std::string_view> runs(std::string_view text, Belongs belongs) {
+  std::vector<std::string_view> found;
+  for (std::size_t at = 0, start = 0; at < text.size();) {
+    const std::size_t here = at;
+    const bool goes_on = belongs(core::next_character(text, at));
+    if (const std::size_t end = goes_on ? at : here; (!goes_on || at == text.size()) && start < end)
+      found.push_back(text.substr(start, end - start));
+    if (!goes_on) start = at;
+  }
+  return found;
+}
+
+Kind kind_of(std::string_view field) {
+  const std::string lower = core::lower(field);
+  for (const auto& [word, kind] : kind_words)
+    if (lower.contains(word)) return kind;
+  return lower.contains("메") && lower.contains("모") ? note : unknown;
+}
+
+std::optional<std::string_view> value_after(std::string_view field, Texts words) {
+  const std::string lower = core::lower(field);
+  for (const std::string_view word : words) {
+    const std::size_t at = lower.find(word), end = at + word.size();
+    if (at == lower.npos) continue;
+    if (core::cut_bytes(field, end).size() != end) return {};  // lower case has changed the length
+    const std::string_view rest = skip(skip(field.substr(end), {" ", ".", ":", "\u00A0"}), {"No."});
+    const auto tokens = runs(rest, [](char32_t c) { return !core::is_white_space(c); });
+    if (!tokens.empty()) return tokens[0];
+  }
+  return {};
+}
+
+// "1234-56" is short for 1234 to 1256.
+std::optional<Location> expand_range(std::string_view token) {
+  const auto up_to_last_digit = [](std::string_view text) { return text.substr(0, text.find_last_of(digits) + 1); };
+  const auto number = [](std::string_view text) { return core::read_number<std::uint64_t>(core::without_plus(text)); };
+  const std::size_t dash = token.find('-');
+  const std::string_view from = up_to_last_digit(token.substr(0, dash));
+  const auto first = number(from);
+  if (!first) return {};
+  if (dash == token.npos) return Location{*first, first};
+
+  const std::string_view to = up_to_last_digit(token.substr(dash + 1));
+  std::optional<std::uint64_t> last = number(to);
+  if (last && to.size() < from.size()) {
+    if (to.size() > 18 || *first > UINT64_MAX / 2) return Location{*first};  // it might not fit
+    std::uint64_t step = 1;
+    for (std::size_t i = 0; i < to.size(); ++i) step *= 10;
+    *last += *first - *first % step;
+    if (last < first) *last += step;
+  }
+  return Location{*first, last};
+}
+
+std::optional<Clipping> read_entry(Texts lines) {
+  const auto has_text = [](std::string_view line) { return !core::trim(line).empty(); };
+  const auto title = std::ranges::find_if(lines, has_text);
+  if (lines.end() - title < 2 || !title[1].starts_with('-')) return {};
+
+  Clipping clipping{.title_line = skip(*title, {byte_order_mark})};
+  Texts text(title + 2, lines.end());
+  if (!text.empty() && text[0].empty()) text = text.subspan(1);
+  for (const std::string_view line : text) clipping.text.append(line) += '\n';
+  clipping.text.resize(without_end(clipping.text, "\n").size());
+  if (core::trim(clipping.text) == "<You have reached the clipping limit for this item>") clipping.text.clear();
+
+  std::vector<std::string_view> fields = split(title[1], '|');
+  clipping.kind = kind_of(fields[0]);
+  if (fields.size() > 1) {
+    clipping.added = parse_date(core::trim(fields.back()));
+    fields.pop_back();
+  }
+  for (const std::string_view field : fields) {
+    if (!clipping.page) clipping.page = value_after(field, page_words);
+    if (clipping.location) continue;
+    if (const auto token = value_after(field, location_words)) clipping.location = expand_range(*token);
+  }
+  return clipping;
+}
+
+// An entry without its closing line may be half written, and waits for the next time.
+std::vector<Clipping> parse(std::string_view text) {
+  std::vector<Clipping> clippings;
+  std::vector<std::string_view> lines;
+  for (const auto piece : std::views::split(skip(text, {byte_order_mark}), '\n')) {
+    const std::string_view line(piece.begin(), piece.end());
+    if (skip(without_end(line, "\r"), {byte_order_mark}) != "==========") {
+      lines.push_back(without_end(line, "\t\r "));
+      continue;
+    }
+    if (auto clipping = read_entry(lines)) clippings.push_back(std::move(*clipping));
+    lines.clear();
+  }
+  return clippings;
+}
+
+// A location is long enough for several short highlights. One that was made longer or shorter holds the other's start.
+bool is_same_passage(std::string_view a, std::string_view b) {
+  constexpr std::size_t start = 16;
+  return a.contains(b.substr(0, start)) || b.contains(a.substr(0, start));
+}
+
+void mark_superseded(std::vector<Clipping>& clippings) {
+  constexpr std::size_t most_at_a_place = 16;
+  std::map<std::tuple<std::uint64_t, Kind, std::string_view>, std::vector<Clipping*>> by_place;
+  for (Clipping& later : clippings) {
+    if (!later.location || (later.kind != highlight && later.kind != note)) continue;
+    auto& here = by_place[{later.location->first, later.kind, later.title_line}];
+    std::erase_if(here, [&](Clipping* earlier) {
+      return earlier->is_superseded = later.kind == note || is_same_passage(earlier->text, later.text);
+    });
+    if (here.size() == most_at_a_place) here.erase(here.begin());
+    here.push_back(&later);
+  }
+}
+
+// "Dune (Book 1) (Frank Herbert)"
+void add_book(model::DeviceAnnotation& to, std::string_view title_line) {
+  const auto trim_end = [](std::string_view text) {
+    const std::string_view inner = core::trim(text);
+    return inner.empty() ? inner : std::string_view(text.begin(), inner.end());
+  };
+  const std::string_view line = trim_end(title_line);
+  to.title = line;
+  if (!line.ends_with(')')) return;
+  for (std::size_t at = line.size(), depth = 0; at-- > 0;) {
+    depth += line[at] == ')';
+    if (line[at] != '(' || --depth > 0) continue;
+    if (const std::string_view title = trim_end(line.substr(0, at)); !title.empty()) {
+      to.title = title;
+      to.authors.emplace_back(line.substr(at + 1, line.size() - at - 2));
+    }
+    return;
+  }
+}
+
+model::DeviceAnnotation to_annotation(Clipping clipping) {
+  using model::AnnotationKind;
+  model::DeviceAnnotation annotation{.created = std::move(clipping.added)};
+  add_book(annotation, clipping.title_line);
+  switch (clipping.kind) {
+    case highlight: annotation.kind = AnnotationKind::highlight; break;
+    case note: annotation.kind = AnnotationKind::note; break;
+    case bookmark: annotation.kind = AnnotationKind::bookmark; break;
+    default:
+      annotation.kind = AnnotationKind::other;
+      annotation.other_kind = clipping.kind == clip ? "clip" : "unknown";
+  }
+  if (clipping.kind == note)
+    annotation.note = std::move(clipping.text);
+  else if (!clipping.text.empty())
+    annotation.text = std::move(clipping.text);
+
+  if (const auto& place = clipping.location) {
+    annotation.location = "loc:" + std::to_string(place->first);
+    if (place->last && place->last != place->first) annotation.location += "-" + std::to_string(*place->last);
+  } else if (clipping.page) {
+    annotation.location = "page:" + std::string(*clipping.page);
+  }
+  return annotation;
+}
+
+}  // namespace
+
+std::optional<std::string> parse_date(std::string_view field) {
+  const std::string text = core::lower(field);
+  const auto is_digit = [](char32_t c) { return c >= '0' && c <= '9'; };
+  const auto says = [&](Texts marks) {
+    return std::ranges::any_of(marks, [&](std::string_view mark) { return text.contains(mark); });
+  };
+  std::vector<std::uint32_t> numbers;  // at last: year, month, day, hour, minute and perhaps second
+  for (const std::string_view run : runs(text, is_digit))
+    if (const auto number = core::read_number<std::uint32_t>(run)) numbers.push_back(*number);
+  if (numbers.size() < 4) return {};
+
+  const auto words = runs(text, [&](char32_t c) { return core::is_word_character(c) && !is_digit(c); });
+  if (const auto name = std::ranges::find_first_of(months, words); name != std::end(months)) {
+    if (numbers[0] < 32) std::swap(numbers[0], numbers[1]);
+    numbers.insert(numbers.begin() + 1, (name - months) % 12 + 1);
+  } else if (numbers.size() < 5 || numbers[0] < 1000) {
+    return {};
+  }
+  const std::uint32_t month = numbers[1], day = numbers[2], minute = numbers[4];
+  std::uint32_t hour = numbers[3];
+  if (says(afternoon) && hour < 12) hour += 12;
+  if (says(morning) && hour == 12) hour = 0;
+  if (day < 1 || day > 31 || month < 1 || month > 12 || hour > 23 || minute > 59) return {};
+
+  using core::padded;
+  return padded(numbers[0], 4) + "-" + padded(month, 2) + "-" + padded(day, 2) + "T" + padded(hour, 2) + ":" +
+         padded(minute, 2) + (numbers.size() > 5 ? ":" + padded(numbers[5], 2) : "");
+}
+
+std::vector<model::DeviceAnnotation> to_annotations(std::string_view file,
+                                                    const std::optional<model::DeviceBook>& book) {
+  const std::string text = formats::decode_utf8(file), wanted = book ? devices::match_form(book->metadata.title) : "";
+  std::vector<Clipping> clippings = parse(text);
+  mark_superseded(clippings);
+
+  std::vector<model::DeviceAnnotation> annotations;
+  for (Clipping& clipping : clippings) {
+    if (clipping.is_superseded) continue;
+    model::DeviceAnnotation annotation = to_annotation(std::move(clipping));
+    if (book && devices::match_form(*annotation.title) != wanted) continue;
+    if (book) annotation.device_key = book->device_key;
+    annotations.push_back(std::move(annotation));
+  }
+  return annotations;
+}
+
+}  // namespace kindle::clippings

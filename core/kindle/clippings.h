@@ -1,0 +1,21 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/model/devices/book.h"
+
+// The text file to which a Kindle appends every highlight, note and bookmark, in the language of its menus.
+namespace kindle::clippings {
+
+constexpr std::string_view path = "documents/My Clippings.txt";
+
+// Of one book, which is known by its title, or of all. Entries that cannot be read are left out, and so are the earlier
+// versions of a highlight or note that was changed.
+std::vector<model::DeviceAnnotation> to_annotations(std::string_view file,
+                                                    const std::optional<model::DeviceBook>& book = {});
+
+std::optional<std::string> parse_date(std::string_view field);  // "2022-03-12T14:05:06", in no time zone
+
+}  // namespace kindle::clippings

@@ -1,0 +1,89 @@
+#include "core/kindle/clippings.h"
+
+#include <gtest/gtest.h>
+
+#include "core/kindle/collections.h"
+
+namespace kindle {
+namespace {
+
+std::string entry(const std::string& facts, const std::string& text, const std::string& book = "Dune (Frank Herbert)") {
+  return "\uFEFF" + book + "\r\n" + facts + "\r\n\r\n" + text + "\r\n==========\r\n";
+}
+
+// "kind|location|time|text or note" for each, with ";" behind it.
+std::string told(const std::string& file) {
+  std::string text;
+  for (const model::DeviceAnnotation& read : clippings::to_annotations(file)) {
+    constexpr const char* kinds[] = {"highlight", "note", "bookmark", ""};
+    text += kinds[static_cast<int>(read.kind)] + read.other_kind + "|" + read.location + "|" +
+            read.created.value_or("") + "|" + read.text.value_or("") + (read.note ? "note:" + *read.note : "") + ";";
+  }
+  return text;
+}
+
+TEST(Clippings, AreReadInTheLanguagesOfAKindle) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"- Your Highlight on page 5 | Location 73-74 | Added on Saturday, 12 March 2022 14:05:06",
+       "highlight|loc:73-74|2022-03-12T14:05:06|x;"},
+      {"- Highlight Loc. 1234-56  | Added on Saturday, March 12, 2022, 2:05 PM",
+       "highlight|loc:1234-1256|2022-03-12T14:05|x;"},
+      {"- Highlight Loc. 1299-05 | Added on March 12, 2022 12:30:00 AM",
+       "highlight|loc:1299-1305|2022-03-12T00:30:00|x;"},
+      {"- Ihre Notiz auf Seite iv | Hinzugefügt am Samstag, 12. März 2022 14:05:06",
+       "note|page:iv|2022-03-12T14:05:06|note:x;"},
+      {"- Seu destaque na posição 73- | Adicionado: sábado, 12 de março de 2022 14:05:06", "highlight|loc:73||x;"},
+      {"- 位置No. 1234-1240のハイライト |作成日: 2022年3月12日土曜日 14:05:06",
+       "highlight|loc:1234-1240|2022-03-12T14:05:06|x;"},
+      {"- 您在位置 #73-74的标注 | 添加于 2022年3月12日星期六 下午2:05:06", "highlight||2022-03-12T14:05:06|x;"},
+      {"- 메모 | 2022년 13월 12일 2:05", "note|||note:x;"},
+      {"- Clip This Article, a Note", "clip|||x;"},
+      {"- סימון | 1", "unknown|||x;"},
+      {"- Highlight Loc. 18446744073709551615-1", "highlight|loc:18446744073709551615||x;"},
+      {"Highlight without a dash", ""},
+  };
+  for (const auto& [facts, expected] : cases) EXPECT_EQ(told(entry(facts, "x")), expected) << facts;
+}
+
+TEST(Clippings, KeepTheirLinesAndWaitForTheirEnd) {
+  const std::string one = entry("- Highlight", "one \r\n\r\ntw\xFFo\r\n");
+  EXPECT_EQ(told("==========\n" + one + one.substr(0, one.size() - 4)), "highlight|||one\n\ntw\uFFFDo;");
+  EXPECT_EQ(told(entry("- Highlight", " <You have reached the clipping limit for this item> ")), "highlight|||;");
+}
+
+TEST(Clippings, AChangedHighlightCountsOnceAndItsNeighbourStays) {
+  const std::string here = "- Highlight Loc. 73", mark = entry("- Bookmark Loc. 73", "");
+  EXPECT_EQ(told(entry(here, "Fear is the mind") + entry("- Note Loc. 73", "old") + mark + entry(here, "I must not.") +
+                 mark + entry(here + "-74", "Fear is the mind-killer.") + entry("- Note Loc. 73", "new") +
+                 entry(here, "Fear is", "Another")),
+            "bookmark|loc:73||;highlight|loc:73||I must not.;bookmark|loc:73||;"
+            "highlight|loc:73-74||Fear is the mind-killer.;note|loc:73||note:new;highlight|loc:73||Fear is;");
+}
+
+TEST(Clippings, NameTheirBook) {
+  const std::string file = entry("- Note", "a", "Dune (1) (Herbert (Frank))") + entry("- Note", "b", "(Anonymous)");
+  const auto all = clippings::to_annotations(file);
+  ASSERT_EQ(all.size(), 2);
+  EXPECT_EQ(all[0].title, "Dune (1)");
+  EXPECT_EQ(all[0].authors, std::vector<std::string>{"Herbert (Frank)"});
+  EXPECT_EQ(all[1].title, "(Anonymous)");
+  EXPECT_TRUE(all[1].authors.empty());
+
+  const auto of_one = clippings::to_annotations(file, model::DeviceBook{.device_key = "k", .metadata = {"DUNE (1)"}});
+  ASSERT_EQ(of_one.size(), 1);
+  EXPECT_EQ(of_one[0].device_key, "k");
+}
+
+TEST(KindleCollections, NameBooksByAsinOrByADigestOfTheirPath) {
+  // The digests are those of sha1sum and md5sum for "/mnt/us/documents/a.azw3".
+  const auto read = collections::read(
+      R"({"Z@en-US": {"items": ["#B000000001^EBOK", 7, "*F1FE5AF67FA33B73837B7A9B2D863866BCEDC05E"]}, "Old": {"items": ["*a7a90a7e87c0e43f49432fa48dc992a9"]},
+    "@x": {"items": ["*aa7a90a7e87c0e43f49432fa48dc992a9", "#"]}, "Odd": []})",
+      {{"/documents/a.azw3"}, {"b.mobi", "B000000001"}});
+  EXPECT_EQ(read, (std::vector<model::DeviceCollection>{
+                      {"", {}}, {"Odd", {}}, {"Old", {"/documents/a.azw3"}}, {"Z", {"/documents/a.azw3", "b.mobi"}}}));
+  for (const char* damaged : {"[]", "{", ""}) EXPECT_TRUE(collections::read(damaged, {}).empty());
+}
+
+}  // namespace
+}  // namespace kindle
