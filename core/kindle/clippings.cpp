@@ -207,10 +207,18 @@ std::vector<Clipping> parse(std::string_view text) {
   return clippings;
 }
 
-// A location is long enough for several short highlights. One that was made longer or shorter holds the other's start.
-bool is_same_passage(std::string_view a, std::string_view b) {
-  constexpr std::size_t start = 16;
-  return a.contains(b.substr(0, start)) || b.contains(a.substr(0, start));
+// Whether `b` begins within `a`, and the two agree from there until one of them ends.
+bool runs_into(std::string_view a, std::string_view b) {
+  constexpr std::size_t least_shared = 16;
+  const std::size_t at = a.find(b.substr(0, least_shared));
+  return at != a.npos && b.starts_with(a.substr(at, b.size()));
+}
+
+// A location is long enough for several short highlights, and they may begin alike. One whose text the Kindle has
+// withheld takes no other's place.
+bool replaces(const Clipping& later, const Clipping& earlier) {
+  if (later.kind == note || earlier.text.empty()) return true;
+  return !later.text.empty() && (runs_into(earlier.text, later.text) || runs_into(later.text, earlier.text));
 }
 
 void mark_superseded(std::vector<Clipping>& clippings) {
@@ -219,9 +227,7 @@ void mark_superseded(std::vector<Clipping>& clippings) {
   for (Clipping& later : clippings) {
     if (!later.location || (later.kind != highlight && later.kind != note)) continue;
     auto& here = by_place[{later.location->first, later.kind, later.title_line}];
-    std::erase_if(here, [&](Clipping* earlier) {
-      return earlier->is_superseded = later.kind == note || is_same_passage(earlier->text, later.text);
-    });
+    std::erase_if(here, [&](Clipping* earlier) { return earlier->is_superseded = replaces(later, *earlier); });
     if (here.size() == most_at_a_place) here.erase(here.begin());
     here.push_back(&later);
   }
@@ -278,8 +284,9 @@ model::DeviceAnnotation to_annotation(Clipping clipping) {
 std::optional<std::string> parse_date(std::string_view field) {
   const std::string text = core::lower(field);
   const auto is_digit = [](char32_t c) { return c >= '0' && c <= '9'; };
-  const auto says = [&](Texts marks) {
-    return std::ranges::any_of(marks, [&](std::string_view mark) { return text.contains(mark); });
+  const auto says = [&](Texts marks) {  // not before the date: the "am" of "Hinzugefügt am" is no time of day
+    const std::size_t date = text.find_first_of(digits);
+    return std::ranges::any_of(marks, [&](std::string_view mark) { return text.find(mark, date) != text.npos; });
   };
   std::vector<std::uint32_t> numbers;  // at last: year, month, day, hour, minute and perhaps second
   for (const std::string_view run : runs(text, is_digit))

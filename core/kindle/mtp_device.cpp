@@ -143,6 +143,11 @@ class KindleMtp final : public devices::MtpReader {
     const auto known = listed_.extract(book.device_key);
     tidy_after(storage, key.path,
                known ? thumbnail_name(known.mapped().thumb_key, known.mapped().cdetype) : std::nullopt);
+    devices::attempt([&] {
+      std::string_view folder = devices::folder_of(key.path);  // the one at the top stays
+      while (folder.contains('/') && client().delete_empty_folder(key.storage, folder))
+        folder = devices::folder_of(folder);
+    });
     forget(key.path);
   }
 

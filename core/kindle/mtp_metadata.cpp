@@ -47,6 +47,7 @@ Inferred infer_metadata(mtp::Client& client, mtp::StorageId storage, const mtp::
     } catch (const formats::FormatError&) {
       // The file is what it is.
     } catch (const core::Failure& failure) {
+      core::check(stop);
       // With the session the handles of all books have gone.
       if (mtp::is_disconnected(failure) || !client.is_current(file)) throw;
       inferred.is_lasting = false;

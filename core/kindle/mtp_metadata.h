@@ -12,7 +12,7 @@ struct Inferred {
 };
 
 // What a book on a Kindle is, from the cheapest source that tells: its head, the metadata beside a KFX book, a small
-// KFX book itself, its name. Fails only when the reader has gone.
+// KFX book itself, its name. Fails only when it is stopped, or the reader or its session has gone.
 Inferred infer_metadata(mtp::Client& client, mtp::StorageId storage, const mtp::Found& book, const core::Stop& stop);
 
 model::BookMetadata meta_from_file_name(std::string_view name);

@@ -53,13 +53,6 @@ void tidy_after(ReaderFiles& storage, const std::string& book, const std::option
   if (is_thumbnail_name(thumbnail) && !is_in_use(index, thumbnail)) remove_thumbnail(storage, thumbnail);
   if (entry) attempt([&] { index.save(storage); });
   attempt([&] { remove_calibre_cover(storage, book, index); });
-
-  // The folder at the top stays.
-  attempt([&] {
-    for (auto folder = folder_of(book); folder.contains('/') && storage.list(folder, {}).empty();
-         folder = folder_of(folder))
-      storage.remove(folder, {});
-  });
 }
 
 }  // namespace kindle

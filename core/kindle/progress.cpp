@@ -110,16 +110,19 @@ std::optional<model::DevicePosition> mark(std::initializer_list<std::optional<kr
   return {};
 }
 
-void add_head_facts(model::RawProgress& to, devices::ReaderFiles& storage, const model::DeviceBook& book,
+// False when the book could not be read this time.
+bool add_head_facts(model::RawProgress& to, devices::ReaderFiles& storage, const model::DeviceBook& book,
                     const core::Stop& stop) {
-  if (to.unit != PositionUnit::text_offset && to.unit != PositionUnit::location) return;
+  if (to.unit != PositionUnit::text_offset && to.unit != PositionUnit::location) return true;
+  std::optional<std::string> head;
+  const bool is_read = devices::attempt([&] { head = read_mobi_head(storage, book.path, book.size, stop); });
+  if (!head) return is_read;
   devices::attempt([&] {
-    const auto head = read_mobi_head(storage, book.path, book.size, stop);
-    if (!head) return;
     const formats::mobi::TextLengths lengths = formats::mobi::text_lengths(*head);
     to.length = to.unit == PositionUnit::text_offset ? lengths.kf8 : lengths.mobi7;
     to.identity = lengths.asin;
   });
+  return true;
 }
 
 }  // namespace
@@ -166,12 +169,13 @@ model::RawProgress SidecarCache::progress(devices::ReaderFiles& storage, const m
   progress.furthest = mark({reader.fpr, metrics.fpr}, chosen->unit);
   if (reader.erl && chosen->unit != PositionUnit::page) progress.end = reader.erl->offset();
   progress.fraction = metrics.timer_fraction ? metrics.timer_fraction : metrics.book_info_fraction;
+  std::optional book_size = book.size;
   if (is_same_book)
     progress.length = known->progress.length, progress.identity = known->progress.identity;
-  else
-    add_head_facts(progress, storage, book, stop);
+  else if (!add_head_facts(progress, storage, book, stop))
+    book_size.reset();
 
-  by_key_[book.device_key] = {progress, chosen->reader, chosen->metrics, book.size};
+  by_key_[book.device_key] = {progress, chosen->reader, chosen->metrics, book_size};
   return progress;
 }
 

@@ -24,7 +24,7 @@ class SidecarCache {
     model::RawProgress progress;
     SidecarFile reader;
     std::optional<SidecarFile> metrics;
-    std::uint64_t book_size = 0;
+    std::optional<std::uint64_t> book_size;  // nothing while its head is still to be read
   };
   std::map<std::string, Cached> by_key_;
 };

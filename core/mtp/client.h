@@ -66,6 +66,7 @@ class Client {
   // With the folders above it that we have made and that are empty then. Throws "no such file" and "not a file".
   void delete_file(StorageId, std::string_view path, const core::Stop&);
   bool delete_path(StorageId, std::string_view path, const core::Stop&);  // with all in it; whether it was there
+  bool delete_empty_folder(StorageId, std::string_view folder);  // whether it has; what `list` hides counts too
 
  private:
   static constexpr std::string_view log_target = "qvl_mtp::client";

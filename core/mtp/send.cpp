@@ -201,13 +201,17 @@ void Client::delete_file(StorageId storage, std::string_view path, const core::S
   tried([&] {
     for (std::string_view folder = above(path); !rules_.is_protected_folder(folder); folder = above(folder)) {
       const std::pair key(storage, core::lower(folder));
-      if (!created_folders_.contains(key)) return;
-      const auto entry = find(storage, folder, {});
-      if (!entry || !entry->is_folder || !enumerate(storage, entry->handle, {}).empty()) return;
-      remove(*entry);
+      if (!created_folders_.contains(key) || !delete_empty_folder(storage, folder)) return;
       created_folders_.erase(key);
     }
   });
+}
+
+bool Client::delete_empty_folder(StorageId storage, std::string_view folder) {
+  const auto entry = find(storage, folder, {});
+  if (!entry || !entry->is_folder || !enumerate(storage, entry->handle, {}).empty()) return false;
+  remove(*entry);
+  return true;
 }
 
 bool Client::delete_path(StorageId storage, std::string_view path, const core::Stop& stop) {

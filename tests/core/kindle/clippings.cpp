@@ -30,8 +30,8 @@ TEST(Clippings, AreReadInTheLanguagesOfAKindle) {
        "highlight|loc:1234-1256|2022-03-12T14:05|x;"},
       {"- Highlight Loc. 1299-05 | Added on March 12, 2022 12:30:00 AM",
        "highlight|loc:1299-1305|2022-03-12T00:30:00|x;"},
-      {"- Ihre Notiz auf Seite iv | Hinzugefügt am Samstag, 12. März 2022 14:05:06",
-       "note|page:iv|2022-03-12T14:05:06|note:x;"},
+      {"- Ihre Notiz auf Seite iv | Hinzugefügt am Samstag, 12. März 2022 12:05:06",
+       "note|page:iv|2022-03-12T12:05:06|note:x;"},
       {"- Seu destaque na posição 73- | Adicionado: sábado, 12 de março de 2022 14:05:06", "highlight|loc:73||x;"},
       {"- 位置No. 1234-1240のハイライト |作成日: 2022年3月12日土曜日 14:05:06",
        "highlight|loc:1234-1240|2022-03-12T14:05:06|x;"},
@@ -58,6 +58,21 @@ TEST(Clippings, AChangedHighlightCountsOnceAndItsNeighbourStays) {
                  entry(here, "Fear is", "Another")),
             "bookmark|loc:73||;highlight|loc:73||I must not.;bookmark|loc:73||;"
             "highlight|loc:73-74||Fear is the mind-killer.;note|loc:73||note:new;highlight|loc:73||Fear is;");
+}
+
+TEST(Clippings, OnlyTheSamePassageReplacesAHighlight) {
+  const std::tuple<const char*, const char*, std::size_t> cases[] = {
+      {"it was the age of wisdom", "it was the age of foolishness", 2},
+      {"это было самое прекрасное время", "это было самое злосчастное время", 2},
+      {"it was the age of wisdom", "<You have reached the clipping limit for this item>", 2},
+      {"it was the age of wisdom", "the age of wisdom, it was", 1},
+      {"it was the age of wisdom", "age", 1},
+      {"", "age", 1},
+  };
+  for (const auto& [earlier, later, left] : cases) {
+    const std::string file = entry("- Highlight Loc. 7", earlier) + entry("- Highlight Loc. 7", later);
+    EXPECT_EQ(clippings::to_annotations(file).size(), left) << later;
+  }
 }
 
 TEST(Clippings, NameTheirBook) {

@@ -340,6 +340,24 @@ TEST_F(KindleMtp, ABookOfAnotherProgramTakesItsCoverAndItsEmptiedFoldersAlong) {
   EXPECT_EQ(usb.handle_of("documents/A"), 0);
 }
 
+TEST_F(KindleMtp, AFolderIsNotEmptyForWhatNoListingShows) {
+  lay("documents/A/x.pdf");
+  usb.objects[usb.add("documents/A/y.pdf", "theirs")].name = "either/or.pdf";
+  open();
+  reader->delete_book(listed("documents/A/x.pdf"), {});
+  EXPECT_EQ(names(), Names{"documents/A/either/or.pdf"});
+}
+
+TEST_F(KindleMtp, ALengthThatCouldNotBeReadIsAskedForAgain) {
+  lay("documents/A.azw3", azw3("A", {}, std::string(70'000, 'a')));
+  lay("documents/A.sdr/A.azw3r", read_up_to("5"));
+  open();
+  usb.refusal = [](mtp::Operation operation) { return operation == mtp::get_partial_object ? 0x2002 : 0; };
+  EXPECT_FALSE(progress("documents/A.azw3").length);
+  usb.refusal = {};
+  EXPECT_EQ(progress("documents/A.azw3").length, 70'000);
+}
+
 TEST_F(KindleMtp, ABookIsReadOnceUnlessThatFailed) {
   lay("documents/name.azw3", azw3("Title", {{103, std::string(100'000, 'd')}}));
   lay("documents/My Clippings.txt");
