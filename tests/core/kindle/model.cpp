@@ -18,6 +18,15 @@ TEST(KindleModel, TheSerialNumberNamesTheModel) {
   EXPECT_EQ(model_from_serial("").name, "Kindle (unknown model)");
 }
 
+TEST(KindleModel, OldFirmwareIsOfferedMobiFirst) {
+  using enum model::BookFormat::Kind;
+  using Formats = std::vector<model::BookFormat>;
+  EXPECT_EQ(send_formats(KindleMode::first, "", false), (Formats{mobi, txt}));
+  EXPECT_EQ(send_formats(KindleMode::third, "K2", true), (Formats{mobi, pdf, txt}));
+  EXPECT_EQ(send_formats(KindleMode::third, "K3", false), (Formats{mobi, azw3, pdf, txt}));
+  EXPECT_EQ(send_formats(KindleMode::third, "", false), (Formats{azw3, mobi, kfx, pdf, txt}));
+}
+
 TEST(KindleModel, AThumbnailNeedsBothKeysAndANameThatFatTakes) {
   EXPECT_EQ(thumbnail_name("B00ABCDEFG", "EBOK"), "thumbnail_B00ABCDEFG_EBOK_portrait.jpg");
   for (const char* asin : {"", "urn:x", "../x", "a\nb"}) EXPECT_FALSE(thumbnail_name(asin, "EBOK")) << asin;
