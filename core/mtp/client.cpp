@@ -45,6 +45,10 @@ Client::Client(std::unique_ptr<usb::Link> link, std::uint16_t vendor_id, std::ui
   initiator_.open_session();
 }
 
+void Client::require_current(const Entry& entry) const {
+  if (!is_current(entry)) throw session_lost();
+}
+
 std::string Client::query(Operation operation, const Params& params, const core::Stop& stop, std::uint64_t limit) {
   std::string bytes;
   initiator_.transaction(operation, params, into(bytes, limit), stop);
@@ -134,6 +138,7 @@ void Client::describe_children(Handle folder, const std::vector<Handle>& childre
 
 std::vector<Entry> Client::enumerate(StorageId storage, Handle folder, const core::Stop& stop) {
   std::vector<Handle> handles = decode_u32_array(query(get_object_handles, {storage, 0, folder}, stop));
+  const std::uint32_t session = initiator_.session();
   std::unordered_set<Handle> seen{0, root};  // neither is an object; to delete the second is to delete all
   std::erase_if(handles, [&](Handle handle) { return !seen.insert(handle).second; });
   const auto is_new = [&](Handle handle) {
@@ -142,7 +147,6 @@ std::vector<Entry> Client::enumerate(StorageId storage, Handle folder, const cor
   };
   if (folder != root && device_info_.supports(get_object_prop_list) && !initiator_.quirks.no_prop_list &&
       std::ranges::count_if(handles, is_new) > 1) {
-    const std::uint32_t session = initiator_.session();
     try {
       describe_children(folder, handles, stop);
     } catch (const core::Failure&) {
@@ -151,6 +155,7 @@ std::vector<Entry> Client::enumerate(StorageId storage, Handle folder, const cor
   }
   std::vector<Entry> entries;
   for (const Handle handle : handles) entries.push_back(is_new(handle) ? describe(handle, stop) : known_[handle]);
+  if (session != initiator_.session()) throw session_lost();
   return entries;
 }
 
@@ -208,7 +213,6 @@ std::vector<Found> Client::walk(StorageId storage, const std::function<void(std:
   std::vector<Found> found, folders{{"", {.handle = root}}};
   std::unordered_set<Handle> seen;
   std::exception_ptr first_failure;
-  const std::uint32_t session = initiator_.session();
   for (std::size_t count = 0; !folders.empty();) {
     const Found folder = std::move(folders.back());
     folders.pop_back();
@@ -217,7 +221,7 @@ std::vector<Found> Client::walk(StorageId storage, const std::function<void(std:
       children = settled(storage, folder.entry.handle, stop);
     } catch (const core::Failure& failure) {
       // The handles of the folders that wait went with the session.
-      if (is_disconnected(failure) || session != initiator_.session()) throw;
+      if (is_disconnected(failure) || !is_current(folder.entry)) throw;
       if (!first_failure) first_failure = std::current_exception();
     }
     for (Entry& child : children) {
@@ -251,11 +255,13 @@ std::vector<Found> Client::books(StorageId storage, const std::function<void(std
 }
 
 std::string Client::read(const Entry& file, const core::Stop& stop) {
+  require_current(file);
   return query(get_object, {file.handle}, stop, std::max(file.size, query_limit));
 }
 
 std::string Client::read_partial(const Entry& file, std::uint32_t offset, std::uint32_t at_most,
                                  const core::Stop& stop) {
+  require_current(file);
   if (device_info_.supports(get_partial_object))
     return query(get_partial_object, {file.handle, offset, at_most}, stop).substr(0, at_most);
   if (file.size > at_most) throw MtpError::other("ranged reads are not supported by this device");
@@ -274,7 +280,7 @@ std::string Client::read_chunked(const Entry& file, const core::Stop& stop) {
     try {
       bytes += read_partial(file, offset, want, stop);
     } catch (const core::Failure& failure) {
-      if (!may_pass(failure) || file.session != initiator_.session()) throw;
+      if (!may_pass(failure) || !is_current(file)) throw;
       core::log(core::Level::warn, log_target, "ranged read failed; retrying the piece once",
                 {{"handle", file.handle}, {"offset", offset}, {"want", want}, {"size", file.size}, {"error", failure}});
       bytes += read_partial(file, offset, want, stop);

@@ -75,6 +75,7 @@ class Client {
   static MtpError session_lost() { return MtpError::other("the device has ended its session"); }
   static const Entry* named(const std::vector<Entry>& entries, std::string_view name);
 
+  void require_current(const Entry&) const;
   std::string query(Operation, const Params&, const core::Stop&, std::uint64_t limit = query_limit);
   StorageInfo storage_info(StorageId, const core::Stop&);
   Entry describe(Handle, const core::Stop&);

@@ -10,6 +10,12 @@ using usb::EndpointKind, usb::UsbError;
 
 std::string type_text(const Header& header) { return std::to_string(std::to_underlying(header.type)); }
 
+// In another session a handle may be that of another object.
+bool names_no_object(Operation operation, const Params& params) {
+  return operation == get_storage_ids || operation == get_storage_info || operation == get_device_prop_value ||
+         (operation == get_object_handles && params.back() == root);
+}
+
 }  // namespace
 
 DataSource DataSource::of(std::string_view bytes) {
@@ -37,7 +43,8 @@ Params Initiator::transaction(Operation operation, const Params& params, const D
     if (response.code == ResponseCode::transaction_cancelled) throw MtpError::cancelled();
     if (response.code == ResponseCode::session_not_open) lose_session();
     // Neither a source nor a sink can go through its data twice.
-    if (!response.had_data && response.code == ResponseCode::session_not_open && !std::exchange(reopened, true)) {
+    if (!response.had_data && response.code == ResponseCode::session_not_open && names_no_object(operation, params) &&
+        !std::exchange(reopened, true)) {
       open_session();
     } else if (!response.had_data && response.code == ResponseCode::device_busy) {
       if (busy == std::size(busy_backoff)) throw MtpError::busy();

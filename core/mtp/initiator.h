@@ -34,7 +34,7 @@ class Initiator {
  public:
   Initiator(std::unique_ptr<usb::Link> link, const core::Clock& clock);
 
-  // Waits for a busy device, and opens a session that it has lost. Any response but OK is thrown.
+  // Waits for a busy device, and opens a lost session for what names no object. Any response but OK is thrown.
   Params transaction(Operation, const Params&, const DataPhase&, const core::Stop&);
   void outside_session(Operation, const DataPhase&, const core::Stop&);
 

@@ -29,7 +29,7 @@ std::string date_text(const core::Clock& clock) {
 
 // Its facts are forgotten beforehand, since a change may happen though its answer is lost.
 void Client::will_change(const Entry& entry) {
-  if (entry.session != initiator_.session()) throw session_lost();
+  require_current(entry);
   known_.erase(entry.handle);
 }
 
@@ -92,18 +92,21 @@ Handle Client::ensure_folder(StorageId storage, std::string_view folder, const c
   return parent;
 }
 
-// A new object that has the source's size, or none.
+// A new object that has the source's size. What fails is deleted, unless it may be the only whole copy.
 Entry Client::upload(ObjectInfo info, std::string_view folder, const DataSource& source, const core::Stop& stop) {
   info.compressed_size = static_cast<std::uint32_t>(std::min<std::uint64_t>(source.size, not_given));
   const Entry announced{.handle = announce_file(info, stop), .session = initiator_.session()};
+  bool stays = false;
   try {
     initiator_.transaction(send_object, {}, source, stop);
+    stays = !can_rename_;  // the file that it replaces is gone
     Entry sent = describe(announced.handle, {});
+    require_current(announced);
+    stays = false;
     if (sent.size != source.size) throw MtpError::incomplete(source.size, sent.size);
-    if (sent.session != announced.session) throw session_lost();
     return sent;
   } catch (const std::exception& error) {
-    if (is_disconnected(error) || tried([&] { remove(announced); })) throw;
+    if (stays || is_disconnected(error) || tried([&] { remove(announced); })) throw;
     tried([&] {
       const std::vector<Entry> left = list(info.storage_id, folder, {});
       if (const Entry* partial = named(left, info.filename)) remove(*partial);

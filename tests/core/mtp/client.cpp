@@ -136,6 +136,18 @@ TEST(MtpSend, RefusedRenamesDatesAndFormatsAreWorkedAround) {
   }
 }
 
+TEST(MtpSend, WithoutRenamesABookThatHasArrivedStaysThoughItsSizeCannotBeAsked) {
+  Device device;
+  device.add("Dune.epub", "old");
+  device.refusal = [&](Operation asked) {
+    if (asked == set_object_prop_value) return 0x2005;
+    return asked == get_object_info && device.counts[send_object] == 2 ? 0x2002 : 0;
+  };
+  Client client = connect(device);
+  EXPECT_THROW(client.send(storage, "Dune.epub", DataSource::of("new"), {}), MtpError);
+  EXPECT_EQ(device.files(), (Files{{"Dune.epub", "new"}}));
+}
+
 TEST(MtpSend, WhatCannotBeSentIsRefusedBeforeAnythingIsWritten) {
   Device device;
   device.add("Books/Dune.epub", "old");
@@ -207,6 +219,26 @@ TEST(MtpClient, ARemovalTakesItsOwnFileAndOnlyFoldersThatWeMade) {
   EXPECT_EQ(device.files(), (Files{{"Theirs/A.epub", "Theirs/A.epub"}}));
   client.delete_file(storage, "Theirs/A.epub", {});
   EXPECT_TRUE(device.handle_of("Theirs"));
+}
+
+TEST(MtpClient, AHandleIsNotUsedBeyondItsSession) {
+  for (int n = 1; n <= 10; ++n) {
+    SCOPED_TRACE("the session ends at transaction " + std::to_string(n));
+    Device device;  // in its next session, "a" and "Other/y" swap their handles, and so do the folders
+    for (const char* path : {"a", "Tree/x", "Other/y"}) device.add(path, path);
+    Client client = connect(device);
+    device.refusal = [&, at = device.transactions + n](Operation) { return device.transactions == at ? 0x2003 : 0; };
+    tried([&] { client.delete_file(storage, "a", {}); });
+    tried([&] { client.delete_path(storage, "Tree", {}); });
+    device.refusal = {};
+    EXPECT_EQ(client.read_path(storage, "Other/y", 100, {}), "Other/y");
+
+    const Entry listed = client.find(storage, "Other/y", {}).value();
+    client.close();
+    client.storages({});
+    EXPECT_EQ(failure_of([&] { client.read(listed, {}); }), "the device has ended its session");
+    EXPECT_EQ(failure_of([&] { client.read_partial(listed, 0, 1, {}); }), "the device has ended its session");
+  }
 }
 
 TEST(MtpClient, ABusyDeviceIsAskedSixTimes) {
