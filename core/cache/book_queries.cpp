@@ -6,6 +6,7 @@
 #include "core/cache/cache.h"
 #include "core/cache/entity_rows.h"
 #include "core/cache/text.h"
+#include "core/json/codec.h"
 #include "core/sync/op.h"
 
 namespace cache {
@@ -39,6 +40,26 @@ std::optional<model::BookSummary> Cache::book_of_work(const Id& work) const {
                           "WHERE json_valid(b.doc) AND json_extract(b.doc, '$.work_id') = ? AND +b.deleted = 0 "
                           "ORDER BY b.sort_title, b.id LIMIT 1",
                           {work.text()}));
+}
+
+std::vector<model::BookSummary> Cache::books_with(const BookClues& clues) const {
+  std::string ids =
+      "SELECT id FROM books WHERE json_valid(doc) AND json_extract(doc, '$.work_id') IN (SELECT value FROM "
+      "json_each(?))";
+  const std::string works = json::encode(clues.works), in_author = json::encode(clues.in_author);
+  std::vector<core::SqlValue> values{works};
+  if (!clues.in_author.empty()) {
+    ids +=
+        " UNION SELECT book_id FROM book_authors WHERE rowid IN (SELECT a.rowid FROM json_each(?) piece "
+        "CROSS JOIN book_authors a INDEXED BY book_authors_name WHERE instr(a.name_fold, piece.value))";
+    values.emplace_back(in_author);
+  }
+  if (clues.in_series) {
+    ids +=
+        " UNION SELECT id FROM books INDEXED BY books_series WHERE series_fold IS NOT NULL AND instr(series_fold, ?)";
+    values.emplace_back(*clues.in_series);
+  }
+  return read_books(*lists_.lock(), "WHERE +b.deleted = 0 AND b.id IN (" + ids + ") ORDER BY " + order_by({}), values);
 }
 
 std::vector<model::BookSummary> Cache::list_books(model::BookSort sort, std::optional<std::uint32_t> limit) const {

@@ -51,6 +51,13 @@ struct TitledBook {
   std::vector<std::string> authors;
 };
 
+// Any one of them is enough. The texts are pieces of names in lower case.
+struct BookClues {
+  std::vector<Id> works;
+  std::vector<std::string> in_author;
+  std::optional<std::string> in_series;
+};
+
 enum class BlobKind { original, derived, reading, cover, thumbnail };
 struct Blob {
   BlobHash hash;
@@ -81,6 +88,7 @@ enum class PageKind {
   timeline,
   catalog_series
 };
+std::string_view page_kind_text(PageKind kind);
 struct PageLimits {  // over all accounts and kinds
   std::uint64_t max_bytes = 16 << 20;
   std::int64_t max_age_seconds = 30 * 86'400;
@@ -141,6 +149,7 @@ class Cache {
   std::optional<model::EntityState> book_entity(const Id& id) const;
   std::optional<model::BookSummary> book_of_work(const Id& work) const;  // the first by title
   std::vector<model::BookSummary> list_books(model::BookSort sort = {}, std::optional<std::uint32_t> limit = {}) const;
+  std::vector<model::BookSummary> books_with(const BookClues& clues) const;  // by title; reads indexes, not all books
   std::size_t count_books() const;
   std::vector<model::BookSummary> search(std::string_view words) const;  // the best first
   std::vector<model::Facet> authors() const;

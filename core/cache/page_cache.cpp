@@ -1,15 +1,12 @@
 #include "core/cache/cache.h"
 
 namespace cache {
-namespace {
 
-std::string_view word(PageKind kind) {
+std::string_view page_kind_text(PageKind kind) {
   constexpr std::string_view words[] = {"author_profile", "catalog_work", "work_community", "profile_page",
                                         "followers",      "following",    "timeline",       "catalog_series"};
   return words[static_cast<std::size_t>(kind)];
 }
-
-}  // namespace
 
 std::optional<Page> Cache::get_page(std::string_view account, PageKind kind, std::string_view key,
                                     const PageLimits& limits) {
@@ -20,7 +17,7 @@ std::optional<Page> Cache::get_page(std::string_view account, PageKind kind, std
     auto database = lookups_.lock();
     core::Statement row =
         database->query("SELECT rowid, fetched_at, body FROM page_cache WHERE account = ? AND kind = ? AND key = ?",
-                        account, word(kind), key);
+                        account, page_kind_text(kind), key);
     if (!row.next() || now - row.integer(1) > limits.max_age_seconds) return {};  // the next page to come removes it
     place = row.integer(0);
     page = {std::string(row.text(2)), row.integer(1)};
@@ -40,7 +37,7 @@ void Cache::put_page(std::string_view account, PageKind kind, std::string_view k
       "INSERT INTO page_cache(account, kind, key, body, size, fetched_at, last_access) VALUES (?1, ?2, ?3, ?4, ?5, ?6, "
       "?6) ON CONFLICT(account, kind, key) DO UPDATE SET body = excluded.body, size = excluded.size, "
       "fetched_at = excluded.fetched_at, last_access = excluded.last_access",
-      account, word(kind), key, body, body.size(), now);
+      account, page_kind_text(kind), key, body, body.size(), now);
   // A page that never fits must not push out all others.
   database.run("DELETE FROM page_cache WHERE fetched_at < ? OR size > ?", now - limits.max_age_seconds,
                limits.max_bytes);
@@ -54,8 +51,8 @@ void Cache::put_page(std::string_view account, PageKind kind, std::string_view k
 }
 
 void Cache::drop_page(std::string_view account, PageKind kind, std::string_view key) {
-  writer_.lock()->database.run("DELETE FROM page_cache WHERE account = ? AND kind = ? AND key = ?", account, word(kind),
-                               key);
+  writer_.lock()->database.run("DELETE FROM page_cache WHERE account = ? AND kind = ? AND key = ?", account,
+                               page_kind_text(kind), key);
 }
 
 }  // namespace cache

@@ -149,6 +149,7 @@ CREATE INDEX IF NOT EXISTS books_title ON books(deleted, sort_title, id);
 CREATE INDEX IF NOT EXISTS books_added ON books(deleted, created_hlc, id);
 CREATE INDEX IF NOT EXISTS books_gone ON books(id) WHERE deleted <> 0;
 CREATE INDEX IF NOT EXISTS books_work ON books(json_extract(doc, '$.work_id')) WHERE json_valid(doc);
+CREATE INDEX IF NOT EXISTS books_series ON books(series_fold, id) WHERE series_fold IS NOT NULL;
 CREATE INDEX IF NOT EXISTS books_links ON books(
   id, deleted, blake3, json_extract(doc, '$.work_id'), json_extract(doc, '$.cover_version')) WHERE json_valid(doc);
 CREATE INDEX IF NOT EXISTS book_sets_facet ON book_sets(field, element_fold, element, book_id);

@@ -15,6 +15,8 @@ namespace features {
 
 struct CoverDownloads;  // covers.cpp
 std::shared_ptr<CoverDownloads> make_cover_downloads();
+class Sync;  // sync/sync.h
+std::shared_ptr<Sync> make_sync(service::Core& core, service::Credentials credentials);
 
 // What a feature's class stands on. It keeps a copy; Features owns what it refers to, and outlives all calls.
 //
@@ -63,6 +65,7 @@ struct Context {
   const ServiceCall& service;              // asks for whoever is signed in
   const service::Credentials credentials;  // for the sync pass and uploads
   const std::shared_ptr<CoverDownloads> covers = make_cover_downloads();
+  const std::shared_ptr<Sync> sync = make_sync(core, credentials);
 };
 
 }  // namespace features

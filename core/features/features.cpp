@@ -3,6 +3,7 @@
 #include "core/features/makers.h"
 #include "core/interface/account.h"
 #include "core/interface/book_page.h"
+#include "core/interface/catalog.h"
 #include "core/interface/highlights.h"
 #include "core/interface/library.h"
 #include "core/interface/live.h"
@@ -35,6 +36,8 @@ Features::Features(service::Core& core, ServiceCall::Credentials mine, service::
   clients_.settings = keep(make_settings(context_));
   clients_.covers = keep(make_covers(context_));
   clients_.book_page = keep(make_book_page(context_));
+  clients_.buy = keep(make_buy(context_));
+  clients_.catalog_search = keep(make_catalog_search(context_));
   clients_.reading = keep(make_reading(context_));
   clients_.reading_sessions = keep(make_reading_sessions(context_));
   clients_.reading_year = keep(make_reading_year(context_));

@@ -12,6 +12,8 @@ std::unique_ptr<interface::CoreClient> make_library(const Context& context);
 std::unique_ptr<interface::SettingsClient> make_settings(const Context& context);
 std::unique_ptr<interface::CoverClient> make_covers(const Context& context);
 std::unique_ptr<interface::BookPageClient> make_book_page(const Context& context);
+std::unique_ptr<interface::BuyClient> make_buy(const Context& context);
+std::unique_ptr<interface::CatalogSearchClient> make_catalog_search(const Context& context);
 std::unique_ptr<interface::ReadingClient> make_reading(const Context& context);
 std::unique_ptr<interface::ReadingSessionsClient> make_reading_sessions(const Context& context);
 std::unique_ptr<interface::ReadingYearClient> make_reading_year(const Context& context);

@@ -4,6 +4,8 @@ namespace interface {
 
 class AccountClient;          // account.h
 class BookPageClient;         // book_page.h
+class BuyClient;              // catalog.h
+class CatalogSearchClient;    // catalog.h
 class CoreClient;             // library.h
 class CoverClient;            // library.h
 class CustomShelvesClient;    // shelves.h
@@ -35,6 +37,8 @@ struct Clients {
   PlanClient* plan = nullptr;
   LiveClient* live = nullptr;
   WidgetSnapshotClient* widgets = nullptr;
+  BuyClient* buy = nullptr;
+  CatalogSearchClient* catalog_search = nullptr;
 };
 
 }  // namespace interface

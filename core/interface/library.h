@@ -116,6 +116,9 @@ class CoverClient {
   virtual Path coverPath(const core::Id& book, CoverSize) = 0;
   virtual core::Call<Path> fetchCover(core::Id book, CoverSize) = 0;    // nothing: the book has none
   virtual std::optional<core::Id> coverBook(const core::Id& work) = 0;  // the library's copy of a work
+  // The cover of that copy, else the catalog's, which has one size.
+  virtual Path workCoverPath(const core::Id& work, CoverSize) = 0;
+  virtual core::Call<Path> fetchWorkCover(core::Id work, CoverSize) = 0;
   virtual core::Feed<CoverReady>::Listening onCoverReady(std::function<void(CoverReady)>) = 0;
 };
 

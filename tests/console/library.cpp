@@ -2,6 +2,7 @@
 #include <iostream>
 
 #include "core/base/words.h"
+#include "core/interface/catalog.h"
 #include "core/interface/highlights.h"
 #include "core/interface/reader.h"
 #include "core/interface/reading.h"
@@ -115,6 +116,15 @@ void undo(Computer& computer, const Arguments&) {
   std::cout << "Undone: " << toast->message << '\n';
 }
 
+void catalog(Computer& computer, const Arguments& arguments) {
+  interface::CatalogSearchClient& client = *computer.features.clients().catalog_search;
+  auto found = computer.result(client.searchCatalog(arguments[0]));
+  if (found.more_coming) found = computer.result(client.searchCatalogMore(arguments[0]));
+  for (const model::CatalogHit& hit : found.items)
+    std::cout << hit.work_id.text() << ' ' << accessibility_label(hit) << '\n';
+  if (found.notice) std::cout << found.notice->title << '\n';
+}
+
 constexpr ComputerCommand commands[] = {
     {"import", "FILE", 1, import_file},
     {"sync", "", 0, sync},
@@ -129,6 +139,7 @@ constexpr ComputerCommand commands[] = {
     {"review", "", 0, review},
     {"delete", "ID", 1, delete_book},
     {"undo", "", 0, undo},
+    {"catalog", "QUERY", 1, catalog},
 };
 
 }  // namespace

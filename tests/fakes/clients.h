@@ -2,6 +2,7 @@
 #include "core/interface/clients.h"
 #include "tests/fakes/account_clients.h"
 #include "tests/fakes/book_page_client.h"
+#include "tests/fakes/buy_client.h"
 #include "tests/fakes/core_client.h"
 #include "tests/fakes/cover_client.h"
 #include "tests/fakes/custom_shelves_client.h"
@@ -34,11 +35,17 @@ struct FakeClients {
   FakeAccountClient account{library, core};
   FakePlanClient plan{library};
   FakeLiveClient live;
+  FakeBuyClient buy{library};
 
   interface::Clients clients() {
-    return {&core,         &settings, &covers,     &book_page,      &reading, &reading_sessions,
-            &reading_year, &reader,   &highlights, &custom_shelves, &undo,    &account,
-            &plan,         &live};
+    return {&core,         &settings,
+            &covers,       &book_page,
+            &reading,      &reading_sessions,
+            &reading_year, &reader,
+            &highlights,   &custom_shelves,
+            &undo,         &account,
+            &plan,         &live,
+            nullptr,       &buy};
   }
 };
 

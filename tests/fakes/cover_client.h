@@ -26,6 +26,16 @@ class FakeCoverClient final : public interface::CoverClient {
     const auto found = std::ranges::find(library_.books, work, &model::BookSummary::work_id);
     return found == library_.books.end() ? std::nullopt : std::optional(found->id);
   }
+  Path workCoverPath(const core::Id& work, interface::CoverSize size) override {  // `files` may have works too
+    const Path own = coverPath(coverBook(work).value_or(work), size);
+    return own ? own : coverPath(work, size);
+  }
+  core::Call<Path> fetchWorkCover(core::Id work, interface::CoverSize size) override {
+    return library_.later("fetchWorkCover", [&] {
+      if (const Path path = look_up(at_service, work, size)) files[{work, size}] = *path;
+      return workCoverPath(work, size);
+    });
+  }
   core::Feed<interface::CoverReady>::Listening onCoverReady(std::function<void(interface::CoverReady)> hear) override {
     return ready_.listen(std::move(hear));
   }

@@ -3,7 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/features/catalog/author.h"
+#include "core/features/catalog/links.h"
+#include "core/features/catalog/series.h"
 #include "core/features/catalog/sources.h"
+#include "core/features/catalog/work.h"
+#include "core/features/library/covers.h"
 #include "core/features/library/edit.h"
 #include "core/features/library/library.h"
 #include "core/features/makers.h"
@@ -12,19 +17,13 @@
 
 namespace features {
 
-using core::Id;
+using core::Id, core::Stop;
 using model::BookSummary;
 using Books = std::vector<BookSummary>;
 
 namespace {
 
 constexpr std::size_t most_books = 12;  // in a row
-
-std::optional<model::CanonicalMetadata> catalog_record(const service::Account& account, const Id& book) {
-  const auto entity = account.cache->book_entity(book);
-  auto link = entity ? core::sync::catalog_link(*entity) : std::nullopt;
-  return link ? std::move(link->canonical) : std::nullopt;
-}
 
 Books books_of_series(const service::Account& account, const std::string& name) {
   return browse(account, {model::BrowseScope::series, name}, "", {model::SortKey::series});
@@ -131,6 +130,57 @@ class BookPage final : public interface::BookPageClient {
   core::Call<BookSummary> resetFieldToCatalog(Id book, std::string field) override {
     return context_.edit(
         [=](service::Account& account) { return show_source(account, book, field, core::sync::Source::catalog); });
+  }
+
+  core::Call<void> confirmLinkSuggestion(Id book) override {
+    return {context_.workers, [=, this](const Stop& stop) { confirm_link_suggestion(context_, book, stop); }};
+  }
+  core::Call<void> rejectLinkSuggestion(Id book) override {
+    return {context_.workers, [=, this](const Stop& stop) { reject_link_suggestion(context_, book, stop); }};
+  }
+  core::Call<void> unlinkBook(Id book) override {
+    return {context_.workers, [=, this](const Stop& stop) { unlink_book(context_, book, stop); }};
+  }
+
+  core::Call<model::CatalogWork> catalogWork(Id work) override {
+    return {context_.workers, [=, this](const Stop& stop) { return catalog_work(context_, work, stop); }};
+  }
+  std::optional<model::CatalogWork> cachedCatalogWork(const Id& work) override {
+    return context_.now([&](service::Account& account) { return cached_catalog_work(account, work); })
+        .value_or(std::nullopt);
+  }
+
+  core::Call<model::AuthorPage> authorPage(std::string name) override {
+    return context_.read([=](service::Account& account) { return author_page(account, name); });
+  }
+  core::Call<std::optional<model::AuthorProfile>> authorProfile(std::string name, std::optional<Id> author) override {
+    return {context_.workers, [=, this](const Stop& stop) { return author_profile(context_, name, author, stop); }};
+  }
+  std::optional<model::AuthorProfile> cachedAuthorProfile(const std::string& name,
+                                                          const std::optional<Id>& author) override {
+    return context_.now([&](service::Account& account) { return cached_author_profile(account, name, author); })
+        .value_or(std::nullopt);
+  }
+  std::optional<std::filesystem::path> authorPhotoPath(const Id& author) override {
+    return context_.now([&](service::Account& account) { return author_photo_path(account, author); })
+        .value_or(std::nullopt);
+  }
+  core::Call<std::optional<std::filesystem::path>> fetchAuthorPhoto(Id author) override {
+    return {context_.workers, [=, this](const Stop& stop) { return fetch_author_photo(context_, author, stop); }};
+  }
+
+  core::Call<model::SeriesPage> seriesPage(Id series) override {
+    return {context_.workers, [=, this](const Stop& stop) { return series_page(context_, series, stop); }};
+  }
+  core::Call<std::optional<model::SeriesPage>> cachedSeriesPage(Id series) override {
+    return context_.read([=](service::Account& account) { return cached_series_page(account, series); });
+  }
+  core::Call<std::optional<model::SeriesBlock>> cachedSeriesBlock(Id series, std::optional<Id> work,
+                                                                  std::optional<Id> book) override {
+    return context_.read([=](service::Account& account) {
+      const auto page = cached_series_page(account, series);
+      return page ? model::series_block(*page, work, book) : std::nullopt;
+    });
   }
   core::Call<std::optional<Id>> seriesID(std::string name) override {
     return context_.read([=](service::Account& account) { return series_id_for_name(account, name); });

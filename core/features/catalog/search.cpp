@@ -2,14 +2,20 @@
 
 #include <utility>
 
+#include "core/api_client/catalog.h"
+#include "core/base/text.h"
+#include "core/features/live_search.h"
+#include "core/features/makers.h"
+#include "core/interface/catalog.h"
+
 namespace features {
 
 using model::CatalogPhase;
 
 model::CatalogSearchOutcome catalog_outcome(const cache::Cache& library, std::string query,
                                             std::vector<model::CatalogHit> hits, bool cached, CatalogAnswer answer,
-                                            bool is_next_page) {
-  const bool more_coming = answer == CatalogAnswer::to_come && !is_next_page;
+                                            bool gives_up) {
+  const bool more_coming = answer == CatalogAnswer::to_come && !gives_up;
   const bool is_unreachable = answer != CatalogAnswer::arrived && !more_coming;
   const CatalogPhase phase = !hits.empty()    ? CatalogPhase::results
                              : more_coming    ? CatalogPhase::searching
@@ -22,6 +28,82 @@ model::CatalogSearchOutcome catalog_outcome(const cache::Cache& library, std::st
     hit.library_book_id = book ? std::optional(book->id) : std::nullopt;
   }
   return outcome;
+}
+
+namespace {
+
+using namespace std::chrono_literals;
+using core::Stop;
+using Outcome = model::CatalogSearchOutcome;
+
+class CatalogSearch final : public interface::CatalogSearchClient {
+ public:
+  explicit CatalogSearch(const Context& context) : context_(context) {}
+
+  Search searchCatalog(std::string text) override {
+    const auto query = model::normalize_query(text);
+    if (!query) cancelCatalogSearch();
+    return search(query, {.waits = {Live::debounce}, .recalls = true});
+  }
+  Search searchCatalogMore(std::string query) override {
+    return search(model::normalize_query(query), {.waits = {1s, 2s, 3s, 4s, 5s, 5s, 5s, 5s}, .gives_up = true});
+  }
+  Search retryCatalogSearch(std::string query) override {
+    return search(model::normalize_query(query), {.waits = {0s}});
+  }
+  void cancelCatalogSearch() override { live_.begin(); }
+
+ private:
+  using Live = LiveSearch<model::CatalogHit>;
+  struct Plan {
+    std::vector<core::Clock::Time> waits;  // before each request, for as long as more is to come
+    bool recalls = false, gives_up = false;
+  };
+
+  Search search(const std::optional<std::string>& query, const Plan& plan) {
+    if (!query) return core::Result<Outcome>(Outcome{.kind = Outcome::idle});
+    return {context_.workers, [=, this, turn = live_.begin()](const Stop& stop) {
+              const std::stop_callback with_caller(stop, [own = turn]() mutable { own.request_stop(); });
+              try {
+                Outcome outcome = run(*query, plan, turn.get_token());
+                if (!turn.stop_requested()) return outcome;
+              } catch (...) {
+                if (!turn.stop_requested()) throw;
+              }
+              core::check(stop);
+              return Outcome{.kind = Outcome::superseded};
+            }};
+  }
+
+  Outcome run(const std::string& query, const Plan& plan, const Stop& stop) {
+    const auto account = context_.accounts.current();
+    const std::string key = core::lower(query);
+    if (auto hits = plan.recalls ? live_.recall(key) : std::nullopt)
+      return catalog_outcome(*account->cache, query, *std::move(hits), true, CatalogAnswer::arrived);
+
+    Live::Hits hits;
+    CatalogAnswer answer = CatalogAnswer::to_come;
+    for (auto wait = plan.waits.begin(); wait != plan.waits.end() && answer == CatalogAnswer::to_come; ++wait) {
+      context_.clock.sleep(*wait, stop);
+      const auto page = context_.service.ask(Errors::social, api_client::search_catalog(query), stop).value;
+      hits.clear();
+      std::ranges::transform(page.items, std::back_inserter(hits), model::catalog_hit);
+      if (page.provider_search == model::ProviderSearchState::pending) continue;
+      answer = page.provider_search == model::ProviderSearchState::unavailable ? CatalogAnswer::failed
+                                                                               : CatalogAnswer::arrived;
+    }
+    if (answer == CatalogAnswer::arrived) live_.remember(key, hits);
+    return catalog_outcome(*account->cache, query, std::move(hits), false, answer, plan.gives_up);
+  }
+
+  const Context context_;
+  Live live_;
+};
+
+}  // namespace
+
+std::unique_ptr<interface::CatalogSearchClient> make_catalog_search(const Context& context) {
+  return std::make_unique<CatalogSearch>(context);
 }
 
 }  // namespace features

@@ -10,9 +10,9 @@ namespace features {
 enum class CatalogAnswer { arrived, to_come, failed };  // of the service
 
 // What a search of the catalogue shows: the hits found so far, with those marked that are in the library, and what is
-// to be said about them. A next page does not wait for an answer that is still to come.
+// to be said about them. One that gives up no longer waits for an answer that is still to come.
 model::CatalogSearchOutcome catalog_outcome(const cache::Cache& library, std::string query,
                                             std::vector<model::CatalogHit> hits, bool cached, CatalogAnswer answer,
-                                            bool is_next_page = false);
+                                            bool gives_up = false);
 
 }  // namespace features

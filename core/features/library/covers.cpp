@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/api_client/books.h"
+#include "core/api_client/catalog.h"
 #include "core/api_client/transfers.h"
 #include "core/base/feed.h"
 #include "core/base/log.h"
@@ -28,8 +29,11 @@ using core::Stop;
 using interface::CoverSize;
 using Path = interface::CoverClient::Path;
 
+// Whose picture it is. Those of the catalog have one size, and their id for a version.
+enum class Pictured { book, work, author };
+
 struct CoverDownloads {
-  using Key = std::tuple<std::uint64_t, Id, CoverSize>;  // the first is the account's generation
+  using Key = std::tuple<std::uint64_t, Pictured, Id, CoverSize>;  // the first is the account's generation
   struct Miss {
     std::string version;  // of the cover
     core::Clock::Time at{};
@@ -73,12 +77,16 @@ std::string note(CoverSize size, std::string_view version) {
   return "cover." + std::string(kind_of(size).word) + "." + std::string(version);
 }
 
+std::string note(Pictured pictured, const Id& id) {
+  return (pictured == Pictured::work ? "cover.work." : "photo.author.") + id.text();
+}
+
 std::optional<std::string> cover_version(const model::BookSummary& book) {
   return book.blake3 && book.cover_version ? book.cover_version : book.blake3;
 }
 
-Path stored_cover(service::Account& account, CoverSize size, std::string_view version) {
-  const auto hash = core::BlobHash::parse(account.cache->get_meta(note(size, version)).value_or(""));
+Path stored(service::Account& account, const std::string& note) {
+  const auto hash = core::BlobHash::parse(account.cache->get_meta(note).value_or(""));
   return hash ? account.cache->blob_path(hash) : std::nullopt;
 }
 
@@ -90,10 +98,14 @@ bool is_shown(std::string_view media_type) {
   return type == "image/jpeg" || type == "image/png" || type == "image/webp";
 }
 
+bool is_picture(const std::string& bytes) {
+  const auto type = formats::sniff_image(bytes);
+  return type && is_shown(formats::media_type(*type));
+}
+
 // Whoever shows it must not run out of memory.
 void check_picture(const std::string& bytes) {
-  const auto type = formats::sniff_image(bytes);
-  if (!type || !is_shown(formats::media_type(*type))) throw refusal("the cover isn't a JPEG, PNG or WebP image");
+  if (!is_picture(bytes)) throw refusal("the cover isn't a JPEG, PNG or WebP image");
   const auto size = formats::thumbnail::dimensions(bytes);
   if (!size) throw refusal("the cover's size can't be read");
   const auto [width, height] = *size;
@@ -120,17 +132,44 @@ std::string read_picture(net::Response response, std::uint64_t most_bytes, const
   return bytes;
 }
 
-// A cover that is not on this computer.
+std::string catalog_picture(api_client::Answer answer, Pictured pictured) {
+  const auto refuse = [&](const std::string& fault) {
+    return refusal(pictured == Pictured::work ? "the catalog cover " + fault
+                                              : "the portrait isn't a JPEG, PNG or WebP image within the size limit");
+  };
+  const std::string* const type = answer.headers.find("Content-Type");
+  if (type && !is_shown(*type)) throw refuse("is " + *type + ", not an image we show");
+  if (answer.body.size() > kind_of(CoverSize::cover).most_bytes) throw refuse("is too large");
+  if (!is_picture(answer.body)) throw refuse("isn't a JPEG, PNG or WebP image");
+  check_picture(answer.body);
+  return std::move(answer.body);
+}
+
+// A cover or a portrait that is not on this computer.
 class MissingCover {
  public:
   MissingCover(const Context& context, std::shared_ptr<service::Account> account, Id book, CoverSize size,
                std::string version)
       : context_(context),
         account_(std::move(account)),
-        book_(std::move(book)),
+        pictured_(Pictured::book),
+        id_(std::move(book)),
         size_(size),
         version_(std::move(version)),
-        key_(account_->generation, book_, size) {}
+        note_(note(size, version_)) {}
+  MissingCover(const Context& context, std::shared_ptr<service::Account> account, Pictured pictured, Id id)
+      : context_(context),
+        account_(std::move(account)),
+        pictured_(pictured),
+        id_(std::move(id)),
+        size_(CoverSize::cover),
+        version_(id_.text()),
+        note_(note(pictured, id_)) {}
+
+  Path wait(const Stop& stop) const {
+    const auto work = fetch(stop);
+    return work ? work->wait(stop) : std::nullopt;
+  }
 
   // Its one download, for all who ask. It goes on though they do not wait for it. Nothing: it is not time to try again.
   std::optional<core::Work<Path>> fetch(const Stop& stop) const {
@@ -168,17 +207,18 @@ class MissingCover {
   }
 
   Path run(const Stop& stop) const {
+    const bool is_book = pictured_ == Pictured::book;
     Path path;
     std::uint32_t misses = 0;
     bool asks = false;
     std::exception_ptr failure;
     try {
-      path = stored_cover(*account_, size_, version_);  // another download may have ended just now
-      if (!path) path = download(stop);
-      asks = !path && !is_asked_for();
-      if (!path) misses = asks ? ask_for_it(stop) : 1;
+      path = stored(*account_, note_);  // another download may have ended just now
+      if (!path) path = is_book ? download(stop) : download_from_catalog(stop);
+      asks = is_book && !path && !is_asked_for();
+      if (!path) misses = asks ? ask_for_it(stop) : is_book ? 1 : hopeless;
     } catch (const core::Cancelled&) { failure = std::current_exception(); } catch (const std::exception& error) {
-      log("cover fetch failed", error);
+      log(pictured_ == Pictured::work ? "work cover fetch failed" : "cover fetch failed", error);
       misses = 1;
       failure = std::current_exception();
     }
@@ -195,7 +235,7 @@ class MissingCover {
       state->running.erase(key_);
     }
     if (failure) std::rethrow_exception(failure);
-    if (path) context_.covers->ready.send({book_, size_});
+    if (path && is_book) context_.covers->ready.send({id_, size_});
     return path;
   }
 
@@ -205,7 +245,7 @@ class MissingCover {
     model::DownloadTicket ticket;
     try {
       ticket = context_.service_for(*account_)
-                   .ask(Errors::plain, api_client::download_ticket(book_, kind.artefact), stop)
+                   .ask(Errors::plain, api_client::download_ticket(id_, kind.artefact), stop)
                    .value;
     } catch (const api_client::ApiError& error) {
       if (error.status == 404) return {};
@@ -229,10 +269,30 @@ class MissingCover {
       throw Failure(ErrorCategory::unavailable, std::string("couldn't download the cover: ") + error.what());
     }
 
+    return store(bytes, id_);
+  }
+
+  Path download_from_catalog(const Stop& stop) const {
+    const ServiceCall service = context_.service_for(*account_);
+    try {
+      api_client::Request request = api_client::author_photo(id_);
+      if (pictured_ == Pictured::work) {
+        const auto cover = service.ask(Errors::plain, api_client::catalog_work(id_), stop).value.cover;
+        if (!cover) return {};
+        request = api_client::catalog_cover(cover->id);
+      }
+      return store(catalog_picture(service.send(Errors::plain, request, stop), pictured_), {});
+    } catch (const api_client::ApiError& error) {
+      if (error.status == 404) return {};
+      throw;
+    }
+  }
+
+  Path store(const std::string& bytes, const std::optional<Id>& book) const {
     context_.accounts.check(*account_);
-    const core::BlobHash hash = account_->cache->put_blob(bytes, kind.blob, book_).hash;
-    account_->cache->set_meta(note(size_, version_), hash.text());
-    context_.core.make_room(*account_, "cover download");
+    const core::BlobHash hash = account_->cache->put_blob(bytes, kind_of(size_).blob, book).hash;
+    account_->cache->set_meta(note_, hash.text());
+    context_.core.make_room(*account_, pictured_ == Pictured::work ? "work cover download" : "cover download");
     return account_->cache->blob_path(hash);
   }
 
@@ -240,7 +300,7 @@ class MissingCover {
   std::uint32_t ask_for_it(const Stop& stop) const {
     try {
       const auto answer = context_.service_for(*account_)
-                              .ask(Errors::plain, api_client::request_artefact(book_, kind_of(size_).artefact), stop)
+                              .ask(Errors::plain, api_client::request_artefact(id_, kind_of(size_).artefact), stop)
                               .value;
       if (answer.status == model::ArtefactStatus::unavailable) return hopeless;
     } catch (const Failure& error) { log("cover request failed", error); }
@@ -248,16 +308,34 @@ class MissingCover {
   }
 
   void log(std::string_view message, const std::exception& error) const {
-    core::log(core::Level::debug, "qvl_core::covers", message, {{"book_id", book_.text()}, {"error", error}});
+    core::log(core::Level::debug, "qvl_core::covers", message,
+              {{pictured_ == Pictured::book ? "book_id" : "id", id_.text()}, {"error", error}});
   }
 
   const Context context_;
   const std::shared_ptr<service::Account> account_;
-  const Id book_;
+  const Pictured pictured_;
+  const Id id_;
   const CoverSize size_;
-  const std::string version_;
-  const CoverDownloads::Key key_;
+  const std::string version_, note_;
+  const CoverDownloads::Key key_{account_->generation, pictured_, id_, size_};
 };
+
+Path fetch_cover(const Context& context, const std::shared_ptr<service::Account>& account, const Id& id, CoverSize size,
+                 const Stop& stop) {
+  const auto book = account->cache->book(id);
+  const auto version = book ? cover_version(*book) : std::nullopt;
+  if (!version) return {};
+  if (auto path = stored(*account, note(size, *version))) return path;
+  if (book->status == "pending") return {};  // its upload has not ended
+  return MissingCover(context, account, id, size, *version).wait(stop);
+}
+
+Path fetch_from_catalog(const Context& context, const std::shared_ptr<service::Account>& account, Pictured pictured,
+                        const Id& id, const Stop& stop) {
+  if (auto path = stored(*account, note(pictured, id))) return path;
+  return id ? MissingCover(context, account, pictured, id).wait(stop) : std::nullopt;
+}
 
 class Covers final : public interface::CoverClient {
  public:
@@ -271,20 +349,33 @@ class Covers final : public interface::CoverClient {
   core::Call<Path> fetchCover(Id id, CoverSize size) override {
     return {context_.workers, [=, this](const Stop& stop) -> Path {
               if (!context_.core.session.is_signed_in()) return {};
-              const auto account = context_.accounts.current();
-              const auto book = account->cache->book(id);
-              const auto version = book ? cover_version(*book) : std::nullopt;
-              if (!version) return {};
-              if (auto path = stored_cover(*account, size, *version)) return path;
-              if (book->status == "pending") return {};  // its upload has not ended
-              const auto work = MissingCover(context_, account, id, size, *version).fetch(stop);
-              return work ? work->wait(stop) : std::nullopt;
+              return fetch_cover(context_, context_.accounts.current(), id, size, stop);
             }};
   }
 
   std::optional<Id> coverBook(const Id& work) override {
     return context_.now([&](service::Account& account) { return library_copy_of(account, work); })
         .value_or(std::nullopt);
+  }
+
+  Path workCoverPath(const Id& work, CoverSize size) override {
+    return context_.now([&](service::Account& account) { return work_cover_path(account, work, size); })
+        .value_or(std::nullopt);
+  }
+
+  core::Call<Path> fetchWorkCover(Id work, CoverSize size) override {
+    return {context_.workers, [=, this](const Stop& stop) -> Path {
+              if (!context_.core.session.is_signed_in()) return {};
+              const auto account = context_.accounts.current();
+              if (const auto book = library_copy_of(*account, work)) {
+                try {
+                  if (Path own = fetch_cover(context_, account, *book, size, stop)) return own;
+                } catch (const Failure&) {
+                  // It is in the log, and the catalog may have one.
+                }
+              }
+              return fetch_from_catalog(context_, account, Pictured::work, work, stop);
+            }};
   }
 
   core::Feed<interface::CoverReady>::Listening onCoverReady(std::function<void(interface::CoverReady)> hear) override {
@@ -300,7 +391,22 @@ class Covers final : public interface::CoverClient {
 std::optional<std::filesystem::path> cover_path(service::Account& account, const Id& id, CoverSize size) {
   const auto book = account.cache->book(id);
   const auto version = book ? cover_version(*book) : std::nullopt;
-  return version ? stored_cover(account, size, *version) : std::nullopt;
+  return version ? stored(account, note(size, *version)) : std::nullopt;
+}
+
+Path work_cover_path(service::Account& account, const Id& work, CoverSize size) {
+  const auto book = library_copy_of(account, work);
+  if (Path own = book ? cover_path(account, *book, size) : std::nullopt) return own;
+  return stored(account, note(Pictured::work, work));
+}
+
+Path author_photo_path(service::Account& account, const Id& author) {
+  return stored(account, note(Pictured::author, author));
+}
+
+Path fetch_author_photo(const Context& context, const Id& author, const Stop& stop) {
+  if (!context.core.session.is_signed_in()) return {};
+  return fetch_from_catalog(context, context.accounts.current(), Pictured::author, author, stop);
 }
 
 void prefetch_thumbnails(const Context& context, std::size_t limit, const Stop& stop) {

@@ -11,6 +11,14 @@ namespace features {
 std::optional<std::filesystem::path> cover_path(service::Account& account, const core::Id& book,
                                                 interface::CoverSize size);
 
+// The cover of the library's copy, else the catalog's.
+std::optional<std::filesystem::path> work_cover_path(service::Account& account, const core::Id& work,
+                                                     interface::CoverSize size);
+
+std::optional<std::filesystem::path> author_photo_path(service::Account& account, const core::Id& author);
+std::optional<std::filesystem::path> fetch_author_photo(const Context& context, const core::Id& author,
+                                                        const core::Stop& stop);
+
 // Fetches missing thumbnails, at most so many, the first by title. Those that fail are tried again after a later sync.
 void prefetch_thumbnails(const Context& context, std::size_t limit, const core::Stop& stop);
 

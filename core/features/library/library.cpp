@@ -58,8 +58,7 @@ void check_name(std::string_view name) {
 
 class Library final : public interface::CoreClient {
  public:
-  explicit Library(const Context& context)
-      : context_(context), sync_(context.core.api, context.clock, context.accounts, context.credentials) {}
+  explicit Library(const Context& context) : context_(context) {}
 
   bool isSignedIn() const override { return context_.core.session.is_signed_in(); }
   std::optional<core::Id> accountId() const override {
@@ -203,7 +202,7 @@ class Library final : public interface::CoreClient {
 
   interface::SyncReport sync_now(const Report& report, const Stop& stop) {
     context_.core.session.account(stop);
-    return sync_.pass(report, stop);
+    return context_.sync->pass(report, stop);
   }
 
   // Out of time is no failure: what has gone out and come in by then stays.
@@ -231,7 +230,6 @@ class Library final : public interface::CoreClient {
   }
 
   const Context context_;
-  Sync sync_;
 };
 
 }  // namespace

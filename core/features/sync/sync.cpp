@@ -7,6 +7,7 @@
 #include "core/base/base64.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
+#include "core/features/context.h"
 #include "core/features/sync/pass.h"
 
 namespace features {
@@ -106,6 +107,10 @@ void Sync::note_wait(const std::exception_ptr& failure) {
     if (error.retry_after)
       *not_before_.lock() = clock_.now() + std::chrono::seconds(std::min(*error.retry_after, longest_wait));
   } catch (...) {}
+}
+
+std::shared_ptr<Sync> make_sync(service::Core& core, service::Credentials credentials) {
+  return std::make_shared<Sync>(core.api, core.clock, core.accounts, std::move(credentials));
 }
 
 }  // namespace features

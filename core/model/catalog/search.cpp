@@ -1,8 +1,20 @@
 #include "core/model/catalog/search.h"
 
+#include "core/base/text.h"
 #include "core/base/words.h"
+#include "core/model/catalog/work.h"
 
 namespace model {
+
+CatalogHit catalog_hit(const WorkSummary& work) {
+  return {work.id, work.title, work.authors, leading_year(work.first_published)};
+}
+
+std::optional<std::string> normalize_query(std::string_view text) {
+  std::string query(core::cut(core::collapse(text), 200));
+  return core::length(query) < 2 ? std::nullopt : std::optional(std::move(query));
+}
+
 std::string byline(const CatalogHit& hit) {
   std::string text = core::joined(hit.authors);
   if (hit.year) text += (text.empty() ? "" : " · ") + *hit.year;

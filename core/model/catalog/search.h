@@ -1,9 +1,10 @@
 #pragma once
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
-#include "core/base/ids.h"
+#include "core/model/catalog/records.h"
 
 namespace model {
 
@@ -16,6 +17,7 @@ struct CatalogHit {
   std::optional<core::Id> library_book_id;  // the reader has it
   bool operator==(const CatalogHit&) const = default;
 };
+CatalogHit catalog_hit(const WorkSummary& work);
 std::string byline(const CatalogHit& hit);  // "Ann Lee, Bo Ek · 1999"
 std::string accessibility_label(const CatalogHit& hit);
 
@@ -27,12 +29,17 @@ struct CatalogNotice {
 };
 CatalogNotice unreachable_notice(bool has_hits);
 
+std::optional<std::string> normalize_query(std::string_view text);  // nothing when it is too short to be asked
+
 struct CatalogSearchOutcome {
+  enum Kind { results, idle, superseded };  // no query; a newer search has begun. Only results have the members
+
   std::string query;
   std::vector<CatalogHit> items;
   bool cached = false, more_coming = false;
   CatalogPhase phase{};
   std::optional<CatalogNotice> notice;
+  Kind kind = results;
   bool operator==(const CatalogSearchOutcome&) const = default;
 };
 

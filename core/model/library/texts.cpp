@@ -88,6 +88,23 @@ std::string with_entities_read(std::string_view text) {
   return read;
 }
 
+}  // namespace
+
+std::vector<std::string> author_names(const BookMetadata& book) {
+  std::vector<std::string> names;
+  for (const Author& author : book.authors) names.push_back(author.name);
+  return names;
+}
+
+std::string series_label(const Series& series) {
+  return series.index ? series.name + " #" + core::number_text(*series.index) : series.name;
+}
+
+std::string series_line(const Series& series) {
+  const bool has_number = series.index && std::isfinite(*series.index) && *series.index >= 0;
+  return has_number ? series.name + " · Book " + core::number_text(*series.index) : series.name;
+}
+
 std::string title_key(std::string_view title) {
   std::vector<std::string> words;
   bool is_inside = false;
@@ -107,23 +124,6 @@ std::string title_key(std::string_view title) {
     key.append(key.empty() ? "" : " ").append(word);
   }
   return key;
-}
-
-}  // namespace
-
-std::vector<std::string> author_names(const BookMetadata& book) {
-  std::vector<std::string> names;
-  for (const Author& author : book.authors) names.push_back(author.name);
-  return names;
-}
-
-std::string series_label(const Series& series) {
-  return series.index ? series.name + " #" + core::number_text(*series.index) : series.name;
-}
-
-std::string series_line(const Series& series) {
-  const bool has_number = series.index && std::isfinite(*series.index) && *series.index >= 0;
-  return has_number ? series.name + " · Book " + core::number_text(*series.index) : series.name;
 }
 
 bool is_same_title(std::string_view one, std::string_view other) {

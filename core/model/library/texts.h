@@ -16,6 +16,7 @@ std::string series_line(const Series& series);   // on a page: "River Saga · Bo
 // Whether two titles, or two names, are one but for the subtitle, what stands in brackets, signs, case and a first
 // article.
 bool is_same_title(std::string_view one, std::string_view other);
+std::string title_key(std::string_view title);  // what it compares. An empty one, as of "(Untitled)", matches nothing
 
 std::optional<std::string_view> protection_note(const BookDocument& book);  // of a book that only its own reader opens
 

@@ -1,0 +1,37 @@
+#include <cstdlib>
+
+#include "core/api_client/catalog.h"
+#include "core/features/makers.h"
+#include "core/interface/catalog.h"
+
+namespace features {
+namespace {
+
+// Of the locale that prices are shown in.
+std::optional<std::string> country() {
+  for (const char* name : {"LC_ALL", "LC_MONETARY", "LANG"})
+    if (const char* locale = std::getenv(name); locale && *locale) return model::country_of(locale);
+  return {};
+}
+
+class Buy final : public interface::BuyClient {
+ public:
+  explicit Buy(const Context& context) : context_(context) {}
+
+  core::Call<model::BuyMenu> buyLinks(core::Id work) override {
+    return {
+        context_.workers, [this, work, where = country()](const core::Stop& stop) {
+          if (!work) throw core::Failure(core::ErrorCategory::invalid_input, "Not a valid work id.");
+          return model::buy_menu(context_.service.ask(Errors::social, api_client::buy_links(work, where), stop).value);
+        }};
+  }
+
+ private:
+  const Context context_;
+};
+
+}  // namespace
+
+std::unique_ptr<interface::BuyClient> make_buy(const Context& context) { return std::make_unique<Buy>(context); }
+
+}  // namespace features

@@ -1,0 +1,19 @@
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "core/features/context.h"
+#include "core/model/catalog/work.h"
+
+namespace features {
+
+model::CatalogWork catalog_work(const Context& context, const core::Id& work, const core::Stop& stop);
+std::optional<model::CatalogWork> cached_catalog_work(service::Account& account, const core::Id& work);
+
+// What the catalog says of a book that is matched.
+std::optional<model::CanonicalMetadata> catalog_record(const service::Account& account, const core::Id& book);
+
+std::vector<model::OwnedCopy> owned_copies(const service::Account& account,
+                                           const std::vector<model::BookSummary>& books);
+
+}  // namespace features
