@@ -13,6 +13,7 @@
 #include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/usb/backend.h"
+#include "core/usb/linux_link.h"
 #include "core/usb/linux_mounts.h"
 #include "core/usb/linux_udisks.h"
 
@@ -70,6 +71,11 @@ void for_each(const char* subsystem, const std::function<void(Node)>& visit) {
 
 // The port and the address on its bus, which the kernel counts up: "1-2@7".
 std::string key_of(Node device) { return device.name() + '@' + device.attribute("devnum").value_or(""); }
+
+BusAddress address_of(std::string_view key) {
+  return {core::read_number<std::uint8_t>(key.substr(0, key.find('-'))).value_or(0),
+          core::read_number<std::uint8_t>(key.substr(key.rfind('@') + 1)).value_or(0)};
+}
 
 VolumeInfo volume_of(Node block, const Mount* mount) {
   const Node disk = block.is("partition") ? block.above("block", "disk") : block;
@@ -182,6 +188,15 @@ class LinuxBackend final : public Backend {
   }
   void mount(const VolumeInfo& volume, const core::Stop& stop) override { udisks::mount(volume, stop); }
   void eject(std::span<const VolumeInfo> volumes, const core::Stop& stop) override { udisks::eject(volumes, stop); }
+
+  std::optional<MsOsCompat> ms_os_descriptor(const std::string& key, Timeout timeout) override {
+    for (const UsbDeviceInfo& device : devices())
+      if (device.key == key && classify_device(device).has_mass_storage) return {};
+    return linux_ms_os_descriptor(address_of(key), timeout);
+  }
+  std::unique_ptr<Link> open_mtp(const std::string& key, std::uint8_t interface) override {
+    return linux_link(address_of(key), interface);
+  }
 };
 
 }  // namespace

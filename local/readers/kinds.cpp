@@ -6,8 +6,8 @@ namespace local {
 namespace {
 
 constexpr std::pair<std::string_view, ReaderKind (*)()> kinds[] = {
-    {"generic", generic_reader},
-    {"kobo", kobo_reader},
+    {"generic", generic_reader},       {"kobo", kobo_reader},   {"kindle", kindle_reader},
+    {"kindle-mtp", kindle_mtp_reader}, {"mtp", android_reader},
 };
 
 }  // namespace

@@ -1,5 +1,6 @@
 #pragma once
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,9 +18,10 @@ struct ReaderVolume {
 };
 
 struct ReaderKind {
-  usb::UsbDeviceInfo usb;  // as the table of profiles knows it; key and serial number are given at the plugging
+  usb::UsbDeviceInfo usb;  // as the table of profiles knows it; key and the serial number's end come at the plugging
   std::string scsi_vendor, scsi_model;
-  std::vector<ReaderVolume> volumes;  // by LUN
+  std::vector<ReaderVolume> volumes;          // by LUN
+  std::optional<std::string> mtp_extensions;  // of one that has no volumes, and offers its folder "main" over MTP
 
   // Both get the reader's own folder, in which those of the volumes are.
   void (*fill)(const std::filesystem::path& folder) = nullptr;         // with what it holds at its first use
@@ -30,6 +32,7 @@ ReaderKind reader_kind(std::string_view name);  // throws Failure, which names t
 std::vector<std::string> reader_kinds();
 
 inline const usb::UsbInterfaceInfo disk_interface{.class_code = usb::mass_storage_class, .subclass = 6, .protocol = 80};
+inline const usb::UsbInterfaceInfo mtp_interface{.class_code = usb::vendor_class, .subclass = 0xFF, .name = "MTP"};
 
 struct ReaderChapter {
   std::string title;
@@ -38,7 +41,10 @@ struct ReaderChapter {
 // An EPUB with a cover. Its chapters are "OEBPS/chapter1.xhtml" and so on: a heading and the paragraphs.
 std::string reader_book(std::string_view title, std::string_view author, const std::vector<ReaderChapter>& chapters);
 
+ReaderKind android_reader();
 ReaderKind generic_reader();
+ReaderKind kindle_reader();
+ReaderKind kindle_mtp_reader();
 ReaderKind kobo_reader();
 
 }  // namespace local

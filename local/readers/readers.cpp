@@ -1,5 +1,7 @@
 #include "local/readers/readers.h"
 
+#include <cstring>
+
 #include "core/base/ascii.h"
 #include "core/base/digest.h"
 #include "core/base/files.h"
@@ -10,6 +12,7 @@ struct Readers::Plugged {
   ReaderKind kind;
   std::filesystem::path folder;
   std::vector<usb::VolumeInfo> volumes;
+  std::shared_ptr<Responder> responder;
   bool is_busy = false, is_gone = false, is_stalled = false;
   std::size_t steps = 0, failing_step = 0, stalling_step = 0;
   int failure = 0;
@@ -23,7 +26,8 @@ std::string serial_of(const ReaderKind& kind, const std::filesystem::path& folde
   for (const ReaderVolume& volume : kind.volumes) std::filesystem::create_directories(folder / volume.folder);
   std::filesystem::create_directories(folder);
   if (kind.fill) kind.fill(folder);
-  const std::string serial = core::upper_ascii(core::hex(core::blake3(core::random_bytes(16)))).substr(0, 12);
+  const std::string serial =
+      kind.usb.serial.value_or("") + core::upper_ascii(core::hex(core::blake3(core::random_bytes(16)))).substr(0, 12);
   core::write_file(folder / "serial", serial);
   return serial;
 }
@@ -47,6 +51,7 @@ std::string Readers::plug(const ReaderKind& kind, const std::filesystem::path& f
     key = "simulated@" + std::to_string(++bus->pluggings);
     reader.kind.usb.key = key;
     reader.kind.usb.serial = serial;
+    if (kind.mtp_extensions) reader.responder = std::make_shared<Responder>(reader.kind, reader.folder);
     for (std::uint32_t unit = 0; const ReaderVolume& volume : kind.volumes) {
       const std::string node = disk_name(first_disk + bus->disks++);
       reader.volumes.push_back({node, node, volume.label, key, reader.folder / volume.folder,
@@ -60,6 +65,7 @@ std::string Readers::plug(const ReaderKind& kind, const std::filesystem::path& f
 }
 
 void Readers::unplug(const std::string& key) {
+  if (const auto over_mtp = responder(key)) over_mtp->unplug();
   find(key)->lock()->is_gone = true;
   bus_.lock()->readers.erase(key);
   tell();
@@ -71,9 +77,14 @@ usb::UsbDeviceInfo Readers::device(const std::string& key) { return find(key)->l
 std::vector<usb::VolumeInfo> Readers::volumes_of(const std::string& key) { return find(key)->lock()->volumes; }
 
 devices::VolumeOpening Readers::opening(const std::string& key, const devices::OpenContext& context) {
-  const auto detection = devices::ProfileTable::builtin().detect(device(key), volumes_of(key));
-  return {device(key), volumes_of(key), *std::get<const devices::DeviceProfile*>(detection), context, step_hook(key)};
+  return {device(key), volumes_of(key), profile(key), context, step_hook(key)};
 }
+
+devices::MtpOpening Readers::mtp_opening(const std::string& key, const devices::OpenContext& context) {
+  return {device(key), mtp_interface.number, profile(key), context};
+}
+
+std::shared_ptr<Responder> Readers::responder(const std::string& key) { return find(key)->lock()->responder; }
 
 devices::StepHook Readers::step_hook(const std::string& key) {
   return [guarded = find(key)](devices::FileStep, std::string_view) {
@@ -155,6 +166,25 @@ void Readers::eject(std::span<const usb::VolumeInfo> volumes, const core::Stop&)
     return tell();
   }
   throw usb::EjectError(Kind::no_such_disk);
+}
+
+std::unique_ptr<usb::Link> Readers::open_mtp(const std::string& key, std::uint8_t interface) {
+  std::shared_ptr<Responder> over_mtp;
+  devices::StepHook step;
+  try {
+    over_mtp = responder(key);
+    step = step_hook(key);
+  } catch (const core::Failure&) { throw usb::UsbError::disconnected(); }
+  if (!over_mtp || interface != mtp_interface.number) throw usb::UsbError::disconnected();
+  return over_mtp->claim([step] {
+    const int code = step({}, {});
+    if (code != 0) throw code == ENODEV ? usb::UsbError::disconnected() : usb::UsbError::io(std::strerror(code));
+  });
+}
+
+const devices::DeviceProfile& Readers::profile(const std::string& key) {
+  return *std::get<const devices::DeviceProfile*>(
+      devices::ProfileTable::builtin().detect(device(key), volumes_of(key)));
 }
 
 Readers::Reader Readers::find(const std::string& key) {

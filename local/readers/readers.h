@@ -9,9 +9,11 @@
 #include <string>
 
 #include "core/base/guarded.h"
+#include "core/devices/mtp_reader.h"
 #include "core/devices/volume/engine.h"
 #include "core/usb/backend.h"
 #include "local/readers/kinds.h"
+#include "local/readers/responder.h"
 
 namespace local {
 
@@ -28,8 +30,11 @@ class Readers final : public usb::Backend {
 
   // What a driver needs to open it, with the profile that it is recognised as and its `step_hook`.
   devices::VolumeOpening opening(const std::string& key, const devices::OpenContext& context);
+  devices::MtpOpening mtp_opening(const std::string& key, const devices::OpenContext& context);
+  std::shared_ptr<Responder> responder(const std::string& key);  // null for a disk
 
   // For the reader's opening. Through it, file steps are counted, and fail once the reader is ejected or unplugged.
+  // Over MTP each bulk transfer is a step.
   devices::StepHook step_hook(const std::string& key);
   std::size_t steps(const std::string& key);  // so far
   // `n` counts from now: 1 is the next step.
@@ -43,12 +48,14 @@ class Readers final : public usb::Backend {
   std::unique_ptr<Watch> watch(std::function<void()> changed) override;  // called inside plug, unplug and eject
   void mount(const usb::VolumeInfo&, const core::Stop&) override {}      // they come mounted
   void eject(std::span<const usb::VolumeInfo> volumes, const core::Stop& stop) override;
+  std::unique_ptr<usb::Link> open_mtp(const std::string& key, std::uint8_t interface) override;
 
  private:
   struct Plugged;
   using Reader = std::shared_ptr<core::Guarded<Plugged>>;
   Reader find(const std::string& key);  // throws Failure
   std::vector<Reader> all();
+  const devices::DeviceProfile& profile(const std::string& key);
   void tell();
 
   struct Bus {

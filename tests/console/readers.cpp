@@ -5,6 +5,7 @@
 #include "core/base/words.h"
 #include "core/base/workers.h"
 #include "core/features/devices/open_mounted.h"
+#include "core/features/devices/open_mtp.h"
 #include "core/formats/book_file.h"
 #include "core/formats/error.h"
 #include "local/readers/readers.h"
@@ -48,14 +49,23 @@ void books(Reader& reader, const Arguments&) {
   }
 }
 
-void send(Reader& reader, const Arguments& arguments) {
-  std::string bytes = core::read_file(arguments[0], formats::input_file.most);
+devices::SendRequest request_for(const std::string& file) {
+  std::string bytes = core::read_file(file, formats::input_file.most);
   const formats::BookInfo info = formats::read_metadata(bytes);
   devices::SendRequest request{.format = info.format, .metadata = info.metadata, .blake3 = core::blake3(bytes)};
   if (auto cover = formats::extract_cover(bytes)) request.cover = std::move(cover->bytes);
   request.source = devices::bytes_source(std::move(bytes));
-  const model::SentBook sent = reader.device.send_book(std::move(request), {}, {});
+  return request;
+}
+
+void send(Reader& reader, const Arguments& arguments) {
+  const model::SentBook sent = reader.device.send_book(request_for(arguments[0]), {}, {});
   std::cout << (sent.already_present ? "already present\t" : "sent\t") << sent.device_key << '\n';
+}
+
+void replace(Reader& reader, const Arguments& arguments) {
+  const model::SentBook sent = reader.device.replace_book(reader.book(arguments[0]), request_for(arguments[1]), {}, {});
+  std::cout << "replaced\t" << sent.device_key << '\n';
 }
 
 void remove(Reader& reader, const Arguments& arguments) { reader.device.delete_book(reader.book(arguments[0]), {}); }
@@ -67,15 +77,32 @@ void highlights(Reader& reader, const Arguments&) {
               << '\t' << mark.text.value_or("") << (mark.note ? '\t' + *mark.note : "") << '\n';
 }
 
+// A line for each book that was opened: its title, the last position and its time, and the reader's own estimate.
+void progress(Reader& reader, const Arguments&) {
+  for (const model::DeviceBook& book : reader.books()) {
+    const auto read = reader.device.reading_progress(book, {});
+    if (!read || !read->opened) continue;
+    std::cout << book.metadata.title;
+    if (read->last) std::cout << "\tat " << read->last->text;
+    if (read->length) std::cout << " of " << *read->length;
+    if (read->last && read->last->time) std::cout << '\t' << *read->last->time;
+    if (read->fraction) std::cout << '\t' << *read->fraction * 100 << " %";
+    std::cout << '\n';
+  }
+}
+
+void maintain(Reader& reader, const Arguments&) {
+  for (const model::MaintenanceReport& report : reader.device.maintain({}, {})) std::cout << report.message << '\n';
+}
+
 void mark_read(Reader& reader, const Arguments& arguments) {
   reader.device.set_reading_state(reader.book(arguments[0]), {model::ReadStatus::finished}, {});
 }
 
-constexpr Command<Reader&> commands[] = {{"books", "", 0, books},
-                                         {"send", "FILE", 1, send},
-                                         {"remove", "KEY", 1, remove},
-                                         {"highlights", "", 0, highlights},
-                                         {"mark-read", "KEY", 1, mark_read}};
+constexpr Command<Reader&> commands[] = {
+    {"books", "", 0, books},       {"send", "FILE", 1, send},         {"replace", "KEY FILE", 2, replace},
+    {"remove", "KEY", 1, remove},  {"highlights", "", 0, highlights}, {"progress", "", 0, progress},
+    {"maintain", "", 0, maintain}, {"mark-read", "KEY", 1, mark_read}};
 
 }  // namespace
 
@@ -109,11 +136,12 @@ void with_reader(const std::string& kind, const std::string& folder, const std::
   core::make_private_folder(data / "scratch");
   const core::SystemClock clock;
   core::Workers workers;
-  const auto opening = readers.opening(key, {workers, clock, {}, data / "scratch", data / "devices"});
-  const auto device = features::open_mounted(opening, {});
+  const devices::OpenContext context{workers, clock, {}, data / "scratch", data / "devices"};
+  const auto device = readers.responder(key) ? features::open_mtp(readers, readers.mtp_opening(key, context), {})
+                                             : features::open_mounted(readers.opening(key, context), {});
   Reader reader{*device};
   act(reader);
-  device->eject([&] { readers.eject(opening.volumes, {}); }, {});
+  device->eject([&] { readers.eject(readers.volumes_of(key), {}); }, {});
 }
 
 }  // namespace console

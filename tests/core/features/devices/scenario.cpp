@@ -5,7 +5,9 @@
 
 #include "core/base/files.h"
 #include "core/base/workers.h"
+#include "core/convert/azw3.h"
 #include "core/features/devices/open_mounted.h"
+#include "core/features/devices/open_mtp.h"
 #include "local/readers/readers.h"
 #include "tests/support/folder.h"
 
@@ -27,17 +29,23 @@ class EveryReader : public testing::TestWithParam<const char*> {
   void open() {
     device.reset();
     core::make_private_folder(folder / "scratch");
-    device =
-        features::open_mounted(readers.opening(key, {workers, clock, {}, folder / "scratch", folder / "devices"}), {});
+    const devices::OpenContext context{workers, clock, {}, folder / "scratch", folder / "devices"};
+    device = is_disk() ? features::open_mounted(readers.opening(key, context), {})
+                       : features::open_mtp(readers, readers.mtp_opening(key, context), {});
   }
+  bool is_disk() const { return !kind.mtp_extensions; }
+  // Its books cannot be read back, and go by the names of their files.
+  bool is_android() const { return device->info().kind == model::DeviceKind::android_mtp; }
   void eject() {
     device->eject([&] { readers.eject(readers.volumes_of(key), {}); }, {});
   }
 
   devices::SendRequest request(const std::string& title, const std::string& text,
                                const std::string& author = "Ada Ek") {
-    const std::string bytes = local::reader_book(title, author, {{"One", {text}}});
-    return {.format = model::BookFormat::epub,
+    const bool is_kindle = device->info().vendor == model::Vendor::amazon;
+    std::string bytes = local::reader_book(title, author, {{"One", {text}}});
+    if (is_kindle) bytes = convert::to_azw3(bytes, [](float) {}, {}).bytes;
+    return {.format = is_kindle ? model::BookFormat::azw3 : model::BookFormat::epub,
             .metadata = {title, {{author}}},
             .source = devices::bytes_source(bytes),
             .blake3 = core::blake3(bytes),
@@ -46,7 +54,8 @@ class EveryReader : public testing::TestWithParam<const char*> {
   model::SentBook send(devices::SendRequest request) { return device->send_book(std::move(request), {}, {}); }
   Titles titles() {
     Titles titles;
-    for (const model::DeviceBook& book : device->list_books({}, {}, {})) titles.insert(book.metadata.title);
+    for (const model::DeviceBook& book : device->list_books({}, {}, {}))
+      titles.insert(book.metadata.title.substr(0, is_android() ? book.metadata.title.find(" - ") : std::string::npos));
     return titles;
   }
   model::DeviceBook listed(const model::SentBook& sent) {
@@ -55,6 +64,7 @@ class EveryReader : public testing::TestWithParam<const char*> {
     throw std::runtime_error("not listed: " + sent.device_key);
   }
   std::string bytes_of(const model::SentBook& sent) {
+    if (is_android()) return core::read_file(folder / "reader/main" / listed(sent).path, 1 << 20);
     return devices::read_all(*device->read_book(listed(sent), {}), {});
   }
 
@@ -62,14 +72,14 @@ class EveryReader : public testing::TestWithParam<const char*> {
     plug();
     const std::string id = device->info().stable_id;
     Titles expected = titles();
-    EXPECT_EQ(expected.size(), 2u);
+    EXPECT_EQ(expected.size() - expected.count("My Clippings"), 2u);  // a text file, on a Kindle that is a disk
 
     const model::SentBook dune = send(request("Dune и жизнь", "Sand.")), neighbour = send(request("Dune 2", "More."));
     EXPECT_FALSE(dune.already_present);
-    EXPECT_TRUE(send(request("Dune и жизнь", "Sand.")).already_present);
+    if (is_disk()) { EXPECT_TRUE(send(request("Dune и жизнь", "Sand.")).already_present); }
     expected.insert({"Dune и жизнь", "Dune 2"});
     EXPECT_EQ(titles(), expected);
-    EXPECT_EQ(listed(dune).metadata.authors.at(0).name, "Ada Ek");
+    if (!is_android()) { EXPECT_EQ(listed(dune).metadata.authors.at(0).name, "Ada Ek"); }
 
     const std::string first = bytes_of(dune);
     const devices::SendRequest revised = request("Dune и жизнь", "Sand, and the wind that moves it.");
@@ -83,10 +93,12 @@ class EveryReader : public testing::TestWithParam<const char*> {
     expected.erase("Dune 2");
     EXPECT_EQ(titles(), expected);
 
-    readers.hold_busy(key, true);
-    EXPECT_THROW(eject(), usb::EjectError);
-    EXPECT_EQ(titles(), expected);
-    readers.hold_busy(key, false);
+    if (is_disk()) {
+      readers.hold_busy(key, true);
+      EXPECT_THROW(eject(), usb::EjectError);
+      EXPECT_EQ(titles(), expected);
+      readers.hold_busy(key, false);
+    }
     open();
     send(request("Late", "After the refusal."));
     expected.insert("Late");
@@ -110,7 +122,7 @@ class EveryReader : public testing::TestWithParam<const char*> {
   std::string key;
   std::unique_ptr<devices::Device> device;
 };
-INSTANTIATE_TEST_SUITE_P(, EveryReader, testing::Values("generic", "kobo"));
+INSTANTIATE_TEST_SUITE_P(, EveryReader, testing::Values("generic", "kobo", "kindle", "kindle-mtp", "mtp"));
 
 TEST_P(EveryReader, TakesListsReplacesRemovesAndEjects) { scenario(); }
 
@@ -129,7 +141,10 @@ TEST_P(EveryReader, APulledCableIsToldAsSuchAndLosesNoBook) {
   EXPECT_EQ(titles(), before);
 }
 
-TEST_P(EveryReader, ACardComesAndGoesWhileTheReaderIsOpen) {
+class EveryDisk : public EveryReader {};
+INSTANTIATE_TEST_SUITE_P(, EveryDisk, testing::Values("generic", "kobo", "kindle"));
+
+TEST_P(EveryDisk, ACardComesAndGoesWhileTheReaderIsOpen) {
   using enum model::StorageId;
   kind.volumes.resize(1);
   plug();

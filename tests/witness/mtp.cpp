@@ -1,0 +1,137 @@
+// Our client and our responder could share a misunderstanding. Here the real libusb stands between them, and libmtp's
+// tools are the witness.
+#include <gtest/gtest.h>
+
+#include <random>
+#include <regex>
+
+#include "core/base/files.h"
+#include "core/mtp/client.h"
+#include "core/usb/backend.h"
+#include "tests/support/folder.h"
+#include "tests/witness/bridge.h"
+
+namespace {
+
+using Harm = local::Responder::Harm;
+using usb::EndpointKind;
+using usb::UsbError;
+using namespace std::chrono_literals;
+
+constexpr mtp::StorageId storage = local::ptp::Objects::storage_id;
+
+std::string noise(std::size_t size) {
+  std::mt19937 random(size);
+  std::string bytes(size, '\0');
+  for (char& byte : bytes) byte = static_cast<char>(random());
+  return bytes;
+}
+
+std::optional<UsbError::Kind> failure_of(const std::function<void()>& step) {
+  try {
+    step();
+    return {};
+  } catch (const UsbError& error) { return error.kind; }
+}
+
+class Witness : public testing::Test {
+ protected:
+  Witness() { std::filesystem::create_directory(folder / "main"); }
+
+  std::unique_ptr<usb::Link> link() { return backend->open_mtp(backend->devices().at(0).key, 0); }
+  void with_client(const std::function<void(mtp::Client&)>& act) {
+    mtp::Client client(link(), kind.usb.vendor_id, kind.usb.product_id, clock, {});
+    client.storages({});
+    act(client);
+    client.close();
+  }
+
+  // What it has said. The tools end well whatever happens.
+  std::string tool(const std::string& command) {
+    const std::string line = "cd " + folder.path.string() + " && LC_ALL=C.UTF-8 timeout 60 " + command + " > said 2>&1";
+    const int status = std::system(line.c_str());
+    const std::string said = core::read_file(folder / "said", 1 << 24);
+    EXPECT_EQ(status, 0) << command << ": " << said;
+    return said;
+  }
+  std::string id_by_libmtp(const std::string& name, std::size_t size) {
+    const std::string said = tool("mtp-files");
+    const std::regex entry("File ID: (\\d+)\\s+Filename: " + name + "\\s+File size " + std::to_string(size) + ' ');
+    std::smatch found;
+    EXPECT_TRUE(std::regex_search(said, found, entry)) << said;
+    return found[1];
+  }
+
+  // With the header of 12 bytes, 500 and 1012 end at a packet's border, and 1,048,564 at that of a transfer.
+  static constexpr std::size_t sizes[] = {1, 499, 500, 501, 512, 1012, 1'048'564, 3'000'000};
+  const std::string name = "Été на 本.epub";
+
+  support::Folder folder;
+  const local::ReaderKind kind = local::reader_kind("kindle-mtp");
+  local::Responder responder{kind, folder.path};
+  witness::Bridge bridge{kind.usb, responder};
+  const std::unique_ptr<usb::Backend> backend = usb::linux_backend();
+  core::SystemClock clock;
+};
+
+TEST_F(Witness, WhatWeSendLibmtpListsFetchesAndDeletes) {
+  for (const std::size_t size : sizes) {
+    SCOPED_TRACE(size);
+    const std::string bytes = noise(size), path = "documents/" + name;
+    with_client([&](mtp::Client& client) { client.send(storage, path, mtp::DataSource::of(bytes), {}); });
+    const std::string id = id_by_libmtp(name, size);
+    tool("mtp-getfile " + id + " fetched");
+    EXPECT_TRUE(core::read_file(folder / "fetched", size) == bytes);
+    tool("mtp-delfile -n " + id);
+    with_client([&](mtp::Client& client) { EXPECT_FALSE(client.find(storage, path, {})); });
+  }
+}
+
+TEST_F(Witness, WhatLibmtpSendsWeListFetchAndDelete) {
+  for (const std::size_t size : sizes) {
+    SCOPED_TRACE(size);
+    const std::string bytes = noise(size);
+    core::write_file(folder / name, bytes);
+    const std::string said = tool("mtp-sendfile '" + name + "' /");
+    with_client([&](mtp::Client& client) {
+      const auto files = client.list(storage, "", {});
+      ASSERT_EQ(files.size(), 1u) << said;
+      EXPECT_EQ(files[0].name, name);
+      EXPECT_TRUE(client.read(files[0], {}) == bytes) << said;
+      client.delete_file(storage, name, {});
+    });
+  }
+  EXPECT_FALSE(tool("mtp-files").contains("File ID"));
+}
+
+TEST_F(Witness, TheLinuxLinkTellsItsFailuresApart) {
+  using enum UsbError::Kind;
+  const std::string key = backend->devices().at(0).key;
+  EXPECT_EQ(backend->ms_os_descriptor(key, 5s), (usb::MsOsCompat{"MTP", 0xFE}));
+  EXPECT_EQ(failure_of([&] { backend->open_mtp("1-1@3", 0); }), disconnected);
+  EXPECT_EQ(failure_of([&] { backend->open_mtp(key, 1); }), disconnected);
+  bridge.claim_error = EBUSY;
+  EXPECT_EQ(failure_of([&] { link(); }), in_use);
+  bridge.claim_error = 0;
+
+  const auto claimed = link();
+  char packet[512];
+  const auto read = [&](usb::Timeout limit) {
+    return failure_of([&] { claimed->read(EndpointKind::bulk_in, packet, limit); });
+  };
+  EXPECT_EQ(read(0ms), timeout);
+  EXPECT_EQ(failure_of([&] { claimed->read(EndpointKind::bulk_in, {packet, 100}, 5s); }), io);
+  responder.harm(1, Harm::stall);
+  EXPECT_EQ(read(5s), stall);
+  EXPECT_EQ(usb::device_status(*claimed, 5s).endpoints, std::vector{local::Responder::bulk_in});
+  claimed->clear_halt(EndpointKind::bulk_in);
+  EXPECT_EQ(read(20ms), timeout);
+
+  responder.set_storage({.is_locked = true});
+  responder.set_storage({});
+  EXPECT_EQ(claimed->read(EndpointKind::interrupt, {packet, claimed->packet_size(EndpointKind::interrupt)}, 5s), 16u);
+  responder.unplug();
+  EXPECT_EQ(read(5s), disconnected);
+}
+
+}  // namespace
