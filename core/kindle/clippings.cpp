@@ -9,6 +9,7 @@
 #include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
+#include "core/devices/volume/files.h"
 #include "core/devices/volume/naming.h"
 #include "core/formats/text.h"
 
@@ -280,6 +281,10 @@ model::DeviceAnnotation to_annotation(Clipping clipping) {
 }
 
 }  // namespace
+
+bool is_clippings_file(std::string_view file) {
+  return core::is_same_ascii(devices::name_of(file), devices::name_of(path));
+}
 
 std::optional<std::string> parse_date(std::string_view field) {
   const std::string text = core::lower(field);

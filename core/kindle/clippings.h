@@ -10,6 +10,7 @@
 namespace kindle::clippings {
 
 constexpr std::string_view path = "documents/My Clippings.txt";
+bool is_clippings_file(std::string_view path);  // in any folder. It is no book: with it all highlights would be removed
 
 // Of one book, which is known by its title, or of all. Entries that cannot be read are left out, and so are the earlier
 // versions of a highlight or note that was changed.

@@ -23,7 +23,7 @@ using model::DeviceBook;
 constexpr std::string_view target = "qvl_kindle::mtp";
 
 bool is_document(const mtp::Found& file) {
-  return core::lower(file.path.substr(0, file.path.find('/'))) == documents && file.entry.folded != "my clippings.txt";
+  return core::lower(file.path.substr(0, file.path.find('/'))) == documents && !clippings::is_clippings_file(file.path);
 }
 
 // The wanted path, or the first of "Dune (2).azw3" to "Dune (99).azw3" that is free.

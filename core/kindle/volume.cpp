@@ -93,6 +93,7 @@ class KindleVolume final : public devices::Engine {
   std::vector<DeviceBook> list_books(std::optional<StorageId> only, const devices::Report& report,
                                      const core::Stop& stop) override {
     std::vector<DeviceBook> books = Engine::list_books(only, report, stop);
+    std::erase_if(books, [](const DeviceBook& book) { return clippings::is_clippings_file(book.path); });
     for (DeviceBook& book : books) {
       use_name_tags(book);
       if (extension_of(book.path) != "kfx") continue;

@@ -37,7 +37,14 @@ Client::Client(std::unique_ptr<usb::Link> link, std::uint16_t vendor_id, std::ui
       product_id_(product_id),
       rules_(VendorRules::for_device(vendor_id, product_id)) {
   std::string dataset;
-  initiator_.outside_session(get_device_info, into(dataset, query_limit), stop);
+  try {
+    initiator_.outside_session(get_device_info, into(dataset, query_limit), stop);
+  } catch (const MtpError& error) {
+    // An answer to whoever had the device before may still have stood in the pipe. Recovery has cleared it.
+    if (error.kind != MtpError::Kind::protocol) throw;
+    dataset.clear();
+    initiator_.outside_session(get_device_info, into(dataset, query_limit), stop);
+  }
   try {
     device_info_ = DeviceInfo::parse(dataset);
   } catch (const MtpError& error) { throw MtpError::protocol("DeviceInfo: " + error.detail); }

@@ -13,6 +13,7 @@
 #include "tests/core/kindle/samples.h"
 #include "tests/core/mtp/device.h"
 #include "tests/support/clock.h"
+#include "tests/support/listing_cache.h"
 
 namespace kindle {
 namespace {
@@ -23,16 +24,6 @@ using Names = std::set<std::string>;
 
 const std::string thumbnail = "thumbnail_B00ABCDEFG_EBOK_portrait.jpg", shown = "system/thumbnails/" + thumbnail,
                   kept = ".morvenhale/kindle-thumbnails/" + thumbnail, dune = "documents/Dune - Ann Lee";
-
-struct Listings final : devices::ListingCache {
-  std::map<std::string, std::string> known;
-
-  std::optional<std::string> get(const std::string&, const std::string& path) override {
-    return known.contains(path) ? std::optional(known[path]) : std::nullopt;
-  }
-  void put(const std::string&, const std::string& path, const std::string& meta) override { known[path] = meta; }
-  void remove(const std::string&, const std::string& path) override { known.erase(path); }
-};
 
 class Kindle : public testing::Test {
  protected:
@@ -100,7 +91,7 @@ class Kindle : public testing::Test {
   Disk disk;
   mtp_test::Device usb;
   std::string failing;  // on the disk: steps on paths with this in them
-  Listings listings;
+  support::MemoryListingCache listings;
   support::ManualClock clock;
   core::Workers workers;
   std::unique_ptr<devices::Device> reader;

@@ -72,7 +72,7 @@ class EveryReader : public testing::TestWithParam<const char*> {
     plug();
     const std::string id = device->info().stable_id;
     Titles expected = titles();
-    EXPECT_EQ(expected.size() - expected.count("My Clippings"), 2u);  // a text file, on a Kindle that is a disk
+    EXPECT_EQ(expected.size(), 2u);
 
     const model::SentBook dune = send(request("Dune и жизнь", "Sand.")), neighbour = send(request("Dune 2", "More."));
     EXPECT_FALSE(dune.already_present);

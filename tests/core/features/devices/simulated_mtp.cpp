@@ -68,8 +68,6 @@ TEST_F(SimulatedMtp, AHarmedReplacementLeavesTheOldBookOrTheNewOne) {
       const bool has_failed = failure_of([&] { send(new_bytes); }).has_value();
       failures += has_failed;
       if (harm == Harm::unplug) plug();
-      // The copy of the very last answer is found only by the transaction that follows, which mends the link.
-      if (harm == Harm::repeat && n == transfers) device->storages({});
       open();
       ASSERT_EQ(device->list_books({}, {}, {}).size(), 3u);
       ASSERT_TRUE(stored(book) == new_bytes || (has_failed && stored(book) == old_bytes));
