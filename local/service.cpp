@@ -18,6 +18,7 @@ LocalService::LocalService(const std::filesystem::path& state, const core::Clock
   void add(Routes&, State&); \
   add(routes_, state_)
   SUBJECT(add_sync);
+  SUBJECT(add_matches);
 #undef SUBJECT
   server_.emplace([this](Visit& visit) { serve(visit); }, nullptr, port);
 }

@@ -9,6 +9,7 @@
 
 #include "core/net/url.h"
 #include "local/accounts.h"
+#include "local/catalog.h"
 #include "local/http_server.h"
 #include "local/identity.h"
 #include "local/live.h"
@@ -27,6 +28,8 @@ class LocalService {
   std::string url() const { return server_->url(); }
   std::string issuer() const { return server_->url("/identity"); }
   int port() const { return net::Url::parse(url())->port.value(); }
+
+  void add_sample_world() { state_.has_sample_world = true; }  // until then it is empty
 
   // What arrived, in order.
   struct Request {
@@ -64,6 +67,7 @@ class LocalService {
   Accounts accounts_{routes_, state_};
   Identity identity_{routes_, state_, accounts_};
   Live live_{routes_, state_};
+  Catalog catalog_{routes_, state_, live_};
   mutable core::Guarded<std::deque<Request>> requests_;
   core::Guarded<std::list<Reply>> replies_;
   std::optional<HttpServer> server_;  // goes first: the others serve it

@@ -1,11 +1,13 @@
-// quarrendel-service --state FILE [--port N]: prints its addresses when it listens, and ends on SIGTERM. Without a port
-// it takes the one that it had last, so that stored sessions stay valid; 0 is any free one.
+// quarrendel-service --state FILE [--port N] [--sample FOLDER]: prints its addresses when it listens, and ends on
+// SIGTERM. Without a port it takes the one that it had last, so that stored sessions stay valid; 0 is any free one.
+// With --sample it has the sample world, and lays its books in that folder.
 #include <csignal>
 #include <cstdlib>
 #include <fstream>
 #include <iostream>
 #include <string_view>
 
+#include "local/sample/books.h"
 #include "local/service.h"
 
 namespace {
@@ -28,14 +30,15 @@ std::unique_ptr<local::LocalService> started(const std::filesystem::path& state,
 }  // namespace
 
 int main(int count, char** arguments) {
-  std::filesystem::path state;
+  std::filesystem::path state, samples;
   int port = -1;
   for (int i = 1; i + 1 < count; i += 2) {
     if (std::string_view(arguments[i]) == "--state") state = arguments[i + 1];
+    if (std::string_view(arguments[i]) == "--sample") samples = arguments[i + 1];
     if (std::string_view(arguments[i]) == "--port") port = std::atoi(arguments[i + 1]);
   }
   if (state.empty()) {
-    std::cerr << "usage: quarrendel-service --state FILE [--port N]\n";
+    std::cerr << "usage: quarrendel-service --state FILE [--port N] [--sample FOLDER]\n";
     return 2;
   }
 
@@ -47,6 +50,10 @@ int main(int count, char** arguments) {
   try {
     const core::SystemClock clock;
     const auto service = port < 0 ? started(state, clock) : std::make_unique<local::LocalService>(state, clock, port);
+    if (!samples.empty()) {
+      service->add_sample_world();
+      local::sample::write_books(samples);
+    }
     std::cout << "service " << service->url() << " identity " << service->issuer() << std::endl;
     int signal;
     sigwait(&end, &signal);

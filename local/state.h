@@ -1,10 +1,12 @@
 #pragma once
+#include <atomic>
 #include <filesystem>
 #include <stop_token>
 
 #include "core/base/clock.h"
 #include "core/base/guarded.h"
 #include "core/base/sqlite.h"
+#include "local/sample/catalog.h"
 
 namespace local {
 
@@ -14,7 +16,13 @@ namespace local {
 struct State {
   State(const std::filesystem::path& file, const core::Clock& clock) : clock(clock), database(file) {}
 
+  const sample::Catalog& catalog() const {
+    static const sample::Catalog empty;
+    return has_sample_world ? sample::catalog() : empty;
+  }
+
   const core::Clock& clock;
+  std::atomic<bool> has_sample_world = false;
   core::Guarded<core::Database> database;  // locked for a moment, never while a request's body is read
   std::stop_source end;                    // asked to stop when the service goes: every wait must end then
 };

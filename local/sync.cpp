@@ -1,4 +1,4 @@
-// The requests about readers' sync logs. What the service itself has to say there goes through SyncLog::add.
+// The requests about readers' sync logs. What the service itself has to say there goes through SyncLog::say.
 #include <cstdlib>
 
 #include "local/routes.h"

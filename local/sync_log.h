@@ -19,9 +19,13 @@ class SyncLog {
   model::SyncPage page(std::string_view cursor, std::size_t limit);  // an empty cursor: from the start
   model::Snapshot snapshot();
 
-  bool add(const model::SyncOp& op);  // unchecked, as from the service itself; false: it was known
+  // What the service itself has to say about a book. It wins over all that the service said before.
+  void say(const core::Id& book, model::OpKind kind, std::optional<std::string> field, json::Value value,
+           std::uint64_t now_ms);
 
  private:
+  bool add(const model::SyncOp& op);  // false: it was known
+
   core::Database& database_;
   const std::string reader_;
 };

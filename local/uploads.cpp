@@ -10,6 +10,7 @@
 #include "core/model/library/book.h"
 #include "local/answers.h"
 #include "local/book_copies.h"
+#include "local/matches.h"
 #include "local/sync_log.h"
 
 namespace local {
@@ -241,19 +242,9 @@ model::UploadCompleted Uploads::complete(const Id& upload, const Id& reader) {
 
       SyncLog log(*database, reader);
       const std::uint64_t now = state_.clock.unix_ms();
-      std::uint32_t counter = 0;
-      const auto add = [&](model::OpKind kind, std::optional<std::string> field, json::Value value) {
-        log.add({.op_id = Id::at(now),
-                 .hlc = model::Hlc{now, counter++, "service"}.text(),
-                 .entity = "book",
-                 .entity_id = book.text(),
-                 .kind = kind,
-                 .field = std::move(field),
-                 .value = std::move(value)});
-      };
-      add(model::OpKind::create, {}, json::Value::Object{});
+      log.say(book, model::OpKind::create, {}, json::Value::Object{}, now);
       const auto set = [&](const char* field, json::Value value) {
-        add(model::OpKind::set_field, field, std::move(value));
+        log.say(book, model::OpKind::set_field, field, std::move(value), now);
       };
       set("status", "ready");
       set("blake3", about.blake3);
@@ -263,6 +254,7 @@ model::UploadCompleted Uploads::complete(const Id& upload, const Id& reader) {
       set("metadata", json::to_value(facts.metadata));
       if (facts.protection) set("protection", *facts.protection);
       if (facts.cover) set("cover", json::Value::Object{{"blake3", *facts.cover}});
+      match_book(state_, *database, reader, book, facts.metadata);
     }
     transaction.commit();
   }

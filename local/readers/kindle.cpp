@@ -51,9 +51,9 @@ void fill(const fs::path& folder) {
   };
   // Gives the length of its text.
   const auto buy = [&](const std::string& title, const char* author, const std::string& asin,
-                       const std::vector<ReaderChapter>& chapters) {
+                       const std::vector<sample::Chapter>& chapters) {
     const std::string book =
-        mobi::rewrite_exth(convert::to_azw3(reader_book(title, author, chapters), [](float) {}, {}).bytes,
+        mobi::rewrite_exth(convert::to_azw3(sample::epub(title, author, chapters), [](float) {}, {}).bytes,
                            {{mobi::exth::asin, asin}, {mobi::exth::content_type, "EBOK"}});
     const std::string thumbnail = "thumbnail_" + asin + "_EBOK_portrait.jpg";
     put("documents/" + title + ".azw3", book);

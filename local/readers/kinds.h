@@ -7,6 +7,7 @@
 
 #include "core/usb/devices.h"
 #include "core/usb/volumes.h"
+#include "local/sample/books.h"
 
 // The kinds of simulated readers. A kind is a file with one function that describes it, and a line in kinds.cpp.
 namespace local {
@@ -33,13 +34,6 @@ std::vector<std::string> reader_kinds();
 
 inline const usb::UsbInterfaceInfo disk_interface{.class_code = usb::mass_storage_class, .subclass = 6, .protocol = 80};
 inline const usb::UsbInterfaceInfo mtp_interface{.class_code = usb::vendor_class, .subclass = 0xFF, .name = "MTP"};
-
-struct ReaderChapter {
-  std::string title;
-  std::vector<std::string> paragraphs;  // plain text
-};
-// An EPUB with a cover. Its chapters are "OEBPS/chapter1.xhtml" and so on: a heading and the paragraphs.
-std::string reader_book(std::string_view title, std::string_view author, const std::vector<ReaderChapter>& chapters);
 
 ReaderKind android_reader();
 ReaderKind generic_reader();

@@ -99,7 +99,7 @@ void index_new_files(const fs::path& folder) {
 void fill(const fs::path& folder) {
   const std::string half_read = "Marit Oyelaran/The Salt Ledger.kepub.epub",
                     unread = "Tobias Wrenfield/A Field Guide to Small Hours.epub";
-  const std::vector<ReaderChapter> chapters{
+  const std::vector<sample::Chapter> chapters{
       {"Low Water",
        {"The tide kept better books than the harbour master did.",
         "Every morning Ines walked out to see what it had entered, and every evening it struck the page clean."}},
@@ -113,10 +113,11 @@ void fill(const fs::path& folder) {
     core::write_file(folder / "main" / path, bytes);
   };
   put(".kobo/version", version);
-  put(half_read, convert::to_kepub(reader_book("The Salt Ledger", "Marit Oyelaran", chapters), [](float) {}, {}).bytes);
-  put(unread, reader_book("A Field Guide to Small Hours", "Tobias Wrenfield",
-                          {{"One O'Clock", {"The house ticks as it cools. This is the commonest of the hours."}},
-                           {"Four O'Clock", {"Shy, and seldom seen twice. Bakers know it well."}}}));
+  put(half_read,
+      convert::to_kepub(sample::epub("The Salt Ledger", "Marit Oyelaran", chapters), [](float) {}, {}).bytes);
+  put(unread, sample::epub("A Field Guide to Small Hours", "Tobias Wrenfield",
+                           {{"One O'Clock", {"The house ticks as it cools. This is the commonest of the hours."}},
+                            {"Four O'Clock", {"Shy, and seldom seen twice. Bakers know it well."}}}));
   core::Database(folder / database_path).script(tables);
   index_new_files(folder);
 

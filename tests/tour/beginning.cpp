@@ -3,6 +3,8 @@
 #include <QPdfWriter>
 
 #include "core/base/files.h"
+#include "local/sample/books.h"
+#include "local/service.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/tour/tour.h"
 
@@ -58,6 +60,14 @@ Tour& Tour::add_books() {
   }
   drop(files).wait_for("A Walk by the Sea");
   for (const auto& [title, author] : books) wait_for(title);
+  return wait_for("Up to date");
+}
+
+Tour& Tour::add_sample_books() {
+  service.add_sample_world();
+  const auto files = local::sample::write_books(folder / "sample");
+  drop(files);
+  for (const std::filesystem::path& file : files) wait_for(file.stem());
   return wait_for("Up to date");
 }
 

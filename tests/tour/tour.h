@@ -49,6 +49,8 @@ class Tour {
   // How most tours begin.
   Tour& create_account();  // Ada, ada@example.org
   Tour& add_books();       // "Emma" and five more EPUBs, and the PDF "A Walk by the Sea"
+  // The catalog, with the books of local/sample/books.h.
+  Tour& add_sample_books();
 
  private:
   void until(const std::string& what, const std::function<bool()>& there);

@@ -58,7 +58,7 @@ class Kobo : public testing::Test, public KoboFiles {
   }
 
   static devices::SendRequest request(const std::string& title, const std::string& text = "Once.") {
-    const std::string bytes = local::reader_book(title, "Ada O'Neil", {{"One", {text}}});
+    const std::string bytes = local::sample::epub(title, "Ada O'Neil", {{"One", {text}}});
     return {.format = BookFormat::epub,
             .metadata = {title, {{"Ada O'Neil"}}},
             .source = devices::bytes_source(bytes),

@@ -43,7 +43,7 @@ class EveryReader : public testing::TestWithParam<const char*> {
   devices::SendRequest request(const std::string& title, const std::string& text,
                                const std::string& author = "Ada Ek") {
     const bool is_kindle = device->info().vendor == model::Vendor::amazon;
-    std::string bytes = local::reader_book(title, author, {{"One", {text}}});
+    std::string bytes = local::sample::epub(title, author, {{"One", {text}}});
     if (is_kindle) bytes = convert::to_azw3(bytes, [](float) {}, {}).bytes;
     return {.format = is_kindle ? model::BookFormat::azw3 : model::BookFormat::epub,
             .metadata = {title, {{author}}},
