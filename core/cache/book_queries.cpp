@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/cache/book_rows.h"
 #include "core/cache/cache.h"
@@ -42,21 +43,28 @@ std::optional<model::BookSummary> Cache::book_of_work(const Id& work) const {
                           {work.text()}));
 }
 
+// The full-text index knows the words of ASCII names exactly. It may split other names elsewhere than our keys do, so
+// those have indexes of their own, which are read through.
 std::vector<model::BookSummary> Cache::books_with(const BookClues& clues) const {
+  std::string match = R"("")";  // finds nothing
+  const auto add_word = [&](const std::string& column, const std::string& word) {
+    if (std::ranges::all_of(word, [](char c) { return core::is_letter(c) || core::is_digit(c); }))
+      match += " OR " + column + ":\"" + word + '"';
+  };
+  for (const std::string& word : clues.in_author) add_word("authors", word);
+  if (clues.in_series) add_word("series", *clues.in_series);
+
   std::string ids =
       "SELECT id FROM books WHERE json_valid(doc) AND json_extract(doc, '$.work_id') IN (SELECT value FROM "
-      "json_each(?))";
+      "json_each(?)) UNION SELECT id FROM books_fts WHERE books_fts MATCH ? "
+      "UNION SELECT book_id FROM json_each(?) piece CROSS JOIN book_authors INDEXED BY book_authors_not_ascii "
+      "WHERE length(name_fold) < length(CAST(name_fold AS BLOB)) AND instr(name_fold, piece.value)";
   const std::string works = json::encode(clues.works), in_author = json::encode(clues.in_author);
-  std::vector<core::SqlValue> values{works};
-  if (!clues.in_author.empty()) {
-    ids +=
-        " UNION SELECT book_id FROM book_authors WHERE rowid IN (SELECT a.rowid FROM json_each(?) piece "
-        "CROSS JOIN book_authors a INDEXED BY book_authors_name WHERE instr(a.name_fold, piece.value))";
-    values.emplace_back(in_author);
-  }
+  std::vector<core::SqlValue> values{works, match, in_author};
   if (clues.in_series) {
     ids +=
-        " UNION SELECT id FROM books INDEXED BY books_series WHERE series_fold IS NOT NULL AND instr(series_fold, ?)";
+        " UNION SELECT id FROM books INDEXED BY books_series_not_ascii "
+        "WHERE length(series_fold) < length(CAST(series_fold AS BLOB)) AND instr(series_fold, ?)";
     values.emplace_back(*clues.in_series);
   }
   return read_books(*lists_.lock(), "WHERE +b.deleted = 0 AND b.id IN (" + ids + ") ORDER BY " + order_by({}), values);

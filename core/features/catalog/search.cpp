@@ -76,10 +76,10 @@ class CatalogSearch final : public interface::CatalogSearchClient {
   }
 
   Outcome run(const std::string& query, const Plan& plan, const Stop& stop) {
-    const auto account = context_.accounts.current();
     const std::string key = core::lower(query);
     if (auto hits = plan.recalls ? live_.recall(key) : std::nullopt)
-      return catalog_outcome(*account->cache, query, *std::move(hits), true, CatalogAnswer::arrived);
+      return catalog_outcome(*context_.accounts.current()->cache, query, *std::move(hits), true,
+                             CatalogAnswer::arrived);
 
     Live::Hits hits;
     CatalogAnswer answer = CatalogAnswer::to_come;
@@ -93,7 +93,8 @@ class CatalogSearch final : public interface::CatalogSearchClient {
                                                                                : CatalogAnswer::arrived;
     }
     if (answer == CatalogAnswer::arrived) live_.remember(key, hits);
-    return catalog_outcome(*account->cache, query, std::move(hits), false, answer, plan.gives_up);
+    // The library is that of now: another reader may have signed in during the waits.
+    return catalog_outcome(*context_.accounts.current()->cache, query, std::move(hits), false, answer, plan.gives_up);
   }
 
   const Context context_;

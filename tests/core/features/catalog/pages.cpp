@@ -1,6 +1,7 @@
 // Pages of the catalog through their interfaces, with every answer of the service decided here.
 #include <gtest/gtest.h>
 
+#include <latch>
 #include <random>
 
 #include "core/features/catalog/series.h"
@@ -133,8 +134,9 @@ TEST_F(CatalogPages, TheCopiesOfASeriesAreThoseOfAWalkOverAllBooks) {
   const unsigned seed = std::random_device()();
   SCOPED_TRACE(seed);
   std::mt19937 random(seed);
-  const std::vector<std::string> names{"Ann Lee", "ANN-LEE (ed.)", "Ann Leeds", "The Saga", "saga: more", "(x)",
-                                       "[y]",     "ΟΔΟΣ.Α",        "οδος α",    "Émile",    "100%_"};
+  const std::vector<std::string> names{
+      "Ann Lee", "ANN-LEE (ed.)", "Ann Leeds",   "The Saga", "saga: more", "(x)", "[y]",         "ΟΔΟΣ.Α", "οδος α",
+      "Émile",   "100%_",         "E\u0301mile", "e mile",   "Ann’Lee",    "OR",  "ann \"lee\"", "Σ"};
   const std::vector<Id> works{Id::random(), Id::random(), Id::random()};
   const auto any = [&](const auto& all) { return all[random() % all.size()]; };
   for (int round = 0; round < 20; ++round) {
@@ -223,6 +225,17 @@ TEST_F(CatalogPages, AMissingPortraitIsAskedForOnceAndALateOneIsNotTheNextReader
   EXPECT_FALSE(pages.authorPhotoPath(other));
 }
 
+TEST_F(CatalogPages, ALateCoverOfAWorkIsNotTheNextReaders) {
+  give(work_path, model::Work{.id = id, .cover = {{id}}});
+  service.answer_next("GET", "/v1/catalog/covers/" + id.text(), [&](local::Visit& visit) {
+    change_account();
+    visit.answer(200, plain_png(2, 3, 0, "x"));
+  });
+  loop.result(clients.covers->fetchWorkCover(id, CoverSize::cover));
+  ASSERT_EQ(core.accounts.current()->folder, folder / "other");
+  EXPECT_FALSE(clients.covers->workCoverPath(id, CoverSize::cover));
+}
+
 struct LiveCatalogSearch : CatalogPages {
   void will_find(std::optional<model::ProviderSearchState> state = {}) {
     give("/v1/catalog/search", model::CatalogSearchPage{{{.id = id, .title = "Salt"}}, state});
@@ -272,6 +285,50 @@ TEST_F(LiveCatalogSearch, AnAnswerThatIsOvertakenIsNoError) {
   EXPECT_EQ(get(search.retryCatalogSearch("salt")).kind, Outcome::superseded);
   answer("/v1/catalog/search", 500);
   EXPECT_NE(failure(search.retryCatalogSearch("salt")), "");
+}
+
+TEST_F(LiveCatalogSearch, HitsAreNotMarkedWithTheBooksOfTheReaderBefore) {
+  const Id book = add_book(
+      {{"title", "Salt"}, {"catalog_link", json::to_value(model::CatalogLinkValue{Id::random(), id, "user"})}});
+  will_find();
+  EXPECT_EQ(get(search.retryCatalogSearch("salt")).items.at(0).library_book_id, book);
+  service.answer_next("GET", "/v1/catalog/search", [&](local::Visit& visit) {
+    change_account();
+    visit.answer(200, json::encode(model::CatalogSearchPage{{{.id = id, .title = "Salt"}}}));
+  });
+  EXPECT_FALSE(get(search.retryCatalogSearch("salt")).items.at(0).library_book_id);
+}
+
+TEST_F(LiveCatalogSearch, HoweverAnswersAndKeystrokesCrossOnlyTheNewestGivesResults) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE(seed);
+  std::mt19937 random(seed);
+  for (int round = 0; round < 10; ++round) {
+    std::latch typed(1);
+    const unsigned overtaken = random() % 4;
+    std::latch answered(overtaken);
+    for (unsigned i = 0; i < overtaken; ++i) {
+      std::latch arrived(1);
+      service.answer_next("GET", "/v1/catalog/search", [&, status = random() % 2 ? 200 : 500](local::Visit& visit) {
+        arrived.count_down();
+        typed.wait();
+        answered.count_down();
+        visit.answer(status, json::encode(model::CatalogSearchPage{}));
+      });
+      start(search.retryCatalogSearch("old"));
+      arrived.wait();
+      if (random() % 2) start(search.searchCatalog("never asked"));
+    }
+    will_find();
+    const auto& newest = start(search.retryCatalogSearch("salt"));
+    if (random() % 2) loop.until([&] { return newest.has_value(); });
+    typed.count_down();
+    answered.wait();
+    until_all_answer();
+    EXPECT_EQ(newest->items.size(), 1);
+    answers.pop_back();
+    for (const auto& answer : std::exchange(answers, {})) EXPECT_EQ(answer->kind, Outcome::superseded);
+  }
 }
 
 TEST_F(LiveCatalogSearch, WaitsHalfAMinuteForWhatIsToCome) {
