@@ -18,7 +18,7 @@ struct CoverStore::Entry {
     std::string path;
     double pixels = 0;
   };
-  core::Id book;
+  CoverKey key;
   CoverSize size;
   CoverSlot slot{};
   int interested = 0;        // views
@@ -44,16 +44,16 @@ CoverStore::~CoverStore() {
   for (auto& [key, entry] : entries_) stop(*entry);
 }
 
-CoverStore::Entry& CoverStore::entry(const core::Id& book, CoverSize size) {
-  auto& entry = entries_[{book, size}];
-  if (!entry) entry = std::make_unique<Entry>(book, size);
+CoverStore::Entry& CoverStore::entry(const CoverKey& key, CoverSize size) {
+  auto& entry = entries_[{key, size}];
+  if (!entry) entry = std::make_unique<Entry>(key, size);
   return *entry;
 }
 
-CoverSlot& CoverStore::slot(const core::Id& book, CoverSize size) { return entry(book, size).slot; }
+CoverSlot& CoverStore::slot(const CoverKey& key, CoverSize size) { return entry(key, size).slot; }
 
-Action CoverStore::want(const core::Id& book, CoverSize size, double pixels) {
-  Entry& wanted = entry(book, size);
+Action CoverStore::want(const CoverKey& key, CoverSize size, double pixels) {
+  Entry& wanted = entry(key, size);
   unseen_.erase(wanted.left);
   ++wanted.interested;
   wanted.wanted = std::max(wanted.wanted, pixels);
@@ -61,18 +61,23 @@ Action CoverStore::want(const core::Id& book, CoverSize size, double pixels) {
   return [this, &wanted] { leave(wanted); };
 }
 
+interface::CoverClient::Path CoverStore::pathOf(const Entry& entry) const {
+  const auto& [id, isWork] = entry.key;
+  return isWork ? client_.workCoverPath(id, entry.size) : client_.coverPath(id, entry.size);
+}
+
 // Loads what the views of this cover need and do not have.
 void CoverStore::look(Entry& entry) {
   if (entry.interested == 0) return;
-  if (const auto path = client_.coverPath(entry.book, entry.size)) return decode(entry, path->string());
+  if (const auto path = pathOf(entry)) return decode(entry, path->string());
   if (entry.fetch) return;
   entry.fetch = std::make_unique<Job>();
-  entry.fetch->run(client_.fetchCover(entry.book, entry.size),
+  entry.fetch->run(entry.key.isWork ? client_.fetchWorkCover(entry.key.id, entry.size)
+                                    : client_.fetchCover(entry.key.id, entry.size),
                    [this, &entry](const core::Result<interface::CoverClient::Path>& found) {
                      entry.fetch.reset();
                      // Another cover may have come since it was fetched.
-                     if (found && *found)
-                       decode(entry, client_.coverPath(entry.book, entry.size).value_or(**found).string());
+                     if (found && *found) decode(entry, pathOf(entry).value_or(**found).string());
                    });
 }
 
@@ -130,12 +135,20 @@ std::optional<core::Id> CoverStore::bookOf(const core::Id& work) const {
   return work ? client_.coverBook(work) : std::nullopt;
 }
 
+std::optional<CoverKey> CoverStore::keyOf(const std::optional<core::Id>& book,
+                                          const std::optional<core::Id>& work) const {
+  if (book) return *book;
+  if (!work || !*work) return {};
+  const auto copy = bookOf(*work);
+  return CoverKey(copy.value_or(*work), !copy);
+}
+
 View BookCover::body() const {
   const double height = width / QvlTokens::coverAspect;
   CoverStore* const store = covers;
-  const std::optional<core::Id> id = book || !work || !store ? book : store->bookOf(*work);
+  const auto id = store ? store->keyOf(book, work) : std::nullopt;
   View cover = View(CoverPlaceholder{title, author, showsTitle}).frame(width, height);
-  if (store && id) {
+  if (id) {
     Picture picture = store->slot(*id, size).picture;
     if (!picture) picture = store->slot(*id, CoverSize::thumbnail).picture;  // until the large one is there
     if (picture) cover = Image(picture, width, height);

@@ -19,6 +19,14 @@ struct CoverSlot {
   Prop<std::optional<Color>> tint{};  // its mean colour; stays when the picture is let go
 };
 
+// Whose cover: a book's, or the catalog's of a work.
+struct CoverKey {
+  CoverKey(const core::Id& of, bool work = false) : id(of), isWork(work) {}
+  core::Id id;
+  bool isWork;
+  auto operator<=>(const CoverKey&) const = default;
+};
+
 // Covers as pictures. They go, oldest first, when those that no view shows pass the budget.
 class CoverStore {
  public:
@@ -26,14 +34,17 @@ class CoverStore {
 
   CoverStore(interface::CoverClient&, view::Decoder&);
   ~CoverStore();
-  CoverSlot& slot(const core::Id& book, interface::CoverSize);
+  CoverSlot& slot(const CoverKey&, interface::CoverSize);
   // Loads the picture, at least so many pixels high. The function returned ends the interest.
-  Action want(const core::Id& book, interface::CoverSize, double pixels);
+  Action want(const CoverKey&, interface::CoverSize, double pixels);
   std::optional<core::Id> bookOf(const core::Id& work) const;
+  // Of the book, else of the library's copy of the work, else of the work.
+  std::optional<CoverKey> keyOf(const std::optional<core::Id>& book, const std::optional<core::Id>& work) const;
 
  private:
   struct Entry;
-  Entry& entry(const core::Id& book, interface::CoverSize);
+  Entry& entry(const CoverKey&, interface::CoverSize);
+  interface::CoverClient::Path pathOf(const Entry&) const;
   void look(Entry&);
   void decode(Entry&, const std::string& path);
   void leave(Entry&);
@@ -43,7 +54,7 @@ class CoverStore {
 
   interface::CoverClient& client_;
   view::Decoder& decoder_;
-  std::map<std::pair<core::Id, interface::CoverSize>, std::unique_ptr<Entry>> entries_;
+  std::map<std::pair<CoverKey, interface::CoverSize>, std::unique_ptr<Entry>> entries_;
   std::map<std::uint64_t, Entry*> unseen_;  // with a picture that no view shows, by when the last one left
   std::uint64_t left_ = 0;
   std::size_t bytes_ = 0;  // of all pictures

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "app/ui/account/settings_model.h"
+#include "app/ui/book/enrichment.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/model.h"
 #include "app/ui/reader/model.h"
@@ -98,6 +99,7 @@ void Browse::reload(unsigned parts) {
     if (parts & marks)
       for (const auto& [id, reader] : library_.readers()) reader->marksVersion = reader->marksVersion.peek() + 1;
     if (parts & models) library_.reloadModels();
+    if (parts & (facets | pending)) library_.get<LibraryChanges>().rise();  // not when only the question is another
     if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(false);
   });
 }

@@ -193,6 +193,7 @@ class Reading final : public interface::ReadingClient {
     return context_.now([&](Account& account) {
       BookReading reading = book_reading(account, book);
       model::BookReadingInfo info{reading.status, reading.started_at, reading.finished_at, {}};
+      info.progress = reading.progress;
       for (model::ReadingProgress& progress : reading.sources) {
         std::string name = source_name(account, progress);
         info.sources.push_back({std::move(progress), std::move(name)});

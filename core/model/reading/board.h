@@ -43,6 +43,7 @@ struct ReadingSource {
 struct BookReadingInfo {
   std::optional<std::string> status, started_at, finished_at;
   std::vector<ReadingSource> sources;
+  std::optional<ReadingProgress> progress;  // the one that its card shows
   bool operator==(const BookReadingInfo&) const = default;
 };
 

@@ -1,0 +1,34 @@
+#pragma once
+// What the pages of books, works, authors and series have in common.
+
+#include "app/ui/design/tokens.h"
+#include "core/base/ids.h"
+
+namespace app {
+
+inline constexpr double widePage = 900;  // points, from which a page has its wide layout
+
+// A column that scrolls, on a wash of colour. Its parts stand 48 points apart.
+struct PageFrame {
+  Color tint;
+  std::function<Views(bool wide)> parts;
+  View index{};                     // beside a wide page; stays while that scrolls
+  Binding<std::string> scrollTo{};  // set to the id of a part
+  View body() const;
+};
+
+// The mean colour of a cover once it is there, else that of its placeholder. Called within a body.
+Color coverTint(const std::optional<core::Id>& book, const std::optional<core::Id>& work, const std::string& title);
+
+// A picture and lines about it: side by side when wide, else in the middle below each other.
+View PageHero(bool wide, const View& picture, const Views& lines);
+
+// The first of some paragraphs, with "More" and "Less" when there are others.
+struct Paragraphs {
+  std::vector<std::string> paragraphs;
+  std::size_t preview = 2;
+  State<bool> expanded{false};
+  View body() const;
+};
+
+}  // namespace app
