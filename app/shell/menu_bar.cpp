@@ -1,6 +1,7 @@
 #include "app/shell/menu_bar.h"
 
 #include "app/shell/focused_text.h"
+#include "app/ui/library/palette.h"
 #include "view/menu_row.h"
 
 namespace shell {
@@ -71,7 +72,8 @@ View MenuBar::body() const {
               Divider(), Toggle("Sidebar", model.navigation.showSidebar.bind()).shortcut("Ctrl+Alt+S"),
               Toggle("Inspector", model.navigation.showInspector.bind()).shortcut("Ctrl+Alt+I")}),
         menu("Go",
-             {go("Library", "Ctrl+1", SidebarItem::library), go("Suggestions", "Ctrl+2", SidebarItem::suggestions)}),
+             {item("Command Palette…", "Ctrl+K", [&model] { model.get<Palette>().shown = true; }), Divider(),
+              go("Library", "Ctrl+1", SidebarItem::library), go("Suggestions", "Ctrl+2", SidebarItem::suggestions)}),
     };
   } else {
     menus = {menu("File", {choices, Divider(), quitting}), edit};

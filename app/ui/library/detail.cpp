@@ -1,4 +1,5 @@
 #include "app/ui/design/toast_view.h"
+#include "app/ui/library/palette.h"
 #include "app/ui/library/views.h"
 
 namespace app {
@@ -81,6 +82,9 @@ struct Tools {
         .disabled(library.sync.isSyncing)
         .shortcut("Ctrl+Shift+R");
   }
+  Action showPalette() const {
+    return [this] { library.get<Palette>().shown = true; };
+  }
 
   View wide() const {
     Browse& browse = library.browse;
@@ -89,8 +93,9 @@ struct Tools {
                     sortMenu(browse, Icon("arrow.up.arrow.down")).label("Sort").tooltip("Sort"),
                     groupMenu(browse, Icon("rectangle.3.group")).label("Group By").tooltip("Group By")});
     });
-    return HStack({.gap = 8}, {search().frame(260), arrange, own(), import(), sync(), inspectorButton(library),
-                               accountMenu(library)});
+    return HStack({.gap = 8},
+                  {search().frame(260), arrange, own(), import(), sync(), tool("command", "Commands", showPalette()),
+                   inspectorButton(library), accountMenu(library)});
   }
   // What does not fit stands in one menu.
   View narrow() const {
@@ -104,7 +109,8 @@ struct Tools {
              {arrange, Button(Label("Import", "plus"), [this] { library.imports.choose(); }).shortcut("Ctrl+O"),
               Button(Label("Sync", "arrow.triangle.2.circlepath"), [this] { library.sync.syncNow(); })
                   .disabled(library.sync.isSyncing)
-                  .shortcut("Ctrl+Shift+R")});
+                  .shortcut("Ctrl+Shift+R"),
+              Button(Label("Commands", "command"), showPalette())});
     return HStack({.gap = 8}, {search().limit({.min_w = 100, .max_w = 260}), own(), more.label("More").tooltip("More"),
                                inspectorButton(library), accountMenu(library)});
   }

@@ -3,6 +3,7 @@
 
 #include "app/ui/account/sign_in.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/palette.h"
 #include "app/ui/library/views.h"
 #include "core/base/text.h"
 
@@ -80,6 +81,8 @@ struct SignedIn {
             },
             dropping.bind())
         .overlay(frame, Center, false)
+        .sheet(library.get<Palette>().shown.bind(), [this] { return CommandPalette{library}; },
+               {.width = 480, .height = 380})
         .sheet(library.edits.showNewShelf.bind(), [this] { return NewShelf{library}; }, {.width = 480})
         .alert({[this] { return !library.edits.pendingDeletion->empty(); },
                 [this](bool) { library.edits.pendingDeletion = Edits::Books(); }},

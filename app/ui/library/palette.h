@@ -1,0 +1,43 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "app/job.h"
+#include "app/ui/library/model.h"
+
+namespace app {
+
+struct PaletteCommand {
+  std::string id, title;
+  const char* symbol;
+  Action run;
+};
+
+// What is typed into the command palette, and the books that it finds. Both are forgotten when it closes.
+class Palette final : public AccountModel {
+ public:
+  explicit Palette(LibraryModel&);
+  static constexpr std::size_t mostBooks = 8;
+
+  Prop<bool> shown{false};
+  Prop<std::string> text{};
+  Prop<std::vector<model::BookSummary>> books{};  // of an earlier text while the search runs
+
+  void run(Action command);  // after closing
+  void openFirstBook();      // of the present text, so perhaps only when its search has ended
+
+ private:
+  void search();
+
+  LibraryModel& library_;
+  bool is_searching_ = false, opens_first_ = false;
+  Job job_;
+};
+
+// A sheet.
+struct CommandPalette {
+  LibraryModel& library;
+  View body() const;
+};
+
+}  // namespace app

@@ -1,0 +1,133 @@
+#include "app/ui/library/palette.h"
+
+#include "tests/app/ui/library/screen.h"
+
+using namespace app;
+
+namespace {
+
+struct PaletteTest : Screen {
+  Palette& palette = library.get<Palette>();
+  Probe window{LibraryWindow{root}, {1400, 900}};
+
+  Probe& type(const std::string& text) {
+    if (!window.hasSheet()) window.press("Commands");
+    window.sheet().type("palette-field", text);
+    settle(window);
+    return window.sheet();
+  }
+  void enter(const std::string& text) {
+    type(text).submit("palette-field");
+    settle(window);
+  }
+  static void collect(const Spoken& element, std::vector<std::string>& titles) {
+    if (element.role == Role::button) return titles.push_back(element.label);
+    for (const Spoken& child : element.children) collect(child, titles);
+  }
+  std::vector<std::string> rows() {
+    std::vector<std::string> titles;
+    collect(semantics(window.sheet().tree().root()), titles);
+    return titles;
+  }
+  void add(const std::string& title, const std::string& author) {
+    model::BookSummary& book = fakes.library.books.emplace_back();
+    book.id = fakes.library.new_id();
+    book.metadata.title = title;
+    book.metadata.authors = {{author, {}}};
+  }
+  bool isOpen(int book) {
+    const Page* page = library.navigation.top();
+    return page ? page->isOf(fakes::id(book)) : opened == std::vector{fakes::id(book)};
+  }
+};
+
+TEST_F(PaletteTest, ListsTheCommandsThatHoldTheTextAndThenBooks) {
+  add("", "Émile Zola");
+  add("Ιθάκη", "Οδυσσέας");
+  fakes.library.shelves = {{.id = fakes::id(50), .name = "Unread"}};
+  library.browse.reload();
+  settle(window);
+  const std::pair<const char*, std::vector<std::string>> cases[] = {
+      {"  sync now\t", {"Sync Now"}},
+      {"shelf", {"New Smart Shelf…", "Shelf: Unread"}},
+      {"series", {"Series: River Saga"}},
+      {"show", {"Show Table", "Show Inspector"}},
+      {"EMILE", {"Author: Émile Zola"}},
+      {"zola", {"Author: Émile Zola", "Open “Processing…”"}},
+      {"r: ΟΔΥΣ", {"Author: Οδυσσέας"}},
+      {"salt", {"Open “The Salt Road”"}},
+      {"go-library", {}},
+      {"?", {}},
+  };
+  for (const auto& [text, titles] : cases) {
+    type(text);
+    EXPECT_EQ(rows(), titles) << text;
+  }
+
+  const int searches = fakes.library.asked("search");
+  type(" \t");
+  const auto all = rows();
+  ASSERT_GE(all.size(), 10u);
+  EXPECT_EQ(std::vector(all.begin(), all.begin() + 9),
+            (std::vector<std::string>{"Sync Now", "Import Books…", "Show Table", "Show Inspector", "New Smart Shelf…",
+                                      "Go to Library", "Go to Suggestions", "Shelf: Unread", "Series: River Saga"}));
+  EXPECT_EQ(fakes.library.asked("search"), searches);
+}
+
+TEST_F(PaletteTest, ListsEightBooksAtMostAndNoneOfAFailedSearch) {
+  for (int i = 0; i < 12; ++i) add("Tide " + std::to_string(i), "Bo Berg");
+  type("tide");
+  EXPECT_EQ(rows().size(), 8u);
+  fakes.library.errors["search"] = {core::ErrorCategory::internal, "Damaged."};
+  enter("tid");
+  EXPECT_TRUE(rows().empty());
+  EXPECT_TRUE(palette.shown);
+  EXPECT_FALSE(root.lastError);
+}
+
+TEST_F(PaletteTest, FollowsTheLibraryWhileItIsOpen) {
+  type("author: d");
+  add("Ice", "Dora Holm");
+  library.browse.reload();
+  settle(window);
+  EXPECT_EQ(rows(), std::vector<std::string>{"Author: Dora Holm"});
+}
+
+TEST_F(PaletteTest, ReturnOrAClickClosesItAndRunsTheCommand) {
+  enter("show");
+  EXPECT_FALSE(window.hasSheet());
+  EXPECT_EQ(library.browse.layout, Browse::Layout::table);
+  type("show").press("Show Covers");
+  EXPECT_EQ(library.browse.layout, Browse::Layout::grid);
+  enter("river");
+  EXPECT_EQ(library.navigation.selection, (SidebarItem{SidebarItem::series, "River Saga"}));
+  enter("new sm");
+  EXPECT_TRUE(window.sheet().has("Query"));
+}
+
+TEST_F(PaletteTest, ReturnWaitsForTheBooksOfWhatWasTypedLast) {
+  type("salt");
+  fakes.library.hold("search");
+  type("clouds");
+  enter("winter");
+  EXPECT_TRUE(palette.shown);
+  fakes.library.release("search");
+  loop.until([&] { return !palette.shown.peek(); });
+  EXPECT_TRUE(isOpen(2));
+}
+
+TEST_F(PaletteTest, EscapeRunsNothingAlsoAfterAReturnThatWaits) {
+  fakes.library.hold("search");
+  enter("winter");
+  window.sheet().key("Escape");
+  EXPECT_FALSE(window.hasSheet());
+  fakes.library.release("search");
+  window.press("Commands");
+  EXPECT_EQ(window.sheet().find("palette-field").value, "");
+  type("salt");
+  EXPECT_TRUE(palette.shown);
+  EXPECT_TRUE(opened.empty());
+  EXPECT_FALSE(library.navigation.top());
+}
+
+}  // namespace
