@@ -138,6 +138,8 @@ class Translation {
         bind(std::visit([](const auto& operand) { return core::SqlValue(operand); }, compare.value));
     switch (compare.field) {
       case Field::author: return {in_authors(matches("name_fold", op, value))};
+      case Field::series:  // coalesce would hide its index
+        return {"(b.series_fold IS NOT NULL AND " + matches("b.series_fold", op, value) + ")"};
       case Field::tag: return {in_sets("'tags'", matches("element_fold", op, value))};
       case Field::genre: return {in_sets("'genres'", matches("element_fold", op, value))};
       case Field::collection: return {in_sets("'collections'", matches("element_fold", op, value))};
