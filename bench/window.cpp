@@ -7,6 +7,7 @@
 #include "app/shell/desktop.h"
 #include "app/shell/main_loop.h"
 #include "app/ui/design/icons.h"
+#include "app/ui/library/palette.h"
 #include "app/ui/library/views.h"
 #include "bench/bench.h"
 #include "core/base/files.h"
@@ -104,7 +105,7 @@ void Reader::add_books(int count, const std::string& cover) {
   for (int i = 1; i <= count; ++i) {
     json::Value::Object fields{
         {"metadata", json::Value::Object{{"title", words(3, 10'000)},
-                                         {"authors", json::Value::List{json::Value::Object{{"name", words(2, 100)}}}},
+                                         {"authors", json::Value::List{json::Value::Object{{"name", words(2, 150)}}}},
                                          {"description", words(50, 10'000)}}},
         {"status", "ready"}};
     if (!cover.empty()) {
@@ -218,6 +219,32 @@ void search(Application& application, Program& program) {
   }
 }
 
+void palette(Application& application, Program& program) {
+  app::Palette& palette = program.library.get<app::Palette>();
+  const auto rest = [&] { until([&] { return program.surface().idle(); }); };
+  until([&] { return !program.library.browse.authors->empty(); });
+  for (const std::string typed : {"w", "word12", "word123 word4"}) {
+    const double query = bench::best([&] { bench::keep(wait(program.open.client.search(typed))); });
+    double answer = 1e9, turn = 1e9;
+    for (int run = 0; run < 5; ++run) {
+      application.longest_turn = 0;
+      palette.shown = true;
+      rest();
+      program.time.start();
+      palette.text = typed;
+      until([&] { return !palette.books->empty(); });
+      rest();
+      answer = std::min(answer, milliseconds(program.time));
+      turn = std::min(turn, application.longest_turn);
+      palette.shown = false;
+      rest();
+    }
+    const std::string authors = std::to_string(program.library.browse.authors->size());
+    bench::report(("palette, " + authors + " authors: " + typed).c_str(), answer, query, 1.2);
+    bench::report("    longest turn, with its opening", turn, 16);
+  }
+}
+
 std::vector<std::string> write_books(const std::filesystem::path& folder) {
   std::vector<std::string> paths;
   for (int i = 0; i < files; ++i) {
@@ -264,6 +291,7 @@ int main(int count, char** arguments) {
   {
     Program program(large);
     search(application, program);
+    palette(application, program);
   }
 
   const std::vector<std::string> books = write_books(folder.path);
