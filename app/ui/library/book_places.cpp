@@ -1,6 +1,7 @@
 // The places that list books: all of them, those of a shelf, and those with an author, series, genre or tag.
 #include <algorithm>
 
+#include "app/ui/catalog/views.h"
 #include "app/ui/design/empty.h"
 #include "app/ui/library/views.h"
 
@@ -107,6 +108,10 @@ struct Facets final : BookPlace {
                  }});
   }
   std::optional<BrowseScope> scope(const std::string& name) const override { return BrowseScope{of, name}; }
+  View content(const std::string& name) override {
+    const bool has_page = of == BrowseScope::author && library.clients.book_page;
+    return has_page ? AuthorPageView(library, name) : BookPlace::content(name);
+  }
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/views.h"
+#include "core/interface/book_page.h"
 #include "core/interface/reading.h"
 
 namespace app {
@@ -117,6 +118,25 @@ static View coverGrid(LibraryModel& library, double room, std::size_t count,
                    }});
 }
 
+// With a link once the catalog's id of the series is found.
+struct SeriesHeader {
+  LibraryModel& library;
+  GroupHeader header;
+  State<std::optional<core::Id>> series{};
+
+  View body() const {
+    GroupHeader shown = header;
+    if (*series) shown.openSeries = [this] { library.navigation.openSeries(header.title, series); };
+    return View(shown).task(std::pair(header.title, *library.browse.version), [this] {
+      const auto job = std::make_shared<Job>();
+      job->run(library.clients.book_page->seriesID(header.title), [found = series.bind()](const auto& id) {
+        if (id) found.set(*id);
+      });
+      return [job] { job->cancel(); };
+    });
+  }
+};
+
 static View groups(LibraryModel& library, double room) {
   const auto section = [&library](std::size_t i) -> const LibrarySection* {
     const auto& sections = library.browse.sections.peek();
@@ -126,14 +146,11 @@ static View groups(LibraryModel& library, double room) {
     const LibrarySection* group = section(i);
     if (!group) return {};
     const bool collapsed = library.browse.collapsedGroups->contains(group->key);
-    // Series have pages where books have them.
+    const GroupHeader header{group->title, group->countLabel(), collapsed,
+                             [&library, key = group->key] { library.browse.toggleCollapsed(key); }};
     const bool is_series = library.browse.groupBy.peek() == model::GroupKey::series && group->key != "none";
-    Action open_series;
-    if (is_series && library.clients.book_page)
-      open_series = [&library, name = group->title] { library.navigation.openSeries(name, {}); };
     return VStack({.gap = 24, .align = Leading},
-                  {GroupHeader{group->title, group->countLabel(), collapsed,
-                               [&library, key = group->key] { library.browse.toggleCollapsed(key); }, open_series},
+                  {is_series && library.clients.book_page ? View(SeriesHeader{library, header}) : View(header),
                    If(!collapsed, [&] {
                      return coverGrid(library, room, group->books.size(), [section, i](std::size_t book) {
                        const LibrarySection* now = section(i);

@@ -31,7 +31,7 @@ TEST_F(DetailTest, AnEmptyListSaysWhy) {
   const std::tuple<SidebarItem, std::string, std::string> cases[] = {
       {{SidebarItem::library}, "", "Your library starts here"},
       {{SidebarItem::library}, "zzz", "No Results for “zzz”"},
-      {{SidebarItem::author, "Ann Lee"}, "", "No books here yet"},
+      {{SidebarItem::tag, "sea"}, "", "No books here yet"},
       {{SidebarItem::collection, "Study"}, "", "Nothing on this shelf yet"},
       {{SidebarItem::collection, "Study"}, "tag:sf", "No Results for “tag:sf”"},
       {{SidebarItem::suggestions}, "", "No suggestions yet"},

@@ -1,0 +1,24 @@
+#include <algorithm>
+
+#include "app/ui/catalog/views.h"
+
+namespace app {
+
+View AuthorLinks(Navigator& navigator, const std::vector<std::string>& names, const std::vector<model::AuthorLink>& ids,
+                 const std::string& prefix) {
+  if (names.empty()) return {};
+  std::vector<Run> runs;
+  if (!prefix.empty()) runs.push_back({.text = prefix + ' ', .color = QvlColor::inkSecondary});
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    const std::string& name = names[i];
+    const auto link = std::ranges::find(ids, name, &model::AuthorLink::name);
+    const auto id = link == ids.end() ? std::nullopt : std::optional(link->author_id);
+    if (i > 0) runs.push_back({.text = i + 1 < names.size() ? ", " : i == 1 ? " and " : ", and "});
+    runs.push_back({.text = name, .color = QvlColor::accent, .action = [&navigator, name, id] {
+                      navigator.openAuthor(name, id);
+                    }});
+  }
+  return Text(std::move(runs)).fixed(false, true).hint("Opens the author's page");
+}
+
+}  // namespace app
