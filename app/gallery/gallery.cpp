@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/ui/book/views.h"
 #include "app/ui/design/empty.h"
 #include "app/ui/design/toast_view.h"
 #include "app/ui/library/views.h"
@@ -20,14 +21,16 @@ static interface::Clients clientsOf(fakes::FakeClients& fakes) {
   return fakes.clients();
 }
 
-Gallery::Gallery(After after) : root(clientsOf(fakes), {std::move(after), clock, outside, decoder, preferences}) {}
+Gallery::Gallery(After after)
+    : root(clientsOf(fakes), {std::move(after), clock, outside, decoder, preferences}),
+      book(bookPage(*library, fakes.library.books.front().id)) {}
 
 const std::vector<Page>& pages() {
   static const auto plain = [](View (*make)()) { return [make](Gallery&) { return make(); }; };
   static const auto nothing = [] {};
   static const std::vector<Page> all{
       {"Screens", "library", "Library", "books.vertical", [](Gallery& g) { return LibraryWindow{g.root}; }},
-      {"Screens", "book", "Book", "book", [](Gallery& g) { return BookScreen{g.book}; }},
+      {"Screens", "book", "Book", "book", [](Gallery& g) { return g.book->view(); }},
       {"Screens", "timeline", "Timeline", "house", [](Gallery& g) { return TimelineScreen{g.timeline}; }},
       {"Controls", "buttons", "Buttons and Menus", "square", plain(Buttons)},
       {"Controls", "choices", "Choices", "checkmark.square.fill", plain(Choices)},

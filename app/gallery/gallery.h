@@ -1,5 +1,5 @@
 #pragma once
-#include "app/gallery/book.h"
+#include "app/gallery/books.h"
 #include "app/gallery/timeline.h"
 #include "app/ui/library/app_model.h"
 #include "tests/fakes/clients.h"
@@ -27,7 +27,6 @@ struct Gallery {
   Prop<double> text{1}, width{0};  // width 0: as wide as the window
   Prop<bool> still{false}, sidebar{true};
 
-  std::shared_ptr<BookModel> book = std::make_shared<BookModel>();
   std::shared_ptr<TimelineModel> timeline = std::make_shared<TimelineModel>();
 
   // The program's own window, with all of books() in it. The main loop brings them.
@@ -38,6 +37,7 @@ struct Gallery {
   Preferences preferences;
   AppModel root;
   const std::shared_ptr<LibraryModel> library = root.library.peek();  // stays when the sample reader signs out
+  const std::shared_ptr<app::Page> book;
 };
 
 struct GalleryView {

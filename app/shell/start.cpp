@@ -32,8 +32,6 @@ namespace {
 
 // Features whose screens are still to come leave no trace in the window.
 interface::Clients with_screens(interface::Clients clients) {
-  clients.book_page = nullptr;
-  clients.highlights = nullptr;
   clients.custom_shelves = nullptr;
   clients.reading_year = nullptr;
   clients.reading_sessions = nullptr;

@@ -5,10 +5,8 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/views.h"
-#include "app/ui/reader/read_button.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
-#include "core/interface/reading.h"
 #include "core/interface/shelves.h"
 #include "core/model/library/texts.h"
 
@@ -37,8 +35,6 @@ View Header::body() const {
        If(book.size && *book.size >= 0, [&] { return Text(core::human_bytes(std::uint64_t(*book.size))); }),
        If(book.has_pending, [] { return Label("Not yet synced", "icloud.and.arrow.up"); }),
        If(note, [](std::string_view why) { return Label(std::string(why), "lock.fill").tag("book-protected"); })});
-  const auto reading = library->clients.reading ? library->clients.reading->bookReading(book.id)
-                                                : core::Result<model::BookReadingInfo>();
   return HStack({.gap = 8, .align = Top},
                 {View(BookCover{.book = book.id,
                                 .title = displayTitle(book),
@@ -47,8 +43,7 @@ View Header::body() const {
                                 .width = 72}),
                  VStack({.gap = 4, .align = Leading},
                         {Text(displayTitle(book)).font(Headline),
-                         VStack({.gap = 4, .align = Leading}, {facts}).font(Caption).color(QvlColor::inkSecondary),
-                         View(ReadButton{library, book.id, reading && !reading->sources.empty()}).padding(Top, 4)})
+                         VStack({.gap = 4, .align = Leading}, {facts}).font(Caption).color(QvlColor::inkSecondary)})
                      .fillWidth(Leading)})
       .padding(Vertical, 8);
 }

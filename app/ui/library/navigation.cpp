@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "app/ui/book/views.h"
+#include "app/ui/catalog/views.h"
 #include "app/ui/library/model.h"
 #include "core/base/text.h"
 #include "core/model/social/share.h"
@@ -41,34 +43,39 @@ void Navigation::push(std::shared_ptr<Page> page) {
   path.edit([&](auto& pages) { pages.push_back(std::move(page)); });
 }
 
-void Navigation::openBook(const core::Id& book) { openReader(book); }
+void Navigation::openBook(const core::Id& book) {
+  if (!library_.clients.book_page) return openReader(book);
+  push(bookPage(library_, book));
+}
 
-// The library's copy, else the work's page on the web site.
-void Navigation::openWork(const core::Id& work, const std::string& /*title*/) {
+// The library's copy, else the work's page.
+void Navigation::openWork(const core::Id& work, const std::string& title) {
   if (!work) return;
   if (library_.covers)
     if (const auto book = library_.covers->bookOf(work)) return openBook(*book);
-  job_.cancel();
-  job_.run(library_.clients.core->listBooks({}), [this, work](const core::Result<Browse::Books>& books) {
-    if (!books && books.error().is_cancelled) return;
-    if (books)
-      if (const auto book = std::ranges::find(*books, work, &model::BookSummary::work_id); book != books->end())
-        return openBook(book->id);
-    openOnWeb({model::ShareTarget::work, work.text()});
-  });
+  if (!library_.clients.book_page) return openOnWeb({model::ShareTarget::work, work.text()});
+  push(workPage(library_, work, title));
 }
 
 void Navigation::openOnWeb(const model::ShareTarget& target) {
   library_.surroundings.desktop.openAddress(model::web_page(target.path()));
 }
 
-void Navigation::openAuthor(const std::string& name, const std::optional<core::Id>&) {
-  if (const auto trimmed = core::trim(name); !trimmed.empty())
-    selection = SidebarItem{SidebarItem::author, std::string(trimmed)};
+void Navigation::openAuthor(const std::string& name, const std::optional<core::Id>& id) {
+  const SidebarItem item{SidebarItem::author, std::string(core::trim(name))};
+  if (item.name.empty()) return;
+  if (!library_.clients.book_page)
+    selection = item;
+  else if (top() || selection.peek() != item)
+    push(authorPage(library_, item.name, id));
 }
 
-void Navigation::openSeries(const std::string& name, const std::optional<core::Id>&) {
-  if (!name.empty()) selection = SidebarItem{SidebarItem::series, name};
+// The catalog's page, else the library's books of that series.
+void Navigation::openSeries(const std::string& name, const std::optional<core::Id>& id) {
+  if (id && *id && library_.clients.book_page) return push(seriesPage(library_, *id, name));
+  if (name.empty()) return;
+  path = std::vector<std::shared_ptr<Page>>();
+  selection = SidebarItem{SidebarItem::series, name};
 }
 
 void Navigation::openReader(const core::Id& book) {
@@ -91,6 +98,8 @@ bool Navigation::openLink(const std::string& address) {
   if (!target) return false;
   if (target->kind == model::ShareTarget::work)
     openWork(core::Id::parse(target->id), "");
+  else if (target->kind == model::ShareTarget::series && library_.clients.book_page)
+    openSeries("", core::Id::parse(target->id));
   else
     openOnWeb(*target);
   return true;

@@ -5,7 +5,6 @@
 #include <string_view>
 #include <vector>
 
-#include "app/job.h"
 #include "app/ui/design/tokens.h"
 #include "app/ui/library/places.h"
 #include "core/base/ids.h"
@@ -49,7 +48,7 @@ class Navigator {
  public:
   virtual ~Navigator() = default;
   virtual void push(std::shared_ptr<Page>) = 0;  // unless the page on top shows the same
-  virtual void openBook(const core::Id&) = 0;    // its page; while there are none, the reader
+  virtual void openBook(const core::Id&) = 0;    // its page; without a client for pages, the reader
   virtual void openWork(const core::Id&, const std::string& title) = 0;
   virtual void openAuthor(const std::string& name, const std::optional<core::Id>& = {}) = 0;
   virtual void openSeries(const std::string& name, const std::optional<core::Id>& = {}) = 0;
@@ -88,7 +87,6 @@ class Navigation final : public Navigator {
   void openOnWeb(const model::ShareTarget&);
 
   LibraryModel& library_;
-  Job job_;
 };
 
 }  // namespace app

@@ -64,6 +64,7 @@ View Face::body() const {
                   [this] { library.navigation.openReader(book); })
         .with(qvlPill({.prominent = true}))
         .tooltip(now.downloaded ? "Read this book" : "Download and read this book")
+        .tag("read-book")
         .fixed();
 
   const std::string why = model::reader_message(now).value_or("");

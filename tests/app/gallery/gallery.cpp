@@ -59,7 +59,7 @@ TEST_F(Stand, ARestlessReaderBreaksNoScreen) {
   SCOPED_TRACE("seed " + std::to_string(seed));
   std::mt19937 random(seed);
   const std::function<View()> screens[] = {
-      [&] { return LibraryWindow{gallery.root}; }, [&] { return BookScreen{gallery.book}; },
+      [&] { return LibraryWindow{gallery.root}; }, [&] { return gallery.book->view(); },
       [&] { return TimelineScreen{gallery.timeline}; }, [&] { return GalleryView{gallery}; }};
   for (const auto& screen : screens) {
     Probe window(screen(), {1280, 820});

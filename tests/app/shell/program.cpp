@@ -75,7 +75,7 @@ view::SurfaceWidget* window(const char* title) {
 
 std::optional<Seen> see(const std::string& label) {
   const auto look = [&](const auto& self, view::SurfaceWidget* where, const view::Spoken& from) -> std::optional<Seen> {
-    if (from.label.starts_with(label) && from.enabled) return Seen{where, from};
+    if ((from.label.starts_with(label) || from.tag == label) && from.enabled) return Seen{where, from};
     for (const view::Spoken& child : from.children)
       if (auto found = self(self, where, child)) return found;
     return {};
@@ -221,6 +221,7 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
     settings->close();
 
     await_sight("A Walk by the Sea").act("Open Book");
+    await_sight("read-book").press();
     view::SurfaceWidget* const pages = await([] { return window("A Walk by the Sea"); });
     await_sight("Page 1 of 3");
     key(pages, "PageDown");

@@ -2,12 +2,17 @@
 
 const tour::Stops stops([](tour::Tour& tour) {
   tour.create_account().add_books();
-  tour.act("Emma", "Open Book").window("Emma").wait_for("Position in book").picture("epub");
+  tour.act("Emma", "Open Book").press("read-book").window("Emma").wait_for("Position in book").picture("epub");
   tour.drag(0.3, 0.3, 0.6, 0.36).press("Note").type("Note", "Poor Miss Bates").picture("epub-note");
   tour.press("Done").wait_until_gone("Done").picture("epub-mark");
   tour.press("Text and Theme").picture("text-and-theme").key("Escape").press("Close Book");
 
-  tour.window("Quarrendel").act("A Walk by the Sea", "Open Book").window("A Walk by the Sea").wait_for("Page 1 of 3");
+  tour.window("Quarrendel")
+      .press("Back")
+      .act("A Walk by the Sea", "Open Book")
+      .press("read-book")
+      .window("A Walk by the Sea")
+      .wait_for("Page 1 of 3");
   tour.drag(0.3, 0.3, 0.6, 0.36)
       .context_menu("Page 1", "Add Note…")
       .press("Done")

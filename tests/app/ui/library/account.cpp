@@ -196,7 +196,6 @@ TEST_F(AccountChange, NothingWaitsOn) {
       {"me", [&] { root.library->account.refreshUser(); }},
       {"browse", [&] { root.library->browse.query = "salt"; }},
       {"browseGrouped", [&] { root.library->browse.groupBy = model::GroupKey::tag; }},
-      {"listBooks", [&] { root.library->navigation.openWork(fakes::id(77), "Emma"); }},
       {"authors", [&] { root.library->browse.reload(); }},
       {"collections", [&] { root.library->browse.reload(); }},
       {"sync", [&] { root.library->sync.start(); }},

@@ -41,11 +41,12 @@ TEST_F(CoverGridTest, AClickSelectsOneBookAndADoubleClickOpensIt) {
   page.press(light);
   EXPECT_EQ(*library.browse.selectedBooks, Ids{book(2)});
   EXPECT_TRUE(page.find(light).selected);
-  EXPECT_TRUE(opened.empty());
+  EXPECT_EQ(top(), "");
   page.doublePress(light);
-  EXPECT_EQ(opened, std::vector{fakes::id(2)});
+  EXPECT_EQ(top(), "book/" + book(2));
+  library.navigation.closePagesOf({fakes::id(2)});
   page.key("Return");
-  EXPECT_EQ(opened, (std::vector{fakes::id(2), fakes::id(2)}));
+  EXPECT_EQ(top(), "book/" + book(2));
 }
 
 TEST_F(CoverGridTest, OneCoverIsSelectedAtATimeAndItsMenuIsForItAlone) {

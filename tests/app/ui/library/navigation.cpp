@@ -13,26 +13,26 @@ TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
   const std::string here = fakes::id(1).text(), work = fakes::id(101).text(), other = fakes::id(900).text();
   const std::string site = "https://quarrendel.example/";
   const struct {
-    std::string link, book, page;
+    std::string link, shown, page;
   } cases[] = {
-      {"quarrendel://books/" + here, here, ""},
-      {"quarrendel://works/" + work, here, ""},
-      {site + "works/" + work + "?from=mail", here, ""},
-      {site + "works/" + other, "", site + "works/" + other},
+      {"quarrendel://books/" + here, "book/" + here, ""},
+      {"quarrendel://works/" + work, "book/" + here, ""},
+      {site + "works/" + work + "?from=mail", "book/" + here, ""},
+      {site + "works/" + other, "work/" + other, ""},
       {site + "reviews/" + other, "", site + "reviews/" + other},
       {"https://elsewhere.example/lists/" + other, "", site + "lists/" + other},
-      {"quarrendel://series/" + other, "", site + "series/" + other},
+      {"quarrendel://series/" + other, "series/" + other, ""},
       {site + "clubs/" + other, "", site + "clubs/" + other},
       {site + "clubs/join/0123456789abcdef#x", "", site + "clubs/join/0123456789abcdef"},
       {site + "@Ann_Lee", "", site + "@ann_lee"},
       {"quarrendel://goal", "", ""},
   };
-  for (const auto& [link, book, page] : cases) {
-    opened.clear();
+  for (const auto& [link, shown, page] : cases) {
+    library.navigation.path = std::vector<std::shared_ptr<Page>>();
     computer.desktop.asked.clear();
     EXPECT_TRUE(library.navigation.openLink(link)) << link;
     computer.wait(0s);
-    EXPECT_EQ(opened.empty() ? "" : opened[0].text(), book) << link;
+    EXPECT_EQ(top(), shown) << link;
     EXPECT_EQ(computer.desktop.asked.empty() ? "" : computer.desktop.asked[0], page.empty() ? "" : "open " + page)
         << link;
   }
@@ -48,33 +48,21 @@ TEST_F(NavigationTest, ALinkWaitsForTheSignInAndItsFirstSync) {
   fakes.library.hold("sync");
   root.signedIn();
   computer.wait(1s);
-  EXPECT_TRUE(opened.empty());
+  EXPECT_FALSE(root.library->navigation.top());
   fakes.library.release("sync");
-  loop.until([&] { return !opened.empty(); });
+  loop.until([&] { return root.library->navigation.top() != nullptr; });
+  EXPECT_EQ(root.library->navigation.top()->key(), "book/" + book(2));
+  root.library->navigation.closePagesOf({fakes::id(2)});
   root.signedIn();
   computer.wait(1s);
-  EXPECT_EQ(opened, std::vector{fakes::id(2)});
+  EXPECT_FALSE(root.library->navigation.top()) << "it is opened once";
 }
 
-TEST_F(NavigationTest, AWorkOpensTheFirstOfItsBooksByTitle) {
-  model::BookSummary copy = fakes.library.books[0];
-  copy.id = fakes::id(9);
-  copy.metadata.title = "A Salt Road";
-  fakes.library.books.push_back(copy);
-  interface::Clients clients = fakes.clients();
-  clients.covers = nullptr;
-  AppModel plain(clients, computer.surroundings(), {.openReader = [&](const core::Id& id) { opened.push_back(id); }});
-  plain.library->navigation.openWork(fakes::id(101), "");
-  loop.run_steps();
-  EXPECT_EQ(opened, std::vector{copy.id});
-}
-
-TEST_F(NavigationTest, AuthorsAndSeriesAreListed) {
+TEST_F(NavigationTest, AnAuthorHasAPageAndASeriesWithoutIdIsListed) {
   library.navigation.openAuthor(" Ann Lee\t", {});
-  EXPECT_EQ(library.navigation.selection, (SidebarItem{SidebarItem::author, "Ann Lee"}));
   library.navigation.openAuthor(" ", {});
   library.navigation.openSeries("", {});
-  EXPECT_EQ(library.navigation.selection->kind, SidebarItem::author);
+  EXPECT_EQ(top(), "author/Ann Lee");
   library.navigation.openSeries("River Saga", {});
   computer.wait(0s);
   EXPECT_EQ(library.browse.books->size(), 2u);

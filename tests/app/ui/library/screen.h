@@ -23,6 +23,7 @@ struct Screen : testing::Test {
   void settle(Probe& page) {  // until no answer is on its way
     for (int i = 0; i < 3; ++i) loop.run_steps(), page.settle();
   }
+  std::string top() const { return library.navigation.top() ? library.navigation.top()->key() : ""; }
   static std::string book(int number) { return fakes::id(number).text(); }
 };
 

@@ -69,7 +69,7 @@ TEST_F(BookTableTest, SeveralBooksHaveOneMenuAndReturnShowsTheInspector) {
   EXPECT_TRUE(page.contextMenu("A Field Guide to Clouds").has("Delete from Library"));
   page.key("Return");
   EXPECT_TRUE(library.navigation.showInspector);
-  EXPECT_TRUE(opened.empty());
+  EXPECT_EQ(top(), "");
 }
 
 TEST_F(BookTableTest, ADoubleClickOpensAndDeleteAsksForTheSelection) {
@@ -77,7 +77,7 @@ TEST_F(BookTableTest, ADoubleClickOpensAndDeleteAsksForTheSelection) {
   page.click({400, 600}).click({400, 600});
   EXPECT_FALSE(library.navigation.showInspector);
   page.doublePress("The Salt Road");
-  EXPECT_EQ(opened, std::vector{fakes::id(1)});
+  EXPECT_EQ(top(), "book/" + book(1));
   page.key("Delete");
   settle(page);
   EXPECT_FALSE(page.has("The Salt Road"));

@@ -1,0 +1,51 @@
+#include "app/ui/book/views.h"
+#include "app/ui/design/links.h"
+#include "app/ui/design/looks.h"
+#include "core/interface/catalog.h"
+
+namespace app {
+namespace {
+
+struct BuyModel {
+  BuyModel(interface::BuyClient& client, const core::Id& work) {
+    job.run(client.buyLinks(work), [this](const core::Result<model::BuyMenu>& found) {
+      if (found) menu = *found;
+    });
+  }
+  Prop<model::BuyMenu> menu{};
+  Job job;
+};
+
+struct BuyMenuButton {
+  LibraryModel& library;
+  core::Id work;
+  State<std::shared_ptr<BuyModel>> offers{};
+
+  View body() const {
+    const std::shared_ptr<BuyModel> known = offers;
+    if (!known)
+      return Spacer().frame(0, 0).onAppear([this] { offers = std::make_shared<BuyModel>(*library.clients.buy, work); });
+    const model::BuyMenu& menu = known->menu;
+    if (menu.items.empty()) return {};
+    const View items = ForEach(menu.items, [&](const model::BuyItem& item) {
+      return Button(Label(item.title + (item.detail.empty() ? "" : " · " + item.detail), item.symbol),
+                    [&outside = library.surroundings.desktop, link = webLink(item.url)] {
+                      if (link) outside.openAddress(*link);
+                    });
+    });
+    return Menu(Label("Buy", "cart"), {Section(menu.disclosure, {items})})
+        .with(qvlPill())
+        .fixed()
+        .hint("Paid links: Quarrendel may earn a commission.")
+        .tag("buy-menu");
+  }
+};
+
+}  // namespace
+
+View BuyButton(LibraryModel& library, const std::optional<core::Id>& work) {
+  if (!work || !library.clients.buy) return {};
+  return View(BuyMenuButton{library, *work}).id("buy " + work->text());
+}
+
+}  // namespace app

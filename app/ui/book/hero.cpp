@@ -1,0 +1,93 @@
+#include <algorithm>
+
+#include "app/ui/book/frame.h"
+#include "app/ui/book/views.h"
+#include "app/ui/catalog/views.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
+#include "app/ui/reader/read_button.h"
+#include "core/base/text.h"
+
+namespace app {
+
+std::optional<core::Id> authorID(const std::vector<model::AuthorLink>& links, const std::string& name) {
+  const auto found = std::ranges::find(links, name, &model::AuthorLink::name);
+  return found == links.end() ? std::nullopt : std::optional(found->author_id);
+}
+
+View HeroCover(BookCover cover, bool wide) {
+  cover.size = interface::CoverSize::cover;
+  cover.width = wide ? 232 : 168;
+  return cover;
+}
+
+View HeroHeading(LibraryModel& library, const std::optional<std::string>& series, const std::string& title,
+                 const std::vector<std::string>& authors, const std::vector<model::AuthorLink>& links) {
+  return Group(
+      {If(series,
+          [](const std::string& line) {
+            return Text(core::upper(line)).font(Caption, Weight::semibold).tracking(1).color(QvlColor::accent);
+          }),
+       Text(title).serif(Display).color(QvlColor::ink).fixed(false, true).heading(), If(!authors.empty(), [&] {
+         return AuthorLinks(library.navigation, authors, links).serif(Heading, Weight::regular).fixed(false, true);
+       })});
+}
+
+static View shelfMenu(BookPageModel& page) {
+  const std::optional<std::string> status = page.reading->status;
+  const std::string title(status ? model::reading_title(status) : "Add to Shelf");
+  return Menu(Label(title, status ? "bookmark.fill" : "plus"),
+              ForEach(model::reading_columns(),
+                      [&](const model::BoardColumn& column) {
+                        const std::string name(model::reading_title(column.status));
+                        return Button(
+                            status && column.status == status ? Label(name, "checkmark") : Text(name),
+                            [&page, to = column.status] { page.library.edits.setReadingStatus(page.bookID, to); });
+                      }))
+      .with(qvlPill({.prominent = !status}))
+      .fixed()
+      .label("Reading status: " + title);
+}
+
+static View moreMenu(BookPageModel& page, bool linked) {
+  const View unlink = Button(Label("Not This Book", "link.badge.plus"), [&page] {
+                        page.unlink();
+                      }).tooltip("Matched to the wrong catalog record: unlink it and use the file's own details");
+  return Menu(Icon("ellipsis"),
+              {Button(Label("Edit Details…", "pencil"), [&page] { page.library.editing.editDetails(page.bookID); }),
+               Button(Label("Show in Library", "books.vertical"),
+                      [&page] { page.library.navigation.revealBook(core::Id(page.bookID)); }),
+               If(linked, [&] { return Group({Divider(), unlink}); })})
+      .label("More actions")
+      .with(qvlPill())
+      .fixed();
+}
+
+View BookHero(BookPageModel& page, const model::BookPage& data, bool wide) {
+  LibraryModel& library = page.library;
+  const model::BookSummary& book = data.book;
+  const auto& progress = page.reading->progress;
+  std::string facts;
+  for (const auto& [label, value] : data.facts)
+    if (label == "Published" || label == "File") facts += (facts.empty() ? "" : "  ·  ") + value;
+  const View protection = If(model::protection_note(book), [](std::string_view why) {
+    return Icon("lock.fill", IconSize::small).tooltip(std::string(why)).label(std::string(why));
+  });
+  const View first = Group(
+      {ReadButton{&library, book.id, bool(progress)}, If(library.clients.reading, [&] { return shelfMenu(page); })});
+  const View second = Group({BuyButton(library, book.work_id), moreMenu(page, data.sources && data.sources->linked)});
+  const auto& series = book.metadata.series;
+  return PageHero(
+      wide, HeroCover({.book = book.id, .title = displayTitle(book), .author = firstAuthor(book)}, wide),
+      {HeroHeading(library, series ? std::optional(model::series_line(*series)) : std::nullopt, displayTitle(book),
+                   model::author_names(book.metadata), data.author_links),
+       HStack({Text(facts), protection}).font(Subheadline).color(QvlColor::inkSecondary).combine(),
+       If(progress && page.reading->status == "reading",
+          [&] {
+            return View(ProgressLine{int(std::clamp(progress->percent, 0.0, 100.0)), model::progress_label(*progress)})
+                .limit({.max_w = 320});
+          }),
+       Flow(12, {first, second}).padding(Top, 8)});
+}
+
+}  // namespace app

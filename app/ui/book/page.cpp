@@ -1,0 +1,127 @@
+#include <algorithm>
+
+#include "app/ui/book/enrichment.h"
+#include "app/ui/book/frame.h"
+#include "app/ui/book/views.h"
+#include "app/ui/catalog/views.h"
+#include "app/ui/design/texts.h"
+#include "core/base/text.h"
+
+namespace app {
+namespace {
+
+using Part = model::BookPageSection;
+
+std::string titleOf(Part part) {
+  static constexpr const char* titles[] = {"Overview", "About",  "Highlights",        "Ratings & Reviews",
+                                           "Details",  "Series", "More by the Author"};
+  return titles[std::size_t(part)];
+}
+
+Views content(BookPageModel& page, bool wide) {
+  if (!*page.data)
+    return {If(
+                *page.error,
+                [](const core::CoreError& error) {
+                  return EmptyState("book.closed", "Couldn't open this book", error.message);
+                },
+                Spinner)
+                .fillWidth()
+                .padding(Top, 48)};
+  const model::BookPage& data = **page.data;
+  const auto listed = [&](Part part, const auto& make) {
+    return If(std::ranges::count(data.sections, part), [&] { return make().id(titleOf(part)); });
+  };
+  const View about = listed(Part::about, [&] { return AboutSection(data.description); });
+  const View series = If(data.series_id, [&](const core::Id& id) {
+    return SeriesBlockView(page.library, id, data.book.work_id, data.book.id);
+  });
+  const View highlights = listed(Part::highlights, [&] { return HighlightsPreview(page, data); });
+  const View details = listed(Part::details, [&] { return DetailsColumn(page, data); });
+  const View text = Group({about, series, highlights});
+  const bool twoColumns = wide && (about || series || highlights);
+  return {BookHero(page, data, wide),
+          If(data.sources && data.sources->suggestion,
+             [&] { return MatchSuggestionCard(page, *data.sources->suggestion); }),
+          twoColumns
+              ? HStack({.gap = 48, .align = Top}, {VStack({.gap = 48, .align = Leading}, {text})
+                                                       .limit({.max_w = QvlTokens::readingWidth, .align = Leading}),
+                                                   details.frame(300)})
+              : VStack({.gap = 48, .align = Leading}, {text, details})
+                    .limit({.max_w = wide ? QvlTokens::readingWidth : Unbounded, .align = Leading}),
+          listed(Part::series, [&] { return SeriesRail(page.library, data); }),
+          listed(Part::author, [&] { return AuthorRail(page.library, data); })};
+}
+
+View sectionIndex(BookPageModel& page, const std::vector<Part>& parts) {
+  const auto row = [&](Part part) {
+    return Button(core::upper(titleOf(part)), [&page, part] { page.jump = titleOf(part); })
+        .label("Go to " + titleOf(part));
+  };
+  return VStack({.gap = 12, .align = Leading}, {ForEach(parts, row)})
+      .buttonLook(PlainButton)
+      .font(Caption, Weight::medium)
+      .tracking(0.8)
+      .color(QvlColor::inkSecondary)
+      .padding(Leading, 24)
+      .role(Role::group)
+      .label("Sections");
+}
+
+class BookPage final : public Page, public std::enable_shared_from_this<BookPage> {
+ public:
+  BookPage(LibraryModel& library, const core::Id& book) : model_(library, book) {}
+
+  std::string key() const override { return "book/" + model_.bookID.text(); }
+  std::string title() const override { return *model_.data ? displayTitle(model_.data->book) : ""; }
+  bool isOf(const core::Id& book) const override { return book == model_.bookID; }
+  View view() override { return Body{shared_from_this()}; }
+
+  View tools() override {
+    if (!*model_.data) return {};
+    LibraryModel& library = model_.library;
+    const core::Id book = model_.bookID;
+    const std::vector<Part>& parts = model_.data->sections;
+    const auto jump = [self = shared_from_this()](Part part) {
+      return Button(titleOf(part), [self, part] { self->model_.jump = titleOf(part); });
+    };
+    const View remove = Button(
+        Label(library.clients.undo ? "Delete from Library" : "Delete from Library…", "trash"),
+        [&library, book] { library.edits.requestDelete({book}); }, ButtonRole::destructive);
+    return Group({If(!wide_ && parts.size() > 2,
+                     [&] { return Menu(Icon("list.bullet.indent"), ForEach(parts, jump)).label("Sections"); }),
+                  Button(Icon("pencil"), [&library, book] { library.editing.editDetails(book); })
+                      .label("Edit Details")
+                      .tooltip("Edit this book's details in the inspector"),
+                  Menu(Icon("ellipsis.circle"), remove).label("More").tooltip("More actions for this book")});
+  }
+
+ private:
+  struct Body {
+    std::shared_ptr<BookPage> page;  // a closed page is still drawn while it leaves
+    View body() const {
+      BookPageModel& model = page->model_;
+      const auto parts = [page = page](bool wide) {
+        Views all = content(page->model_, wide);
+        all.front() = all.front().task(wide, [page, wide] { page->wide_ = wide; }).id(titleOf(Part::overview));
+        return all;
+      };
+      return View(PageFrame{.tint = coverTint(model.bookID, {}, page->title()),
+                            .parts = parts,
+                            .index = sectionIndex(model, *model.data ? model.data->sections : std::vector<Part>()),
+                            .scrollTo = model.jump.bind()})
+          .task(model.library.get<LibraryChanges>().count.get(), [&model] { model.load(); });
+    }
+  };
+
+  BookPageModel model_;
+  Prop<bool> wide_{true};
+};
+
+}  // namespace
+
+std::shared_ptr<Page> bookPage(LibraryModel& library, const core::Id& book) {
+  return std::make_shared<BookPage>(library, book);
+}
+
+}  // namespace app

@@ -1,0 +1,74 @@
+#include "app/ui/book/page_model.h"
+
+#include "core/interface/book_page.h"
+#include "core/interface/highlights.h"
+#include "core/interface/reading.h"
+
+namespace app {
+
+using interface::BookPageClient;
+
+BookPageModel::BookPageModel(LibraryModel& owner, core::Id book)
+    : library(owner),
+      bookID(std::move(book)),
+      page_([this] { return library.clients.book_page->bookPage(bookID, false); },
+            [this](core::Result<model::BookPage> page) { take(std::move(page)); }),
+      highlights_(
+          [this] { return library.clients.highlights->highlights({.book_id = bookID, .limit = highlightPreview}); },
+          [this](const core::Result<std::vector<model::Highlight>>& first) {
+            highlights = first ? *first : std::vector<model::Highlight>();
+          }) {}
+
+void BookPageModel::take(core::Result<model::BookPage> page) {
+  if (std::exchange(is_link_changed_, false)) isLinking = false;
+  if (!page) {
+    error = page.error();
+    // Deleted on another device. Closing may end this model.
+    if (page.error().category == core::ErrorCategory::not_found && data.peek())
+      library.navigation.closePagesOf({bookID});
+    return;
+  }
+  if (page->highlight_count && library.clients.highlights) highlights_.run();
+  if (library.clients.reading)
+    if (const auto now = library.clients.reading->bookReading(bookID)) reading = *now;
+  data = std::move(*page);
+  error = std::nullopt;
+}
+
+void BookPageModel::resetToCatalog(const std::string& field) {
+  changeField(library.clients.book_page->resetFieldToCatalog(bookID, field));
+}
+
+void BookPageModel::useFileValue(const std::string& field) {
+  changeField(library.clients.book_page->useFileValue(bookID, field));
+}
+
+void BookPageModel::changeField(core::Call<model::BookSummary> change) {
+  job_.run(std::move(change), [this](const core::Result<model::BookSummary>& book) {
+    if (!book) return void(linkError = book.error());
+    library.browse.reload();
+    library.sync.start();
+  });
+}
+
+void BookPageModel::confirmSuggestion() { link(&BookPageClient::confirmLinkSuggestion); }
+void BookPageModel::rejectSuggestion() { link(&BookPageClient::rejectLinkSuggestion); }
+void BookPageModel::unlink() { link(&BookPageClient::unlinkBook); }
+
+void BookPageModel::link(core::Call<void> (BookPageClient::*change)(core::Id)) {
+  if (isLinking.peek()) return;
+  isLinking = true;
+  job_.run((library.clients.book_page->*change)(bookID), [this](const core::Result<void>& done) {
+    if (!done) {
+      if (!done.error().is_cancelled) linkError = done.error();
+      isLinking = false;
+      return;
+    }
+    linkError = std::nullopt;
+    is_link_changed_ = true;
+    page_.changing()();  // an answer that is on its way has the old link
+    library.browse.reload();
+  });
+}
+
+}  // namespace app

@@ -1,0 +1,61 @@
+#include "app/ui/book/frame.h"
+#include "app/ui/book/views.h"
+#include "app/ui/design/looks.h"
+#include "core/base/text.h"
+#include "core/base/words.h"
+#include "core/model/highlights/place.h"
+
+namespace app {
+
+View AboutSection(const std::vector<std::string>& description, std::size_t preview) {
+  return VStack({.gap = 16, .align = Leading}, {PageSectionTitle("About this book"), Paragraphs{description, preview}});
+}
+
+static View quote(const model::Highlight& highlight) {
+  const std::string place = highlight.location ? model::place_label(*highlight.location) : "";
+  const std::string note = highlight.note.value_or("");
+  return VStack(
+             {.gap = 6, .align = Leading},
+             {Text(highlight.text).serif(Quote).color(QvlColor::ink).selectable().fixed(false, true),
+              If(!note.empty(), [&] { return Label(note, "note.text").font(Callout).color(QvlColor::inkSecondary); }),
+              Text(place + (place.empty() ? "" : " · ") + std::string(model::source_label(highlight.source)))
+                  .font(Caption)
+                  .color(QvlColor::inkTertiary)})
+      .padding(Leading, 16)
+      .overlay(Filled(capsule(), CardTone::gold).frame(3, Ideal), Leading, false)
+      .id(highlight.id.text());
+}
+
+View HighlightsPreview(BookPageModel& page, const model::BookPage& data) {
+  return VStack(
+      {.gap = 16, .align = Leading},
+      {PageSectionTitle("Your highlights", std::to_string(data.highlight_count)), ForEach(*page.highlights, quote)});
+}
+
+View DetailCaption(const std::string& text) {
+  return Text(text).font(Caption, Weight::medium).color(QvlColor::inkSecondary);
+}
+
+View DetailsColumn(BookPageModel& page, const model::BookPage& data) {
+  const model::BookSummary& book = data.book;
+  const auto captioned = [](const char* caption, const View& content) {
+    return VStack({.gap = 8, .align = Leading}, {DetailCaption(caption), content});
+  };
+  std::vector<Views> facts;
+  for (const auto& [label, value] : data.facts)
+    facts.push_back({Text(label).color(QvlColor::inkSecondary), Text(value).selectable().fixed(false, true)});
+  return VStack(
+      {.gap = 16, .align = Leading},
+      {PageSectionTitle("Details"), Grid(16, 10, facts).font(Callout),
+       If(!book.genres.empty() || !book.hidden_genres.empty(), [&] { return GenresSection{page.library, book}; }),
+       If(!book.metadata.tags.empty(), [&] { return captioned("Tags", TagCloud(page.library, book.metadata.tags)); }),
+       If(!book.other_subjects.empty(),
+          [&] {
+            const View subjects = Text(core::joined(book.other_subjects, " · "));
+            return captioned("Other subjects",
+                             subjects.font(Caption).color(QvlColor::inkSecondary).selectable().fixed(false, true));
+          }),
+       If(data.sources, [&] { return SourcesSummary{page, *data.sources}; })});
+}
+
+}  // namespace app

@@ -1,0 +1,79 @@
+#include "app/ui/book/frame.h"
+#include "app/ui/book/views.h"
+#include "app/ui/book/work_model.h"
+#include "app/ui/catalog/views.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
+#include "core/base/text.h"
+#include "core/base/words.h"
+
+namespace app {
+namespace {
+
+View about(const model::CatalogWork& work) {
+  if (!work.description.empty()) return AboutSection(work.description, work.description.size());
+  if (!work.pending) return {};
+  return VStack({.gap = 16, .align = Leading},
+                {PageSectionTitle("About this book"),
+                 Text("The description of this book is on its way from the catalog and will appear here in a moment, "
+                      "without reloading the page.")
+                     .serif(Body)
+                     .redacted()
+                     .label("Loading the description")})
+      .transition();
+}
+
+Views content(CatalogWorkModel& page, bool wide) {
+  const model::CatalogWork work = page.work.get().value_or(model::CatalogWork());
+  const auto author = work.authors.empty() ? std::nullopt : std::optional(work.authors.front());
+  const std::string facts =
+      (work.first_published ? *work.first_published + "  ·  " : "") + counted(work.editions_count, "edition");
+  const View series =
+      If(work.series_id, [&](const core::Id& id) { return SeriesBlockView(page.library, id, page.workID, {}); });
+  const View subjects = If(!work.subjects.empty(), [&] {
+    return Text(core::joined(work.subjects, "  ·  "))
+        .font(Caption)
+        .color(QvlColor::inkSecondary)
+        .label("Subjects: " + core::joined(work.subjects, ", "));
+  });
+  return {PageHero(
+              wide, HeroCover({.work = page.workID, .title = page.title(), .author = author}, wide),
+              {HeroHeading(page.library, work.series_line, page.title(), work.authors, work.author_ids),
+               If(*page.work, [&] { return Text(facts).font(Subheadline).color(QvlColor::inkSecondary); }),
+               If(*page.failed,
+                  [](const core::CoreError& error) {
+                    return Label(readable(error), "exclamationmark.icloud").font(Caption).color(QvlColor::inkSecondary);
+                  }),
+               HStack({BuyButton(page.library, page.workID)}).padding(Top, 8)}),
+          VStack({.gap = 48, .align = Leading}, {about(work), series, subjects})
+              .limit({.max_w = QvlTokens::readingWidth, .align = Leading})};
+}
+
+struct CatalogWorkView {
+  std::shared_ptr<CatalogWorkModel> page;
+  View body() const {
+    return View(PageFrame{.tint = coverTint({}, page->workID, page->title()),
+                          .parts = [page = page](bool wide) { return content(*page, wide); }})
+        .task([this] { page->load(); });
+  }
+};
+
+class WorkPage final : public Page {
+ public:
+  explicit WorkPage(std::shared_ptr<CatalogWorkModel> model) : model_(std::move(model)) {}
+  std::string key() const override { return "work/" + model_->workID.text(); }
+  std::string title() const override { return model_->title(); }
+  View view() override { return CatalogWorkView{model_}; }
+  bool refresh() override { return model_->load(), true; }
+
+ private:
+  const std::shared_ptr<CatalogWorkModel> model_;
+};
+
+}  // namespace
+
+std::shared_ptr<Page> workPage(LibraryModel& library, const core::Id& work, const std::string& title) {
+  return std::make_shared<WorkPage>(std::make_shared<CatalogWorkModel>(library, work, title));
+}
+
+}  // namespace app
