@@ -29,7 +29,7 @@ double open_page(int works) {
     library.navigation.openAuthor("Ida Marsh", {});
     rest();
   });
-  if (!window.has("Tale 0")) throw std::logic_error("the page shows no works");
+  if (!window.text().contains("Tale 0")) throw std::logic_error("the page shows no works");
   return time;
 }
 

@@ -6,7 +6,12 @@
 namespace app {
 
 static View chip(const View& label, Action press) {
-  return Button(label.font(Caption).lines(1).padding(Horizontal, 10).padding(Vertical, 5).with(capsuleOutline()),
+  return Button(label.font(Caption, Weight::medium)
+                    .color(QvlColor::ink)
+                    .lines(1)
+                    .padding(Horizontal, 8)
+                    .padding(Vertical, 4)
+                    .border(QvlColor::rule, 1, capsule()),
                 std::move(press))
       .buttonLook(PlainButton);
 }
@@ -48,12 +53,14 @@ View GenresSection::body() const {
   return VStack(
       {.gap = 8, .align = Leading},
       {HStack({DetailCaption("Genres"), Spacer(), reveal}),
-       Flow(6, {ForEach(book.genres, shown), If(showHidden, [&] { return ForEach(book.hidden_genres, hidden); })})});
+       Flow(8, {ForEach(book.genres, shown), If(showHidden, [&] { return ForEach(book.hidden_genres, hidden); })})});
 }
 
 View TagCloud(LibraryModel& library, const std::vector<std::string>& tags) {
-  return Flow(6, {ForEach(tags, [&](const std::string& tag) {
-                return chip(tag, showing(library, {SidebarItem::tag, tag})).hint("Shows your books tagged " + tag);
+  return Flow(8, {ForEach(tags, [&](const std::string& tag) {
+                return chip(tag, showing(library, {SidebarItem::tag, tag}))
+                    .hint("Shows your books tagged " + tag)
+                    .background(QvlColor::well, capsule());
               })});
 }
 

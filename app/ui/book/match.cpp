@@ -15,19 +15,23 @@ View MatchSuggestionCard(BookPageModel& page, const model::CatalogSuggestion& ma
            Button("Not This Book", [&page] { page.rejectSuggestion(); }).with(qvlPill()).fixed(),
            If(page.isLinking, [] { return Spinner().controlSize(ControlSize::small); })});
   const View text =
-      VStack({.gap = 6, .align = Leading},
+      VStack({.gap = 8, .align = Leading},
              {Text("Is this the right book?").font(Subheadline, Weight::semibold).color(QvlColor::ink),
               Text(match.title).serif(Heading).color(QvlColor::ink),
-              If(!facts.empty(), [&] { return Text(core::joined(facts, " · ")).font(Callout); }),
+              If(!facts.empty(), [&] { return Text(core::joined(facts, " · ")).font(Caption); }),
               Text("Matching it fills in the book's details from the catalog. Your own edits always stay.")
                   .font(Caption)
                   .fixed(false, true),
               answers.disabled(page.isLinking).padding(Top, 8)});
   return HStack({.gap = 16, .align = Top},
-                {View(BookCover{.work = match.work_id, .title = match.title, .width = 64}).silent(),
+                {View(BookCover{.work = match.work_id,
+                                .title = match.title,
+                                .author = match.authors.empty() ? std::nullopt : std::optional(match.authors.front()),
+                                .width = 56})
+                     .silent(),
                  text.color(QvlColor::inkSecondary).fillWidth(Leading)})
       .padding(16)
-      .with(qvlFill(QvlColor::surface, QvlShape::card))
+      .background(QvlColor::accent.opacity(0.08), rounded(10))
       .limit({.max_w = QvlTokens::readingWidth})
       .role(Role::group)
       .label("Suggested match: " + match.title);

@@ -14,21 +14,29 @@ View AboutSection(const std::vector<std::string>& description, std::size_t previ
 static View quote(const model::Highlight& highlight) {
   const std::string place = highlight.location ? model::place_label(*highlight.location) : "";
   const std::string note = highlight.note.value_or("");
+  const View text = If(!highlight.text.empty(), [&] {
+    return Text(highlight.text)
+        .serif(Body)
+        .italic()
+        .color(QvlColor::ink)
+        .fixed(false, true)
+        .padding(Leading, 16)
+        .overlay(Filled(capsule(), QvlColor::accent.opacity(0.7)).frame(3, Ideal), Leading, false);
+  });
   return VStack(
-             {.gap = 6, .align = Leading},
-             {Text(highlight.text).serif(Quote).color(QvlColor::ink).selectable().fixed(false, true),
+             {.gap = 8, .align = Leading},
+             {text,
               If(!note.empty(), [&] { return Label(note, "note.text").font(Callout).color(QvlColor::inkSecondary); }),
               Text(place + (place.empty() ? "" : " · ") + std::string(model::source_label(highlight.source)))
                   .font(Caption)
                   .color(QvlColor::inkTertiary)})
-      .padding(Leading, 16)
-      .overlay(Filled(capsule(), CardTone::gold).frame(3, Ideal), Leading, false)
+      .combine()
       .id(highlight.id.text());
 }
 
 View HighlightsPreview(BookPageModel& page, const model::BookPage& data) {
   return VStack(
-      {.gap = 16, .align = Leading},
+      {.gap = 24, .align = Leading},
       {PageSectionTitle("Your highlights", std::to_string(data.highlight_count)), ForEach(*page.highlights, quote)});
 }
 
@@ -43,19 +51,18 @@ View DetailsColumn(BookPageModel& page, const model::BookPage& data) {
   };
   std::vector<Views> facts;
   for (const auto& [label, value] : data.facts)
-    facts.push_back({Text(label).color(QvlColor::inkSecondary), Text(value).selectable().fixed(false, true)});
+    facts.push_back({DetailCaption(label), Text(value).color(QvlColor::ink).selectable().fixed(false, true)});
   return VStack(
-      {.gap = 16, .align = Leading},
-      {PageSectionTitle("Details"), Grid(16, 10, facts).font(Callout),
+      {.gap = 24, .align = Leading},
+      {PageSectionTitle("Details"), Grid(16, 12, facts).font(Callout),
+       If(data.sources, [&] { return SourcesSummary{page, *data.sources}; }),
        If(!book.genres.empty() || !book.hidden_genres.empty(), [&] { return GenresSection{page.library, book}; }),
        If(!book.metadata.tags.empty(), [&] { return captioned("Tags", TagCloud(page.library, book.metadata.tags)); }),
-       If(!book.other_subjects.empty(),
-          [&] {
-            const View subjects = Text(core::joined(book.other_subjects, " · "));
-            return captioned("Other subjects",
-                             subjects.font(Caption).color(QvlColor::inkSecondary).selectable().fixed(false, true));
-          }),
-       If(data.sources, [&] { return SourcesSummary{page, *data.sources}; })});
+       If(!book.other_subjects.empty(), [&] {
+         const View subjects = Text(core::joined(book.other_subjects, " · "));
+         return captioned("Other subjects",
+                          subjects.font(Caption).color(QvlColor::inkSecondary).selectable().fixed(false, true));
+       })});
 }
 
 }  // namespace app

@@ -38,7 +38,9 @@ Views content(CatalogWorkModel& page, bool wide) {
   });
   return {PageHero(
               wide, HeroCover({.work = page.workID, .title = page.title(), .author = author}, wide),
-              {HeroHeading(page.library, work.series_line, page.title(), work.authors, work.author_ids),
+              {HeroHeading(page.library, {}, page.title(), work.authors, work.author_ids),
+               If(work.series_line,
+                  [](const std::string& line) { return Text(line).font(Subheadline).color(QvlColor::inkSecondary); }),
                If(*page.work, [&] { return Text(facts).font(Subheadline).color(QvlColor::inkSecondary); }),
                If(*page.failed,
                   [](const core::CoreError& error) {

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "core/features/catalog/series.h"
+#include "core/features/stored_pages.h"
 #include "core/interface/book_page.h"
 #include "core/interface/catalog.h"
 #include "core/interface/library.h"
@@ -49,6 +50,10 @@ enum class Kind { work, author, series };
 struct StoredPages : CatalogPages, testing::WithParamInterface<Kind> {
   const Kind kind = GetParam();
   const std::string path = kind == Kind::work ? work_path : kind == Kind::author ? author_path : series_path;
+  const cache::PageKind stored = kind == Kind::work     ? cache::PageKind::catalog_work
+                                 : kind == Kind::author ? cache::PageKind::author_profile
+                                                        : cache::PageKind::catalog_series;
+  const std::string key = kind == Kind::author ? "ann lee" : id.text();
 
   void give_page() {
     if (kind == Kind::work) give(path, model::Work{.id = id, .title = "Salt"});
@@ -83,12 +88,19 @@ TEST_P(StoredPages, StayUntilTheServiceRefusesThem) {
   }
 }
 
+TEST_P(StoredPages, StayWhenALoadIsCancelledOrTheServiceIsAway) {
+  give_page();
+  ASSERT_TRUE(load_equals_stored());
+  const features::StoredPage page(*core.accounts.current(), stored, key);
+  for (const core::Failure& end :
+       {core::Failure(core::CoreError::cancelled()), core::Failure(core::ErrorCategory::unavailable, "Away.")}) {
+    EXPECT_THROW(page.load([&]() -> model::Work { throw end; }), core::Failure);
+    EXPECT_TRUE(is_stored());
+  }
+}
+
 TEST_P(StoredPages, ADamagedOneGoes) {
-  const auto stored = kind == Kind::work     ? cache::PageKind::catalog_work
-                      : kind == Kind::author ? cache::PageKind::author_profile
-                                             : cache::PageKind::catalog_series;
-  const std::string account = core.accounts.current()->id.value().text(),
-                    key = kind == Kind::author ? "ann lee" : id.text();
+  const std::string account = core.accounts.current()->id.value().text();
   cache().put_page(account, stored, key, "{}");
   EXPECT_FALSE(is_stored());
   EXPECT_FALSE(cache().get_page(account, stored, key));
