@@ -14,6 +14,6 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.resize(800, 900).wait_until_gone("Go to Details").picture("narrow").resize(1400, 1000);
 
   tour.menu("Reading status: Add to Shelf", "Read").press("See all 4").wait_for("Next up: The Sign of the Four");
-  tour.press("Back").press("Next book: The Sign of the Four").press("Next book:");
+  tour.press("Back").press("Next book: The Sign of the Four").press("Next book: The Valley of Fear");
   tour.wait_for("Subjects:").wait_for("buy-menu").picture("work-wide").resize(700, 1000).picture("work-narrow");
 });
