@@ -17,10 +17,7 @@ static View chip(const View& label, Action press) {
 }
 
 static Action showing(LibraryModel& library, SidebarItem item) {
-  return [&navigation = library.navigation, item = std::move(item)] {
-    navigation.selection = item;
-    navigation.path = std::vector<std::shared_ptr<Page>>();
-  };
+  return [&navigation = library.navigation, item = std::move(item)] { navigation.goTo(item); };
 }
 
 View GenresSection::body() const {

@@ -10,11 +10,6 @@
 
 namespace app {
 
-std::optional<core::Id> authorID(const std::vector<model::AuthorLink>& links, const std::string& name) {
-  const auto found = std::ranges::find(links, name, &model::AuthorLink::name);
-  return found == links.end() ? std::nullopt : std::optional(found->author_id);
-}
-
 View HeroCover(BookCover cover, bool wide) {
   cover.size = interface::CoverSize::cover;
   cover.width = wide ? 232 : 168;

@@ -1,4 +1,5 @@
 #include "app/ui/book/views.h"
+#include "app/ui/catalog/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"

@@ -15,7 +15,6 @@ View HeroCover(BookCover, bool wide);
 // The series, the title and the way to each author.
 View HeroHeading(LibraryModel&, const std::optional<std::string>& series, const std::string& title,
                  const std::vector<std::string>& authors, const std::vector<model::AuthorLink>&);
-std::optional<core::Id> authorID(const std::vector<model::AuthorLink>&, const std::string& name);
 
 // sections.cpp
 View AboutSection(const std::vector<std::string>& description, std::size_t preview = 2);

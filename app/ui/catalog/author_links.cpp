@@ -4,6 +4,11 @@
 
 namespace app {
 
+std::optional<core::Id> authorID(const std::vector<model::AuthorLink>& links, const std::string& name) {
+  const auto found = std::ranges::find(links, name, &model::AuthorLink::name);
+  return found == links.end() ? std::nullopt : std::optional(found->author_id);
+}
+
 View AuthorLinks(Navigator& navigator, const std::vector<std::string>& names, const std::vector<model::AuthorLink>& ids,
                  const std::string& prefix) {
   if (names.empty()) return {};
@@ -11,8 +16,7 @@ View AuthorLinks(Navigator& navigator, const std::vector<std::string>& names, co
   if (!prefix.empty()) runs.push_back({.text = prefix + ' ', .color = QvlColor::inkSecondary});
   for (std::size_t i = 0; i < names.size(); ++i) {
     const std::string& name = names[i];
-    const auto link = std::ranges::find(ids, name, &model::AuthorLink::name);
-    const auto id = link == ids.end() ? std::nullopt : std::optional(link->author_id);
+    const auto id = authorID(ids, name);
     if (i > 0) runs.push_back({.text = i + 1 < names.size() ? ", " : i == 1 ? " and " : ", and "});
     runs.push_back({.text = name, .color = QvlColor::accent, .action = [&navigator, name, id] {
                       navigator.openAuthor(name, id);

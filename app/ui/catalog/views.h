@@ -14,6 +14,7 @@ View AuthorPageView(LibraryModel&, const std::string& name);  // with a model of
 // author_links.cpp: "by A, B, and C", in the font around it. Each name leads to its author.
 View AuthorLinks(Navigator&, const std::vector<std::string>& names, const std::vector<model::AuthorLink>& ids,
                  const std::string& prefix = "by");
+std::optional<core::Id> authorID(const std::vector<model::AuthorLink>&, const std::string& name);
 
 // series_block.cpp: where a work or book stands in its series. Loads by itself, and anew for other ids.
 View SeriesBlockView(LibraryModel&, const core::Id& series, const std::optional<core::Id>& work,

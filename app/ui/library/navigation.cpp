@@ -73,9 +73,12 @@ void Navigation::openAuthor(const std::string& name, const std::optional<core::I
 // The catalog's page, else the library's books of that series.
 void Navigation::openSeries(const std::string& name, const std::optional<core::Id>& id) {
   if (id && *id && library_.clients.book_page) return push(seriesPage(library_, *id, name));
-  if (name.empty()) return;
-  path = std::vector<std::shared_ptr<Page>>();
-  selection = SidebarItem{SidebarItem::series, name};
+  if (!name.empty()) goTo({SidebarItem::series, name});
+}
+
+void Navigation::goTo(SidebarItem item) {
+  selection = std::move(item);
+  path.set({});
 }
 
 void Navigation::openReader(const core::Id& book) {

@@ -79,6 +79,7 @@ class Navigation final : public Navigator {
   void openWork(const core::Id&, const std::string& title) override;
   void openAuthor(const std::string& name, const std::optional<core::Id>&) override;
   void openSeries(const std::string& name, const std::optional<core::Id>&) override;
+  void goTo(SidebarItem);  // closes the open pages, also when it is selected already
   void openReader(const core::Id& book) override;
   void revealBook(const core::Id&) override;
   bool openLink(const std::string& address) override;

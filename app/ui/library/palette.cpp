@@ -62,10 +62,7 @@ static std::vector<PaletteCommand> commandsOf(LibraryModel& library) {
   Browse& browse = library.browse;
   Navigation& navigation = library.navigation;
   const auto go = [&navigation](const char* kind, std::string name = {}) -> Action {
-    return [&navigation, kind, name = std::move(name)] {
-      navigation.selection = SidebarItem{kind, name};
-      navigation.path.set({});  // also when that was selected already
-    };
+    return [&navigation, kind, name = std::move(name)] { navigation.goTo({kind, name}); };
   };
   const bool is_grid = browse.layout == Browse::Layout::grid, inspects = navigation.showInspector;
   std::vector<PaletteCommand> all{
