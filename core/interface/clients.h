@@ -9,14 +9,18 @@ class CatalogSearchClient;    // catalog.h
 class CoreClient;             // library.h
 class CoverClient;            // library.h
 class CustomShelvesClient;    // shelves.h
+class DeviceClient;           // devices.h
 class HighlightsClient;       // highlights.h
 class LiveClient;             // live.h
 class PlanClient;             // account.h
+class PublicShelvesClient;    // social.h
+class RateReadClient;         // social.h
 class ReaderClient;           // reader.h
 class ReadingClient;          // reading.h
 class ReadingSessionsClient;  // reading.h
 class ReadingYearClient;      // reading.h
 class SettingsClient;         // library.h
+class SocialClient;           // social.h
 class UndoClient;             // undo.h
 class WidgetSnapshotClient;   // widgets.h
 
@@ -39,6 +43,10 @@ struct Clients {
   WidgetSnapshotClient* widgets = nullptr;
   BuyClient* buy = nullptr;
   CatalogSearchClient* catalog_search = nullptr;
+  DeviceClient* devices = nullptr;
+  SocialClient* social = nullptr;
+  RateReadClient* rate_read = nullptr;
+  PublicShelvesClient* public_shelves = nullptr;
 };
 
 }  // namespace interface
