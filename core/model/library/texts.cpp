@@ -131,14 +131,18 @@ bool is_same_title(std::string_view one, std::string_view other) {
   return !key.empty() && key == title_key(other);
 }
 
-std::optional<std::string_view> protection_note(const BookDocument& book) {
+std::string_view protection_note(std::string_view protection) {
   constexpr Table notes[] = {
       {"kobo_store", "Store book — read it on your Kobo."},
       {"kindle_store", "Store book — read it on your Kindle."},
       {"adobe", "Copy-protected book — read it in an app or reader authorised for it."},
   };
+  return look_up(notes, protection).value_or("Copy-protected book — read it on the device it came from.");
+}
+
+std::optional<std::string_view> protection_note(const BookDocument& book) {
   if (!book.protection) return {};
-  return look_up(notes, *book.protection).value_or("Copy-protected book — read it on the device it came from.");
+  return protection_note(*book.protection);
 }
 
 std::string format_label(std::string_view media_type) {

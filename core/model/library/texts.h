@@ -19,6 +19,7 @@ bool is_same_title(std::string_view one, std::string_view other);
 std::string title_key(std::string_view title);  // what it compares. An empty one, as of "(Untitled)", matches nothing
 
 std::optional<std::string_view> protection_note(const BookDocument& book);  // of a book that only its own reader opens
+std::string_view protection_note(std::string_view protection);
 
 std::string format_label(std::string_view media_type);  // "EPUB"
 std::string identifier_label(const IdentifierScheme& scheme);
