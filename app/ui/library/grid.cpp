@@ -2,6 +2,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"
+#include "app/ui/library/drags.h"
 #include "app/ui/library/views.h"
 #include "core/interface/book_page.h"
 #include "core/interface/reading.h"
@@ -85,7 +86,7 @@ struct GridBook {  // alone with the selection, so that a click draws two cells 
     const auto open = [library = library, id = book.id] { library->navigation.openBook(id); };
     return GridCell(id, View(BookGridCell{.book = book, .selected = library->browse.selectedBooks->contains(id)})
                             .contextMenu(BookMenu(*library, {id}))
-                            .drag(id)
+                            .drag([this] { return dragOf(book.id, library->browse.selectedBooks.peek()); })
                             .action("Open Book", open));
   }
   bool operator==(const GridBook&) const = default;

@@ -4,6 +4,7 @@
 #include "app/ui/design/covers.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"
+#include "app/ui/library/drags.h"
 #include "app/ui/library/views.h"
 #include "core/base/words.h"
 #include "core/model/library/texts.h"
@@ -191,9 +192,9 @@ struct Rows {
                   .list = {.open = [this](const std::string& row) { open(row); },
                            .menu = [this](const Ids& rows) { return BookMenu(library, booksOf(rows)); }},
                   .drag =
-                      [book](std::size_t row) {
+                      [this, book](std::size_t row) {
                         const model::BookSummary* found = book(row);
-                        return Drag{.text = found ? found->id.text() : ""};
+                        return dragOf(found ? found->id : core::Id(), library.browse.selectedBooks.peek());
                       }})
         .label("Books")
         .onKey(deleteKey(library));
