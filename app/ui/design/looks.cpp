@@ -50,6 +50,16 @@ Modifier qvlRule(bool shown) {
   };
 }
 
+View Banner(std::string text, std::string symbol) {
+  return Label(std::move(text), std::move(symbol))
+      .font(Callout)
+      .fixed(false, true)
+      .padding(8)
+      .fillWidth(Leading)
+      .background(Color::hex(0xFFCC00, 0.15), QvlShape::chip)
+      .combine();
+}
+
 // --- Headers
 
 View SectionHeader::body() const {

@@ -43,6 +43,9 @@ struct Pill {
 };
 Modifier qvlPill(Pill = {});
 
+// A yellow strip across the page: something that the reader should know.
+View Banner(std::string text, std::string symbol);
+
 // What is wrong with the field above.
 View IssueLabel(const std::string& message);
 

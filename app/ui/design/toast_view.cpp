@@ -13,23 +13,24 @@ View QvlToastView::body() const {
   const View button = Button(Text(actionTitle).font(Callout, Weight::semibold).color(tint), action)
                           .buttonLook(PlainButton)
                           .tag("toast-action");
+  const View close =
+      Button(Icon("xmark").font(Footnote, Weight::semibold).color(QvlColor::inkSecondary).frame(28, 28), dismiss)
+          .buttonLook(PlainButton)
+          .label("Dismiss");
   return HStack({.gap = 12},
-                {Icon(symbol).font(Body).color(tint).silent(),
+                {progress ? progress : Icon(symbol).font(Body).color(tint).silent(),
                  Text(message).font(Callout).color(QvlColor::ink).lines(qvlLargeText() ? 0 : 3).fixed(false, true),
                  Spacer(8),
                  If(!actionTitle.empty(),
                     [&] { return actionTitle == "Undo" && !qvlStatic ? button.shortcut("Ctrl+Z") : button; }),
-                 Button(Icon("xmark").font(Footnote, Weight::semibold).color(QvlColor::inkSecondary).frame(28, 28),
-                        dismiss)
-                     .buttonLook(PlainButton)
-                     .label("Dismiss")})
+                 If(dismiss, [&] { return close; })})
       .padding(Leading, 16)
-      .padding(Trailing, 8)
+      .padding(Trailing, dismiss ? 8 : 16)
       .padding(Vertical, 8)
       .limit({.min_h = 48})
       .with(surface)
       .live()
-      .action("Dismiss", dismiss)
+      .with([&](const View& toast) { return dismiss ? toast.action("Dismiss", dismiss) : toast; })
       .tag("toast");
 }
 
@@ -45,7 +46,7 @@ View ToastHost::body() const {
         .transition({.from = reducedMotion ? Center : edge})
         .id(now.id);
   });
-  return ZStack({shown})
+  return VStack({.gap = 8}, {others, shown})
       .padding(Horizontal, 16)
       .padding(edge, 16)
       .limit({.max_w = 560})

@@ -7,8 +7,9 @@ namespace app {
 struct QvlToastView {
   std::string message, symbol;
   Color tint = QvlColor::accent;
-  std::string actionTitle{};  // empty: no button
-  Action action{}, dismiss{};
+  std::string actionTitle{};   // empty: no button
+  Action action{}, dismiss{};  // without the second it cannot be closed
+  View progress{};             // in place of the icon
   View body() const;
 };
 
@@ -16,6 +17,7 @@ struct QvlToastView {
 struct ToastHost {
   ToastCenter& center;
   Side edge = Top;
+  View others{};  // toasts of other models; they stand above, so that none covers another
   View body() const;
 };
 

@@ -124,6 +124,14 @@ struct Content {
   View body() const { return navigation.place().content(navigation.selection->name); }
 };
 
+struct Toasts {
+  LibraryModel& library;
+  View body() const {
+    return ToastHost{library.toasts, Bottom,
+                     ForEach(library.navigation.places, [](const auto& place) { return place->toast(); })};
+  }
+};
+
 View Detail::body() const {
   const auto page = [this](const std::shared_ptr<Page>& shown) {
     return shown->view().title(shown->title()).toolbar(Group({shown->tools(), inspectorButton(library)}));
@@ -136,7 +144,7 @@ View Detail::body() const {
                library.navigation.path.bind(), page)
       .background(QvlColor::paper)
       .shortcut("Ctrl+R", [this] { library.navigation.refresh(); })
-      .overlay(ToastHost{library.toasts, Bottom}, Bottom);
+      .overlay(Toasts{library}, Bottom);
 }
 
 }  // namespace app

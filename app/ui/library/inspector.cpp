@@ -4,6 +4,7 @@
 namespace app {
 
 View Inspector::body() const {
+  if (const View own = library.navigation.top() ? View() : library.navigation.place().inspector()) return own;
   if (const std::shared_ptr<MetadataEditor> editor = library.editing.editor)
     return View(MetadataForm{library, editor}).id(editor->book.peek().id.text());
   const std::size_t count = library.browse.selectedBooks->size();

@@ -39,6 +39,8 @@ class Place {
   virtual std::optional<Search> search() { return {}; }                // none: the field searches the library
   virtual bool refresh(const std::string& /*name*/) { return false; }  // false: Ctrl+R syncs
   virtual bool hasInspector() const { return false; }
+  virtual View inspector() { return {}; }  // nothing: that of the library's selected book
+  virtual View toast() { return {}; }      // a QvlToastView, shown wherever the reader is; all stand above one another
   // What Browse lists while this is selected.
   virtual std::optional<model::BrowseScope> scope(const std::string& /*name*/) const { return {}; }
 
