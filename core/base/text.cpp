@@ -8,6 +8,9 @@
 #include <unicode/utf8.h>
 
 #include <cstdint>
+#include <memory>
+
+#include "core/base/graphemes.h"
 
 namespace core {
 namespace {
@@ -36,19 +39,40 @@ std::string cased(std::string_view text) {
   }
 }
 
-}  // namespace
-
-std::string lower(std::string_view text) { return cased<ucasemap_utf8ToLower>(text); }
-std::string upper(std::string_view text) { return cased<ucasemap_utf8ToUpper>(text); }
-
-std::string decomposed(std::string_view text) {
+template <auto instance>
+std::string normalized(std::string_view text) {
   UErrorCode error = U_ZERO_ERROR;
-  const icu::Normalizer2* form = icu::Normalizer2::getNFKDInstance(error);
+  const icu::Normalizer2* form = instance(error);
   std::string result;
   icu::StringByteSink<std::string> sink(&result);
   form->normalizeUTF8(0, {text.data(), static_cast<std::int32_t>(text.size())}, sink, nullptr, error);
   return result;
 }
+
+struct Graphemes {
+  std::size_t count = 0, bytes = 0;
+};
+Graphemes first_graphemes(std::string_view text, std::size_t most) {
+  UErrorCode error = U_ZERO_ERROR;
+  thread_local const std::unique_ptr<UBreakIterator, decltype(&ubrk_close)> breaks(  // slow to make
+      ubrk_open(UBRK_CHARACTER, "", nullptr, 0, &error), ubrk_close);
+  UText read = UTEXT_INITIALIZER;
+  utext_openUTF8(&read, text.data(), static_cast<std::int64_t>(text.size()), &error);
+  ubrk_setUText(breaks.get(), &read, &error);
+  Graphemes found;
+  for (; U_SUCCESS(error) && found.count < most && found.bytes < text.size(); ++found.count)
+    found.bytes = static_cast<std::size_t>(ubrk_next(breaks.get()));
+  utext_close(&read);
+  return found;
+}
+
+}  // namespace
+
+std::string lower(std::string_view text) { return cased<ucasemap_utf8ToLower>(text); }
+std::string upper(std::string_view text) { return cased<ucasemap_utf8ToUpper>(text); }
+
+std::string decomposed(std::string_view text) { return normalized<icu::Normalizer2::getNFKDInstance>(text); }
+std::string composed(std::string_view text) { return normalized<icu::Normalizer2::getNFCInstance>(text); }
 
 char32_t next_character(std::string_view text, std::size_t& at) {
   const UChar32 character = read_character(text, at);
@@ -112,16 +136,14 @@ std::string_view cut_bytes(std::string_view text, std::size_t bytes) {
   return text.substr(0, bytes);
 }
 
+std::size_t grapheme_count(std::string_view text) { return first_graphemes(text, text.size()).count; }
+
+std::string_view cut_graphemes(std::string_view text, std::size_t count) {
+  return text.substr(0, first_graphemes(text, count).bytes);
+}
+
 std::string_view first_letter(std::string_view text) {
-  text = text.substr(0, 200);  // far more than any letter has
-  UErrorCode error = U_ZERO_ERROR;
-  UText* const read = utext_openUTF8(nullptr, text.data(), static_cast<std::int64_t>(text.size()), &error);
-  UBreakIterator* const breaks = ubrk_open(UBRK_CHARACTER, "", nullptr, 0, &error);
-  ubrk_setUText(breaks, read, &error);
-  const std::int32_t end = U_SUCCESS(error) ? ubrk_next(breaks) : UBRK_DONE;
-  ubrk_close(breaks);
-  utext_close(read);
-  return end == UBRK_DONE ? std::string_view() : text.substr(0, static_cast<std::size_t>(end));
+  return cut_graphemes(text.substr(0, 200), 1);  // far more than any letter has
 }
 
 std::size_t length(std::string_view text) {

@@ -2,18 +2,13 @@
 
 #include "core/base/text.h"
 #include "core/model/account/account.h"
+#include "core/model/social/controls.h"
 #include "core/net/url.h"
 
 namespace model {
 namespace {
 
 constexpr std::size_t longest_name = 64;
-
-// Also what turns the direction of the text around it.
-bool is_control(char32_t character) {
-  return character < 0x20 || (character >= 0x7F && character <= 0x9F) || (character >= 0x202A && character <= 0x202E) ||
-         (character >= 0x2066 && character <= 0x2069);
-}
 
 void check_email(std::string_view email, std::vector<core::FieldIssue>& issues) {
   if (const auto address = normalize_email(email); !address) issues.push_back({"email", std::string(address.error())});
@@ -23,8 +18,7 @@ void check_email(std::string_view email, std::vector<core::FieldIssue>& issues) 
 
 std::expected<std::string, std::string_view> validate_display_name(std::string_view typed) {
   const std::string_view name = core::trim(typed);
-  for (std::size_t at = 0; at < name.size();)
-    if (is_control(core::next_character(name, at))) return std::unexpected("control characters are not allowed");
+  if (has_control(name, "") || turns_direction(name)) return std::unexpected(control_refusal);
   if (name.empty() || core::length(name) > longest_name)
     return std::unexpected("display name must be 1 to 64 characters");
   return std::string(name);

@@ -6,6 +6,7 @@
 #include "core/base/ascii.h"
 #include "core/base/ids.h"
 #include "core/base/text.h"
+#include "core/model/social/handle.h"
 
 namespace model {
 
@@ -34,15 +35,6 @@ static std::pair<std::string_view, std::string> folder_and_id(std::string_view p
   return {path.substr(0, slash), core::Id::parse_hyphenated(path.substr(slash + 1)).text()};
 }
 
-static std::optional<std::string> handle(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of('@'), text.size()));
-  const std::string name = core::lower_ascii(text);
-  const bool is_one = name.size() >= 3 && name.size() <= 30 && std::ranges::all_of(name, [](char c) {
-                        return core::is_letter(c) || core::is_digit(c) || c == '_';
-                      });
-  return is_one ? std::optional(name) : std::nullopt;
-}
-
 std::optional<std::string> parse_club_link(std::string_view input) {
   input = core::trim(input);
   if (is_code(input)) return std::string(input);
@@ -67,7 +59,7 @@ std::optional<ShareTarget> parse_share_link(std::string_view input) {
   path = without_end_slashes(path.substr(0, path.find_first_of("?#")));
   path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
   if (path.starts_with('@')) {
-    const auto name = handle(path);
+    const auto name = lookup_handle(path);
     return name ? std::optional(ShareTarget{ShareTarget::profile, *name}) : std::nullopt;
   }
   const auto [folder, id] = folder_and_id(path);

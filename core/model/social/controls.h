@@ -1,0 +1,12 @@
+#pragma once
+#include <string_view>
+
+// Characters that no text for other readers may hold.
+namespace model {
+
+inline constexpr char control_refusal[] = "control characters are not allowed";
+
+bool has_control(std::string_view text, std::string_view allowed = "\t\n");
+bool turns_direction(std::string_view text);  // of what stands around it
+
+}  // namespace model
