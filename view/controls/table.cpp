@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "view/column_toggles.h"
 #include "view/controls/rows.h"
 
 namespace view {
@@ -188,6 +189,33 @@ static View tableRows(const std::shared_ptr<const TableData>& data) {
 
 // --- The header and the whole
 
+static ColumnPlace& of(Places& places, size_t column) {
+  return *std::find_if(places.begin(), places.end(), [column](const ColumnPlace& p) { return p.i == column; });
+}
+
+static View toggles(const std::shared_ptr<const TableData>& data, const Binding<std::string>& kept) {
+  std::vector<View> items;
+  for (size_t i = 0; i < data->columns.size(); ++i) {
+    const Column& column = data->columns[i];
+    if (column.always) continue;
+    const auto shown = [kept, data, i] {
+      Places now = read(data->columns, kept.get());
+      return !of(now, i).hidden;
+    };
+    const auto show = [kept, data, i](bool on) {
+      Places now = read(data->columns, kept.get());
+      of(now, i).hidden = !on;
+      kept.set(write(data->columns, now));
+    };
+    items.push_back(Toggle(column.title, Binding<bool>{shown, show}));
+  }
+  return Group(items);
+}
+
+View ColumnToggles(std::vector<Column> columns, Binding<std::string> kept) {
+  return toggles(std::make_shared<const TableData>(TableData{std::move(columns), {}, {}}), kept);
+}
+
 struct TableView {
   std::shared_ptr<const TableData> data;
   State<std::string> own_columns{}, lead{}, anchor{};
@@ -203,9 +231,6 @@ struct TableView {
     Places places = read(data->columns, kept().get());
     f(places);
     kept().set(write(data->columns, places));
-  }
-  static ColumnPlace& of(Places& places, size_t column) {
-    return *std::find_if(places.begin(), places.end(), [column](const ColumnPlace& p) { return p.i == column; });
   }
 
   double within(size_t column, double width) const {
@@ -226,26 +251,6 @@ struct TableView {
       while (at >= 0 && at < ptrdiff_t(places.size()) && places[size_t(at)].hidden) at += step;
       if (at >= 0 && at < ptrdiff_t(places.size())) put(places, column, at);
     });
-  }
-
-  View menu() const {
-    std::vector<View> items;
-    const Places places = read(data->columns, kept().get());
-    for (size_t i = 0; i < data->columns.size(); ++i) {
-      const Column& column = data->columns[i];
-      if (column.always) continue;
-      const auto shown = [kept = kept(), data = data, i] {
-        Places now = read(data->columns, kept.get());
-        return !of(now, i).hidden;
-      };
-      const auto show = [kept = kept(), data = data, i](bool on) {
-        Places now = read(data->columns, kept.get());
-        of(now, i).hidden = !on;
-        kept.set(write(data->columns, now));
-      };
-      items.push_back(Toggle(column.title, Binding<bool>{shown, show}));
-    }
-    return Group(items);
   }
 
   View head(size_t i, double width) const {
@@ -324,7 +329,8 @@ struct TableView {
              const View header = HStack({.gap = 0}, heads).padding(Horizontal, side).frame(width, scaled(28), Leading);
              const View rows = selectableList(Scroll(tableRows(data)), list).environment(nearestTable, layout);
              return Scroll(Axis::horizontal,
-                           VStack({.gap = 0, .align = Leading}, {header.contextMenu(menu()), Divider(), rows.fill(Top)})
+                           VStack({.gap = 0, .align = Leading},
+                                  {header.contextMenu(toggles(data, kept())), Divider(), rows.fill(Top)})
                                .frame(width, size.h, Top));
            })
         .role(Role::table);

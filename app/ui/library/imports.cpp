@@ -48,8 +48,7 @@ void Imports::next() {
 void Imports::ended() {
   refresh_.cancel();
   importing = std::nullopt;
-  library_.browse.reload();
-  library_.sync.settle();
+  library_.sync.settleInBackground();
 }
 
 void Imports::cancel() {

@@ -73,6 +73,11 @@ void SyncRuns::settle() {
   settleOnce();
 }
 
+void SyncRuns::settleInBackground() {
+  library_.browse.reload();
+  settle();
+}
+
 void SyncRuns::settleOnce() {
   start([this, number = ++settlings_] {
     if (is_behind_ || number != settlings_) return;  // a failure is said once; the next sync goes on

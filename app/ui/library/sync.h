@@ -32,6 +32,7 @@ class SyncRuns {
   void cancel();   // and settling
   void retryParked();
   void settle();  // syncs until no book is pending, or for `settleTimeout`; asked again, it starts the time anew
+  void settleInBackground();  // reloads at once, and settles
   void background(std::chrono::milliseconds budget, Action ended);
   void catchUp();  // live events were missed
 

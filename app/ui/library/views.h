@@ -62,6 +62,7 @@ struct Inspector {
 struct MetadataForm {
   LibraryModel& library;
   std::shared_ptr<MetadataEditor> editor;
+  Action onSave{};  // of a sheet, which leaves out the sections that act at once
   View body() const;
 };
 

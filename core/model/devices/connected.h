@@ -39,6 +39,9 @@ struct ConnectedDevice {
   bool operator==(const ConnectedDevice&) const = default;
 };
 
+// Why it takes no books, whatever jobs run on it.
+std::optional<std::string> why_not_sending(const ConnectedDevice& device);
+
 // "Kindle", "Kobo", or the name of any other reader.
 std::string family(std::optional<DeviceKind> kind, std::string_view name);
 

@@ -1,0 +1,144 @@
+// A library book and its copies on readers.
+#include <algorithm>
+
+#include "app/ui/book/views.h"
+#include "app/ui/design/texts.h"
+#include "app/ui/devices/texts.h"
+#include "app/ui/devices/views.h"
+#include "app/ui/library/views.h"
+
+namespace app {
+namespace {
+
+using model::BookDevicePresence;
+using Presence = model::DevicePresenceState;
+
+// Of readers that are there now.
+std::vector<BookDevicePresence> copiesOf(DevicesModel& devices, const core::Id& book) {
+  if (devices.devices->empty()) return {};
+  std::vector<BookDevicePresence> copies = devices.whereabouts.presence(book);
+  std::erase_if(copies, [&](const BookDevicePresence& copy) { return !devices.find(copy.device_id); });
+  return copies;
+}
+
+View presenceLabel(const BookDevicePresence& copy) {
+  return Label(model::presence_label(copy), symbolOf(copy.state)).fixed(false, true);
+}
+
+View presenceRow(DevicesModel& devices, const BookDevicePresence& copy) {
+  const auto reason = devices.sendUnavailableReason({copy.book_id}, copy.device_id);
+  const auto offer = [&](const char* title, const std::string& help, Action action) {
+    return Button(title, std::move(action)).disabled(bool(reason)).tooltip(reason.value_or(help + copy.device_name));
+  };
+  const View buttons =
+      copy.state == Presence::not_on_device || copy.state == Presence::unknown
+          ? offer("Send", "Send to ", [&devices, copy] { devices.send({copy.book_id}, copy.device_id); })
+          : HStack({If(copy.state == Presence::update_available,
+                       [&] {
+                         return offer("Update", "Send your edited details to ",
+                                      [&devices, copy] { devices.updateOnDevice(copy); });
+                       }),
+                    Button("Remove", [&devices, copy] { devices.requestDelete(copy); })});
+  return FirstThatFits(Axis::horizontal, {HStack({presenceLabel(copy), Spacer(), buttons}),
+                                          VStack({.align = Leading}, {presenceLabel(copy), buttons})})
+      .tag("book-device-" + copy.device_id)
+      .id(copy.device_id);
+}
+
+// Only this is drawn again when an answer comes.
+struct Copies {
+  DevicesModel* devices;
+  core::Id book;
+  View (*draw)(DevicesModel&, const std::vector<BookDevicePresence>&);
+  View body() const { return draw(*devices, copiesOf(*devices, book)); }
+  bool operator==(const Copies&) const = default;
+};
+
+View withCopies(LibraryModel& library, const core::Id& book, decltype(Copies::draw) draw) {
+  DevicesModel* const devices = devicesOf(library);
+  return devices ? Copies{devices, book, draw} : View();
+}
+
+struct EditSheet {
+  DevicesModel& devices;
+  std::shared_ptr<DevicesModel::LinkedEdit> edit;
+  State<bool> asking{false};
+
+  View savedRow() const {
+    const model::ConnectedDevice* const device = devices.find(edit->deviceID);
+    const View update = If(device && edit->book.can_update_in_place, [&] {
+      return Button("Update on " + device->name,
+                    [this, close = *dismiss] {
+                      devices.updateOnDevice(edit->book, edit->deviceID);
+                      close();
+                    })
+          .buttonLook(ProminentButton)
+          .disabled(edit->editor->isDirty());
+    });
+    return HStack({Label("Saved to your library.", "checkmark.circle"), Spacer(), update})
+        .padding(Horizontal, 20)
+        .padding(Bottom, 8);
+  }
+
+  View body() const {
+    MetadataEditor& editor = *edit->editor;
+    const Action close = dismiss;
+    const Action done = [this, close] { edit->editor->isDirty() ? void(asking = true) : close(); };
+    return VStack({.gap = 0},
+                  {HStack({Text(displayTitle(editor.book)).serif(Title2).lines(1).heading(), Spacer(),
+                           Button("Done", done).disabled(editor.isSaving)})
+                       .padding(Horizontal, 20)
+                       .padding(Vertical, 12),
+                   If(edit->saved, [&] { return savedRow(); }), Divider(),
+                   MetadataForm{devices.library, edit->editor, [&devices = devices] { devices.saveEdit(); }}})
+        .guardInput(editor.isDirty())
+        .keepOpen(editor.isSaving)
+        .alert(asking.bind(), [close] {
+          return Alert{.title = "Discard your changes?",
+                       .buttons = {{"Discard Changes", close, ButtonRole::destructive}}};
+        });
+  }
+};
+
+}  // namespace
+
+View LinkedBookEditSheet(DevicesModel& devices) {
+  return devices.editing ? EditSheet{devices, devices.editing} : View();
+}
+
+View BookDevicesSection(LibraryModel& library, const core::Id& book) {
+  return withCopies(library, book, [](DevicesModel& devices, const std::vector<BookDevicePresence>& copies) {
+    if (!copies.empty())
+      return Section("Devices", {ForEach(copies, [&](const auto& copy) { return presenceRow(devices, copy); })});
+    const bool is_asking =
+        std::ranges::count(*devices.devices, model::DeviceState::ready, &model::ConnectedDevice::state);
+    return Section("Devices",
+                   {Text(is_asking ? "" : "No e-reader connected.").font(Caption).color(QvlColor::inkSecondary)});
+  });
+}
+
+View OnYourReaders(LibraryModel& library, const core::Id& book) {
+  return withCopies(library, book, [](DevicesModel&, const std::vector<BookDevicePresence>& copies) {
+    if (copies.empty()) return View();
+    return VStack({.gap = 8, .align = Leading},
+                  {DetailCaption("On your readers"), ForEach(copies, [](const BookDevicePresence& copy) {
+                     return presenceLabel(copy).font(Callout).color(QvlColor::ink);
+                   })});
+  });
+}
+
+View OnDeviceBadge(LibraryModel& library, const core::Id& book) {
+  return withCopies(library, book, [](DevicesModel&, const std::vector<BookDevicePresence>& copies) {
+    std::vector<std::string> names;
+    for (const BookDevicePresence& copy : copies)
+      if (copy.device_key) names.push_back(copy.device_name);
+    if (names.empty()) return Text("");
+    return Label(core::joined(names), "externaldrive.fill.badge.checkmark")
+        .font(Caption)
+        .color(QvlColor::inkSecondary)
+        .combine()
+        .label("On " + core::joined(names));
+  });
+}
+
+}  // namespace app

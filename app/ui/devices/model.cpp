@@ -1,0 +1,236 @@
+#include "app/ui/devices/model.h"
+
+#include <algorithm>
+
+#include "app/ui/design/texts.h"
+#include "app/ui/devices/texts.h"
+#include "core/base/log.h"
+#include "core/json/codec.h"
+#include "core/model/problem.h"
+
+namespace app {
+
+using model::Capabilities;
+using model::DeviceState;
+
+DevicesModel* devicesOf(LibraryModel& library) {
+  return library.clients.devices ? &library.get<DevicesModel>() : nullptr;
+}
+
+DevicesModel::DevicesModel(LibraryModel& library)
+    : library(library),
+      whereabouts(*library.clients.devices),
+      client_(*library.clients.devices),
+      toast_time_(library.surroundings.after),
+      pull_pause_(library.surroundings.after),
+      last_words_(library.surroundings.after),
+      details_([this] { return client_.booksOnDevice(selectedID.peek()); },
+               [this](core::Result<std::vector<Book>> books) {
+                 if (!books) return;
+                 Ids kept;
+                 for (const Book& book : *books)
+                   if (selectedBookKeys.peek().contains(book.device_key)) kept.insert(book.device_key);
+                 details = *std::move(books);
+                 selectedBookKeys = std::move(kept);
+               }),
+      missing_([this] { return client_.notInLibrary(selectedID.peek()); },
+               [this](const core::Result<std::uint32_t>& count) {
+                 if (count) notInLibrary = *count;
+               }) {
+  selectedID.react([this] { showSelected(); });
+}
+
+// --- Following the readers
+
+void DevicesModel::watch() {
+  changes_ = client_.onChange([this](interface::DevicesChanged) { refresh(); });
+  control_.run(client_.start(), [this](const core::Result<void>& started) {
+    if (!started && !started.error().is_cancelled) unavailable = started.error().message;
+    refresh();
+  });
+}
+
+void DevicesModel::end() {
+  has_ended_ = true;
+  changes_ = {};
+  work_.cancel(), chore_job_.cancel(), control_.cancel();
+}
+
+void DevicesModel::refresh() {
+  if (has_ended_) return;
+  const std::vector<Device> now = client_.devices();
+  for (const Device& device : now) {
+    const Device* const before = find(device.id);
+    const bool is_new = !before || before->state != DeviceState::ready || (before->is_listed && !device.is_listed);
+    if (device.state != DeviceState::ready) chores_.erase(device.id);
+    if (is_new && !device.is_listed && device.can(&Capabilities::list_books))
+      chores_[device.id].insert(Activity::listing);
+    if (is_new && device.can(&Capabilities::read_annotations)) chores_[device.id].insert(Activity::importingHighlights);
+  }
+  devices = now;
+  const auto has_left = [this](const auto& entry) { return !find(entry.first); };
+  std::erase_if(chores_, has_left);
+  std::erase_if(results_, has_left);
+
+  if (!selected()) selectedID = now.empty() ? "" : now.front().id;
+  const SidebarItem& place = library.navigation.selection.peek();
+  if (place.kind == devicesKind && !place.name.empty() && !find(place.name) && !library.navigation.top())
+    library.navigation.selection = SidebarItem{devicesKind, selectedID.peek()};
+
+  const auto is_orphan = [this](const std::optional<Activity>& job) { return job && !find(job->deviceID); };
+  if (is_orphan(running()) && !last_words_.isRunning())
+    last_words_.start(lastWordsTime, [this, is_orphan] {
+      if (is_orphan(chore)) chore_job_.cancel();
+      if (!is_orphan(activity)) return;
+      work_.cancel();
+      say(std::string(model::headline(model::DeviceProblemKind::disconnected)), Toast::failure);
+    });
+
+  // A pull tells of each book; the library, and with it all that hangs on it, is read again now and then.
+  if (!running() || running()->kind != Activity::pulling)
+    readAgain();
+  else if (!pull_pause_.isRunning())
+    pull_pause_.start(Imports::refreshPause, [this] { library.browse.reload(); });
+  nextChore();
+}
+
+void DevicesModel::readAgain() {
+  whereabouts.changed();
+  if (selectedID.peek().empty()) return;
+  details_.run();
+  missing_.run();
+}
+
+void DevicesModel::showSelected() {
+  details_.cancel(), missing_.cancel();
+  selectedBookKeys = Ids();
+  details = std::vector<Book>();
+  notInLibrary = 0;
+  readAgain();
+}
+
+const DevicesModel::Device* DevicesModel::find(const std::string& id) const {
+  const auto found = std::ranges::find(*devices, id, &Device::id);
+  return found == devices->end() ? nullptr : &*found;
+}
+
+const DevicesModel::Book* DevicesModel::selectedDetail() const {
+  if (selectedBookKeys->size() != 1) return nullptr;
+  const auto found = std::ranges::find(*details, *selectedBookKeys->begin(), &Book::device_key);
+  return found == details->end() ? nullptr : &*found;
+}
+
+// --- What the user is told
+
+const DevicesModel::Results& DevicesModel::resultsOf(const std::string& id) const {
+  static const Results none;
+  static_cast<void>(*results_version_);
+  const auto found = results_.find(id);
+  return found == results_.end() ? none : found->second;
+}
+
+DevicesModel::Results& DevicesModel::results(const std::string& id) {
+  results_version_ = results_version_.peek() + 1;
+  return results_[id];
+}
+
+void DevicesModel::say(std::string message, Toast::Style style) {
+  toast = Toast{std::move(message), style};
+  if (style == Toast::progress) return toast_time_.cancel();
+  toast_time_.start(toastTime, [this] { toast = std::nullopt; });
+}
+
+static void logShown(const core::CoreError& error) {
+  core::log(core::Level::warn, "devices", "shown: " + json::encode(error.category) + ' ' + error.message);
+}
+
+void DevicesModel::report(const core::CoreError& error) {
+  if (error.is_cancelled) return;
+  logShown(error);
+  lastError = error;
+}
+
+// --- Operations
+
+bool DevicesModel::begin(Activity next) {
+  const Device* const device = find(next.deviceID);
+  if (!device || has_ended_) return false;
+  if (activity) return say(busyText(*device), Toast::failure), false;
+  if (chore) {
+    chores_[chore->deviceID].insert(chore->kind);
+    chore_job_.cancel();
+  }
+  activity = std::move(next);
+  return true;
+}
+
+interface::DeviceClient::Report DevicesModel::progressOf(Job& job, Prop<std::optional<Activity>>& shown) {
+  return job.report<model::Progress>([&shown](const model::Progress& progress) {
+    if (shown.peek()) shown.edit([&](std::optional<Activity>& now) { now->progress = progress; });
+  });
+}
+
+// Said once: where its progress was shown, else in an alert.
+void DevicesModel::failed(const core::CoreError& error) {
+  if (error.is_cancelled || !toast || toast->style != Toast::progress) return report(error);
+  logShown(error);
+  say(error.message, Toast::failure);
+}
+
+void DevicesModel::ended() {
+  const bool has_added = activity->kind == Activity::pulling || activity->kind == Activity::addingToLibrary;
+  activity = std::nullopt;
+  if (toast && toast->style == Toast::progress) toast = std::nullopt;
+  if (has_added) libraryChanged();
+  refresh();
+}
+
+void DevicesModel::cancel() { (activity ? work_ : chore_job_).cancel(); }
+
+void DevicesModel::control(core::Call<void> call) {
+  control_.run(std::move(call), [this](const core::Result<void>& done) {
+    if (!done) report(done.error());
+    refresh();
+  });
+}
+
+// --- Removing
+
+void DevicesModel::requestDelete(const Ids& keys) {
+  Removal removal{.deviceID = selectedID};
+  for (const Book& book : *details) {
+    if (!keys.contains(book.device_key)) continue;
+    removal.titles[book.device_key] = book.title;
+    removal.onlyCopies += !book.library_book_id;
+  }
+  if (!removal.titles.empty() && canDelete(*selected())) pendingDelete = removal;
+}
+
+void DevicesModel::requestDelete(const model::BookDevicePresence& copy) {
+  const Device* const device = find(copy.device_id);
+  if (!device || !copy.device_key || !device->can(&Capabilities::delete_books)) return;
+  if (activity) return say(busyText(*device), Toast::failure);
+  const auto book = library.clients.core->book(copy.book_id);
+  pendingDelete = Removal{device->id, {{*copy.device_key, book ? displayTitle(*book) : *copy.device_key}}, !book};
+}
+
+void DevicesModel::confirmDelete(const Removal& confirmed) {
+  const Removal removal = confirmed;
+  pendingDelete = std::nullopt;
+  if (!begin({removal.deviceID, Activity::deleting})) return;
+  std::vector<std::string> keys;
+  for (const auto& [key, title] : removal.titles) keys.push_back(key);
+  run(client_.deleteBooks(removal.deviceID, keys),
+      [this, removal](const std::vector<model::DeviceDeleteFailure>& failures) {
+        std::vector<std::string> lines;
+        for (const auto& [key, problem] : failures) {
+          const auto title = removal.titles.find(key);
+          lines.push_back((title == removal.titles.end() ? key : title->second) + ": " + model::problem_text(problem));
+        }
+        const bool is_in_sight = library.navigation.selection->kind == devicesKind && selectedID == removal.deviceID;
+        if (!lines.empty() && !is_in_sight) say(lines.front(), Toast::failure);
+        results(removal.deviceID).problems = std::move(lines);
+      });
+}
+
+}  // namespace app

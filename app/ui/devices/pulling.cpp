@@ -1,0 +1,105 @@
+// From a reader to the library: its books, its highlights, and how far each book was read.
+#include <algorithm>
+
+#include "app/ui/devices/model.h"
+
+namespace app {
+
+// --- Chores
+
+// Books before their highlights, and the selected reader before the others.
+void DevicesModel::nextChore() {
+  std::erase_if(chores_, [this](const auto& waiting) { return waiting.second.empty() || !find(waiting.first); });
+  if (running() || chores_.empty() || !library.account.isReady()) return;
+  auto& [id, kinds] = *(chores_.contains(selectedID) ? chores_.find(selectedID) : chores_.begin());
+  const Device device = *find(id);
+  const Activity::Kind kind = kinds.contains(Activity::listing)   ? Activity::listing
+                              : kinds.contains(Activity::pulling) ? Activity::pulling
+                                                                  : Activity::importingHighlights;
+  kinds.erase(kind);
+  chore = Activity{id, kind};
+  const auto progress = progressOf(chore_job_, chore);
+  if (kind == Activity::listing)
+    runChore(client_.listBooks(id, progress), [=, this](const auto&) { chores_[device.id].insert(Activity::pulling); });
+  else if (kind == Activity::pulling)
+    runChore(client_.syncWithLibrary(id, progress), [=, this](const auto& answer) { pulled(device, *answer); });
+  else
+    runChore(client_.importHighlights(id, progress), [=, this](const auto& answer) { captured(device.id, *answer); });
+}
+
+template <class T, class F>
+void DevicesModel::runChore(core::Call<T> call, F done) {
+  chore_job_.run(std::move(call), [this, done](const core::Result<T>& answer) {
+    const Activity was = **chore;
+    chore = std::nullopt;
+    if (answer)
+      done(answer);
+    else if (std::ranges::count(client_.devices(), was.deviceID, &Device::id))  // who unplugs a reader knows it
+      report(answer.error());
+    if (was.kind == Activity::pulling) libraryChanged();  // also by one that did not come to its end
+    refresh();
+  });
+}
+
+void DevicesModel::listBooks(const std::string& id) {
+  chores_[id].insert(Activity::listing);
+  nextChore();
+}
+
+void DevicesModel::libraryChanged() {
+  pull_pause_.cancel();
+  library.sync.settleInBackground();
+}
+
+// --- Highlights
+
+void DevicesModel::importHighlights(const std::string& id) {
+  const Device* const device = find(id);
+  if (!device || !device->can(&model::Capabilities::read_annotations)) return;
+  if (!begin({id, Activity::importingHighlights})) return;
+  chores_[id].erase(Activity::importingHighlights);
+  run(client_.importHighlights(id, progressOf(work_, activity)),
+      [this, id](const auto& found) { captured(id, found); });
+}
+
+void DevicesModel::captured(const std::string& id, const model::HighlightCaptureReport& found) {
+  results(id).highlights = model::summary(found);
+  if (found.added || found.updated) libraryChanged();
+}
+
+// --- Books
+
+void DevicesModel::addToLibrary(const Book& book, const std::string& id) {
+  if (!begin({id, Activity::addingToLibrary})) return;
+  say("Adding “" + book.title + "” to your library…", Toast::progress);
+  run(client_.importFromDevice(id, book.device_key, progressOf(work_, activity)),
+      [this, title = book.title](const core::Id&) { say("Added “" + title + "” to your library", Toast::success); });
+}
+
+void DevicesModel::addAllToLibrary(const std::string& id) {
+  if (!begin({id, Activity::pulling})) return;
+  run(client_.addAllToLibrary(id, progressOf(work_, activity)),
+      [this, device = *find(id)](const auto& pull) { pulled(device, pull); });
+}
+
+void DevicesModel::pulled(const Device& device, const model::DevicePullReport& pull) {
+  results(device.id).notAdded = pull.failed;
+  const bool went_wrong = !pull.failed.empty() || pull.is_interrupted();
+  if (went_wrong || !pull.added.empty())
+    say(model::summary(pull, device.name), went_wrong ? Toast::failure : Toast::success);
+}
+
+bool DevicesModel::autoAddBooks(const std::string& id) const {
+  static_cast<void>(*settings_version_);
+  return client_.autoAddBooks(id);
+}
+
+void DevicesModel::setAutoAddBooks(bool on, const std::string& id) {
+  const core::Result<void> set = client_.setAutoAddBooks(id, on);
+  settings_version_ = settings_version_.peek() + 1;
+  if (!set) return report(set.error());
+  if (on) chores_[id].insert(Activity::pulling);
+  nextChore();
+}
+
+}  // namespace app
