@@ -1,11 +1,12 @@
 #include "core/api_client/shelves.h"
 
-#include "core/api_client/addresses.h"
+#include "core/api_client/profiles.h"
+#include "core/api_client/reviews.h"
 
 namespace api_client {
 namespace {
 
-std::string status_address(const core::Id& work) { return "/v1/social/works/" + work.text() + "/my-status"; }
+std::string status_address(const core::Id& work) { return work_address(work, "/my-status"); }
 
 }  // namespace
 
@@ -18,8 +19,7 @@ RequestFor<model::ReadingStatus> set_work_shelf(const core::Id& work, const mode
 RequestFor<model::Page<model::ReadingStatus>> user_shelf(std::string_view handle, model::Shelf shelf,
                                                          const std::optional<std::string>& cursor,
                                                          std::optional<std::uint32_t> limit) {
-  const std::string path = "/v1/social/users/" + segment(handle) + "/shelves/" + *json::to_value(shelf).text();
-  return {{.address = page_address(path, cursor, limit)}};
+  return user_page<model::ReadingStatus>(handle, "/shelves/" + *json::to_value(shelf).text(), cursor, limit);
 }
 
 }  // namespace api_client

@@ -1,15 +1,18 @@
 #include "core/features/features.h"
 
+#include "core/features/devices/backend.h"
 #include "core/features/makers.h"
 #include "core/interface/account.h"
 #include "core/interface/book_page.h"
 #include "core/interface/catalog.h"
+#include "core/interface/devices.h"
 #include "core/interface/highlights.h"
 #include "core/interface/library.h"
 #include "core/interface/live.h"
 #include "core/interface/reader.h"
 #include "core/interface/reading.h"
 #include "core/interface/shelves.h"
+#include "core/interface/social.h"
 #include "core/interface/undo.h"
 #include "core/interface/widgets.h"
 
@@ -24,6 +27,10 @@ Features::Features(service::Core& core)
           [&session = core.session](const service::Account& account, const core::Stop& stop) {
             return session.fresh_credential(account, stop);
           }) {}
+
+Features::Features(service::Core& core, const DeviceBackend& readers) : Features(core) {
+  if (readers.usb) clients_.devices = keep(make_devices(context_, readers));
+}
 
 Features::Features(service::Core& core, ServiceCall::Credentials credentials)
     : Features(core, credentials,
@@ -44,6 +51,9 @@ Features::Features(service::Core& core, ServiceCall::Credentials mine, service::
   clients_.reader = keep(make_reader(context_));
   clients_.highlights = keep(make_highlights(context_));
   clients_.custom_shelves = keep(make_custom_shelves(context_));
+  clients_.social = keep(make_social(context_));
+  clients_.rate_read = keep(make_rate_read(context_));
+  clients_.public_shelves = keep(make_public_shelves(context_));
   clients_.undo = keep(make_undo(context_));
   clients_.account = keep(make_account(context_));
   clients_.plan = keep(make_plan(context_));

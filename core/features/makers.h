@@ -8,6 +8,8 @@
 // includes the interface's header.
 namespace features {
 
+struct DeviceBackend;  // devices/backend.h
+
 std::unique_ptr<interface::CoreClient> make_library(const Context& context);
 std::unique_ptr<interface::SettingsClient> make_settings(const Context& context);
 std::unique_ptr<interface::CoverClient> make_covers(const Context& context);
@@ -20,10 +22,14 @@ std::unique_ptr<interface::ReadingYearClient> make_reading_year(const Context& c
 std::unique_ptr<interface::ReaderClient> make_reader(const Context& context);
 std::unique_ptr<interface::HighlightsClient> make_highlights(const Context& context);
 std::unique_ptr<interface::CustomShelvesClient> make_custom_shelves(const Context& context);
+std::unique_ptr<interface::SocialClient> make_social(const Context& context);
+std::unique_ptr<interface::RateReadClient> make_rate_read(const Context& context);
+std::unique_ptr<interface::PublicShelvesClient> make_public_shelves(const Context& context);
 std::unique_ptr<interface::UndoClient> make_undo(const Context& context);
 std::unique_ptr<interface::AccountClient> make_account(const Context& context);
 std::unique_ptr<interface::PlanClient> make_plan(const Context& context);
 std::unique_ptr<interface::LiveClient> make_live(const Context& context);
 std::unique_ptr<interface::WidgetSnapshotClient> make_widgets(const Context& context);
+std::unique_ptr<interface::DeviceClient> make_devices(const Context& context, DeviceBackend backend);
 
 }  // namespace features

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -7,6 +8,11 @@
 
 #include "core/base/call.h"
 #include "core/model/highlights/summary.h"
+#include "core/model/social/pages.h"
+
+namespace model {
+struct HighlightImport;  // highlights/import.h
+}
 
 namespace interface {
 
@@ -47,6 +53,17 @@ class HighlightsClient {
   virtual core::Call<std::uint32_t> setDailyReviewSize(std::uint32_t size) = 0;  // the size that counts now
 
   virtual core::Call<HighlightExportFile> exportHighlights(HighlightExportFormat, std::optional<core::Id> book) = 0;
+  // The service takes the file in as a job. Waiting reports each of its states, and gives up after ten minutes.
+  using ImportReport = std::function<void(model::HighlightImport)>;
+  virtual core::Call<model::HighlightImport> startHighlightImport(std::string bytes, std::string filename) = 0;
+  virtual core::Call<model::HighlightImport> waitForHighlightImport(core::Id job, ImportReport) = 0;
+
+  // A highlight as a quote for others. `max_chars` is the service's, or 0 while that is not known.
+  virtual core::Result<model::QuotePreview> quotePreview(const core::Id&, const std::string& comment,
+                                                         std::uint32_t max_chars) = 0;
+  virtual core::Call<std::uint32_t> quoteMaxChars() = 0;
+  virtual core::Call<model::Quote> shareQuote(core::Id, std::optional<model::Audience>,
+                                              std::optional<std::string> comment, bool spoiler) = 0;
 };
 
 }  // namespace interface

@@ -405,6 +405,12 @@ Response Client::send(Request request, const Stop& stop) const {
   }
 }
 
+Client Client::waiting(core::Clock::Time longest) const {
+  Client client = *this;
+  client.options_.connect = client.options_.silence = longest;
+  return client;
+}
+
 Client Client::following(int max_redirects, bool https_only) const {
   Client client = *this;
   client.options_.max_redirects = max_redirects;

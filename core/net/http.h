@@ -95,7 +95,8 @@ class Client {
   // Returns when the head of the answer is there, whatever its status. Throws Error and core::Cancelled.
   Response send(Request request, const core::Stop& stop) const;
 
-  Client following(int max_redirects, bool https_only) const;  // the same otherwise
+  Client following(int max_redirects, bool https_only) const;  // these two: the same otherwise
+  Client waiting(core::Clock::Time longest) const;             // for a connection, and for each next byte
 
  private:
   Response send_to(const Url& url, Request& request, const core::Stop& stop, bool is_anew = false) const;

@@ -6,11 +6,13 @@
 #include "tests/fakes/core_client.h"
 #include "tests/fakes/cover_client.h"
 #include "tests/fakes/custom_shelves_client.h"
+#include "tests/fakes/device_client.h"
 #include "tests/fakes/highlights_client.h"
 #include "tests/fakes/live_client.h"
 #include "tests/fakes/reader_client.h"
 #include "tests/fakes/reading_clients.h"
 #include "tests/fakes/settings_client.h"
+#include "tests/fakes/social_client.h"
 #include "tests/fakes/undo_client.h"
 
 namespace fakes {
@@ -36,16 +38,29 @@ struct FakeClients {
   FakePlanClient plan{library};
   FakeLiveClient live;
   FakeBuyClient buy{library};
+  FakeDeviceClient devices{library};
+  FakeSocialClient social{library};
 
   interface::Clients clients() {
-    return {&core,         &settings,
-            &covers,       &book_page,
-            &reading,      &reading_sessions,
-            &reading_year, &reader,
-            &highlights,   &custom_shelves,
-            &undo,         &account,
-            &plan,         &live,
-            nullptr,       &buy};
+    return {.core = &core,
+            .settings = &settings,
+            .covers = &covers,
+            .book_page = &book_page,
+            .reading = &reading,
+            .reading_sessions = &reading_sessions,
+            .reading_year = &reading_year,
+            .reader = &reader,
+            .highlights = &highlights,
+            .custom_shelves = &custom_shelves,
+            .undo = &undo,
+            .account = &account,
+            .plan = &plan,
+            .live = &live,
+            .buy = &buy,
+            .devices = &devices,
+            .social = &social,
+            .rate_read = &social,
+            .public_shelves = &social};
   }
 };
 

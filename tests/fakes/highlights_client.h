@@ -1,6 +1,7 @@
 #pragma once
 #include "core/base/text.h"
 #include "core/interface/highlights.h"
+#include "core/model/highlights/import.h"
 #include "tests/fakes/library.h"
 
 namespace fakes {
@@ -118,6 +119,51 @@ class FakeHighlightsClient final : public interface::HighlightsClient {
       for (const Highlight& each : library_.highlights)
         if (!book || each.book_id == book) text += each.text + "\n";
       return interface::HighlightExportFile{"Highlights.md", "text/markdown", text};
+    });
+  }
+  // The whole file is one passage.
+  core::Call<model::HighlightImport> startHighlightImport(std::string bytes, std::string) override {
+    return library_.later("startHighlightImport", [&] {
+      library_.highlights.push_back({.id = library_.new_id(), .source = "import_csv", .text = bytes});
+      return model::HighlightImport{.id = library_.new_id(), .state = "processing", .rows = 1, .pending = 1};
+    });
+  }
+  core::Call<model::HighlightImport> waitForHighlightImport(Id job, ImportReport report) override {
+    return library_.later("waitForHighlightImport", [&] {
+      report({.id = job, .state = "processing", .rows = 1});
+      return model::HighlightImport{.id = job, .state = "done", .rows = 1, .created = 1, .unmatched = 1};
+    });
+  }
+
+  std::uint32_t quote_max_chars = 600;
+  std::vector<model::Quote> shared;
+  core::Result<model::QuotePreview> quotePreview(const core::Id& id, const std::string&, std::uint32_t most) override {
+    return library_.now("quotePreview", [&] {
+      const Highlight& highlight = find(id);
+      model::QuotePreview preview{.max_chars = most ? most : 600};
+      preview.text = core::cut(highlight.text, preview.max_chars);
+      preview.truncated = preview.text != highlight.text;
+      preview.chars = static_cast<std::uint32_t>(core::length(preview.text));
+      if (highlight.book_id) {
+        preview.attribution = "— " + library_.book(*highlight.book_id).metadata.title;
+        preview.work_id = library_.book(*highlight.book_id).work_id;
+      } else {
+        preview.issues = {{"highlight", "Link this highlight to a book in your library first."}};
+      }
+      return preview;
+    });
+  }
+  core::Call<std::uint32_t> quoteMaxChars() override {
+    return library_.later("quoteMaxChars", [&] { return quote_max_chars; });
+  }
+  core::Call<model::Quote> shareQuote(core::Id id, std::optional<model::Audience> audience,
+                                      std::optional<std::string> comment, bool spoiler) override {
+    return library_.later("shareQuote", [&] {
+      return shared.emplace_back(model::Quote{.id = library_.new_id(),
+                                              .text = find(id).text,
+                                              .comment = comment,
+                                              .spoiler = spoiler,
+                                              .audience = audience.value_or(model::Audience::followers)});
     });
   }
 

@@ -43,7 +43,7 @@ class CatalogSearch final : public interface::CatalogSearchClient {
   Search searchCatalog(std::string text) override {
     const auto query = model::normalize_query(text);
     if (!query) cancelCatalogSearch();
-    return search(query, {.waits = {Live::debounce}, .recalls = true});
+    return search(query, {.waits = {250ms}, .recalls = true});
   }
   Search searchCatalogMore(std::string query) override {
     return search(model::normalize_query(query), {.waits = {1s, 2s, 3s, 4s, 5s, 5s, 5s, 5s}, .gives_up = true});
@@ -51,7 +51,7 @@ class CatalogSearch final : public interface::CatalogSearchClient {
   Search retryCatalogSearch(std::string query) override {
     return search(model::normalize_query(query), {.waits = {0s}});
   }
-  void cancelCatalogSearch() override { live_.begin(); }
+  void cancelCatalogSearch() override { live_.cancel(); }
 
  private:
   using Live = LiveSearch<model::CatalogHit>;
@@ -62,17 +62,7 @@ class CatalogSearch final : public interface::CatalogSearchClient {
 
   Search search(const std::optional<std::string>& query, const Plan& plan) {
     if (!query) return core::Result<Outcome>(Outcome{.kind = Outcome::idle});
-    return {context_.workers, [=, this, turn = live_.begin()](const Stop& stop) {
-              const std::stop_callback with_caller(stop, [own = turn]() mutable { own.request_stop(); });
-              try {
-                Outcome outcome = run(*query, plan, turn.get_token());
-                if (!turn.stop_requested()) return outcome;
-              } catch (...) {
-                if (!turn.stop_requested()) throw;
-              }
-              core::check(stop);
-              return Outcome{.kind = Outcome::superseded};
-            }};
+    return live_.start(context_.workers, [=, this](const Stop& stop) { return run(*query, plan, stop); });
   }
 
   Outcome run(const std::string& query, const Plan& plan, const Stop& stop) {

@@ -10,9 +10,11 @@
 #include "core/base/time.h"
 #include "core/features/highlights/daily_review.h"
 #include "core/features/highlights/export.h"
+#include "core/features/highlights/import.h"
 #include "core/features/invalid.h"
 #include "core/features/library/library.h"
 #include "core/features/makers.h"
+#include "core/features/social/quotes.h"
 #include "core/sync/collection.h"
 #include "core/sync/edits.h"
 #include "core/sync/highlight.h"
@@ -219,6 +221,26 @@ class Highlights final : public interface::HighlightsClient {
   core::Call<interface::HighlightExportFile> exportHighlights(interface::HighlightExportFormat format,
                                                               std::optional<Id> book) override {
     return {context_.workers, [=, this](core::Stop stop) { return export_highlights(context_, format, book, stop); }};
+  }
+  core::Call<model::HighlightImport> startHighlightImport(std::string bytes, std::string filename) override {
+    return {context_.workers, [this, bytes = std::move(bytes), filename](core::Stop stop) {
+              return start_highlight_import(context_, bytes, filename, stop);
+            }};
+  }
+  core::Call<model::HighlightImport> waitForHighlightImport(Id job, ImportReport report) override {
+    return {context_.workers,
+            [=, this](core::Stop stop) { return wait_for_highlight_import(context_, job, report, stop); }};
+  }
+
+  core::Result<model::QuotePreview> quotePreview(const Id& id, const std::string& comment,
+                                                 std::uint32_t max_chars) override {
+    return context_.now([&](service::Account& account) { return quote_preview(account, id, comment, max_chars); });
+  }
+  core::Call<std::uint32_t> quoteMaxChars() override { return asking(context_, quote_max_chars); }
+  core::Call<model::Quote> shareQuote(Id id, std::optional<model::Audience> audience,
+                                      std::optional<std::string> comment, bool spoiler) override {
+    return asking(context_,
+                  [=](const Asking& service) { return share_quote(service, id, audience, comment, spoiler); });
   }
 
  private:

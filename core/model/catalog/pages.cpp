@@ -10,9 +10,6 @@ JSON_DOCUMENT(CatalogWork, F(id), F(title), F(authors), F(author_ids), F(first_p
 JSON_DOCUMENT(BibliographyEntry, F(work_id), F(title), F(year), F(series_index), F(position_label), F(library_book_id),
               F(status), F(coauthors), F(summary), F(pending))
 JSON_DOCUMENT(BibliographyGroup, F(title), F(is_series), F(series_id), F(entries))
-JSON_ENUM(ProfileSection, "CurrentlyReading", "Reviews", "ReadRecently", "Quotes", "Lists")
-JSON_DOCUMENT(ReviewPreview, F(review), F(excerpt))
-JSON_DOCUMENT(ReadEntry, F(work_id), F(title), F(half_stars), F(finished_on), F(at))
 JSON_DOCUMENT(AuthorSeriesSummary, F(id), F(name), F(books_line), F(work_ids), F(progress_line), F(progress))
 
 }  // namespace model

@@ -53,24 +53,6 @@ struct BibliographyGroup {  // also called BibliographyGroupData
 };
 JSON_DECLARE(BibliographyGroup);
 
-enum class ProfileSection { currently_reading, reviews, read_recently, quotes, lists };
-JSON_DECLARE(ProfileSection);
-
-struct ReviewPreview {
-  Review review;
-  std::optional<std::string> excerpt;
-};
-JSON_DECLARE(ReviewPreview);
-
-struct ReadEntry {
-  Id work_id;
-  std::string title;
-  std::optional<std::uint8_t> half_stars;
-  std::optional<std::string> finished_on;
-  std::string at;
-};
-JSON_DECLARE(ReadEntry);
-
 struct AuthorSeriesSummary {  // also called AuthorSeriesData
   Id id;
   std::string name, books_line;

@@ -84,7 +84,7 @@ JSON_DECLARE(MyProfile);
 struct PutProfile {
   std::string handle, display_name;
   std::optional<std::string> bio;
-  AccountVisibility account_visibility{};
+  std::optional<AccountVisibility> account_visibility;
   std::optional<Audience> default_audience;
   std::optional<bool> discoverable;
 };

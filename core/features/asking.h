@@ -1,0 +1,79 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <type_traits>
+
+#include "core/features/context.h"
+
+namespace features {
+
+// An operation that asks the service. All its requests go out for the account that it began with, or not at all.
+//
+//   Call<Review> Social::review(Id id) {
+//     return asking(context_, [=](const Asking& service) { return service.ask(api_client::review(id)); });
+//   }
+class Asking {
+ public:
+  Asking(const Context& context, Errors errors, const core::Stop& stop)
+      : context(context), account(context.core.session.account(stop)), errors(errors), stop(stop) {}
+
+  template <class T>
+  T ask(const api_client::Request& request) const {
+    return context.service_for(*account).ask<T>(errors, request, stop).value;
+  }
+  template <class T>
+  T get(std::string address) const {
+    return ask<T>({.address = std::move(address)});
+  }
+  template <class T>
+  T ask(const api_client::RequestFor<T>& request) const {
+    return ask<T>(static_cast<const api_client::Request&>(request));
+  }
+  template <class T>
+  std::optional<T> ask_if_there(const api_client::RequestFor<T>& request) const {
+    try {
+      return ask(request);
+    } catch (const core::Failure& failure) {
+      if (failure.error().category != core::ErrorCategory::not_found) throw;
+      return {};
+    }
+  }
+  void send(const api_client::Request& request) const { context.service_for(*account).send(errors, request, stop); }
+
+  // Begins `body`, which takes an Asking and captures copies, while the operation goes on. Both stop together.
+  template <class F>
+  auto beside(F body) const {
+    return context.workers.start([same = *this, body](const core::Stop& program_ends) mutable {
+      std::stop_source either;
+      const auto end = [&] { either.request_stop(); };
+      const std::stop_callback with_operation(same.stop, end), with_program(program_ends, end);
+      same.stop = either.get_token();
+      return body(same);
+    });
+  }
+  template <class T>
+  core::Work<T> begin(api_client::RequestFor<T> request) const {
+    return beside([request](const Asking& same) { return same.ask(request); });
+  }
+
+  std::string new_key(const std::string& prefix) const {  // by which the service knows a repeated request
+    return prefix + "-" + core::Id::at(context.clock.unix_ms()).text();
+  }
+
+  const Context& context;
+  std::shared_ptr<service::Account> account;
+  Errors errors;
+  core::Stop stop;
+};
+
+// `context` is the feature's own, which outlives its calls.
+template <class F>
+auto asking(const Context& context, F body, Errors errors = Errors::social)
+    -> core::Call<std::invoke_result_t<const F&, const Asking&>> {
+  return {context.workers,
+          [&context, body, errors](const core::Stop& stop) { return body(Asking(context, errors, stop)); }};
+}
+
+}  // namespace features

@@ -1,0 +1,283 @@
+#include "core/interface/social.h"
+
+#include "core/api_client/profiles.h"
+#include "core/api_client/reviews.h"
+#include "core/base/text.h"
+#include "core/features/invalid.h"
+#include "core/features/live_search.h"
+#include "core/features/makers.h"
+#include "core/features/social/avatars.h"
+#include "core/features/social/profile_page.h"
+#include "core/features/stored_pages.h"
+#include "core/model/social/content.h"
+#include "core/model/social/forms.h"
+#include "core/model/social/handle.h"
+
+namespace features {
+namespace {
+
+using namespace std::chrono_literals;
+using core::Call;
+using core::Id;
+using model::Page;
+using Cursor = std::optional<std::string>;
+using Service = const Asking&;
+
+std::string reader(const std::string& typed) { return valid(model::check_handle(typed)); }
+std::string quote_address(const Id& quote) { return "/v1/social/quotes/" + valid("quote_id", quote).text(); }
+const char* put_or_delete(bool put) { return put ? "PUT" : "DELETE"; }
+
+StoredPage stored_work(service::Account& account, const Id& work) {
+  return {account, cache::PageKind::work_community, work.text()};
+}
+StoredPage stored_feed(service::Account& account) { return {account, cache::PageKind::timeline, ""}; }
+
+model::FeedPage known_items(model::FeedPage page) {
+  std::erase_if(page.items, [](const auto& item) { return std::holds_alternative<model::UnknownItem>(item.kind); });
+  return page;
+}
+
+model::MyProfile save_profile(Service service, const model::ProfileInput& typed) {
+  const model::ProfileInput clean = valid(model::clean_profile(typed));
+  try {
+    return service.ask(api_client::save_profile({clean.handle, clean.display_name, clean.bio, clean.account_visibility,
+                                                 clean.default_audience, clean.discoverable}));
+  } catch (const core::Failure& failure) {
+    const core::CoreError& error = failure.error();
+    if (error.category == core::ErrorCategory::conflict && error.message.contains("handle is taken"))
+      throw invalid("handle", "That handle is taken.");
+    throw;
+  }
+}
+
+model::WorkPage work_page(Service service, const Id& work) {
+  return stored_work(*service.account, valid("work_id", work)).load([&] {
+    const auto summary =
+        service.begin<model::RatingSummary>({{.address = api_client::work_address(work, "/rating-summary")}});
+    const auto reviews = service.begin(api_client::work_reviews(work, {}, {}));
+    model::WorkPage page{.my_rating = service.ask_if_there(api_client::my_rating(work))};
+    page.summary = summary.wait(service.stop);
+    auto first = reviews.wait(service.stop);
+    page.reviews = std::move(first.items), page.next_cursor = std::move(first.next_cursor);
+    return page;
+  });
+}
+
+class Social final : public interface::SocialClient {
+ public:
+  explicit Social(const Context& context) : context_(context) {}
+
+  Call<std::optional<model::MyProfile>> myProfile() override {
+    return asking(context_, [](Service service) { return service.ask_if_there(api_client::my_profile()); });
+  }
+  Call<model::MyProfile> saveProfile(model::ProfileInput input) override {
+    return asking(context_, [=](Service service) { return save_profile(service, input); });
+  }
+  Call<model::Profile> profile(std::string handle) override {
+    return asking(context_, [=](Service service) { return service.ask(api_client::profile(reader(handle))); });
+  }
+  Call<model::ProfilePageData> profilePage(std::string handle) override {
+    return asking(context_, [=](Service service) { return profile_page(service, handle); });
+  }
+  std::optional<model::ProfilePageData> cachedProfilePage(const std::string& handle) override {
+    return local([&](service::Account& account) { return cached_profile_page(account, handle); });
+  }
+  Call<PeoplePage> profilePeople(std::string handle, bool followers, Cursor cursor) override {
+    return asking(context_, [=](Service service) { return profile_people(service, handle, followers, cursor); });
+  }
+  std::optional<PeoplePage> cachedProfilePeople(const std::string& handle, bool followers) override {
+    return local([&](service::Account& account) { return cached_profile_people(account, handle, followers); });
+  }
+  std::optional<std::string> avatarURL(const std::string& handle, std::uint32_t pixels) override {
+    return handle.empty() ? std::nullopt : std::optional(avatar_url(context_, handle, pixels));
+  }
+  Call<std::string> avatar(std::string url) override {
+    return {context_.workers, [=, this](const core::Stop& stop) { return features::avatar(context_, url, stop); }};
+  }
+
+  Call<model::FollowStatus> follow(std::string handle) override {
+    return relate(handle, [](Service service, const std::string& handle) {
+      return service.ask<model::FollowResult>({.method = "PUT", .address = api_client::user_address(handle, "/follow")})
+          .status;
+    });
+  }
+  Call<void> unfollow(std::string handle) override {
+    return relate(handle, [](Service service, const std::string& handle) {
+      service.send({.method = "DELETE", .address = api_client::user_address(handle, "/follow")});
+    });
+  }
+  Call<People> followRequests() override {
+    return asking(context_,
+                  [](Service service) { return service.get<PeoplePage>("/v1/social/me/follow-requests").items; });
+  }
+  Call<void> answerFollowRequest(std::string handle, bool approve) override {
+    return relate(handle, [=](Service service, const std::string& handle) {
+      const std::string address = "/v1/social/me/follow-requests/" + handle;
+      service.send({.method = approve ? "POST" : "DELETE", .address = approve ? address + "/approve" : address});
+    });
+  }
+  Call<void> setBlocked(std::string handle, bool blocked) override {
+    return relate(handle, [=](Service service, const std::string& handle) {
+      service.send({.method = put_or_delete(blocked), .address = "/v1/social/me/blocks/" + handle});
+      if (blocked) forget_reader(*service.account, handle);
+    });
+  }
+  Call<void> setMuted(std::string handle, bool muted) override {
+    return relate(handle, [=](Service service, const std::string& handle) {
+      service.send({.method = put_or_delete(muted), .address = "/v1/social/me/mutes/" + handle});
+    });
+  }
+  Call<void> report(model::ReportTargetType type, std::string target, model::ReportReason reason,
+                    std::string note) override {
+    return asking(context_, [=](Service service) {
+      model::CreateReport report{type, target, reason};
+      if (!core::trim(note).empty()) report.note = valid("note", model::validate_note(note));
+      service.send({.method = "POST",
+                    .address = "/v1/social/reports",
+                    .body = api_client::json_body(report),
+                    .idempotency_key = service.new_key("report")});
+    });
+  }
+
+  Call<model::PeopleSearchOutcome> searchPeople(std::string text) override {
+    using Outcome = model::PeopleSearchOutcome;
+    const auto query = model::normalize_people_query(text);
+    if (!query) return search_.cancel(), core::Result<Outcome>(Outcome{.kind = Outcome::idle});
+    return search_.start(context_.workers, [=, this](const core::Stop& stop) {
+      const Asking service(context_, Errors::social, stop);
+      const std::string key = std::to_string(service.account->generation) + " " + core::lower(*query);
+      if (auto people = search_.recall(key)) return Outcome{*query, *std::move(people), true};
+
+      context_.clock.sleep(200ms, stop);
+      const int emptied = search_.emptied();
+      const auto found = service.get<Page<model::PersonResult>>(
+          api_client::with_query("/v1/social/people/search", {{"q", query}, {"limit", "8"}}));
+      search_.remember(key, found.items, emptied);
+      return Outcome{*query, found.items};
+    });
+  }
+  void cancelPeopleSearch() override { search_.cancel(); }
+  Call<std::vector<model::SuggestedPerson>> suggestedPeople(std::uint32_t limit) override {
+    return asking(context_, [=](Service service) {
+      return service
+          .get<Page<model::SuggestedPerson>>(api_client::page_address("/v1/social/people/suggested", {}, limit))
+          .items;
+    });
+  }
+  Call<void> dismissSuggestion(std::string handle) override {
+    return asking(context_, [=](Service service) {
+      service.send({.method = "POST", .address = "/v1/social/people/suggested/" + reader(handle) + "/dismiss"});
+    });
+  }
+  People recentPeople() override {
+    return local([](service::Account& account) { return account.recent_people.list(); });
+  }
+  People addRecentPerson(model::ProfileSummary person) override {
+    return context_.now([&](service::Account& account) { return account.recent_people.add(person); })
+        .value_or(People{person});
+  }
+  People removeRecentPerson(const std::string& handle) override {
+    return local([&](service::Account& account) { return account.recent_people.remove(handle); });
+  }
+  void clearRecentPeople() override {
+    local([](service::Account& account) { return account.recent_people.clear(), People(); });
+  }
+
+  Call<model::WorkPage> workPage(Id work) override {
+    return asking(context_, [=](Service service) { return work_page(service, work); });
+  }
+  std::optional<model::WorkPage> cachedWorkPage(const Id& work) override {
+    return local([&](service::Account& account) { return stored_work(account, work).read<model::WorkPage>(); });
+  }
+  Call<Page<model::Review>> moreReviews(Id work, std::string cursor) override {
+    return asking(context_, [=](Service service) {
+      return service.ask(api_client::work_reviews(valid("work_id", work), cursor, {}));
+    });
+  }
+  Call<std::optional<model::RatingView>> rate(Id work, std::optional<std::int64_t> half_stars,
+                                              std::optional<model::Audience> audience) override {
+    return asking(context_, [=](Service service) -> std::optional<model::RatingView> {
+      valid("work_id", work);
+      if (!half_stars) return service.send(api_client::delete_my_rating(work)), std::nullopt;
+      return service.ask(api_client::set_my_rating(work, {valid(model::check_rating(*half_stars)), audience}));
+    });
+  }
+  Call<model::Review> review(Id id) override {
+    return asking(context_, [=](Service service) { return service.ask(api_client::review(valid("review_id", id))); });
+  }
+  Call<model::Review> postReview(Id work, model::CreateReview draft) override {
+    return asking(context_, [=](Service service) {
+      valid("work_id", work);
+      model::CreateReview review = draft;
+      review.body = valid("body", model::validate_review_body(draft.body)).body;
+      if (draft.half_stars) valid(model::check_rating(*draft.half_stars));
+      return service.ask(api_client::post_review(work, review, service.new_key("review-" + work.text())));
+    });
+  }
+  Call<model::Review> editReview(Id id, std::uint32_t version, model::CreateReview draft) override {
+    return asking(context_, [=](Service service) {
+      const std::string seen = model::etag({.id = valid("review_id", id), .version = version});
+      const std::string body = valid("body", model::validate_review_body(draft.body)).body;
+      return service.ask(
+          api_client::edit_review(id, seen, {body, draft.spoiler, draft.audience, draft.comments_enabled}));
+    });
+  }
+  Call<void> deleteReview(Id id) override {
+    return asking(context_, [=](Service service) { service.send(api_client::delete_review(valid("review_id", id))); });
+  }
+
+  Call<model::Quote> quote(Id id) override {
+    return asking(context_, [=](Service service) { return service.get<model::Quote>(quote_address(id)); });
+  }
+  Call<void> setQuoteLiked(Id id, bool liked) override {
+    return asking(context_, [=](Service service) {
+      service.send({.method = put_or_delete(liked), .address = quote_address(id) + "/like"});
+    });
+  }
+  Call<void> deleteQuote(Id id) override {
+    return asking(context_, [=](Service service) { service.send({.method = "DELETE", .address = quote_address(id)}); });
+  }
+
+  Call<model::FeedPage> feed(Cursor cursor) override {
+    return asking(context_, [=](Service service) {
+      const auto ask = [&] {
+        return model::FeedPage{
+            service.get<Page<model::FeedItem>>(api_client::page_address("/v1/social/feed/all", cursor, {}))};
+      };
+      return known_items(cursor ? ask() : stored_feed(*service.account).load(ask));
+    });
+  }
+  std::optional<model::FeedPage> cachedFeed() override {
+    auto page = local([](service::Account& account) { return stored_feed(account).read<model::FeedPage>(); });
+    return page ? std::optional(known_items(*std::move(page))) : std::nullopt;
+  }
+
+ private:
+  // What this computer has of the account, or nothing.
+  template <class F, class T = std::invoke_result_t<const F&, service::Account&>>
+  T local(const F& look) const {
+    return context_.now(look).value_or(T());
+  }
+
+  // A change between the reader and another. Searches tell how the two stand, so none from before its end is kept.
+  template <class F, class T = std::invoke_result_t<const F&, Service, const std::string&>>
+  Call<T> relate(const std::string& typed, F change) {
+    return asking(context_, [=, this](Service service) {
+      const std::string handle = reader(typed);
+      search_.empty();
+      const std::shared_ptr<void> at_end(nullptr, [this](void*) { search_.empty(); });
+      return change(service, handle);
+    });
+  }
+
+  const Context context_;
+  LiveSearch<model::PersonResult> search_;  // its keys begin with the account's generation
+};
+
+}  // namespace
+
+std::unique_ptr<interface::SocialClient> make_social(const Context& context) {
+  return std::make_unique<Social>(context);
+}
+
+}  // namespace features

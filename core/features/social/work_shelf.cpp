@@ -1,0 +1,153 @@
+#include "core/features/social/work_shelf.h"
+
+#include "core/api_client/reviews.h"
+#include "core/api_client/shelves.h"
+#include "core/base/log.h"
+#include "core/features/catalog/work.h"
+#include "core/features/invalid.h"
+#include "core/features/makers.h"
+#include "core/features/reading/reading.h"
+#include "core/features/reading/shelved_works.h"
+#include "core/interface/social.h"
+#include "core/model/social/rating.h"
+
+namespace features {
+namespace {
+
+using core::Id;
+using model::Shelf;
+using model::WorkShelf;
+using Day = std::optional<std::string>;
+
+constexpr std::string_view log_target = "qvl_core::rate_read";
+
+void check_work(const Id& work) {
+  if (!work) throw core::Failure(core::ErrorCategory::not_found, "That book isn't in the catalog.");
+}
+
+Day checked_day(const Day& day, const std::string& today) {
+  if (!day) return {};
+  const auto now = core::parse_day(today);
+  if (!now) throw invalid("finished_on", "That isn't a date.");
+  const auto checked = model::check_read_on(*day, *now);
+  if (!checked) throw invalid("finished_on", std::string(checked.error()));
+  return *checked;
+}
+
+WorkShelf work_shelf(const model::ReadingStatus& status) { return {status.shelf, status.finished_on, status.audience}; }
+
+// To keep with a work of which the library has no copy.
+std::vector<std::string> work_authors(const Asking& service, const Id& work) {
+  try {
+    if (const auto stored = cached_catalog_work(*service.account, work)) return stored->authors;
+    if (library_copy_of(*service.account, work)) return {};
+    return catalog_work(service.context, work, service.stop).authors;
+  } catch (const std::exception&) { return {}; }  // cancelled too: the library must hear of the change all the same
+}
+
+void restore_rating(const Asking& service, const Id& work, const std::optional<model::RatingView>& before) {
+  try {
+    if (before)
+      service.send(api_client::set_my_rating(work, {before->half_stars, before->audience, before->edition_id}));
+    else
+      service.send(api_client::delete_my_rating(work));
+  } catch (const core::Failure& error) {
+    core::log(core::Level::warn, log_target, "couldn't restore the rating after a failed status write",
+              {{"error", error}});
+  }
+}
+
+model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, const std::optional<Id>& book,
+                                       std::int64_t half_stars, const Day& read_on, const std::string& today) {
+  check_work(work);
+  const model::PutRating wanted{valid(model::check_rating(half_stars))};
+  const Day day = checked_day(read_on, today);
+
+  const auto rated = caller.beside([=](const Asking& same) { return same.ask_if_there(api_client::my_rating(work)); });
+  std::optional<model::ReadingStatus> status = caller.ask_if_there(api_client::my_work_shelf(work));
+  const std::optional<model::RatingView> before = rated.wait(caller.stop);
+
+  // A write that is broken off may have arrived or not. So from here on each is waited for, also after a cancel.
+  auto write = [service = caller, work, book, wanted, day, status, before](const core::Stop& program_ends) mutable {
+    const core::Stop asked_to_stop = std::exchange(service.stop, program_ends);
+    const model::RatingView rating = service.ask(api_client::set_my_rating(work, wanted));
+    if (status && status->shelf == Shelf::abandoned) return model::RatedAndRead{rating.half_stars, work_shelf(*status)};
+
+    if (!status || status->shelf != Shelf::read || status->finished_on != day) {
+      try {
+        core::check(asked_to_stop);
+        status = service.ask(api_client::set_work_shelf(
+            work, {.shelf = Shelf::read, .finished_on = day, .audience = status ? status->audience : rating.audience}));
+      } catch (...) {
+        restore_rating(service, work, before);
+        throw;
+      }
+    }
+    model::ReadingStatus finish = *status;
+    finish.finished_on = day;
+    shelve_locally(service, finish, book);
+    return model::RatedAndRead{rating.half_stars, work_shelf(*status)};
+  };
+  return caller.context.workers.start(write).wait(caller.stop);
+}
+
+class RateRead final : public interface::RateReadClient {
+ public:
+  explicit RateRead(const Context& context) : context_(context) {}
+
+  core::Call<std::optional<WorkShelf>> myWorkShelf(Id work) override {
+    return asking(context_, [=](const Asking& service) {
+      check_work(work);
+      const auto status = service.ask_if_there(api_client::my_work_shelf(work));
+      return status ? std::optional(work_shelf(*status)) : std::nullopt;
+    });
+  }
+
+  core::Call<WorkShelf> setWorkShelf(Id work, Shelf shelf, std::optional<WorkShelf> current,
+                                     std::string today) override {
+    return asking(context_, [=](const Asking& service) {
+      check_work(work);
+      model::PutReadingStatus wanted{.shelf = shelf, .announce = true};
+      if (shelf == Shelf::read)
+        wanted.finished_on = current && current->shelf == shelf ? current->finished_on : checked_day(today, today);
+      if (current) wanted.audience = current->audience;
+      const model::ReadingStatus status = service.ask(api_client::set_work_shelf(work, wanted));
+      shelve_locally(service, status);
+      return work_shelf(status);
+    });
+  }
+
+  core::Call<model::RatedAndRead> rateAndMarkRead(Id work, std::optional<Id> book, std::int64_t half_stars, Day read_on,
+                                                  std::string today) override {
+    return asking(context_, [=](const Asking& service) {
+      return rate_and_mark_read(service, work, book, half_stars, read_on, today);
+    });
+  }
+
+ private:
+  const Context context_;
+};
+
+}  // namespace
+
+void shelve_locally(const Asking& service, const model::ReadingStatus& status, const std::optional<Id>& book) {
+  const model::WorkSnapshot about{status.work.title,
+                                  book ? std::vector<std::string>() : work_authors(service, status.work.id)};
+  const auto record = [&clock = service.context.clock, account = service.account, status, book, about](core::Stop) {
+    if (book)
+      mark_read_on(*account, clock, *book, status.finished_on);
+    else
+      shelve_work(*account, clock, status.work.id, *json::to_value(status.shelf).text(), status.finished_on, about);
+  };
+  try {
+    service.context.edits.start(record).wait({});
+  } catch (const core::Failure& error) {
+    core::log(core::Level::warn, log_target, "couldn't shelve the work in the library", {{"error", error}});
+  }
+}
+
+std::unique_ptr<interface::RateReadClient> make_rate_read(const Context& context) {
+  return std::make_unique<RateRead>(context);
+}
+
+}  // namespace features

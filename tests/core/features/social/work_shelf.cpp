@@ -1,0 +1,117 @@
+#include "core/features/reading/shelved_works.h"
+#include "core/interface/social.h"
+#include "tests/core/features/scripted_desk.h"
+
+namespace features {
+namespace {
+
+using core::Id;
+using model::Shelf;
+using support::Visit;
+
+// What the service holds of one work, and what happens to its nth request.
+struct Held {
+  std::optional<int> stars;
+  std::optional<Shelf> shelf;
+  std::optional<std::string> day;
+  bool operator==(const Held&) const = default;
+};
+enum class Harm { refused, cancelled };
+
+template <class T>
+T decoded(const std::string& body) {
+  T record;
+  json::Error error;
+  EXPECT_TRUE(json::decode(body, record, error)) << error.message;
+  return record;
+}
+
+Held rate_and_mark_read(support::ScriptedDesk& desk, const Id& work, const Held& before, Harm harm, int harmed) {
+  core::Guarded<Held> state(before);
+  std::atomic<int> requests = 0;
+  const auto caller = std::make_shared<core::Caller>(desk.loop);
+  const auto serve = [&](Visit& visit, const std::string& body) {
+    if (++requests == harmed) {
+      if (harm == Harm::refused) return visit.answer(500);
+      caller->stop.request_stop();
+    }
+    std::optional<std::string> answer;
+    {
+      auto held = state.lock();
+      if (visit.path.ends_with("/my-rating")) {
+        if (visit.method == "PUT") held->stars = decoded<model::PutRating>(body).half_stars;
+        if (visit.method == "DELETE") held->stars.reset(), answer = "";
+        if (held->stars) answer = json::encode(model::RatingView{work, {work, "Emma"}, {}, std::uint8_t(*held->stars)});
+      } else {
+        if (visit.method == "PUT") {
+          const auto put = decoded<model::PutReadingStatus>(body);
+          held->shelf = put.shelf, held->day = put.finished_on;
+        }
+        if (held->shelf) answer = json::encode(model::ReadingStatus{{work, "Emma"}, *held->shelf, {}, held->day});
+      }
+    }
+    visit.answer(answer ? 200 : 404, answer.value_or(""));
+  };
+  for (const std::string method : {"GET", "PUT", "DELETE"})
+    for (const char* const what : {"/my-rating", "/my-status"})
+      desk.on(method + " /v1/social/works/" + work.text() + what, serve);
+
+  bool has_ended = false;
+  desk.clients.rate_read->rateAndMarkRead(work, {}, 7, "2024-02-29", "2024-03-01").start(caller, [&](const auto&) {
+    has_ended = true;
+  });
+  desk.loop.until([&] { return has_ended; });
+
+  // After a cancel the operation goes on, for as long as it holds the account.
+  while (desk.core.accounts.current().use_count() > 2) std::this_thread::yield();
+  return *state.lock();
+}
+
+TEST(RateAndMarkRead, LeavesBothWritesOrNeitherWhateverRequestFailsOrIsCancelled) {
+  const Held after{7, Shelf::read, "2024-02-29"};
+  for (const Held& before : {Held{}, Held{4, Shelf::reading}, Held{4, Shelf::read, "2020-01-01"}}) {
+    for (const Harm harm : {Harm::refused, Harm::cancelled}) {
+      for (int harmed = 3; harmed <= 5; ++harmed) {  // the two writes, and none
+        SCOPED_TRACE(testing::Message() << "harm " << int(harm) << " at request " << harmed);
+        support::ScriptedDesk desk;
+        const Id work = Id::random();
+        const Held now = rate_and_mark_read(desk, work, before, harm, harmed);
+        const bool went_through = harmed == 5 || (harmed == 4 && harm == Harm::cancelled);
+        EXPECT_TRUE(now == (went_through ? after : before));
+
+        const auto entries = reading_entries(*desk.core.accounts.current());
+        ASSERT_EQ(entries.size(), went_through ? 1u : 0u);
+        if (!went_through) continue;
+        EXPECT_EQ(entries[0].title, "Emma");
+        EXPECT_TRUE(entries[0].reading.finished_at.value_or("").starts_with("2024-02-29"));
+      }
+    }
+  }
+}
+
+TEST(RateAndMarkRead, WritesNothingWhenWhatWasBeforeCannotBeRead) {
+  support::ScriptedDesk desk;
+  const Id work = Id::random();
+  desk.fail("GET /v1/social/works/" + work.text() + "/my-rating", 500);
+  EXPECT_NE(desk.failure(desk.clients.rate_read->rateAndMarkRead(work, {}, 7, {}, "2024-03-01")), "");
+  EXPECT_FALSE(desk.seen().contains("PUT"));
+}
+
+TEST(RateAndMarkRead, OnlyRatesWhatWasAbandoned) {
+  support::ScriptedDesk desk;
+  const Held now = rate_and_mark_read(desk, Id::random(), {{}, Shelf::abandoned}, {}, 0);
+  EXPECT_TRUE((now == Held{7, Shelf::abandoned}));
+  EXPECT_TRUE(reading_entries(*desk.core.accounts.current()).empty());
+}
+
+TEST(RateAndMarkRead, SucceedsThoughTheLibraryLacksTheBook) {
+  support::ScriptedDesk desk;
+  const Id work = Id::random();
+  const std::string address = "PUT /v1/social/works/" + work.text();
+  desk.answer(address + "/my-rating", model::RatingView{work, {work}, {}, 7});
+  desk.answer(address + "/my-status", model::ReadingStatus{{work}, Shelf::read});
+  EXPECT_EQ(desk.failure(desk.clients.rate_read->rateAndMarkRead(work, Id::random(), 7, {}, "2024-03-01")), "");
+}
+
+}  // namespace
+}  // namespace features
