@@ -48,7 +48,7 @@ std::string Readers::plug(const ReaderKind& kind, const std::filesystem::path& f
   std::string key;
   {
     auto bus = bus_.lock();
-    key = "simulated@" + std::to_string(++bus->pluggings);
+    key = key_prefix + std::to_string(++bus->pluggings);
     reader.kind.usb.key = key;
     reader.kind.usb.serial = serial;
     if (kind.mtp_extensions) reader.responder = std::make_shared<Responder>(reader.kind, reader.folder);

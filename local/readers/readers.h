@@ -20,6 +20,8 @@ namespace local {
 // Simulated e-readers: folders behind the back end that the real ones have. A plugged reader is named by its USB key.
 class Readers final : public usb::Backend {
  public:
+  static constexpr const char* key_prefix = "simulated@";
+
   // The folder is filled at its first use, and is the same reader ever after. Gives its key, new at each plugging.
   std::string plug(const ReaderKind& kind, const std::filesystem::path& folder);
   void unplug(const std::string& key);                   // ends a stall too

@@ -1,6 +1,7 @@
 #include "core/features/devices/open_mtp.h"
 
 #include "core/kindle/mtp_device.h"
+#include "core/model/devices/problem.h"
 
 namespace features {
 namespace {
@@ -13,8 +14,7 @@ std::unique_ptr<usb::Link> claim(usb::Backend& backend, const devices::MtpOpenin
   } catch (const usb::UsbError& error) {
     if (error.kind != usb::UsbError::Kind::in_use) throw;
     core::log(core::Level::info, "qvl_core::devices", "MTP interface is claimed by another process");
-    throw DeviceError::busy("Another app is using the " + opening.profile.display_name +
-                            ". Quit other file-transfer apps, then try again.");
+    throw DeviceError::busy(model::held_advice(opening.profile.display_name));
   }
 }
 

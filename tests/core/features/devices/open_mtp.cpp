@@ -58,7 +58,8 @@ TEST_F(OpenMtp, ABookIsSentListedAndRemovedAlsoWhereNothingCanBeRenamed) {
 TEST_F(OpenMtp, EachObstacleHasItsOwnErrorAndLeavesTheReaderUsable) {
   claim_error = usb::UsbError::in_use();
   EXPECT_EQ(failure_of([&] { open(); }),
-            "device busy: Another app is using the Onyx BOOX. Quit other file-transfer apps, then try again.");
+            "device busy: Another app is using the Onyx BOOX. Quit other file-transfer apps, then try again. If "
+            "your file manager shows it, unmount it there.");
   claim_error = usb::UsbError::access_denied();
   EXPECT_EQ(failure_of([&] { open(); }), "access to the device was denied");
   claim_error.reset();

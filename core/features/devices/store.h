@@ -1,0 +1,57 @@
+#pragma once
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/base/clock.h"
+#include "core/base/guarded.h"
+#include "core/base/sqlite.h"
+#include "core/devices/device.h"
+
+namespace features {
+
+// Which library book a book on a reader is a copy of.
+struct DeviceLink {
+  core::Id book_id;
+  std::optional<model::BookMetadata> sent;  // as it was written to the reader
+};
+using DeviceLinks = std::map<std::string, DeviceLink>;  // by the book's key on the reader
+
+// What this computer remembers of e-readers, whoever is signed in. `device` is a reader's stable id. For any thread;
+// throws DeviceError, "device state: ...".
+class DeviceStore final : public devices::PendingDeviceOps, public devices::ListingCache {
+ public:
+  DeviceStore(const std::filesystem::path& path, const core::Clock& clock);  // a damaged file is set aside
+
+  std::optional<std::string> get_meta(std::string_view key);
+  void set_meta(std::string_view key, std::string_view value);
+
+  core::Digest id_key();  // this installation's secret behind stable ids; made at the first call
+  std::vector<std::string> deny_list();
+  void set_deny_list(const std::vector<std::string>& keys);
+
+  // These three only log a failure: the book is on the reader, or gone from it, all the same.
+  DeviceLinks links(const std::string& device);
+  void save_link(const std::string& device, const std::string& device_key, const DeviceLink& link);
+  void remove_link(const std::string& device, const std::string& device_key);
+
+  core::Id enqueue(const std::string& device, const std::string& device_key, const model::PendingOp& op) override;
+  std::vector<devices::PendingEntry> take_for(const std::string& device) override;
+  void ack(const std::string& device, std::span<const core::Id> op_ids) override;
+
+  std::optional<std::string> get(const std::string& device, const std::string& path) override;
+  void put(const std::string& device, const std::string& path, const std::string& meta) override;
+  void remove(const std::string& device, const std::string& path) override;
+
+ private:
+  template <class Use>
+  auto with_database(const Use& use);
+
+  const core::Clock& clock_;
+  core::Guarded<std::unique_ptr<core::Database>> database_;
+};
+
+}  // namespace features

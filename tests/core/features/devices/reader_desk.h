@@ -1,0 +1,47 @@
+#pragma once
+#include "core/features/devices/devices.h"
+#include "local/readers/hub.h"
+#include "tests/core/features/desk.h"
+
+namespace support {
+
+// A desk with the device service, and simulated readers to plug in:
+//   support::ReaderDesk desk;
+//   const std::string id = desk.plug("kobo");
+struct ReaderDesk : Desk {
+  ReaderDesk() { devices.start(); }
+  ~ReaderDesk() { core.finish(); }
+
+  // Returns once it is ready.
+  std::string plug(const std::string& kind) {
+    const std::string id = hub.plug(kind);
+    await(id, model::DeviceState::ready);
+    return id;
+  }
+  void unplug(const std::string& kind, const std::string& id) {
+    hub.unplug(kind);
+    loop.until([&] { return !devices.device(id); });
+  }
+
+  // Moves the clock past the time in which its volumes settle.
+  void await(const std::string& id, model::DeviceState state) {
+    bool has_settled = false;
+    loop.until([&] {
+      const auto device = devices.device(id);
+      if (device && device->state == model::DeviceState::detecting && !std::exchange(has_settled, true))
+        clock.advance(std::chrono::milliseconds(1500));
+      return device && device->state == state;
+    });
+  }
+
+  local::Hub hub{folder / "readers"};
+  const features::ServiceCall call{core.api, [](const core::Stop&) { return api_client::Bearer{"token"}; }};
+  features::DeviceService devices{
+      {core, call, [](const service::Account&, const core::Stop&) { return api_client::Bearer{"token"}; }},
+      hub.backend()};
+
+ private:
+  const core::Feed<interface::DevicesChanged>::Listening wakes_loop_ = devices.changes.listen([](auto) {});
+};
+
+}  // namespace support
