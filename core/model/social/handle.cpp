@@ -85,7 +85,7 @@ std::string complete_mention(std::string_view text, std::string_view handle) {
   return std::string(text.substr(0, text.size() - typed->size())).append(without_at(handle)) + ' ';
 }
 
-std::optional<std::string> normalize_query(std::string_view typed) {
+std::optional<std::string> normalize_people_query(std::string_view typed) {
   const std::string words = core::collapse(typed);
   const std::size_t first = words.find_first_not_of("@ ");
   if (first == words.npos) return {};

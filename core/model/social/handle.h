@@ -19,6 +19,6 @@ std::vector<std::string> mentions(std::string_view text);            // the firs
 std::optional<std::string> trailing_mention(std::string_view text);  // being typed at the end; may be empty
 std::string complete_mention(std::string_view text, std::string_view handle);
 
-std::optional<std::string> normalize_query(std::string_view typed);  // of the search for people
+std::optional<std::string> normalize_people_query(std::string_view typed);
 
 }  // namespace model
