@@ -30,12 +30,16 @@ inline void answer(Visit& visit, const json::Value::Object& object, int status =
 void answer(Visit& visit, const Refused& refused);
 
 template <class Record>
-Record body_of(Visit& visit) {
+Record body_of(std::string_view body) {
   Record record;
   json::Error error;
-  if (!json::decode(visit.body(), record, error))
+  if (!json::decode(body, record, error))
     throw refused(400, "invalid-body", core::ErrorCategory::invalid_input, error.message);
   return record;
+}
+template <class Record>
+Record body_of(Visit& visit) {
+  return body_of<Record>(visit.body());
 }
 
 // "a=1&b=x+y", as forms and query strings have it. A later value replaces an earlier one.

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <ranges>
 
-#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/model/library/texts.h"
 #include "core/model/live_event.h"
 #include "local/sample/pictures.h"
+#include "local/social/social.h"
 
 namespace local {
 namespace {
@@ -23,14 +23,6 @@ const Row& find(const std::vector<Row>& rows, const Id& id, Id (Row::*id_of)() c
   const auto found = std::ranges::find(rows, id, id_of);
   if (found == rows.end()) throw not_found("the catalog has no such entry");
   return *found;
-}
-
-std::size_t number_of(const Request& request, std::string_view name, std::size_t otherwise) {
-  const std::string& text = request.query[name];
-  const auto number = text.empty() ? otherwise : core::read_number<std::size_t>(text);
-  if (!number)
-    throw refused(400, "invalid-query", core::ErrorCategory::invalid_input, std::string(name) + " is no number");
-  return *number;
 }
 
 bool is_by(const sample::Work& work, const sample::Author& author) {
@@ -71,10 +63,41 @@ model::BuyLinks buy_links(const sample::Work& work, const std::string& country) 
           {"These shops belong to the sample world.", "They sell nothing."}};
 }
 
+// Asks the social side, as this reader.
+template <class Question>
+auto ask_community(State& state, const Id& reader, Question question) {
+  auto database = state.database.lock();
+  return question(social::Community{*database, state.catalog(), reader, state.clock.unix_ms()});
+}
+
+std::optional<std::string> viewer_shelf(State& state, const Id& reader, const Id& work) {
+  const auto status =
+      ask_community(state, reader, [&](const auto& all) { return social::status_of(all, reader, work); });
+  return status ? std::optional(*json::to_value(status->shelf).text()) : std::nullopt;
+}
+
+std::optional<model::SeriesRating> rating(State& state, const Id& reader, const std::vector<Id>& works) {
+  const auto summary =
+      ask_community(state, reader, [&](const auto& all) { return social::rating_summary(all, works); });
+  if (!summary.mean_half_stars) return {};
+  return {{static_cast<std::uint32_t>(summary.count), static_cast<float>(*summary.mean_half_stars)}};
+}
+
 }  // namespace
 
 const sample::Author& author_of(const sample::Catalog& catalog, const std::string& key) {
   return *std::ranges::find(catalog.authors, key, &sample::Author::key);
+}
+
+std::vector<std::string> author_names(const sample::Catalog& catalog, const sample::Work& work) {
+  std::vector<std::string> all;
+  for (const std::string& key : work.authors) all.push_back(author_of(catalog, key).name);
+  return all;
+}
+
+std::optional<model::CatalogCover> catalog_cover(const sample::Work& work) {
+  if (work.traits & sample::no_picture) return {};
+  return {{work.cover(), "/v1/catalog/covers/" + work.cover().text(), 400, 600, "sample"}};
 }
 
 std::string sort_name(const sample::Author& author) {
@@ -155,8 +178,7 @@ model::Work Catalog::work(const sample::Work& row, const Id& reader) {
     work.authors.push_back({author.id(), author.name, sort_name(author), "aut"});
   }
   if (work.series_ref) work.series = {row.series, row.position};
-  if (!(row.traits & sample::no_picture))
-    work.cover = {row.cover(), "/v1/catalog/covers/" + row.cover().text(), 400, 600, "sample"};
+  work.cover = catalog_cover(row);
   if (work.enrichment->state == EnrichmentState::pending) return work;
   work.first_published = row.year;
   work.subjects = {row.subject};
@@ -173,8 +195,10 @@ model::AuthorDetail Catalog::author(const sample::Author& row, const Id& reader)
   if (!(row.traits & sample::no_picture)) author.photo_url = "/v1/catalog/authors/" + row.id().text() + "/photo";
   if (author.enrichment->state != EnrichmentState::pending)
     author.bio = row.bio, author.birth_date = row.born, author.death_date = row.died;
+  std::vector<Id> works;
   for (const sample::Work& work : state_.catalog().works) {
     if (!is_by(work, row)) continue;
+    works.push_back(work.id());
     ++author.works_count;
     const auto ref = series_ref(state_.catalog(), work);
     if (!ref) continue;
@@ -183,6 +207,9 @@ model::AuthorDetail Catalog::author(const sample::Author& row, const Id& reader)
     ++series->works_count;
     series->work_ids.push_back(work.id());
   }
+  if (const auto readers = ask_community(state_, reader, [&](const auto& all) { return count_readers(all, works); }))
+    author.readers_count = readers;
+  if (const auto all = rating(state_, reader, works)) author.average_rating = all->mean_half_stars;
   return author;
 }
 
@@ -208,6 +235,7 @@ model::Page<model::AuthorWork> Catalog::works_of_author(const Request& request) 
                           .cover = whole.cover,
                           .coauthors = names(whole.authors, author.id()),
                           .editions_count = whole.editions_count,
+                          .viewer_shelf = viewer_shelf(state_, request.reader, whole.id),
                           .enrichment = whole.enrichment});
     if (whole.description) page.items.back().summary = model::paragraphs(*whole.description).at(0);
   }
@@ -231,6 +259,8 @@ model::CatalogSeries Catalog::series(const Request& request) {
                             .authors = names(whole.authors),
                             .first_published = whole.first_published,
                             .cover = whole.cover,
+                            .rating = rating(state_, request.reader, {whole.id}),
+                            .viewer_shelf = viewer_shelf(state_, request.reader, whole.id),
                             .enrichment = whole.enrichment});
     for (const model::CatalogAuthor& author : whole.authors)
       if (!std::ranges::count(series.authors, author)) series.authors.push_back(author);

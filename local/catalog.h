@@ -32,6 +32,8 @@ class Catalog {
 };
 
 const sample::Author& author_of(const sample::Catalog& catalog, const std::string& key);
+std::vector<std::string> author_names(const sample::Catalog& catalog, const sample::Work& work);
+std::optional<model::CatalogCover> catalog_cover(const sample::Work& work);
 std::string sort_name(const sample::Author& author);  // "Austen, Jane"
 std::optional<model::SeriesRef> series_ref(const sample::Catalog& catalog, const sample::Work& work);
 

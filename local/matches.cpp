@@ -56,7 +56,7 @@ void link(const Book& book, const sample::Work& work, const char* method) {
 
 void suggest(const Book& book, const sample::Work& work) {
   model::CatalogSuggestion suggestion{work.edition(), work.id(), 0.8f, work.title, {}, work.year, {}, cover_of(work)};
-  for (const std::string& key : work.authors) suggestion.authors.push_back(author_of(book.state.catalog(), key).name);
+  suggestion.authors = author_names(book.state.catalog(), work);
   book.set("catalog_suggestion", json::to_value(suggestion));
   book.note(false);
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "core/base/ascii.h"
+
 namespace local {
 namespace {
 
@@ -26,6 +28,14 @@ core::Id Request::id(const std::string& name) const {
   const core::Id id = core::Id::parse(variable(name));
   if (!id) throw not_found(visit.path + " is not here");
   return id;
+}
+
+std::size_t number_of(const Request& request, std::string_view name, std::size_t otherwise) {
+  const std::string& text = request.query[name];
+  const auto number = text.empty() ? otherwise : core::read_number<std::size_t>(text);
+  if (!number)
+    throw refused(400, "invalid-query", core::ErrorCategory::invalid_input, std::string(name) + " is no number");
+  return *number;
 }
 
 void Routes::insert(std::string_view route, bool needs_reader, Answer answer) {

@@ -40,6 +40,8 @@ struct Request : Shared {
   }
 };
 
+std::size_t number_of(const Request& request, std::string_view name, std::size_t otherwise);  // in its query
+
 // The one table of what the service answers:
 //
 //   routes.add("GET /v1/catalog/authors/{id}/works", works_of_author);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "local/answers.h"
+#include "local/social/social.h"
 
 namespace local {
 namespace {
@@ -19,8 +20,15 @@ LocalService::LocalService(const std::filesystem::path& state, const core::Clock
   add(routes_, state_)
   SUBJECT(add_sync);
   SUBJECT(add_matches);
+  SUBJECT(add_social);
+  SUBJECT(add_highlights);
 #undef SUBJECT
   server_.emplace([this](Visit& visit) { serve(visit); }, nullptr, port);
+}
+
+void LocalService::add_sample_world() {
+  state_.has_sample_world = true;
+  social::add_sample_readers(state_);
 }
 
 void LocalService::serve(Visit& visit) {

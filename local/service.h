@@ -29,7 +29,7 @@ class LocalService {
   std::string issuer() const { return server_->url("/identity"); }
   int port() const { return net::Url::parse(url())->port.value(); }
 
-  void add_sample_world() { state_.has_sample_world = true; }  // until then it is empty
+  void add_sample_world();  // until then it is empty
 
   // What arrived, in order.
   struct Request {

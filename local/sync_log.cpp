@@ -141,6 +141,15 @@ model::SyncPage SyncLog::page(std::string_view cursor, std::size_t limit) {
   return page;
 }
 
+SyncOp SyncLog::operation(const core::Id& id) {
+  core::Statement row =
+      database_.query("SELECT seq, body FROM sync_ops WHERE reader = ? AND op_id = ?", reader_, id.text());
+  row.next();
+  SyncOp op = parsed(row.text(1));
+  op.seq = row.integer(0);
+  return op;
+}
+
 model::Snapshot SyncLog::snapshot() {
   std::map<std::pair<std::string, std::string>, model::EntityState> entities;
   model::Snapshot snapshot{.cursor = "0"};

@@ -18,6 +18,7 @@ class SyncLog {
   model::PushResult push(const model::PushOps& push, std::uint64_t now_ms);
   model::SyncPage page(std::string_view cursor, std::size_t limit);  // an empty cursor: from the start
   model::Snapshot snapshot();
+  model::SyncOp operation(const core::Id& id);  // one that is known
 
   // What the service itself has to say about a book. It wins over all that the service said before.
   void say(const core::Id& book, model::OpKind kind, std::optional<std::string> field, json::Value value,

@@ -1,0 +1,40 @@
+#pragma once
+#include "core/model/social/reviews.h"
+#include "local/routes.h"
+#include "local/social/community.h"
+
+// What the files of this folder give each other and the rest of the service. The viewer is who acts.
+namespace local::social {
+
+void add_people(Routes& routes);
+model::MyProfile put_profile(const Community& community, const model::PutProfile& wish);
+model::FollowStatus follow(const Community& community, const Id& other);
+model::RelationshipView relationship(const Community& community, const Id& other);
+
+void add_search(Routes& routes);
+
+void add_ratings(Routes& routes);
+model::RatingView put_rating(const Community& community, const Id& work, const model::PutRating& wish);
+model::ReadingStatus put_status(const Community& community, const Id& work, const model::PutReadingStatus& wish);
+model::RatingSummary rating_summary(const Community& community, const std::vector<Id>& works);  // of all together
+std::optional<std::uint8_t> half_stars_of(const Community& community, const Id& reader, const Id& work);
+std::optional<model::ReadingStatus> status_of(const Community& community, const Id& reader, const Id& work);
+std::uint32_t count_readers(const Community& community, const std::vector<Id>& works);
+struct Announcement {
+  model::ReadingStatus status;
+  std::optional<std::string> note;
+};
+JSON_DECLARE(Announcement);
+
+void add_reviews(Routes& routes);
+model::Review post_review(const Community& community, const Id& work, const model::CreateReview& wish);
+model::Quote post_quote(const Community& community, const Id& work, const model::CreateQuote& wish);
+model::Review review_of(const Community& community, const Post& post);
+model::Quote quote_of(const Community& community, const Post& post);
+
+void add_shelves(Routes& routes);
+void add_feed(Routes& routes);
+
+void add_sample_readers(State& state);  // once for a state
+
+}  // namespace local::social
