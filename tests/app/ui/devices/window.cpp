@@ -1,0 +1,216 @@
+#include "app/ui/devices/model.h"
+#include "app/ui/library/drags.h"
+#include "tests/app/ui/library/screen.h"
+
+namespace app {
+namespace {
+
+using namespace std::chrono_literals;
+using Jobs = std::vector<std::string>;
+
+// The whole window, with a Kobo that holds one book of the library and one of its own.
+struct Devices : Screen {
+  fakes::FakeDeviceClient& client = fakes.devices;
+  DevicesModel& devices = library.get<DevicesModel>();
+  Probe page{LibraryWindow{root}, {1500, 1000}};
+
+  void settle() { Screen::settle(page); }
+  void plug() {
+    client.plug("kobo", "Kobo");
+    client.put("kobo", "The Salt Road", fakes::id(1));
+    client.put("kobo", "Only Here");
+    settle();
+  }
+  void open() {
+    plug();
+    page.press("sidebar-device-kobo");
+    settle();
+    client.jobs.clear();
+  }
+  void inspect(const std::string& key) {
+    devices.selectedBookKeys = Ids{key};
+    library.navigation.showInspector = true;
+    settle();
+  }
+  void release(const std::string& method) {
+    fakes.library.release(method);
+    loop.until([&] { return !devices.running(); });
+    settle();
+  }
+  std::string toast() const { return devices.toast ? devices.toast->message : ""; }
+};
+
+TEST_F(Devices, AReaderThatArrivesIsListedPulledAndAskedForHighlightsOnce) {
+  page.press("All Devices");
+  EXPECT_TRUE(page.text().contains("No e-reader connected"));
+  plug();
+  EXPECT_EQ(client.jobs, (Jobs{"listBooks kobo", "syncWithLibrary kobo", "importHighlights kobo"}));
+  EXPECT_TRUE(page.text().contains("Only Here"));
+  EXPECT_TRUE(page.has("Highlights: 0 new, 0 updated, 2 unchanged"));
+
+  page.press("Add All to Library (1)");
+  settle();
+  EXPECT_EQ(toast(), "Added 1 book from Kobo to your library");
+  EXPECT_FALSE(page.has("device-add-all-to-library"));
+  computer.wait(6s);
+  EXPECT_EQ(toast(), "");
+
+  page.press("Eject");
+  settle();
+  EXPECT_TRUE(page.has("It's safe to unplug Kobo."));
+}
+
+TEST_F(Devices, AChoreYieldsToASendAndGoesOnAfterwards) {
+  fakes.library.hold("syncWithLibrary");
+  fakes.library.hold("sendBooks");
+  plug();
+  client.readers.at("kobo").device.busy = true;
+  page.drop("sidebar-device-kobo", {.type = bookDrag, .text = book(2) + " " + book(3)});
+  settle();
+  EXPECT_TRUE(page.text().contains("Sending 2 books…"));
+
+  devices.addToLibrary(devices.details->back(), "kobo");
+  EXPECT_EQ(toast(), "Kobo is busy. Wait for the current operation to finish.");
+  fakes.library.release("syncWithLibrary");
+  release("sendBooks");
+  EXPECT_EQ(toast(), "Sent 2 books to Kobo");
+  EXPECT_EQ(client.jobs, (Jobs{"listBooks kobo", "syncWithLibrary kobo", "sendBooks kobo", "syncWithLibrary kobo",
+                               "importHighlights kobo"}));
+}
+
+TEST_F(Devices, BooksThatWereNotSentAreNamedOnTheirReadersPage) {
+  open();
+  client.plug("other", "Other");
+  fakes.library.books[1].protection = "adobe";
+  client.unsent[fakes::id(3)] = model::device_problem(model::DeviceProblemKind::no_space, "not enough free space");
+  settle();
+  devices.send({fakes::id(1), fakes::id(2), fakes::id(3)}, "other");
+  settle();
+  EXPECT_TRUE(toast().starts_with("Sent 1 of 3 to Other. Copy-protected book")) << toast();
+  const std::string line = "A Field Guide to Clouds: The device is full. not enough free space";
+  EXPECT_FALSE(page.has(line));
+  page.press("sidebar-device-other");
+  settle();
+  EXPECT_TRUE(page.has(line));
+}
+
+TEST_F(Devices, ASendThatNeverAnswersEndsByCancelOrWithItsReader) {
+  plug();
+  fakes.library.hold("sendBooks");
+  library.browse.selectedBooks = Ids{book(2)};
+  settle();
+  page.key("Ctrl+Shift+D");
+  settle();
+  page.press("Cancel");
+  settle();
+  EXPECT_FALSE(devices.activity || devices.toast || devices.lastError);
+
+  page.key("Ctrl+Shift+D");
+  settle();
+  client.unplug("kobo");
+  computer.wait(DevicesModel::lastWordsTime);
+  EXPECT_EQ(toast(), "The device was disconnected.");
+  EXPECT_FALSE(devices.activity || devices.lastError);
+}
+
+TEST_F(Devices, TheQuestionWarnsOfTheOnlyCopyAndItsYesCountsUnderAChore) {
+  open();
+  devices.selectedBookKeys = Ids{"kobo/1", "kobo/2"};
+  settle();
+  page.press("Remove…");
+  EXPECT_TRUE(page.sheet().text().contains("1 of these books isn't in your library, so no copy is left."));
+  client.readers.at("kobo").books[0].read_only_reason = "It sticks.";
+  fakes.library.hold("listBooks");
+  devices.listBooks("kobo");
+  page.sheet().press("Remove from Kobo");
+  settle();
+  EXPECT_FALSE(page.text().contains("Only Here"));
+  EXPECT_TRUE(page.has("The Salt Road: The device didn't respond. io: stuck"));
+}
+
+TEST_F(Devices, EditedDetailsAreNotThrownAwayAndGoToTheReaderTheyWereOpenedFrom) {
+  open();
+  inspect("kobo/1");
+  page.press("Edit Details…").sheet().type("Title", "The Salt Way").press("Done");
+  page.sheet().press("Cancel");
+  client.plug("other", "Other");
+  settle();
+  devices.selectedID = "other";
+  settle();
+  page.sheet().press("Save");
+  settle();
+  page.sheet().press("Update on Kobo");
+  settle();
+  EXPECT_FALSE(page.hasSheet());
+  EXPECT_EQ(client.readers.at("kobo").books[0].title, "The Salt Way");
+}
+
+TEST_F(Devices, ABookAtItsEndIsOfferedToBeMarkedAsRead) {
+  open();
+  client.readers.at("kobo").books[0].progress = model::progress_view({.reached_end = true}, "Kobo");
+  client.changed();
+  inspect("kobo/1");
+  ASSERT_TRUE(page.has("device-book-mark-read-prompt"));
+  page.press("Mark as Read");
+  settle();
+  EXPECT_EQ(client.jobs, Jobs{"markReadOnDevice kobo kobo/1"});
+  EXPECT_TRUE(page.text().contains("Read in your library"));
+}
+
+TEST_F(Devices, TheLibraryAsksWhereItsBooksAreOnlyWhileItShowsThat) {
+  plug();
+  library.browse.layout = Browse::Layout::table;
+  settle();
+  EXPECT_EQ(fakes.library.asked("presence"), 0);
+  page.contextMenu("Title").press("On Device");
+  settle();
+  EXPECT_EQ(fakes.library.asked("presence"), 1);
+  EXPECT_TRUE(page.text().contains("On Kobo"));
+
+  fakes.library.books[0].metadata.title = "The Salt Way";
+  library.browse.reload();
+  library.editing.editDetails(fakes::id(1));
+  settle();
+  page.press("Update");
+  settle();
+  EXPECT_EQ(toast(), "Updated on Kobo. Reading progress is kept.");
+  EXPECT_FALSE(page.has("Update"));
+}
+
+TEST_F(Devices, AMenuSaysWhyAReaderCannotTakeTheBooks) {
+  plug();
+  fakes.library.books[1].protection = "adobe";
+  library.navigation.openBook(fakes::id(2));
+  settle();
+  EXPECT_TRUE(page.text().contains("Not on Kobo"));
+  page.menu("Send");
+  settle();
+  EXPECT_FALSE(page.menu().item("Send to Kobo").enabled);
+}
+
+TEST_F(Devices, ColumnsAreSwitchedInTheToolbarAndKept) {
+  open();
+  page.menu("Columns").press("Size");
+  EXPECT_TRUE(page.has("Size"));
+  EXPECT_TRUE(computer.kept.contains("-format,size")) << computer.kept;
+}
+
+TEST_F(Devices, ToastsStandAboveOneAnother) {
+  devices.send({}, "");
+  library.toasts.info("Something else", "other");
+  settle();
+  page.wait(2s);
+  const Rect upper = page.place("device-toast"), lower = page.all("toast").back().place;
+  EXPECT_LE(upper.y + upper.h, lower.y);
+}
+
+TEST_F(Devices, APageSaysWhyThereAreNoReaders) {
+  fakes.library.errors["startDevices"] = {.message = "the disk is full"};
+  devices.watch();
+  page.press("All Devices");
+  settle();
+  EXPECT_TRUE(page.text().contains("(the disk is full)"));
+}
+
+}  // namespace
+}  // namespace app
