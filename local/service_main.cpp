@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "local/sample/books.h"
+#include "local/sample/highlights.h"
 #include "local/service.h"
 
 namespace {
@@ -53,6 +54,7 @@ int main(int count, char** arguments) {
     if (!samples.empty()) {
       service->add_sample_world();
       local::sample::write_books(samples);
+      local::sample::write_highlights(samples);
     }
     std::cout << "service " << service->url() << " identity " << service->issuer() << std::endl;
     int signal;

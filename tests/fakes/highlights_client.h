@@ -24,7 +24,7 @@ class FakeHighlightsClient final : public interface::HighlightsClient {
     return library_.later("highlights", [&] {
       Highlights found;
       for (const Highlight& each : library_.highlights)
-        if (matches(each, query)) found.push_back(each);
+        if (matches(each, query) && found.size() != query.limit) found.push_back(each);
       return found;
     });
   }
