@@ -1,6 +1,6 @@
 // The program over a local service, whose addresses script/with-service hands over. Its sign-in lies in a file beside
 // the library.
-//   quarrendel-local [--data FOLDER] [ADDRESS | FILE]...
+//   quarrendel-local [--data FOLDER] [--reader KIND]... [ADDRESS | FILE]...
 #include <cstdlib>
 #include <iostream>
 #include <string_view>
@@ -8,19 +8,31 @@
 #include "app/shell/configuration.h"
 #include "app/shell/start.h"
 #include "local/file_store.h"
+#include "local/readers/remote.h"
 
 int main(int count, char** arguments) {
   const char* const service = std::getenv("QVL_API_BASE");
   const char* const issuer = std::getenv("QVL_OIDC_ISSUER");
-  std::filesystem::path folder = shell::data_folder().parent_path() / "quarrendel-local/library";
-  if (count > 2 && std::string_view(arguments[1]) == "--data") {
-    folder = std::filesystem::absolute(arguments[2]);
+  const std::filesystem::path home = shell::data_folder().parent_path() / "quarrendel-local";
+  std::filesystem::path folder = home / "library";
+  std::vector<std::string> readers;
+  while (count > 2) {
+    const std::string_view option = arguments[1];
+    if (option == "--data")
+      folder = std::filesystem::absolute(arguments[2]);
+    else if (option == "--reader")
+      readers.push_back(arguments[2]);
+    else
+      break;
     arguments[2] = arguments[0];
     arguments += 2, count -= 2;
   }
   try {
     local::FileStore tokens(folder);
-    return shell::run(count, arguments, {service ? service : "", issuer ? issuer : "", folder, false}, tokens);
+    local::Hub hub(home / "readers", usb::linux_backend());
+    const local::Remote remote(hub, folder, readers);
+    return shell::run(count, arguments, {service ? service : "", issuer ? issuer : "", folder, false}, tokens,
+                      hub.backend());
   } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';
     return 1;

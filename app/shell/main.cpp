@@ -4,5 +4,6 @@
 
 int main(int count, char** arguments) {
   shell::DesktopTokenStore tokens;
-  return shell::run(count, arguments, {QVL_API_BASE, QVL_OIDC_ISSUER, shell::data_folder()}, tokens);
+  const auto usb = usb::linux_backend();
+  return shell::run(count, arguments, {QVL_API_BASE, QVL_OIDC_ISSUER, shell::data_folder()}, tokens, {usb.get()});
 }

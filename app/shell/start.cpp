@@ -32,9 +32,6 @@ namespace {
 
 // Features whose screens are still to come leave no trace in the window.
 interface::Clients with_screens(interface::Clients clients) {
-  clients.custom_shelves = nullptr;
-  clients.reading_year = nullptr;
-  clients.reading_sessions = nullptr;
   clients.widgets = nullptr;
   return clients;
 }
@@ -56,8 +53,10 @@ void browse(const std::string& page, const std::function<void()>& failed) {
 // From the first window to the last.
 class Program {
  public:
-  Program(const service::Configuration& wanted, service::TokenStore& tokens, const core::Clock& clock)
-      : computer_(std::make_unique<Computer>(wanted.data_folder, clock)),
+  Program(const service::Configuration& wanted, service::TokenStore& tokens, const features::DeviceBackend& readers,
+          const core::Clock& clock)
+      : readers_(readers),
+        computer_(std::make_unique<Computer>(wanted.data_folder, clock)),
         windows_(
             std::make_unique<Windows>(computer_->surroundings(), app::PageMakers{makeBookPage, openPdf}, updates_)) {
     start_system_log(preferences().get(app::verboseLogging) == "on");
@@ -135,7 +134,7 @@ class Program {
 
   void open(std::unique_ptr<service::Core> core) {
     core_ = std::move(core);
-    features_ = std::make_unique<features::Features>(*core_);
+    features_ = std::make_unique<features::Features>(*core_, readers_);
     const interface::Clients clients = with_screens(features_->clients());
     const app::Surroundings& computer = computer_->surroundings();
     const char* const wanted = std::getenv("QVL_WIDGETS");
@@ -180,6 +179,7 @@ class Program {
     app::useTheme(theme.value_or(app::QvlTheme::system), palette.value_or(app::QvlPalette::standard), is_dark_);
   }
 
+  const features::DeviceBackend& readers_;
   std::unique_ptr<Computer> computer_;
   Updates updates_;
   core::Workers starting_;
@@ -208,7 +208,7 @@ std::vector<std::string> absolute(std::vector<std::string> arguments) {
 }
 
 int open(const std::vector<std::string>& arguments, const service::Configuration& configuration,
-         service::TokenStore& tokens) {
+         service::TokenStore& tokens, const features::DeviceBackend& readers) {
   OneProgram program(configuration.data_folder);
   if (!program.is_first()) {
     if (program.hand_over(arguments)) return 0;
@@ -217,7 +217,7 @@ int open(const std::vector<std::string>& arguments, const service::Configuration
   const core::SystemClock clock;
   MainLoop loop;
   EndRequests others;
-  Program all(configuration, tokens, clock);
+  Program all(configuration, tokens, readers, clock);
   all.listen(others);
   program.received = [&all](const std::vector<std::string>& more) { all.receive(more); };
   all.receive(arguments);
@@ -228,7 +228,8 @@ int open(const std::vector<std::string>& arguments, const service::Configuration
   return all.result();
 }
 
-int start(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens) {
+int start(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens,
+          const features::DeviceBackend& readers) {
   prepareWebEngine();
   QApplication application(count, words);
   QApplication::setApplicationName("Quarrendel");
@@ -236,7 +237,7 @@ int start(int count, char** words, const service::Configuration& configuration, 
   QApplication::setQuitOnLastWindowClosed(false);
   view::setIcons(app::icon);
   try {
-    return open(absolute({words + 1, words + count}), configuration, tokens);
+    return open(absolute({words + 1, words + count}), configuration, tokens, readers);
   } catch (const std::exception& error) {  // most readers see no terminal
     std::cerr << error.what() << '\n';
     QMessageBox::critical(nullptr, "Quarrendel can't start", error.what());
@@ -246,13 +247,14 @@ int start(int count, char** words, const service::Configuration& configuration, 
 
 }  // namespace
 
-int run(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens) {
+int run(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens,
+        const features::DeviceBackend& readers) {
   if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY") && !std::getenv("QT_QPA_PLATFORM")) {
     std::cerr << "Quarrendel needs a graphical desktop, and there is none here.\n";
     return 1;
   }
   try {
-    return start(count, words, configuration, tokens);
+    return start(count, words, configuration, tokens, readers);
   } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';
     return 1;

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "core/features/devices/backend.h"
 #include "core/service/core.h"
 
 namespace shell {
@@ -25,6 +26,7 @@ class OneProgram {
 };
 
 // Everything from the first window to the end of the program. Its result is that of main.
-int run(int count, char** arguments, const service::Configuration&, service::TokenStore&);
+int run(int count, char** arguments, const service::Configuration&, service::TokenStore&,
+        const features::DeviceBackend& readers = {});
 
 }  // namespace shell

@@ -7,10 +7,13 @@
 
 namespace features {
 
+struct DeviceBackend;  // devices/backend.h
+
 // Makes every feature over a core. Outlived by the core, and ended only after core.finish().
 class Features {
  public:
   explicit Features(service::Core& core);
+  Features(service::Core& core, const DeviceBackend& readers);          // with e-readers
   Features(service::Core& core, ServiceCall::Credentials credentials);  // as somebody else than who is signed in
 
   const interface::Clients& clients() const { return clients_; }

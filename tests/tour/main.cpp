@@ -6,6 +6,7 @@
 
 #include "app/shell/start.h"
 #include "local/file_store.h"
+#include "local/readers/hub.h"
 #include "local/service.h"
 #include "tests/support/folder.h"
 #include "tests/tour/tour.h"
@@ -31,7 +32,8 @@ int main(int count, char** words) {
   const core::SystemClock clock;
   local::LocalService service(home / "service", clock);
   local::FileStore tokens(home / "data");
-  tour::Tour tour(service, home.path, std::filesystem::absolute(words[1]) / name);
+  local::Hub readers(home / "readers");
+  tour::Tour tour(service, readers, home.path, std::filesystem::absolute(words[1]) / name);
 
   bool has_ended = false;
   static const auto walk = [&] {
@@ -42,6 +44,7 @@ int main(int count, char** words) {
     QApplication::exit();
   };
   qAddPreRoutine([] { QMetaObject::invokeMethod(qApp, walk, Qt::QueuedConnection); });  // once the program runs
-  const int result = shell::run(1, words, {service.url(), service.issuer(), home / "data", false}, tokens);
+  const int result =
+      shell::run(1, words, {service.url(), service.issuer(), home / "data", false}, tokens, readers.backend());
   return has_ended ? result : 1;
 }

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QDeadlineTimer>
+#include <QFileDialog>
 #include <QKeyEvent>
 #include <QMenu>
 #include <QPointer>
@@ -127,8 +128,8 @@ void mouse(QWidget& to, QEvent::Type type, QPoint on_screen) {
 
 }  // namespace
 
-Tour::Tour(local::LocalService& s, std::filesystem::path f, std::filesystem::path pictures)
-    : service(s), folder(std::move(f)), pictures_(std::move(pictures)) {}
+Tour::Tour(local::LocalService& s, local::Hub& r, std::filesystem::path f, std::filesystem::path pictures)
+    : service(s), readers(r), folder(std::move(f)), pictures_(std::move(pictures)) {}
 
 void Tour::check() const {
   for (auto* window : windows()) {
@@ -260,6 +261,18 @@ Tour& Tour::drop(const std::vector<std::filesystem::path>& files) {
   until("a place that takes files", [&] {
     drop.at = {uppermost().size().w / 2, uppermost().size().h / 2};
     return uppermost().input().drop(drop, true);
+  });
+  return *this;
+}
+
+Tour& Tour::choose_file(const std::filesystem::path& file) {
+  until("a dialog that asks for a file", [&] {
+    auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+    if (!dialog) return false;
+    if (QWidget* const field = dialog->focusWidget()) field->clearFocus();  // a name that is being typed would not be replaced
+    dialog->selectFile(QString::fromStdString(file));
+    static_cast<QDialog*>(dialog)->accept();
+    return true;
   });
   return *this;
 }

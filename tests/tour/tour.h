@@ -18,16 +18,18 @@
 #include <vector>
 
 namespace local {
+class Hub;
 class LocalService;
-}
+}  // namespace local
 
 namespace tour {
 
 class Tour {
  public:
-  Tour(local::LocalService& service, std::filesystem::path folder, std::filesystem::path pictures);
+  Tour(local::LocalService& service, local::Hub& readers, std::filesystem::path folder, std::filesystem::path pictures);
 
   local::LocalService& service;
+  local::Hub& readers;                 // readers.plug("kobo"); see local/readers/hub.h
   const std::filesystem::path folder;  // for files of one's own; goes with the tour
 
   Tour& wait_for(const std::string& name);
@@ -40,6 +42,7 @@ class Tour {
   Tour& type(const std::string& field, const std::string& text);  // replaces what is there
   Tour& key(const std::string& keys);                             // "Ctrl+F", "Escape"
   Tour& drop(const std::vector<std::filesystem::path>& files);    // on the middle of the window
+  Tour& choose_file(const std::filesystem::path& file);           // in the dialog that asks for one
   Tour& drag(double x, double y, double to_x, double to_y);       // the mouse, in parts of the window from 0 to 1
   Tour& resize(int width, int height);
   Tour& window(const std::string& title);       // waits for it, and goes on there
