@@ -1,0 +1,98 @@
+#include "core/features/devices/listing.h"
+
+#include <algorithm>
+
+#include "core/model/devices/connected.h"
+#include "core/model/library/texts.h"
+
+namespace features {
+namespace {
+
+std::shared_ptr<const OpenReader::Books> or_empty(std::shared_ptr<const OpenReader::Books> books) {
+  return books ? std::move(books) : std::make_shared<const OpenReader::Books>();
+}
+
+model::DeviceBookDetail detail_of(const model::DeviceBook& book) {
+  const model::BookMetadata& about = book.metadata;
+  return {.device_key = book.device_key,
+          .path = book.path,
+          .title = about.title.empty() ? book.path.substr(book.path.rfind('/') + 1) : about.title,
+          .authors = model::author_names(about),
+          .format = book.format,
+          .size = book.size,
+          .storage = book.storage,
+          .series = about.series ? std::optional(model::series_label(*about.series)) : std::nullopt,
+          .language = about.language,
+          .publisher = about.publisher,
+          .identifiers = about.identifiers};
+}
+
+}  // namespace
+
+devices::Report reporting(DeviceReport report, model::Progress::Phase phase, std::uint64_t before,
+                          std::uint64_t total) {
+  return [=, report = std::move(report)](std::uint64_t done, std::uint64_t own_total) {
+    const std::uint64_t all = total ? total : own_total;
+    if (report) report({phase, before + done, all ? std::optional(all) : std::nullopt});
+  };
+}
+
+void list_books(DeviceService& service, const std::string& id, const DeviceReport& report, const core::Stop& stop) {
+  DeviceJob job(service, id, stop);
+  list_books(service, job, report);
+}
+
+void list_books(DeviceService& service, DeviceJob& job, const DeviceReport& report) {
+  auto books = std::make_shared<const OpenReader::Books>(job.run(
+      [&] { return job.device().list_books({}, reporting(report, model::Progress::Phase::scanning), job.stop()); }));
+  job.reader().known.lock()->books.swap(books);
+  service.changed();
+}
+
+std::optional<model::DeviceBook> listed_book(OpenReader& reader, const std::string& key) {
+  const auto books = or_empty(reader.books());
+  const auto found = std::ranges::find(*books, key, &model::DeviceBook::device_key);
+  return found == books->end() ? std::nullopt : std::optional(*found);
+}
+
+devices::DeviceError not_listed() { return devices::DeviceError::io("not on the device any more; refresh the list"); }
+
+MatchedListing::MatchedListing(DeviceService& service, OpenReader& reader, const service::Account& account,
+                               const core::Stop& stop)
+    : books(or_empty(reader.books())),
+      links(service.store.links(reader.info.stable_id)),
+      library(service.match_index.of(account, stop)) {}
+
+std::optional<core::Id> MatchedListing::library_book(const model::DeviceBook& book) const {
+  const auto link = links.find(book.device_key);
+  if (link != links.end() && library->contains(link->second.book_id)) return link->second.book_id;
+  return library->match_library_book(book.metadata);
+}
+
+std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, const std::string& id,
+                                                     const core::Stop& stop) {
+  const auto reader = service.reader(id);
+  const auto shown = service.device(id);
+  if (!reader || !shown) return {};
+  const MatchedListing listing(service, *reader, *service.context.accounts.current(), stop);
+  const auto progress = reader->known.lock()->progress;
+  const model::DeviceKind kind = reader->info.kind;
+  const std::string family = model::family(kind, shown->name);
+
+  std::vector<model::DeviceBookDetail> details;
+  details.reserve(listing.books->size());
+  for (const model::DeviceBook& book : *listing.books) {
+    model::DeviceBookDetail& detail = details.emplace_back(detail_of(book));
+    detail.library_book_id = listing.library_book(book);
+    detail.read_only_reason = model::edit_access(book, kind);
+    detail.can_update_in_place = shown->can(&model::Capabilities::replace_books);
+    if (const auto facts = progress.find(book.device_key); facts != progress.end())
+      detail.progress = model::progress_view(facts->second, family);
+    auto protection = listing.library->protection(detail.library_book_id.value_or(core::Id()));
+    if (!protection) protection = model::listed_protection(book, kind);
+    if (protection) detail.protection_note = model::protection_note(*protection);
+  }
+  return details;
+}
+
+}  // namespace features

@@ -1,0 +1,42 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/features/devices/job.h"
+#include "core/model/progress.h"
+
+// The books on a reader, and which books of the library they are.
+namespace features {
+
+using DeviceReport = std::function<void(model::Progress)>;  // may be empty
+
+// For a driver. `before` is added to what it has done, and a `total` above 0 stands in place of its own.
+devices::Report reporting(DeviceReport report, model::Progress::Phase phase, std::uint64_t before = 0,
+                          std::uint64_t total = 0);
+
+// The old listing stays until the new one is there.
+void list_books(DeviceService& service, const std::string& id, const DeviceReport& report, const core::Stop& stop);
+void list_books(DeviceService& service, DeviceJob& job, const DeviceReport& report);
+
+std::optional<model::DeviceBook> listed_book(OpenReader& reader, const std::string& key);
+devices::DeviceError not_listed();  // for a key that the last listing lacks
+
+// A reader's last listing beside the library, as both were at one moment.
+struct MatchedListing {
+  MatchedListing(DeviceService& service, OpenReader& reader, const service::Account& account, const core::Stop& stop);
+
+  // By its link while that leads to a book, else by what it says about itself.
+  std::optional<core::Id> library_book(const model::DeviceBook& book) const;
+
+  const std::shared_ptr<const OpenReader::Books> books;  // empty before the first listing
+  const DeviceLinks links;
+  const std::shared_ptr<const MatchIndex> library;
+};
+
+std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, const std::string& id,
+                                                     const core::Stop& stop);
+
+}  // namespace features

@@ -1,0 +1,110 @@
+#include "core/features/devices/presence.h"
+
+#include <algorithm>
+#include <tuple>
+#include <unordered_map>
+
+#include "core/base/words.h"
+#include "core/features/devices/library_files.h"
+#include "core/features/devices/listing.h"
+#include "core/model/devices/connected.h"
+#include "core/model/library/texts.h"
+#include "core/sync/highlight.h"
+
+namespace features {
+namespace {
+
+using core::Id;
+using model::BookFormat;
+using State = model::DevicePresenceState;
+
+// What a reader shows of a book.
+auto shown_of(const model::BookMetadata& book) {
+  using core::sync::normalise_title;
+  const auto& series = book.series;
+  return std::tuple(normalise_title(book.title),
+                    core::sync::normalise_author(core::joined(model::author_names(book), " ")),
+                    series ? std::optional(std::pair(normalise_title(series->name), series->index)) : std::nullopt);
+}
+
+bool is_outdated(const model::DeviceBook& copy, const DeviceLinks& links, const model::BookSummary& book) {
+  const auto link = links.find(copy.device_key);
+  const bool was_sent = link != links.end() && link->second.book_id == book.id && link->second.sent;
+  const model::BookMetadata& there = was_sent ? *link->second.sent : copy.metadata;
+  return !there.title.empty() && shown_of(there) != shown_of(book.metadata);
+}
+
+std::optional<std::string> why_blocked(const model::ConnectedDevice& device) {
+  if (auto why = model::why_not_sending(device)) return why;
+  if (device.busy) return device.name + " is busy. Wait for the current transfer to finish.";
+  return {};
+}
+
+model::DeviceSendPlanItem plan_item(service::Account& account, const model::ConnectedDevice& device, const Id& id) {
+  const auto book = account.cache->book(id);
+  if (!book) return {.book_id = id, .problem = "This book isn't in your library any more."};
+  if (book->protection) return {.book_id = id, .problem = model::protected_problem(*book->protection)};
+
+  const std::vector<BookFormat> accepted = device.capabilities.value_or(model::Capabilities()).formats;
+  const std::string family = model::family(device.kind, device.name);
+  const BookFormat format = format_to_send(account, *book);
+  const auto target = route(accepted, format);
+  if (!target) {
+    const std::string own = model::format_label(format);
+    return {.book_id = id,
+            .problem = family + " can't read " + own + ", and Quarrendel can't convert " + own + " to " +
+                       (accepted.empty() ? "a format it reads" : model::format_label(accepted[0])) + " yet."};
+  }
+  // A Kobo's driver does that by itself.
+  const bool becomes_kepub = format == BookFormat::epub && device.kind == model::DeviceKind::kobo &&
+                             std::ranges::count(accepted, BookFormat(BookFormat::kepub));
+  if (*target == format && !becomes_kepub) return {id};
+  return {.book_id = id, .conversion = "Converting for " + family + "…"};
+}
+
+}  // namespace
+
+std::vector<model::BookDevicePresence> presence(DeviceService& service, const std::vector<Id>& books,
+                                                const core::Stop& stop) {
+  std::vector<model::BookDevicePresence> all;
+  if (books.empty()) return all;
+  const auto account = service.context.accounts.current();
+  for (const auto& reader : service.readers()) {
+    const bool is_listed = reader->books() != nullptr;
+    const MatchedListing listing(service, *reader, *account, stop);
+    std::unordered_map<Id, const model::DeviceBook*> copies;
+    for (const model::DeviceBook& book : *listing.books) {
+      if (book.state == model::DeviceBookState::missing) continue;
+      if (const auto id = listing.library_book(book)) copies.emplace(*id, &book);
+    }
+
+    for (const Id& id : books) {
+      core::check(stop);
+      model::BookDevicePresence& here = all.emplace_back(id, reader->usb.key, reader->info.display_name,
+                                                         is_listed ? State::not_on_device : State::unknown);
+      const auto copy = copies.find(id);
+      if (copy == copies.end()) continue;
+      const auto book = account->cache->book(id);
+      here.state =
+          book && is_outdated(*copy->second, listing.links, *book) ? State::update_available : State::on_device;
+      here.device_key = copy->second->device_key;
+    }
+  }
+  return all;
+}
+
+model::DeviceSendPlan send_plan(DeviceService& service, const std::string& id, const std::vector<Id>& books,
+                                const core::Stop& stop) {
+  const auto device = service.device(id);
+  if (!device) return {.blocked = std::string(model::no_device_text)};
+  model::DeviceSendPlan plan;
+  plan.blocked = why_blocked(*device);
+  const auto account = service.context.accounts.current();
+  for (const Id& book : books) {
+    core::check(stop);
+    plan.items.push_back(plan_item(*account, *device, book));
+  }
+  return plan;
+}
+
+}  // namespace features

@@ -1,0 +1,263 @@
+#include "core/features/devices/progress.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/base/files.h"
+#include "core/base/time.h"
+#include "core/features/highlights/capture.h"
+#include "core/features/library/library.h"
+#include "core/features/reading/auto_status.h"
+#include "core/features/sync/sync.h"
+#include "core/formats/error.h"
+#include "core/formats/pdf/metadata.h"
+#include "core/model/devices/connected.h"
+#include "core/sync/op.h"
+#include "core/sync/reading.h"
+
+namespace features {
+namespace {
+
+using core::Id;
+using devices::DeviceError;
+using model::PositionUnit;
+using model::ProgressFacts;
+using Facts = std::map<std::string, ProgressFacts>;
+
+constexpr std::string_view target = "qvl_core::devices";
+constexpr float end_percent = 98;  // the rest is mostly the publisher's
+
+// --- From positions to percent
+
+std::optional<std::uint64_t> extent(const model::RawProgress& raw, const LibraryCopy& copy) {
+  if (!raw.unit) return {};
+  if (raw.unit == PositionUnit::page) return raw.page_count ? raw.page_count : copy.page_count;
+  if (raw.length.value_or(0)) return raw.length;
+  if (raw.unit == PositionUnit::opaque || !raw.identity || raw.identity != copy.text.asin) return {};
+  return raw.unit == PositionUnit::text_offset ? copy.text.kf8 : copy.text.mobi7;
+}
+
+std::optional<std::uint64_t> value_of(const std::optional<model::DevicePosition>& position) {
+  return position ? position->value : std::nullopt;
+}
+
+// --- Asking the reader
+
+ProgressFacts facts_of(const model::ReadingStateUpdate& state) {
+  const bool is_opened = state.status != model::ReadStatus::unread,
+             is_finished = state.status == model::ReadStatus::finished;
+  return {.percent = is_opened || state.percent > 0 ? state.percent : std::nullopt,
+          .last_read = state.last_read,
+          .opened = is_opened,
+          .reached_end = is_finished,
+          .finished = is_finished};
+}
+
+LibraryCopy copy_if_needed(service::Account& account, const std::optional<Id>& book, const model::RawProgress& raw) {
+  LibraryCopy copy;
+  if (!book || !raw.opened || !raw.unit || raw.unit == PositionUnit::opaque || extent(raw, copy)) return copy;
+  devices::attempt([&] {
+    if (const auto file = cached_file(account, *book))
+      copy = LibraryCopy::from_bytes(core::read_file(*file, formats::input_file.most));
+  });
+  return copy;
+}
+
+Facts read_facts(DeviceJob& job, service::Account& account, const MatchedListing& listing) {
+  Facts facts;
+  devices::Device& device = job.device();
+  const model::Capabilities can = device.capabilities();
+  if (!can.read_progress) {
+    if (can.reading_status_access == model::DeviceAccess::none) return facts;
+    for (const auto& state : job.run([&] { return device.reading_states(job.stop()); }))
+      facts[state.device_key] = facts_of(state);
+    return facts;
+  }
+  for (const model::DeviceBook& book : *listing.books) {
+    job.check();
+    try {
+      if (const auto raw = job.run([&] { return device.reading_progress(book, job.stop()); }))
+        facts[book.device_key] = compute_progress(*raw, copy_if_needed(account, listing.library_book(book), *raw));
+    } catch (const DeviceError& error) {
+      if (error.kind == DeviceError::Kind::disconnected) throw;
+      core::log(core::Level::debug, target, "reading progress unavailable for one book", {{"error", error}});
+    }
+  }
+  return facts;
+}
+
+// --- Recording in the library
+
+SourceIds source_of(const OpenReader& reader, const service::Account& account) {
+  return source_device_ids(reader.info.vendor, reader.usb.serial, reader.info.stable_id,
+                           device_id_salt(*account.cache));
+}
+
+std::string source_kind(model::DeviceKind kind) {
+  switch (kind) {
+    case model::DeviceKind::generic_msc: return "reader";
+    case model::DeviceKind::kobo: return "kobo";
+    case model::DeviceKind::android_mtp: return "android";
+    default: return "kindle";
+  }
+}
+
+std::optional<model::ReadingProgress> wire_reading(const ProgressFacts& facts, const std::string& source,
+                                                   model::DeviceKind kind) {
+  const auto time = core::parse_time(facts.last_read.value_or(""));
+  if (!time || !(facts.opened || facts.reached_end || facts.percent > 0)) return {};
+  const bool has_percent = facts.percent && std::isfinite(*facts.percent);
+  return model::ReadingProgress{.percent = has_percent         ? std::clamp(*facts.percent, 0.f, 100.f)
+                                           : facts.reached_end ? 100.f
+                                                               : 0.f,
+                                .approximate = facts.approximate || !has_percent,
+                                .reached_end = facts.reached_end,
+                                .source = source,
+                                .source_kind = source_kind(kind),
+                                .updated_at = core::utc_text(*time / 1000)};
+}
+
+bool belongs_into_log(const model::ReadingProgress& progress, std::vector<model::ReadingEvent> events,
+                      const SourceIds& source) {
+  for (model::ReadingEvent& event : events) {
+    if (event.source == source.former) event.source = source.id;
+    if (event.kind == "progress" && event.source == source.id &&
+        core::parse_time(event.at) > core::parse_time(progress.updated_at))
+      return false;
+  }
+  return core::sync::is_worth_logging(progress, events);
+}
+
+// Whether the book's status has changed by it.
+bool record_reading(service::Account& account, const core::Clock& clock, const Id& id,
+                    const model::ReadingProgress& progress, const SourceIds& source, const std::string& device_name) {
+  const auto state = account.cache->book_entity(id);
+  const auto book = account.cache->book(id);
+  if (!state || !book) return false;
+  core::sync::Edits edits;
+  if (belongs_into_log(progress, account.cache->reading_events(id), source))
+    edits.push_back(
+        core::sync::create("reading_event", Id::at(clock.unix_ms()).text(), core::sync::progress_event(id, progress)));
+  AutoStatus status;
+  if (core::sync::is_newer_progress(progress, *state)) {
+    const std::string& title = book->metadata.title;
+    edits.push_back(core::sync::set_progress(id, progress));
+    status = auto_status(account, clock, id, title, progress, device_name);
+    std::ranges::copy(status.edits, std::back_inserter(edits));
+    if (status.prompt)
+      status.prompt->message = "You reached the end of “" + title + "” on " + device_name + ". Mark it as read?";
+  }
+  account.cache->record(std::move(edits));
+  tell(account, status);
+  return status.change.has_value();
+}
+
+}  // namespace
+
+LibraryCopy LibraryCopy::from_bytes(std::string_view file) {
+  LibraryCopy copy;
+  if (!devices::attempt([&] { copy.text = formats::mobi::text_lengths(file); }))
+    devices::attempt([&] { copy.page_count = formats::pdf::read(file).second.page_count; });
+  return copy;
+}
+
+ProgressFacts compute_progress(const model::RawProgress& raw, const LibraryCopy& copy) {
+  const std::uint64_t total = extent(raw, copy).value_or(0);
+  const auto percent_at = [&](std::optional<std::uint64_t> position) -> std::optional<float> {
+    if (!position || !total) return {};
+    __extension__ using Wide = unsigned __int128;
+    const Wide behind = Wide(*position) + (raw.unit == PositionUnit::page);
+    return static_cast<float>(std::min<Wide>(behind * 100 / total, 100));
+  };
+  const auto last = value_of(raw.last), furthest = value_of(raw.furthest);
+  ProgressFacts facts{
+      .percent = percent_at(last), .approximate = total && raw.unit == PositionUnit::location, .opened = raw.opened};
+  auto furthest_percent = percent_at(furthest);
+  if (!facts.percent && raw.unit && raw.unit != PositionUnit::page && raw.fraction && std::isfinite(*raw.fraction)) {
+    facts.percent = static_cast<float>(std::floor(std::clamp(*raw.fraction, 0.0, 1.0) * 100));
+    furthest_percent = std::max(furthest_percent, facts.percent);
+    facts.approximate = true;
+  }
+
+  if (const auto reached = furthest ? furthest : last; reached && raw.end.value_or(0))
+    facts.reached_end = raw.opened && reached >= raw.end;
+  else
+    facts.reached_end = raw.opened && (furthest_percent ? furthest_percent : facts.percent) >= end_percent;
+
+  if (raw.last) facts.last_read = raw.last->time;
+  if (!facts.last_read) facts.last_read = std::max(raw.furthest ? raw.furthest->time : std::nullopt, raw.file_time);
+  return facts;
+}
+
+std::uint32_t capture_progress(DeviceService& service, const std::shared_ptr<OpenReader>& reader,
+                               service::Account& account, const core::Stop& stop) {
+  const MatchedListing listing(service, *reader, account, stop);
+  Facts facts;
+  {
+    DeviceJob job(service, reader, stop);
+    facts = read_facts(job, account, listing);
+    reader->known.lock()->progress = facts;
+  }
+  service.changed();
+
+  const SourceIds source = source_of(*reader, account);
+  const std::string& name = reader->info.display_name;
+  std::uint32_t changes = 0;
+  bool is_named = name.empty();
+  for (const model::DeviceBook& book : *listing.books) {
+    core::check(stop);
+    const auto read = facts.find(book.device_key);
+    const auto progress = read == facts.end() ? std::nullopt : wire_reading(read->second, source.id, reader->info.kind);
+    const auto id = progress ? listing.library_book(book) : std::nullopt;
+    if (!id) continue;
+    devices::only_log(target, "device reading progress not recorded in the library", [&] {
+      if (!std::exchange(is_named, true)) account.cache->set_meta("reading.source_name." + source.id, name);
+      changes += record_reading(account, service.context.clock, *id, *progress, source, name);
+    });
+  }
+  return changes;
+}
+
+model::DeviceMarkReadOutcome mark_read_on_device(DeviceService& service, const std::string& id, const std::string& key,
+                                                 const core::Stop& stop) {
+  const std::string in_library = "Marked as read in your library";
+  const auto reader = service.reader(id);
+  const auto book = reader ? listed_book(*reader, key) : std::nullopt;
+  if (!book) return {false, in_library};
+  DeviceJob job(service, reader, stop);
+  if (job.device().capabilities().reading_status_access != model::DeviceAccess::write) return {false, in_library};
+
+  const model::ReadingStateUpdate read{model::ReadStatus::finished, 100.f,
+                                       core::utc_text(service.context.clock.unix_ms() / 1000)};
+  job.run([&] { job.device().set_reading_state(*book, read, job.stop()); });
+  reader->known.lock()->progress[key] = facts_of(read);
+  service.changed();
+  return {true, in_library + " and on your " + model::family(reader->info.kind, reader->info.display_name)};
+}
+
+model::HighlightCaptureReport import_highlights(DeviceService& service, const std::string& id,
+                                                const DeviceReport& report, const core::Stop& stop) {
+  const Context& context = service.context;
+  const auto account = context.accounts.current();
+  HighlightCapture capture;
+  {
+    DeviceJob job(service, id, stop);
+    devices::Device& device = job.device();
+    if (!device.capabilities().read_annotations) throw DeviceError(DeviceError::Kind::unsupported);
+    job.run([&] {
+      capture.books = device.list_books({}, reporting(report, model::Progress::Phase::scanning), job.stop());
+      capture.annotations = device.annotations({}, job.stop());
+    });
+    capture.vendor = device.info().vendor;
+    capture.source = source_of(job.reader(), *account);
+  }
+  // In line with the user's edits, and with an import that was cancelled a moment ago.
+  auto merge = [&clock = context.clock, account, capture = std::move(capture),
+                library = service.match_index.of(*account, stop)](const core::Stop&) {
+    return capture_highlights(*account, clock, capture, *library);
+  };
+  core::check(stop);
+  return context.edits.start(std::move(merge)).wait(stop);
+}
+
+}  // namespace features

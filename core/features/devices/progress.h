@@ -1,0 +1,35 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/features/devices/listing.h"
+#include "core/formats/mobi.h"
+#include "core/model/devices/reports.h"
+
+// What was done on a reader: how far its books were read, and what was marked in them.
+namespace features {
+
+// How long a book is, by the library's file, for a reader that tells only where it stands.
+struct LibraryCopy {
+  formats::mobi::TextLengths text;
+  std::optional<std::uint32_t> page_count;
+  static LibraryCopy from_bytes(std::string_view file);  // never fails
+};
+model::ProgressFacts compute_progress(const model::RawProgress& raw, const LibraryCopy& copy);
+
+// Of all listed books: kept for the reader's page, and recorded in the library. Gives the number of reading statuses
+// that this has changed.
+std::uint32_t capture_progress(DeviceService& service, const std::shared_ptr<OpenReader>& reader,
+                               service::Account& account, const core::Stop& stop);
+
+// On a reader that can note it. The library is the caller's to change.
+model::DeviceMarkReadOutcome mark_read_on_device(DeviceService& service, const std::string& id, const std::string& key,
+                                                 const core::Stop& stop);
+
+model::HighlightCaptureReport import_highlights(DeviceService& service, const std::string& id,
+                                                const DeviceReport& report, const core::Stop& stop);
+
+}  // namespace features

@@ -1,0 +1,295 @@
+#include "core/features/devices/pull.h"
+
+#include <algorithm>
+#include <deque>
+#include <set>
+
+#include "core/base/files.h"
+#include "core/base/text.h"
+#include "core/convert/drm.h"
+#include "core/features/devices/library_files.h"
+#include "core/features/devices/progress.h"
+#include "core/formats/kfx.h"
+#include "core/formats/mobi.h"
+#include "core/formats/sniff.h"
+#include "core/model/problem.h"
+#include "core/service/import.h"
+
+namespace features {
+namespace {
+
+namespace fs = std::filesystem;
+using core::ErrorCategory;
+using devices::DeviceError;
+using model::BookFormat;
+using model::DeviceBook;
+using End = model::DevicePullReport::End;
+using Phase = model::Progress::Phase;
+
+constexpr std::string_view target = "qvl_core::devices";  // its lines never name a book
+constexpr std::uint64_t largest_book = 512 << 20, units_of_book = 1000;
+constexpr std::chrono::seconds retry_pause{1};
+constexpr int most_retries = 10;
+
+struct Candidates {
+  std::deque<DeviceBook> books;
+  std::uint32_t matched = 0;
+};
+
+// Links those that match. A link that leads nowhere is that of a book which the user has deleted.
+Candidates candidates(DeviceService& service, OpenReader& reader, const service::Account& account, bool with_deleted,
+                      const core::Stop& stop) {
+  const MatchedListing listing(service, reader, account, stop);
+  const bool is_readable = reader.info.kind != model::DeviceKind::android_mtp;
+  Candidates found;
+  for (const DeviceBook& book : *listing.books) {
+    core::check(stop);
+    if (book.state == model::DeviceBookState::missing) continue;
+    const bool is_linked = listing.links.contains(book.device_key);
+    if (const auto match = listing.library_book(book)) {
+      ++found.matched;
+      if (!is_linked) service.store.save_link(reader.info.stable_id, book.device_key, {*match});
+    } else if (is_readable && (with_deleted || !is_linked)) {
+      found.books.push_back(book);
+    }
+  }
+  return found;
+}
+
+std::optional<std::string> file_protection(std::string_view file, const DeviceBook& book, model::DeviceKind kind) {
+  if (model::is_kobo_store_book(book, kind)) return std::string(model::kobo_store);
+  bool is_kindles = false;
+  switch (formats::sniff_format(file).value_or(book.format).kind) {
+    case BookFormat::epub:
+    case BookFormat::kepub:
+      if (!convert::epub_drm(file)) return {};
+      return std::string(kind == model::DeviceKind::kobo ? model::kobo_store : model::adobe);
+    case BookFormat::mobi:
+    case BookFormat::azw3:
+    case BookFormat::azw:
+      is_kindles = book.format == BookFormat::azw;
+      devices::attempt([&] { is_kindles = formats::mobi::read(file).encrypted; });
+      break;
+    case BookFormat::kfx:
+      is_kindles = true;
+      devices::attempt([&] { is_kindles = formats::kfx::read(file).second.drm_entities; });
+      break;
+    case BookFormat::azw4:
+    case BookFormat::topaz: is_kindles = true; break;
+    default: break;
+  }
+  return is_kindles ? std::optional(std::string(model::kindle_store)) : std::nullopt;
+}
+
+// The service tells a format by the ending. Readers count the length of names in characters, this computer in bytes.
+std::string local_name(std::string_view path) {
+  constexpr std::size_t longest_name = 200, longest_ending = 16;
+  const std::string_view name = path.substr(path.rfind('/') + 1);
+  if (name.empty() || name == "." || name == "..") return "book";
+  if (name.size() <= longest_name) return std::string(name);
+  const std::string_view ending = name.substr(std::min(name.find('.', name.size() - longest_ending), name.size()));
+  return std::string(core::cut_bytes(name, longest_name - longest_ending)).append(ending);
+}
+
+struct ScratchFolder {
+  explicit ScratchFolder(const fs::path& parent) : path(parent / ("import-" + core::Id::random().text())) {
+    core::make_private_folder(path);
+  }
+  ScratchFolder(const ScratchFolder&) = delete;
+  ~ScratchFolder() {
+    std::error_code ignored;
+    fs::remove_all(path, ignored);
+  }
+  const fs::path path;
+};
+
+void copy_from_reader(DeviceJob& job, const DeviceBook& book, const fs::path& to, const DeviceReport& report) {
+  const auto check_size = [](std::uint64_t size) {
+    if (size > largest_book) throw core::Failure(ErrorCategory::invalid_input, model::too_big_text(size, largest_book));
+  };
+  const auto source = job.device().read_book(book, job.stop());
+  check_size(source->size());
+  const devices::Report tell = reporting(report, Phase::scanning);
+  core::NewFile file(to);
+  std::uint64_t done = 0;
+  for (std::string_view chunk; !(chunk = source->read(job.stop())).empty();) {
+    check_size(done += chunk.size());
+    file.write(chunk);
+    tell(done, std::max<std::uint64_t>(source->size(), 1));
+  }
+  file.commit();
+}
+
+struct PulledBook {
+  core::Id id;
+  bool is_protected = false;
+};
+
+// Throws DeviceError for the reader's side, any other Failure for the library's.
+PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenReader>& reader, service::Account& account,
+                     const DeviceBook& book, const DeviceReport& report, const core::Stop& stop) {
+  const ScratchFolder scratch(service.scratch_folder);
+  const fs::path file = scratch.path / local_name(book.path);
+  {
+    DeviceJob job(service, reader, stop);
+    job.run([&] { copy_from_reader(job, book, file, report); });
+  }
+  const auto protection = file_protection(core::read_file(file, largest_book), book, reader->info.kind);
+  const auto tell = [&](model::Progress progress) {
+    if (report) report(progress);
+  };
+  const core::Id id = service::import_file(service.context.core, account, file, tell, stop).book_id;
+  service.store.save_link(reader->info.stable_id, book.device_key, {id});
+
+  model::BookMetadata listed = book.metadata;
+  listed.title = model::display_title(book);
+  settle_device_book(service.context, account, id, listed, protection, stop);
+  service.changed();
+  return {id, protection.has_value()};
+}
+
+bool hits_every_book(ErrorCategory category) {
+  return category == ErrorCategory::unauthenticated || category == ErrorCategory::quota_exceeded ||
+         category == ErrorCategory::unavailable;
+}
+
+class Pull {
+ public:
+  Pull(DeviceService& service, std::shared_ptr<OpenReader> reader, service::Account& account, bool with_deleted,
+       const core::Stop& stop)
+      : service_(service), reader_(std::move(reader)), account_(account), with_deleted_(with_deleted), stop_(stop) {}
+
+  model::DevicePullReport run(const DeviceReport& report) {
+    Candidates found = candidates(service_, *reader_, account_, with_deleted_, stop_);
+    queue_ = std::move(found.books);
+    result_.matched = found.matched;
+    const std::uint64_t count = queue_.size(), total = count * units_of_book;
+
+    while (!queue_.empty() && result_.end == End::complete) {
+      core::check(stop_);
+      const DeviceBook book = std::move(queue_.front());
+      queue_.pop_front();
+      const std::uint64_t before = std::min<std::uint64_t>(handled_.size(), count - 1) * units_of_book;
+      add(book, [&](model::Progress step) {
+        const std::uint64_t all = step.total.value_or(0);
+        if (report)
+          report({step.phase == Phase::done ? Phase::finishing : step.phase,
+                  before + (all ? std::min(step.done, all) * units_of_book / all : 0), total});
+      });
+    }
+    if (count && report) report({Phase::done, total, total});
+    return result_;
+  }
+
+ private:
+  void add(const DeviceBook& book, const DeviceReport& report) {
+    try {
+      const PulledBook pulled = pull_book(service_, reader_, account_, book, report, stop_);
+      handled_.insert(book.device_key);
+      result_.added.push_back(pulled.id);
+      result_.added_protected += pulled.is_protected;
+    } catch (const DeviceError& error) {
+      error.kind == DeviceError::Kind::disconnected ? recover(book) : give_up(book, error.error());
+    } catch (const core::Failure& failure) {
+      if (failure.error().is_cancelled) throw;
+      if (!hits_every_book(failure.error().category)) return give_up(book, failure.error());
+      result_.end = End::stopped;
+      result_.stop_reason = failure.error().message;
+    }
+  }
+
+  void give_up(const DeviceBook& book, const core::CoreError& error) {
+    // Without the message, which may hold the file's name.
+    core::log(core::Level::warn, target, "device book not added to the library",
+              {{"device", reader_->usb.key}, {"size", book.size}, {"category", json::encode(error.category)}});
+    fail(book, error.message);
+  }
+
+  void fail(const DeviceBook& book, std::string message) {
+    handled_.insert(book.device_key);
+    result_.failed.push_back({book.device_key, model::display_title(book), std::move(message)});
+  }
+
+  // Some readers drop off the bus for a moment, and number their files anew.
+  void recover(const DeviceBook& book) {
+    result_.end = End::disconnected;
+    if (reader_->is_gone() || ++retries_ > most_retries) return;
+    if (!dropped_.insert(book.device_key).second) {
+      core::log(core::Level::warn, target, "the reader keeps dropping this book; skipping it",
+                {{"device", reader_->usb.key}, {"size", book.size}});
+      fail(book, "The reader stopped responding while sending this book. Try Add to Library on it again.");
+    }
+    const bool is_listed = devices::attempt([&] {
+      DeviceJob job(service_, reader_, stop_);
+      job.run([&] { service_.context.clock.sleep(retry_pause, job.stop()); });
+      core::log(core::Level::info, target, "reader still connected after a disconnect error; listing it again",
+                {{"device", reader_->usb.key}, {"size", book.size}});
+      list_books(service_, job, {});
+    });
+    if (!is_listed) return;
+    queue_ = candidates(service_, *reader_, account_, with_deleted_, stop_).books;
+    std::erase_if(queue_, [&](const DeviceBook& left) { return handled_.contains(left.device_key); });
+    result_.end = End::complete;
+  }
+
+  DeviceService& service_;
+  const std::shared_ptr<OpenReader> reader_;
+  service::Account& account_;
+  const bool with_deleted_;
+  const core::Stop stop_;
+  std::deque<DeviceBook> queue_;
+  std::set<std::string> handled_, dropped_;  // keys
+  int retries_ = 0;
+  model::DevicePullReport result_;
+};
+
+std::shared_ptr<OpenReader> ready_reader(DeviceService& service, const std::string& id) {
+  auto reader = service.reader(id);
+  if (!reader) throw DeviceError(DeviceError::Kind::disconnected);
+  return reader;
+}
+
+model::DevicePullReport pull(DeviceService& service, const std::string& id, bool is_asked_for,
+                             const DeviceReport& report, const core::Stop& stop) {
+  const auto reader = ready_reader(service, id);
+  const auto account = service.context.core.session.account(stop);
+  model::DevicePullReport result;
+  if (is_asked_for || service.auto_add_books(id)) {
+    result = Pull(service, reader, *account, is_asked_for, stop).run(report);
+  } else {
+    const Candidates left = candidates(service, *reader, *account, true, stop);
+    result.matched = left.matched;
+    result.not_in_library = static_cast<std::uint32_t>(left.books.size());
+  }
+  if (result.end != End::disconnected) result.auto_changes = capture_progress(service, reader, *account, stop);
+  return result;
+}
+
+}  // namespace
+
+std::uint32_t not_in_library(DeviceService& service, const std::string& id, const core::Stop& stop) {
+  const auto reader = service.reader(id);
+  if (!reader) return 0;
+  return static_cast<std::uint32_t>(
+      candidates(service, *reader, *service.context.accounts.current(), true, stop).books.size());
+}
+
+core::Id import_from_device(DeviceService& service, const std::string& id, const std::string& key,
+                            const DeviceReport& report, const core::Stop& stop) {
+  const auto reader = ready_reader(service, id);
+  const auto book = listed_book(*reader, key);
+  if (!book) throw not_listed();
+  return pull_book(service, reader, *service.context.core.session.account(stop), *book, report, stop).id;
+}
+
+model::DevicePullReport sync_with_library(DeviceService& service, const std::string& id, const DeviceReport& report,
+                                          const core::Stop& stop) {
+  return pull(service, id, false, report, stop);
+}
+
+model::DevicePullReport add_all_to_library(DeviceService& service, const std::string& id, const DeviceReport& report,
+                                           const core::Stop& stop) {
+  return pull(service, id, true, report, stop);
+}
+
+}  // namespace features

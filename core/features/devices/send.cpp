@@ -1,0 +1,210 @@
+#include "core/features/devices/send.h"
+
+#include <algorithm>
+#include <set>
+
+#include "core/base/files.h"
+#include "core/convert/convert_file.h"
+#include "core/features/devices/library_files.h"
+#include "core/features/library/covers.h"
+
+namespace features {
+namespace {
+
+using core::Id;
+using devices::DeviceError;
+using model::BookFormat;
+using Phase = model::Progress::Phase;
+
+constexpr std::uint64_t largest_cover = 32 << 20;
+
+std::string converted(const LibraryFile& file, const BookFormat& to, const DeviceReport& report,
+                      const core::Stop& stop) try {
+  const devices::Report tell = reporting(report, Phase::converting);
+  tell(0, 100);
+  std::uint64_t told = 0;
+  const auto progress = [&](float part) {
+    const auto percent = static_cast<std::uint64_t>(part > 0 ? std::min(part * 100, 99.f) : 0);
+    if (std::exchange(told, percent) != percent) tell(percent, 100);
+  };
+  std::string bytes = convert::convert_file(file.path, file.format, to, progress, stop);
+  tell(100, 100);
+  return bytes;
+} catch (const core::FileError& error) {
+  throw DeviceError::io("the library file can't be read: " + error.error().message);
+} catch (const core::Failure& error) { throw DeviceError::io("conversion failed: " + std::string(error.what())); }
+
+std::unique_ptr<devices::BookSource> opened(const LibraryFile& file) try {
+  return devices::file_source(file.path);
+} catch (const DeviceError& error) {
+  throw core::Failure(core::ErrorCategory::internal, "the cached file can't be read: " + error.error().message);
+}
+
+std::optional<std::string> stored_cover(service::Account& account, const Id& book) {
+  std::optional<std::string> cover;
+  for (const auto size : {interface::CoverSize::cover, interface::CoverSize::thumbnail}) {
+    const auto path = cover_path(account, book, size);
+    if (path && devices::attempt([&] { cover = core::read_file(*path, largest_cover); })) break;
+  }
+  return cover;
+}
+
+// A converted book goes from memory, where the converter has made it.
+devices::SendRequest prepare_file(DeviceJob& job, service::Account& account, const Id& book, model::StorageId storage,
+                                  const DeviceReport& report) {
+  const LibraryFile file = file_to_send(account, book);
+  const auto format = route(job.device().capabilities().formats, file.format);
+  if (!format) throw DeviceError::format_rejected(file.format);
+  std::shared_ptr<devices::BookSource> source =
+      *format == file.format ? opened(file) : devices::bytes_source(converted(file, *format, report, job.stop()));
+
+  core::Blake3 digest;
+  for (std::string_view chunk; !(chunk = source->read(job.stop())).empty();) digest.add(chunk);
+  source->rewind();
+  return {storage, *format, file.book.metadata, source, digest.digest(), book.text(), stored_cover(account, book)};
+}
+
+// Runs `work`, and lists the reader after it. Cancelled work has left books there too: then a job of its own lists.
+template <class Work>
+auto with_new_listing(DeviceService& service, const std::shared_ptr<OpenReader>& reader, DeviceJob& job,
+                      const Work& work) {
+  const auto look = [&service](DeviceJob& job) {
+    job.read_storages();
+    devices::only_log("qvl_core::devices", "device not listed after a send", [&] { list_books(service, job, {}); });
+  };
+  try {
+    auto result = work();
+    look(job);
+    return result;
+  } catch (...) {
+    if (!reader->is_gone()) {
+      service.context.workers.start([&service, reader, look](const core::Stop& stop) {
+        DeviceJob next(service, reader, stop);
+        look(next);
+      });
+    }
+    throw;
+  }
+}
+
+void expect(const DeviceJob& job, bool model::Capabilities::* what) {
+  const model::Capabilities can = job.device().capabilities();
+  if (!(can.*what)) throw DeviceError::not_allowed(can.mode);
+}
+
+// What went wrong with one book. Throws what ends the job for all.
+template <class Work>
+std::optional<model::DeviceProblem> problem_with(const DeviceJob& job, const Work& work) {
+  job.check();
+  try {
+    job.run(work);
+    return {};
+  } catch (const DeviceError& error) {
+    if (error.kind == DeviceError::Kind::disconnected) throw;
+    return model::device_problem(error.kind, error.error().message);
+  } catch (const core::Failure& failure) { return model::library_problem(failure.error()); }
+}
+
+}  // namespace
+
+std::vector<model::DeviceSendOutcome> send_books(DeviceService& service, const std::string& id,
+                                                 const std::vector<Id>& books, model::StorageId storage,
+                                                 const DeviceReport& report, const core::Stop& stop) {
+  const auto account = service.context.accounts.current();
+  const auto reader = service.reader(id);
+  DeviceJob job(service, reader, stop);
+  expect(job, &model::Capabilities::send_books);
+
+  std::vector<std::uint64_t> sizes;
+  std::uint64_t total = 0, done = 0;
+  for (const Id& book : books) {
+    const auto known = account->cache->book(book);
+    total += sizes.emplace_back(known ? std::max<std::int64_t>(known->size.value_or(0), 0) : 0);
+  }
+
+  return with_new_listing(service, reader, job, [&] {
+    std::vector<model::DeviceSendOutcome> outcomes;
+    for (const Id& book : books) {
+      // A book counts as its file in the library does, whatever a conversion makes of it.
+      const std::uint64_t size = sizes[outcomes.size()];
+      const devices::Report of_all = reporting(report, Phase::transferring, done, total);
+      const auto of_book = [&](std::uint64_t sent, std::uint64_t all) {
+        const double part = all ? std::min(static_cast<double>(sent) / static_cast<double>(all), 1.0) : 0;
+        of_all(total ? static_cast<std::uint64_t>(part * static_cast<double>(size)) : sent, all);
+      };
+      model::DeviceSendOutcome& outcome = outcomes.emplace_back(book);
+      outcome.problem = problem_with(job, [&] {
+        const devices::SendRequest request = prepare_file(job, *account, book, storage, report);
+        const model::SentBook sent = job.device().send_book(request, of_book, job.stop());
+        service.store.save_link(reader->info.stable_id, sent.device_key, {book, request.metadata});
+        outcome = {book, sent.device_key, sent.already_present};
+      });
+      done += size;
+    }
+    return outcomes;
+  });
+}
+
+model::DeviceSendOutcome update_on_device(DeviceService& service, const std::string& id, const std::string& key,
+                                          const Id& book, const DeviceReport& report, const core::Stop& stop) {
+  const auto account = service.context.accounts.current();
+  const auto reader = service.reader(id);
+  if (!reader) throw DeviceError(DeviceError::Kind::disconnected);
+  const auto old = listed_book(*reader, key);
+  if (!old) throw not_listed();
+  if (const auto refusal = model::edit_access(*old, reader->info.kind))
+    throw core::Failure(core::ErrorCategory::forbidden, *refusal);
+
+  DeviceJob job(service, reader, stop);
+  if (!job.device().capabilities().replace_books) throw DeviceError(DeviceError::Kind::unsupported);
+  const devices::SendRequest request = job.run([&] { return prepare_file(job, *account, book, old->storage, report); });
+  return with_new_listing(service, reader, job, [&] {
+    const model::SentBook sent = job.run(
+        [&] { return job.device().replace_book(*old, request, reporting(report, Phase::transferring), job.stop()); });
+    if (sent.device_key != key) service.store.remove_link(reader->info.stable_id, key);
+    service.store.save_link(reader->info.stable_id, sent.device_key, {book, request.metadata});
+    return model::DeviceSendOutcome{book, sent.device_key, sent.already_present};
+  });
+}
+
+std::vector<model::DeviceDeleteFailure> delete_books(DeviceService& service, const std::string& id,
+                                                     const std::vector<std::string>& keys, const core::Stop& stop) {
+  DeviceJob job(service, id, stop);
+  expect(job, &model::Capabilities::delete_books);
+  OpenReader& reader = job.reader();
+
+  std::set<std::string> gone;
+  const auto strike_off = [&] {
+    if (gone.empty()) return;
+    auto left = std::make_shared<OpenReader::Books>(*reader.books());
+    std::erase_if(*left, [&](const model::DeviceBook& book) { return gone.contains(book.device_key); });
+    {
+      auto known = reader.known.lock();
+      known->books = std::move(left);
+      for (const std::string& key : gone) known->progress.erase(key);
+    }
+    service.changed();
+    job.read_storages();
+  };
+
+  std::vector<model::DeviceDeleteFailure> failures;
+  try {
+    for (const std::string& key : keys) {
+      const auto problem = problem_with(job, [&] {
+        const auto book = listed_book(reader, key);
+        if (!book) throw not_listed();
+        job.device().delete_book(*book, job.stop());
+        service.store.remove_link(reader.info.stable_id, key);
+        gone.insert(key);
+      });
+      if (problem) failures.push_back({key, *problem});
+    }
+  } catch (...) {
+    strike_off();
+    throw;
+  }
+  strike_off();
+  return failures;
+}
+
+}  // namespace features

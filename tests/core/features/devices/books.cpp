@@ -1,0 +1,365 @@
+// Books between the library and simulated readers.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "core/base/files.h"
+#include "core/convert/azw3.h"
+#include "core/features/devices/presence.h"
+#include "core/features/devices/progress.h"
+#include "core/features/devices/pull.h"
+#include "core/features/devices/send.h"
+#include "core/features/reading/reading.h"
+#include "core/interface/library.h"
+#include "tests/core/convert/small_epub.h"
+#include "tests/core/features/devices/reader_desk.h"
+#include "tests/support/repeated.h"
+#include "tests/support/scripted_server.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using core::Id;
+using devices::DeviceError;
+using model::Progress;
+using End = model::DevicePullReport::End;
+using Presence = model::DevicePresenceState;
+
+std::string epub(const std::string& title) { return local::sample::epub(title, "Ada Ek", {{"One", {"Text."}}}); }
+std::string large_pdf(char filling) {
+  return "%PDF-1.4\n" + std::string(5 * devices::BookSource::chunk_size / 2, filling);
+}
+
+struct Books : support::ReaderDesk {
+  void connect(const std::string& as) {
+    id = plug(kind = as);
+    list();
+  }
+  void reconnect() {
+    loop.until([&] { return !devices.device(id); });
+    connect(kind);
+  }
+  void list() { features::list_books(devices, id, {}, {}); }
+  void put(const std::string& path, std::string_view bytes) {
+    core::write_file(hub.folder / kind / "main" / path, bytes);
+    list();
+  }
+  Id import(const std::string& name, std::string_view bytes) {
+    core::write_file(folder / name, bytes);
+    const Id book = get(clients.core->importFile(folder / name, [](Progress) {})).book_id;
+    get(clients.core->sync([](Progress) {}));
+    return book;
+  }
+  void retitle(const Id& book, const std::string& title) {
+    cache().record({core::sync::set_field("book", book.text(), "title", title)});
+  }
+
+  auto send(const std::vector<Id>& books, const features::DeviceReport& report = {}, const core::Stop& stop = {}) {
+    return features::send_books(devices, id, books, {}, report, stop);
+  }
+  auto sync(const features::DeviceReport& report = {}) { return features::sync_with_library(devices, id, report, {}); }
+  auto details() { return features::books_on_device(devices, id, {}); }
+  model::DeviceBookDetail detail(const std::string& title) {
+    for (const auto& one : details())
+      if (one.title == title) return one;
+    throw std::runtime_error("not on the reader: " + title);
+  }
+  Presence presence(const Id& book) { return features::presence(devices, {book}, {}).at(0).state; }
+  auto links() { return devices.store.links(devices.reader(id)->info.stable_id); }
+  bool has_scratch() {
+    return std::ranges::any_of(fs::directory_iterator(devices.scratch_folder),
+                               [](const auto& entry) { return entry.is_directory(); });
+  }
+
+  std::string kind, id;
+};
+
+struct OnReader : testing::Test, Books {};
+struct OnEveryReader : testing::TestWithParam<const char*>, Books {};
+INSTANTIATE_TEST_SUITE_P(, OnEveryReader, testing::Values("generic", "kobo", "kindle", "kindle-mtp", "mtp"));
+
+TEST_P(OnEveryReader, ABookIsSentFoundAndRemovedWithItsLink) {
+  const Id book = import("dune.epub", epub("Dune"));
+  id = plug(kind = GetParam());
+  EXPECT_EQ(presence(book), Presence::unknown);
+  list();
+  EXPECT_EQ(presence(book), Presence::not_on_device);
+  const bool is_converted = kind.starts_with("k");
+  EXPECT_EQ(features::send_plan(devices, id, {book}, {}).items.at(0).conversion.has_value(), is_converted);
+
+  std::vector<Progress> steps;
+  const auto sent = send({book}, [&](Progress step) { steps.push_back(step); }).at(0);
+  ASSERT_EQ(sent.problem, std::nullopt);
+  EXPECT_EQ(std::ranges::count(steps, Progress{Progress::Phase::converting, 100, 100}), kind.starts_with("kindle"));
+  EXPECT_EQ(steps.back().done, steps.back().total);
+  EXPECT_EQ(presence(book), Presence::on_device);
+  retitle(book, "Arrakis");
+  EXPECT_EQ(presence(book), Presence::update_available);
+
+  const auto failures = features::delete_books(devices, id, {"no such key", *sent.device_key}, {});
+  ASSERT_EQ(failures.size(), 1u);
+  EXPECT_EQ(failures[0].problem.message, "io: not on the device any more; refresh the list");
+  EXPECT_EQ(presence(book), Presence::not_on_device);
+  EXPECT_FALSE(links().contains(*sent.device_key));
+}
+
+TEST_P(OnEveryReader, ItsBooksComeIntoTheLibraryOnce) {
+  connect(GetParam());
+  const std::size_t readable = kind == "mtp" ? 0 : 2;
+  EXPECT_EQ(features::not_in_library(devices, id, {}), readable);
+  const auto first = sync();
+  EXPECT_EQ(first.added.size(), readable);
+  EXPECT_TRUE(first.failed.empty());
+  hub.unplug(kind);
+  reconnect();
+  EXPECT_EQ(sync(), (model::DevicePullReport{.matched = static_cast<std::uint32_t>(readable)}));
+  EXPECT_EQ(cache().count_books(), readable);
+  EXPECT_FALSE(has_scratch());
+}
+
+TEST(AtEachChunk, UnpluggingEndsASendAndKeepsWhatWasSent) {
+  for (const char* kind : {"generic", "kindle-mtp"}) {
+    Books desk;
+    const std::vector<Id> books{desk.import("a.pdf", large_pdf('a')), desk.import("b.pdf", large_pdf('b'))};
+    desk.connect(kind);
+    const std::size_t before = desk.details().size();
+    int cut = 1, with_a_book = 0;
+    for (;; ++cut) {
+      SCOPED_TRACE(kind + (" at " + std::to_string(cut)));
+      int reports = 0;
+      try {
+        const auto outcomes = desk.send(books, [&](Progress) {
+          if (++reports == cut) desk.hub.unplug(kind);
+        });
+        for (const auto& outcome : outcomes) EXPECT_EQ(outcome.problem, std::nullopt);
+      } catch (const DeviceError& error) { ASSERT_EQ(error.kind, DeviceError::Kind::disconnected); }
+      if (reports < cut) break;
+      desk.reconnect();
+      std::vector<std::string> linked;
+      for (const auto& [key, link] : desk.links()) linked.push_back(key);
+      with_a_book += !linked.empty();
+      EXPECT_TRUE(features::delete_books(desk.devices, desk.id, linked, {}).empty());
+      // Over MTP the last bytes may have arrived although the answer has not.
+      for (const auto& book : desk.details()) {
+        if (book.format != model::BookFormat::pdf) continue;
+        EXPECT_EQ(book.size, large_pdf('a').size());
+        features::delete_books(desk.devices, desk.id, {book.device_key}, {});
+      }
+    }
+    EXPECT_GT(cut, 4);
+    EXPECT_GT(with_a_book, 0);
+    EXPECT_EQ(desk.details().size(), before + 2);
+  }
+}
+
+TEST(AtEachChunk, UnpluggingEndsAPullAndTheNextGoesOn) {
+  for (int cut = 1; cut <= 6; ++cut) {  // in the two large books, which come first
+    SCOPED_TRACE(cut);
+    Books desk;
+    desk.connect("generic");
+    desk.put("Books/A.pdf", large_pdf('a'));
+    desk.put("Books/B.pdf", large_pdf('b'));
+    int chunks = 0;
+    const auto first = desk.sync([&](Progress step) {
+      if (step.phase == Progress::Phase::scanning && ++chunks == cut) desk.hub.unplug("generic");
+    });
+    EXPECT_EQ(first.end, End::disconnected);
+    EXPECT_TRUE(first.failed.empty());
+    EXPECT_GE(first.added.size(), cut > 3);
+    EXPECT_FALSE(desk.has_scratch());
+    desk.reconnect();
+    EXPECT_EQ(desk.links().size(), first.added.size());
+    EXPECT_EQ(desk.sync().added.size(), 4 - first.added.size());
+    EXPECT_EQ(desk.cache().count_books(), 4u);
+  }
+}
+
+TEST_F(OnReader, ACancelledSendListsWhatItHasSent) {
+  const Id first = import("a.epub", epub("First")), second = import("b.pdf", large_pdf('b'));
+  connect("generic");
+  std::stop_source stop;
+  const auto cancel = [&](Progress step) {
+    if (step.done > devices::BookSource::chunk_size) stop.request_stop();
+  };
+  EXPECT_THROW(send({first, second}, cancel, stop.get_token()), core::Cancelled);
+  loop.until([&] { return presence(first) == Presence::on_device; });
+  EXPECT_EQ(presence(second), Presence::not_on_device);
+}
+
+TEST_F(OnReader, ABookThatCannotBeSentIsNamedAndTheOthersGo) {
+  const cache::Blob broken = cache().put_blob("no archive", cache::BlobKind::original, {});
+  const std::vector<Id> books{
+      Id::random(),
+      add_book({{"title", "Elsewhere"}}),
+      add_book({{"title", "Bought"}, {"protection", "adobe"}}),
+      add_book({{"media_type", "application/vnd.comicbook-rar"}, {"blake3", broken.hash.text()}}),
+      add_book({{"title", "Broken"}, {"blake3", broken.hash.text()}}),
+      import("own.azw3", convert::to_azw3(epub("Own"), [](float) {}, {}).bytes)};
+  connect("kindle-mtp");
+  const auto plan = features::send_plan(devices, id, books, {});
+  EXPECT_EQ(plan.items[0].problem, "This book isn't in your library any more.");
+  EXPECT_EQ(plan.items[2].problem, model::protected_problem("adobe"));
+  EXPECT_EQ(plan.items[3].problem, "Kindle can't read CBR, and Quarrendel can't convert CBR to AZW3 yet.");
+  EXPECT_EQ(plan.items[5], model::DeviceSendPlanItem{books[5]});
+  EXPECT_EQ(features::send_plan(devices, "gone", books, {}).blocked, model::no_device_text);
+
+  const auto outcomes = send(books);
+  const char* beginnings[] = {"book ", "This book's file isn't on this computer", "Copy-protected", "format Cbr not",
+                              "io: conversion failed: "};
+  for (std::size_t i = 0; i < std::size(beginnings); ++i)
+    EXPECT_TRUE(outcomes[i].problem.value().message.starts_with(beginnings[i])) << outcomes[i].problem->message;
+  EXPECT_TRUE(detail("Own").path.ends_with(".azw3"));
+}
+
+TEST_F(OnReader, AKindleGetsANewTitleInPlace) {
+  const Id book = import("dune.epub", epub("Dune"));
+  connect("kindle-mtp");
+  const std::string key = *send({book}).at(0).device_key;
+  retitle(book, "Arrakis");
+  ASSERT_TRUE(detail("Dune").can_update_in_place);
+  features::update_on_device(devices, id, key, book, {}, {});
+  EXPECT_EQ(detail("Arrakis").library_book_id, book);
+  EXPECT_EQ(presence(book), Presence::on_device);
+  EXPECT_EQ(details().size(), 3u);
+}
+
+TEST_F(OnReader, ADeletedBookComesBackOnlyWhenAskedFor) {
+  connect("generic");
+  devices.set_auto_add_books(id, false);
+  EXPECT_EQ(sync(), (model::DevicePullReport{.not_in_library = 2}));
+  const Id book = features::import_from_device(devices, id, details().at(0).device_key, {}, {});
+  EXPECT_EQ(cache().book(book)->metadata.identifiers.empty(), false);  // as the service has read the file
+  cache().record({core::sync::delete_entity("book", book.text())});
+  get(clients.core->sync([](Progress) {}));
+
+  devices.set_auto_add_books(id, true);
+  EXPECT_EQ(sync().added.size(), 1u);
+  EXPECT_EQ(features::add_all_to_library(devices, id, {}, {}).added.size(), 1u);
+  EXPECT_EQ(cache().count_books(), 2u);
+}
+
+TEST_F(OnReader, ProtectedHugeAndLongNamedBooksDoNotHoldUpTheOthers) {
+  connect("kobo");
+  const std::string bytes =
+      small_epub({"<p>Bought.</p>"},
+                 {{"META-INF/encryption.xml", "<encryption><EncryptionMethod Algorithm='aes'/></encryption>"}});
+  put("Bought.epub", bytes);
+  put(support::repeated(120, "ж") + ".epub", epub("Long"));
+  put("Huge.pdf", "%PDF-");
+  fs::resize_file(hub.folder / "kobo/main/Huge.pdf", (512 << 20) + 1);
+
+  const auto report = sync();
+  EXPECT_EQ(report.added.size(), 4u);
+  EXPECT_EQ(report.added_protected, 1u);
+  ASSERT_EQ(report.failed.size(), 1u);
+  EXPECT_EQ(report.failed[0].title, "Huge");
+  EXPECT_EQ(report.failed[0].message, "this book's file is too big to add (536870913 bytes; at most 536870912)");
+
+  const auto kept = cache().book(detail("Bought").library_book_id.value());
+  EXPECT_EQ(kept->protection, "kobo_store");
+  EXPECT_EQ(kept->blake3, core::hex(core::blake3(bytes)));
+  EXPECT_EQ(send({kept->id}).at(0).problem.value().library_category, core::ErrorCategory::forbidden);
+}
+
+TEST_F(OnReader, ARefusalOfTheServiceEndsThePullOnlyWhenItWouldHitEveryBook) {
+  connect("generic");
+  const auto refused = [&](int status, const std::string& category) {
+    service.answer_next("POST", "/v1/uploads", [=](support::Visit& visit) {
+      visit.answer(status, R"({"type":"x","title":"Refused","status":400,"category":")" + category + "\"}");
+    });
+    return sync();
+  };
+  for (const auto& report : {refused(403, "quota_exceeded"), refused(503, "unavailable")}) {
+    EXPECT_EQ(report.end, End::stopped);
+    EXPECT_FALSE(report.stop_reason.empty());
+    EXPECT_TRUE(report.added.empty() && report.failed.empty());
+  }
+  const auto report = refused(409, "conflict");
+  EXPECT_EQ(report.failed.size(), 1u);
+  EXPECT_EQ(report.added.size(), 1u);
+}
+
+TEST_F(OnReader, ABookThatTheReaderDropsTwiceIsSkipped) {
+  connect("generic");
+  put("Books/A.pdf", large_pdf('a'));
+  const auto pulling = core.workers.start([&](const core::Stop&) {
+    return sync([&](Progress step) {
+      if (step.phase == Progress::Phase::scanning && step.done < 1000) hub.readers.fail_step(id, 1, ENODEV);
+    });
+  });
+  for (int drop = 0; drop < 2; ++drop) {
+    clock.await_waiter(std::chrono::seconds(1));
+    clock.advance(std::chrono::seconds(1));
+  }
+  const auto report = pulling.wait({});
+  EXPECT_EQ(report.end, End::complete);
+  EXPECT_EQ(report.added.size(), 2u);
+  EXPECT_TRUE(report.failed.at(0).message.starts_with("The reader stopped responding"));
+}
+
+TEST_F(OnReader, ProgressAndHighlightsComeWithTheBooks) {
+  const std::tuple<const char*, const char*, int> readers[] = {{"kobo", "The Salt Ledger", 52},
+                                                               {"kindle", "The Lamplighter's Almanac", 50}};
+  for (const auto& [reader, title, percent] : readers) {
+    SCOPED_TRACE(reader);
+    connect(reader);
+    EXPECT_EQ(sync().auto_changes, 1u);
+    EXPECT_NEAR(detail(title).progress.value().percent.value(), percent, 1);
+    const Id book = detail(title).library_book_id.value();
+    const auto reading = features::book_reading(*core.accounts.current(), book);
+    EXPECT_EQ(reading.status, "reading");
+    EXPECT_EQ(features::source_name(*core.accounts.current(), reading.progress.value()), devices.device(id)->name);
+    EXPECT_EQ(features::import_highlights(devices, id, {}, {}), model::HighlightCaptureReport{.added = 3});
+
+    const auto queued = cache().pending_summary().queued;
+    hub.unplug(kind);
+    reconnect();
+    sync();
+    EXPECT_EQ(features::import_highlights(devices, id, {}, {}), model::HighlightCaptureReport{.unchanged = 3});
+    EXPECT_EQ(cache().pending_summary().queued, queued);
+    EXPECT_EQ(get(clients.core->sync([](Progress) {})).rejected, 0u);
+    EXPECT_EQ(features::mark_read_on_device(devices, id, detail(title).device_key, {}).written_to_device,
+              kind == "kobo");
+  }
+}
+
+TEST_F(OnReader, AKoboLearnsOfAReadBookThoughItWasNotEjected) {
+  connect("kobo");
+  EXPECT_EQ(features::mark_read_on_device(devices, id, detail("The Salt Ledger").device_key, {}).message,
+            "Marked as read in your library and on your Kobo");
+  EXPECT_EQ(detail("The Salt Ledger").progress.value().label, "Finished on Kobo");
+  hub.unplug(kind);
+  reconnect();
+  devices.eject(id, {});
+  hub.unplug(kind);
+  reconnect();
+  sync();
+  EXPECT_EQ(detail("The Salt Ledger").progress.value().label, "Finished on Kobo");
+}
+
+TEST(DeviceProgress, FollowsFromPositionsAndWhatIsKnownOfTheBook) {
+  using enum model::PositionUnit;
+  const auto at = [](std::uint64_t value) { return model::DevicePosition{value}; };
+  const features::LibraryCopy copy{{"B01", 400, 200}, 20};
+  const std::pair<model::RawProgress, std::string> cases[] = {
+      {{.last = at(0), .unit = page, .page_count = 10}, "10 %"},
+      {{.last = at(UINT64_MAX), .unit = page, .page_count = 10}, "Reached the end"},
+      {{.last = at(4), .unit = page, .fraction = 0.9}, "25 %"},
+      {{.last = at(979), .unit = text_offset, .length = 1000}, "97 %"},
+      {{.last = at(10), .furthest = at(980), .unit = text_offset, .length = 1000}, "Reached the end"},
+      {{.last = at(999), .unit = text_offset, .length = 1000, .end = 1000}, "99 %"},
+      {{.last = at(100), .unit = text_offset, .identity = "B01"}, "50 %"},
+      {{.last = at(100), .unit = location, .identity = "B01"}, "about 25 %"},
+      {{.last = at(100), .unit = location, .identity = "B02"}, "Opened"},
+      {{.last = at(100), .unit = opaque, .fraction = 0.257}, "about 25 %"},
+      {{.unit = opaque, .fraction = -0.2}, "about 0 %"},
+      {{.unit = opaque, .fraction = NAN}, "Opened"}};
+  for (auto [raw, label] : cases) {
+    raw.opened = true;
+    EXPECT_EQ(model::progress_view(features::compute_progress(raw, copy), "Kindle").short_label, label);
+  }
+  const model::RawProgress undated{.furthest = {{.time = "2024-05-01T10:00:00Z"}}, .file_time = "2024-06-01T09:00:00Z"};
+  EXPECT_EQ(features::compute_progress(undated, {}).last_read, undated.file_time);
+}
+
+}  // namespace
