@@ -1,0 +1,172 @@
+#include "core/model/highlights/import.h"
+
+#include <set>
+
+#include "core/base/files.h"
+#include "core/formats/zip.h"
+#include "core/interface/highlights.h"
+#include "core/interface/library.h"
+#include "local/sample/highlights.h"
+#include "local/sync_log.h"
+#include "tests/core/features/desk.h"
+
+using namespace std::chrono_literals;
+using core::Id;
+using interface::HighlightExportFormat;
+using model::Highlight;
+using model::HighlightImport;
+
+namespace {
+
+const std::string imports = "/v1/highlights/imports";
+
+struct Reader : support::Desk {
+  interface::HighlightsClient& client = *clients.highlights;
+
+  HighlightImport finish(const Id& job) {
+    while (!is_finished(core.api.get<HighlightImport>(imports + "/" + job.text(), api_client::Bearer{"token"}, {})))
+      clock.advance(300ms);
+    return get(client.waitForHighlightImport(job, [](const HighlightImport&) {}));
+  }
+  HighlightImport import(const std::string& bytes) {
+    return finish(get(client.startHighlightImport(bytes, "a.csv")).id);
+  }
+  std::string sample() { return core::read_file(local::sample::write_highlights(folder.path), 1 << 20); }
+  std::string exported(HighlightExportFormat format, std::optional<Id> book = {}) {
+    get(clients.core->sync([](model::Progress) {}));
+    return get(client.exportHighlights(format, book)).bytes;
+  }
+  auto words() {
+    std::multiset<std::tuple<std::string, std::optional<std::string>, std::vector<std::string>>> all;
+    for (const Highlight& each : get(client.highlights({}))) all.emplace(each.text, each.note, each.tags);
+    return all;
+  }
+  void answer_next(const char* method, const std::string& path, HighlightImport job) {
+    service.answer_next(method, path, [=](local::Visit& visit) { visit.body(), visit.answer(200, json::encode(job)); });
+  }
+};
+struct Import : testing::Test, Reader {};
+
+}  // namespace
+
+TEST(ImportSummary, SaysWhatTheJobHasDone) {
+  const std::pair<HighlightImport, const char*> cases[] = {
+      {{.state = "processing", .rows = 120, .pending = 20}, "Importing… 100 of 120 rows"},
+      {{.state = "processing", .rows = 5, .pending = 9}, "Importing… 0 of 5 rows"},
+      {{.state = "failed", .created = 2}, "The import failed."},
+      {{.state = "done", .created = 3, .unchanged = 1, .unmatched = 2},
+       "3 new, 0 updated, 1 unchanged · 2 not matched to a book"},
+      {{.state = "whatever", .updated = 4, .invalid = 2}, "0 new, 4 updated, 0 unchanged · 2 rows skipped"}};
+  for (const auto& [job, line] : cases) EXPECT_EQ(summary(job), line);
+  EXPECT_EQ(error_lines(HighlightImport{.errors = {25, {7, "bad"}}}), std::vector<std::string>(10, "line 7: bad"));
+}
+
+TEST_F(Import, SendsAFileWithItsTypeAndANewKeyUnlessItsSizeIsWrong) {
+  const std::size_t before = service.requests().size();
+  EXPECT_EQ(failure(client.startHighlightImport("", "a.csv")), "file: The file is empty.");
+  EXPECT_EQ(failure(client.startHighlightImport(std::string(10'485'761, 'x'), "a.csv")),
+            "file: The file is larger than 10 MB. Split the export and import the parts.");
+  EXPECT_EQ(service.requests().size(), before);
+
+  const std::tuple<std::string, const char*, const char*> cases[] = {
+      {"PK\x03\x04", "notes.txt", "application/zip"},
+      {"x", "NOTES.MD", "text/markdown"},
+      {"x", "a.csv", "text/csv"},
+      {std::string(10'485'760, 'x'), "csv", "application/octet-stream"}};
+  std::vector<std::string> keys;
+  for (const auto& [bytes, name, type] : cases) {
+    answer_next("POST", imports, {.id = Id::random()});
+    get(client.startHighlightImport(bytes, name));
+    const net::Headers headers = service.requests().back().headers;
+    EXPECT_EQ(*headers.find("Content-Type"), type);
+    keys.push_back(*headers.find("Idempotency-Key"));
+  }
+  EXPECT_EQ(keys[1].substr(0, 27), keys[2].substr(0, 27));
+  EXPECT_NE(keys[1], keys[2]);
+}
+
+TEST_F(Import, AsksLessAndLessOftenAndGivesUpAfterTenMinutes) {
+  const HighlightImport job{.id = Id::random(), .state = "processing"};
+  for (int i = 0; i < 9; ++i) answer_next("GET", imports + "/" + job.id.text(), job);
+  std::atomic<int> reports = 0;
+  std::optional<core::Result<HighlightImport>> last;
+  client.waitForHighlightImport(job.id, [&](const HighlightImport&) { ++reports; })
+      .start(std::make_shared<core::Caller>(loop), [&](auto answer) { last = answer; });
+  for (const auto pause : {500ms, 750ms, 1125ms, 1687ms, 2530ms, 3795ms, 5000ms}) {
+    clock.await_waiter(pause);
+    clock.advance(pause);
+  }
+  clock.await_waiter(5s);
+  clock.advance(600s);
+  loop.until([&] { return last.has_value(); });
+  EXPECT_FALSE(is_finished(get(*last)));
+  EXPECT_EQ(reports, 9);
+}
+
+TEST_F(Import, BringsTheSampleFileOnceAndLinksItByTitle) {
+  const Id book = Id::random();  // as the service has it
+  {
+    core::Database state(folder / "service");
+    local::SyncLog(state, get(clients.core->me()).id)
+        .say(book, model::OpKind::create, {},
+             json::Value::Object{{"metadata", json::Value::Object{{"title", "Time Machine: An Invention"}}}},
+             clock.unix_ms());
+  }
+  const HighlightImport started = get(client.startHighlightImport(sample(), "a.csv"));
+  EXPECT_EQ(summary(started), "Importing… 0 of 32 rows");
+  EXPECT_EQ(failure(client.startHighlightImport(sample(), "a.csv")),
+            "Another highlight import is still running. Wait for it to finish.");
+  const HighlightImport first = finish(started.id);
+  EXPECT_EQ(summary(first), "31 new, 0 updated, 0 unchanged · 26 not matched to a book · 1 row skipped");
+  EXPECT_EQ(first.errors.at(0).line, 21u);
+  EXPECT_EQ(get(client.highlights({.book_id = book})).size(), 5u);
+
+  EXPECT_EQ(summary(import(sample())), "0 new, 0 updated, 31 unchanged · 1 row skipped");
+  EXPECT_EQ(words().size(), 31u);
+
+  EXPECT_TRUE(exported(HighlightExportFormat::markdown, book).starts_with("# Time Machine: An Invention\n"));
+  const std::string archive = exported(HighlightExportFormat::markdown);
+  EXPECT_EQ(formats::ZipArchive(archive).entries().size(), 6u);
+  json::Value all;
+  json::Error error;
+  ASSERT_TRUE(json::decode(exported(HighlightExportFormat::json), all, error));
+  EXPECT_EQ(all.list()->size(), 31u);
+}
+
+TEST_F(Import, NamesTheLinesOfBadRowsAndFailsOnAnotherKindOfFile) {
+  const HighlightImport job = import("\xEF\xBB\xBFTitle,Text\n\"two\nlines\",5\" of rain\n\nA\nA,\nA,\xFF\nA,\"open\n");
+  EXPECT_EQ(error_lines(job),
+            (std::vector<std::string>{"line 5: 1 column in place of 2", "line 6: there is neither a passage nor a note",
+                                      "line 7: it is not UTF-8", "line 8: a quotation mark is not closed"}));
+  EXPECT_EQ(get(client.highlights({})).at(0).text, "5\" of rain");
+  try {
+    import("# Emma\n\n> Handsome");
+    ADD_FAILURE();
+  } catch (const core::Failure& failure) {
+    EXPECT_EQ(failure.error().message, "The highlight import failed. Check the file and try again.");
+  }
+}
+
+TEST_F(Import, TheSameKeyGetsTheSameJob) {
+  const api_client::Request request{"POST", imports, api_client::Body{"text/csv", sample()}, "key"};
+  const auto send = [&] { return core.api.ask<HighlightImport>(request, api_client::Bearer{"token"}, {}).value.id; };
+  EXPECT_EQ(send(), send());
+}
+
+TEST(ExportAndImport, AnotherAccountGetsTheSameWordsAndTheOwnOneNothingTwice) {
+  std::string file;
+  decltype(std::declval<Reader>().words()) words;
+  {
+    Reader ann;
+    for (const char* text : {"\"Quoted\", she said", "two\r\nlines", "twice", "twice", "雨, κόσμος 🌧", ""})
+      ann.get(ann.client.setHighlightTags(ann.get(ann.client.createHighlight({{}, text, "a,\n\"b\""})).id,
+                                          {"sea, salt", "x"}));
+    ann.get(ann.client.createHighlight({.text = std::string(32'768, '"')}));
+    file = ann.exported(HighlightExportFormat::csv);
+    words = ann.words();
+    EXPECT_EQ(summary(ann.import(file)), "0 new, 0 updated, 7 unchanged");
+  }
+  Reader bo;
+  bo.import(file);
+  EXPECT_EQ(bo.words(), words);
+}
