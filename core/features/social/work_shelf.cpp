@@ -41,6 +41,7 @@ std::vector<std::string> work_authors(const Asking& service, const Id& work) {
   try {
     if (const auto stored = cached_catalog_work(*service.account, work)) return stored->authors;
     if (library_copy_of(*service.account, work)) return {};
+    service.context.accounts.check(*service.account);  // the catalog is asked as whoever is signed in
     return catalog_work(service.context, work, service.stop).authors;
   } catch (const std::exception&) { return {}; }  // cancelled too: the library must hear of the change all the same
 }
@@ -66,6 +67,7 @@ model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, con
   const auto rated = caller.beside([=](const Asking& same) { return same.ask_if_there(api_client::my_rating(work)); });
   std::optional<model::ReadingStatus> status = caller.ask_if_there(api_client::my_work_shelf(work));
   const std::optional<model::RatingView> before = rated.wait(caller.stop);
+  core::check(caller.stop);
 
   // A write that is broken off may have arrived or not. So from here on each is waited for, also after a cancel.
   auto write = [service = caller, work, book, wanted, day, status, before](const core::Stop& program_ends) mutable {

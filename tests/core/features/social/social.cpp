@@ -154,6 +154,36 @@ TEST_F(Social, StoredPagesOfAReaderGoWhenTheyMayNoLongerBeSeen) {
   EXPECT_EQ(kept(), std::pair(false, false));
 }
 
+TEST_F(Social, TheReviewsOfAWorkStayStoredWhileTheServiceFails) {
+  const std::string work = "GET /v1/social/works/" + some;
+  answer(work + "/rating-summary", model::RatingSummary{.work_id = id, .count = 3});
+  answer(work + "/reviews", Page<model::Review>{{{.id = id, .work = {id, "Emma"}, .body = "Fine"}}, "next"});
+  const model::WorkPage page = loop.result(social.workPage(id)).value();
+  EXPECT_TRUE(page.summary.count == 3 && !page.my_rating && page.reviews.size() == 1 && page.next_cursor);
+
+  fail(work + "/rating-summary", 404);
+  for (const auto& [status, stays] : {std::pair(500, true), std::pair(404, false)}) {
+    fail(work + "/my-rating", status);  // its failure comes first, unless there is just no rating
+    EXPECT_FALSE(loop.result(social.workPage(id)));
+    EXPECT_EQ(social.cachedWorkPage(id), stays ? std::optional(page) : std::nullopt);
+  }
+}
+
+TEST_F(Social, TheFeedLeavesOutWhatItCannotReadAndStoresItsFirstPage) {
+  const auto item = [](const std::string& kind) {
+    return R"({"id":")" + some + R"(","actor":{"handle":"ann","display_name":"Ann"},"created_at":"",)" + kind + "}";
+  };
+  fail("GET /v1/social/feed/all", 200,
+       R"({"next_cursor":"c","items":[7,)" + item(R"("type":"danced")") + "," + item(R"("type":"rated")") + "," +
+           item(R"("type":"rated","half_stars":7)") + "]}");
+  const model::FeedPage first = loop.result(social.feed({})).value();
+  EXPECT_EQ(first.items.size(), 1u);
+
+  answer("GET /v1/social/feed/all", model::FeedPage{});
+  EXPECT_TRUE(loop.result(social.feed(first.next_cursor)).value().items.empty());
+  EXPECT_EQ(social.cachedFeed(), first);
+}
+
 TEST_F(Social, AnAnswerThatComesAfterTheSignOutIsNotTheNextReaders) {
   core::Guarded<int> step;
   on("GET /v1/social/feed/all", [&](Visit& visit, const std::string&) {

@@ -113,5 +113,25 @@ TEST(RateAndMarkRead, SucceedsThoughTheLibraryLacksTheBook) {
   EXPECT_EQ(desk.failure(desk.clients.rate_read->rateAndMarkRead(work, Id::random(), 7, {}, "2024-03-01")), "");
 }
 
+TEST(SetWorkShelf, TellsTheLibraryOfTheReaderWhoAskedAndNobodyElse) {
+  for (const bool is_late : {false, true}) {  // the answer comes when the next reader has signed in
+    SCOPED_TRACE(is_late);
+    support::ScriptedDesk desk;
+    const Id work = Id::random();
+    const auto first = desk.core.accounts.current();
+    desk.on("PUT /v1/social/works/" + work.text() + "/my-status", [&](Visit& visit, const std::string&) {
+      if (is_late) desk.sign_in();
+      visit.answer(200, json::encode(model::ReadingStatus{{work, "Emma"}, Shelf::want_to_read}));
+    });
+    EXPECT_EQ(desk.failure(desk.clients.rate_read->setWorkShelf(work, Shelf::want_to_read, {}, "2024-03-01")), "");
+    const auto entries = reading_entries(*first);
+    ASSERT_EQ(entries.size(), 1u);
+    EXPECT_EQ(entries[0].title, "Emma");
+    if (!is_late) continue;
+    EXPECT_EQ(desk.seen(), "");
+    EXPECT_TRUE(reading_entries(*desk.core.accounts.current()).empty());
+  }
+}
+
 }  // namespace
 }  // namespace features
