@@ -19,9 +19,16 @@ class Paged {
  public:
   using Fetch = std::function<core::Call<model::Page<T>>(const model::Cursor&)>;  // no cursor: the first page
 
+  // For pages that are part of another answer: runs one call in the job, and gives its page to `Take`.
+  using Take = std::function<void(core::Result<model::Page<T>>)>;
+  using Ask = std::function<void(Job&, const model::Cursor&, Take)>;
+
   // `key` tells rows apart. `refreshed` is called when all rows have been replaced.
   Paged(Fetch fetch, std::function<std::string(const T&)> key, std::function<void()> refreshed = {})
-      : fetch_(std::move(fetch)), key_(std::move(key)), refreshed_(std::move(refreshed)) {}
+      : Paged([fetch](Job& job, const model::Cursor& cursor, Take take) { job.run(fetch(cursor), std::move(take)); },
+              std::move(key), std::move(refreshed)) {}
+  Paged(Ask ask, std::function<std::string(const T&)> key, std::function<void()> refreshed = {})
+      : ask_(std::move(ask)), key_(std::move(key)), refreshed_(std::move(refreshed)) {}
 
   view::Prop<std::vector<T>> rows{};  // a stored page may be put here to stand until the first answer
   view::Prop<bool> isLoaded{false}, hasMore{false};
@@ -73,25 +80,25 @@ class Paged {
 
   void ask(bool refreshes) {
     is_asking_ = true;
-    job_.run(fetch_((refreshes ? fresh_ : shown_).next),
-             [this, refreshes, number = number_](core::Result<model::Page<T>> page) {
-               if (number != number_) return;
-               if (!page) {
-                 if (!page.error().is_cancelled) error = page.error();
-               } else if (refreshes) {
-                 add(std::move(*page), fresh_, fresh_rows_);
-                 if (fresh_.next && fresh_.pages < shown_.pages) return ask(true);
-                 shown_ = std::move(fresh_);
-                 rows.edit([&](std::vector<T>& all) { all = std::move(fresh_rows_); });
-               } else {
-                 rows.edit([&](std::vector<T>& all) { add(std::move(*page), shown_, all); });
-               }
-               is_asking_ = false;
-               if (!refreshes) isLoadingMore = false;
-               if (page) isLoaded = true, hasMore = shown_.next.has_value(), error = std::nullopt;
-               if (page && refreshes && refreshed_) refreshed_();
-               goOn();
-             });
+    ask_(job_, (refreshes ? fresh_ : shown_).next,
+         [this, refreshes, number = number_](core::Result<model::Page<T>> page) {
+           if (number != number_) return;
+           if (!page) {
+             if (!page.error().is_cancelled) error = page.error();
+           } else if (refreshes) {
+             add(std::move(*page), fresh_, fresh_rows_);
+             if (fresh_.next && fresh_.pages < shown_.pages) return ask(true);
+             shown_ = std::move(fresh_);
+             rows.edit([&](std::vector<T>& all) { all = std::move(fresh_rows_); });
+           } else {
+             rows.edit([&](std::vector<T>& all) { add(std::move(*page), shown_, all); });
+           }
+           is_asking_ = false;
+           if (!refreshes) isLoadingMore = false;
+           if (page) isLoaded = true, hasMore = shown_.next.has_value(), error = std::nullopt;
+           if (page && refreshes && refreshed_) refreshed_();
+           goOn();
+         });
   }
 
   // A cursor that comes a second time would lead in a circle, so it is an end too.
@@ -103,7 +110,7 @@ class Paged {
     ++walk.pages;
   }
 
-  const Fetch fetch_;
+  const Ask ask_;
   const std::function<std::string(const T&)> key_;
   const std::function<void()> refreshed_;
   Walk shown_, fresh_;

@@ -1,6 +1,8 @@
 #include "app/ui/catalog/series_model.h"
 
+#include "app/ui/book/rate_read.h"
 #include "core/interface/book_page.h"
+#include "core/json/value.h"
 
 namespace app {
 
@@ -21,6 +23,21 @@ SeriesPageModel::SeriesPageModel(LibraryModel& owner, core::Id series, std::stri
                if (stored_.isLoading.peek()) stored_.changing()();
                take(std::move(answer));
              }) {}
+
+model::SeriesEntry SeriesPageModel::shown(model::SeriesEntry entry) const {
+  if (!canWantToRead(entry)) return entry;
+  if (const auto shelf = library.get<RateRead>().of(entry.work_id).shelf())
+    entry.status = *json::to_value(*shelf).text();
+  return entry;
+}
+
+bool SeriesPageModel::canWantToRead(const model::SeriesEntry& entry) const {
+  return library.clients.social && library.clients.rate_read && !entry.library_book_id && !entry.status;
+}
+
+void SeriesPageModel::wantToRead(const core::Id& work) {
+  library.get<RateRead>().of(work).setShelf(model::Shelf::want_to_read);
+}
 
 void SeriesPageModel::load() {
   stored_.run();

@@ -17,7 +17,10 @@ class SeriesPageModel {
 
   std::string name() const { return *page ? page->name : fallback_name_; }
   bool isLoading() const { return !*page && (!*failed || fresh_.isLoading); }
+  model::SeriesEntry shown(model::SeriesEntry) const;  // on the shelf that the reader has just chosen
+  bool canWantToRead(const model::SeriesEntry& shown) const;
 
+  void wantToRead(const core::Id& work);
   void load();
   void reloadLocal() { stored_.run(); }  // marks the library's books anew, without the service
 

@@ -6,6 +6,7 @@
 #include "app/ui/catalog/work_tile.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/placeholder.h"
+#include "app/ui/design/share.h"
 
 namespace app {
 namespace {
@@ -78,22 +79,29 @@ std::string spoken(const Entry& entry) {
   return *lineOf({position, entry.title, entry.year, listedWork(entry).status()}, ", ");
 }
 
-View card(Navigator& navigator, const Entry& entry) {
+View card(Navigator& navigator, const Entry& entry, const Action& want) {
   const View rating = If(entry.rating, [](float stars) {
     return Label(starsText(stars), "star.fill").font(Caption).color(QvlColor::inkSecondary);
   });
-  return View(WorkTile{.navigator = navigator,
-                       .work = listedWork(entry),
-                       .width = 132,
-                       .above = DetailText(lineOf({entry.position_label, entry.year})),
-                       .below = rating,
-                       .spoken = spoken(entry),
-                       .isMain = entry.is_main,
-                       .awaitsDetails = entry.pending && !entry.year})
-      .fillWidth(Leading);
+  const View tile = WorkTile{.navigator = navigator,
+                             .work = listedWork(entry),
+                             .width = 132,
+                             .above = DetailText(lineOf({entry.position_label, entry.year})),
+                             .below = rating,
+                             .spoken = spoken(entry),
+                             .isMain = entry.is_main,
+                             .awaitsDetails = entry.pending && !entry.year};
+  const View add = If(bool(want), [&] {
+    return Button(Label("Want to Read", "plus"), want)
+        .buttonLook(PlainButton)
+        .font(Caption, Weight::medium)
+        .color(QvlColor::accent)
+        .label("Want to Read " + entry.title);
+  });
+  return VStack({.gap = 8, .align = Leading}, {tile, add}).fillWidth(Leading);
 }
 
-View row(Navigator& navigator, const Entry& entry, bool isLast) {
+View row(Navigator& navigator, const Entry& entry, const Action& want, bool isLast) {
   const ListedWork work = listedWork(entry);
   const View position = If(entry.position_label, [&](const std::string& label) {
     return Text(label)
@@ -106,20 +114,36 @@ View row(Navigator& navigator, const Entry& entry, bool isLast) {
              {position, TitleText(work.title), DetailText(lineOf({entry.year, ratingText(entry.rating)}, "  ·  ")),
               StatusText(work.status())});
   const View line = HStack({.gap = 16}, {work.markedCover(52), text.fillWidth(Leading)}).padding(Vertical, 12);
-  return VStack({.gap = 0}, {work.button(navigator, line, spoken(entry)),
+  const View add = If(bool(want), [&] {
+    const View plus =
+        Icon("plus").color(QvlColor::accent).frame(30, 30).background(QvlColor::accent.opacity(0.12), circle());
+    return Button(plus, want).buttonLook(PlainButton).label("Want to Read " + entry.title);
+  });
+  return VStack({.gap = 0}, {HStack({.gap = 16}, {work.button(navigator, line, spoken(entry)), add}),
                              If(!isLast, [] { return Divider().padding(Leading, 64); })});
 }
 
-View books(const SeriesPageModel& series, bool wide) {
+struct Book {
+  SeriesPageModel& series;
+  Entry entry;
+  bool wide, isLast;
+  View body() const {
+    const Entry now = series.shown(entry);
+    Action want;
+    if (series.canWantToRead(now)) want = [this] { series.wantToRead(entry.work_id); };
+    Navigator& navigator = series.library.navigation;
+    return wide ? card(navigator, now, want) : row(navigator, now, want, isLast);
+  }
+};
+
+View books(SeriesPageModel& series, bool wide) {
   const auto& page = *series.page;
   if (!page || page->entries.empty())
     return LoadingLine(series.isLoading(), "Finding every book in the series…", series.failed);
   const auto entries = std::make_shared<const std::vector<Entry>>(page->entries);
-  const Items items{entries->size(), [entries](std::size_t i) { return (*entries)[i].work_id.text(); },
-                    [&navigator = series.library.navigation, entries, wide](std::size_t i) {
-                      return wide ? card(navigator, (*entries)[i])
-                                  : row(navigator, (*entries)[i], i + 1 == entries->size());
-                    }};
+  const Items items{
+      entries->size(), [entries](std::size_t i) { return (*entries)[i].work_id.text(); },
+      [&series, entries, wide](std::size_t i) { return Book{series, (*entries)[i], wide, i + 1 == entries->size()}; }};
   const View looking = If(page->pending, [] {
     return Label("Looking for more books in the series", "arrow.triangle.2.circlepath")
         .font(Caption)
@@ -160,6 +184,14 @@ class SeriesPage final : public Page {
   std::string title() const override { return model_->name(); }
   View view() override { return SeriesView{model_}; }
   bool refresh() override { return model_->load(), true; }
+  View tools() override {
+    const auto& page = *model_->page;
+    if (!model_->library.clients.social || !page) return {};
+    ShareArt art{.title = page->name};
+    if (!page->entries.empty()) art.work = page->entries.front().work_id;
+    if (!page->author_links.empty()) art.author = page->author_links.front().name;
+    return ShareTool(seriesShareObject(*page), art);
+  }
 
  private:
   const std::shared_ptr<SeriesPageModel> model_;

@@ -5,8 +5,32 @@
 #include "app/ui/design/placeholder.h"
 #include "core/base/files.h"
 #include "core/base/text.h"
+#include "core/model/catalog/series.h"
+#include "core/model/timeline/feed.h"
 
 namespace app {
+
+ShareCard shareCard(const model::ShareCardData& data) {
+  static constexpr const char* kinds[] = {"Book club", "Invitation", "Book", "Series", "Review", "List", "Reader"};
+  return {kinds[data.kind], data.title, data.subtitle, data.url, data.message};
+}
+
+model::SharedSeries seriesShareObject(const model::SeriesPage& page) {
+  model::SharedSeries series{page.id, page.name, {}, page.total.value_or(std::uint32_t(page.entries.size()))};
+  for (const model::AuthorLink& author : page.author_links) series.authors.push_back(author.name);
+  return series;
+}
+
+std::optional<model::ShareObject> feedShareObject(const model::FeedItem& item) {
+  using namespace model;
+  if (const auto* review = std::get_if<ReviewedItem>(&item.kind))
+    return SharedReview{review->review_id, item.actor.display_name, item.work ? item.work->title : "",
+                        review->half_stars, review->spoiler ? std::nullopt : review->excerpt};
+  const bool isOfWork = holds_alternative<RatedItem>(item.kind) || holds_alternative<ShelvedItem>(item.kind) ||
+                        holds_alternative<QuotedItem>(item.kind) || holds_alternative<UnknownItem>(item.kind);
+  if (!isOfWork || !item.work) return {};
+  return SharedBook{item.work->id, item.work->title};
+}
 
 static constexpr Size cardSize{600, 315};
 
@@ -38,7 +62,8 @@ View ShareCardImage::body() const {
 }
 
 // While it is open it wants the cover.
-struct SharePanel {
+namespace {
+struct Panel {
   ShareCard card;
   ShareArt art;
   std::string address;
@@ -46,9 +71,9 @@ struct SharePanel {
 
   View body() const {
     CoverStore* const store = art.other ? nullptr : covers.get();
-    const std::optional<core::Id> id = art.book || !art.work || !store ? art.book : store->bookOf(*art.work);
+    const std::optional<CoverKey> key = store ? store->keyOf(art.book, art.work) : std::nullopt;
     constexpr auto thumbnail = interface::CoverSize::thumbnail;
-    const Picture cover = store && id ? store->slot(*id, thumbnail).picture.get() : nullptr;
+    const Picture cover = key ? store->slot(*key, thumbnail).picture.get() : nullptr;
     const View image = ShareCardImage{card, art, cover};
     const std::string text = card.message + "\n" + address;
 
@@ -85,17 +110,25 @@ struct SharePanel {
                    [&] { return Text(failure).font(Caption).color(QvlColor::red).fixed(false, true).live(); })})
             .frame(cardSize.w / 2)
             .padding(16);
-    if (!store || !id) return panel;
-    return panel.task(*id, [store, id = *id] { return store->want(id, thumbnail, 500); });
+    if (!key) return panel;
+    return panel.task(*key, [store, key = *key] { return store->want(key, thumbnail, 500); });
   }
 };
+}  // namespace
+
+View SharePanel(ShareCard card, ShareArt art) {
+  return If(webLink(card.address), [&](const std::string& address) { return Panel{card, art, address}; });
+}
 
 View RichShareButton::body() const {
-  const auto address = webLink(card.address);
-  if (!address) return {};
-  return Button(label, [this] { open = true; }).popover(open.bind(), [this, address = *address] {
-    return SharePanel{card, art, address};
-  });
+  if (!webLink(card.address)) return {};
+  return Button(label, [this] { open = true; }).popover(open.bind(), [this] { return SharePanel(card, art); });
+}
+
+View ShareTool(const model::ShareObject& object, ShareArt art) {
+  return View(RichShareButton{shareCard(model::share_card(object)), std::move(art),
+                              Icon("square.and.arrow.up").label("Share")})
+      .tooltip("Share");
 }
 
 }  // namespace app

@@ -1,6 +1,11 @@
 #pragma once
 #include "app/ui/design/tokens.h"
-#include "core/base/ids.h"
+#include "core/model/social/share_card.h"
+
+namespace model {
+struct FeedItem;
+struct SeriesPage;
+}  // namespace model
 
 namespace app {
 
@@ -9,6 +14,11 @@ struct ShareCard {
   std::string kind;  // "Book club"
   std::string title, subtitle, address, message;
 };
+ShareCard shareCard(const model::ShareCardData&);
+
+model::SharedSeries seriesShareObject(const model::SeriesPage&);
+std::optional<model::ShareObject> feedShareObject(const model::FeedItem&);  // none of what is about a club
+
 struct ShareArt {
   std::optional<core::Id> book{}, work{};  // a cover; `book` wins
   std::string title{};
@@ -32,5 +42,10 @@ struct RichShareButton {
   State<bool> open{false};
   View body() const;
 };
+
+View SharePanel(ShareCard, ShareArt);  // that panel, for a popover of one's own
+
+// The button for a toolbar.
+View ShareTool(const model::ShareObject&, ShareArt);
 
 }  // namespace app

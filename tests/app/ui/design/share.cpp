@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/model/timeline/feed.h"
 #include "view/desktop.h"
 #include "view/probe.h"
 
@@ -28,6 +29,19 @@ TEST(Share, ThePictureIsTheSameForAllTextSizes) {
   const View image = ShareCardImage{{.title = "Winter Light"}, {}};
   Probe usual{image}, large{image.environment(textScale, 2)};
   EXPECT_EQ(large.place("Winter Light").w, usual.place("Winter Light").w);
+}
+
+TEST(Share, AReviewThatIsASpoilerIsSharedWithoutItsWords) {
+  model::FeedItem item{.actor = {"ann", "Ann"}, .work = {{{}, "Emma"}}};
+  const auto said = [&](bool spoiler) {
+    item.kind = model::ReviewedItem{.spoiler = spoiler, .excerpt = "She marries him."};
+    const model::ShareCardData card = model::share_card(*feedShareObject(item));
+    return card.subtitle + card.description + card.message;
+  };
+  EXPECT_TRUE(said(false).contains("marries"));
+  EXPECT_FALSE(said(true).contains("marries"));
+  item.kind = model::ClubPickItem{};
+  EXPECT_FALSE(feedShareObject(item));
 }
 
 TEST(Share, WithoutAnAddressThereIsNoButton) {

@@ -1,0 +1,84 @@
+#include "app/ui/book/community.h"
+
+#include "app/ui/book/rate_read.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
+
+namespace app {
+namespace {
+
+using WorkPage = std::shared_ptr<WorkPageModel>;
+
+WorkPage pageOf(LibraryModel& library, const MaybeWork& work) {
+  return work && library.clients.social ? library.get<Reviews>().page(*work) : nullptr;
+}
+
+struct ReviewList {
+  WorkPage page;
+  bool operator==(const ReviewList&) const = default;
+
+  View body() const {
+    const auto reviews = std::make_shared<const std::vector<model::Review>>(page->reviews());
+    if (reviews->empty() && !page->hasMore())
+      return Text("No reviews yet. Be the first.").serif(Body).italic().color(QvlColor::inkSecondary);
+    const Items rows{reviews->size(), [reviews](std::size_t i) { return (*reviews)[i].id.text(); },
+                     [page = page, reviews](std::size_t i) {
+                       return ReviewRow(page, (*reviews)[i]).padding(Bottom, 16).with(qvlRule());
+                     }};
+    return VStack({.gap = 24, .align = Leading}, {LazyList(16, rows), If(page->hasMore(), [&] {
+                                                    return Button("More reviews", [this] { page->loadMore(); })
+                                                        .buttonLook(PlainButton)
+                                                        .color(QvlColor::accent)
+                                                        .disabled(page->isLoadingMore());
+                                                  })});
+  }
+};
+
+struct Community {
+  WorkPage page;
+  bool operator==(const Community&) const = default;
+
+  View content() const {
+    if (*page->summary) return Group({RatingHistogram(**page->summary), ReviewList{page}});
+    if (page->isLoading()) return Spinner();
+    return If(*page->failed, [](const core::CoreError& error) {
+      return Label(readable(error), "exclamationmark.icloud").font(Subheadline).color(QvlColor::inkSecondary);
+    });
+  }
+  View body() const {
+    return VStack({.gap = 24, .align = Leading},
+                  {PageSectionTitle("Ratings & reviews"), content(), ComposeButton(page).with(qvlPill()).fixed()})
+        .task(*page->social.relations, [this] { page->load(); });
+  }
+};
+
+}  // namespace
+
+View CommunitySection(LibraryModel& library, const MaybeWork& work) {
+  const WorkPage page = pageOf(library, work);
+  return If(page, [&] { return VStack({View(Community{page}).id(work->text())}); });
+}
+
+View CommunityMenuItems(LibraryModel& library, const MaybeWork& work) {
+  const WorkPage page = pageOf(library, work);
+  return If(page, [&] { return ComposeButton(page); });
+}
+
+View CommunityRating(LibraryModel& library, const MaybeWork& work, bool followed) {
+  const WorkPage page = pageOf(library, work);
+  if (!page || !*page->summary || !page->summary->mean_half_stars) return {};
+  return HStack({.gap = 4},
+                {Icon("star.fill", IconSize::small).color(QvlColor::accent).silent(),
+                 Text(meanText(page->summary->mean_half_stars)).weight(Weight::semibold).color(QvlColor::ink),
+                 Text("(" + std::to_string(page->summary->count) + ")"),
+                 If(followed, [] { return Text("·").color(QvlColor::inkTertiary).padding(Leading, 4).silent(); })})
+      .fixed();
+}
+
+void reloadCommunity(LibraryModel& library, const MaybeWork& work) {
+  if (!work || !library.clients.social) return;
+  library.get<Reviews>().reloadPage(*work);
+  if (library.clients.rate_read) library.get<RateRead>().of(*work).load();
+}
+
+}  // namespace app

@@ -1,0 +1,22 @@
+#pragma once
+// What the pages of books and works show of a work's readers. Each is nothing without the work or without its client.
+
+#include <optional>
+
+#include "app/ui/library/model.h"
+
+namespace app {
+
+using MaybeWork = std::optional<core::Id>;
+
+// community.cpp
+View CommunitySection(LibraryModel&, const MaybeWork&);  // loads what the others show too
+View CommunityMenuItems(LibraryModel&, const MaybeWork&);
+View CommunityRating(LibraryModel&, const MaybeWork&, bool followed);  // "★ 3.5 (12)"; `followed` by more of a line
+void reloadCommunity(LibraryModel&, const MaybeWork&);
+
+// rating.cpp
+View RatingControl(LibraryModel&, const MaybeWork&, const std::optional<core::Id>& book);
+View WorkShelfMenu(LibraryModel&, const core::Id& work);
+
+}  // namespace app

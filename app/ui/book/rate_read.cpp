@@ -1,0 +1,164 @@
+#include "app/ui/book/rate_read.h"
+
+#include <algorithm>
+
+#include "core/interface/reading.h"
+#include "core/interface/social.h"
+#include "core/model/social/rating.h"
+
+namespace app {
+
+using model::OptimisticAction;
+using model::Shelf;
+
+RateReadModel::RateReadModel(LibraryModel& owner, core::Id work)
+    : library(owner),
+      workID(std::move(work)),
+      shelf_([this] { return library.clients.rate_read->myWorkShelf(workID); },
+             [this](const core::Result<std::optional<model::WorkShelf>>& answer) { take(answer); }) {}
+
+bool RateReadModel::isRating() const { return *wanted_ && (is_waiting_ || library.wishes.isOpen(ratingKey(workID))); }
+
+std::optional<Shelf> RateReadModel::shelf() const {
+  // `said_` follows every change, so only open wishes lie over it.
+  const auto said = *said_ ? std::optional(said_->shelf) : std::nullopt;
+  const std::optional<Shelf> shown =
+      *waiting_shelf_ ? *waiting_shelf_ : library.wishes.shown(shelfKey(workID), said, library.wishes.now());
+  return isRating() && shown != Shelf::abandoned ? Shelf::read : shown;
+}
+
+HalfStars RateReadModel::waitingRating() const { return is_waiting_ ? HalfStars(wanted_->halfStars) : std::nullopt; }
+
+core::Day RateReadModel::today() const { return core::local_day(library.surroundings.clock.unix_ms()); }
+
+ReadDay RateReadModel::readDay(const std::optional<core::Id>& book) const {
+  if (isRating() && wanted_->day) return *wanted_->day;
+  bool isRead = *said_ && said_->shelf == Shelf::read;
+  if (isRead && said_->finished_on) return core::parse_day(*said_->finished_on);
+  if (book && library.clients.reading)
+    if (const auto copy = library.clients.reading->bookReading(*book); copy && copy->status == "read") {
+      const std::string finished = copy->finished_at.value_or("");
+      if (const auto day = core::parse_day(finished)) return std::min(*day, today());
+      if (const auto moment = core::parse_time(finished)) return std::min(core::local_day(*moment), today());
+      isRead = true;
+    }
+  return isRead ? ReadDay() : today();
+}
+
+void RateReadModel::setShelf(Shelf to) {
+  if (isSaving() || shelf() == to) return;
+  waiting_shelf_ = to;
+  shelf_.changing()();
+}
+
+void RateReadModel::send(Shelf to) {
+  const auto send = [this, to] {
+    shelved_ = shelf_.changing();
+    return library.clients.rate_read->setWorkShelf(workID, to, said_.peek(), core::day_text(today()));
+  };
+  const auto ended = [this](const core::Result<model::WorkShelf>& now) {
+    if (now) changed(*now);
+    std::exchange(shelved_, {})();
+  };
+  library.wishes.want(shelfKey(workID), to, {std::string(phrase(OptimisticAction::shelve)), send, ended});
+}
+
+void RateReadModel::rate(Rating rating) {
+  if (!rating.day && isRating()) rating.day = wanted_->day;
+  wanted_ = std::move(rating);
+  is_waiting_ = true;
+  shelf_.changing()();  // an answer that is on its way may be older than a change on another device
+}
+
+void RateReadModel::take(const core::Result<std::optional<model::WorkShelf>>& answer) {
+  const bool isKnown = answer || answer.error().category == core::ErrorCategory::not_found;
+  if (isKnown) said_ = answer.value_or(std::nullopt);
+  if (const std::optional<Shelf> to = waiting_shelf_.peek()) {
+    waiting_shelf_ = std::nullopt;
+    isKnown ? send(*to) : fail(OptimisticAction::shelve, answer.error());
+    if (is_waiting_.peek()) shelf_.run();
+  } else if (is_waiting_.peek()) {
+    is_waiting_ = false;
+    if (isKnown)
+      send(*wanted_.peek());
+    else
+      wanted_ = std::nullopt, fail(OptimisticAction::rate, answer.error());
+  }
+  library.get<RateRead>().goOn();
+}
+
+void RateReadModel::fail(OptimisticAction action, const core::CoreError& error) {
+  if (error.is_profile_required) return library.get<SocialModel>().handle(error);
+  library.toasts.failure(optimistic_failure(action, error));
+}
+
+void RateReadModel::send(const Rating& rating) {
+  const auto send = [this, rating] {
+    rated_ = shelf_.changing();
+    const ReadDay day = rating.day ? *rating.day : readDay(rating.book);
+    return library.clients.rate_read->rateAndMarkRead(workID, rating.book, rating.halfStars,
+                                                      day.transform(core::day_text), core::day_text(today()));
+  };
+  const auto ended = [this, rating](const core::Result<model::RatedAndRead>& now) {
+    if (!is_waiting_.peek() && wanted_.peek() == rating) wanted_ = std::nullopt;
+    if (now) changed(now->shelf);
+    library.get<Reviews>().reloadPage(workID);
+    std::exchange(rated_, {})();
+  };
+  library.wishes.want(ratingKey(workID), rating.halfStars,
+                      WishRequest(std::string(phrase(OptimisticAction::rate)), send, ended).withoutRetry());
+}
+
+void RateReadModel::changed(const model::WorkShelf& now) {
+  said_ = now;
+  library.wishes.settle(shelfKey(workID), now.shelf);
+  library.browse.reload();
+  library.sync.start();
+}
+
+RateReadModel& RateRead::of(const core::Id& work) {
+  auto& model = works_[work];
+  if (!model) model = std::make_unique<RateReadModel>(library_, work);
+  return *model;
+}
+
+void RateRead::send(const Action& sent) {
+  sent_ = sent;
+  goOn();
+}
+
+void RateRead::goOn() {
+  if (sent_ && std::ranges::none_of(works_, [](const auto& one) { return one.second->isWaiting(); }))
+    library_.wishes.sendAll(std::exchange(sent_, {}));
+}
+
+RatingPromptModel::RatingPromptModel(RateReadModel& of, std::optional<core::Id> book, int first, bool hasRating)
+    : work(of), hasRating(hasRating), book_(std::move(book)) {
+  adjust(first);
+}
+
+void RatingPromptModel::adjust(int by) { halfStars = std::uint8_t(std::clamp(halfStars.peek() + by, 2, 10)); }
+
+core::Day RatingPromptModel::date() const {
+  return *chosen_ ? chosen_->first : work.readDay(book_).value_or(work.today());
+}
+
+bool RatingPromptModel::isDateUnknown() const { return *chosen_ ? chosen_->second : !work.readDay(book_); }
+
+void RatingPromptModel::choose(core::Day date, bool isUnknown) { chosen_ = std::pair(date, isUnknown); }
+
+std::optional<std::string_view> RatingPromptModel::problem() const {
+  if (isDateUnknown()) return {};
+  const auto day = model::check_read_on(core::day_text(date()), work.today());
+  return day ? std::nullopt : std::optional(day.error());
+}
+
+bool RatingPromptModel::save() {
+  if (problem()) return false;
+  RateReadModel::Rating rating{halfStars, book_};
+  if (*chosen_) rating.day.emplace(isDateUnknown() ? ReadDay() : date());
+  work.rate(std::move(rating));
+  return true;
+}
+
+}  // namespace app

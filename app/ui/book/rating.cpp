@@ -1,0 +1,175 @@
+#include <algorithm>
+
+#include "app/ui/book/community.h"
+#include "app/ui/book/rate_read.h"
+#include "app/ui/design/looks.h"
+#include "core/model/library/texts.h"
+#include "core/model/social/texts.h"
+
+namespace app {
+namespace {
+
+using model::rating_label;
+
+// Stars that tell where the pointer is, in half stars.
+View starInput(HalfStars shown, double size, const Binding<HalfStars>& hover, std::function<void(std::uint8_t)> pick) {
+  const View ground = Geometry([hover, pick](Size room) {
+    return Filled({}, Clear).frame(room.w, room.h).onPointer([=](const PointerEvent& event) {
+      const std::uint8_t at = model::half_stars_at(event.at.x / std::max(room.w, 1.0));
+      if (event.kind == PointerEvent::hover && hover.bound()) hover.set(at);
+      if (event.kind == PointerEvent::leave && hover.bound()) hover.set({});
+      if (event.kind == PointerEvent::release && event.button == 1) pick(at);
+      return event.kind == PointerEvent::hover || event.button == 1;
+    });
+  });
+  return View(StarsView{shown, size}).silent().padding(Vertical, 6).overlay(ground).combine().role(Role::slider);
+}
+
+struct RatingPromptView {
+  std::shared_ptr<RatingPromptModel> prompt;
+  std::shared_ptr<WorkPageModel> page;
+
+  View dateRead() const {
+    static constexpr char unknown[] = "I don’t remember the date";
+    const bool isUnknown = prompt->isDateUnknown();
+    if (qvlStatic)
+      return Group(
+          {HStack({"Date read", Spacer(),
+                   Text(isUnknown ? "No date" : model::friendly_date(core::day_text(prompt->date())))
+                       .color(QvlColor::inkSecondary)}),
+           Text(std::string(isUnknown ? "☑ " : "☐ ") + unknown).font(Subheadline).color(QvlColor::inkSecondary)});
+    using namespace std::chrono;
+    const auto noon = [](core::Day day) { return milliseconds((day + 12h).time_since_epoch()).count(); };
+    const Binding<std::int64_t> date{
+        [prompt = prompt, noon] { return noon(prompt->date()); },
+        [prompt = prompt](std::int64_t ms) { prompt->choose(floor<days>(sys_time(milliseconds(ms))), false); }};
+    const Binding<bool> forgotten{[prompt = prompt] { return prompt->isDateUnknown(); },
+                                  [prompt = prompt](bool on) { prompt->choose(prompt->date(), on); }};
+    return Group(
+        {DateField("Date read", date, {.zone = "UTC", .latest = noon(prompt->work.today())}).disabled(isUnknown),
+         Toggle(unknown, forgotten, ToggleLook::checkbox).font(Subheadline)});
+  }
+
+  View body() const {
+    const Action close = dismiss;
+    const auto step = [prompt = prompt](int by) { return [prompt, by] { prompt->adjust(by); }; };
+    const std::string label = rating_label(*prompt->halfStars);
+    const View stars =
+        starInput(*prompt->halfStars, 24, {}, [prompt = prompt](std::uint8_t to) { prompt->halfStars = to; })
+            .adjust(step(1), step(-1))
+            .defaultFocus()
+            .label("Rating")
+            .value(label);
+    const View review =
+        Button(Label("Write a review", "square.and.pencil"), [close, page = page] { close(), page->compose(); });
+    const View remove = If(prompt->hasRating && !prompt->work.waitingRating(), [&] {
+      return Button("Remove rating", [close, page = page] { close(), page->removeRating(); })
+          .buttonLook(PlainButton)
+          .font(Subheadline)
+          .color(QvlColor::red)
+          .fixed();
+    });
+    const View save = Button(
+        "Save",
+        [close, prompt = prompt] {
+          if (prompt->save()) close();
+        },
+        ButtonRole::standard);
+    return VStack({.gap = 16, .align = Leading},
+                  {Text(std::string(model::rating_prompt_title(prompt->hasRating)))
+                       .serif(Heading)
+                       .color(QvlColor::ink)
+                       .heading(),
+                   HStack({.gap = 12}, {stars, Text(label)
+                                                   .font(Subheadline, Weight::medium)
+                                                   .equalDigits()
+                                                   .color(QvlColor::inkSecondary)
+                                                   .silent()}),
+                   VStack({.gap = 8, .align = Leading}, {dateRead()}),
+                   If(prompt->problem(), [](std::string_view what) { return IssueLabel(std::string(what)); }),
+                   review.buttonLook(PlainButton).font(Subheadline, Weight::medium).color(QvlColor::accent),
+                   HStack({remove, Spacer(), Button("Cancel", close, ButtonRole::cancel).with(qvlPill()).fixed(),
+                           save.with(qvlPill({.prominent = true})).disabled(bool(prompt->problem())).fixed()})})
+        .padding(24)
+        .frame(340 * std::max(1.0, *textScale));
+  }
+};
+
+struct RatingStars {
+  RateReadModel& work;
+  std::shared_ptr<WorkPageModel> page;
+  std::optional<core::Id> book;
+  State<HalfStars> hover{};
+  State<std::shared_ptr<RatingPromptModel>> prompt{};
+
+  HalfStars saved() const {
+    return work.waitingRating().or_else([this] { return page->myRating(); });
+  }
+  void open(std::uint8_t halfStars) const {
+    hover = HalfStars();
+    prompt = std::make_shared<RatingPromptModel>(work, book, halfStars, bool(saved()));
+  }
+  Action step(int by) const {
+    return [this, by] {
+      const auto to = std::uint8_t(std::clamp(saved().value_or(0) + by, 2, 10));
+      if (to != saved()) work.rate({to, book});
+    };
+  }
+
+  View body() const {
+    const HalfStars now = saved(), over = hover;
+    const View caption = If(over, [&] {
+      return Text(rating_label(over))
+          .font(Caption2, Weight::medium)
+          .equalDigits()
+          .color(QvlColor::inkSecondary)
+          .fixed()
+          .offset(0, 12)
+          .silent();
+    });
+    const Binding<bool> isOpen{[shown = prompt.bind()] { return bool(shown.get()); },
+                               [shown = prompt.bind()](bool) { shown.set(nullptr); }};
+    return starInput(over ? over : now, 18, hover.bind(), [this](std::uint8_t at) { open(at); })
+        .adjust(step(1), step(-1))
+        .action(std::string(model::rating_prompt_title(bool(now))), [this] { open(saved().value_or(6)); })
+        .onKey([this](const KeyPress& key) {
+          if (key.modifiers || (key.key != "Return" && key.key != "Space") || *prompt) return false;
+          return open(saved().value_or(6)), true;
+        })
+        .label("Your rating")
+        .value(rating_label(now))
+        .tooltip(over  ? rating_label(over)
+                 : now ? "Your rating: " + rating_label(now)
+                       : "Rate this book")
+        .padding(Horizontal, 8)
+        .overlay(caption, Bottom, false)
+        .popover(isOpen, [this] { return If(*prompt, [this] { return RatingPromptView{prompt, page}; }); })
+        .task([this] { work.load(); });
+  }
+};
+
+}  // namespace
+
+View RatingControl(LibraryModel& library, const MaybeWork& work, const std::optional<core::Id>& book) {
+  if (!work || !library.clients.social || !library.clients.rate_read) return {};
+  return View(RatingStars{library.get<RateRead>().of(*work), library.get<Reviews>().page(*work), book})
+      .id("rating " + work->text());
+}
+
+View WorkShelfMenu(LibraryModel& library, const core::Id& id) {
+  if (!library.clients.social || !library.clients.rate_read) return {};
+  RateReadModel& work = library.get<RateRead>().of(id);
+  const std::optional<model::Shelf> current = work.shelf();
+  const std::string title(current ? shelf_title(*current) : "Add to Shelf");
+  const auto item = [&](model::Shelf shelf) {
+    const std::string name(shelf_title(shelf));
+    return Button(shelf == current ? Label(name, "checkmark") : Text(name), [&work, shelf] { work.setShelf(shelf); });
+  };
+  return Menu(Label(title, current ? "bookmark.fill" : "plus"), ForEach(model::shelf_options(), item))
+      .with(qvlPill({.prominent = !current}))
+      .fixed()
+      .disabled(work.isSaving())
+      .label("Reading status: " + title);
+}
+
+}  // namespace app

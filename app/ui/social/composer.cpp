@@ -1,0 +1,130 @@
+#include "app/ui/social/composer.h"
+
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
+#include "app/ui/social/form_sheet.h"
+#include "app/ui/social/mentions.h"
+#include "app/ui/social/share_quote.h"
+#include "core/interface/social.h"
+#include "core/model/social/optimistic.h"
+
+namespace app {
+
+ReviewComposerModel::ReviewComposerModel(std::shared_ptr<WorkPageModel> of)
+    : page(std::move(of)), opened_(page->myReview()), first_rating_(page->myRating()) {
+  if (opened_) body = opened_->body, spoiler = opened_->spoiler, audience = opened_->audience;
+  halfStars = first_rating_;
+  const auto checkBody = [this] { check = model::check_review(body.peek()); };
+  body.react(checkBody);
+  checkBody();
+}
+
+std::optional<model::Review> ReviewComposerModel::editing() const { return is_overtaken_ ? page->myReview() : opened_; }
+
+bool ReviewComposerModel::hasChanges() const {
+  const model::Review before = editing().value_or(model::Review());
+  return *body != before.body || *spoiler != before.spoiler;
+}
+
+void ReviewComposerModel::markSpoiler(TextRange range) {
+  body = model::wrap_spoiler(body.peek(), std::max(range.from, 0), std::max(range.to, 0));
+}
+
+void ReviewComposerModel::post() {
+  if (!canPost()) return;
+  isPosting = true;
+  error = std::nullopt;
+  Wishes& wishes = page->social.library.wishes;
+  const core::Id work = page->workID;
+  const std::optional<model::Review> old = editing();
+  // A new review brings its rating along, unless that would race with another wish for it.
+  const bool ratesToo = !old && !wishes.isOpen(ratingKey(work));
+  const model::CreateReview draft{
+      .body = body, .spoiler = spoiler, .audience = audience, .half_stars = ratesToo ? *halfStars : std::nullopt};
+  const auto send = [&client = page->social.client, work, old, draft] {
+    return old ? client.editReview(old->id, old->version, draft) : client.postReview(work, draft);
+  };
+  const auto ended = [self = weak_from_this(), rating = *halfStars,
+                      ratesToo](const core::Result<model::Review>& saved) {
+    if (const auto composer = self.lock()) composer->posted(saved, rating, ratesToo);
+  };
+  wishes.sendHeld(reviewKey(work));  // a deleted review must have gone before the next comes
+  wishes.want(reviewKey(work), true,
+              WishRequest(std::string(phrase(model::OptimisticAction::post_review)), send, ended).withoutRetry());
+}
+
+void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfStars sent, bool ratesToo) {
+  LibraryModel& library = page->social.library;
+  isPosting = false;
+  if (!saved) {
+    using enum core::ErrorCategory;
+    const core::CoreError& why = saved.error();
+    if (why.is_cancelled || why.is_profile_required) return;
+    error = why;
+    if (why.category != conflict && why.category != not_found) return;
+    is_overtaken_ = true;
+    if (!page->social.myHandle()) page->social.loadMe();
+    return page->load();
+  }
+  if (ratesToo && sent)
+    library.wishes.settle(ratingKey(page->workID), sent);
+  else if (!ratesToo && sent != first_rating_)
+    page->rate(sent, audience);
+  page->saved(*saved);
+  library.get<Reviews>().composer = nullptr;
+}
+
+static View editor(const std::shared_ptr<ReviewComposerModel>& composer, const Binding<TextRange>& selection) {
+  const model::ReviewCheck& check = composer->check;
+  const View mark = Button(Label("Mark as Spoiler", "eye.slash"),
+                           [composer, selection] {
+                             const TextRange range = selection.get();
+                             composer->markSpoiler(range);
+                             const int after = std::max(range.from, range.to) + 4;
+                             selection.set({after, after});
+                           })
+                        .disabled(selection.get().from == selection.get().to)
+                        .tooltip("Hide the selected text until a reader clicks it");
+  const View counter = Text(std::to_string(check.chars) + "/" + std::to_string(check.max_chars))
+                           .font(Caption)
+                           .equalDigits()
+                           .color(QvlColor::inkSecondary);
+  const View field = Field(composer->body.bind(), {.from = 8, .to = 14, .plain = true, .selection = selection});
+  const View issues = If(!composer->body->empty(), [&] {
+    return ForEach(check.issues, [](const core::FieldIssue& issue) { return IssueLabel(issue.message); });
+  });
+  return Section(
+      {},
+      {VStack({.gap = 4, .align = Leading}, {FormField({}, field.label("Review").defaultFocus()),
+                                             MentionSuggestions(composer->page->social, composer->body.bind())}),
+       HStack({mark, Spacer(), counter}), issues},
+      Text("**bold**, *italic*, > quote, - list, [link](https://…), ||spoiler||").font(Caption));
+}
+
+View ReviewComposerView::body() const {
+  const bool isNew = !composer->editing(), isPosting = composer->isPosting;
+  const Views sections{Section({}, {HalfStarPicker(composer->halfStars.bind())}), editor(composer, selection.bind()),
+                       Section({}, {Toggle("The whole review is a spoiler", composer->spoiler.bind()),
+                                    AudiencePicker(composer->audience.bind())}),
+                       If(!composer->check->preview.empty(), [&] {
+                         return Section("Preview", {ReviewBodyView{composer->body, Binding<Spans>::constant({})}});
+                       })};
+  // What is typed after the text has gone out would be lost when the sheet closes.
+  return FormSheet(isNew ? "Write a Review" : "Edit Review", {Group(sections).disabled(isPosting)},
+                   {If(*composer->error, [](const core::CoreError& error) { return IssueLabel(readable(error)); }),
+                    Button("Cancel", dismiss, ButtonRole::cancel).disabled(isPosting).fixed(),
+                    Button(
+                        isNew ? "Post" : "Save", [this] { composer->post(); }, ButtonRole::standard)
+                        .disabled(!composer->canPost())
+                        .fixed()})
+      .guardInput(composer->hasChanges())
+      .keepOpen(isPosting);
+}
+
+View CommunitySheets(LibraryModel& library, const View& content) {
+  Reviews& reviews = library.get<Reviews>();
+  return content.sheet(reviews.composer.bind(), [](const auto& composer) { return ReviewComposerView{composer}; })
+      .sheet(reviews.quote.bind(), [](const auto& quote) { return ShareQuoteSheet{quote}; });
+}
+
+}  // namespace app

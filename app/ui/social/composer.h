@@ -1,0 +1,49 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "app/ui/social/work_model.h"
+#include "core/model/social/forms.h"
+
+namespace app {
+
+// The reader's review of a work while it is written. Whatever fails, the text stays.
+class ReviewComposerModel : public std::enable_shared_from_this<ReviewComposerModel> {
+ public:
+  explicit ReviewComposerModel(std::shared_ptr<WorkPageModel>);
+
+  const std::shared_ptr<WorkPageModel> page;
+  Prop<std::string> body{};
+  Prop<bool> spoiler{false};                        // all of it
+  Prop<std::optional<model::Audience>> audience{};  // none: the reader's default
+  Prop<HalfStars> halfStars{};
+  Prop<model::ReviewCheck> check{};  // of the body
+  Prop<bool> isPosting{false};
+  Prop<std::optional<core::CoreError>> error{};  // of the last post
+
+  std::optional<model::Review> editing() const;  // none: it is a new one
+  bool hasChanges() const;                       // that closing would lose
+  bool canPost() const { return check->issues.empty() && !isPosting; }
+  void markSpoiler(TextRange);
+  void post();
+
+ private:
+  void posted(const core::Result<model::Review>&, HalfStars sent, bool ratesToo);
+
+  const std::optional<model::Review> opened_;
+  const HalfStars first_rating_;
+  Prop<bool> is_overtaken_{false};  // by a change somewhere else: the page tells what is being replaced
+};
+
+// A sheet.
+struct ReviewComposerView {
+  std::shared_ptr<ReviewComposerModel> composer;
+  State<TextRange> selection{};
+  View body() const;
+};
+
+// Shows the composer and the quote's sheet above a window's content.
+View CommunitySheets(LibraryModel&, const View& content);
+
+}  // namespace app

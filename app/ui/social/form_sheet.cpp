@@ -1,0 +1,19 @@
+#include "app/ui/social/form_sheet.h"
+
+namespace app {
+
+View FormSheet(const std::string& title, Views sections, Views buttons) {
+  return VStack({.gap = 0, .align = Leading},
+                {Text(title).serif(Title2).heading().padding(Horizontal, 20).padding(Top, 20),
+                 Form(std::move(sections)), Divider(), HStack({Spacer(), Group(std::move(buttons))}).padding(16)});
+}
+
+View AudiencePicker(Binding<std::optional<model::Audience>> audience) {
+  using enum model::Audience;
+  std::vector<Choice<std::optional<model::Audience>>> choices{{std::nullopt, "My default"}};
+  for (const model::Audience one : {public_, followers, private_})
+    choices.push_back({one, std::string(model::audience_label(one))});
+  return Picker("Who can see it", std::move(audience), std::move(choices));
+}
+
+}  // namespace app

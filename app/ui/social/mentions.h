@@ -1,0 +1,14 @@
+#pragma once
+#include <string>
+
+#include "app/ui/design/tokens.h"
+
+namespace app {
+
+class SocialModel;
+
+// Stands below a field. While its text ends in "@an" it lists such readers, and a click completes the mention. It has a
+// search of its own, which ends with it.
+View MentionSuggestions(SocialModel&, Binding<std::string> text);
+
+}  // namespace app

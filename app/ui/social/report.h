@@ -1,0 +1,39 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "app/ui/design/tokens.h"
+#include "core/model/social/inbox.h"
+
+namespace app {
+
+class SocialModel;
+
+// A report to the moderators. Once it is on its way it arrives, though its sheet closes.
+class ReportModel : public std::enable_shared_from_this<ReportModel> {
+ public:
+  // `subject` goes on from "Why are you reporting": "@ann's review".
+  ReportModel(SocialModel& social, model::ReportTargetType target, std::string id, std::string subject)
+      : target(target), id(std::move(id)), subject(std::move(subject)), social_(social) {}
+
+  const model::ReportTargetType target;
+  const std::string id, subject;
+  Prop<std::optional<model::ReportReason>> reason{};
+  Prop<std::string> note{};
+  Prop<bool> isSending{false}, sent{false};
+
+  bool canSend() const { return *reason && !isSending; }
+  void send();
+
+ private:
+  SocialModel& social_;
+};
+
+// A sheet.
+struct ReportView {
+  std::shared_ptr<ReportModel> report;
+  View body() const;
+};
+
+}  // namespace app

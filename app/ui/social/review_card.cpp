@@ -1,0 +1,105 @@
+#include "app/ui/social/review_card.h"
+
+#include "app/ui/design/links.h"
+#include "app/ui/social/stars.h"
+#include "core/model/social/markdown.h"
+
+namespace app {
+
+static View textOf(const model::TextBlock& block, const Binding<Spans>& revealed, const Spans& open) {
+  std::vector<Run> runs;
+  std::optional<std::uint32_t> hidden;  // the span of the run before
+  for (const model::TextRun& run : block.runs) {
+    if (!run.spoiler || open.contains(*run.spoiler)) {
+      hidden.reset();
+      const std::string link = run.link ? webLink(*run.link).value_or("") : "";
+      runs.push_back({.text = run.line_break ? "\n" : run.text,
+                      .color = link.empty() ? std::nullopt : std::optional(QvlColor::accent),
+                      .weight = run.strong ? Weight::bold : Weight::automatic,
+                      .italic = run.emphasis,
+                      .underline = !link.empty(),
+                      .link = link});
+    } else if (std::exchange(hidden, run.spoiler) != run.spoiler) {
+      runs.push_back({.text = " spoiler ",
+                      .color = QvlColor::inkSecondary,
+                      .background = Color::hex(0x8E8E93, 0.25),
+                      .action = [revealed, span = *run.spoiler] {
+                        Spans more = revealed.get();
+                        more.insert(span);
+                        revealed.set(std::move(more));
+                      }});
+    }
+  }
+  return Text(std::move(runs)).fixed(false, true);
+}
+
+View ReviewBodyView::body() const {
+  const Binding<Spans> spans = revealed.bound() ? revealed : own.bind();
+  const Spans open = spans.get();
+  const auto show = [&](const model::TextBlock& block) {
+    const View words = textOf(block, spans, open);
+    if (block.kind == model::BlockKind::list_item)
+      return HStack({.gap = 6, .align = Baseline}, {Text("•").silent(), words});
+    if (block.kind == model::BlockKind::paragraph) return words;
+    return words.color(QvlColor::inkSecondary)
+        .padding(Leading, 11)
+        .overlay(Filled({}, QvlColor::inkTertiary).frame(3), Leading, false);
+  };
+  return VStack({.gap = 6, .align = Leading}, {ForEach(model::render_review(text), show)})
+      .font(Body)
+      .textAlign(Leading)
+      .selectable();
+}
+
+View ReviewCard::body() const {
+  const Binding<Spans> spans = revealed.bound() ? revealed : own.bind();
+  const bool isOpen = !spans.get().empty();
+  const Action toggle = [this, spans] {
+    Spans all;
+    if (spans.get().empty()) {
+      // Counted here: the service's number is only a claim.
+      const auto document = model::parse_post(review.body);
+      for (std::uint32_t span = 0; span == 0 || (document && span < document->spoiler_spans); ++span) all.insert(span);
+    }
+    spans.set(std::move(all));
+  };
+
+  const View author =
+      Button(VStack({.gap = 0, .align = Leading},
+                    {Text(review.author.display_name).font(Headline).color(QvlColor::ink).lines(1),
+                     Text("@" + review.author.handle).font(Caption).color(QvlColor::inkSecondary).lines(1)}),
+             openAuthor)
+          .buttonLook(PlainButton);
+  const View dots = Icon("ellipsis.circle").color(QvlColor::inkSecondary);
+  const View more =
+      If(menu, [&] { return (qvlStatic ? dots : Menu(dots, menu).buttonLook(ToolbarButton)).fixed().label("More"); });
+  const View stars = If(review.half_stars, [](std::uint8_t half) { return StarsView{half}; });
+
+  const auto gate = [&] {
+    return Button(Label("This review contains spoilers. Show it", "eye")
+                      .fillWidth(Leading)
+                      .padding(10)
+                      .background(QvlColor::well, rounded(8)),
+                  toggle)
+        .buttonLook(PlainButton);
+  };
+  const auto spoilers = [&] {
+    return Button(isOpen ? Label("Hide spoilers", "eye.slash") : Label("Show spoilers", "eye"), toggle)
+        .buttonLook(PlainButton)
+        .font(Caption)
+        .color(QvlColor::accent);
+  };
+  return VStack(
+             {.gap = 8, .align = Leading},
+             {HStack({author, Spacer(), stars, more}),
+              If(review.moderation_state == model::ModerationState::hidden,
+                 [] { return Label("Hidden by moderators", "eye.slash").font(Caption).color(QvlColor::inkSecondary); }),
+              review.spoiler && !isOpen ? gate() : View(ReviewBodyView{review.body, spans}),
+              If(!review.spoiler && review.spoiler_spans > 0, spoilers),
+              If(review.edited_at, [] { return Text("Edited").font(Caption2).color(QvlColor::inkTertiary); })})
+      .padding(Vertical, 6)
+      .role(Role::group)
+      .label("Review by " + review.author.display_name);
+}
+
+}  // namespace app

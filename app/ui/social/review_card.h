@@ -1,0 +1,31 @@
+#pragma once
+#include <cstdint>
+#include <set>
+#include <string>
+
+#include "app/ui/design/tokens.h"
+#include "core/model/social/reviews.h"
+
+namespace app {
+
+using Spans = std::set<std::uint32_t>;  // the spoilers of one text, counted from 0
+
+// A text in the markup of reviews, comments and posts; one that breaks its rules is shown as it is. Until a spoiler is
+// clicked a placeholder stands for it, so nobody can see, hear or copy it, nor guess from its length.
+struct ReviewBodyView {
+  std::string text;
+  Binding<Spans> revealed{};  // without one the view remembers them itself
+  State<Spans> own{};
+  View body() const;
+};
+
+struct ReviewCard {
+  model::Review review;
+  Action openAuthor{};
+  View menu{};                // the items behind "More"
+  Binding<Spans> revealed{};  // as above
+  State<Spans> own{};
+  View body() const;
+};
+
+}  // namespace app

@@ -1,0 +1,161 @@
+#include "app/ui/social/work_model.h"
+
+#include <algorithm>
+
+#include "app/ui/social/composer.h"
+#include "core/interface/social.h"
+#include "core/model/social/optimistic.h"
+
+namespace app {
+
+using model::Review;
+
+static HalfStars ratingOf(const model::WorkPage& page) {
+  return page.my_rating.transform([](const model::RatingView& mine) { return mine.half_stars; });
+}
+
+WorkPageModel::WorkPageModel(SocialModel& owner, core::Id work)
+    : social(owner),
+      workID(std::move(work)),
+      reviews_([this](Job& job, const model::Cursor& cursor,
+                      Paged<Review>::Take take) { ask(job, cursor, std::move(take)); },
+               [](const Review& review) { return review.id.text(); }, [this] { refreshed(); }) {
+  if (auto stored = social.client.cachedWorkPage(workID)) {
+    summary = stored->summary;
+    own_ = Own{ratingOf(*stored)};
+    reviews_.rows = std::move(stored->reviews);
+  }
+}
+
+void WorkPageModel::ask(Job& job, const model::Cursor& cursor, Paged<Review>::Take take) {
+  if (cursor)
+    return job.run(social.client.moreReviews(workID, *cursor),
+                   [this, take, isMore = !reviews_.isRefreshing.peek()](core::Result<model::Page<Review>> page) {
+                     if (!page && isMore) social.handle(page.error());
+                     take(std::move(page));
+                   });
+  job.run(social.client.workPage(workID),
+          [this, take, asked = social.library.wishes.now()](core::Result<model::WorkPage> page) {
+            if (page) {
+              fresh_own_ = {ratingOf(*page), asked};
+              fresh_summary_ = std::move(page->summary);
+              return take(model::Page<Review>{std::move(page->reviews), page->next_cursor});
+            }
+            if (page.error().is_refusal()) {
+              summary = std::nullopt;
+              reviews_.rows.set({});
+              reviews_.hasMore = false;
+            }
+            if (!summary.peek() && !page.error().is_cancelled) failed = page.error();
+            take(std::unexpected(page.error()));
+          });
+}
+
+void WorkPageModel::refreshed() {
+  summary = fresh_summary_;
+  own_ = fresh_own_;
+  failed = std::nullopt;
+}
+
+bool WorkPageModel::isShown(const Review& review) const {
+  if (!social.isMe(review.author.handle)) return !social.hides(review.author.handle, own_->asked);
+  return social.library.wishes.shown(reviewKey(workID), true, own_->asked);
+}
+
+std::vector<Review> WorkPageModel::reviews() const {
+  std::vector<Review> shown;
+  bool hasMine = false;  // one that was just saved may come again with a later page
+  for (const Review& review : *reviews_.rows) {
+    const bool isMine = social.isMe(review.author.handle);
+    if (!isShown(review) || (isMine && std::exchange(hasMine, true))) continue;
+    shown.push_back(review);
+    if (isMine) shown.back().half_stars = myRating();
+  }
+  return shown;
+}
+
+std::optional<Review> WorkPageModel::myReview() const {
+  for (const Review& review : *reviews_.rows)
+    if (social.isMe(review.author.handle) && isShown(review)) return review;
+  return {};
+}
+
+HalfStars WorkPageModel::myRating() const {
+  return social.library.wishes.shown(ratingKey(workID), own_->rating, own_->asked);
+}
+
+Binding<Spans> WorkPageModel::revealed(const Review& review) { return revealed_[{review.id, review.version}].bind(); }
+
+WishRequest WorkPageModel::rating(std::string what, HalfStars halfStars,
+                                  std::optional<model::Audience> audience) const {
+  return {std::move(what),
+          [=, &client = social.client, work = workID] { return client.rate(work, halfStars, audience); },
+          [&reviews = social.library.get<Reviews>(), work = workID](const auto& done) {
+            if (done) reviews.reloadPage(work);
+          }};
+}
+
+void WorkPageModel::rate(HalfStars halfStars, std::optional<model::Audience> audience) {
+  social.library.wishes.want(ratingKey(workID), halfStars,
+                             rating(std::string(phrase(model::OptimisticAction::rate)), halfStars, audience));
+}
+
+void WorkPageModel::removeRating() {
+  social.library.wishes.hold(ratingKey(workID), std::nullopt, "Rating removed", rating("remove your rating", {}, {}));
+}
+
+void WorkPageModel::remove(const Review& mine) {
+  social.library.wishes.hold(
+      reviewKey(workID), false, "Review deleted",
+      {"delete your review", [&client = social.client, id = mine.id] { return client.deleteReview(id); },
+       [&reviews = social.library.get<Reviews>(), work = workID](const auto&) { reviews.reloadPage(work); }});
+}
+
+void WorkPageModel::compose() {
+  social.library.get<Reviews>().composer = std::make_shared<ReviewComposerModel>(shared_from_this());
+}
+
+void WorkPageModel::saved(const Review& mine) {
+  reviews_.rows.edit([&](std::vector<Review>& all) {
+    const auto old = std::ranges::find(all, mine.author.handle, [](const Review& one) { return one.author.handle; });
+    if (old == all.end())
+      all.insert(all.begin(), mine);
+    else
+      *old = mine;
+  });
+  load();
+}
+
+std::shared_ptr<WorkPageModel> Reviews::page(const core::Id& work) {
+  std::erase_if(pages_, [](const auto& one) { return one.second.expired(); });
+  std::shared_ptr<WorkPageModel> shown = pages_[work].lock();
+  if (!shown) pages_[work] = shown = std::make_shared<WorkPageModel>(social_, work);
+  return shown;
+}
+
+void Reviews::reloadPage(const core::Id& work) {
+  if (const auto found = pages_.find(work); found != pages_.end())
+    if (const auto shown = found->second.lock()) shown->load();
+}
+
+View ReviewRow(const std::shared_ptr<WorkPageModel>& page, Review review) {
+  const std::string handle = review.author.handle;
+  const View menu = page->social.isMe(handle)
+                        ? Group({Button(Label("Edit Review", "pencil"), [page] { page->compose(); }),
+                                 Button(
+                                     Label("Delete Review", "trash"), [page, review] { page->remove(review); },
+                                     ButtonRole::destructive)})
+                        : AuthorMenuItems(page->social, handle,
+                                          {"Report Review…", model::ReportTargetType::review, review.id.text(),
+                                           "@" + handle + "'s review"});
+  const Binding<Spans> revealed = page->revealed(review);
+  return ReviewCard{std::move(review), [page, handle] { page->social.library.navigation.openProfile(handle); }, menu,
+                    revealed};
+}
+
+View ComposeButton(const std::shared_ptr<WorkPageModel>& page) {
+  return Button(Label(page->myReview() ? "Edit Your Review" : "Write a Review", "square.and.pencil"),
+                [page] { page->compose(); });
+}
+
+}  // namespace app
