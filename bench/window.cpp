@@ -7,14 +7,19 @@
 #include "app/shell/desktop.h"
 #include "app/shell/main_loop.h"
 #include "app/ui/design/icons.h"
+#include "app/ui/devices/model.h"
+#include "app/ui/highlights/model.h"
 #include "app/ui/library/palette.h"
 #include "app/ui/library/views.h"
+#include "app/ui/reading/board_model.h"
 #include "bench/bench.h"
 #include "core/base/files.h"
 #include "core/features/features.h"
 #include "core/interface/library.h"
+#include "core/interface/reading.h"
 #include "core/model/account/session.h"
 #include "core/sync/op.h"
+#include "local/readers/hub.h"
 #include "local/service.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/support/folder.h"
@@ -78,14 +83,18 @@ struct Reader {
   const support::Folder folder;
   const core::SystemClock clock;
   support::MemoryStore store;
+  std::unique_ptr<local::Hub> hub;  // null: no e-readers
 };
 
 struct Core {
   explicit Core(Reader& reader)
-      : core({reader.service.url(), reader.service.issuer(), reader.folder.path, false}, reader.clock, reader.store) {}
+      : core({reader.service.url(), reader.service.issuer(), reader.folder.path, false}, reader.clock, reader.store),
+        features(reader.hub ? features::Features(core, reader.hub->backend())
+                            : features::Features(core, [](const core::Stop&) { return api_client::Bearer{"token"}; })) {
+  }
   ~Core() { core.finish(); }
   service::Core core;
-  const features::Features features{core, [](const core::Stop&) { return api_client::Bearer{"token"}; }};
+  const features::Features features;
   interface::CoreClient& client = *features.clients().core;
 };
 
@@ -245,15 +254,190 @@ void palette(Application& application, Program& program) {
   }
 }
 
-std::vector<std::string> write_books(const std::filesystem::path& folder) {
+// Gives the library's books more highlights, and shows all of them.
+app::HighlightsModel& show_highlights(Program& program, int count) {
+  cache::Cache& cache = *program.open.core.accounts.current()->cache;
+  const auto books = wait(program.open.client.listBooks({}));
+  std::mt19937 random(1);
+  std::vector<model::SyncOp> ops;
+  for (int i = 1; i <= count; ++i) {
+    const std::string id = core::Id::random().text();
+    std::string text;
+    for (int word = 0; word < 25; ++word) text += "word" + std::to_string(random() % 10'000) + ' ';
+    model::SyncOp& op = ops.emplace_back(
+        core::sync::create("highlight", id,
+                           json::Value::Object{{"source", "manual"},
+                                               {"source_key", id},
+                                               {"kind", "highlight"},
+                                               {"text", text},
+                                               {"book_id", books[random() % books.size()].id.text()}}));
+    op.op_id = core::Id::random();
+    op.hlc = model::Hlc{1'600'000'000'000 + std::uint64_t(i), 0, "service"}.text();
+    if (ops.size() == 10'000 || i == count) cache.apply_remote(std::exchange(ops, {}), "0");
+  }
+  app::HighlightsModel& model = program.library.get<app::HighlightsModel>();
+  program.library.navigation.goTo(app::highlightsItem({}));
+  model.reload();
+  until([&] { return model.summary->total >= std::size_t(count) && model.items->size() == model.summary->total; });
+  program.draw();
+  return model;
+}
+
+double views_in(const view::Element& element) {
+  double count = 1;
+  for (const auto& child : element.children) count += views_in(*child);
+  return count;
+}
+
+void highlights(Application& application, Program& program) {
+  const auto views_after_scrolling = [&] {
+    for (int step = 0; step < 20; ++step) program.window.tree().input().wheel({400, 400}, 0, 600), program.draw();
+    return views_in(program.window.tree().root());
+  };
+  show_highlights(program, 200);
+  const double with_few = views_after_scrolling();
+  app::HighlightsModel& model = show_highlights(program, 200'000 - 200);
+  std::printf("%-40s %10.0f     baseline %10.0f     (wanted: at most 2 x)\n", "views of 200,000 highlights beside 200",
+              views_after_scrolling(), with_few);
+
+  for (const std::string typed : {"word1", "word12", "word123 word4"}) {
+    std::size_t found = 0;
+    const double query = bench::best([&] { found = wait(model.client.highlights({.search = typed})).size(); });
+    double answer = 1e9, turn = 1e9;
+    for (int run = 0; run < 5; ++run) {
+      application.longest_turn = 0;
+      program.time.start();
+      model.search = typed;
+      until([&] { return model.items->size() == found; });
+      program.draw();
+      answer = std::min(answer, milliseconds(program.time));
+      turn = std::min(turn, application.longest_turn);
+      model.search = "nothing";
+      until([&] { return model.items->empty(); });
+      program.draw();
+    }
+    bench::report(("highlights with " + typed + ", " + std::to_string(found)).c_str(), answer, query, 1.2);
+    bench::report("    longest turn of the main loop", turn, 16);
+  }
+}
+
+std::size_t views_in(const view::Element& element) {
+  std::size_t count = 1;
+  for (const auto& child : element.children) count += views_in(*child);
+  return count;
+}
+
+// How many views are alive far down in the column "No status".
+std::size_t scroll_board(Program& program) {
+  program.library.navigation.selection = app::SidebarItem{app::boardKind};
+  program.window.widget()->resize(1700, 820);
+  until([&] { return program.library.get<app::ReadingBoardModel>().isLoaded.peek(); });
+  for (int step = 0; step < 10; ++step) program.draw(), program.window.tree().input().wheel({1450, 400}, 0, 600);
+  program.draw();
+  return views_in(program.window.tree().root());
+}
+
+void board(Application& application, Program& program) {
+  app::ReadingBoardModel& board = program.library.get<app::ReadingBoardModel>();
+  interface::ReadingClient& client = *program.library.clients.reading;
+  const double alone = bench::best([&] { bench::keep(wait(client.readingBoard({}))); });
+  double open = 1e9, turn = 1e9;
+  for (int run = 0; run < 5; ++run) {
+    program.library.navigation.selection = app::SidebarItem{app::SidebarItem::suggestions};
+    program.draw();
+    wait(client.readingBoard({}));  // until the core has rest
+    board.isLoaded = false;
+    application.longest_turn = 0;
+    program.time.start();
+    program.library.navigation.selection = app::SidebarItem{app::boardKind};
+    until([&] { return board.isLoaded.peek(); });
+    program.draw();
+    open = std::min(open, milliseconds(program.time));
+    turn = std::min(turn, application.longest_turn);
+  }
+  bench::report("open the board", open, alone, 1.2);
+  bench::report("    longest turn of the main loop", turn, 16);
+  program.time.start();
+  board.move(core::Id(board.columns.peek().back().cards.front().id), "read");
+  program.draw();
+  bench::report("    until a moved card is drawn", milliseconds(program.time), 16);
+}
+
+std::vector<std::string> write_books(const std::filesystem::path& folder, int count = files) {
   std::vector<std::string> paths;
-  for (int i = 0; i < files; ++i) {
+  for (int i = 0; i < count; ++i) {
     const std::string title = "Book " + std::to_string(i);
     paths.push_back(folder / (title + ".epub"));
     core::write_file(paths.back(), small_epub({"<html><body><p>" + title + "</p></body></html>"}, {},
                                               "<metadata><dc:title>" + title + "</dc:title></metadata>"));
   }
   return paths;
+}
+
+// Plugs in an e-reader with so many books, and waits until it is ready. Gives its id.
+std::string plug(Reader& reader, interface::DeviceClient& client, int books) {
+  local::ReaderKind kind = local::generic_reader();
+  kind.fill = [](const std::filesystem::path&) {};
+  std::filesystem::create_directories(reader.folder / "e-reader/main/Books");
+  write_books(reader.folder / "e-reader/main/Books", books);
+  app::Job job;
+  job.run(client.start(), [](const auto&) {});
+  const auto listening = client.onChange([](interface::DevicesChanged) {});  // wakes the loop
+  const std::string id = reader.hub->readers.plug(kind, reader.folder / "e-reader");
+  until([&] { return !client.devices().empty() && client.devices()[0].state == model::DeviceState::ready; });
+  return id;
+}
+
+// With the inspector open, which says where the book is.
+void click(Application& application, Reader& reader) {
+  reader.hub = std::make_unique<local::Hub>(reader.folder.path);
+  Program program(reader);
+  app::Browse& browse = program.library.browse;
+  app::DevicesModel& devices = *app::devicesOf(program.library);
+  until([&] { return browse.books->size() == browse.count; });
+  program.library.navigation.showInspector = true;
+  std::size_t next = 0;
+  const auto twenty = [&] {
+    for (int i = 0; i < 20; ++i) {
+      browse.selectedBooks = app::Ids{(*browse.books)[next++ % 8].id.text()};
+      program.draw();
+    }
+  };
+  const double without = bench::best(twenty);
+  const std::string id = plug(reader, *program.library.clients.devices, 2'000);
+  devices.setAutoAddBooks(false, id);
+  until([&] { return devices.details->size() == 2'000 && !devices.running() && !program.library.sync.isSyncing; });
+  twenty();
+  application.longest_turn = 0;
+  bench::report("20 clicks, with an e-reader", bench::best(twenty), without, 1.2);
+  bench::report("    longest turn of the main loop", application.longest_turn, 16);
+}
+
+double pull(const local::LocalService& service, bool with_window) {
+  constexpr std::size_t books = 300;
+  Reader reader(service);
+  reader.hub = std::make_unique<local::Hub>(reader.folder.path);
+  QElapsedTimer time;
+  if (with_window) {
+    Program program(reader);
+    program.library.navigation.goTo({app::devicesKind});
+    const app::DevicesModel& devices = *app::devicesOf(program.library);
+    plug(reader, *program.library.clients.devices, books);
+    until([&] { return devices.chore && devices.chore->kind == app::DevicesModel::Activity::pulling; });
+    time.start();
+    until([&] { return bool(devices.toast); });
+    return milliseconds(time);
+  }
+  Core core(reader);
+  interface::DeviceClient& client = *core.features.clients().devices;
+  const std::string id = plug(reader, client, books);
+  app::Job job;
+  bool is_listed = false;
+  job.run(client.listBooks(id, [](model::Progress) {}), [&](const auto&) { is_listed = true; });
+  until([&] { return is_listed; });
+  time.start();
+  if (wait(client.syncWithLibrary(id, [](model::Progress) {})).added.size() != books) std::puts("NOT ALL WERE PULLED");
+  return milliseconds(time);
 }
 
 }  // namespace
@@ -292,6 +476,24 @@ int main(int count, char** arguments) {
     Program program(large);
     search(application, program);
     palette(application, program);
+    highlights(application, program);
+  }
+
+  click(application, large);
+  bench::report("pull of 300 books", pull(*serve("pull with window"), true), pull(*serve("pull"), false), 1.2);
+
+  {
+    Reader short_board(*service);
+    short_board.add_books(200);
+    const auto views = [](Reader& reader) {
+      Program program(reader);
+      return scroll_board(program);
+    };
+    const std::size_t with_200 = views(short_board), with_all = views(large);
+    std::printf("%-40s %10zu     with 200 cards %zu  (wanted: at most 2 x)%s\n", "views of the board, 50,000 cards",
+                with_all, with_200, with_all > 2 * with_200 ? "  MORE" : "");
+    Program program(large);
+    board(application, program);
   }
 
   const std::vector<std::string> books = write_books(folder.path);

@@ -189,6 +189,7 @@ class Import {
     if (!std::ranges::all_of(row.cells, core::is_utf8)) return "it is not UTF-8";
     const auto cell = [&](std::string_view name) { return column(name) ? row.cells[*column(name)] : ""; };
     if (core::trim(cell("text") + cell("note")).empty()) return "there is neither a passage nor a note";
+    if (!cell("time").empty() && !core::parse_time(cell("time"))) return "its time cannot be read";
 
     std::string key = cell("key");
     if (key.empty())

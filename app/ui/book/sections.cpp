@@ -1,6 +1,8 @@
 #include "app/ui/book/frame.h"
 #include "app/ui/book/views.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/devices/views.h"
+#include "app/ui/highlights/views.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
 #include "core/model/highlights/place.h"
@@ -35,9 +37,17 @@ static View quote(const model::Highlight& highlight) {
 }
 
 View HighlightsPreview(BookPageModel& page, const model::BookPage& data) {
-  return VStack(
-      {.gap = 24, .align = Leading},
-      {PageSectionTitle("Your highlights", std::to_string(data.highlight_count)), ForEach(*page.highlights, quote)});
+  const std::string count = std::to_string(data.highlight_count);
+  const View link = If(data.highlight_count > 0 && page.library.clients.highlights, [&] {
+    const bool has_more = page.highlights->size() < data.highlight_count;
+    return Button(has_more ? "Show all " + count + " highlights" : "Open in Highlights",
+                  showHighlightsOf(page.library, page.bookID))
+        .buttonLook(PlainButton)
+        .font(Subheadline, Weight::medium)
+        .color(QvlColor::accent);
+  });
+  return VStack({.gap = 24, .align = Leading},
+                {PageSectionTitle("Your highlights", count), ForEach(*page.highlights, quote), link});
 }
 
 View DetailCaption(const std::string& text) {
@@ -58,11 +68,13 @@ View DetailsColumn(BookPageModel& page, const model::BookPage& data) {
        If(data.sources, [&] { return SourcesSummary{page, *data.sources}; }),
        If(!book.genres.empty() || !book.hidden_genres.empty(), [&] { return GenresSection{page.library, book}; }),
        If(!book.metadata.tags.empty(), [&] { return captioned("Tags", TagCloud(page.library, book.metadata.tags)); }),
-       If(!book.other_subjects.empty(), [&] {
-         const View subjects = Text(core::joined(book.other_subjects, " · "));
-         return captioned("Other subjects",
-                          subjects.font(Caption).color(QvlColor::inkSecondary).selectable().fixed(false, true));
-       })});
+       If(!book.other_subjects.empty(),
+          [&] {
+            const View subjects = Text(core::joined(book.other_subjects, " · "));
+            return captioned("Other subjects",
+                             subjects.font(Caption).color(QvlColor::inkSecondary).selectable().fixed(false, true));
+          }),
+       OnYourReaders(page.library, book.id)});
 }
 
 }  // namespace app

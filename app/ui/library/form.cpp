@@ -4,10 +4,12 @@
 #include "app/ui/design/covers.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/devices/views.h"
+#include "app/ui/highlights/views.h"
 #include "app/ui/library/views.h"
+#include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
-#include "core/interface/shelves.h"
 #include "core/model/library/texts.h"
 
 namespace app {
@@ -46,38 +48,6 @@ View Header::body() const {
                          VStack({.gap = 4, .align = Leading}, {facts}).font(Caption).color(QvlColor::inkSecondary)})
                      .fillWidth(Leading)})
       .padding(Vertical, 8);
-}
-
-// --- Shelves
-
-struct ShelvesModel {
-  Prop<std::vector<model::MyShelf>> shelves{};
-  Job job;
-
-  void load(interface::CustomShelvesClient& client) {
-    job.cancel();
-    job.run(client.customShelves(), [this](core::Result<std::vector<model::MyShelf>> all) {
-      if (all) shelves = std::move(*all);
-    });
-  }
-};
-
-// The reader's own shelves, each with a switch for the book. Without them, those that the book names.
-static View shelves(LibraryModel& library, const model::BookSummary& book, const std::vector<model::MyShelf>& own) {
-  if (!library.clients.custom_shelves && !book.collections.empty())
-    return Section("Shelves",
-                   {ForEach(book.collections, [](const std::string& name) { return Label(name, "books.vertical"); })});
-  if (own.empty()) return {};
-  const model::BookSummary* listed = library.browse.find(book.id);  // newer than the form's
-  const std::vector<std::string> on = listed ? listed->collections : book.collections;
-  return Section("Shelves", {ForEach(own, [&](const model::MyShelf& shelf) {
-                   const bool is_on = std::ranges::count(on, shelf.name) > 0;
-                   const auto put = [&library, id = book.id, name = shelf.name](bool present) {
-                     library.edits.setCollection(name, {id}, present);
-                   };
-                   return Toggle(Label(shelf.name, "books.vertical"), Binding<bool>{[is_on] { return is_on; }, put})
-                       .id(shelf.name);
-                 })});
 }
 
 // --- Fields
@@ -158,20 +128,25 @@ static View details(MetadataEditor& editor) {
                              line("Language", "language", text(editor, &MetadataInput::language), "e.g. en")});
 }
 
-struct FormView {
-  LibraryModel& library;
-  std::shared_ptr<MetadataEditor> editor;
-  State<std::shared_ptr<ShelvesModel>> own_shelves{std::make_shared<ShelvesModel>()};
-  View body() const;
-};
+static View community(LibraryModel& library, const model::BookSummary& book) {
+  if (!library.clients.social || !book.work_id) return {};
+  return Section("Community", {Button(Label("Ratings & Reviews", "star.bubble"),
+                                      [&library, id = book.id] { library.navigation.openBook(id); })});
+}
 
-View MetadataForm::body() const { return FormView{library, editor}; }
+static View shelfNames(const model::BookSummary& book) {
+  if (book.collections.empty()) return {};
+  return Section("Shelves",
+                 {ForEach(book.collections, [](const std::string& name) { return Label(name, "books.vertical"); })});
+}
 
-View FormView::body() const {
+View MetadataForm::body() const {
   const model::BookSummary& book = editor->book;
   const std::string genres = core::joined(book.genres);
   const View form = Form(
-      {Section({}, {Header{&library, book}}), details(*editor),
+      {Section({}, {Header{&library, book}}), community(library, book),
+       If(!onSave, [&] { return Group({BookDevicesSection(library, book.id), BookReadingSection(library, book.id)}); }),
+       BookHighlightsSection(library, book.id), details(*editor),
        If(!genres.empty(),
           [&] {
             return Section(
@@ -180,7 +155,7 @@ View FormView::body() const {
                                                : "From the book's file and the catalog.")
                     .font(Caption));
           }),
-       tags(*editor), shelves(library, book, (*own_shelves)->shelves),
+       tags(*editor), onSave ? shelfNames(book) : InspectorShelvesSection(library, book),
        Section(
            "Description",
            {field(*editor, {}, "description",
@@ -188,16 +163,14 @@ View FormView::body() const {
 
   const bool dirty = editor->isDirty();
   const View bar = HStack({Button("Revert", [editor = editor] { editor->revert(); }).disabled(!dirty), Spacer(),
-                           Button("Save", [&library = library] { library.editing.save(); })
+                           Button(
+                               "Save", onSave ? onSave : [&library = library] { library.editing.save(); })
                                .buttonLook(ProminentButton)
                                .shortcut("Ctrl+S")
                                .disabled(!dirty || !editor->issues->empty() || editor->isSaving)
                                .tag("inspector-save")})
                        .padding(16);
-  const View whole = form.pinned(Bottom, VStack({.gap = 0}, {Divider(), bar}).background(QvlColor::paper));
-  if (!library.clients.custom_shelves) return whole;
-  return whole.task(*library.browse.version,
-                    [&client = *library.clients.custom_shelves, own = *own_shelves] { own->load(client); });
+  return form.pinned(Bottom, VStack({.gap = 0}, {Divider(), bar}).background(QvlColor::paper));
 }
 
 }  // namespace app

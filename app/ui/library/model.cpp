@@ -1,8 +1,11 @@
 #include "app/ui/library/model.h"
 
 #include "app/ui/design/texts.h"
+#include "app/ui/devices/model.h"
+#include "app/ui/highlights/model.h"
 #include "app/ui/library/app_model.h"
 #include "app/ui/reader/model.h"
+#include "app/ui/social/model.h"
 
 namespace app {
 
@@ -42,10 +45,15 @@ LibraryModel::~LibraryModel() {
   while (!models_.empty()) models_.pop_back();
 }
 
-// A model that has work to do before anybody asks for it gets a line here: `if (clients.devices) get<DevicesModel>();`
-void LibraryModel::start() { browse.reload(); }
+// A model that has work to do before anybody asks for it gets a line here.
+void LibraryModel::start() {
+  browse.reload();
+  if (clients.social) get<SocialModel>().loadMe();
+  if (clients.devices) get<DevicesModel>().watch();
+}
 
 void LibraryModel::end() {
+  if (clients.devices) get<DevicesModel>().end();
   imports.cancel();
   sync.cancel();
   for (const auto& [book, reader] : std::map(readers_)) reader->leaveEditor();  // or a note would keep it open
@@ -71,14 +79,20 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
   const auto closed = [this, alive, id] {
     if (alive.expired()) return;
     if (const auto found = readers_.find(id); found != readers_.end() && found->second->isClosed.peek())
-      readers_.erase(found);  // unless it has been opened again meanwhile
+      readers_.erase(found);                                             // unless it has been opened again meanwhile
+    browse.reload(Browse::bookList | Browse::pending | Browse::models);  // progress, and what it has changed
     sync.start();
     if (!readers_.empty()) return;
     if (const Action saved = std::exchange(readers_saved_, {})) saved();
   };
-  reader =
-      std::make_shared<ReaderModel>(id, book ? displayTitle(*book) : "", *clients.reader, clients.reading, surroundings,
-                                    ReaderModel::Hooks{.refresh = refresh, .closed = closed, .highlightsChanged = {}});
+  const auto marked = [this, alive] {
+    if (alive.expired()) return;
+    if (clients.highlights) get<HighlightsModel>().reload();
+    browse.reload(Browse::pending);
+  };
+  reader = std::make_shared<ReaderModel>(
+      id, book ? displayTitle(*book) : "", *clients.reader, clients.reading, surroundings,
+      ReaderModel::Hooks{.refresh = refresh, .closed = closed, .highlightsChanged = marked});
   return reader;
 }
 

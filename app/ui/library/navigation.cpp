@@ -4,8 +4,12 @@
 
 #include "app/ui/book/views.h"
 #include "app/ui/catalog/views.h"
+#include "app/ui/highlights/model.h"
 #include "app/ui/library/model.h"
+#include "app/ui/reading/board_model.h"
+#include "app/ui/social/profile_views.h"
 #include "core/base/text.h"
+#include "core/model/social/handle.h"
 #include "core/model/social/share.h"
 #include "core/model/web_site.h"
 
@@ -21,7 +25,7 @@ std::optional<SidebarItem> SidebarItem::of(std::string_view id) {
 
 Place& Navigation::placeOf(const SidebarItem& item) const {
   const auto found = std::ranges::find(places, item.kind, &Place::kind);
-  return found == places.end() ? *places.front() : **found;
+  return found == places.end() ? placeOf({}) : **found;
 }
 
 Page* Navigation::top() const { return path->empty() ? nullptr : path->back().get(); }
@@ -44,6 +48,10 @@ void Navigation::push(std::shared_ptr<Page> page) {
 }
 
 void Navigation::openBook(const core::Id& book) {
+  if (library_.clients.reading) {
+    ReadingBoardModel& board = library_.get<ReadingBoardModel>();
+    if (const model::BoardCard* card = board.workCard(book)) return board.openCard(*card);
+  }
   if (!library_.clients.book_page) return openReader(book);
   push(bookPage(library_, book));
 }
@@ -76,6 +84,13 @@ void Navigation::openSeries(const std::string& name, const std::optional<core::I
   if (!name.empty()) goTo({SidebarItem::series, name});
 }
 
+void Navigation::openProfile(const std::string& handle) {
+  const std::string known = model::lookup_handle(handle).value_or("");
+  if (known.empty()) return;
+  if (!library_.clients.social) return openOnWeb({model::ShareTarget::profile, known});
+  push(profilePage(library_, known));
+}
+
 void Navigation::goTo(SidebarItem item) {
   selection = std::move(item);
   path.set({});
@@ -95,6 +110,8 @@ bool Navigation::openLink(const std::string& address) {
   if (const auto link = model::parse_widget_link(address)) {
     if (link->kind == model::WidgetLink::book) openBook(core::Id::parse(link->id));
     if (link->kind == model::WidgetLink::work) openWork(core::Id::parse(link->id), "");
+    if (link->kind == model::WidgetLink::reading_goal && library_.clients.reading) goTo({boardKind});
+    if (link->kind == model::WidgetLink::daily_review && library_.clients.highlights) goTo(dailyReviewItem());
     return true;
   }
   const auto target = model::parse_share_link(address);
@@ -103,6 +120,8 @@ bool Navigation::openLink(const std::string& address) {
     openWork(core::Id::parse(target->id), "");
   else if (target->kind == model::ShareTarget::series && library_.clients.book_page)
     openSeries("", core::Id::parse(target->id));
+  else if (target->kind == model::ShareTarget::profile)
+    openProfile(target->id);
   else
     openOnWeb(*target);
   return true;

@@ -7,9 +7,14 @@ namespace app {
 // The list of all places, in the order of the sidebar. Each is a function in its feature's file, which gives null when
 // the feature is left out.
 #define PLACES(PLACE)      \
+  PLACE(timelinePlace)     \
   PLACE(booksPlace)        \
+  PLACE(boardPlace)        \
   PLACE(suggestionsPlace)  \
   PLACE(collectionsPlace)  \
+  PLACE(devicesPlace)      \
+  PLACE(highlightsPlace)   \
+  PLACE(dailyReviewPlace)  \
   PLACE(smartShelvesPlace) \
   PLACE(seriesPlace)       \
   PLACE(authorsPlace)      \

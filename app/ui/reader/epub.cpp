@@ -24,7 +24,7 @@ std::string optionsOf(const ReaderSettings& settings) {
   const ReaderColours colours = coloursOf(settings.theme);
   Value::Object marks;
   for (const char* name : {"yellow", "green", "blue", "pink", "orange", "purple"})
-    marks[name] = css(highlightColour(name).rgb, highlightOpacity(settings.theme == ReaderTheme::dark, false));
+    marks[name] = css(highlightColour(name).rgb, highlightOpacity(settings.theme == ReaderTheme::dark));
   return json::encode(Value(Value::Object{{"bg", css(colours.background)},
                                           {"fg", css(colours.text)},
                                           {"link", css(colours.link)},

@@ -268,7 +268,7 @@ View PdfPageView::body() const {
                ZStack(TopLeading, {paper,
                                    ForEach(marks,
                                            [&](const Pdf::Painted& painted) {
-                                             const Color colour = highlightTint(painted.mark.colour, false, false);
+                                             const Color colour = highlightTint(painted.mark.colour, false);
                                              return coloured(painted.lines, scale, colour);
                                            }),
                                    coloured(now->pages->boxes(page, selected), scale, Color::hex(0x3B82F6, 0.3))})

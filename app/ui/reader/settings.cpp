@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <charconv>
 
-#include "core/base/text.h"
-
 namespace app {
 
 static constexpr double steps[] = {0.8, 0.9, 1.0, 1.1, 1.25, 1.4, 1.6, 1.8, 2.1, 2.5};
@@ -56,29 +54,6 @@ void ReaderSettings::save(Preferences& preferences) const {
   preferences.set("reader.theme", std::string(themes[int(theme)].id));
   char text[32];  // the same in every language
   preferences.set("reader.fontScale", {text, std::to_chars(text, std::end(text), fontScale).ptr});
-}
-
-const std::vector<HighlightColour> offeredHighlightColours = {
-    {"yellow", 0xF2C94C}, {"green", 0x7CC47F}, {"blue", 0x6FA8DC}, {"pink", 0xEE8FB5}, {"orange", 0xF2994A}};
-
-std::string HighlightColour::title() const {
-  std::string title(name);
-  title[0] = char(title[0] - 'a' + 'A');
-  return title;
-}
-
-HighlightColour highlightColour(std::string_view name) {
-  const std::string wanted = core::lower(name);
-  if (wanted == "purple") return {"purple", 0xB39DDB};
-  const auto known =
-      std::ranges::find(offeredHighlightColours, wanted == "red" ? "pink" : wanted, &HighlightColour::name);
-  return known == offeredHighlightColours.end() ? offeredHighlightColours.front() : *known;
-}
-
-double highlightOpacity(bool dark, bool in_list) { return in_list ? (dark ? 0.30 : 0.38) : (dark ? 0.38 : 0.45); }
-
-Color highlightTint(std::string_view name, bool dark, bool in_list) {
-  return Color::hex(highlightColour(name).rgb, highlightOpacity(dark, in_list));
 }
 
 }  // namespace app

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "app/ui/design/highlight_colours.h"
 #include "app/ui/design/surroundings.h"
 #include "app/ui/design/tokens.h"
 
@@ -41,16 +42,5 @@ struct PdfZoom {
   void grow();
   void shrink();
 };
-
-// Highlights in five colours are offered; purple and red of other programs are drawn too.
-struct HighlightColour {
-  std::string_view name;
-  std::uint32_t rgb = 0;
-  std::string title() const;  // "Yellow"
-};
-extern const std::vector<HighlightColour> offeredHighlightColours;
-HighlightColour highlightColour(std::string_view name);  // in any letter case; yellow for an unknown one
-double highlightOpacity(bool dark, bool in_list);
-Color highlightTint(std::string_view name, bool dark, bool in_list);
 
 }  // namespace app

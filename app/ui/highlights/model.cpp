@@ -1,0 +1,405 @@
+#include "app/ui/highlights/model.h"
+
+#include <algorithm>
+#include <random>
+
+#include "app/ui/book/enrichment.h"
+#include "app/ui/design/texts.h"
+#include "app/ui/library/leave_question.h"
+#include "core/base/text.h"
+
+namespace app {
+
+using core::Id;
+using core::Result;
+using model::Highlight;
+
+static constexpr std::uint32_t most_books = 200, most_tags = 50;  // of the summary
+
+std::optional<Id> HighlightScope::bookId() const {
+  return kind == book ? std::optional(Id::parse(name)) : std::nullopt;
+}
+
+// For a Refresh whose answer is one property.
+template <class T>
+static auto into(Prop<T>& value, HighlightsModel& model) {
+  return [&value, &model](auto answer) { answer ? value.set(std::move(*answer)) : model.failed(answer.error()); };
+}
+
+HighlightsModel::HighlightsModel(LibraryModel& library)
+    : library(library),
+      client(*library.clients.highlights),
+      list_(
+          [this]() -> core::Call<Highlights> {
+            if (watchers_ > 0) return client.highlights(query());
+            return Result<Highlights>(std::unexpect, core::CoreError::cancelled());
+          },
+          [this](Result<Highlights> found) {
+            isListed = true;
+            found ? setItems(std::move(*found)) : failed(found.error());
+            if (!selected()) selectedID = "";
+          }),
+      counts_([this] { return client.highlightCounts(); }, into(counts, *this)),
+      tags_([this] { return client.highlightTags(); }, into(tags, *this)),
+      summary_([this] { return client.highlightSummary(most_books, most_tags); }, into(summary, *this)) {
+  scope.react([this] {
+    selectedID = "";
+    isListed = false;
+    setItems({});
+    list();
+  });
+  search.react([this] { list(); });
+  notesOnly.react([this] { list(); });
+  colour.react([this] { list(); });
+  adding.react([this] {
+    draft = Draft{.book = scope.peek().bookId()};
+    addError = "";
+  });
+}
+
+// --- The list
+
+model::HighlightQuery HighlightsModel::query() const {
+  const HighlightScope& of = scope.peek();
+  return {.order = order.peek(),
+          .shuffle_seed = seed_,
+          .book_id = of.bookId(),
+          .tag = of.kind == HighlightScope::tag ? std::optional(of.name) : std::nullopt,
+          .search = search.peek(),
+          .colour = colour.peek(),
+          .favourites_only = of.kind == HighlightScope::favourites,
+          .unmatched_only = of.kind == HighlightScope::unmatched,
+          .has_note = notesOnly.peek() ? std::optional(true) : std::nullopt};
+}
+
+// An answer that is on its way is not used. It is waited for, since the core reads one long list at a time.
+void HighlightsModel::list() {
+  if (!is_batching_ && watchers_ > 0) list_.changing()();
+}
+
+void HighlightsModel::setItems(Highlights found) {
+  items.edit([&](Highlights& now) { now.swap(found); });
+  if (found.size() > 2'000) freeing_.run({}, [old = std::move(found)](const core::Stop&) mutable { old = {}; });
+}
+
+Action HighlightsModel::watch() {
+  if (++watchers_ == 1) list();
+  return [this] { --watchers_; };
+}
+
+void HighlightsModel::show(HighlightScope wanted) {
+  is_batching_ = true;
+  scope = std::move(wanted);
+  notesOnly = false;
+  colour = std::nullopt;
+  order = Order::automatic;
+  is_batching_ = false;
+  list();
+}
+
+void HighlightsModel::show(Lens lens) {
+  is_batching_ = true;
+  scope = HighlightScope{};
+  colour = std::nullopt;
+  notesOnly = lens == Lens::withNotes;
+  setOrder(lens == Lens::shuffle ? Order::shuffled : Order::automatic);
+  is_batching_ = false;
+  list();
+}
+
+void HighlightsModel::setOrder(Order wanted) {
+  if (wanted == Order::shuffled)
+    seed_ = std::max(std::random_device()(), 1u);
+  else if (wanted == order.peek())
+    return;
+  order = wanted;
+  list();
+}
+
+const Highlight* HighlightsModel::find(const Id& id) const {
+  if (!id) return nullptr;
+  const Highlights& all = items;
+  if (found_last_ >= all.size() || all[found_last_].id != id)
+    found_last_ = std::size_t(std::ranges::find(all, id, &Highlight::id) - all.begin());
+  return found_last_ < all.size() ? &all[found_last_] : nullptr;
+}
+
+bool HighlightsModel::isBookOrder() const {
+  if (!core::trim(*search).empty()) return false;
+  return order == Order::location || (order == Order::automatic && scope->kind == HighlightScope::book);
+}
+
+std::string HighlightsModel::orderLabel() const {
+  if (order == Order::shuffled) return "shuffled";
+  if (order == Order::automatic && !core::trim(*search).empty()) return "best match";
+  return order == Order::location || isBookOrder() ? "by location" : "newest first";
+}
+
+std::string HighlightsModel::title() const {
+  switch (scope->kind) {
+    case HighlightScope::tag: return "#" + scope->name;
+    case HighlightScope::favourites: return "Favourites";
+    case HighlightScope::unmatched: return "Not Linked to a Book";
+    case HighlightScope::all: return notesOnly ? "With Notes" : order == Order::shuffled ? "Shuffle" : "All Highlights";
+    case HighlightScope::book: break;
+  }
+  if (const auto title = bookTitle(*scope->bookId())) return *title;
+  const auto known = std::ranges::find(summary->books, scope->bookId(), &model::HighlightBookStats::book_id);
+  return known == summary->books.end() ? "Highlights" : known->title;
+}
+
+std::vector<HighlightsModel::ChapterGroup> HighlightsModel::chapterGroups() const {
+  const Highlights& all = items;
+  if (!all.empty() && !isBookOrder()) return {{std::nullopt, 0, all.size()}};
+  static const std::optional<std::string> none;
+  std::vector<ChapterGroup> groups;
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    const auto& chapter = all[i].location ? all[i].location->chapter : none;
+    if (groups.empty() || groups.back().chapter != chapter) groups.push_back({chapter, i});
+    ++groups.back().count;
+  }
+  return groups;
+}
+
+// --- Beside the list
+
+void HighlightsModel::reload() {
+  if (!library.account.isReady()) return;
+  version = version.peek() + 1;
+  if (watchers_ > 0) list_.run();
+  counts_.run(), tags_.run(), summary_.run();
+}
+
+std::optional<std::string> HighlightsModel::reviewLabel() const {
+  const model::HighlightReviewStats& review = summary->review;
+  if (review.total == 0) return {};
+  const std::string total = std::to_string(review.total);
+  return review.done ? std::to_string(review.done) + " of " + total + " done" : total + " today";
+}
+
+void HighlightsModel::changed() {
+  reload();
+  library.browse.reload(Browse::marks | Browse::pending);
+}
+
+void HighlightsModel::failed(const core::CoreError& error) {
+  if (error.category == core::ErrorCategory::unauthenticated) return library.account.presentError(error);
+  if (!error.is_cancelled) lastError = error;
+}
+
+// --- What a highlight is of
+
+static Result<model::BookSummary> lookUp(LibraryModel& library, const Id& book) {
+  static_cast<void>(*library.get<LibraryChanges>().count);  // who shows it asks again then
+  return library.clients.core->book(book);
+}
+
+std::optional<std::string> HighlightsModel::bookTitle(const Id& id) const {
+  const auto book = lookUp(library, id);
+  return book ? std::optional(displayTitle(*book)) : std::nullopt;
+}
+
+HighlightsModel::Source HighlightsModel::sourceOf(const Highlight& highlight) const {
+  Source source{highlight.source_title.value_or("Unknown book"), highlight.source_authors};
+  if (!highlight.book_id) return source;
+  const auto book = lookUp(library, *highlight.book_id);
+  if (!book) return source;
+  source.title = displayTitle(*book);
+  if (!book->metadata.authors.empty()) source.authors.clear();
+  for (const model::Author& author : book->metadata.authors) source.authors.push_back(author.name);
+  return source;
+}
+
+std::string HighlightsModel::copyText(const Highlight& highlight) const {
+  const std::string authors = core::joined(highlight.source_authors);
+  return (highlight.text.empty() ? highlight.note.value_or("") : "“" + highlight.text + "”") + "\n— " +
+         sourceOf(highlight).title + (authors.empty() ? "" : " · " + authors);
+}
+
+// --- Changes
+
+std::optional<Highlight> HighlightsModel::current(const Id& id) const {
+  if (const Highlight* listed = find(id)) return *listed;
+  const auto stored = client.highlight(id);
+  return stored ? std::optional(*stored) : std::nullopt;
+}
+
+void HighlightsModel::change(const Id& id, const std::function<void(Highlight&)>& how) {
+  if (const Highlight* listed = find(id))
+    items.edit([&](Highlights& all) { how(all[std::size_t(listed - all.data())]); });
+}
+
+void HighlightsModel::apply(core::Call<Highlight> call, std::function<void(const Result<Highlight>&)> ended) {
+  ++edits_;
+  job_.run(std::move(call), [this, ended, listAgain = list_.changing()](const Result<Highlight>& answer) {
+    --edits_;
+    if (answer)
+      change(answer->id, [&](Highlight& listed) {
+        const Highlight wished = std::exchange(listed, *answer);
+        if (edits_ > 0) listed.favourite = wished.favourite, listed.tags = wished.tags;
+      });
+    if (ended)
+      ended(answer);
+    else if (!answer)
+      failed(answer.error());
+    if (answer) changed();
+    listAgain();
+    goOnLeaving();
+  });
+}
+
+// Stars and tags show at once, so that a quick second change builds on the first.
+void HighlightsModel::toggleFavourite(const Id& id) {
+  const Highlight* listed = find(id);
+  if (!listed) return;
+  const bool favourite = !listed->favourite;
+  change(id, [&](Highlight& highlight) { highlight.favourite = favourite; });
+  apply(client.setHighlightFavourite(id, favourite));
+}
+
+void HighlightsModel::setTags(const Id& id, const std::vector<std::string>& wanted) {
+  change(id, [&](Highlight& highlight) { highlight.tags = wanted; });
+  apply(client.setHighlightTags(id, wanted));
+}
+
+void HighlightsModel::addTag(const Id& id, std::string_view typed) {
+  std::string_view tag = core::trim(typed);
+  while (tag.starts_with('#')) tag.remove_prefix(1);
+  while (tag.ends_with('#')) tag.remove_suffix(1);
+  auto highlight = current(id);
+  if (tag.empty() || !highlight || std::ranges::count(highlight->tags, tag)) return;
+  highlight->tags.emplace_back(tag);
+  setTags(id, highlight->tags);
+}
+
+void HighlightsModel::removeTag(const Id& id, const std::string& tag) {
+  auto highlight = current(id);
+  if (!highlight) return;
+  std::erase(highlight->tags, tag);
+  setTags(id, highlight->tags);
+}
+
+void HighlightsModel::setInReview(const Id& id, bool include) { apply(client.setHighlightInReview(id, include)); }
+
+void HighlightsModel::link(const Id& id, const std::optional<Id>& book) {
+  apply(client.linkHighlight(id, book));
+  linking = std::nullopt;
+}
+
+void HighlightsModel::remove(const Id& id) {
+  if (!removing_.insert(id).second) return;
+  saveNote(id);  // "Undo" brings it back with that
+  const auto ended = [this, id, listAgain = list_.changing()](const core::CoreError* error) {
+    removing_.erase(id);
+    if (error) {
+      failed(*error);
+    } else {
+      discardNote(id);
+      if (selectedID.peek() == id.text()) selectedID = "";
+      items.edit([&](Highlights& all) { std::erase_if(all, [&](const Highlight& each) { return each.id == id; }); });
+      changed();
+    }
+    listAgain();
+  };
+  if (!canUndo())
+    return job_.run(client.deleteHighlight(id),
+                    [ended](const Result<void>& done) { ended(done ? nullptr : &done.error()); });
+  job_.run(library.clients.undo->deleteHighlightUndoable(id, library.toasts.isAssistive()),
+           [this, ended](const Result<model::UndoToast>& toast) {
+             if (toast) library.toasts.show(*toast, {.restore = [this](const auto&) { changed(); }});
+             ended(toast ? nullptr : &toast.error());
+           });
+}
+
+// --- Notes
+
+std::string HighlightsModel::noteOf(const Highlight& highlight) const {
+  const auto typed = typed_->find(highlight.id);
+  return typed != typed_->end() ? typed->second : highlight.note.value_or("");
+}
+
+Binding<std::string> HighlightsModel::note(const Highlight& highlight) {
+  return {
+      [this, highlight] { return noteOf(highlight); },
+      [this, id = highlight.id](std::string text) { typed_.edit([&](auto& notes) { notes[id] = std::move(text); }); }};
+}
+
+void HighlightsModel::discardNote(const Id& id) {
+  typed_.edit([&](auto& notes) { notes.erase(id); });
+}
+
+void HighlightsModel::saveNote(const Id& id, NoteSaved saved) {
+  const auto typed = typed_.peek().find(id);
+  if (typed == typed_.peek().end()) return saved ? saved(client.highlight(id)) : void();
+  const std::string text = typed->second;
+  if (const auto sent = sent_.find(id); !saved && sent != sent_.end() && sent->second == text) return;
+  sent_[id] = text;
+  const std::string trimmed(core::trim(text));
+  const auto ended = [this, id, text, saved](const Result<Highlight>& answer) {
+    const auto holds = [&](const std::map<Id, std::string>& notes) {
+      return notes.contains(id) && notes.at(id) == text;
+    };
+    if (holds(sent_)) {  // else a newer one is on its way
+      sent_.erase(id);
+      if (answer && holds(typed_.peek())) discardNote(id);
+    }
+    if (saved)
+      saved(answer);
+    else if (!answer && !leaving_)
+      failed(answer.error());
+  };
+  apply(client.setHighlightNote(id, trimmed.empty() ? std::nullopt : std::optional(trimmed)), ended);
+}
+
+// --- Adding
+
+bool HighlightsModel::Draft::isBlank() const { return core::trim(text).empty() && core::trim(note).empty(); }
+
+void HighlightsModel::add() {
+  const Draft sent = draft.peek();
+  if (isAdding.peek() || sent.isBlank()) return;
+  isAdding = true;
+  addError = "";
+  apply(client.createHighlight({sent.book, sent.text, sent.note.empty() ? std::nullopt : std::optional(sent.note)}),
+        [this, sent](const Result<Highlight>& made) {
+          isAdding = false;
+          if (!made) return addError.set(firstIssue(made.error()));
+          if (draft.peek() == sent) adding = false;
+          selectedID = made->id.text();
+        });
+}
+
+// --- Leaving
+
+void HighlightsModel::save(const std::function<void(bool)>& then) {
+  if (is_asking_) library.get<LeaveQuestion>().answer(false);
+  if (const auto earlier = std::exchange(leaving_, then)) earlier(false);
+  for (const auto& [id, text] : typed_.peek()) saveNote(id);
+  add();
+  goOnLeaving();
+}
+
+// One text at a time: the reader gives up only what was shown.
+void HighlightsModel::goOnLeaving() {
+  if (!leaving_ || edits_ > 0 || is_asking_) return;
+  const auto ask = [this](const std::string& text, Action discard) {
+    is_asking_ = true;
+    library.get<LeaveQuestion>().ask(
+        "What you wrote to a highlight can't be saved yet:\n\n“" + std::string(core::cut(text, 200)) + "”",
+        [this, discard](bool discards) {
+          is_asking_ = false;
+          if (!discards) return std::exchange(leaving_, {})(false);
+          discard();
+          goOnLeaving();
+        });
+  };
+  if (!typed_.peek().empty()) {
+    const auto& [id, note] = *typed_.peek().begin();
+    return ask(note, [this, id = id] { discardNote(id); });
+  }
+  if (const Draft& rest = draft.peek(); !rest.isBlank())
+    return ask(rest.text.empty() ? rest.note : rest.text, [this] { adding = false; });
+  std::exchange(leaving_, {})(true);
+}
+
+}  // namespace app

@@ -1,0 +1,102 @@
+#include "app/ui/highlights/review_model.h"
+
+#include <algorithm>
+
+#include "app/ui/design/texts.h"
+
+namespace app {
+
+using core::Result;
+using model::Highlight;
+
+ReviewModel::ReviewModel(LibraryModel& library)
+    : highlights(library.get<HighlightsModel>()), dailySize(highlights.client.dailyReviewSize()) {}
+
+std::string ReviewModel::finishedTitle() const { return *total ? "That’s today’s review" : "Nothing to review today"; }
+
+std::string ReviewModel::finishedDetail() const {
+  if (*total == 0) return "New highlights and ones due again show up here.";
+  return "You reviewed " + counted(*total, "highlight") + " today. More come back tomorrow.";
+}
+
+void ReviewModel::start() {
+  starts_again_ = std::exchange(is_busy_, true);
+  if (starts_again_) return;
+  job_.run(highlights.client.reviewSession(), [this](Result<model::ReviewSession> session) {
+    isLoaded = true;
+    if (session) {
+      items = std::move(session->items);
+      doneBefore = session->done, total = session->total, index = 0;
+    } else {
+      highlights.failed(session.error());
+    }
+    rest();
+  });
+}
+
+void ReviewModel::rest() {
+  is_busy_ = false;
+  if (starts_again_) start();
+}
+
+void ReviewModel::choose(model::ReviewChoice choice) {
+  if (!current() || std::exchange(is_busy_, true)) return;
+  job_.run(highlights.client.chooseReview(current()->id, choice), [this](const Result<Highlight>& chosen) {
+    if (chosen) index = index.peek() + 1;
+    chosen ? highlights.changed() : highlights.failed(chosen.error());
+    rest();
+  });
+}
+
+void ReviewModel::skip() {
+  if (current() && !is_busy_) index = index.peek() + 1;
+}
+
+void ReviewModel::replace(const Highlight& changed) {
+  items.edit([&](std::vector<Highlight>& all) {
+    if (const auto found = std::ranges::find(all, changed.id, &Highlight::id); found != all.end()) *found = changed;
+  });
+}
+
+void ReviewModel::toggleFavourite() {
+  if (!current()) return;
+  job_.run(highlights.client.setHighlightFavourite(current()->id, !current()->favourite),
+           [this](const Result<Highlight>& changed) {
+             if (!changed) return highlights.failed(changed.error());
+             replace(*changed);
+             highlights.changed();
+           });
+}
+
+void ReviewModel::setDailySize(std::uint32_t size) {
+  job_.run(highlights.client.setDailyReviewSize(size), [this](const Result<std::uint32_t>& stored) {
+    if (!stored) return highlights.failed(stored.error());
+    dailySize = *stored;
+    start();
+    highlights.reload();
+  });
+}
+
+// --- The note
+
+void ReviewModel::saveNote() {
+  if (!editingNote.peek() || isSavingNote.peek()) return;
+  isSavingNote = true;
+  noteError = "";
+  highlights.saveNote(editingNote.peek()->id, [this](const Result<Highlight>& saved) {
+    isSavingNote = false;
+    if (!saved) return noteError.set(firstIssue(saved.error()));
+    replace(*saved);
+    if (!editingNote.peek() || editingNote.peek()->id != saved->id) return;
+    editingNote = *saved;
+    if (highlights.noteOf(*saved) == saved->note.value_or("")) closeNote();  // unless the typing went on
+  });
+}
+
+void ReviewModel::closeNote() {
+  if (editingNote.peek()) highlights.discardNote(editingNote.peek()->id);
+  editingNote = std::nullopt;
+  noteError = "";
+}
+
+}  // namespace app

@@ -1,0 +1,178 @@
+#include "app/ui/highlights/style.h"
+
+#include <unicode/datefmt.h>
+#include <unicode/timezone.h>
+
+#include <cstdlib>
+
+#include "app/ui/design/looks.h"
+#include "core/base/text.h"
+#include "core/base/time.h"
+#include "core/base/words.h"
+
+namespace app {
+
+using model::Highlight;
+
+// --- Texts
+
+std::string dotted(std::vector<std::string> parts) {
+  std::erase(parts, "");
+  return core::joined(parts, " · ");
+}
+
+std::string colourDisplayName(const std::optional<std::string>& colour) {
+  if (!colour || colour->empty()) return "Yellow";
+  const std::string_view first = core::cut(*colour, 1);
+  return core::upper(first) + colour->substr(first.size());
+}
+
+std::string highlightPlace(const Highlight& highlight) {
+  return highlight.location ? model::place_label(*highlight.location) : "";
+}
+
+std::string highlightChapter(const Highlight& highlight) {
+  return highlight.location ? highlight.location->chapter.value_or("") : "";
+}
+
+std::string highlightMetaLine(const Highlight& highlight, const DateFrame& frame, bool includeDate) {
+  std::vector<std::string> parts{highlightPlace(highlight),
+                                 includeDate ? highlightDateLabel(highlight.highlighted_at, frame) : "",
+                                 highlight.note.value_or("").empty() ? "" : "note"};
+  for (const std::string& tag : highlight.tags) parts.push_back("#" + tag);
+  return dotted(std::move(parts));
+}
+
+// --- Dates
+
+DateFrame DateFrame::of(const HighlightsModel& model) {
+  return {qvlNow.get().value_or(std::int64_t(model.library.surroundings.clock.unix_ms())), qvlDeviceZone};
+}
+
+static std::unique_ptr<icu::TimeZone> zoneOf(const DateFrame& frame) {
+  return std::unique_ptr<icu::TimeZone>(frame.zone.empty() ? icu::TimeZone::createDefault()
+                                                           : icu::TimeZone::createTimeZone(frame.zone.c_str()));
+}
+
+static core::Day dayAt(std::int64_t ms, const icu::TimeZone& zone) {
+  std::int32_t usual = 0, summer = 0;
+  UErrorCode error = U_ZERO_ERROR;
+  zone.getOffset(double(ms), false, usual, summer, error);
+  return core::Day(std::chrono::floor<std::chrono::days>(std::chrono::milliseconds(ms + usual + summer)));
+}
+
+// English words in the order that the reader's country is used to.
+static icu::DateFormat* dateFormat(const char* fields) {
+  UErrorCode error = U_ZERO_ERROR;
+  return icu::DateFormat::createInstanceForSkeleton(fields, {"en", icu::Locale::getDefault().getCountry()}, error);
+}
+
+std::string highlightDateLabel(const std::optional<std::string>& time, const DateFrame& frame) {
+  const auto ms = core::parse_time(time.value_or(""));
+  if (!ms) return {};
+  const auto zone = zoneOf(frame);
+  const auto year = [&](std::int64_t at) { return std::chrono::year_month_day(dayAt(at, *zone)).year(); };
+  static icu::DateFormat *const day = dateFormat("MMMd"), *const with_year = dateFormat("yMMMd");  // slow to make
+  icu::DateFormat* const format = year(std::int64_t(*ms)) == year(frame.now) ? day : with_year;
+  if (!format) return {};
+  format->setTimeZone(*zone);
+  icu::UnicodeString text;
+  std::string label;
+  return format->format(double(*ms), text).toUTF8String(label);
+}
+
+std::string highlightRelativeDate(const std::optional<std::string>& time, const DateFrame& frame) {
+  const auto ms = core::parse_time(time.value_or(""));
+  if (!ms) return {};
+  const auto zone = zoneOf(frame);
+  const long days = (dayAt(std::int64_t(*ms), *zone) - dayAt(frame.now, *zone)).count();
+  if (std::abs(days) <= 1) return days == 0 ? "today" : days > 0 ? "tomorrow" : "yesterday";
+  constexpr std::pair<long, const char*> units[] = {{365, "year"}, {30, "month"}, {7, "week"}, {1, "day"}};
+  const auto& [length, unit] =
+      *std::ranges::find_if(units, [&](const auto& each) { return each.first <= std::abs(days); });
+  const std::string span = core::counted(std::uint64_t(std::abs(days) / length), unit);
+  return days > 0 ? "in " + span : span + " ago";
+}
+
+// --- Views
+
+View HighlightPassage(const Highlight& highlight, TextStyle style, Weight weight, int lines) {
+  const View text =
+      highlight.text.empty()
+          ? Text(highlight.note.value_or(""))
+          : Text({Run{.text = highlight.text, .background = highlightFill(highlight.colour.value_or(""))}})
+                .value(colourDisplayName(highlight.colour) + " highlight");
+  return text.serif(style, weight).color(QvlColor::ink).lines(lines).fixed(false, true).fillWidth(Leading);
+}
+
+View HighlightEyebrow(const std::string& text, Color color) {
+  return Text(core::upper(text)).font(Caption, Weight::semibold).tracking(0.8).color(color).lines(1).heading();
+}
+
+View HighlightNoteBox(const std::string& note) {
+  return HStack({.gap = 8, .align = Baseline}, {Icon("pencil").color(QvlColor::accent).silent(),
+                                                Text(note).color(QvlColor::ink).fixed(false, true).fillWidth(Leading)})
+      .font(Callout)
+      .padding(12)
+      .with(qvlFill(QvlColor::well, rounded(10)))
+      .combine()
+      .label("Note: " + note);
+}
+
+View HighlightRail(double gap, Views views) {
+  const View row = HStack({.gap = gap}, std::move(views));
+  if (qvlStatic) return row.fixed().limit({.min_w = 0, .max_w = Unbounded, .align = Leading}).clip();
+  return Scroll(Axis::horizontal, row, {.bars = false, .edgeButtons = true});
+}
+
+View HighlightCover(const Highlight& highlight, const HighlightsModel::Source& source, double width) {
+  return View(BookCover{.book = highlight.book_id,
+                        .title = source.title,
+                        .author = source.authors.empty() ? std::nullopt : std::optional(source.authors.front()),
+                        .width = width,
+                        .showsTitle = false})
+      .frame(width)
+      .silent();
+}
+
+static View chip(const View& content, const std::string& spoken, bool selected, Action press) {
+  return Button(content.font(Subheadline, Weight::medium)
+                    .lines(1)
+                    .color(selected ? QvlColor::paper : QvlColor::ink)
+                    .fixed()
+                    .padding(Horizontal, 12)
+                    .padding(Vertical, 6)
+                    .background(selected ? QvlColor::ink : QvlColor::ink.opacity(0.07), QvlShape::capsule),
+                std::move(press))
+      .buttonLook(PlainButton)
+      .label(spoken)
+      .selected(selected);
+}
+
+View HighlightFilterChips::body() const {
+  const bool favourites = model.scope->kind == HighlightScope::favourites;
+  const auto clear = [this, favourites] {
+    model.notesOnly = false;
+    model.colour = std::nullopt;
+    if (favourites) model.scope = HighlightScope{};
+  };
+  const auto star = [this, favourites] {
+    model.scope = HighlightScope{favourites ? HighlightScope::all : HighlightScope::favourites};
+  };
+  const auto colour = [this](const model::Facet& facet) {
+    const bool chosen = model.colour == facet.name;
+    const std::string name = colourDisplayName(facet.name);
+    const View dot = Filled(circle(), Color::hex(highlightColour(facet.name).rgb)).frame(8, 8).silent();
+    return chip(HStack({.gap = 5}, {dot, Text(name)}), name + " highlights", chosen,
+                [this, next = chosen ? std::nullopt : std::optional(facet.name)] { model.colour = next; })
+        .id(facet.name);
+  };
+  return HighlightRail(8, {chip("All", "All highlights", !model.notesOnly && !*model.colour && !favourites, clear),
+                           If(showsFavourites,
+                              [&] { return chip(Icon("star.fill", IconSize::small), "Favourites", favourites, star); }),
+                           chip("Notes", "With notes", model.notesOnly, [this] { model.notesOnly = !model.notesOnly; }),
+                           ForEach(model.summary->colours, colour)})
+      .tag("highlight-filters");
+}
+
+}  // namespace app

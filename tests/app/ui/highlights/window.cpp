@@ -1,0 +1,209 @@
+#include "app/ui/highlights/files.h"
+#include "app/ui/highlights/review_model.h"
+#include "core/base/files.h"
+#include "tests/app/ui/highlights/marked.h"
+#include "tests/support/folder.h"
+
+namespace app {
+namespace {
+
+struct HighlightsWindow : Marked {
+  Probe page{LibraryWindow{root}, {1400, 1000}};
+  HighlightFiles& files = library.get<HighlightFiles>();
+  const support::Folder folder;
+
+  void rest() { settle(page); }
+  void go(SidebarItem item) { library.navigation.goTo(std::move(item)), rest(); }
+  void select(int number) { model.selectedID = mark(number).text(), rest(); }
+  void import(const std::string& name) {
+    computer.desktop.files = {folder / name};
+    page.press("Import File…");
+  }
+  std::string alert() {
+    loop.until([&] { return bool(model.lastError); });
+    rest();
+    const std::string text = page.sheet().text();
+    page.sheet().press("OK");
+    return text;
+  }
+  HighlightsWindow() { go(highlightsItem({})); }
+};
+
+}  // namespace
+
+TEST_F(HighlightsWindow, ANoteIsStoredWhenItsDetailGoesOrComesBackWithIt) {
+  select(1);
+  page.type("highlight-note", " First ");
+  select(2);
+  EXPECT_EQ(stored[0].note, "First");
+
+  fakes.library.errors["setHighlightNote"] = full;
+  page.type("highlight-note", "Second");
+  select(1);
+  EXPECT_TRUE(alert().contains(full.message));
+  select(2);
+  EXPECT_EQ(page.find("highlight-note").value, "Second");
+
+  root.signOut();
+  rest();
+  EXPECT_TRUE(page.sheet().text().contains("“Second”"));
+  page.sheet().press("Keep Editing");
+  rest();
+  ASSERT_TRUE(root.shownLibrary());
+  fakes.library.errors.clear();
+  root.signOut();
+  rest();
+  EXPECT_FALSE(root.shownLibrary());
+  EXPECT_EQ(stored[1].note, "Second");
+}
+
+TEST_F(HighlightsWindow, TheAddSheetClosesOnlyWhenItsHighlightIsStored) {
+  go(highlightsItem({HighlightScope::book, book(2)}));
+  fakes.library.errors["createHighlight"] = full;
+  page.press("Add Highlight").sheet().type("Quote", "By hand").press("Add");
+  rest();
+  EXPECT_TRUE(page.sheet().text().contains(full.message));
+  fakes.library.errors.clear();
+  page.sheet().press("Add");
+  model.add();
+  rest();
+  EXPECT_FALSE(page.hasSheet());
+  ASSERT_EQ(stored.size(), 6u);
+  EXPECT_EQ(stored[5].book_id, fakes::id(2));
+  EXPECT_EQ(page.find("highlight-passage").label, "By hand");
+}
+
+TEST_F(HighlightsWindow, OneIsLinkedDeletedAndBroughtBack) {
+  select(5);
+  page.press("Link to Book…").sheet().type("Search your library", "winter");
+  rest();
+  page.sheet().press("Winter Light, Ann Lee, Bo Berg");
+  rest();
+  EXPECT_EQ(stored[4].book_id, fakes::id(2));
+  EXPECT_FALSE(page.has("Not Linked"));
+
+  page.press("highlights-list");
+  select(5);
+  page.key("Delete");
+  rest();
+  EXPECT_TRUE(page.has("Select a highlight"));
+  page.press("Undo");
+  rest();
+  EXPECT_EQ(model.items->size(), 5u);
+}
+
+TEST_F(HighlightsWindow, ABadFileGetsItsSentenceAndNoRequest) {
+  core::write_file(folder / "empty.csv", "");
+  core::write_file(folder / "large.csv", "");
+  resize_file(folder / "large.csv", 1ull << 36);
+  for (const auto& [name, words] : {std::pair{"empty.csv", "The file is empty."},
+                                    {"large.csv", "larger than 10 MB"},
+                                    {"gone.csv", "“gone.csv” couldn't be read: No such file"}}) {
+    import(name);
+    EXPECT_TRUE(alert().contains(words)) << name;
+  }
+  EXPECT_EQ(fakes.library.asked("startHighlightImport"), 0);
+
+  computer.desktop.files = {folder / "no folder/out.md"};
+  page.menu("Export").press("CSV");
+  EXPECT_TRUE(alert().contains("“out.md” couldn't be saved"));
+}
+
+TEST_F(HighlightsWindow, AnExportDuringAnImportEndsNeither) {
+  core::write_file(folder / "in.csv", "brought");
+  fakes.library.hold("waitForHighlightImport");
+  import("in.csv");
+  loop.until([&] { return fakes.library.asked("waitForHighlightImport") == 1; });
+  computer.desktop.files = {folder / "out.md"};
+  page.menu("Export").press("Markdown (Obsidian)");
+  loop.run_steps();
+  files.importFile(folder / "in.csv");  // the end of the first leaves this one's state alone
+  loop.until([&] { return fakes.library.asked("waitForHighlightImport") == 2; });
+  rest();
+  EXPECT_TRUE(core::read_file(folder / "out.md", 1000).contains("passage 5"));
+  EXPECT_TRUE(files.isImporting);
+  EXPECT_TRUE(page.has("Importing… 1 of 1 rows"));
+  fakes.library.release("waitForHighlightImport");
+  loop.until([&] { return !files.isImporting; });
+  rest();
+  EXPECT_TRUE(page.has("1 new, 0 updated, 0 unchanged · 1 not matched to a book"));
+  EXPECT_EQ(model.items->back().text, "brought");
+}
+
+TEST_F(HighlightsWindow, AfterASignOutNothingComesOfAnImportOrExport) {
+  core::write_file(folder / "in.csv", "brought");
+  for (const char* method : {"startHighlightImport", "exportHighlights"}) fakes.library.hold(method);
+  import("in.csv");
+  loop.until([&] { return fakes.library.asked("startHighlightImport") == 1; });
+  computer.desktop.files = {folder / "out.md"};
+  page.menu("Export").press("JSON");
+  rest();
+  const auto old = root.library.peek();  // as its window may hold it
+  root.signOut();
+  rest();
+  for (const char* method : {"startHighlightImport", "exportHighlights"}) fakes.library.release(method);
+  loop.until([&] { return !files.isImporting && !files.isExporting; });
+  EXPECT_EQ(fakes.library.asked("waitForHighlightImport"), 0);
+  EXPECT_EQ(computer.desktop.files.size(), 1u);
+  EXPECT_FALSE(exists(folder / "out.md"));
+}
+
+TEST_F(HighlightsWindow, TheReviewTakesOneChoiceForACardAndSaysWhatFailed) {
+  library.navigation.openLink("quarrendel://review");
+  rest();
+  page.key("3").key("1");
+  rest();
+  EXPECT_EQ(fakes.highlights.reviewed,
+            (std::map<core::Id, model::ReviewChoice>{{mark(1), model::ReviewChoice::more_often}}));
+
+  fakes.library.errors["chooseReview"] = fakes.library.errors["setHighlightNote"] = full;
+  page.key("2");
+  EXPECT_TRUE(alert().contains(full.message));
+  EXPECT_EQ(page.find("review-progress").label, "2 of 5");
+  page.menu("review-actions").press("Add Note");
+  page.sheet().type("review-note", "Mine").press("Save");
+  rest();
+  EXPECT_TRUE(page.sheet().text().contains(full.message));
+  fakes.library.errors.clear();
+  page.sheet().press("Save");
+  rest();
+  EXPECT_TRUE(page.has("Note: Mine"));
+
+  page.menu("review-actions").press("Skip");
+  for (const char* key : {"1", "2", "4"}) page.key(key), rest();
+  EXPECT_TRUE(page.has("That’s today’s review"));
+  page.press("Check Again");
+  rest();
+  EXPECT_EQ(page.find("review-progress").label, "5 of 5");
+}
+
+TEST_F(HighlightsWindow, TheInspectorAndTheBooksPageLeadToItsHighlights) {
+  library.navigation.revealBook(fakes::id(1));
+  rest();
+  EXPECT_TRUE(page.has("passage 3"));
+  EXPECT_FALSE(page.has("passage 4"));
+  page.press("Show All");
+  rest();
+  EXPECT_EQ(library.navigation.title(), "The Salt Road");
+  EXPECT_EQ(model.items->size(), 4u);
+
+  library.navigation.openBook(fakes::id(1));
+  rest();
+  page.press("Show all 4 highlights");
+  EXPECT_EQ(top(), "");
+}
+
+TEST_F(HighlightsWindow, ALongListBuildsOnlyWhatIsInSight) {
+  for (int i = 0; i < 5000; ++i)
+    stored.push_back({.id = fakes::id(2000 + i),
+                      .book_id = fakes::id(2),
+                      .text = "more",
+                      .location = model::Location{.chapter = std::to_string(i / 2)}});
+  const int before = fakes.library.asked("book");
+  model.setOrder(HighlightsModel::Order::location);
+  rest();
+  EXPECT_EQ(model.items->size(), 5005u);
+  EXPECT_LT(fakes.library.asked("book") - before, 100);
+}
+
+}  // namespace app
