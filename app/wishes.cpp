@@ -16,6 +16,12 @@ const std::any* Wishes::find(const std::string& key, Moment asked) const {
 
 void Wishes::changed() { version_ = version_.peek() + 1; }
 
+void Wishes::accept(Entry& entry, std::any value) {
+  entry.accepted = std::move(value);
+  entry.accepted_at = ++now_;
+  changed();
+}
+
 void Wishes::add(const std::string& key, Wish wish) {
   Entry& entry = entries_[key];
   ++entry.wishes;
@@ -64,13 +70,15 @@ void Wishes::answered(const std::string& key, const core::CoreError* error) {
   const Wish wish = *std::exchange(entry.sent, std::nullopt);
   changed();
   if (!error) {
-    entry.accepted = wish.value;
-    entry.accepted_at = ++now_;
+    accept(entry, wish.value);
+  } else if (error->is_profile_required && profileRequired) {
+    profileRequired();
   } else if (!error->is_cancelled && !entry.next) {  // else the reader wants something else by now
     const Action retry = [this, key, wish, wishes = entry.wishes] {
       if (entries_[key].wishes == wishes) add(key, wish);
     };
-    toasts_.failure(model::optimistic_failure(wish.request.what_, *error), entry.held ? Action() : retry);
+    const bool offers_retry = wish.request.offers_retry_ && !entry.held;
+    toasts_.failure(model::optimistic_failure(wish.request.what_, *error), offers_retry ? retry : Action());
   }
 }
 

@@ -35,10 +35,16 @@ class WishRequest {
   template <class Send>
   WishRequest(std::string what, Send send) : WishRequest(std::move(what), std::move(send), [](const auto&) {}) {}
 
+  WishRequest withoutRetry() && {  // its failure offers none
+    offers_retry_ = false;
+    return std::move(*this);
+  }
+
  private:
   friend class Wishes;
   using Answered = std::function<void(const core::CoreError*, const Action& tell)>;
   std::string what_;
+  bool offers_retry_ = true;
   std::function<void(Job&, const Answered&)> run_;
 };
 
@@ -69,7 +75,25 @@ class Wishes {
     addHeld(key.text, {std::move(value), std::move(request)}, std::move(message));
   }
 
+  // The service holds `value` now, as an answer has told: another than was wished for, or by way of another change.
+  template <class V>
+  void settle(const WishKey<V>& key, std::type_identity_t<V> value) {
+    accept(entries_[key.text], std::move(value));
+  }
+
+  // Whether a wish is held or not answered yet.
+  template <class V>
+  bool isOpen(const WishKey<V>& key) const {
+    return find(key.text, now_);
+  }
+  // Ends the time to undo, so that the next wish follows the removal and does not take its place.
+  template <class V>
+  void sendHeld(const WishKey<V>& key) {
+    release(key.text);
+  }
   void sendAll(Action answered);  // also what is held
+
+  Action profileRequired{};  // in place of the toast, when a wish fails for want of a profile
 
  private:
   struct Wish {
@@ -89,6 +113,7 @@ class Wishes {
   void release(const std::string& key);
   void send(const std::string& key);
   void answered(const std::string& key, const core::CoreError*);
+  void accept(Entry&, std::any value);
   void changed();
 
   ToastCenter& toasts_;

@@ -52,6 +52,7 @@ class Navigator {
   virtual void openWork(const core::Id&, const std::string& title) = 0;
   virtual void openAuthor(const std::string& name, const std::optional<core::Id>& = {}) = 0;
   virtual void openSeries(const std::string& name, const std::optional<core::Id>& = {}) = 0;
+  virtual void openProfile(const std::string& handle) = 0;
   virtual void openReader(const core::Id& book) = 0;
   virtual void revealBook(const core::Id&) = 0;           // in the library, with the inspector
   virtual bool openLink(const std::string& address) = 0;  // false: not one for this program
@@ -79,6 +80,7 @@ class Navigation final : public Navigator {
   void openWork(const core::Id&, const std::string& title) override;
   void openAuthor(const std::string& name, const std::optional<core::Id>&) override;
   void openSeries(const std::string& name, const std::optional<core::Id>&) override;
+  void openProfile(const std::string& handle) override;
   void goTo(SidebarItem);  // closes the open pages, also when it is selected already
   void openReader(const core::Id& book) override;
   void revealBook(const core::Id&) override;

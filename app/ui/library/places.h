@@ -60,7 +60,7 @@ class BookPlace : public Place {
   virtual View empty();  // in place of a list without books, while nothing is searched for
 };
 
-// Those whose features are there, in the order of the sidebar. The first is the whole library.
+// Those whose features are there, in the order of the sidebar.
 std::vector<std::unique_ptr<Place>> makePlaces(LibraryModel&);
 
 }  // namespace app

@@ -1,0 +1,188 @@
+#include "app/ui/social/model.h"
+
+#include "app/ui/library/leave_question.h"
+#include "app/ui/social/profile_form.h"
+#include "app/ui/social/report.h"
+#include "core/interface/social.h"
+#include "core/model/social/optimistic.h"
+
+namespace app {
+
+using model::FollowStatus;
+using model::OptimisticAction;
+
+SocialModel::SocialModel(LibraryModel& library)
+    : library(library),
+      client(*library.clients.social),
+      avatars([this](const std::string& handle, std::uint32_t pixels) { return client.avatarURL(handle, pixels); },
+              [this](std::string address) { return client.avatar(std::move(address)); }, library.surroundings),
+      me_([this] { return client.myProfile(); },
+          [this](core::Result<std::optional<model::MyProfile>> mine) { take(std::move(mine)); }) {
+  library.wishes.profileRequired = [this] { handle(core::CoreError::profile_required()); };
+}
+
+// --- The reader's own profile
+
+std::optional<std::string> SocialModel::myHandle() const { return *me ? std::optional(me->handle) : std::nullopt; }
+
+std::optional<model::ProfileSummary> SocialModel::myProfileSummary() const {
+  if (!*me) return {};
+  return model::ProfileSummary{me->handle, me->display_name};
+}
+
+void SocialModel::reload() {
+  if (meError.peek()) loadMe();  // a sync has ended, so the service may be back
+}
+
+void SocialModel::save(const std::function<void(bool)>& then) {
+  if (!profileForm.peek() || !profileForm.peek()->hasChanges()) return then(true);
+  library.get<LeaveQuestion>().ask("Your reader profile isn't saved yet.", [this, then](bool discards) {
+    if (discards) profileForm = nullptr;
+    then(discards);
+  });
+}
+
+void SocialModel::take(core::Result<std::optional<model::MyProfile>> mine) {
+  const bool opens_form = std::exchange(opens_form_, false);
+  if (!mine && !mine.error().is_profile_required) {
+    const core::CoreError& error = mine.error();
+    const bool is_news = meError.peek() != error && error.category != core::ErrorCategory::unavailable;
+    meError = error;
+    if (opens_form || is_news) handle(error);  // that the service is out of reach, the sync tells
+    return;
+  }
+  setMe(std::move(mine).value_or(std::nullopt));
+  if (opens_form) openProfileForm();
+}
+
+void SocialModel::setMe(std::optional<model::MyProfile> mine) {
+  profileState = mine ? ProfileState::present : ProfileState::missing;
+  me = std::move(mine);
+  meError = std::nullopt;
+}
+
+void SocialModel::editProfile() {
+  if (profileState.peek() != ProfileState::unknown) return openProfileForm();
+  opens_form_ = true;  // an empty form would overwrite the profile that there may be
+  loadMe();
+}
+
+void SocialModel::openProfileForm() {
+  if (!profileForm.peek()) profileForm = std::make_shared<ProfileFormModel>(me.peek());
+}
+
+void SocialModel::saveProfile(const std::shared_ptr<ProfileFormModel>& form) {
+  if (!form->beginSave()) return;
+  const model::ProfileInput sent = form->input();
+  job_.run(client.saveProfile(sent),
+           [this, sent, weak = std::weak_ptr(form), changed = me_.changing()](core::Result<model::MyProfile> saved) {
+             changed();
+             const auto form = weak.lock();
+             if (form) form->isSaving = false;
+             if (!saved) {
+               if (form && !saved.error().issues.empty()) return form->issues.set(saved.error().issues);
+               return handle(saved.error());
+             }
+             setMe(std::move(*saved));
+             // It stays for what was typed meanwhile.
+             if (form && form == profileForm.peek() && form->holds(sent)) profileForm = nullptr;
+           });
+}
+
+bool SocialModel::requireProfile() {
+  if (profileState.peek() != ProfileState::missing) return true;
+  openProfileForm();
+  return false;
+}
+
+// --- Telling the reader
+
+void SocialModel::handle(const core::CoreError& error) {
+  if (error.is_cancelled) return;
+  if (error.is_profile_required) {
+    setMe(std::nullopt);
+    openProfileForm();
+  } else if (error.category == core::ErrorCategory::unauthenticated) {
+    library.account.presentError(error);  // ends the sign-in
+  } else {
+    lastError = error;
+  }
+}
+
+void SocialModel::inform(std::string message) {
+  const std::string id = "social-" + message;
+  library.toasts.info(std::move(message), id);
+}
+
+void SocialModel::report(model::ReportTargetType target, std::string id, std::string subject) {
+  reportForm = std::make_shared<ReportModel>(*this, target, std::move(id), std::move(subject));
+}
+
+// --- Other readers
+
+static std::string called(OptimisticAction action) { return std::string(model::phrase(action)); }
+
+FollowStatus SocialModel::following(const std::string& handle, FollowStatus said, Wishes::Moment asked) const {
+  return isBlocked(handle) ? FollowStatus::none : library.wishes.shown(followKey(handle), said, asked);
+}
+
+bool SocialModel::isBlocked(const std::string& handle) const { return library.wishes.shown(blockKey(handle), false); }
+
+bool SocialModel::hides(const std::string& handle, Wishes::Moment asked) const {
+  return isBlocked(handle) || library.wishes.shown(muteKey(handle), false, asked);
+}
+
+void SocialModel::toggleFollow(const std::string& handle, FollowStatus shown, model::AccountVisibility visibility) {
+  if (followsUnderWay.peek().contains(handle)) return;
+  shown == FollowStatus::none ? follow(handle, visibility) : unfollow(handle);
+}
+
+void SocialModel::follow(const std::string& handle, model::AccountVisibility visibility) {
+  if (!requireProfile()) return;
+  const auto send = [this, handle] {
+    followsUnderWay.edit([&](auto& handles) { handles.insert(handle); });
+    return client.follow(handle);
+  };
+  const auto ended = [this, handle](const core::Result<FollowStatus>& status) {
+    followsUnderWay.edit([&](auto& handles) { handles.erase(handle); });
+    if (!status) return;
+    library.wishes.settle(followKey(handle), *status);
+    related();
+  };
+  library.wishes.want(followKey(handle), model::optimistic_follow(visibility),
+                      {called(OptimisticAction::follow), send, ended});
+}
+
+void SocialModel::unfollow(const std::string& handle) {
+  library.wishes.hold(followKey(handle), FollowStatus::none, "Unfollowed @" + handle,
+                      {"unfollow @" + handle, [this, handle] { return client.unfollow(handle); },
+                       [this](const core::Result<void>& done) {
+                         if (done) related();
+                       }});
+}
+
+void SocialModel::setMuted(const std::string& handle, bool muted) {
+  library.wishes.want(muteKey(handle), muted,
+                      WishRequest(
+                          called(muted ? OptimisticAction::mute : OptimisticAction::unmute),
+                          [this, handle, muted] { return client.setMuted(handle, muted); },
+                          [this](const core::Result<void>& done) {
+                            if (done) related();
+                          })
+                          .withoutRetry());
+}
+
+void SocialModel::setBlocked(const std::string& handle, bool blocked) {
+  const auto ended = [this, handle, blocked](const core::Result<void>& done) {
+    if (!done) return;
+    if (blocked) library.wishes.settle(followKey(handle), FollowStatus::none);
+    related();
+  };
+  library.wishes.want(blockKey(handle), blocked,
+                      WishRequest(
+                          called(blocked ? OptimisticAction::block : OptimisticAction::unblock),
+                          [this, handle, blocked] { return client.setBlocked(handle, blocked); }, ended)
+                          .withoutRetry());
+}
+
+}  // namespace app

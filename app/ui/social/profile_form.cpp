@@ -1,0 +1,64 @@
+#include "app/ui/social/profile_form.h"
+
+#include <algorithm>
+
+#include "app/ui/design/looks.h"
+#include "app/ui/social/form_sheet.h"
+#include "app/ui/social/model.h"
+
+namespace app {
+
+using model::AccountVisibility;
+
+ProfileFormModel::ProfileFormModel(const std::optional<model::MyProfile>& stored) {
+  for (Prop<std::string>* text : {&handle, &displayName, &bio}) text->react([this] { check(); });
+  if (!stored) return;
+  handle = stored->handle, displayName = stored->display_name, bio = stored->bio;
+  accountVisibility = stored->account_visibility;
+  stored_ = input();
+}
+
+bool ProfileFormModel::holds(const model::ProfileInput& other) const {
+  return *handle == other.handle && *displayName == other.display_name && *bio == other.bio &&
+         *accountVisibility == other.account_visibility;
+}
+
+bool ProfileFormModel::hasChanges() const {
+  return stored_ ? !holds(*stored_) : !handle->empty() || !displayName->empty() || !bio->empty();
+}
+
+std::optional<std::string> ProfileFormModel::issue(std::string_view field) const {
+  const auto found = std::ranges::find(*issues, field, &core::FieldIssue::field);
+  return found == issues->end() ? std::nullopt : std::optional(found->message);
+}
+
+bool ProfileFormModel::beginSave() {
+  if (isSaving.peek()) return false;
+  check();
+  isSaving = issues.peek().empty();
+  return isSaving.peek();
+}
+
+View CreateProfileView::body() const {
+  const auto entry = [this](const std::string& name, const char* key, const View& field) {
+    return VStack({.gap = 6, .align = Leading}, {FormField(name, field.label(name)), If(form->issue(key), IssueLabel)});
+  };
+  const View visibility =
+      Picker("Account", form->accountVisibility.bind(),
+             {{AccountVisibility::private_, "Private: approve followers"}, {AccountVisibility::public_, "Public"}});
+  const View intro =
+      Text("Pick a handle and a name so other readers can find your reviews. Your library stays private.")
+          .color(QvlColor::inkSecondary)
+          .fixed(false, true);
+  const View texts =
+      Section({}, {entry("Handle", "handle", Field(form->handle.bind(), {.hint = "ann_reads"}).defaultFocus()),
+                   entry("Display name", "display_name", Field(form->displayName.bind())),
+                   entry("Bio", "bio", Field(form->bio.bind(), {.from = 2, .to = 5}))});
+  const View save =
+      Button("Save", [this] { social.saveProfile(form); }, ButtonRole::standard).disabled(!form->canSave());
+  return FormSheet("Your Reader Profile", {intro, texts, Section({}, {visibility})},
+                   {Button("Not Now", dismiss, ButtonRole::cancel), save})
+      .guardInput(form->hasChanges());
+}
+
+}  // namespace app

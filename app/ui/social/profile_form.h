@@ -1,0 +1,46 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "app/ui/design/tokens.h"
+#include "core/model/social/forms.h"
+#include "core/model/social/people.h"
+
+namespace app {
+
+class SocialModel;
+
+// What the reader types to make or change their profile. SocialModel::saveProfile sends it.
+class ProfileFormModel {
+ public:
+  explicit ProfileFormModel(const std::optional<model::MyProfile>& stored);
+
+  Prop<std::string> handle{}, displayName{}, bio{};  // each change is checked
+  Prop<model::AccountVisibility> accountVisibility{model::AccountVisibility::private_};
+  Prop<std::vector<core::FieldIssue>> issues{};  // none before a text is changed; also those of a refused save
+  Prop<bool> isSaving{false};
+
+  model::ProfileInput input() const { return {*handle, *displayName, *bio, *accountVisibility}; }
+  bool holds(const model::ProfileInput&) const;
+  bool hasChanges() const;
+  bool canSave() const { return !isSaving && model::validate_profile(input()).empty(); }
+  std::optional<std::string> issue(std::string_view field) const;
+  bool beginSave();  // false: there is nothing to send
+
+ private:
+  void check() { issues = model::validate_profile(input()); }
+
+  std::optional<model::ProfileInput> stored_;
+};
+
+// A sheet.
+struct CreateProfileView {
+  SocialModel& social;
+  std::shared_ptr<ProfileFormModel> form;
+  View body() const;
+};
+
+}  // namespace app

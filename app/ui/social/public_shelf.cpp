@@ -1,0 +1,104 @@
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
+#include "app/ui/social/profile_views.h"
+
+namespace app {
+
+static Action reporting(SocialModel& social, const model::CustomShelf& shelf) {
+  return [&social, id = shelf.id.text(), subject = "“" + shelf.name + "”"] {
+    social.report(model::ReportTargetType::shelf, id, subject);
+  };
+}
+
+// --- On a reader's page
+
+static View PublicShelfRow(const model::CustomShelf& shelf) {
+  const char* const symbol = shelf.audience == model::Audience::public_     ? "globe"
+                             : shelf.audience == model::Audience::followers ? "person.2"
+                                                                            : "lock";
+  const View facts = HStack({Text(counted(shelf.work_count, "book")),
+                             Label(std::string(model::audience_label(shelf.audience)), symbol),
+                             If(shelf.moderation_state == model::ModerationState::hidden,
+                                [] { return Label("Hidden by moderators", "eye.slash"); })});
+  return VStack({.gap = 2, .align = Leading},
+                {Text(shelf.name).font(Headline).color(QvlColor::ink),
+                 If(!shelf.description.empty(), [&] { return Text(shelf.description).font(Caption).lines(2); }),
+                 facts.font(Caption2)})
+      .color(QvlColor::inkSecondary)
+      .padding(Vertical, 2);
+}
+
+View ProfileShelvesSection(ProfilePageModel& page, std::function<void(const model::CustomShelf&)> open) {
+  const bool is_mine = *page.page && page.page->profile.relationship.is_self;
+  const auto row = [&](const model::CustomShelf& shelf) {
+    const View button = Button(HStack({PublicShelfRow(shelf).fillWidth(Leading),
+                                       Icon("chevron.right", IconSize::small).color(QvlColor::inkTertiary).silent()}),
+                               [open, shelf] { open(shelf); })
+                            .buttonLook(PlainButton);
+    return (is_mine ? button
+                    : button.contextMenu(Button(Label("Report Shelf…", "flag"), reporting(page.social, shelf))))
+        .padding(Top, 4)
+        .padding(Bottom, 12)
+        .with(qvlRule())
+        .id(shelf.id.text());
+  };
+  const auto latest = page.moreShelves ? std::optional("Latest " + std::to_string(page.shelves->size())) : std::nullopt;
+  return VStack({.gap = 12, .align = Leading}, {PageSectionTitle("Shelves", latest), ForEach(*page.shelves, row)})
+      .limit({.max_w = QvlTokens::readingWidth, .align = Leading});
+}
+
+// --- The shelf
+
+static View workRow(Navigator& navigator, const model::CustomShelfWork& one, const Action& close) {
+  const auto author = one.authors.empty() ? std::nullopt : std::optional(one.authors.front());
+  const View label = HStack(
+      {.gap = 12, .align = Top},
+      {View(BookCover{.work = one.work.id, .title = one.work.title, .author = author, .width = 44}).frame(44).silent(),
+       VStack({.gap = 2, .align = Leading},
+              {Text(one.work.title).serif(Heading).color(QvlColor::ink),
+               If(author,
+                  [&] { return Text(core::listed(one.authors)).font(Subheadline).color(QvlColor::inkSecondary); })})
+           .fillWidth(Leading)});
+  return Button(label,
+                [&navigator, close, work = one.work] {
+                  close();
+                  navigator.openWork(work.id, work.title);
+                })
+      .buttonLook(PlainButton)
+      .hint("Opens the book");
+}
+
+View PublicShelfView::body() const {
+  const model::CustomShelf& shelf = page->shelf;
+  const Action close = dismiss;
+  const View about =
+      VStack({.gap = 6, .align = Leading},
+             {Text(shelf.name).serif(Title2).lines(3).heading(),
+              If(!shelf.description.empty(), [&] { return Text(shelf.description).fixed(false, true); }),
+              Text("By @" + shelf.owner.handle + " · " + std::string(model::audience_label(shelf.audience)))
+                  .font(Caption)
+                  .color(QvlColor::inkSecondary)});
+  const View rows =
+      LazyList(12, {page->works->size(), [page = page](std::size_t i) { return (*page->works)[i].work.id.text(); },
+                    [page = page, close](std::size_t i) {
+                      return workRow(page->social.library.navigation, (*page->works)[i], close);
+                    }});
+  const View nothing = If(page->works->empty() && !page->isLoading, [this] {
+    return (*page->loadError ? Label(readable(**page->loadError), "exclamationmark.icloud")
+                             : Text("This shelf is empty."))
+        .color(QvlColor::inkSecondary);
+  });
+  const View more = If(*page->nextCursor, [this] { return Button("Load More", [this] { page->loadMore(); }); });
+  const View report =
+      If(!page->isMine(), [&] { return Button(Label("Report…", "flag"), reporting(page->social, shelf)); });
+  return VStack({.gap = 0},
+                {Scroll(VStack({.gap = 16, .align = Leading}, {about, Divider(), rows, nothing, more})
+                            .fillWidth(Leading)
+                            .padding(24))
+                     .fill(),
+                 Divider(), HStack({report, Spacer(), Button("Done", close, ButtonRole::cancel)}).padding(16)})
+      .task([this] { page->load(); })
+      .refresh([this] { page->load(); });
+}
+
+}  // namespace app
