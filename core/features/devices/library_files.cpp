@@ -60,20 +60,25 @@ LibraryFile file_to_send(service::Account& account, const core::Id& id) {
   return {book, *path, format_to_send(account, book)};
 }
 
-void settle_device_book(const Context& context, service::Account& account, const core::Id& book,
+void settle_device_book(const Context& context, std::shared_ptr<service::Account> account, const core::Id& book,
                         const model::BookMetadata& listed, const std::optional<std::string>& protection,
                         const core::Stop& stop) {
-  const auto describe_book = [&] {
-    devices::only_log(target, "device book not described", [&] { describe(account, book, listed, protection); });
+  // The service first: the little that a listing tells would replace all that it has read in the file. Where the
+  // program or the sign-in ends before that, the next sync brings the book, and only its protection cannot wait.
+  const auto settle = [=](const core::Stop& ending) {
+    const auto describe_book = [&] {
+      devices::only_log(target, "device book not described", [&] { describe(*account, book, listed, protection); });
+    };
+    try {
+      devices::only_log(target, "no sync after a device book",
+                        [&] { context.sync->pass([](model::Progress) {}, ending); });
+    } catch (const core::Cancelled&) {
+      if (protection) describe_book();
+      throw;
+    }
+    if (protection || devices::attempt([&] { context.accounts.check(*account); })) describe_book();
   };
-  // The service first: the little that a listing tells would replace all that it has read in the file.
-  try {
-    devices::only_log(target, "no sync after a device book", [&] { context.sync->pass([](model::Progress) {}, stop); });
-  } catch (const core::Cancelled&) {
-    describe_book();
-    throw;
-  }
-  describe_book();
+  context.workers.start(settle).wait(stop);
 }
 
 }  // namespace features

@@ -1,5 +1,6 @@
 #pragma once
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -23,8 +24,8 @@ struct LibraryFile {
 LibraryFile file_to_send(service::Account& account, const core::Id& book);
 
 // After a reader's book was imported: fetches it from the service, and adds what the service could not tell from the
-// file. Never fails; it is in the library afterwards, though the service is away or `stop` is asked for.
-void settle_device_book(const Context& context, service::Account& account, const core::Id& book,
+// file. Never fails, though the service is away; `stop` ends only the waiting for it.
+void settle_device_book(const Context& context, std::shared_ptr<service::Account> account, const core::Id& book,
                         const model::BookMetadata& listed, const std::optional<std::string>& protection,
                         const core::Stop& stop);
 

@@ -126,8 +126,9 @@ struct PulledBook {
 };
 
 // Throws DeviceError for the reader's side, any other Failure for the library's.
-PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenReader>& reader, service::Account& account,
-                     const DeviceBook& book, const DeviceReport& report, const core::Stop& stop) {
+PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenReader>& reader,
+                     const std::shared_ptr<service::Account>& account, const DeviceBook& book,
+                     const DeviceReport& report, const core::Stop& stop) {
   const ScratchFolder scratch(service.scratch_folder);
   const fs::path file = scratch.path / local_name(book.path);
   {
@@ -138,7 +139,7 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenReader>& 
   const auto tell = [&](model::Progress progress) {
     if (report) report(progress);
   };
-  const core::Id id = service::import_file(service.context.core, account, file, tell, stop).book_id;
+  const core::Id id = service::import_file(service.context.core, *account, file, tell, stop).book_id;
   service.store.save_link(reader->info.stable_id, book.device_key, {id});
 
   model::BookMetadata listed = book.metadata;
@@ -155,12 +156,16 @@ bool hits_every_book(ErrorCategory category) {
 
 class Pull {
  public:
-  Pull(DeviceService& service, std::shared_ptr<OpenReader> reader, service::Account& account, bool with_deleted,
-       const core::Stop& stop)
-      : service_(service), reader_(std::move(reader)), account_(account), with_deleted_(with_deleted), stop_(stop) {}
+  Pull(DeviceService& service, std::shared_ptr<OpenReader> reader, std::shared_ptr<service::Account> account,
+       bool with_deleted, const core::Stop& stop)
+      : service_(service),
+        reader_(std::move(reader)),
+        account_(std::move(account)),
+        with_deleted_(with_deleted),
+        stop_(stop) {}
 
   model::DevicePullReport run(const DeviceReport& report) {
-    Candidates found = candidates(service_, *reader_, account_, with_deleted_, stop_);
+    Candidates found = candidates(service_, *reader_, *account_, with_deleted_, stop_);
     queue_ = std::move(found.books);
     result_.matched = found.matched;
     const std::uint64_t count = queue_.size(), total = count * units_of_book;
@@ -227,14 +232,14 @@ class Pull {
       list_books(service_, job, {});
     });
     if (!is_listed) return;
-    queue_ = candidates(service_, *reader_, account_, with_deleted_, stop_).books;
+    queue_ = candidates(service_, *reader_, *account_, with_deleted_, stop_).books;
     std::erase_if(queue_, [&](const DeviceBook& left) { return handled_.contains(left.device_key); });
     result_.end = End::complete;
   }
 
   DeviceService& service_;
   const std::shared_ptr<OpenReader> reader_;
-  service::Account& account_;
+  const std::shared_ptr<service::Account> account_;
   const bool with_deleted_;
   const core::Stop stop_;
   std::deque<DeviceBook> queue_;
@@ -255,7 +260,7 @@ model::DevicePullReport pull(DeviceService& service, const std::string& id, bool
   const auto account = service.context.core.session.account(stop);
   model::DevicePullReport result;
   if (is_asked_for || service.auto_add_books(id)) {
-    result = Pull(service, reader, *account, is_asked_for, stop).run(report);
+    result = Pull(service, reader, account, is_asked_for, stop).run(report);
   } else {
     const Candidates left = candidates(service, *reader, *account, true, stop);
     result.matched = left.matched;
@@ -279,7 +284,7 @@ core::Id import_from_device(DeviceService& service, const std::string& id, const
   const auto reader = ready_reader(service, id);
   const auto book = listed_book(*reader, key);
   if (!book) throw not_listed();
-  return pull_book(service, reader, *service.context.core.session.account(stop), *book, report, stop).id;
+  return pull_book(service, reader, service.context.core.session.account(stop), *book, report, stop).id;
 }
 
 model::DevicePullReport sync_with_library(DeviceService& service, const std::string& id, const DeviceReport& report,

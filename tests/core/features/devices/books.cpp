@@ -10,9 +10,12 @@
 #include "core/features/devices/pull.h"
 #include "core/features/devices/send.h"
 #include "core/features/reading/reading.h"
+#include "core/features/sync/sync.h"
 #include "core/interface/library.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/devices/reader_desk.h"
+#include "tests/core/formats/pdf_maker.h"
+#include "tests/core/kindle/samples.h"
 #include "tests/support/repeated.h"
 #include "tests/support/scripted_server.h"
 
@@ -49,6 +52,11 @@ struct Books : support::ReaderDesk {
     const Id book = get(clients.core->importFile(folder / name, [](Progress) {})).book_id;
     get(clients.core->sync([](Progress) {}));
     return book;
+  }
+  void sign_in(const char* token) {
+    core.session.sign_out({});
+    service.accept_token(token, token == std::string("token") ? "reader@example.org" : "other@example.org");
+    core.session.adopt({token, {}, {}, 2'000'000'000, "Bearer"}, {}, service::SignIn::anybody, {});
   }
   void retitle(const Id& book, const std::string& title) {
     cache().record({core::sync::set_field("book", book.text(), "title", title)});
@@ -238,6 +246,71 @@ TEST_F(OnReader, ADeletedBookComesBackOnlyWhenAskedFor) {
   EXPECT_EQ(cache().count_books(), 2u);
 }
 
+TEST_F(OnReader, ABookWhosePullIsCancelledAfterItsUploadKeepsWhatTheServiceHasRead) {
+  connect("generic");
+  std::stop_source stop;
+  const auto cancel = [&](Progress step) {
+    if (step.phase == Progress::Phase::done) stop.request_stop();
+  };
+  EXPECT_THROW(features::import_from_device(devices, id, details().at(0).device_key, cancel, stop.get_token()),
+               core::Cancelled);
+  devices.context.sync->pass([](Progress) {}, {});
+  EXPECT_FALSE(cache().list_books().at(0).metadata.identifiers.empty());
+  EXPECT_EQ(links().size(), 1u);
+}
+
+TEST(AnotherAccount, GetsNothingOfAPullThatRanWhenItSignedIn) {
+  for (const auto phase : {Progress::Phase::scanning, Progress::Phase::finishing}) {
+    for (int cut = 1; cut <= 2; ++cut) {
+      SCOPED_TRACE(std::to_string(std::to_underlying(phase)) + " at " + std::to_string(cut));
+      Books desk;
+      desk.connect("kobo");
+      desk.put("More.epub", epub("More"));
+      int reports = 0;
+      const auto report = desk.sync([&](Progress step) {
+        if (step.phase == phase && ++reports == cut) desk.sign_in("other");
+      });
+      EXPECT_EQ(report.end, End::stopped);
+      EXPECT_TRUE(report.failed.empty());
+      desk.get(desk.clients.core->sync([](Progress) {}));
+      EXPECT_EQ(desk.cache().count_books(), 0u);
+      for (const auto& book : desk.details()) EXPECT_EQ(book.library_book_id, std::nullopt);
+      EXPECT_EQ(features::not_in_library(desk.devices, desk.id, {}), 3u);
+
+      desk.sign_in("token");
+      desk.sync();
+      desk.get(desk.clients.core->sync([](Progress) {}));
+      EXPECT_EQ(desk.cache().count_books(), 3u);
+      for (const auto& book : desk.cache().list_books()) EXPECT_FALSE(book.metadata.identifiers.empty());
+    }
+  }
+}
+
+TEST_F(OnReader, HighlightsStayWithTheAccountForWhichTheyWereRead) {
+  connect("kobo");
+  bool has_switched = false;
+  const auto switching = [&](Progress) {
+    if (!std::exchange(has_switched, true)) sign_in("other");
+  };
+  features::import_highlights(devices, id, switching, {});
+  ASSERT_TRUE(has_switched);
+  EXPECT_TRUE(cache().highlights_with_key_prefix("kobo:").empty());
+  EXPECT_EQ(features::import_highlights(devices, id, {}, {}).added, 3u);
+}
+
+TEST_F(OnReader, AKoboGetsTheCoverThatIsStoredHere) {
+  const auto pictures = [&] {
+    return std::ranges::count_if(fs::recursive_directory_iterator(hub.folder / kind),
+                                 [](const auto& entry) { return entry.path().extension() == ".parsed"; });
+  };
+  const Id book = import("dune.epub", epub("Dune"));
+  ASSERT_TRUE(get(clients.covers->fetchCover(book, interface::CoverSize::thumbnail)));
+  connect("kobo");
+  const auto before = pictures();
+  send({book});
+  EXPECT_GT(pictures(), before);
+}
+
 TEST_F(OnReader, ProtectedHugeAndLongNamedBooksDoNotHoldUpTheOthers) {
   connect("kobo");
   const std::string bytes =
@@ -321,6 +394,19 @@ TEST_F(OnReader, ProgressAndHighlightsComeWithTheBooks) {
     EXPECT_EQ(features::mark_read_on_device(devices, id, detail(title).device_key, {}).written_to_device,
               kind == "kobo");
   }
+}
+
+TEST_F(OnReader, AKindlesPageBecomesAPercentByTheLibrarysFile) {
+  connect("kindle");
+  const fs::path sidecars = hub.folder / "kindle/main/documents/Maps.sdr";
+  fs::create_directory(sidecars);
+  core::write_file(sidecars / "Maps.pds", kindle_test::read_up_to("4 0 0"));
+  put("documents/Maps.pdf", pdf_file({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 20>>"}));
+  devices.set_auto_add_books(id, false);
+  sync();
+  EXPECT_EQ(detail("Maps").progress.value().short_label, "Opened");
+  features::add_all_to_library(devices, id, {}, {});
+  EXPECT_EQ(detail("Maps").progress.value().short_label, "25 %");
 }
 
 TEST_F(OnReader, AKoboLearnsOfAReadBookThoughItWasNotEjected) {
