@@ -46,13 +46,13 @@ static std::string grouped(std::uint64_t number) {  // "12,345"
 static View counts(LibraryModel& library, const model::Profile& profile) {
   const bool active = !model::profile_is_locked(profile);
   const auto count = [&](const std::string& text, bool followers) {
-    return Button(Text(text).equalDigits().color(active ? QvlColor::ink : QvlColor::inkSecondary),
+    if (!active) return Text(text).equalDigits().color(QvlColor::inkSecondary);
+    return Button(Text(text).equalDigits().color(QvlColor::ink),
                   [&library, handle = profile.handle, followers] {
                     library.navigation.push(followListPage(library, handle, followers));
                   })
         .buttonLook(PlainButton)
-        .disabled(!active)
-        .hint(active ? "Shows the list" : "");
+        .hint("Shows the list");
   };
   return HStack(
              {.gap = 16},

@@ -5,7 +5,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.select("Timeline").wait_for("Set up your reader profile").picture("no-profile");
   tour.expect_error("must be").press("Create Profile");
   tour.type("Handle", "mira_reads").type("Display name", "Ada King");
-  tour.expect_error("That handle is taken.").press("Save").wait_for("That handle is taken.").picture("form");
+  tour.expect_error("That handle is taken.").press("Save").wait_for("Problem: That handle is taken.").picture("form");
   tour.type("Handle", "ada_king").press("Save").wait_for("Suggested for you").picture("suggestions");
 
   tour.type("Search", "zzz").wait_for("No readers match").picture("nobody");

@@ -349,7 +349,7 @@ TEST_F(Readers, APrivatePageStaysLockedWhileTheRequestWaits) {
   EXPECT_TRUE(says("They approve every follower."));
   press("profile-follow");
   EXPECT_TRUE(says("Your request to follow is waiting for @cora to approve it."));
-  EXPECT_FALSE(page.find("0 followers").enabled);
+  EXPECT_EQ(page.find("0 followers").role, Role::text);
 }
 
 TEST_F(Readers, ABlockedReaderIsUnblockedOnTheirPage) {
