@@ -250,7 +250,9 @@ TEST_F(OnReader, ABookWhosePullIsCancelledAfterItsUploadKeepsWhatTheServiceHasRe
   connect("generic");
   std::stop_source stop;
   const auto cancel = [&](Progress step) {
-    if (step.phase == Progress::Phase::done) stop.request_stop();
+    if (step.phase != Progress::Phase::done) return;
+    clock.advance(std::chrono::seconds(1));  // what is written now is newer than what the service wrote
+    stop.request_stop();
   };
   EXPECT_THROW(features::import_from_device(devices, id, details().at(0).device_key, cancel, stop.get_token()),
                core::Cancelled);
@@ -268,7 +270,9 @@ TEST(AnotherAccount, GetsNothingOfAPullThatRanWhenItSignedIn) {
       desk.put("More.epub", epub("More"));
       int reports = 0;
       const auto report = desk.sync([&](Progress step) {
-        if (step.phase == phase && ++reports == cut) desk.sign_in("other");
+        if (step.phase != phase || ++reports != cut) return;
+        desk.clock.advance(std::chrono::seconds(1));
+        desk.sign_in("other");
       });
       EXPECT_EQ(report.end, End::stopped);
       EXPECT_TRUE(report.failed.empty());
