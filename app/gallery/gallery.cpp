@@ -6,6 +6,7 @@
 #include "app/ui/design/empty.h"
 #include "app/ui/design/toast_view.h"
 #include "app/ui/library/views.h"
+#include "app/ui/social/work_sheet.h"
 
 namespace gallery {
 
@@ -18,7 +19,22 @@ static interface::Clients clientsOf(fakes::FakeClients& fakes) {
     book.metadata.published = std::to_string(one.year);
     if (one.locked) book.protection = "adobe";
   }
+  fakes.custom_shelves.shelves = {{.name = "Study"}, {.name = "By the Sea", .audience = model::Audience::public_}};
+  const core::Id work = *fakes.library.books.front().work_id;
+  fakes.social.summaries[work] = {.count = 31, .mean_half_stars = 7.4, .histogram = {1, 0, 2, 1, 5, 4, 9, 3, 6}};
+  fakes.social.reviews.push_back({.id = fakes.library.new_id(),
+                                  .work = {work, ""},
+                                  .author = {"bo_b", "Bo Berg"},
+                                  .body = "> She walks home.\n\nA **slow** book, until ||the ship comes back||.",
+                                  .spoiler_spans = 1,
+                                  .half_stars = 9});
+  addReaders(fakes.social);
   return fakes.clients();
+}
+
+static View workSheet(Gallery& gallery) {
+  const model::BookSummary& book = gallery.fakes.library.books.front();
+  return WorkPageView{gallery.library->get<Reviews>().page(*book.work_id), book.metadata.title};
 }
 
 Gallery::Gallery(After after)
@@ -31,7 +47,13 @@ const std::vector<Page>& pages() {
   static const std::vector<Page> all{
       {"Screens", "library", "Library", "books.vertical", [](Gallery& g) { return LibraryWindow{g.root}; }},
       {"Screens", "book", "Book", "book", [](Gallery& g) { return g.book->view(); }},
+      {"Screens", "work-sheet", "Ratings as a Sheet", "star.bubble", workSheet},
       {"Screens", "timeline", "Timeline", "house", [](Gallery& g) { return TimelineScreen{g.timeline}; }},
+      {"Reading", "reading-year", "Year", "chart.bar", Years},
+      {"Reading", "reading-goal", "Goal", "target", GoalSheet},
+      {"Reading", "reading-progress", "Progress", "chart.line.uptrend.xyaxis", ProgressSheet},
+      {"Reading", "reading-shelf", "Shelve", "bookmark", ShelfSheet},
+      {"Screens", "readers", "Readers", "person.2", Readers},
       {"Controls", "buttons", "Buttons and Menus", "square", plain(Buttons)},
       {"Controls", "choices", "Choices", "checkmark.square.fill", plain(Choices)},
       {"Controls", "fields", "Fields", "pencil", plain(Fields)},

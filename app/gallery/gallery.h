@@ -67,6 +67,16 @@ View Icons();
 View Looks();
 View Toasts(Gallery&);
 
+// Reading.
+View Years(Gallery&);
+View GoalSheet(Gallery&);
+View ProgressSheet(Gallery&);
+View ShelfSheet(Gallery&);
+
+// Other readers.
+void addReaders(fakes::FakeSocialClient&);
+View Readers(Gallery&);
+
 // A page of examples, each below its name.
 struct Example {
   std::string name;

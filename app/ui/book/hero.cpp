@@ -1,11 +1,14 @@
 #include <algorithm>
 
+#include "app/ui/book/community.h"
 #include "app/ui/book/frame.h"
 #include "app/ui/book/views.h"
 #include "app/ui/catalog/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/devices/views.h"
 #include "app/ui/reader/read_button.h"
+#include "app/ui/reading/views.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -48,8 +51,10 @@ static View moreMenu(BookPageModel& page, bool linked) {
   const View unlink = Button(Label("Not This Book", "link.badge.plus"), [&page] {
                         page.unlink();
                       }).tooltip("Matched to the wrong catalog record: unlink it and use the file's own details");
+  const View community = CommunityMenuItems(page.library, page.data->book.work_id);
   return Menu(Icon("ellipsis"),
-              {Button(Label("Edit Details…", "pencil"), [&page] { page.library.editing.editDetails(page.bookID); }),
+              {community, If(community, Divider),
+               Button(Label("Edit Details…", "pencil"), [&page] { page.library.editing.editDetails(page.bookID); }),
                Button(Label("Show in Library", "books.vertical"),
                       [&page] { page.library.navigation.revealBook(core::Id(page.bookID)); }),
                If(linked, [&] { return Group({Divider(), unlink}); })})
@@ -70,13 +75,18 @@ View BookHero(BookPageModel& page, const model::BookPage& data, bool wide) {
   });
   const View first = Group(
       {ReadButton{&library, book.id, bool(progress)}, If(library.clients.reading, [&] { return shelfMenu(page); })});
-  const View second = Group({BuyButton(library, book.work_id), moreMenu(page, data.sources && data.sources->linked)});
+  const View second = Group({WorkShelvesButton(library, subjectOf(book)), BuyButton(library, book.work_id),
+                             RatingControl(library, book.work_id, book.id), SendMenu(library, book.id),
+                             moreMenu(page, data.sources && data.sources->linked)});
   const auto& series = book.metadata.series;
   return PageHero(
       wide, HeroCover({.book = book.id, .title = displayTitle(book), .author = firstAuthor(book)}, wide),
       {HeroHeading(library, series ? std::optional(model::series_line(*series)) : std::nullopt, displayTitle(book),
                    model::author_names(book.metadata), data.author_links),
-       HStack({Text(facts), protection}).font(Subheadline).color(QvlColor::inkSecondary).combine(),
+       HStack({CommunityRating(library, book.work_id, !facts.empty()), Text(facts), protection})
+           .font(Subheadline)
+           .color(QvlColor::inkSecondary)
+           .combine(),
        If(progress && page.reading->status == "reading",
           [&] {
             return View(ProgressLine{int(std::clamp(progress->percent, 0.0, 100.0)), model::progress_label(*progress)})

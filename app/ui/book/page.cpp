@@ -1,10 +1,13 @@
 #include <algorithm>
 
+#include "app/ui/book/community.h"
 #include "app/ui/book/enrichment.h"
 #include "app/ui/book/frame.h"
 #include "app/ui/book/views.h"
 #include "app/ui/catalog/views.h"
+#include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/reading/views.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -37,9 +40,11 @@ Views content(BookPageModel& page, bool wide) {
     return SeriesBlockView(page.library, id, data.book.work_id, data.book.id);
   });
   const View highlights = listed(Part::highlights, [&] { return HighlightsPreview(page, data); });
+  const View community = listed(Part::community, [&] { return CommunitySection(page.library, data.book.work_id); });
   const View details = listed(Part::details, [&] { return DetailsColumn(page, data); });
-  const View text = Group({about, series, highlights});
-  const bool twoColumns = wide && (about || series || highlights);
+  const View reads = PageReads(page.library, subjectOf(data.book));
+  const View text = Group({about, reads, series, highlights, community});
+  const bool twoColumns = wide && (about || reads || series || highlights || community);
   return {BookHero(page, data, wide),
           If(data.sources && data.sources->suggestion,
              [&] { return MatchSuggestionCard(page, *data.sources->suggestion); }),
@@ -76,6 +81,10 @@ class BookPage final : public Page, public std::enable_shared_from_this<BookPage
   std::string title() const override { return *model_.data ? displayTitle(model_.data->book) : ""; }
   bool isOf(const core::Id& book) const override { return book == model_.bookID; }
   View view() override { return Body{shared_from_this()}; }
+  bool refresh() override {  // and the library syncs
+    if (*model_.data) reloadCommunity(model_.library, model_.data->book.work_id);
+    return false;
+  }
 
   View tools() override {
     if (!*model_.data) return {};
@@ -88,8 +97,14 @@ class BookPage final : public Page, public std::enable_shared_from_this<BookPage
     const View remove = Button(
         Label(library.clients.undo ? "Delete from Library" : "Delete from Library…", "trash"),
         [&library, book] { library.edits.requestDelete({book}); }, ButtonRole::destructive);
+    const model::BookSummary& summary = model_.data->book;
+    const View share = If(library.clients.social && summary.work_id, [&] {
+      return ShareTool(model::SharedBook{*summary.work_id, title(), model::author_names(summary.metadata)},
+                       {book, summary.work_id, title(), firstAuthor(summary)});
+    });
     return Group({If(!wide_ && parts.size() > 2,
                      [&] { return Menu(Icon("list.bullet.indent"), ForEach(parts, jump)).label("Sections"); }),
+                  share,
                   Button(Icon("pencil"), [&library, book] { library.editing.editDetails(book); })
                       .label("Edit Details")
                       .tooltip("Edit this book's details in the inspector"),

@@ -1,5 +1,6 @@
 #include "app/ui/book/page_model.h"
 
+#include "app/ui/reading/reads_model.h"
 #include "core/interface/book_page.h"
 #include "core/interface/highlights.h"
 #include "core/interface/reading.h"
@@ -11,7 +12,7 @@ using interface::BookPageClient;
 BookPageModel::BookPageModel(LibraryModel& owner, core::Id book)
     : library(owner),
       bookID(std::move(book)),
-      page_([this] { return library.clients.book_page->bookPage(bookID, false); },
+      page_([this] { return library.clients.book_page->bookPage(bookID, library.clients.social); },
             [this](core::Result<model::BookPage> page) { take(std::move(page)); }),
       highlights_(
           [this] { return library.clients.highlights->highlights({.book_id = bookID, .limit = highlightPreview}); },
@@ -58,6 +59,7 @@ void BookPageModel::unlink() { link(&BookPageClient::unlinkBook); }
 void BookPageModel::link(core::Call<void> (BookPageClient::*change)(core::Id)) {
   if (isLinking.peek()) return;
   isLinking = true;
+  library.get<AllReads>().saveNoteOf(bookID);
   job_.run((library.clients.book_page->*change)(bookID), [this](const core::Result<void>& done) {
     if (!done) {
       if (!done.error().is_cancelled) linkError = done.error();

@@ -1,9 +1,12 @@
+#include "app/ui/book/community.h"
 #include "app/ui/book/frame.h"
 #include "app/ui/book/views.h"
 #include "app/ui/book/work_model.h"
 #include "app/ui/catalog/views.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
 
@@ -23,6 +26,20 @@ View about(const model::CatalogWork& work) {
       .transition();
 }
 
+View actions(CatalogWorkModel& page, const PageSubject& subject) {
+  LibraryModel& library = page.library;
+  const View more = If(library.clients.social, [&] {
+    return Menu(Icon("ellipsis"), CommunityMenuItems(library, page.workID))
+        .label("More actions")
+        .with(qvlPill())
+        .fixed();
+  });
+  const View rating =
+      RatingControl(library, page.workID, library.covers ? library.covers->bookOf(page.workID) : std::nullopt);
+  return Flow(12, {WorkShelfMenu(library, page.workID), WorkShelvesButton(library, subject),
+                   BuyButton(library, page.workID), If(more, [&] { return HStack({.gap = 12}, {rating, more}); })});
+}
+
 Views content(CatalogWorkModel& page, bool wide) {
   const model::CatalogWork work = page.work.get().value_or(model::CatalogWork());
   const auto author = work.authors.empty() ? std::nullopt : std::optional(work.authors.front());
@@ -36,6 +53,7 @@ Views content(CatalogWorkModel& page, bool wide) {
         .color(QvlColor::inkSecondary)
         .label("Subjects: " + core::joined(work.subjects, ", "));
   });
+  const PageSubject subject{page.workID, {}, page.title(), work.authors};
   return {PageHero(
               wide, HeroCover({.work = page.workID, .title = page.title(), .author = author}, wide),
               {HeroHeading(page.library, {}, page.title(), work.authors, work.author_ids),
@@ -46,8 +64,9 @@ Views content(CatalogWorkModel& page, bool wide) {
                   [](const core::CoreError& error) {
                     return Label(readable(error), "exclamationmark.icloud").font(Caption).color(QvlColor::inkSecondary);
                   }),
-               HStack({BuyButton(page.library, page.workID)}).padding(Top, 8)}),
-          VStack({.gap = 48, .align = Leading}, {about(work), series, subjects})
+               actions(page, subject).padding(Top, 8)}),
+          VStack({.gap = 48, .align = Leading}, {about(work), PageReads(page.library, subject), series, subjects,
+                                                 CommunitySection(page.library, page.workID)})
               .limit({.max_w = QvlTokens::readingWidth, .align = Leading})};
 }
 
@@ -66,7 +85,17 @@ class WorkPage final : public Page {
   std::string key() const override { return "work/" + model_->workID.text(); }
   std::string title() const override { return model_->title(); }
   View view() override { return CatalogWorkView{model_}; }
-  bool refresh() override { return model_->load(), true; }
+  bool refresh() override {
+    model_->load();
+    reloadCommunity(model_->library, model_->workID);
+    return true;
+  }
+  View tools() override {
+    if (!model_->library.clients.social) return {};
+    const auto authors = *model_->work ? model_->work->authors : std::vector<std::string>();
+    return ShareTool(model::SharedBook{model_->workID, title(), authors},
+                     {{}, model_->workID, title(), authors.empty() ? std::nullopt : std::optional(authors.front())});
+  }
 
  private:
   const std::shared_ptr<CatalogWorkModel> model_;

@@ -34,4 +34,8 @@ std::string readable(const core::CoreError& error) {
   return error.message;
 }
 
+std::string firstIssue(const core::CoreError& error) {
+  return error.issues.empty() ? readable(error) : error.issues.front().message;
+}
+
 }  // namespace app

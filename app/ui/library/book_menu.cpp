@@ -1,16 +1,23 @@
 #include <algorithm>
 
 #include "app/ui/design/texts.h"
+#include "app/ui/devices/views.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/views.h"
+#include "app/ui/reading/views.h"
 #include "core/interface/reading.h"
+#include "core/model/library/texts.h"
 
 namespace app {
 
 View GoToAuthors(LibraryModel& library, const model::BookSummary& book) {
+  return GoToAuthors(library, model::author_names(book.metadata));
+}
+
+View GoToAuthors(LibraryModel& library, const std::vector<std::string>& authors, std::size_t most) {
   std::vector<std::string> names;
-  for (const model::Author& author : book.metadata.authors)
-    if (names.size() < 3 && !std::ranges::count(names, author.name)) names.push_back(author.name);
+  for (const std::string& author : authors)
+    if (names.size() < most && !std::ranges::count(names, author)) names.push_back(author);
   return ForEach(names, [&](const std::string& name) {
     return Button(Label("Go to " + name, "person"), [&library, name] { library.navigation.openAuthor(name, {}); });
   });
@@ -48,37 +55,39 @@ struct BookItems {  // made when the menu opens
     const bool one = books.size() == 1;
     const model::BookSummary* book = one ? library.browse.find(first) : nullptr;
     const SidebarItem& place = library.navigation.selection;
-    return Group({If(one,
-                     [&] {
-                       return Button(Label("Open Book", "book"),
-                                     [&library = library, first] { library.navigation.openBook(first); });
-                     }),
-                  If(book, [&] { return GoToAuthors(library, *book); }),
-                  Button("Show Inspector",
-                         [&library = library, ids = ids] {
-                           library.browse.selectedBooks = ids;
-                           library.navigation.showInspector = true;
-                         }),
-                  If(one && library.clients.reading, [&] { return readingStatus(library, first); }),
-                  If(book,
-                     [&] {
-                       const auto author = firstAuthor(*book);
-                       return ShareButton(Label("Share", "square.and.arrow.up"),
-                                          [text = displayTitle(*book) + (author ? " by " + *author : "")] {
-                                            return std::vector{Drag{.text = text}};
-                                          });
-                     }),
-                  Divider(),
-                  If(place.kind == SidebarItem::collection,
-                     [&] {
-                       return Button(Label("Remove from “" + place.name + "”", "minus.circle"),
-                                     [&library = library, books, name = place.name] {
-                                       library.edits.setCollection(name, books, false);
-                                     });
-                     }),
-                  Button(
-                      Label(library.edits.deleteLabel(books.size()), "trash"),
-                      [&library = library, books] { library.edits.requestDelete(books); }, ButtonRole::destructive)});
+    return Group(
+        {If(one,
+            [&] {
+              return Button(Label("Open Book", "book"),
+                            [&library = library, first] { library.navigation.openBook(first); });
+            }),
+         If(book, [&] { return GoToAuthors(library, *book); }),
+         Button("Show Inspector",
+                [&library = library, ids = ids] {
+                  library.browse.selectedBooks = ids;
+                  library.navigation.showInspector = true;
+                }),
+         If(library.clients.devices, [&] { return Group({Divider(), SendToDeviceItems(library, books), Divider()}); }),
+         AddToShelfMenu(library, books),
+         If(one && library.clients.reading, [&] { return readingStatus(library, first); }),
+         If(book,
+            [&] {
+              const auto author = firstAuthor(*book);
+              return ShareButton(Label("Share", "square.and.arrow.up"),
+                                 [text = displayTitle(*book) + (author ? " by " + *author : "")] {
+                                   return std::vector{Drag{.text = text}};
+                                 });
+            }),
+         Divider(),
+         If(place.kind == SidebarItem::collection,
+            [&] {
+              return Button(
+                  Label("Remove from “" + place.name + "”", "minus.circle"),
+                  [&library = library, books, name = place.name] { library.edits.setCollection(name, books, false); });
+            }),
+         Button(
+             Label(library.edits.deleteLabel(books.size()), "trash"),
+             [&library = library, books] { library.edits.requestDelete(books); }, ButtonRole::destructive)});
   }
 };
 

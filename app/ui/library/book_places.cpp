@@ -3,6 +3,7 @@
 
 #include "app/ui/catalog/views.h"
 #include "app/ui/design/empty.h"
+#include "app/ui/library/cells.h"
 #include "app/ui/library/views.h"
 
 namespace app {
@@ -38,19 +39,6 @@ struct AllBooks final : BookPlace {
   }
 };
 
-struct Collections final : BookPlace {
-  explicit Collections(LibraryModel& library) : BookPlace(library, SidebarItem::collection, "Shelves") {}
-
-  View rows() override { return {}; }
-  std::optional<BrowseScope> scope(const std::string& name) const override {
-    return BrowseScope{BrowseScope::collection, name};
-  }
-  View empty() override {
-    return EmptyState("books.vertical", "Nothing on this shelf yet",
-                      "Add books from a book's menu or its page, or drag them onto the shelf in the sidebar.");
-  }
-};
-
 struct SmartShelves final : BookPlace {
   explicit SmartShelves(LibraryModel& library) : BookPlace(library, SidebarItem::shelf, "Smart Shelves") {}
 
@@ -61,13 +49,7 @@ struct SmartShelves final : BookPlace {
   }
 
   View rows() override {
-    const double icon = 18 * std::max(1.0, textScale.get());  // as in the rows above it
-    const View newShelf = Button(HStack({Icon("plus").frame(icon, icon).silent(), Text("New Smart Shelf…").lines(1)}),
-                                 [this] { library.edits.showNewShelf = true; })
-                              .buttonLook(PlainButton)
-                              .color(QvlColor::inkSecondary)
-                              .padding(Horizontal, 10)
-                              .limit({.min_h = icon + 10});
+    const View newShelf = NewRowButton("New Smart Shelf…", [this] { library.edits.showNewShelf = true; });
     const auto row = [this](const model::SmartShelf& shelf) {
       return Row(rowId(shelf.id.text()), Label(shelf.name, "gearshape.2"));
     };
@@ -116,11 +98,19 @@ struct Facets final : BookPlace {
 
 }  // namespace
 
+View NewRowButton(const std::string& title, Action press) {
+  const double icon = 18 * std::max(1.0, textScale.get());  // as in the rows above it
+  return Button(HStack({Icon("plus").frame(icon, icon).silent(), Text(title).lines(1)}), std::move(press))
+      .buttonLook(PlainButton)
+      .color(QvlColor::inkSecondary)
+      .padding(Horizontal, 10)
+      .limit({.min_h = icon + 10});
+}
+
 View BookPlace::content(const std::string&) { return BookList{library, *this}; }
 View BookPlace::empty() { return EmptyState("books.vertical", "No books here yet"); }
 
 std::unique_ptr<Place> booksPlace(LibraryModel& library) { return std::make_unique<AllBooks>(library); }
-std::unique_ptr<Place> collectionsPlace(LibraryModel& library) { return std::make_unique<Collections>(library); }
 std::unique_ptr<Place> smartShelvesPlace(LibraryModel& library) { return std::make_unique<SmartShelves>(library); }
 std::unique_ptr<Place> seriesPlace(LibraryModel& library) {
   return std::make_unique<Facets>(library, SidebarItem::series, "Series", BrowseScope::series, library.browse.series);

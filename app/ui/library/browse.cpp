@@ -8,6 +8,7 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/library/model.h"
 #include "app/ui/reader/model.h"
+#include "app/ui/reading/shelves_model.h"
 
 namespace app {
 
@@ -95,6 +96,7 @@ void Browse::reload(unsigned parts) {
       facets_.cancel();
       readFacets(0);
     }
+    library_.get<CustomShelvesModel>().follow(parts);
     if (parts & settings && library_.settings) library_.settings->reload();
     if (parts & marks)
       for (const auto& [id, reader] : library_.readers()) reader->marksVersion = reader->marksVersion.peek() + 1;

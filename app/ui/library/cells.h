@@ -13,6 +13,10 @@ class LibraryModel;
 
 // The way to a book's first authors, in a menu.
 View GoToAuthors(LibraryModel&, const model::BookSummary&);
+View GoToAuthors(LibraryModel&, const std::vector<std::string>& authors, std::size_t most = 3);
+
+// Below the rows of a section of the sidebar.
+View NewRowButton(const std::string& title, Action);
 
 // Delete takes the selected books out of the library.
 std::function<bool(const KeyPress&)> deleteKey(LibraryModel&);

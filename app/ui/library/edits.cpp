@@ -99,23 +99,20 @@ void Edits::setGenreHidden(const std::string& genre, bool hidden, const core::Id
            });
 }
 
-void Edits::setReadingStatus(const core::Id& book, const std::optional<std::string>& status) {
-  const auto changed = [this] {
+void Edits::setReadingStatus(const core::Id& book, const std::optional<std::string>& status, Action ended) {
+  const auto answered = [this, ended = std::move(ended)](const auto& done) {
+    if (ended) ended();
+    if (!done) return library_.toasts.failure(model::optimistic_failure("change the reading status", done.error()));
     library_.browse.reload(Browse::bookList | Browse::pending);
     library_.sync.start();
   };
   if (status || !library_.clients.undo)
-    return job_.run(library_.clients.reading->setReadingStatus(book, status),
-                    [=, this](const core::Result<void>& done) {
-                      if (!done) return library_.account.presentError(done.error());
-                      changed();
-                    });
+    return job_.run(library_.clients.reading->setReadingStatus(book, status), answered);
   job_.run(library_.clients.undo->setReadingStatusUndoable(book, status, library_.toasts.isAssistive()),
            [=, this](const core::Result<std::optional<model::UndoToast>>& toast) {
-             if (!toast) return library_.account.presentError(toast.error());
-             if (!*toast) return;
-             library_.toasts.show(**toast, {.restore = [this](const auto&) { library_.browse.reload(); }});
-             changed();
+             if (toast && *toast)
+               library_.toasts.show(**toast, {.restore = [this](const auto&) { library_.browse.reload(); }});
+             answered(toast);
            });
 }
 

@@ -4,8 +4,8 @@
 #include "app/ui/library/cells.h"
 #include "app/ui/library/drags.h"
 #include "app/ui/library/views.h"
+#include "app/ui/reading/views.h"
 #include "core/interface/book_page.h"
-#include "core/interface/reading.h"
 
 namespace app {
 
@@ -17,21 +17,6 @@ static double margin(double width) {
 }
 
 // --- What the reader is in
-
-struct ReadingNow {
-  Prop<std::vector<model::BoardCard>> cards{};
-  Job job;
-
-  void load(interface::ReadingClient& client) {
-    job.cancel();
-    job.run(client.readingBoard(model::BoardSort::recent_activity),
-            [this](const core::Result<std::vector<model::BoardColumn>>& columns) {
-              if (!columns) return;  // the rest of the page stands without it
-              for (const model::BoardColumn& column : *columns)
-                if (column.status == "reading") cards = column.cards;
-            });
-  }
-};
 
 static View readingItem(LibraryModel& library, const model::BookSummary& book, const model::BoardCard& card) {
   const auto open = [&library, id = book.id] { library.navigation.openBook(id); };
@@ -45,15 +30,17 @@ static View readingItem(LibraryModel& library, const model::BookSummary& book, c
       .id(book.id.text());
 }
 
-static View currentlyReading(LibraryModel& library, const std::vector<model::BoardCard>& cards, double side) {
+static View currentlyReading(LibraryModel& library, double side) {
   std::vector<View> items;
-  for (const model::BoardCard& card : cards)
-    if (const model::BookSummary* book = library.browse.find(card.id))
-      items.push_back(readingItem(library, *book, card));
+  for (const model::BoardColumn& column : *library.get<ReadingBoardModel>().columns)
+    if (column.status == "reading")
+      for (const model::BoardCard& card : column.cards)
+        if (const model::BookSummary* book = library.browse.find(card.id))
+          items.push_back(readingItem(library, *book, card));
   if (items.empty()) return {};
-  return VStack(
-      {.gap = 16, .align = Leading},
-      {View(SectionHeader{.title = "Currently Reading"}).padding(Horizontal, side), Rail(32, side, std::move(items))});
+  const View title =
+      SectionHeader{.title = "Currently Reading", .viewAll = [&library] { library.navigation.goTo({boardKind}); }};
+  return VStack({.gap = 16, .align = Leading}, {title.padding(Horizontal, side), Rail(32, side, std::move(items))});
 }
 
 static View recentlyAdded(LibraryModel& library, double side) {
@@ -165,7 +152,6 @@ static View groups(LibraryModel& library, double room) {
 
 struct Covers {
   LibraryModel& library;
-  State<std::shared_ptr<ReadingNow>> reading{std::make_shared<ReadingNow>()};
 
   bool isGrouped() const { return library.browse.groupBy != model::GroupKey::none; }
   bool isHome() const {
@@ -188,9 +174,11 @@ struct Covers {
     const bool is_home = isHome();
     const View scroll = Scroll(
         VStack({.gap = 48, .align = Leading},
-               {If(is_home, [&] { return currentlyReading(library, (*reading)->cards, side); }),
+               {If(is_home && library.clients.reading, [&] { return currentlyReading(library, side); }),
                 If(is_home && library.browse.recentlyAdded->size() > 1, [&] { return recentlyAdded(library, side); }),
-                books(width - 2 * side).padding(Horizontal, side)})
+                books(width - 2 * side).padding(Horizontal, side),
+                If(!library.get<CustomShelvesModel>().shelfWorks->empty(),
+                   [&] { return View(ShelfWorksSection{library}).padding(Horizontal, side); })})
             .padding(Vertical, 32));
     const ListOptions keys{
         .open = [&library = library](const std::string& id) { library.navigation.openBook(core::Id::parse(id)); },
@@ -203,8 +191,7 @@ struct Covers {
                           .onKey(deleteKey(library))
                           .background(QvlColor::paper);
     if (!isHome() || !library.clients.reading) return page;
-    return page.task(*library.browse.version,
-                     [&client = *library.clients.reading, now = *reading] { now->load(client); });
+    return library.get<ReadingBoardModel>().keepLoaded(page);
   }
 };
 

@@ -3,8 +3,12 @@
 
 #include "app/ui/account/sign_in.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/devices/views.h"
+#include "app/ui/library/leave_question.h"
 #include "app/ui/library/palette.h"
 #include "app/ui/library/views.h"
+#include "app/ui/reading/views.h"
+#include "app/ui/social/model.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -33,6 +37,13 @@ static Alert unsavedEdits(Editing& editing) {
                      "” can't be saved yet. Fix them, or discard them." + reason,
           .buttons = {{"Keep Editing", [&editing] { editing.returnToUnsavedEdits(); }, ButtonRole::cancel},
                       {"Discard Changes", [&editing] { editing.discardUnsavedEdits(); }, ButtonRole::destructive}}};
+}
+
+static Alert unsavedText(LeaveQuestion& question) {
+  return {.title = "Unsaved changes",
+          .message = question.message.get().value_or(""),
+          .buttons = {{"Keep Editing", [&question] { question.answer(false); }, ButtonRole::cancel},
+                      {"Discard Changes", [&question] { question.answer(true); }, ButtonRole::destructive}}};
 }
 
 static Alert deletion(Edits& edits) {
@@ -81,9 +92,11 @@ struct SignedIn {
             },
             dropping.bind())
         .overlay(frame, Center, false)
+        .with([this](const View& window) { return withDeviceQuestions(window, library); })
         .sheet(library.get<Palette>().shown.bind(), [this] { return CommandPalette{library}; },
                {.width = 480, .height = 380})
         .sheet(library.edits.showNewShelf.bind(), [this] { return NewShelf{library}; }, {.width = 480})
+        .with([this](const View& window) { return CustomShelfSheets(library, window); })
         .alert({[this] { return !library.edits.pendingDeletion->empty(); },
                 [this](bool) { library.edits.pendingDeletion = Edits::Books(); }},
                [this] { return deletion(library.edits); })
@@ -93,6 +106,9 @@ struct SignedIn {
         .task([this] {
           library.account.refreshUser();
           if (!library.sync.isSyncing.peek()) library.sync.settle();  // a sign-in has begun it
+        })
+        .with([this](const View& all) {
+          return library.clients.social ? SocialSheets{library.get<SocialModel>(), all} : all;
         })
         .environment(covers, library.covers.get())
         .environment(qvlToasts, &library.toasts);
@@ -110,6 +126,8 @@ View LibraryWindow::body() const {
       // Also after a sign-in that ended by itself. It closes by its buttons alone.
       .alert({[&root = root] { return root.library && root.library->editing.unsavedEdits; }, [](bool) {}},
              [&root = root] { return root.library ? unsavedEdits(root.library->editing) : Alert{}; })
+      .alert({[&root = root] { return root.library && root.library->get<LeaveQuestion>().message; }, [](bool) {}},
+             [&root = root] { return root.library ? unsavedText(root.library->get<LeaveQuestion>()) : Alert{}; })
       .alert({[&root = root] { return bool(root.lastError); }, [&root = root](bool) { root.dismissError(); }},
              [&root = root] {
                const auto& error = root.lastError.get();

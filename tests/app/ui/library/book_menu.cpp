@@ -14,12 +14,13 @@ struct Target {  // something to open the menu on
 
 TEST_F(BookMenuTest, OffersWhatCanBeDoneWithSoManyBooks) {
   Probe one(Target{library, {book(2)}});
-  EXPECT_EQ(one.contextMenu("Books").titles(), (Titles{"Open Book", "Go to Ann Lee", "Go to Bo Berg", "Show Inspector",
-                                                       "Reading Status", "Share", "-", "Delete from Library"}));
+  EXPECT_EQ(one.contextMenu("Books").titles(),
+            (Titles{"Open Book", "Go to Ann Lee", "Go to Bo Berg", "Show Inspector", "-", "Send to Device", "-",
+                    "Add to Shelf", "Reading Status", "Share", "-", "Delete from Library"}));
   library.navigation.selection = SidebarItem{SidebarItem::collection, "Study"};
   Probe two(Target{library, {book(2), book(3)}});
-  EXPECT_EQ(two.contextMenu("Books").titles(),
-            (Titles{"Show Inspector", "-", "Remove from “Study”", "Delete 2 Books from Library"}));
+  EXPECT_EQ(two.contextMenu("Books").titles(), (Titles{"Show Inspector", "-", "Send to Device", "-", "Add to Shelf",
+                                                       "-", "Remove from “Study”", "Delete 2 Books from Library"}));
   two.contextMenu("Books").press("Remove from “Study”");
   loop.run_steps();
   EXPECT_TRUE(fakes.library.book(fakes::id(3)).collections.empty());

@@ -136,9 +136,10 @@ struct Letters final : Place {
 
 TEST_F(DetailTest, APlaceBringsAllThatTheWindowShowsOfIt) {
   auto& letters = static_cast<Letters&>(*library.navigation.places.emplace_back(std::make_unique<Letters>(library)));
+  library.browse.tags = Browse::Facets();
   Probe sidebar(Sidebar{library}, {220, 900});
   EXPECT_TRUE(sidebar.text().contains("Post"));
-  EXPECT_FALSE(sidebar.has("Shelves")) << "a heading without rows";
+  EXPECT_FALSE(sidebar.has("Tags")) << "a heading without rows";
   sidebar.press("From Ann");
   rest();
   EXPECT_EQ(letters.seen, "a/b");

@@ -89,6 +89,7 @@ TEST_F(MetadataFormTest, AnAuthorIsTakenOutAndTheOthersStay) {
 
 TEST_F(MetadataFormTest, ShelvesAreSwitches) {
   fakes.custom_shelves.shelves = {{.name = "Study"}};
+  library.browse.reload();
   library.browse.selectedBooks = Ids{book(1)};
   Probe page(Inspector{library}, {300, 1400});
   settle(page);

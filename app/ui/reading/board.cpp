@@ -1,0 +1,120 @@
+#include "app/ui/design/looks.h"
+#include "app/ui/library/drags.h"
+#include "app/ui/reading/views.h"
+
+namespace app {
+namespace {
+
+using model::BoardSort;
+
+constexpr Motion settle = spring(0.32, 0.78);
+
+struct ReadingColumnView {
+  ReadingBoardModel& board;
+  std::size_t index;
+  State<bool> targeted{false};
+  State<std::string> scrollTo{};
+
+  View cards(std::size_t count) const {
+    const auto at = [&board = board, index = index](std::size_t i) {
+      const auto& cards = board.columns.peek()[index].cards;
+      return i < cards.size() ? &cards[i] : nullptr;
+    };
+    return LazyList(8, {count, [at](std::size_t i) { return at(i) ? at(i)->id.text() : std::to_string(i); },
+                        [at, &board = board](std::size_t i) {
+                          return If(at(i), [&](const model::BoardCard& card) { return ReadingCardView{&board, card}; });
+                        }});
+  }
+
+  View body() const {
+    const model::BoardColumn& column = (*board.columns)[index];
+    const std::string title(model::reading_title(column.status));
+    const View count =
+        Text(std::to_string(column.cards.size())).font(Subheadline).color(QvlColor::inkSecondary).equalDigits();
+    const View header = HStack({.align = Baseline}, {Text(title).font(Headline).color(QvlColor::ink), Spacer(),
+                                                     If(*board.isLoaded, [&] { return count; })});
+    const View placeholder = Filled(QvlShape::chip, QvlColor::accent.opacity(0.08))
+                                 .border(QvlColor::accent.opacity(0.6), 1.5, QvlShape::chip, 0, {5, 4})
+                                 .frame(Ideal, 64)
+                                 .transition({.scale = 0.9})
+                                 .silent();
+    const View empty = Text(column.status ? "Drop books here" : "Books without a status")
+                           .font(Callout)
+                           .color(QvlColor::inkTertiary)
+                           .limit({.max_w = Unbounded, .min_h = 60});
+    const View list = VStack({If(targeted && board.sort == BoardSort::recent_activity, [&] { return placeholder; }),
+                              If(column.cards.empty() && board.isLoaded && !targeted, [&] { return empty; }),
+                              cards(column.cards.size())});
+    const ReadingBoardModel::Landed& landed = board.landed;
+    const bool follows = landed.takesFocus && !column.cards.empty() && column.cards.front().id == landed.card;
+
+    return VStack({.gap = 4, .align = Leading},
+                  {header.combine().heading().padding(Horizontal, 12).padding(Top, 12),
+                   Scroll(Axis::vertical, list.padding(Horizontal, 10).padding(Vertical, 6), {.to = scrollTo.bind()})
+                       .fill(Top)})
+        .padding(Bottom, 4)
+        .frame(260 * std::max(1.0, textScale / 1.15))
+        .background(targeted ? QvlColor::accent.opacity(0.1) : QvlColor::inkSecondary.opacity(0.06), QvlShape::tile)
+        .border(QvlColor::accent.opacity(targeted ? 0.5 : 0), 1.5, QvlShape::tile)
+        .animate(QvlMotion::pick(settle), *targeted)
+        .onDrop(
+            {bookDrag, workDrag},
+            [this, status = column.status](const Drop& drop) { return board.drop(droppedIds(drop), status); },
+            targeted.bind())
+        .onChange(follows ? landed.card : core::Id(),
+                  [this, follows, card = landed.card] {
+                    if (follows) scrollTo = card.text();
+                  })
+        .role(Role::group)
+        .tag("column-" + column.status.value_or("none"));
+  }
+};
+
+struct ReadingBoardView {
+  ReadingBoardModel& board;
+
+  View body() const {
+    Views columns;
+    for (std::size_t i = 0; i < board.columns.peek().size(); ++i) columns.push_back(ReadingColumnView{board, i});
+    const View banner = If(*board.errorMessage, [](const std::string& message) {
+      return Banner(message, "exclamationmark.triangle").padding(Horizontal, 12).padding(Top, 12);
+    });
+    return board.keepLoaded(
+        VStack({.gap = 0}, {banner, MarkReadBar(board),
+                            Scroll(Axis::horizontal, HStack({.gap = 12, .align = Top}, columns).padding(12)).fill()})
+            .sheet(board.reviewingPrompts.bind(), [this] { return MarkReadReviewSheet(board); },
+                   {.width = 720, .height = 460}));
+  }
+};
+
+struct Board final : Place {
+  explicit Board(LibraryModel& library) : Place(library, boardKind, "Library") {}
+  ReadingBoardModel& board() { return library.get<ReadingBoardModel>(); }
+
+  View rows() override { return Row(rowId(), Label("Reading", "rectangle.split.3x1")); }
+  std::string title(const std::string&) override { return "Reading"; }
+  View content(const std::string&) override { return ReadingBoardView{board()}; }
+  View toast() override { return ReadingToast(board()); }
+  bool hasInspector() const override { return true; }
+
+  View tools(const std::string&) override {
+    const View orders = Picker<BoardSort>(
+        "Sort", board().sort.bind(),
+        {{BoardSort::recent_activity, "Recent Activity"}, {BoardSort::title, "Title"}, {BoardSort::author, "Author"}},
+        PickerLook::lines);
+    const Binding<bool> marks{[this] { return *board().autoMarkReadOnFinish; },
+                              [this](bool on) { board().setAutoMarkReadOnFinish(on); }};
+    return Group({Menu(Icon("arrow.up.arrow.down"), orders).label("Sort").tooltip("Sort cards within each column"),
+                  Menu(Icon("ellipsis.circle"), Toggle("Mark as Read When a Reader Reaches the End", marks))
+                      .label("Reading Options")
+                      .tooltip("Reading options, synced to all your devices")});
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<Place> boardPlace(LibraryModel& library) {
+  return library.clients.reading ? std::make_unique<Board>(library) : nullptr;
+}
+
+}  // namespace app

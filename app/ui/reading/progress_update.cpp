@@ -1,0 +1,103 @@
+#include "app/ui/reading/progress_update.h"
+
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
+#include "app/ui/reading/views.h"
+#include "core/base/text.h"
+#include "core/interface/reading.h"
+#include "core/model/social/forms.h"
+
+namespace app {
+
+ProgressUpdateModel::ProgressUpdateModel(LibraryModel& library, PageSubject book, std::optional<int> now, Share shares)
+    : subject(std::move(book)),
+      percent(now.value_or(0)),
+      original(now.value_or(0)),
+      library_(library),
+      share_(std::move(shares)) {}
+
+bool ProgressUpdateModel::hasInput() const { return whole() != *original || !core::trim(*note).empty(); }
+
+bool ProgressUpdateModel::canSave() const {
+  return !saving && (share ? !model::check_progress_note(*note).error : whole() != *original);
+}
+
+void ProgressUpdateModel::saveAndShare(Action done) {
+  if (!canSave()) return;
+  saving = true;
+  error = std::nullopt;
+  if (is_recorded_ && whole() == *original) return shareSaved(done);
+  job_.run(library_.clients.reading_year->setManualProgress(*subject.book, std::uint8_t(whole())),
+           [this, done, sent = whole()](const core::Result<void>& saved) {
+             if (!saved) return saving = false, void(error = firstIssue(saved.error()));
+             original = sent;
+             is_recorded_ = true;
+             library_.browse.reload();
+             library_.sync.start();
+             shareSaved(done);
+           });
+}
+
+void ProgressUpdateModel::shareSaved(const Action& done) {
+  if (!share || !canShare()) return saving = false, done();
+  const std::string text(core::trim(*note));
+  job_.run(share_(*subject.work, std::uint8_t(*original), text.empty() ? std::nullopt : std::optional(text)),
+           [this, done](const core::Result<void>& shared) {
+             saving = false;
+             if (shared) return done();
+             error = "Saved, but not shared: " + readable(shared.error());
+           });
+}
+
+// --- The sheet
+
+static View quickPicks(ProgressUpdateModel& update) {
+  return Flow(8, {ForEach(std::vector{25, 50, 75, 100}, [&](int value) {
+                return Button(value == 100 ? "Done" : std::to_string(value) + " %",
+                              [&update, value] { update.percent = value; })
+                    .with(qvlPill({.prominent = value == update.whole()}))
+                    .label(value == 100 ? "Finished" : std::to_string(value) + " percent");
+              })});
+}
+
+static View noteField(ProgressUpdateModel& update) {
+  const model::ProgressNoteCheck check = model::check_progress_note(*update.note);
+  const std::string count = std::to_string(check.count), most = std::to_string(check.max);
+  return VStack({.gap = 4, .align = Trailing},
+                {Field(update.note.bind(), {.hint = "Add a note (optional)", .from = 2, .to = 5, .plain = true})
+                     .label("Note for your followers")
+                     .padding(12)
+                     .background(QvlColor::surface, QvlShape::tile)
+                     .border(QvlColor::rule, 1, QvlShape::tile),
+                 Text(count + " / " + most)
+                     .font(Caption)
+                     .equalDigits()
+                     .color(check.error ? QvlColor::red : QvlColor::inkTertiary)
+                     .label(check.error.value_or(count + " of " + most + " characters"))});
+}
+
+View ProgressUpdateSheet::body() const {
+  ProgressUpdateModel& update = *model;
+  const View finished =
+      Label("Finished", "checkmark.circle.fill").font(Subheadline, Weight::medium).color(QvlColor::accent);
+  const View form = VStack(
+      {.gap = 20, .align = Leading},
+      {Text(update.subject.title).serif(Heading).color(QvlColor::ink).lines(2),
+       HStack({.align = Baseline}, {Text(update.label()).serif(Display).equalDigits().color(QvlColor::ink), Spacer(),
+                                    If(update.finishes(), [&] { return finished; })}),
+       qvlStatic ? View(ProgressLine{update.whole()})
+                 : Slider({}, update.percent.bind(), 0, 100, 1).label("Progress").value(update.label()),
+       quickPicks(update),
+       If(update.canShare(), [&] { return Toggle("Share with my followers", update.share.bind()).font(Subheadline); }),
+       If(update.canShare() && update.share, [&] { return noteField(update); })});
+  const Action close = dismiss;
+  return ReadingSheet("Update Progress", {form.disabled(update.saving), If(*update.error, IssueLabel)},
+                      {Spacer(), Button("Cancel", close, ButtonRole::cancel),
+                       Button(
+                           update.saveTitle(), [this, close] { model->saveAndShare(close); }, ButtonRole::standard)
+                           .disabled(!update.canSave())})
+      .guardInput(update.hasInput())
+      .keepOpen(update.saving);
+}
+
+}  // namespace app

@@ -1,0 +1,45 @@
+#pragma once
+#include <cmath>
+
+#include "app/ui/reading/shelves_model.h"
+
+namespace app {
+
+// How far the reader is in a book, set by hand and perhaps shared. Needs a client for reading years.
+class ProgressUpdateModel {
+ public:
+  using Share = std::function<core::Call<void>(core::Id work, std::uint8_t percent, std::optional<std::string> note)>;
+  ProgressUpdateModel(LibraryModel&, PageSubject book, std::optional<int> percent, Share = {});  // null: no sharing
+
+  const PageSubject subject;
+  Prop<double> percent;
+  Prop<int> original;  // as it is stored
+  Prop<bool> share{false}, saving{false};
+  Prop<std::string> note{};
+  Prop<std::optional<std::string>> error{};
+
+  int whole() const { return int(std::lround(*percent)); }
+  bool finishes() const { return whole() >= 100; }
+  bool hasInput() const;
+  std::string label() const { return std::to_string(whole()) + " %"; }
+  bool canShare() const { return subject.work && share_; }
+  bool canSave() const;
+  std::string saveTitle() const { return share ? "Save and Share" : finishes() ? "Mark as Read" : "Save"; }
+
+  void saveAndShare(Action done);  // `done` only when all of it has succeeded
+
+ private:
+  void shareSaved(const Action& done);
+
+  LibraryModel& library_;
+  const Share share_;
+  bool is_recorded_ = false;  // `original` is, by this sheet
+  Job job_;
+};
+
+struct ProgressUpdateSheet {
+  std::shared_ptr<ProgressUpdateModel> model;
+  View body() const;
+};
+
+}  // namespace app

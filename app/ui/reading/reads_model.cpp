@@ -1,0 +1,175 @@
+#include "app/ui/reading/reads_model.h"
+
+#include <algorithm>
+
+#include "app/ui/design/texts.h"
+#include "app/ui/library/leave_question.h"
+#include "core/base/text.h"
+#include "core/base/time.h"
+#include "core/interface/reading.h"
+#include "core/model/library/texts.h"
+
+namespace app {
+
+using model::WorkReads;
+
+ReadsModel::ReadsModel(LibraryModel& library, PageSubject about)
+    : subject(std::move(about)), library_(library), client_(*library.clients.reading_sessions) {}
+
+// A book may be matched to another work at any time, also while its page is closed.
+void ReadsModel::followMatch() {
+  if (!subject.peek().book) return;
+  if (const auto book = library_.clients.core->book(*subject.peek().book)) subject = subjectOf(*book);
+}
+
+void ReadsModel::load() {
+  followMatch();
+  const PageSubject& about = subject.peek();
+  const auto found = [&]() -> core::Result<WorkReads> {
+    if (about.work) return client_.workReads(*about.work);
+    const auto personal = client_.bookPersonal(*about.book);
+    if (!personal) return std::unexpected(personal.error());
+    return WorkReads{.personal = *personal};
+  }();
+  if (!found) {
+    loadError = readable(found.error());
+    return library_.account.presentError(found.error(), true);
+  }
+  reads = found->reads;
+  // An unchanged note is left alone, with the blank that was just typed behind it.
+  if (const std::string stored = found->personal.private_note.value_or("");
+      !is_saving_ && stored != saved_note_.peek()) {
+    if (!noteChanged()) note = stored;
+    saved_note_ = stored;
+  }
+  isLoaded = true;
+}
+
+void ReadsModel::changed() {
+  library_.browse.reload(Browse::bookList | Browse::pending);
+  library_.sync.start();
+}
+
+// --- Reads
+
+void ReadsModel::startAdding() {
+  addIssue = std::nullopt;
+  knowsStart = false, knowsFinish = true;
+  startedOn = now(), finishedOn = now();
+  adding = true;
+}
+
+void ReadsModel::add() {
+  followMatch();
+  const PageSubject& about = subject.peek();
+  if (!about.work || isAdding.peek() || !adding.peek()) return;
+  const auto day = [](bool known, std::int64_t moment) {
+    return known ? std::optional(core::day_text(core::local_day(std::uint64_t(moment)))) : std::nullopt;
+  };
+  isAdding = true;
+  job_.run(client_.addReadingSession(*about.work, day(knowsStart, startedOn), day(knowsFinish, finishedOn), about.title,
+                                     about.authors),
+           [this](const core::Result<WorkReads>& added) {
+             isAdding = false;
+             if (!added) return void(addIssue = firstIssue(added.error()));
+             reads = added->reads;
+             adding = false;
+             changed();
+           });
+}
+
+void ReadsModel::remove(const model::WorkRead& read) {
+  const auto& work = subject.peek().work;
+  if (!work || !read.session_id || !removing_.insert(*read.session_id).second) return;
+  job_.run(client_.removeReadingSession(*work, *read.session_id),
+           [this, session = *read.session_id](const core::Result<WorkReads>& left) {
+             removing_.erase(session);
+             if (!left) return library_.account.presentError(left.error());
+             reads = left->reads;
+             changed();
+           });
+}
+
+std::string readLine(const model::WorkRead& read) {
+  const auto date = [](const std::optional<std::string>& day) {
+    return day && core::parse_day(*day) ? model::friendly_date(*day) : "";
+  };
+  const std::string start = date(read.started_on), finish = date(read.finished_on);
+  if (start.empty()) return finish.empty() ? "Date unknown" : "Finished " + finish;
+  return finish.empty() ? "Started " + start + ", finish date unknown" : start + " – " + finish;
+}
+
+// --- The note
+
+bool ReadsModel::noteChanged() const { return core::trim(*note) != core::trim(*saved_note_); }
+
+void ReadsModel::saveNote(Action ended) {
+  if (ended) waiting_.push_back(std::move(ended));
+  if (is_saving_) return void(saves_again_ = true);
+  if (!noteChanged()) {
+    noteIssue = std::nullopt;
+    for (const Action& waiter : std::exchange(waiting_, {})) waiter();
+    return;
+  }
+  followMatch();
+  is_saving_ = true;
+  const PageSubject& about = subject.peek();
+  const std::string sent = note.peek(), trimmed(core::trim(sent));
+  const auto text = trimmed.empty() ? std::nullopt : std::optional(trimmed);
+  if (about.work)
+    job_.run(client_.setWorkPrivateNote(*about.work, text), [this, sent](const core::Result<WorkReads>& stored) {
+      stored ? noteAnswered(sent, stored->personal) : noteAnswered(sent, std::unexpected(stored.error()));
+    });
+  else
+    job_.run(client_.setBookPrivateNote(*about.book, text),
+             [this, sent](const core::Result<model::BookPersonal>& stored) { noteAnswered(sent, stored); });
+}
+
+void ReadsModel::noteAnswered(const std::string& sent, const core::Result<model::BookPersonal>& stored) {
+  is_saving_ = false;
+  noteIssue = stored ? std::nullopt : std::optional(firstIssue(stored.error()));
+  if (stored) {
+    saved_note_ = stored->private_note.value_or("");
+    if (note.peek() == sent) note = saved_note_.peek();
+    changed();
+  }
+  if (std::exchange(saves_again_, false) && (stored || note.peek() != sent)) return saveNote();
+  for (const Action& waiter : std::exchange(waiting_, {})) waiter();
+}
+
+void ReadsModel::discardNote() {
+  note = saved_note_.peek();
+  noteIssue = std::nullopt;
+}
+
+// --- Of all pages
+
+std::shared_ptr<ReadsModel> AllReads::of(const PageSubject& subject) {
+  const core::Id key = subject.book ? *subject.book : *subject.work;
+  std::erase_if(models_, [](const auto& each) { return each.second.use_count() == 1 && each.second->isAtRest(); });
+  std::shared_ptr<ReadsModel>& model = models_[key];
+  if (!model) model = std::make_shared<ReadsModel>(library_, subject);
+  return model;
+}
+
+void AllReads::saveNoteOf(const core::Id& book) {
+  if (const auto found = models_.find(book); found != models_.end()) found->second->saveNote();
+}
+
+void AllReads::save(const std::function<void(bool)>& then) {
+  const auto open = std::ranges::find_if(models_, [](const auto& each) { return each.second->hasUnstoredNote(); });
+  if (open == models_.end()) return then(true);
+  open->second->saveNote([this, then, kept = std::weak_ptr(open->second)] {
+    const auto model = kept.lock();
+    if (!model->noteIssue.peek()) return save(then);
+    library_.get<LeaveQuestion>().ask(
+        "Your private note on “" + model->subject.peek().title + "” can't be saved. " + *model->noteIssue.peek(),
+        [this, then, kept](bool discards) {
+          if (!discards) return then(false);
+          if (const auto model = kept.lock()) model->discardNote();
+          save(then);
+        });
+  });
+}
+
+}  // namespace app

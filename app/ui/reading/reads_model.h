@@ -1,0 +1,67 @@
+#pragma once
+#include "app/ui/reading/shelves_model.h"
+#include "core/model/reading/reads.h"
+
+namespace app {
+
+// Each time that a work was read, and the private note. A book without a work has only the note.
+class ReadsModel {
+ public:
+  ReadsModel(LibraryModel&, PageSubject);
+
+  Prop<PageSubject> subject;
+  Prop<bool> isLoaded{false};  // nothing is edited before: a save would replace a note that was never seen
+  Prop<std::optional<std::string>> loadError{};
+  Prop<std::vector<model::WorkRead>> reads{};
+
+  Prop<std::string> note{};
+  Prop<std::optional<std::string>> noteIssue{};
+
+  // The form of a past read. Moments are milliseconds since 1970.
+  Prop<bool> adding{false}, knowsStart{false}, knowsFinish{true}, isAdding{false};
+  Prop<std::int64_t> startedOn{0}, finishedOn{0};
+  Prop<std::optional<std::string>> addIssue{};
+
+  std::int64_t now() const { return std::int64_t(library_.surroundings.clock.unix_ms()); }
+  bool noteChanged() const;
+  bool hasUnstoredNote() const { return noteChanged() || is_saving_; }
+  bool isAtRest() const { return !hasUnstoredNote() && !isAdding && removing_.empty(); }
+
+  void load();
+  void startAdding();
+  void add();
+  void remove(const model::WorkRead&);
+  void saveNote(Action ended = {});  // after one that runs; `ended` also when it fails
+  void discardNote();
+
+ private:
+  void followMatch();
+  void noteAnswered(const std::string& sent, const core::Result<model::BookPersonal>&);
+  void changed();
+
+  LibraryModel& library_;
+  interface::ReadingSessionsClient& client_;
+  Prop<std::string> saved_note_{};
+  bool is_saving_ = false, saves_again_ = false;
+  std::vector<Action> waiting_;  // for the note
+  std::set<core::Id> removing_;
+  Job job_;
+};
+
+// Keeps the models of pages for as long as they have something to store, so a note comes back with its page.
+class AllReads final : public AccountModel {
+ public:
+  explicit AllReads(LibraryModel& library) : library_(library) {}
+
+  std::shared_ptr<ReadsModel> of(const PageSubject&);
+  void saveNoteOf(const core::Id& book);
+  void save(const std::function<void(bool)>& then) override;
+
+ private:
+  LibraryModel& library_;
+  std::map<core::Id, std::shared_ptr<ReadsModel>> models_;  // by book, else by work
+};
+
+std::string readLine(const model::WorkRead&);  // "1 March 2024 – 9 March 2024"
+
+}  // namespace app

@@ -1,0 +1,197 @@
+#include "app/ui/reading/shelves_model.h"
+
+#include <algorithm>
+
+#include "app/ui/book/enrichment.h"
+#include "app/ui/design/texts.h"
+#include "app/ui/library/leave_question.h"
+#include "core/base/text.h"
+#include "core/interface/shelves.h"
+#include "core/model/library/texts.h"
+
+namespace app {
+
+using model::MyShelf;
+
+PageSubject subjectOf(const model::BookSummary& book) {
+  return {book.work_id, book.id, displayTitle(book), model::author_names(book.metadata)};
+}
+
+// --- The editor
+
+CustomShelfEditor::CustomShelfEditor(const std::optional<MyShelf>& shelf, ShelfMade made)
+    : original(shelf),
+      name(shelf ? shelf->name : "", [this] { issue = std::nullopt; }),
+      description(shelf ? shelf->description : ""),
+      audience(shelf ? shelf->audience : model::Audience::private_),
+      onCreate(std::move(made)) {}
+
+model::ShelfSettings CustomShelfEditor::changes() const {
+  const MyShelf before = original.get().value_or(MyShelf());
+  model::ShelfSettings settings;
+  if (core::trim(*name) != before.name) settings.name = core::trim(*name);
+  if (*audience != before.audience) settings.audience = audience;
+  if (*description != before.description) settings.description = description;
+  return settings;
+}
+
+bool CustomShelfEditor::hasChanges() const {
+  const model::ShelfSettings settings = changes();
+  return settings.name || settings.description || (settings.audience && *original);
+}
+
+bool CustomShelfEditor::canSave() const { return !core::trim(*name).empty() && hasChanges() && !isSaving; }
+
+// --- The lists
+
+CustomShelvesModel::CustomShelvesModel(LibraryModel& owner)
+    : library(owner),
+      client_(library.clients.custom_shelves),
+      list_([this] { return client_->customShelves(); },
+            [this](core::Result<Shelves> all) {
+              if (!all) return library.account.presentError(all.error());
+              shelves_ = std::move(*all);
+            }),
+      works_([this] { return client_->customShelfWorks(*shown_); },
+             [this](const core::Result<Works>& works) {
+               if (!works) library.account.presentError(works.error());
+               shelfWorks = works.value_or(Works());
+               awaitsWorks = false;
+             }) {}
+
+void CustomShelvesModel::follow(unsigned parts) {
+  if (!client_) return;
+  if (parts & Browse::facets) list_.run();
+  if (!(parts & Browse::bookList)) return;
+  const SidebarItem& place = library.navigation.selection.peek();
+  const bool is_shelf = place.kind == SidebarItem::collection && library.browse.query.peek().empty();
+  if (const auto shelf = is_shelf ? std::optional(place.name) : std::nullopt; shelf != shown_) {
+    works_.cancel();
+    shown_ = shelf;
+    shelfWorks = Works();
+    awaitsWorks = is_shelf;
+  }
+  if (shown_) works_.run();
+}
+
+CustomShelvesModel::Shelves CustomShelvesModel::customShelves() const {
+  if (client_) return shelves_;
+  Shelves named;
+  for (const model::Facet& facet : *library.browse.collections)
+    named.push_back({.name = facet.name, .count = facet.count});
+  return named;
+}
+
+std::optional<MyShelf> CustomShelvesModel::customShelf(const std::string& name) const {
+  const auto found = std::ranges::find(*shelves_, name, &MyShelf::name);
+  return found == shelves_->end() ? std::nullopt : std::optional(*found);
+}
+
+void CustomShelvesModel::changed() {
+  library.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
+  library.sync.start();
+}
+
+// --- Making, changing and deleting shelves
+
+void CustomShelvesModel::newCustomShelf(ShelfMade then) {
+  if (client_) shelfEditor = std::make_shared<CustomShelfEditor>(std::nullopt, std::move(then));
+}
+
+void CustomShelvesModel::newCustomShelfWith(const Edits::Books& books) {
+  newCustomShelf([this, books](const std::string& name) { library.edits.setCollection(name, books, true); });
+}
+
+void CustomShelvesModel::editCustomShelf(const std::string& name) {
+  if (const auto shelf = customShelf(name)) shelfEditor = std::make_shared<CustomShelfEditor>(shelf, nullptr);
+}
+
+void CustomShelvesModel::saveEditor() {
+  CustomShelfEditor* const form = shelfEditor.peek().get();
+  if (!form || !form->canSave()) return;
+  form->isSaving = true;
+  const auto before = form->original.peek().transform([](const MyShelf& shelf) { return shelf.name; });
+  const model::ShelfSettings settings = form->changes();
+  const auto typed = [](const CustomShelfEditor& now) {
+    return std::tuple(*now.name, *now.description, *now.audience);
+  };
+  job_.run(before ? client_->updateCustomShelf(*before, settings)
+                  : client_->createCustomShelf(*settings.name, form->audience.peek(), settings.description),
+           [=, this, sent = typed(*form), made = form->onCreate,
+            open = std::weak_ptr(shelfEditor.peek())](const core::Result<MyShelf>& shelf) {
+             if (shelf) saved(before, *shelf);
+             if (shelf && !before && made) made(shelf->name);
+             const auto editor = open.lock();
+             if (!editor) return;
+             editor->isSaving = false;
+             if (!shelf) return void(editor->issue = firstIssue(shelf.error()));
+             editor->original = *shelf;
+             if (editor == shelfEditor.peek() && typed(*editor) == sent) shelfEditor = nullptr;
+           });
+}
+
+void CustomShelvesModel::saved(const std::optional<std::string>& before, const MyShelf& shelf) {
+  if (before && before != shelf.name) shelfNameChanged(*before, shelf.name);
+  changed();
+}
+
+void CustomShelvesModel::createAndAdd(const std::string& name, const PageSubject& subject,
+                                      std::function<void(std::optional<std::string>)> ended) {
+  job_.run(client_->createCustomShelf(std::string(core::trim(name)), {}, {}),
+           [this, subject, ended = std::move(ended)](const core::Result<MyShelf>& shelf) {
+             if (!shelf) return ended(firstIssue(shelf.error()));
+             changed();
+             set(shelf->name, subject, true);
+             ended({});
+           });
+}
+
+void CustomShelvesModel::confirmDeleteCustomShelf(const std::string& name) {
+  shelfEditor = nullptr;
+  job_.run(client_->deleteCustomShelf(name), [this, name](const core::Result<std::uint32_t>& done) {
+    if (!done) return library.account.presentError(done.error());
+    shelfNameChanged(name, {});
+    changed();
+  });
+}
+
+void CustomShelvesModel::shelfNameChanged(const std::string& from, const std::optional<std::string>& to) {
+  if (library.navigation.selection.peek() == SidebarItem{SidebarItem::collection, from})
+    library.navigation.selection = to ? SidebarItem{SidebarItem::collection, *to} : SidebarItem{};
+}
+
+void CustomShelvesModel::save(const std::function<void(bool)>& then) {
+  if (!shelfEditor.peek() || !shelfEditor.peek()->hasChanges()) return then(true);
+  library.get<LeaveQuestion>().ask("The shelf that you are editing isn't saved yet.", [this, then](bool discards) {
+    if (discards) shelfEditor = nullptr;
+    then(discards);
+  });
+}
+
+// --- What stands on them
+
+bool CustomShelvesModel::allOnShelf(const std::string& name, const Edits::Books& books) const {
+  return !books.empty() && std::ranges::all_of(books, [&](const core::Id& id) {
+    const model::BookSummary* book = library.browse.find(id);
+    return book && std::ranges::count(book->collections, name);
+  });
+}
+
+std::vector<std::string> CustomShelvesModel::shelvesOf(const PageSubject& subject) const {
+  using Names = std::vector<std::string>;
+  static_cast<void>(*library.get<LibraryChanges>().count);
+  if (subject.work && client_) return client_->workCustomShelves(*subject.work).value_or(Names());
+  if (!subject.book) return {};
+  const auto book = library.clients.core->book(*subject.book);
+  return book ? book->collections : Names();
+}
+
+void CustomShelvesModel::set(const std::string& name, const PageSubject& subject, bool present) {
+  if (subject.work && client_)
+    job_.run(client_->setWorkCustomShelf(*subject.work, name, present, subject.title, subject.authors),
+             [this](const auto& done) { done ? changed() : library.account.presentError(done.error()); });
+  else if (subject.book)
+    library.edits.setCollection(name, {*subject.book}, present);
+}
+
+}  // namespace app

@@ -1,0 +1,82 @@
+#pragma once
+#include "app/refresh.h"
+#include "app/ui/library/model.h"
+#include "core/model/reading/my_shelf.h"
+
+namespace app {
+
+class CustomShelvesModel;
+
+// What a page is about: a work of the catalog, a book of the library, or both.
+struct PageSubject {
+  std::optional<core::Id> work{}, book{};
+  std::string title;
+  std::vector<std::string> authors{};
+  bool operator==(const PageSubject&) const = default;
+};
+PageSubject subjectOf(const model::BookSummary&);
+
+using ShelfMade = std::function<void(const std::string& name)>;
+
+// The form of a new shelf, or of one that is there.
+struct CustomShelfEditor {
+  CustomShelfEditor(const std::optional<model::MyShelf>&, ShelfMade);
+
+  Prop<std::optional<model::MyShelf>> original;
+  Prop<std::string> name, description;
+  Prop<model::Audience> audience;
+  Prop<std::optional<std::string>> issue{};  // of the last save, until the name changes
+  Prop<bool> isSaving{false};
+  ShelfMade onCreate;
+
+  std::string title() const { return *original ? "Shelf Settings" : "New Shelf"; }
+  model::ShelfSettings changes() const;
+  bool hasChanges() const;
+  bool canSave() const;
+};
+
+// The reader's own shelves. Without their client they are the collections that books name, and cannot be edited.
+class CustomShelvesModel final : public AccountModel {
+ public:
+  using Shelves = std::vector<model::MyShelf>;
+  using Works = std::vector<model::MyShelfWork>;
+  explicit CustomShelvesModel(LibraryModel&);
+
+  LibraryModel& library;
+  Prop<Works> shelfWorks{};  // of the selected shelf, without a copy; none during a search
+  Prop<bool> awaitsWorks{false};
+  Prop<std::shared_ptr<CustomShelfEditor>> shelfEditor{};
+  Prop<std::optional<std::string>> shelfPendingDeletion{};  // waits for the reader's yes
+
+  Shelves customShelves() const;
+  std::optional<model::MyShelf> customShelf(const std::string& name) const;
+  bool canEditShelves() const { return client_; }
+  void follow(unsigned parts);  // of Browse::reload
+
+  void newCustomShelf(ShelfMade then = {});
+  void newCustomShelfWith(const Edits::Books&);
+  void editCustomShelf(const std::string& name);
+  void saveEditor();  // closes it, unless that fails or more was typed meanwhile
+  void confirmDeleteCustomShelf(const std::string& name);
+  // `ended` gets what was wrong, if anything.
+  void createAndAdd(const std::string& name, const PageSubject&, std::function<void(std::optional<std::string>)> ended);
+
+  bool allOnShelf(const std::string& name, const Edits::Books&) const;
+  std::vector<std::string> shelvesOf(const PageSubject&) const;  // a body that asks follows the library's changes
+  void set(const std::string& name, const PageSubject&, bool present);
+
+  void save(const std::function<void(bool)>& then) override;
+
+ private:
+  void saved(const std::optional<std::string>& before, const model::MyShelf&);
+  void shelfNameChanged(const std::string& from, const std::optional<std::string>& to);
+  void changed();
+
+  interface::CustomShelvesClient* const client_;
+  Prop<Shelves> shelves_{};
+  std::optional<std::string> shown_;  // the shelf of `shelfWorks`
+  Refresh list_, works_;
+  Job job_;
+};
+
+}  // namespace app

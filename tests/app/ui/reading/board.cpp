@@ -1,0 +1,213 @@
+#include <random>
+
+#include "app/ui/library/drags.h"
+#include "tests/app/ui/reading/window.h"
+
+using namespace app;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct Board : Window {
+  ReadingBoardModel& board = library.get<ReadingBoardModel>();
+  const std::string road = "The Salt Road by Ann Lee";
+
+  Board() { go({boardKind}); }
+  std::optional<std::string> stored(int book) { return fakes.library.reading[fakes::id(book)].status; }
+  std::optional<std::string> shown(int book) {
+    for (const model::BoardColumn& column : *board.columns)
+      if (std::ranges::count(column.cards, fakes::id(book), &model::BoardCard::id)) return column.status;
+    return "nowhere";
+  }
+  void prompt(int book, const char* device = "Kobo") {
+    fakes.reading.prompts.push_back({fakes::id(book), "Book " + std::to_string(book), device, "Mark it as read?"});
+  }
+};
+
+TEST_F(Board, ACardStandsInItsNewColumnBeforeTheAnswerAndGoesBackWithAFailure) {
+  window.drag(road, "column-read");
+  EXPECT_EQ(shown(1), "read");
+  rest();
+  EXPECT_EQ(stored(1), "read");
+
+  fakes.library.errors["setReadingStatus"] = full;
+  window.contextMenu(road).menu("Move to").press("Want to Read");
+  EXPECT_EQ(shown(1), "want_to_read");
+  rest();
+  EXPECT_EQ(shown(1), "read");
+  EXPECT_TRUE(window.text().contains("Couldn't change the reading status."));
+}
+
+TEST_F(Board, KeysCarryACardOverTheBoardAndAClearedStatusComesBack) {
+  window.press(road).key("Right");
+  EXPECT_EQ(shown(1), "reading");
+  for (const auto& status : {std::optional<std::string>("read"), {"abandoned"}, {}, {}}) {
+    window.key("Ctrl+Right");
+    rest();
+    EXPECT_EQ(stored(1), status);
+  }
+  window.press("toast-action");
+  rest();
+  EXPECT_EQ(shown(1), "abandoned");
+}
+
+TEST_F(Board, TextFromAnotherProgramChangesNoStatusAndNoShelf) {
+  fakes.custom_shelves.shelves = {{.name = "Sea"}};
+  changed();
+  ASSERT_TRUE(window.has("column-read") && window.has("Sea"));
+  EXPECT_ANY_THROW(window.drop("column-read", {.type = "text", .text = book(1)}));  // nobody takes it
+  EXPECT_ANY_THROW(window.drop("Sea", {.type = "text", .text = book(1)}));
+  EXPECT_ANY_THROW(window.drop("Sea", {.type = workDrag, .text = book(101)}));
+  rest();
+  EXPECT_EQ(fakes.library.asked("setReadingStatus") + fakes.library.asked("setCollection"), 0);
+}
+
+TEST_F(Board, IsReadOnlyWhileItOrItsRailIsInSight) {
+  const auto readsAfterAnEdit = [&] {
+    const int before = fakes.library.asked("readingBoard");
+    library.edits.setReadingStatus(fakes::id(3), "reading");
+    changed();
+    return fakes.library.asked("readingBoard") > before;
+  };
+  EXPECT_TRUE(readsAfterAnEdit());
+  window.doublePress(road);
+  rest();
+  EXPECT_EQ(top(), "book/" + book(1));
+  EXPECT_FALSE(readsAfterAnEdit());
+  go({SidebarItem::tag, "sea"});
+  EXPECT_FALSE(readsAfterAnEdit());
+  go({});
+  EXPECT_TRUE(readsAfterAnEdit());
+  window.press("View all Currently Reading");
+  EXPECT_EQ(library.navigation.selection->kind, boardKind);
+}
+
+TEST_F(Board, AFailedLoadKeepsTheCardsUnderABanner) {
+  fakes.library.errors["readingBoard"] = full;
+  changed();
+  EXPECT_TRUE(window.has(full.message));
+  EXPECT_TRUE(window.has(road));
+  fakes.library.errors.clear();
+  changed();
+  EXPECT_FALSE(window.has(full.message));
+}
+
+TEST_F(Board, FinishedBooksAreAskedAboutAndAFailureLeavesTheRestToAsk) {
+  prompt(1), prompt(3);
+  changed();
+  window.press("Review…");
+  fakes.library.errors["markAsRead"] = full;
+  window.sheet().press("Mark All as Read");
+  rest();
+  EXPECT_EQ(fakes.library.asked("markAsRead"), 1);
+  EXPECT_TRUE(window.text().contains("Couldn't mark “Book 1” as read."));
+  fakes.library.errors.clear();
+  window.press("Review…").sheet().press("Mark All as Read");
+  rest();
+  EXPECT_FALSE(window.hasSheet());
+  EXPECT_EQ(shown(1), "read");
+  EXPECT_EQ(shown(3), "read");
+
+  prompt(2);
+  changed();
+  window.press("Not Now");
+  EXPECT_TRUE(fakes.reading.prompts.empty());
+}
+
+TEST_F(Board, SummariesOfPrompts) {
+  prompt(1);
+  EXPECT_EQ(promptSummary(fakes.reading.prompts), std::nullopt);
+  prompt(2);
+  EXPECT_EQ(promptSummary(fakes.reading.prompts), "2 books reached the end on Kobo. Mark them as read?");
+  prompt(3, "Kindle");
+  EXPECT_EQ(promptSummary(fakes.reading.prompts), "3 books reached the end on your readers. Mark them as read?");
+}
+
+TEST_F(Board, AnAutomaticChangeStandsAboveOtherToastsForATimeOfItsOwn) {
+  go({SidebarItem::tag, "sea"});
+  fakes.reading.auto_changes = {{.id = fakes::id(50), .book_id = fakes::id(1), .message = "First moved"}};
+  changed();
+  computer.wait(8s);
+  fakes.reading.auto_changes.push_back({.id = fakes::id(51), .book_id = fakes::id(2), .message = "Second moved"});
+  library.toasts.info("Something else", "else");
+  changed();
+  window.wait(1s);
+  EXPECT_LT(window.place("Second moved").y + 30, window.place("Something else").y);
+  computer.wait(9s);
+  window.press("Undo");
+  rest();
+  EXPECT_EQ(stored(2), std::nullopt);
+  EXPECT_TRUE(window.has("First moved"));
+  computer.wait(10s);
+  EXPECT_TRUE(fakes.reading.auto_changes.empty());
+}
+
+TEST_F(Board, ASettingThatIsNotStoredSpringsBack) {
+  const char* const item = "Mark as Read When a Reader Reaches the End";
+  window.menu("Reading Options").press(item);
+  rest();
+  EXPECT_TRUE(fakes.reading.marks_read_on_finish);
+  fakes.library.errors["setAutoMarkReadOnFinish"] = full;
+  window.menu("Reading Options").press(item);
+  rest();
+  EXPECT_TRUE(*board.autoMarkReadOnFinish);
+}
+
+TEST_F(Board, TheInspectorShowsAndSetsTheStatus) {
+  fakes.library.reading[fakes::id(1)].sources = {{{.percent = 42}, "Kobo Libra"}};
+  fakes.reading.timeline = {{"2024-03-05T12:00:00Z", "Started reading"}, {"some day", "Finished"}};
+  library.navigation.revealBook(fakes::id(1));
+  rest();
+  Probe inspector(Inspector{library}, {300, 1400});
+  inspector.press("Timeline");
+  for (const char* text : {"Kobo Libra", "42 %", "March 2024", "some day"})
+    EXPECT_TRUE(inspector.text().contains(text)) << text;
+  inspector.menu("Status").press("Did Not Finish");
+  settle(inspector);
+  EXPECT_EQ(inspector.find("Status").value, "Did Not Finish");
+}
+
+TEST_F(Board, AgreesWithAPlainMapWhateverCrosses) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::mt19937 random(seed);
+  const auto columns = model::reading_columns();
+  std::set<std::string> seen;  // failures on screen
+  library.toasts.current.react([&] {
+    if (const auto& toast = library.toasts.current.peek(); toast && toast->message.starts_with("Couldn't change"))
+      seen.insert(toast->id);
+  });
+  std::size_t failures = 0;
+
+  for (int round = 0; round < 15; ++round) {
+    for (int step = 0; step < 12; ++step) {
+      const int number = 1 + random() % 3;
+      const auto status = columns[random() % columns.size()].status;
+      switch (random() % 7) {
+        case 0: fakes.library.reading[fakes::id(number)].status = status, library.browse.reload(); break;
+        case 1: loop.run_steps(); break;
+        case 2: window.settle(); break;
+        case 3:
+          if (library.toasts.current.peek()) library.toasts.performAction();
+          break;
+        default:
+          const bool fails = random() % 4 == 0, moves = shown(number) != status;
+          const auto before = stored(number);
+          if (fails) fakes.library.errors = {{"setReadingStatus", full}, {"setReadingStatusUndoable", full}};
+          board.move(fakes::id(number), status);
+          fakes.library.errors.clear();
+          failures += fails && moves;
+          ASSERT_EQ(shown(number), status);
+          ASSERT_EQ(stored(number), fails || !moves ? before : status);
+      }
+    }
+    rest();
+    while (library.toasts.current.peek()) computer.wait(6s);
+    rest();
+    for (int number = 1; number <= 3; ++number) ASSERT_EQ(shown(number), stored(number));
+    ASSERT_EQ(seen.size(), failures);
+  }
+  library.toasts.current.react({});
+}
+
+}  // namespace

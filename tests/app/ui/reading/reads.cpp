@@ -1,0 +1,142 @@
+#include <random>
+
+#include "app/ui/library/leave_question.h"
+#include "app/ui/reading/reads_model.h"
+#include "core/base/text.h"
+#include "tests/app/ui/reading/window.h"
+
+using namespace app;
+
+namespace {
+
+struct Reads : Window {
+  const core::Id id = fakes::id(1), work = fakes::id(101);
+  const core::CoreError tooLong =
+      core::CoreError::invalid({{"private_note", "Keep the note under 10,000 characters."}});
+  std::optional<std::string>& stored = fakes.reading_sessions.works[work].personal.private_note;
+
+  void open() { library.navigation.openBook(id), rest(); }
+  void close() { go({SidebarItem::tag, "sea"}), window.wait(std::chrono::seconds(1)), rest(); }
+};
+
+TEST(ReadLines, TellWhatIsKnown) {
+  const std::pair<model::WorkRead, const char*> cases[] = {
+      {{{}, "2024-03-01", "2024-03-09"}, "1 March 2024 – 9 March 2024"},
+      {{{}, "2024-03-01", {}}, "Started 1 March 2024, finish date unknown"},
+      {{{}, "soon", "2024-03-09"}, "Finished 9 March 2024"},
+      {{{}, "2024-13-01", {}}, "Date unknown"}};
+  for (const auto& [read, line] : cases) EXPECT_EQ(readLine(read), line);
+}
+
+TEST_F(Reads, ARefusedReadIsSaidInItsSheetAndAnAcceptedOneIsListedOnce) {
+  open();
+  fakes.library.errors["addReadingSession"] =
+      core::CoreError::invalid({{"finished_on", "The finish can't be before the start."}});
+  window.press("Add a Past Read…").sheet().press("Add");
+  rest();
+  EXPECT_TRUE(window.sheet().has("Problem: The finish can't be before the start."));
+  fakes.library.errors.clear();
+  window.sheet().press("I know when I finished").press("Add").key("Return");
+  rest();
+  EXPECT_FALSE(window.hasSheet());
+  EXPECT_EQ(window.all("Date unknown").size(), 1u);
+  window.press("Remove the read: Date unknown");
+  rest();
+  EXPECT_TRUE(window.has("No reads recorded yet."));
+}
+
+TEST_F(Reads, ANoteThatWasNotLoadedCannotBeReplaced) {
+  stored = "Old";
+  fakes.library.errors["workReads"] = full;
+  open();
+  EXPECT_FALSE(window.has("Private note"));
+  EXPECT_TRUE(window.has("Problem: " + full.message));
+  fakes.library.errors.clear();
+  changed();
+  EXPECT_EQ(window.find("Private note").value, "Old");
+}
+
+TEST_F(Reads, ARefusedNoteComesBackWithItsPageAndHoldsUpTheSignOut) {
+  open();
+  fakes.library.errors["setWorkPrivateNote"] = tooLong;
+  window.type("Private note", "Very long");
+  close();
+  EXPECT_EQ(fakes.library.asked("setWorkPrivateNote"), 1);
+  root.signOut();
+  rest();
+  window.sheet().press("Keep Editing");
+  open();
+  EXPECT_EQ(window.find("Private note").value, "Very long");
+  EXPECT_TRUE(window.has("Problem: Keep the note under 10,000 characters."));
+
+  fakes.library.errors.clear();
+  window.type("Private note", " Short ");
+  bool quits = false;
+  root.quit([&](bool may) { quits = may; });
+  rest();
+  EXPECT_TRUE(quits);
+  EXPECT_EQ(stored, "Short");
+}
+
+TEST_F(Reads, NotesAndShelvesGoWithTheMatch) {
+  const core::Id other = fakes::id(900);
+  fakes.library.book(id).work_id.reset();
+  fakes.book_page.sources = {.summary = "From the file", .suggestion = {{.work_id = other, .title = "Winter"}}};
+  fakes.custom_shelves.shelves = {{.name = "Sea"}};
+  changed();
+  open();
+  EXPECT_FALSE(window.has("Add a Past Read…"));
+  window.type("Private note", "Before").press("Yes, Match It");
+  rest();
+  EXPECT_EQ(fakes.reading_sessions.books[id].private_note, "Before");
+  window.type("Private note", "After").press("Save Note");
+  window.menu("Add to a shelf").press("Sea");
+  rest();
+  EXPECT_EQ(fakes.reading_sessions.works[other].personal.private_note, "After");
+  EXPECT_EQ(fakes.custom_shelves.works.at(0).work_id, other);
+}
+
+TEST_F(Reads, NothingTypedIsLost) {
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE("seed " + std::to_string(seed));
+  std::mt19937 random(seed);
+  AllReads& all = library.get<AllReads>();
+  const auto page = [&] {
+    const auto model = all.of(subjectOf(fakes.library.book(id)));
+    return model->load(), model;
+  };
+  std::shared_ptr<ReadsModel> shown;
+  std::string typed;
+
+  for (int step = 0; step < 2000; ++step) {
+    switch (random() % 9) {
+      case 0:
+        if (shown) shown->saveNote();
+        shown = shown ? nullptr : page();
+        break;
+      case 1: loop.run_steps(); break;
+      case 2: fakes.library.errors["setWorkPrivateNote"] = full; break;
+      case 3: fakes.library.errors.clear(); break;
+      case 4:
+        if (shown) random() % 2 ? shown->load() : shown->saveNote();
+        break;
+      case 5: {
+        std::optional<bool> leaves;
+        library.save([&](bool may) { leaves = may; });
+        loop.run_steps();
+        if (!leaves) {
+          const bool discards = random() % 2;
+          library.get<LeaveQuestion>().answer(discards);
+          if (discards) typed = stored.value_or("");
+        }
+        if (leaves.value()) { ASSERT_EQ(stored.value_or(""), core::trim(typed)); }
+        break;
+      }
+      default:
+        if (shown) shown->note = typed = std::array{"", "a", "a ", "ab"}[random() % 4];
+    }
+    if (shown) { ASSERT_EQ(core::trim(*shown->note), core::trim(typed)); }
+  }
+}
+
+}  // namespace

@@ -1,0 +1,133 @@
+#include "tests/app/ui/reading/window.h"
+
+using namespace app;
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+struct Shelves : Window {
+  CustomShelvesModel& shelves = library.get<CustomShelvesModel>();
+  std::vector<model::MyShelf>& stored = fakes.custom_shelves.shelves;
+
+  Shelves() {
+    stored = {{.name = "Study", .description = "For the exam"}};
+    library.browse.layout = Browse::Layout::table;
+    changed();
+  }
+  Names on(int book) { return fakes.library.book(fakes::id(book)).collections; }
+};
+
+TEST_F(Shelves, ARefusedNameIsSaidInTheSheetAndTwoClicksMakeOneShelf) {
+  window.contextMenu("The Salt Road").menu("Add to Shelf").press("New Shelf…");
+  window.sheet().type("Name", " Study ").type("Description", "Tales").press("Create");
+  rest();
+  EXPECT_TRUE(window.sheet().has("Problem: You already have a shelf with that name."));
+  window.sheet().type("Name", "Sea").submit("Name").submit("Name");
+  rest();
+  EXPECT_FALSE(window.hasSheet());
+  EXPECT_EQ(fakes.library.asked("createCustomShelf"), 2);
+  EXPECT_EQ(stored.back().description, "Tales");
+  EXPECT_EQ(on(1), Names{"Sea"});
+}
+
+TEST_F(Shelves, WhatIsTypedDuringASaveStaysAndChangesThatShelf) {
+  window.press("New Shelf…").sheet().type("Name", "Sea").submit("Name").type("Description", "Salt");
+  rest();
+  window.sheet().press("Save");
+  rest();
+  ASSERT_EQ(stored.size(), 2u);
+  EXPECT_EQ(stored.back().description, "Salt");
+}
+
+TEST_F(Shelves, NobodyLeavesPastAnUnsavedShelfUnasked) {
+  window.press("New Shelf…").sheet().type("Description", "Salt");
+  for (const bool discards : {false, true}) {
+    std::optional<bool> quits;
+    root.quit([&](bool may) { quits = may; });
+    rest();
+    window.sheet().press(discards ? "Discard Changes" : "Keep Editing");
+    rest();
+    EXPECT_EQ(quits, discards);
+    EXPECT_EQ(window.hasSheet(), !discards);
+  }
+}
+
+TEST_F(Shelves, TheSelectionFollowsANewNameAndLeavesADeletedShelf) {
+  go({SidebarItem::collection, "Study"});
+  window.press("Shelf Settings").sheet().type("Name", "Work").type("Description", "").press("Save");
+  rest();
+  EXPECT_EQ(library.navigation.selection->name, "Work");
+  EXPECT_EQ(stored.front().description, "");
+  window.press("Shelf Settings").sheet().press("Delete Shelf…");
+  window.sheet().press("Delete Shelf");
+  rest();
+  EXPECT_FALSE(window.hasSheet());
+  EXPECT_TRUE(stored.empty());
+  EXPECT_EQ(*library.navigation.selection, SidebarItem{});
+}
+
+TEST_F(Shelves, BooksAreDraggedOnAndAMenuTakesThemOffOnlyWhenAllAreOn) {
+  library.browse.selectedBooks = Ids{book(1), book(3)};
+  rest();
+  window.contextMenu("The Salt Road").menu("Add to Shelf").press("Study");
+  rest();
+  EXPECT_EQ(on(1), Names{"Study"});
+  window.contextMenu("The Salt Road").menu("Add to Shelf").press("Study");
+  rest();
+  EXPECT_EQ(on(3), Names{});
+  window.drag("The Salt Road", "Study");
+  rest();
+  EXPECT_EQ(on(1), Names{"Study"});
+  EXPECT_EQ(on(2), Names{});
+  EXPECT_EQ(on(3), Names{"Study"});
+}
+
+TEST_F(Shelves, AWorkWithoutACopyStandsBelowTheBooksInEitherLayout) {
+  const core::Id work = fakes::id(900);
+  fakes.book_page.works[work] = {.id = work, .title = "Winter", .authors = {"A", "B", "C"}};
+  library.navigation.openWork(work, "");
+  rest();
+  window.menu("Add to a shelf").press("Study");
+  rest();
+  EXPECT_TRUE(window.has("Shelves: Study"));
+
+  const std::string tile = "Winter, A, B and C";
+  go({SidebarItem::collection, "Study"});
+  EXPECT_TRUE(window.has(tile));
+  library.browse.layout = Browse::Layout::grid;
+  rest();
+  EXPECT_TRUE(window.has(tile));
+  library.browse.query = "clouds";
+  changed();
+  EXPECT_FALSE(window.has(tile));
+  library.browse.query = "";
+  fakes.library.book(fakes::id(3)).collections.clear();
+  changed();
+  EXPECT_FALSE(window.contextMenu(tile).has("Go to C"));
+  window.contextMenu(tile).press("Remove from “Study”");
+  rest();
+  EXPECT_TRUE(window.has("Nothing on this shelf yet"));
+}
+
+TEST_F(Shelves, TheShelfSheetMakesAShelfInPlaceAndClosesWithAStatus) {
+  Prop<bool> open{true};
+  std::string chosen;
+  Probe page(Spacer().sheet(open.bind(), [&] {
+    return PhoneShelfSheet{.library = library,
+                           .subject = subjectOf(fakes.library.books[0]),
+                           .options = {{"read", "Read"}},
+                           .select = [&](const std::string& id) { chosen = id; }};
+  }));
+  page.sheet().press("New Shelf…").type("Shelf name", "Study").press("Add");
+  settle(page);
+  EXPECT_TRUE(page.sheet().has("Problem: You already have a shelf with that name."));
+  page.sheet().type("Shelf name", " Sea ").press("Add");
+  settle(page);
+  EXPECT_TRUE(page.sheet().find("Sea").selected);
+  page.sheet().press("Read");
+  EXPECT_EQ(chosen, "read");
+  EXPECT_FALSE(*open);
+}
+
+}  // namespace
