@@ -20,7 +20,8 @@ static View textOf(const model::TextBlock& block, const Binding<Spans>& revealed
                       .underline = !link.empty(),
                       .link = link});
     } else if (std::exchange(hidden, run.spoiler) != run.spoiler) {
-      runs.push_back({.text = " spoiler ",
+      runs.push_back({.text = "\u00A0spoiler\u00A0",  // never broken across lines
+
                       .color = QvlColor::inkSecondary,
                       .background = Color::hex(0x8E8E93, 0.25),
                       .action = [revealed, span = *run.spoiler] {
@@ -71,8 +72,9 @@ View ReviewCard::body() const {
              openAuthor)
           .buttonLook(PlainButton);
   const View dots = Icon("ellipsis.circle").color(QvlColor::inkSecondary);
-  const View more =
-      If(menu, [&] { return (qvlStatic ? dots : Menu(dots, menu).buttonLook(ToolbarButton)).fixed().label("More"); });
+  const View more = If(menu, [&] {
+    return (qvlStatic ? dots : Menu(dots, menu).buttonLook(ToolbarButton)).fixed().label("More").tag("review-more");
+  });
   const View stars = If(review.half_stars, [](std::uint8_t half) { return StarsView{half}; });
 
   const auto gate = [&] {

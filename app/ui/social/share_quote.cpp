@@ -45,19 +45,19 @@ static Views sections(ShareQuoteModel& quote, const model::QuotePreview& preview
                                    .fixed(false, true)
                                    .tag("quote-attribution")});
   const View counter = Text(std::to_string(preview.chars) + " / " + std::to_string(preview.max_chars));
-  return {
-      Section("Preview", {passage.padding(Vertical, 6)},
-              HStack({If(preview.truncated, [] { return Text("Shortened to fit."); }), Spacer(),
-                      counter.equalDigits().tag("quote-counter")})
-                  .font(Caption)),
-      Section(
-          "Your comment",
-          {Field(quote.comment.bind(), {.hint = "Optional", .from = 2, .to = 8}).label("Your comment").defaultFocus()}),
-      Section({}, {Toggle("The passage is a spoiler", quote.spoiler.bind()), AudiencePicker(quote.audience.bind())},
-              Text("A copy is shared, linked to the book's catalog entry, never to your file. Editing or deleting "
-                   "the highlight later doesn't change it.")
-                  .fixed(false, true)),
-      ForEach(preview.issues, [](const core::FieldIssue& issue) { return IssueLabel(issue.message); })};
+  return {Section("Preview", {passage.padding(Vertical, 6)},
+                  HStack({If(preview.truncated, [] { return Text("Shortened to fit."); }), Spacer(),
+                          counter.equalDigits().tag("quote-counter")})
+                      .font(Caption)),
+          Section("Your comment",
+                  {FormField({}, Field(quote.comment.bind(), {.hint = "Optional", .from = 2, .to = 8, .plain = true})
+                                     .label("Your comment")
+                                     .defaultFocus())}),
+          Section({}, {Toggle("The passage is a spoiler", quote.spoiler.bind()), AudiencePicker(quote.audience.bind())},
+                  Text("A copy is shared, linked to the book's catalog entry, never to your file. Editing or deleting "
+                       "the highlight later doesn't change it.")
+                      .fixed(false, true)),
+          ForEach(preview.issues, [](const core::FieldIssue& issue) { return IssueLabel(issue.message); })};
 }
 
 View ShareQuoteSheet::body() const {

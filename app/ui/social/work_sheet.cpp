@@ -1,5 +1,6 @@
 #include "app/ui/social/work_sheet.h"
 
+#include "app/ui/devices/views.h"
 #include "app/ui/social/form_sheet.h"
 
 namespace app {
@@ -15,11 +16,16 @@ View WorkPageView::body() const {
          [&] { return Button("Load More", [this] { page->loadMore(); }).disabled(page->isLoadingMore()); }),
       If(reviews.empty() && !page->isLoading(),
          [] { return Text("No reviews yet. Be the first.").color(QvlColor::inkSecondary); })};
+  LibraryModel& library = page->social.library;
+  const View copy =
+      If(library.covers && library.clients.devices ? library.covers->bookOf(page->workID) : std::nullopt,
+         [&](const core::Id& book) { return Section("Your copy", {SendToDeviceItems(library, {book})}); });
   const View cover = BookCover{.work = page->workID, .title = title, .width = 72, .showsTitle = false};
-  return FormSheet(title,
-                   {Section({}, {HStack({.gap = 12, .align = Top}, {cover.frame(72), summary}).padding(Vertical, 8)}),
-                    Section("Your rating", {HalfStarPicker(rating), ComposeButton(page)}), Section("Reviews", list)},
-                   {Button("Done", dismiss, ButtonRole::cancel)})
+  return FormSheet(
+             title,
+             {Section({}, {HStack({.gap = 12, .align = Top}, {cover.frame(72), summary}).padding(Vertical, 8)}), copy,
+              Section("Your rating", {HalfStarPicker(rating), ComposeButton(page)}), Section("Reviews", list)},
+             {Button("Done", dismiss, ButtonRole::cancel)})
       .task([this] { page->load(); })
       .refresh([this] { page->load(); });
 }

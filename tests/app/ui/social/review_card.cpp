@@ -17,8 +17,8 @@ model::Review review(std::string body, bool spoiler, std::uint32_t spans) {
 TEST(ReviewCard, ASpoilerIsNowhereUntilItIsClicked) {
   Probe card{ReviewCard{review("It was ||the **butler**|| with ||a rope||.", false, 2)}};
   EXPECT_FALSE(card.dump().contains("butler"));
-  ASSERT_EQ(card.all(" spoiler ").size(), 2u);
-  card.press(" spoiler ");
+  ASSERT_EQ(card.all("\u00A0spoiler\u00A0").size(), 2u);
+  card.press("\u00A0spoiler\u00A0");
   EXPECT_TRUE(card.text().contains("the butler"));
   EXPECT_FALSE(card.dump().contains("rope"));
   card.press("Hide spoilers");

@@ -145,6 +145,8 @@ TEST_F(WorkReviews, AReportKeepsItsNoteBelowTheProfileForm) {
 
 TEST_F(WorkReviews, AClickOnTheStarsAsksAndSavesRatingAndDay) {
   open();
+  EXPECT_FALSE(window.hover("Your rating").wait(2s).tooltip().starts_with("Rate"));  // but names those pointed at
+  EXPECT_TRUE(window.tooltip().ends_with(" stars"));
   const Rect stars = window.place("Your rating");
   window.click({stars.x + 0.66 * stars.w, stars.y + stars.h / 2});
   EXPECT_EQ(window.sheet().find("Rating").value, "3½ stars");
