@@ -24,7 +24,7 @@ TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
       {"quarrendel://series/" + other, "series/" + other, ""},
       {site + "clubs/" + other, "", site + "clubs/" + other},
       {site + "clubs/join/0123456789abcdef#x", "", site + "clubs/join/0123456789abcdef"},
-      {site + "@Ann_Lee", "", site + "@ann_lee"},
+      {site + "@Ann_Lee", "profile/ann_lee", ""},
       {"quarrendel://goal", "", ""},
   };
   for (const auto& [link, shown, page] : cases) {
