@@ -103,8 +103,8 @@ View DeviceBookTable(DevicesModel& devices, const std::string& device, Binding<s
   return Books{devices, device, std::move(columns)};
 }
 
-View ColumnsMenu(DevicesModel& devices, Binding<std::string> columns) {
-  return Menu(Icon("tablecells"), ColumnToggles(columnsOf(devices), std::move(columns)))
+View ColumnsMenu(DevicesModel& devices, const View& label, Binding<std::string> columns) {
+  return Menu(label, ColumnToggles(columnsOf(devices), std::move(columns)))
       .label("Columns")
       .tooltip("Choose which columns to show");
 }

@@ -62,15 +62,12 @@ void DevicesModel::refresh() {
   for (const Device& device : now) {
     const Device* const before = find(device.id);
     const bool is_new = !before || before->state != DeviceState::ready || (before->is_listed && !device.is_listed);
-    if (device.state != DeviceState::ready) chores_.erase(device.id);
     if (is_new && !device.is_listed && device.can(&Capabilities::list_books))
       chores_[device.id].insert(Activity::listing);
     if (is_new && device.can(&Capabilities::read_annotations)) chores_[device.id].insert(Activity::importingHighlights);
   }
   devices = now;
-  const auto has_left = [this](const auto& entry) { return !find(entry.first); };
-  std::erase_if(chores_, has_left);
-  std::erase_if(results_, has_left);
+  std::erase_if(results_, [this](const auto& results) { return !find(results.first); });
 
   if (!selected()) selectedID = now.empty() ? "" : now.front().id;
   const SidebarItem& place = library.navigation.selection.peek();
@@ -136,8 +133,9 @@ DevicesModel::Results& DevicesModel::results(const std::string& id) {
 
 void DevicesModel::say(std::string message, Toast::Style style) {
   toast = Toast{std::move(message), style};
-  if (style == Toast::progress) return toast_time_.cancel();
-  toast_time_.start(toastTime, [this] { toast = std::nullopt; });
+  if (style != Toast::progress) return toast_time_.start(toastTime, [this] { dismissToast(); });
+  toast_time_.cancel();
+  working_ = *toast;
 }
 
 static void logShown(const core::CoreError& error) {
@@ -172,7 +170,7 @@ interface::DeviceClient::Report DevicesModel::progressOf(Job& job, Prop<std::opt
 
 // Said once: where its progress was shown, else in an alert.
 void DevicesModel::failed(const core::CoreError& error) {
-  if (error.is_cancelled || !toast || toast->style != Toast::progress) return report(error);
+  if (error.is_cancelled || !working_) return report(error);
   logShown(error);
   say(error.message, Toast::failure);
 }
@@ -180,7 +178,7 @@ void DevicesModel::failed(const core::CoreError& error) {
 void DevicesModel::ended() {
   const bool has_added = activity->kind == Activity::pulling || activity->kind == Activity::addingToLibrary;
   activity = std::nullopt;
-  if (toast && toast->style == Toast::progress) toast = std::nullopt;
+  if (*toast == std::exchange(working_, {})) dismissToast();
   if (has_added) libraryChanged();
   refresh();
 }

@@ -79,6 +79,7 @@ class DevicesModel final : public AccountModel {
   void end();    // at the sign-out
   void reload() override { readAgain(); }
   void cancel();  // what is shown as running
+  void dismissToast() { toast = working_; }
 
   const Device* find(const std::string& id) const;
   const Device* selected() const { return find(selectedID); }
@@ -163,6 +164,7 @@ class DevicesModel final : public AccountModel {
   Prop<int> results_version_{0}, settings_version_{0};
   std::map<std::string, std::set<Activity::Kind>> chores_;  // that wait, by reader
   int steps_ = 0;                                           // of the user's operation, that have not ended
+  std::optional<Toast> working_;  // its progress; shown again when a toast in between has gone
   bool has_ended_ = false;
   Timer toast_time_, pull_pause_, last_words_;
   core::Feed<interface::DevicesChanged>::Listening changes_;

@@ -9,7 +9,10 @@ namespace app {
 
 // Books before their highlights, and the selected reader before the others.
 void DevicesModel::nextChore() {
-  std::erase_if(chores_, [this](const auto& waiting) { return waiting.second.empty() || !find(waiting.first); });
+  std::erase_if(chores_, [this](const auto& waiting) {
+    const Device* const device = find(waiting.first);
+    return waiting.second.empty() || !device || device->state != model::DeviceState::ready;
+  });
   if (running() || chores_.empty() || !library.account.isReady()) return;
   auto& [id, kinds] = *(chores_.contains(selectedID) ? chores_.find(selectedID) : chores_.begin());
   const Device device = *find(id);

@@ -66,6 +66,7 @@ void DevicesModel::sendPlanned(const Device& device, const model::DeviceSendPlan
   say(note.value_or("Sending " + counted(sendable.size(), "book") + " to " + device.name + "…"), Toast::progress);
   run(client_.sendBooks(device.id, sendable, storage, progressOf(work_, activity)),
       [this, device, refused, asked = plan.items.size()](const std::vector<model::DeviceSendOutcome>& outcomes) {
+        chores_[device.id].insert(Activity::pulling);  // which reads the progress of what is new there
         auto failures = refused;
         std::size_t sent = 0;
         for (const model::DeviceSendOutcome& outcome : outcomes)
@@ -94,7 +95,10 @@ void DevicesModel::updateOnDevice(const Book& book, const std::string& id) {
   if (!begin({id, Activity::updating})) return;
   say("Updating “" + book.title + "” on " + name + "…", Toast::progress);
   run(client_.updateOnDevice(id, book.device_key, *book.library_book_id, progressOf(work_, activity)),
-      [this, name](const auto&) { say("Updated on " + name + ". Reading progress is kept.", Toast::success); });
+      [this, id, name](const auto&) {
+        chores_[id].insert(Activity::pulling);
+        say("Updated on " + name + ". Reading progress is kept.", Toast::success);
+      });
 }
 
 void DevicesModel::updateOnDevice(const model::BookDevicePresence& copy) {

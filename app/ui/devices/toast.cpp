@@ -26,7 +26,7 @@ struct DeviceToast {
       return QvlToastView{.message = toast->message,
                           .symbol = has_failed ? "exclamationmark.triangle.fill" : "checkmark.circle.fill",
                           .tint = has_failed ? QvlColor::orange : QvlColor::green,
-                          .dismiss = [&devices = devices] { devices.toast = std::nullopt; }};
+                          .dismiss = [&devices = devices] { devices.dismissToast(); }};
     }
     const auto part = partDone(**devices.activity);
     return QvlToastView{

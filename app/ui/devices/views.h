@@ -22,7 +22,7 @@ View DeviceTools(DevicesModel&, Binding<std::string> columns);
 
 // book_table.cpp
 View DeviceBookTable(DevicesModel&, const std::string& device, Binding<std::string> columns);
-View ColumnsMenu(DevicesModel&, Binding<std::string> columns);
+View ColumnsMenu(DevicesModel&, const View& label, Binding<std::string> columns);
 
 // inspector.cpp
 View DeviceBookInspector(DevicesModel&);

@@ -71,7 +71,7 @@ struct ActivityBar {  // alone follows the progress
   }
 };
 
-// So many that the table keeps its room.
+// Many of them scroll, so that the table keeps its room.
 View problemLines(const std::vector<std::string>& lines) {
   constexpr std::size_t inSight = 5;
   if (lines.empty()) return {};
@@ -130,29 +130,36 @@ View DeviceDetail(DevicesModel& devices, const ConnectedDevice& device, const Bi
       .id(device.id);
 }
 
-View tool(const char* symbol, const std::string& name, const std::string& help, bool is_enabled, Action press) {
-  return Button(Icon(symbol), std::move(press)).label(name).tooltip(help).disabled(!is_enabled);
-}
-
 struct Tools {
   DevicesModel& devices;
   Binding<std::string> columns;
+
+  Views all(const ConnectedDevice& device, bool in_menu) const {
+    const auto tool = [&](const char* symbol, const char* name, const std::string& help, bool is_enabled,
+                          Action press) {
+      return Button(in_menu ? Label(name, symbol) : Icon(symbol), std::move(press))
+          .label(name)
+          .tooltip(help)
+          .disabled(!is_enabled);
+    };
+    const std::string id = device.id;
+    return {ColumnsMenu(devices, in_menu ? Label("Columns", "tablecells") : Icon("tablecells"), columns),
+            tool("highlighter", "Import Highlights",
+                 "Read the reader's highlights and notes into your library. Nothing on the reader is changed.",
+                 devices.canImportHighlights(device), [this, id] { devices.importHighlights(id); }),
+            tool("arrow.clockwise", "Refresh", "Refresh", device.state == DeviceState::ready && !devices.running(),
+                 [this, id] { devices.listBooks(id); }),
+            tool("trash", "Remove…", "Remove…", !devices.selectedBookKeys->empty() && devices.canDelete(device),
+                 [this] { devices.requestDelete(devices.selectedBookKeys.peek()); }),
+            tool("eject", "Eject", device.busy ? "A transfer is running. Cancel it to eject." : "Eject " + device.name,
+                 devices.canEject(device), [this, id] { devices.eject(id); })};
+  }
   View body() const {
     const ConnectedDevice* const device = devices.selected();
     if (!device) return {};
-    const std::string id = device->id;
-    return HStack(
-        {.gap = 8},
-        {ColumnsMenu(devices, columns),
-         tool("highlighter", "Import Highlights",
-              "Read the reader's highlights and notes into your library. Nothing on the reader is changed.",
-              devices.canImportHighlights(*device), [this, id] { devices.importHighlights(id); }),
-         tool("arrow.clockwise", "Refresh", "Refresh", device->state == DeviceState::ready && !devices.running(),
-              [this, id] { devices.listBooks(id); }),
-         tool("trash", "Remove…", "Remove…", !devices.selectedBookKeys->empty() && devices.canDelete(*device),
-              [this] { devices.requestDelete(devices.selectedBookKeys.peek()); }),
-         tool("eject", "Eject", device->busy ? "A transfer is running. Cancel it to eject." : "Eject " + device->name,
-              devices.canEject(*device), [this, id] { devices.eject(id); })});
+    return FirstThatFits(Axis::horizontal,
+                         {HStack({.gap = 8}, all(*device, false)),
+                          Menu(Icon(symbolOf(*device)), all(*device, true)).label("Reader").tooltip(device->name)});
   }
 };
 

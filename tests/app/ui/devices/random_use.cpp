@@ -84,7 +84,7 @@ struct RandomUse : Late {
   void answer() {
     DevicesModel& devices = model();
     const std::optional<Activity> before = devices.activity;
-    if (devices.toast && devices.toast->style != DevicesModel::Toast::progress) devices.toast = std::nullopt;
+    if (devices.toast && devices.toast->style != DevicesModel::Toast::progress) devices.dismissToast();
     devices.lastError = std::nullopt;
     const bool was_shown = bool(devices.toast);
     answerOne();

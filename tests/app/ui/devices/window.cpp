@@ -71,6 +71,8 @@ TEST_F(Devices, AChoreYieldsToASendAndGoesOnAfterwards) {
 
   devices.addToLibrary(devices.details->back(), "kobo");
   EXPECT_EQ(toast(), "Kobo is busy. Wait for the current operation to finish.");
+  computer.wait(6s);
+  EXPECT_EQ(toast(), "Sending 2 books to Kobo…");
   fakes.library.release("syncWithLibrary");
   release("sendBooks");
   EXPECT_EQ(toast(), "Sent 2 books to Kobo");
