@@ -321,14 +321,8 @@ void highlights(Application& application, Program& program) {
   }
 }
 
-std::size_t views_in(const view::Element& element) {
-  std::size_t count = 1;
-  for (const auto& child : element.children) count += views_in(*child);
-  return count;
-}
-
 // How many views are alive far down in the column "No status".
-std::size_t scroll_board(Program& program) {
+double scroll_board(Program& program) {
   program.library.navigation.selection = app::SidebarItem{app::boardKind};
   program.window.widget()->resize(1700, 820);
   until([&] { return program.library.get<app::ReadingBoardModel>().isLoaded.peek(); });
@@ -489,8 +483,8 @@ int main(int count, char** arguments) {
       Program program(reader);
       return scroll_board(program);
     };
-    const std::size_t with_200 = views(short_board), with_all = views(large);
-    std::printf("%-40s %10zu     with 200 cards %zu  (wanted: at most 2 x)%s\n", "views of the board, 50,000 cards",
+    const double with_200 = views(short_board), with_all = views(large);
+    std::printf("%-40s %10.0f     with 200 cards %.0f  (wanted: at most 2 x)%s\n", "views of the board, 50,000 cards",
                 with_all, with_200, with_all > 2 * with_200 ? "  MORE" : "");
     Program program(large);
     board(application, program);

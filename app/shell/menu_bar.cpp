@@ -1,6 +1,7 @@
 #include "app/shell/menu_bar.h"
 
 #include "app/shell/focused_text.h"
+#include "app/ui/devices/model.h"
 #include "app/ui/library/palette.h"
 #include "view/menu_row.h"
 
@@ -73,7 +74,8 @@ View MenuBar::body() const {
               Toggle("Inspector", model.navigation.showInspector.bind()).shortcut("Ctrl+Alt+I")}),
         menu("Go",
              {item("Command Palette…", "Ctrl+K", [&model] { model.get<Palette>().shown = true; }), Divider(),
-              go("Library", "Ctrl+1", SidebarItem::library), go("Suggestions", "Ctrl+2", SidebarItem::suggestions)}),
+              go("Library", "Ctrl+1", SidebarItem::library), go("Suggestions", "Ctrl+2", SidebarItem::suggestions),
+              go("Devices", "Ctrl+3", devicesKind)}),
     };
   } else {
     menus = {menu("File", {choices, Divider(), quitting}), edit};

@@ -1,4 +1,5 @@
 #include "app/ui/design/toast_view.h"
+#include "app/ui/devices/views.h"
 #include "app/ui/library/palette.h"
 #include "app/ui/library/views.h"
 
@@ -91,7 +92,8 @@ struct Tools {
     const View arrange = If(browse.isBrowsingBooks(), [&] {
       return Group({layoutPicker(browse, true),
                     sortMenu(browse, Icon("arrow.up.arrow.down")).label("Sort").tooltip("Sort"),
-                    groupMenu(browse, Icon("rectangle.3.group")).label("Group By").tooltip("Group By")});
+                    groupMenu(browse, Icon("rectangle.3.group")).label("Group By").tooltip("Group By"),
+                    SendToDeviceToolbarButton(library)});
     });
     return HStack({.gap = 8},
                   {search().frame(260), arrange, own(), import(), sync(), tool("command", "Commands", showPalette()),
@@ -102,7 +104,8 @@ struct Tools {
     Browse& browse = library.browse;
     const View arrange = If(browse.isBrowsingBooks(), [&] {
       return Group({layoutPicker(browse, false), Divider(), sortMenu(browse, Label("Sort", "arrow.up.arrow.down")),
-                    groupMenu(browse, Label("Group By", "rectangle.3.group")), Divider()});
+                    groupMenu(browse, Label("Group By", "rectangle.3.group")), Divider(),
+                    SendToDeviceToolbarButton(library, true)});
     });
     const View more =
         Menu(Icon("ellipsis"),

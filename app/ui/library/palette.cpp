@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "app/ui/design/texts.h"
+#include "app/ui/devices/model.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -74,6 +75,7 @@ static std::vector<PaletteCommand> commandsOf(LibraryModel& library) {
        [&navigation, inspects] { navigation.showInspector = !inspects; }},
       {"new-shelf", "New Smart Shelf…", "gearshape.2", [&library] { library.edits.showNewShelf = true; }},
       {"go-library", "Go to Library", "books.vertical", go(SidebarItem::library)},
+      {"go-devices", "Go to Devices", "externaldrive", go(devicesKind)},
       {"go-suggestions", "Go to Suggestions", "sparkles", go(SidebarItem::suggestions)}};
   all.reserve(all.size() + browse.shelves->size() + browse.series->size() + browse.authors->size() + 1);
   for (const model::SmartShelf& shelf : *browse.shelves)

@@ -3,6 +3,7 @@
 
 #include "app/ui/design/covers.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/devices/views.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/drags.h"
 #include "app/ui/library/views.h"
@@ -177,7 +178,14 @@ struct Rows {
          .ideal = dateWidth,
          .sortable = true,
          .hidden = true},
-        {.id = "tags", .title = "Tags", .cell = cell(tagsCell), .least = 60}};
+        {.id = "tags", .title = "Tags", .cell = cell(tagsCell), .least = 60},
+        {.id = "onDevice",
+         .title = "On Device",
+         .cell =
+             cell([&library = library](const model::BookSummary& about) { return OnDeviceBadge(library, about.id); }),
+         .least = 60,
+         .ideal = 110,
+         .hidden = true}};
     const double letters = std::max(1.0, textScale.get());
     for (Column& column : all) column.least *= letters, column.ideal *= letters;
     const Binding<std::string> kept{[this] { return *columns; },

@@ -70,7 +70,7 @@ TEST_F(PaletteTest, ListsTheCommandsThatHoldTheTextAndThenBooks) {
   ASSERT_GE(all.size(), 10u);
   EXPECT_EQ(std::vector(all.begin(), all.begin() + 9),
             (std::vector<std::string>{"Sync Now", "Import Books…", "Show Table", "Show Inspector", "New Smart Shelf…",
-                                      "Go to Library", "Go to Suggestions", "Shelf: Unread", "Series: River Saga"}));
+                                      "Go to Library", "Go to Devices", "Go to Suggestions", "Shelf: Unread"}));
   EXPECT_EQ(fakes.library.asked("search"), searches);
 }
 
