@@ -11,9 +11,8 @@ struct AddReadSheet {
 
   View day(const char* question, Prop<bool>& known, const char* name, Prop<std::int64_t>& moment) const {
     return VStack({.gap = 12, .align = Leading},
-                  {FormRow(question, Toggle({}, known.bind(), ToggleLook::onOff)), If(*known, [&] {
-                     return FormRow(name, DateField({}, moment.bind(), {.earliest = 0, .latest = reads->now()}));
-                   })});
+                  {FormRow(question, Toggle({}, known.bind(), ToggleLook::onOff)),
+                   If(*known, [&] { return FormRow(name, DateField({}, moment.bind(), {.latest = reads->now()})); })});
   }
 
   View body() const {

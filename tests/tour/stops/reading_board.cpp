@@ -1,7 +1,7 @@
 #include "tests/tour/tour.h"
 
 const tour::Stops stops([](tour::Tour& tour) {
-  tour.create_account().add_books().resize(1660, 800);
+  tour.create_account().add_books().resize(1400, 800);
   tour.select("Reading").act("Emma", "Move to Want to Read").act("Middlemarch", "Move to Read");
   tour.act("A Walk by the Sea", "Open Book").press("read-book").window("A Walk by the Sea").wait_for("Page 1 of 3");
   tour.key("Right").wait_for("Page 2 of 3").key("Right").wait_for("Page 3 of 3").press("Close Book");

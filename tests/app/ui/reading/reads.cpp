@@ -45,6 +45,14 @@ TEST_F(Reads, ARefusedReadIsSaidInItsSheetAndAnAcceptedOneIsListedOnce) {
   EXPECT_TRUE(window.has("No reads recorded yet."));
 }
 
+TEST_F(Reads, AReadMayLieBefore1970) {
+  const auto reads = library.get<AllReads>().of({.work = work});
+  reads->startAdding();
+  reads->finishedOn = -(365 * 24 - 12) * std::int64_t(3'600'000);
+  reads->add();
+  EXPECT_TRUE(fakes.reading_sessions.works[work].reads.at(0).finished_on->starts_with("1969-01-0"));
+}
+
 TEST_F(Reads, ANoteThatWasNotLoadedCannotBeReplaced) {
   stored = "Old";
   fakes.library.errors["workReads"] = full;
