@@ -2,6 +2,7 @@
 #include "app/ui/book/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/devices/views.h"
+#include "app/ui/highlights/style.h"
 #include "app/ui/highlights/views.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
@@ -14,7 +15,7 @@ View AboutSection(const std::vector<std::string>& description, std::size_t previ
 }
 
 static View quote(const model::Highlight& highlight) {
-  const std::string place = highlight.location ? model::place_label(*highlight.location) : "";
+  const std::string place = highlightPlace(highlight);
   const std::string note = highlight.note.value_or("");
   const View text = If(!highlight.text.empty(), [&] {
     return Text(highlight.text)

@@ -28,7 +28,9 @@ std::string colourDisplayName(const std::optional<std::string>& colour) {
 }
 
 std::string highlightPlace(const Highlight& highlight) {
-  return highlight.location ? model::place_label(*highlight.location) : "";
+  const auto& place = highlight.location;
+  if (!place || (place->scheme.starts_with("kobo") && !place->page)) return {};  // a path into the book's file
+  return model::place_label(*place);
 }
 
 std::string highlightChapter(const Highlight& highlight) {

@@ -203,6 +203,8 @@ TEST(HighlightDates, AreThoseOfTheReadersCalendar) {
   EXPECT_TRUE(highlightDateLabel("2025-12-31T22:30:00Z", berlin).contains("2025"));
   EXPECT_EQ(highlightMetaLine({.note = "n", .location = model::Location{"page", 3.0}, .tags = {"a"}}, berlin, true),
             "Page 3 · note · #a");
+  EXPECT_EQ(highlightMetaLine({.location = model::Location{"kobo_span", "/mnt/onboard/a.epub#span"}}, berlin, true),
+            "");
 }
 
 }  // namespace app
