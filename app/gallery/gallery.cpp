@@ -28,13 +28,15 @@ static interface::Clients clientsOf(fakes::FakeClients& fakes) {
                                   .body = "> She walks home.\n\nA **slow** book, until ||the ship comes back||.",
                                   .spoiler_spans = 1,
                                   .half_stars = 9});
+  fakes.social.stored_works[work] = {fakes.social.summaries[work], {}, {fakes.social.reviews.back()}};
   addReaders(fakes.social);
   return fakes.clients();
 }
 
 static View workSheet(Gallery& gallery) {
   const model::BookSummary& book = gallery.fakes.library.books.front();
-  return WorkPageView{gallery.library->get<Reviews>().page(*book.work_id), book.metadata.title};
+  const auto page = gallery.library->get<Reviews>().page(*book.work_id);
+  return SocialSheets{page->social, WorkPageView{page, book.metadata.title}};
 }
 
 Gallery::Gallery(After after)
