@@ -12,43 +12,18 @@ class FakeAccountClient final : public interface::AccountClient {
 
   bool has_passkey = false;
 
-  core::Call<void> signIn(std::string email, std::string) override {
-    return library_.later("signIn", [&] { sign_in(email, {}); });
-  }
-  core::Call<void> createAccount(model::SignUpInput input) override {
-    return library_.later("createAccount", [&] { sign_in(input.email, input.display_name); });
-  }
-  core::Call<void> finishOnboarding(std::uint32_t version) override {
-    return library_.later("finishOnboarding", [&] { core_.account.onboarding_version = version; });
-  }
-  core::Call<void> signInWith(interface::SocialProvider, interface::WebAuthenticator& browser) override {
-    return in_browser("signInWith", browser, [&] { core_.is_signed_in = true; });
-  }
-  core::Call<void> signInWithPasskey(interface::WebAuthenticator& browser) override {
-    return in_browser("signInWithPasskey", browser, [&] { core_.is_signed_in = true; });
-  }
-  core::Call<void> addPasskey(interface::WebAuthenticator& browser) override {
-    return in_browser("addPasskey", browser, [&] { has_passkey = true; });
-  }
-  core::Call<bool> hasPasskey() override {
-    return library_.later("hasPasskey", [&] { return has_passkey; });
-  }
+  core::Call<void> signIn(std::string email, std::string) override;
+  core::Call<void> createAccount(model::SignUpInput input) override;
+  core::Call<void> finishOnboarding(std::uint32_t version) override;
+  core::Call<void> signInWith(interface::SocialProvider, interface::WebAuthenticator& browser) override;
+  core::Call<void> signInWithPasskey(interface::WebAuthenticator& browser) override;
+  core::Call<void> addPasskey(interface::WebAuthenticator& browser) override;
+  core::Call<bool> hasPasskey() override;
 
  private:
-  void sign_in(const std::string& email, std::optional<std::string> name) {
-    core_.is_signed_in = true;
-    core_.account.email = email;
-    core_.account.display_name = std::move(name);
-  }
+  void sign_in(const std::string& email, std::optional<std::string> name);
   core::Call<void> in_browser(const std::string& method, interface::WebAuthenticator& browser,
-                              const std::function<void()>& then) {
-    return library_.later(method, [&] {
-      try {
-        browser.authenticate("https://id.example.org/authorize", "quarrendel", {});
-      } catch (const core::Cancelled&) { throw core::Failure(core::CoreError::cancelled()); }
-      then();
-    });
-  }
+                              const std::function<void()>& then);
 
   FakeLibrary& library_;
   FakeCoreClient& core_;
@@ -61,9 +36,7 @@ class FakePlanClient final : public interface::PlanClient {
   interface::AccountPlan plan{
       .plan = "free", .name = "Free", .used_bytes = 300 << 20, .quota_bytes = 1 << 30, .purchasable = true};
 
-  core::Call<interface::AccountPlan> accountPlan() override {
-    return library_.later("accountPlan", [&] { return plan; });
-  }
+  core::Call<interface::AccountPlan> accountPlan() override;
 
  private:
   FakeLibrary& library_;

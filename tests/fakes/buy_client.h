@@ -10,9 +10,7 @@ class FakeBuyClient final : public interface::BuyClient {
 
   std::map<core::Id, model::BuyMenu> menus;  // by work; another has an empty one
 
-  core::Call<model::BuyMenu> buyLinks(core::Id work) override {
-    return library_.later("buyLinks", [&] { return menus[work]; });
-  }
+  core::Call<model::BuyMenu> buyLinks(core::Id work) override;
 
  private:
   FakeLibrary& library_;

@@ -22,6 +22,9 @@ namespace fakes {
 //   fakes::FakeClients fakes;
 //   app::LibraryModel model(fakes.clients());
 struct FakeClients {
+  FakeClients();
+  ~FakeClients();
+
   FakeLibrary library;
   FakeCoreClient core{library};
   FakeSettingsClient settings{library};

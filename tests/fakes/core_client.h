@@ -24,142 +24,41 @@ class FakeCoreClient final : public interface::CoreClient {
 
   bool isSignedIn() const override { return is_signed_in; }
   std::optional<core::Id> accountId() const override { return account.id; }
-  core::Call<void> signOut() override {
-    return library_.later("signOut", [&] { is_signed_in = false; });
-  }
+  core::Call<void> signOut() override;
   core::Call<model::Me> me() override { return give("me", account); }
 
-  core::Call<interface::ImportResult> importFile(std::filesystem::path file, Report report) override {
-    return library_.later("importFile", [&] {
-      for (const model::Progress& step : progress) report(step);
-      Book book;
-      book.id = library_.new_id();
-      book.metadata.title = file.stem().string();
-      library_.books.push_back(book);
-      return interface::ImportResult{.book_id = book.id};
-    });
-  }
-  core::Call<interface::SyncReport> sync(Report report) override {
-    return library_.later("sync", [&] {
-      for (const model::Progress& step : progress) report(step);
-      return sync_report;
-    });
-  }
-  core::Call<interface::SyncReport> backgroundSync(std::chrono::milliseconds) override {
-    return give("backgroundSync", sync_report);
-  }
-  core::Result<model::PendingSummary> pendingSummary() override {
-    return library_.now("pendingSummary", [&] { return pending; });
-  }
-  core::Call<std::uint32_t> retryParked() override {
-    return library_.later("retryParked", [&] {
-      pending.queued += pending.parked;
-      pending.last_error.reset();
-      return std::exchange(pending.parked, 0);
-    });
-  }
+  core::Call<interface::ImportResult> importFile(std::filesystem::path file, Report report) override;
+  core::Call<interface::SyncReport> sync(Report report) override;
+  core::Call<interface::SyncReport> backgroundSync(std::chrono::milliseconds) override;
+  core::Result<model::PendingSummary> pendingSummary() override;
+  core::Call<std::uint32_t> retryParked() override;
 
-  core::Result<Book> book(const Id& id) override {
-    return library_.now("book", [&] { return library_.book(id); });
-  }
+  core::Result<Book> book(const Id& id) override;
   core::Call<Books> listBooks(model::BookSort sort) override { return give("listBooks", find({}, {}, sort)); }
   core::Call<Books> search(std::string words) override { return give("search", find({}, words, {})); }
-  core::Call<Books> queryBooks(std::string query, model::BookSort sort) override {
-    Books found = find({}, query == "status=pending" ? "" : query, sort);
-    if (query == "status=pending") std::erase_if(found, [](const Book& book) { return book.status != "pending"; });
-    return give("queryBooks", std::move(found));
-  }
-  core::Call<model::LibraryStart> libraryStart(model::BookSort sort) override {
-    model::LibraryStart start{find({}, {}, sort), find({}, {}, {model::SortKey::added, false})};
-    start.count = start.books.size();
-    start.books.resize(std::min<std::size_t>(start.count, 100));
-    start.newest.resize(std::min<std::size_t>(start.count, 12));
-    return give("libraryStart", std::move(start));
-  }
-  core::Call<Books> browse(model::BrowseScope scope, std::string text, model::BookSort sort) override {
-    return give("browse", find(scope, text, sort));
-  }
+  core::Call<Books> queryBooks(std::string query, model::BookSort sort) override;
+  core::Call<model::LibraryStart> libraryStart(model::BookSort sort) override;
+  core::Call<Books> browse(model::BrowseScope scope, std::string text, model::BookSort sort) override;
   core::Call<model::GroupedBooks> browseGrouped(model::BrowseScope scope, std::string text, model::BookSort sort,
-                                                model::GroupKey key) override {
-    return library_.later("browseGrouped", [&] {
-      std::map<Id, std::string> statuses;
-      for (const auto& [book, reading] : library_.reading) statuses[book] = reading.status.value_or("");
-      Books books = find(scope, text, sort);
-      auto groups = model::group_books(books, key, statuses);
-      return model::GroupedBooks{std::move(books), std::move(groups)};
-    });
-  }
+                                                model::GroupKey key) override;
   core::Call<Facets> authors() override { return facets("authors", model::BrowseScope::author); }
   core::Call<Facets> series() override { return facets("series", model::BrowseScope::series); }
   core::Call<Facets> tags() override { return facets("tags", model::BrowseScope::tag); }
   core::Call<Facets> genres() override { return facets("genres", model::BrowseScope::genre); }
   core::Call<Facets> collections() override { return facets("collections", model::BrowseScope::collection); }
 
-  core::Result<std::vector<model::SmartShelf>> shelves() override {
-    return library_.now("shelves", [&] { return library_.shelves; });
-  }
-  core::Call<Books> shelfBooks(Id id) override {
-    return library_.later("shelfBooks", [&] {
-      const model::SmartShelf& found = shelf(id);
-      return find({}, found.query, found.sort);
-    });
-  }
-  core::Call<model::SmartShelf> createShelf(std::string name, std::string query, model::BookSort sort) override {
-    return library_.later("createShelf", [&] {
-      if (core::trim(name).empty()) throw core::Failure(core::CoreError::invalid({{"name", "Give the shelf a name."}}));
-      return library_.shelves.emplace_back(library_.new_id(), name, query, sort);
-    });
-  }
-  core::Call<void> updateShelf(Id id, std::string name, std::string query, model::BookSort sort) override {
-    return library_.later("updateShelf", [&] { shelf(id) = {id, name, query, sort}; });
-  }
-  core::Call<void> deleteShelf(Id id) override {
-    return library_.later("deleteShelf", [&] { std::erase(library_.shelves, shelf(id)); });
-  }
+  core::Result<std::vector<model::SmartShelf>> shelves() override;
+  core::Call<Books> shelfBooks(Id id) override;
+  core::Call<model::SmartShelf> createShelf(std::string name, std::string query, model::BookSort sort) override;
+  core::Call<void> updateShelf(Id id, std::string name, std::string query, model::BookSort sort) override;
+  core::Call<void> deleteShelf(Id id) override;
 
-  core::Call<Book> updateMetadata(Id id, model::MetadataInput input) override {
-    return edit("updateMetadata", id, [&](Book& book) {
-      auto clean = model::clean_metadata(input, model::metadata_input(book));
-      if (!clean) throw core::Failure(clean.error());
-      model::BookMetadata& about = book.metadata;
-      about.title = clean->title;
-      about.authors.clear();
-      for (const std::string& author : clean->authors) about.authors.push_back({author, {}});
-      about.series.reset();
-      if (clean->series) about.series = {*clean->series, clean->series_index};
-      about.description = clean->description;
-      about.language = clean->language;
-      about.publisher = clean->publisher;
-      about.published = clean->published;
-    });
-  }
-  core::Call<Book> replaceTags(Id id, std::vector<std::string> tags) override {
-    return edit("replaceTags", id, [&](Book& book) { book.metadata.tags = tags; });
-  }
-  core::Call<Book> setGenreHidden(Id id, std::string genre, bool hidden) override {
-    return edit("setGenreHidden", id, [&](Book& book) {
-      set(book.genres, genre, !hidden);
-      set(book.hidden_genres, genre, hidden);
-    });
-  }
-  core::Call<void> setTag(std::vector<Id> books, std::string tag, bool present) override {
-    return library_.later("setTag", [&] {
-      for (const Id& id : books) set(library_.book(id).metadata.tags, tag, present);
-    });
-  }
-  core::Call<void> setCollection(std::vector<Id> books, std::string collection, bool present) override {
-    return library_.later("setCollection", [&] {
-      for (const Id& id : books) set(library_.book(id).collections, collection, present);
-    });
-  }
-  core::Call<std::uint32_t> deleteBooks(std::vector<Id> books) override {
-    return library_.later("deleteBooks", [&] {
-      std::uint32_t count = 0;
-      for (const Id& id : books)
-        count += std::erase_if(library_.books, [&](const Book& book) { return book.id == id; }) > 0;
-      return count;
-    });
-  }
+  core::Call<Book> updateMetadata(Id id, model::MetadataInput input) override;
+  core::Call<Book> replaceTags(Id id, std::vector<std::string> tags) override;
+  core::Call<Book> setGenreHidden(Id id, std::string genre, bool hidden) override;
+  core::Call<void> setTag(std::vector<Id> books, std::string tag, bool present) override;
+  core::Call<void> setCollection(std::vector<Id> books, std::string collection, bool present) override;
+  core::Call<std::uint32_t> deleteBooks(std::vector<Id> books) override;
 
   core::Call<model::BlobUsage> blobUsage() override { return give("blobUsage", model::BlobUsage()); }
   core::Call<std::uint32_t> setPinned(Id, bool) override { return give("setPinned", 1u); }
@@ -179,67 +78,17 @@ class FakeCoreClient final : public interface::CoreClient {
     });
   }
 
-  model::SmartShelf& shelf(const Id& id) { return FakeLibrary::find(library_.shelves, id, "That shelf is gone."); }
+  model::SmartShelf& shelf(const Id& id);
 
-  static void set(std::vector<std::string>& names, const std::string& name, bool present) {
-    std::erase(names, name);
-    if (present) names.push_back(name);
-  }
+  static void set(std::vector<std::string>& names, const std::string& name, bool present);
 
-  static std::vector<std::string> names(const Book& book, model::BrowseScope::Kind kind) {
-    switch (kind) {
-      case model::BrowseScope::author: return model::author_names(book.metadata);
-      case model::BrowseScope::series:
-        return book.metadata.series ? std::vector{book.metadata.series->name} : std::vector<std::string>();
-      case model::BrowseScope::tag: return book.metadata.tags;
-      case model::BrowseScope::genre: return book.genres;
-      case model::BrowseScope::collection: return book.collections;
-      default: return {};
-    }
-  }
+  static std::vector<std::string> names(const Book& book, model::BrowseScope::Kind kind);
 
-  static bool holds(const Book& book, std::string_view text) {
-    std::string all = book.metadata.title;
-    for (const auto kind : {model::BrowseScope::author, model::BrowseScope::series, model::BrowseScope::tag})
-      for (const std::string& name : names(book, kind)) all += "\n" + name;
-    return core::lower(all).contains(core::lower(core::trim(text)));
-  }
+  static bool holds(const Book& book, std::string_view text);
 
-  Books find(const model::BrowseScope& scope, std::string_view text, model::BookSort sort) const {
-    Books found;
-    for (const Book& book : library_.books) {
-      const bool is_inside =
-          scope.kind == model::BrowseScope::all ||
-          (scope.kind == model::BrowseScope::query ? holds(book, scope.text)
-                                                   : std::ranges::count(names(book, scope.kind), scope.text) > 0);
-      if (is_inside && holds(book, text)) found.push_back(book);
-    }
-    const auto key = [&](const Book& book) {
-      const model::BookMetadata& about = book.metadata;
-      const std::string title = core::lower(about.title);
-      switch (sort.key) {
-        case model::SortKey::author:
-          return std::pair(about.authors.empty() ? "" : core::lower(about.authors[0].name), title);
-        case model::SortKey::series: return std::pair(about.series ? model::series_label(*about.series) : "", title);
-        case model::SortKey::added: return std::pair(book.created_hlc.value_or(""), title);
-        case model::SortKey::published: return std::pair(about.published.value_or(""), title);
-        case model::SortKey::modified: return std::pair(book.modified_hlc.value_or(""), title);
-        default: return std::pair(title, title);
-      }
-    };
-    std::ranges::stable_sort(found, {}, key);
-    if (!sort.ascending) std::ranges::reverse(found);
-    return found;
-  }
+  Books find(const model::BrowseScope& scope, std::string_view text, model::BookSort sort) const;
 
-  core::Call<Facets> facets(const char* method, model::BrowseScope::Kind kind) {
-    std::map<std::string, std::uint32_t> counts;
-    for (const Book& book : library_.books)
-      for (const std::string& name : names(book, kind)) ++counts[name];
-    Facets facets;
-    for (const auto& [name, count] : counts) facets.push_back({name, count});
-    return give(method, facets);
-  }
+  core::Call<Facets> facets(const char* method, model::BrowseScope::Kind kind);
 
   FakeLibrary& library_;
 };

@@ -18,30 +18,13 @@ class FakeReaderClient final : public interface::ReaderClient {
   std::map<std::uint32_t, std::vector<model::PageLink>> links;  // of its pages
   bool is_right_to_left = false;
 
-  std::optional<model::ReaderSupport> readerSupport(const core::Id& id) override {
-    const auto book = std::ranges::find(library_.books, id, &model::BookSummary::id);
-    if (book == library_.books.end()) return {};
-    if (const auto found = support.find(id); found != support.end()) return found->second;
-    return model::ReaderSupport{.format = format(*book), .downloaded = true};
-  }
-  core::Call<std::optional<model::ReaderSupport>> refreshReaderSupport(core::Id book, bool) override {
-    return library_.later("refreshReaderSupport", [&] { return readerSupport(book); });
-  }
+  std::optional<model::ReaderSupport> readerSupport(const core::Id& id) override;
+  core::Call<std::optional<model::ReaderSupport>> refreshReaderSupport(core::Id book, bool) override;
   core::Call<std::shared_ptr<interface::ReaderBook>> openReader(core::Id id, std::string,
-                                                                std::function<void(model::Progress)> report) override {
-    return library_.later("openReader", [&]() -> std::shared_ptr<interface::ReaderBook> {
-      for (const model::Progress& step : progress) report(step);
-      const model::BookSummary& book = library_.book(id);
-      if (const auto why = model::reader_message(*readerSupport(id)))
-        throw core::Failure(core::ErrorCategory::forbidden, *why);
-      return std::make_shared<Book>(*this, id, book.metadata.title, format(book));
-    });
-  }
+                                                                std::function<void(model::Progress)> report) override;
 
  private:
-  static model::ReaderFormat format(const model::BookSummary& book) {
-    return book.media_type == "application/pdf" ? model::ReaderFormat::pdf : model::ReaderFormat::epub;
-  }
+  static model::ReaderFormat format(const model::BookSummary& book);
 
   class Book final : public interface::ReaderBook {
    public:

@@ -13,18 +13,10 @@ class FakeSettingsClient final : public interface::SettingsClient {
   std::map<std::string, std::string, std::less<>> choices = {
       {"theme", "system"}, {"dark_palette", "standard"}, {"preferred_language", "auto"}};
 
-  core::Result<bool> settingBool(std::string_view field) override {
-    return library_.now("settingBool", [&] { return known(switches, field, "on/off"); });
-  }
-  core::Result<std::string> settingChoice(std::string_view field) override {
-    return library_.now("settingChoice", [&] { return known(choices, field, "choice"); });
-  }
-  core::Call<void> setSettingBool(std::string field, bool on) override {
-    return library_.later("setSettingBool", [&] { known(switches, field, "on/off") = on; });
-  }
-  core::Call<void> setSettingChoice(std::string field, std::string value) override {
-    return library_.later("setSettingChoice", [&] { known(choices, field, "choice") = value; });
-  }
+  core::Result<bool> settingBool(std::string_view field) override;
+  core::Result<std::string> settingChoice(std::string_view field) override;
+  core::Call<void> setSettingBool(std::string field, bool on) override;
+  core::Call<void> setSettingChoice(std::string field, std::string value) override;
 
  private:
   template <class T>

@@ -42,235 +42,61 @@ class FakeSocialClient final : public interface::SocialClient,
   std::map<core::Id, model::WorkPage> stored_works;
   std::optional<model::FeedPage> stored_feed;
 
-  core::Call<std::optional<model::MyProfile>> myProfile() override {
-    return library_.later("myProfile", [&] { return me; });
-  }
-  core::Call<model::MyProfile> saveProfile(model::ProfileInput input) override {
-    return library_.later("saveProfile", [&] {
-      if (profiles.contains(key(input.handle)))
-        throw core::Failure(core::CoreError::invalid({{"handle", "That handle is taken."}}));
-      const model::MyProfile old = me.value_or(model::MyProfile{});
-      return *(me = {key(input.handle), input.display_name, input.bio,
-                     input.account_visibility.value_or(old.account_visibility),
-                     input.default_audience.value_or(old.default_audience),
-                     input.discoverable.value_or(old.discoverable)});
-    });
-  }
-  core::Call<model::Profile> profile(std::string handle) override {
-    return library_.later("profile", [&] { return seen(handle); });
-  }
-  core::Call<model::ProfilePageData> profilePage(std::string handle) override {
-    return library_.later("profilePage", [&] {
-      const model::Profile profile = seen(handle);
-      const bool locked = profile.account_visibility == model::AccountVisibility::private_ &&
-                          !profile.relationship.is_self &&
-                          profile.relationship.following != model::FollowStatus::accepted;
-      model::ProfilePageData page = locked ? model::ProfilePageData{} : sections[key(handle)];
-      page.profile = profile, page.locked = locked;
-      return stored_profiles[key(handle)] = page;
-    });
-  }
-  std::optional<model::ProfilePageData> cachedProfilePage(const std::string& handle) override {
-    return look_up(stored_profiles, key(handle));
-  }
-  core::Call<PeoplePage> profilePeople(std::string handle, bool followers, std::optional<std::string> cursor) override {
-    return library_.later("profilePeople", [&] {
-      const PeoplePage page = page_of(people[{key(handle), followers}], cursor);
-      if (!cursor) stored_people[{key(handle), followers}] = page;
-      return page;
-    });
-  }
-  std::optional<PeoplePage> cachedProfilePeople(const std::string& handle, bool followers) override {
-    return look_up(stored_people, {key(handle), followers});
-  }
-  std::optional<std::string> avatarURL(const std::string& handle, std::uint32_t) override {
-    return handle.empty() ? std::nullopt : std::optional(handle);
-  }
-  core::Call<std::string> avatar(std::string url) override {
-    return library_.later("avatar", [&] { return there(look_up(avatars, url)); });
-  }
+  core::Call<std::optional<model::MyProfile>> myProfile() override;
+  core::Call<model::MyProfile> saveProfile(model::ProfileInput input) override;
+  core::Call<model::Profile> profile(std::string handle) override;
+  core::Call<model::ProfilePageData> profilePage(std::string handle) override;
+  std::optional<model::ProfilePageData> cachedProfilePage(const std::string& handle) override;
+  core::Call<PeoplePage> profilePeople(std::string handle, bool followers, std::optional<std::string> cursor) override;
+  std::optional<PeoplePage> cachedProfilePeople(const std::string& handle, bool followers) override;
+  std::optional<std::string> avatarURL(const std::string& handle, std::uint32_t) override;
+  core::Call<std::string> avatar(std::string url) override;
 
-  core::Call<model::FollowStatus> follow(std::string handle) override {
-    return library_.later("follow", [&] {
-      need_profile();
-      const bool is_private = other(handle).account_visibility == model::AccountVisibility::private_;
-      return set_following(handle, is_private ? model::FollowStatus::pending : model::FollowStatus::accepted);
-    });
-  }
-  core::Call<void> unfollow(std::string handle) override {
-    return library_.later("unfollow", [&] { set_following(handle, model::FollowStatus::none); });
-  }
-  core::Call<People> followRequests() override {
-    return library_.later("followRequests", [&] { return requests; });
-  }
-  core::Call<void> answerFollowRequest(std::string handle, bool approve) override {
-    return library_.later("answerFollowRequest", [&] {
-      std::erase_if(requests, [&](const auto& person) { return person.handle == key(handle); });
-      other(handle).relationship.followed_by = approve;
-    });
-  }
-  core::Call<void> setBlocked(std::string handle, bool block) override {
-    return library_.later("setBlocked", [&] {
-      need_profile();
-      if (!block) return void(blocked.erase(key(handle)));
-      set_following(handle, model::FollowStatus::none);
-      other(handle).relationship.followed_by = false;
-      blocked.insert(key(handle)), stored_profiles.erase(key(handle));
-    });
-  }
-  core::Call<void> setMuted(std::string handle, bool muted) override {
-    return library_.later("setMuted", [&] { need_profile(), other(handle).relationship.muted = muted; });
-  }
+  core::Call<model::FollowStatus> follow(std::string handle) override;
+  core::Call<void> unfollow(std::string handle) override;
+  core::Call<People> followRequests() override;
+  core::Call<void> answerFollowRequest(std::string handle, bool approve) override;
+  core::Call<void> setBlocked(std::string handle, bool block) override;
+  core::Call<void> setMuted(std::string handle, bool muted) override;
   core::Call<void> report(model::ReportTargetType type, std::string target, model::ReportReason reason,
-                          std::string note) override {
-    return library_.later("report", [&] { need_profile(), reports.push_back({type, target, reason, note}); });
-  }
+                          std::string note) override;
 
-  core::Call<model::PeopleSearchOutcome> searchPeople(std::string text) override {
-    return library_.later("searchPeople", [&] {
-      model::PeopleSearchOutcome outcome{std::string(core::trim(text))};
-      const std::string query = key(outcome.query);
-      if (query.empty()) return model::PeopleSearchOutcome{.kind = outcome.idle};
-      for (const auto& [handle, each] : profiles) {
-        if (!blocked.contains(handle) && (handle.contains(query) || core::lower(each.display_name).contains(query)))
-          outcome.items.push_back({handle, each.display_name, each.account_visibility, each.relationship});
-      }
-      return outcome;
-    });
-  }
-  void cancelPeopleSearch() override {
-    std::ignore = library_.now("cancelPeopleSearch", [] {});
-  }
-  core::Call<std::vector<model::SuggestedPerson>> suggestedPeople(std::uint32_t limit) override {
-    return library_.later("suggestedPeople", [&] {
-      std::vector<model::SuggestedPerson> all;
-      for (model::SuggestedPerson each : suggested) {
-        if (profiles.contains(each.person.handle)) each.person.relationship = other(each.person.handle).relationship;
-        if (all.size() < limit && !blocked.contains(each.person.handle)) all.push_back(each);
-      }
-      return all;
-    });
-  }
-  core::Call<void> dismissSuggestion(std::string handle) override {
-    return library_.later("dismissSuggestion", [&] {
-      std::erase_if(suggested, [&](const auto& each) { return each.person.handle == key(handle); });
-    });
-  }
+  core::Call<model::PeopleSearchOutcome> searchPeople(std::string text) override;
+  void cancelPeopleSearch() override;
+  core::Call<std::vector<model::SuggestedPerson>> suggestedPeople(std::uint32_t limit) override;
+  core::Call<void> dismissSuggestion(std::string handle) override;
   People recentPeople() override { return recent; }
-  People addRecentPerson(model::ProfileSummary person) override {
-    removeRecentPerson(person.handle);
-    recent.insert(recent.begin(), person);
-    return recent;
-  }
-  People removeRecentPerson(const std::string& handle) override {
-    std::erase_if(recent, [&](const auto& person) { return person.handle == handle; });
-    return recent;
-  }
+  People addRecentPerson(model::ProfileSummary person) override;
+  People removeRecentPerson(const std::string& handle) override;
   void clearRecentPeople() override { recent.clear(); }
 
-  core::Call<model::WorkPage> workPage(core::Id work) override {
-    return library_.later("workPage", [&] {
-      const auto page = page_of(reviews_of(work), {});
-      return stored_works[work] = {summaries[work], look_up(ratings, work), page.items, page.next_cursor};
-    });
-  }
+  core::Call<model::WorkPage> workPage(core::Id work) override;
   std::optional<model::WorkPage> cachedWorkPage(const core::Id& work) override { return look_up(stored_works, work); }
-  core::Call<model::Page<model::Review>> moreReviews(core::Id work, std::string cursor) override {
-    return library_.later("moreReviews", [&] { return page_of(reviews_of(work), cursor); });
-  }
+  core::Call<model::Page<model::Review>> moreReviews(core::Id work, std::string cursor) override;
   core::Call<std::optional<model::RatingView>> rate(core::Id work, std::optional<std::int64_t> half_stars,
-                                                    std::optional<model::Audience> audience) override {
-    return library_.later("rate", [&] { return set_rating(work, half_stars, audience); });
-  }
-  core::Call<model::Review> review(core::Id id) override {
-    return library_.later("review", [&] { return FakeLibrary::find(reviews, id, "no such review"); });
-  }
-  core::Call<model::Review> postReview(core::Id work, model::CreateReview draft) override {
-    return library_.later("postReview", [&] {
-      need_profile();
-      if (std::ranges::count(reviews_of(work), me->handle, [](const auto& each) { return each.author.handle; }))
-        throw core::Failure(core::ErrorCategory::conflict, "you have reviewed this work already");
-      if (draft.half_stars) set_rating(work, draft.half_stars, draft.audience);
-      model::Review made{.id = library_.new_id(),
-                         .work = {work, ""},
-                         .author = {me->handle, me->display_name},
-                         .audience = me->default_audience,
-                         .comments_enabled = true,
-                         .created_at = "2024-03-05T10:00:00Z"};
-      if (ratings.contains(work)) made.half_stars = ratings[work].half_stars;
-      return change(*reviews.insert(reviews.begin(), made), draft);
-    });
-  }
-  core::Call<model::Review> editReview(core::Id id, std::uint32_t version, model::CreateReview draft) override {
-    return library_.later("editReview", [&] {
-      model::Review& review = FakeLibrary::find(reviews, id, "no such review");
-      if (review.version != version)
-        throw core::Failure(core::ErrorCategory::conflict,
-                            "This was changed somewhere else. Reload it, then make your edit again.");
-      return change(review, draft);
-    });
-  }
-  core::Call<void> deleteReview(core::Id id) override {
-    return library_.later("deleteReview", [&] { std::erase_if(reviews, [&](auto& each) { return each.id == id; }); });
-  }
+                                                    std::optional<model::Audience> audience) override;
+  core::Call<model::Review> review(core::Id id) override;
+  core::Call<model::Review> postReview(core::Id work, model::CreateReview draft) override;
+  core::Call<model::Review> editReview(core::Id id, std::uint32_t version, model::CreateReview draft) override;
+  core::Call<void> deleteReview(core::Id id) override;
 
-  core::Call<model::Quote> quote(core::Id id) override {
-    return library_.later("quote", [&] { return FakeLibrary::find(quotes, id, "no such quote"); });
-  }
-  core::Call<void> setQuoteLiked(core::Id id, bool liked) override {
-    return library_.later("setQuoteLiked", [&] { FakeLibrary::find(quotes, id, "no such quote").liked_by_me = liked; });
-  }
-  core::Call<void> deleteQuote(core::Id id) override {
-    return library_.later("deleteQuote", [&] { std::erase_if(quotes, [&](auto& each) { return each.id == id; }); });
-  }
+  core::Call<model::Quote> quote(core::Id id) override;
+  core::Call<void> setQuoteLiked(core::Id id, bool liked) override;
+  core::Call<void> deleteQuote(core::Id id) override;
 
-  core::Call<model::FeedPage> feed(std::optional<std::string> cursor) override {
-    return library_.later("feed", [&] {
-      need_profile();
-      const model::FeedPage page{page_of(feed_items, cursor)};
-      if (!cursor) stored_feed = page;
-      return page;
-    });
-  }
+  core::Call<model::FeedPage> feed(std::optional<std::string> cursor) override;
   std::optional<model::FeedPage> cachedFeed() override { return stored_feed; }
 
-  core::Call<std::optional<model::WorkShelf>> myWorkShelf(core::Id work) override {
-    return library_.later("myWorkShelf", [&] { return look_up(shelves, work); });
-  }
+  core::Call<std::optional<model::WorkShelf>> myWorkShelf(core::Id work) override;
   core::Call<model::WorkShelf> setWorkShelf(core::Id work, model::Shelf shelf, std::optional<model::WorkShelf> current,
-                                            std::string today) override {
-    return library_.later("setWorkShelf", [&] {
-      need_profile();
-      std::optional<std::string> day;
-      if (shelf == model::Shelf::read) day = current && current->shelf == shelf ? current->finished_on : today;
-      return shelves[work] = {shelf, day, current ? current->audience : me->default_audience};
-    });
-  }
+                                            std::string today) override;
   core::Call<model::RatedAndRead> rateAndMarkRead(core::Id work, std::optional<core::Id>, std::int64_t half_stars,
-                                                  std::optional<std::string> read_on, std::string) override {
-    return library_.later("rateAndMarkRead", [&] {
-      const model::RatingView rating = *set_rating(work, half_stars, {});
-      model::WorkShelf& shelf = shelves.try_emplace(work, model::WorkShelf{.audience = rating.audience}).first->second;
-      if (shelf.shelf != model::Shelf::abandoned) shelf.shelf = model::Shelf::read, shelf.finished_on = read_on;
-      return model::RatedAndRead{rating.half_stars, shelf};
-    });
-  }
+                                                  std::optional<std::string> read_on, std::string) override;
 
   core::Call<model::Page<model::CustomShelf>> userCustomShelves(std::string handle,
-                                                                std::optional<std::string> cursor) override {
-    return library_.later("userCustomShelves", [&] {
-      auto owned = public_shelves;
-      std::erase_if(owned, [&](const auto& shelf) { return shelf.owner.handle != key(handle); });
-      return page_of(owned, cursor);
-    });
-  }
+                                                                std::optional<std::string> cursor) override;
   core::Call<model::PublicShelfPage> customShelfPage(std::string, core::Id shelf,
-                                                     std::optional<std::string> cursor) override {
-    return library_.later("customShelfPage", [&] {
-      return model::PublicShelfPage{FakeLibrary::find(public_shelves, shelf, "no such shelf"),
-                                    page_of(shelf_works[shelf], cursor)};
-    });
-  }
+                                                     std::optional<std::string> cursor) override;
 
   // The cursor is the number of the page's first item.
   template <class T>
@@ -281,14 +107,10 @@ class FakeSocialClient final : public interface::SocialClient,
     if (end < all.size()) page.next_cursor = std::to_string(end);
     return page;
   }
-  void need_profile() const {
-    if (!me) throw core::Failure(core::CoreError::profile_required());
-  }
+  void need_profile() const;
 
  private:
-  static std::string key(std::string_view handle) {
-    return core::lower_ascii(handle.substr(std::min(handle.find_first_not_of('@'), handle.size())));
-  }
+  static std::string key(std::string_view handle);
   template <class Key, class T>
   static std::optional<T> look_up(const std::map<Key, T>& all, const std::type_identity_t<Key>& key) {
     return all.contains(key) ? std::optional(all.at(key)) : std::nullopt;
@@ -299,48 +121,13 @@ class FakeSocialClient final : public interface::SocialClient,
     return *found;
   }
 
-  model::Profile& other(const std::string& handle) {
-    there(look_up(profiles, key(handle)));
-    return profiles[key(handle)];
-  }
-  model::Profile seen(const std::string& handle) {
-    if (me && me->handle == key(handle)) {
-      const auto following = std::ranges::count(profiles, model::FollowStatus::accepted,
-                                                [](const auto& each) { return each.second.relationship.following; });
-      return {me->handle, me->display_name,         me->bio,          me->account_visibility,
-              0,          std::uint64_t(following), {.is_self = true}};
-    }
-    return there(blocked.contains(key(handle)) ? std::nullopt : look_up(profiles, key(handle)));
-  }
-  model::FollowStatus set_following(const std::string& handle, model::FollowStatus status) {
-    model::Profile& profile = other(handle);
-    if (status == model::FollowStatus::accepted) ++profile.follower_count;
-    if (profile.relationship.following == model::FollowStatus::accepted && profile.follower_count)
-      --profile.follower_count;
-    return profile.relationship.following = status;
-  }
-  std::vector<model::Review> reviews_of(const core::Id& work) const {
-    auto all = reviews;
-    std::erase_if(all, [&](const auto& each) { return each.work.id != work || blocked.contains(each.author.handle); });
-    return all;
-  }
+  model::Profile& other(const std::string& handle);
+  model::Profile seen(const std::string& handle);
+  model::FollowStatus set_following(const std::string& handle, model::FollowStatus status);
+  std::vector<model::Review> reviews_of(const core::Id& work) const;
   std::optional<model::RatingView> set_rating(const core::Id& work, std::optional<std::int64_t> half_stars,
-                                              std::optional<model::Audience> audience) {
-    need_profile();
-    if (!half_stars) return ratings.erase(work), std::nullopt;
-    if (*half_stars < 2 || *half_stars > 10) throw core::Failure(core::CoreError::invalid({{"half_stars", "2 to 10"}}));
-    model::RatingView& rating =
-        ratings.try_emplace(work, model::RatingView{.audience = me->default_audience}).first->second;
-    rating.work.id = work, rating.half_stars = static_cast<std::uint8_t>(*half_stars);
-    rating.audience = audience.value_or(rating.audience);
-    return rating;
-  }
-  static model::Review change(model::Review& review, const model::CreateReview& draft) {
-    review.body = draft.body, review.spoiler = draft.spoiler, ++review.version;
-    review.audience = draft.audience.value_or(review.audience);
-    review.comments_enabled = draft.comments_enabled.value_or(review.comments_enabled);
-    return review;
-  }
+                                              std::optional<model::Audience> audience);
+  static model::Review change(model::Review& review, const model::CreateReview& draft);
 
   FakeLibrary& library_;
 };
