@@ -58,13 +58,26 @@ void ReviewModel::replace(const Highlight& changed) {
   });
 }
 
+// The cards keep their order, but show what has become of them in an open book or on another computer.
+void ReviewModel::reload() {
+  if (stars_ > 0) return;  // their answers reload
+  for (std::size_t i = index.peek(); i < items.peek().size(); ++i)
+    if (const auto stored = highlights.client.highlight(items.peek()[i].id); stored && *stored != items.peek()[i])
+      replace(*stored);
+}
+
+// The star shows at once, so that a quick second click takes it away again.
 void ReviewModel::toggleFavourite() {
   if (!current()) return;
-  job_.run(highlights.client.setHighlightFavourite(current()->id, !current()->favourite),
+  Highlight wished = *current();
+  wished.favourite = !wished.favourite;
+  replace(wished);
+  ++stars_;
+  job_.run(highlights.client.setHighlightFavourite(wished.id, wished.favourite),
            [this](const Result<Highlight>& changed) {
-             if (!changed) return highlights.failed(changed.error());
-             replace(*changed);
-             highlights.changed();
+             --stars_;
+             changed ? highlights.changed() : highlights.failed(changed.error());
+             reload();
            });
 }
 

@@ -20,6 +20,7 @@ class ReviewModel final : public AccountModel {
   std::string finishedDetail() const;
 
   void start();  // loads it afresh
+  void reload() override;
   // These two do nothing while a choice or the review is on its way: they would be meant for a card not seen yet.
   void choose(model::ReviewChoice);
   void skip();
@@ -38,6 +39,7 @@ class ReviewModel final : public AccountModel {
   void rest();
 
   bool is_busy_ = false, starts_again_ = false;
+  int stars_ = 0;  // that are not answered yet
   Job job_;
 };
 

@@ -160,6 +160,25 @@ TEST_F(Marked, TwoQuickTagsAreBothKept) {
   EXPECT_EQ(stored[0].tags, (std::vector<std::string>{"sea", "salt"}));
 }
 
+TEST_F(Marked, TheReviewsCardFollowsQuickStarsAndChangesMadeElsewhere) {
+  ReviewModel& review = library.get<ReviewModel>();
+  review.start();
+  loop.run_steps();
+  review.toggleFavourite(), review.toggleFavourite();
+  loop.run_steps();
+  EXPECT_FALSE(stored[0].favourite);
+
+  fakes.library.errors["setHighlightFavourite"] = full;
+  review.toggleFavourite();
+  loop.run_steps();
+  EXPECT_FALSE(review.current()->favourite);
+
+  stored[0].note = "From the other computer";
+  library.browse.reload();
+  loop.run_steps();
+  EXPECT_EQ(review.current()->note, stored[0].note);
+}
+
 TEST_F(Marked, TitleAndOrderSayWhatIsListed) {
   const struct {
     Scope scope;

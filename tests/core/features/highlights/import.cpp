@@ -153,6 +153,26 @@ TEST_F(Import, TheSameKeyGetsTheSameJob) {
   EXPECT_EQ(send(), send());
 }
 
+TEST_F(Import, GoesOnDuringAnExport) {
+  get(client.createHighlight({.text = "Mine"}));
+  const Id job = get(client.startHighlightImport(sample(), "a.csv")).id;
+  clock.await_waiter(300ms);  // between two rows
+  EXPECT_TRUE(exported(HighlightExportFormat::csv).contains("Mine"));
+  EXPECT_EQ(finish(job).created, 31u);
+  EXPECT_EQ(words().size(), 32u);
+}
+
+TEST_F(Import, IsNothingToTheReaderWhoSignsInMeanwhile) {
+  const Id job = get(client.startHighlightImport(sample(), "a.csv")).id;
+  clock.await_waiter(300ms);
+  get(clients.core->signOut());
+  service.accept_token("bo", "bo@example.org");
+  core.session.adopt({"bo", {}, {}, 2'000'000'000, "Bearer"}, {}, service::SignIn::anybody, {});
+  EXPECT_NE(failure(client.waitForHighlightImport(job, [](const HighlightImport&) { ADD_FAILURE(); })), "");
+  EXPECT_FALSE(exported(HighlightExportFormat::csv).contains("Austen"));
+  EXPECT_TRUE(words().empty());
+}
+
 TEST(ExportAndImport, AnotherAccountGetsTheSameWordsAndTheOwnOneNothingTwice) {
   std::string file;
   decltype(std::declval<Reader>().words()) words;
