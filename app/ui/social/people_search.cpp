@@ -23,6 +23,7 @@ static std::string followTitle(const model::PersonResult& person) {
 }
 
 View FollowButton(PeopleModel& people, const model::PersonResult& person, bool compact) {
+  if (person.relationship.is_self) return {};
   const FollowStatus state = person.relationship.following;
   const bool follows = state != FollowStatus::none;
   const View mark = If(follows, [&] {

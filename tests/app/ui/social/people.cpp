@@ -73,6 +73,15 @@ TEST_F(Readers, ARecentReaderCanBeClicked) {
   EXPECT_EQ(top(), "profile/ann");
 }
 
+TEST_F(Readers, WhoFindsThemselvesIsOfferedNoFollow) {
+  service.profiles["ann"].relationship.is_self = true;
+  people.text = "ann";
+  toTimeline();
+  EXPECT_FALSE(page.has("Follow Ann Lee"));
+  press("Ann Lee, @ann");
+  EXPECT_EQ(top(), "profile/ann");
+}
+
 TEST_F(Readers, OnlyTheNewestSearchCounts) {
   fakes.library.hold("searchPeople");
   people.text = "ann";
@@ -188,21 +197,35 @@ TEST_F(Readers, AtRestTheServiceHoldsTheLastWishAndAllViewsShowIt) {
 }
 
 TEST_F(Readers, AHeldUnfollowGoesOutBeforeTheSignOutAndTheNextReaderSeesNothingOfIt) {
+  const char* const slow[] = {"myProfile", "searchPeople", "profilePage", "setBlocked", "unfollow"};
   held("ann") = FollowStatus::accepted;
   open("ann");
+  for (const char* method : slow) fakes.library.hold(method);
+  social.loadMe(), people.text = "ann", refresh();
+  social.setBlocked("bo_b", true), social.setBlocked("bo_b", false);  // the second waits for the first
   press("profile-follow");
   EXPECT_EQ(toast(), "Unfollowed @ann");
   EXPECT_EQ(held("ann"), FollowStatus::accepted);
+
   root.signOut(), rest();
   EXPECT_EQ(held("ann"), FollowStatus::none);
+  EXPECT_EQ(fakes.library.asked("signOut"), 0);  // the removal needs the sign-in until it is answered
+  computer.wait(5min), rest();                   // but no answer is waited for for ever
+  ASSERT_EQ(fakes.library.asked("signOut"), 1);
 
   service.me.reset();
   held("ann") = FollowStatus::pending;
+  for (const char* method : slow) fakes.library.release(method);
   root.signedIn(), rest();
   LibraryModel& next = *root.library.peek();
-  EXPECT_EQ(next.get<SocialModel>().profileState, SocialModel::ProfileState::missing);
   next.navigation.openProfile("ann"), rest();
+  computer.wait(5min), rest();
   EXPECT_EQ(page.find("profile-follow").label, "Requested");
+  EXPECT_EQ(next.get<SocialModel>().profileState, SocialModel::ProfileState::missing);
+  EXPECT_FALSE(next.get<PeopleModel>().isSearching());
+  EXPECT_FALSE(*next.toasts.current);
+  EXPECT_EQ(fakes.library.asked("unfollow"), 1);
+  EXPECT_EQ(fakes.library.asked("setBlocked"), 1);
 }
 
 // --- The reader's own profile
