@@ -65,7 +65,7 @@ void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfS
     if (why.category != conflict && why.category != not_found) return;
     is_overtaken_ = true;
     if (!page->social.myHandle()) page->social.loadMe();
-    return page->load();
+    return page->loadUpToMine();
   }
   if (ratesToo && sent)
     library.wishes.settle(ratingKey(page->workID), sent);

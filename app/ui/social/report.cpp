@@ -27,15 +27,15 @@ View ReportView::body() const {
   std::vector<Choice<std::optional<model::ReportReason>>> reasons{{std::nullopt, "Choose a reason"}};
   for (const auto& [reason, label] : model::report_reasons()) reasons.push_back({reason, std::string(label)});
   const char* const more = "Anything else moderators should know (optional)";
-  return FormSheet(
-             "Report",
-             {Section("Why are you reporting " + report->subject + "?",
-                      {Picker("Reason", report->reason.bind(), reasons),
-                       FormField(more, Field(report->note.bind(), {.from = 2, .to = 6}).label(more))})},
-             {Button("Cancel", close, ButtonRole::cancel), Button(
-                                                               "Send", [this] { report->send(); }, ButtonRole::standard)
-                                                               .disabled(!report->canSend())})
-      .guardInput(!report->note->empty() || *report->reason);
+  const View send = Button("Send", [this] { report->send(); }, ButtonRole::standard);
+  // What is typed after the note has gone out would reach nobody.
+  return FormSheet("Report",
+                   {Section("Why are you reporting " + report->subject + "?",
+                            {Picker("Reason", report->reason.bind(), reasons),
+                             FormField(more, Field(report->note.bind(), {.from = 2, .to = 6}).label(more))})
+                        .disabled(report->isSending)},
+                   {Button("Cancel", close, ButtonRole::cancel), send.disabled(!report->canSend())})
+      .guardInput(report->hasChanges());
 }
 
 }  // namespace app

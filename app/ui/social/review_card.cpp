@@ -21,7 +21,6 @@ static View textOf(const model::TextBlock& block, const Binding<Spans>& revealed
                       .link = link});
     } else if (std::exchange(hidden, run.spoiler) != run.spoiler) {
       runs.push_back({.text = "\u00A0spoiler\u00A0",  // never broken across lines
-
                       .color = QvlColor::inkSecondary,
                       .background = Color::hex(0x8E8E93, 0.25),
                       .action = [revealed, span = *run.spoiler] {

@@ -71,7 +71,7 @@ View ShareQuoteSheet::body() const {
                         "Share", [this] { quote->share(); }, ButtonRole::standard)
                         .disabled(!quote->canShare())
                         .tag("share-quote-post")})
-      .guardInput(!quote->comment->empty() && !quote->isShared)
+      .guardInput(quote->hasChanges())
       .onChange(*quote->isShared, close);
 }
 

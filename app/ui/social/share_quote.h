@@ -21,6 +21,7 @@ class ShareQuoteModel : public std::enable_shared_from_this<ShareQuoteModel> {
   Prop<bool> isPosting{false}, isShared{false};
 
   bool canShare() const { return *preview && (*preview)->issues.empty() && !isPosting && !isShared; }
+  bool hasChanges() const { return !comment->empty() && !isShared; }  // that closing would lose
   void share();
 
  private:

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "app/ui/library/leave_question.h"
 #include "app/ui/social/composer.h"
+#include "app/ui/social/report.h"
+#include "app/ui/social/share_quote.h"
 #include "core/interface/social.h"
 #include "core/model/social/optimistic.h"
 
@@ -17,9 +20,11 @@ static HalfStars ratingOf(const model::WorkPage& page) {
 WorkPageModel::WorkPageModel(SocialModel& owner, core::Id work)
     : social(owner),
       workID(std::move(work)),
-      reviews_([this](Job& job, const model::Cursor& cursor,
-                      Paged<Review>::Take take) { ask(job, cursor, std::move(take)); },
-               [](const Review& review) { return review.id.text(); }, [this] { refreshed(); }) {
+      reviews_(
+          [this](Job& job, const model::Cursor& cursor, Paged<Review>::Take take) {
+            ask(job, cursor, [this, take](auto page) { take(std::move(page)), seekMine(); });
+          },
+          [](const Review& review) { return review.id.text(); }, [this] { refreshed(); }) {
   if (auto stored = social.client.cachedWorkPage(workID)) {
     summary = stored->summary;
     own_ = Own{ratingOf(*stored)};
@@ -55,6 +60,17 @@ void WorkPageModel::refreshed() {
   summary = fresh_summary_;
   own_ = fresh_own_;
   failed = std::nullopt;
+}
+
+void WorkPageModel::loadUpToMine() {
+  seeks_mine_ = true;
+  load();
+}
+
+void WorkPageModel::seekMine() {
+  if (!seeks_mine_ || reviews_.isRefreshing.peek()) return;
+  seeks_mine_ = !myReview() && hasMore() && !reviews_.error.peek();
+  if (seeks_mine_) loadMore();
 }
 
 bool WorkPageModel::isShown(const Review& review) const {
@@ -136,6 +152,19 @@ std::shared_ptr<WorkPageModel> Reviews::page(const core::Id& work) {
 void Reviews::reloadPage(const core::Id& work) {
   if (const auto found = pages_.find(work); found != pages_.end())
     if (const auto shown = found->second.lock()) shown->load();
+}
+
+void Reviews::save(const std::function<void(bool)>& then) {
+  const auto holdsText = [](const auto& form) { return form.peek() && form.peek()->hasChanges(); };
+  const char* const unsent = holdsText(composer)             ? "Your review isn't posted yet."
+                             : holdsText(quote)              ? "Your quote isn't shared yet."
+                             : holdsText(social_.reportForm) ? "Your report isn't sent yet."
+                                                             : nullptr;
+  if (!unsent) return then(true);
+  social_.library.get<LeaveQuestion>().ask(unsent, [this, then](bool discards) {
+    if (discards) composer = nullptr, quote = nullptr, social_.reportForm = nullptr;
+    then(discards);
+  });
 }
 
 View ReviewRow(const std::shared_ptr<WorkPageModel>& page, Review review) {

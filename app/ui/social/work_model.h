@@ -38,6 +38,7 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
 
   void load() { reviews_.refresh(); }
   void loadMore() { reviews_.more(); }
+  void loadUpToMine();  // and goes on through the pages until the reader's own review is among them
   void rate(HalfStars, std::optional<model::Audience> = {});
   void removeRating();  // can be undone, as the next
   void remove(const model::Review& mine);
@@ -47,6 +48,7 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
  private:
   void ask(Job&, const model::Cursor&, Paged<model::Review>::Take);
   void refreshed();
+  void seekMine();
   WishRequest rating(std::string what, HalfStars, std::optional<model::Audience>) const;
   bool isShown(const model::Review&) const;
 
@@ -59,6 +61,7 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
   Own fresh_own_;  // these two wait for the last page of a refresh
   model::RatingSummary fresh_summary_;
   std::map<std::pair<core::Id, std::uint32_t>, Prop<Spans>> revealed_;  // by review and version
+  bool seeks_mine_ = false;
   Paged<model::Review> reviews_;
 };
 
@@ -71,7 +74,8 @@ class Reviews final : public AccountModel {
   Prop<std::shared_ptr<ShareQuoteModel>> quote{};
 
   std::shared_ptr<WorkPageModel> page(const core::Id& work);
-  void reloadPage(const core::Id& work);  // if it is shown
+  void reloadPage(const core::Id& work);                           // if it is shown
+  void save(const std::function<void(bool may_leave)>&) override;  // asks about a review, quote or report not yet sent
 
  private:
   SocialModel& social_;

@@ -1,7 +1,10 @@
 // A restless reader on one work, with answers that come late, in any order, or as failures.
 #include "app/ui/book/rate_read.h"
 #include "app/ui/library/app_model.h"
+#include "app/ui/library/leave_question.h"
 #include "app/ui/social/composer.h"
+#include "app/ui/social/profile_form.h"
+#include "app/ui/social/report.h"
 #include "tests/app/late.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
@@ -107,6 +110,57 @@ TEST_F(ReviewCrossings, NoTypedTextIsLost) {
     ASSERT_EQ(service.reviews.size(), 1u) << round;
     ASSERT_EQ(service.reviews[0].body, typed) << round;
     ASSERT_EQ(page->myReview().value_or(model::Review()).body, typed) << round;
+  }
+}
+
+TEST_F(ReviewCrossings, AReportAndTheProfileFormAboveItLoseNoText) {
+  SocialModel& social = library.get<SocialModel>();
+  for (int round = 0; round < 200; ++round) {
+    service.me.reset(), service.reports.clear();
+    social.report(model::ReportTargetType::review, "7", "@ann's review");
+    const std::shared_ptr<ReportModel> report = social.reportForm;
+    report->reason = model::ReportReason{};
+    std::string note, bio;
+    const auto save = [&](const std::shared_ptr<ProfileFormModel>& form, const char* handle) {
+      form->handle = handle, form->displayName = "Me";
+      social.saveProfile(form);
+    };
+    for (int step = 0; step < 30; ++step) {
+      mayFail({"report", "saveProfile", "myProfile"});
+      const std::shared_ptr<ProfileFormModel> form = social.profileForm;
+      switch (below(8)) {
+        case 0:
+          if (form)
+            form->bio = bio += "b";
+          else if (!report->isSending && !report->sent)
+            report->note = note += "n";
+          break;
+        case 1:
+        case 2:
+          if (form)
+            save(form, below(3) ? "me_me" : "ann");  // which is taken
+          else if (!report->sent)
+            report->send();
+          break;
+        case 3: social.loadMe(); break;
+        case 4:  // a sign-out that the reader thinks better of
+          library.save([&](bool may_leave) { EXPECT_TRUE(!may_leave || report->sent) << round; });
+          library.get<LeaveQuestion>().answer(false);
+          break;
+        default: answerOne();
+      }
+      ASSERT_EQ(*social.reportForm, report) << round;
+      ASSERT_EQ(*report->note, note) << round;
+      ASSERT_EQ(*social.profileForm ? *(*social.profileForm)->bio : service.me ? service.me->bio : "", bio) << round;
+    }
+    rest();
+    for (int tries = 0; tries < 2; ++tries) {
+      if (*social.profileForm) save(social.profileForm, "me_me"), rest();
+      if (!report->sent) report->send(), rest();
+    }
+    ASSERT_EQ(service.reports.size(), 1u) << round;
+    ASSERT_EQ(service.reports[0].note, note) << round;
+    ASSERT_EQ(service.me->bio, bio) << round;
   }
 }
 

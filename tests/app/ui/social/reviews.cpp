@@ -1,4 +1,5 @@
 // The pages of books and works with their ratings and reviews, and the sheets that they open.
+#include "app/ui/library/leave_question.h"
 #include "app/ui/social/composer.h"
 #include "app/ui/social/report.h"
 #include "app/ui/social/share_quote.h"
@@ -104,6 +105,30 @@ TEST_F(WorkReviews, AfterAChangeElsewhereTheTypedTextCanBeSaved) {
   window.close();
   post("Save");
   EXPECT_EQ(service.reviews[0].body, "Mine.");
+}
+
+TEST_F(WorkReviews, AnOwnReviewOnALaterPageIsFoundWhenItIsInTheWay) {
+  service.page_size = 1;
+  for (const char* handle : {"ann", "bo_b", "me_me", "cy_c"}) wrote(handle, "Old.");
+  open();
+  window.press("Write a Review").sheet().type("Review", "Mine.");
+  post("Post"), rest();
+  post("Save");
+  EXPECT_EQ(service.reviews[2].body, "Mine.");
+  EXPECT_TRUE(window.has("More reviews"));
+}
+
+TEST_F(WorkReviews, AReviewThatIsNotPostedIsAskedAboutBeforeLeaving) {
+  open();
+  window.press("Write a Review").sheet().type("Review", "Mine.");
+  for (const bool discards : {false, true}) {
+    std::optional<bool> mayLeave;
+    library.save([&](bool may) { mayLeave = may; });
+    EXPECT_FALSE(mayLeave);
+    library.get<LeaveQuestion>().answer(discards);
+    EXPECT_EQ(mayLeave, discards);
+    EXPECT_EQ(!composer(), discards);
+  }
 }
 
 TEST_F(WorkReviews, WhatIsRemovedAndMadeAnewWhileTheToastStandsStays) {
