@@ -64,7 +64,8 @@ static View tagsCard(HighlightsModel& model, const Highlight& highlight, const B
           .buttonLook(PlainButton)
           .label("Remove tag " + tag);
     });
-    return HStack({.gap = 0}, {Text("#" + tag).lines(1), remove})
+    const View name = Text("#" + tag).lines(1).limit({.max_w = 170 * textScale}).tooltip(tag);  // fits the least card
+    return HStack({.gap = 0}, {name, remove})
         .color(QvlColor::ink)
         .padding(Leading, 10)
         .padding(Trailing, remove ? 2 : 10)

@@ -34,7 +34,7 @@ struct HighlightsListHeader {
                            .font(Callout)
                            .color(QvlColor::inkSecondary);
     return HStack({.gap = 12, .align = Baseline},
-                  {Text(model.title()).serif(Title).color(QvlColor::ink).lines(1).heading(), Spacer(8),
+                  {Text(model.title()).serif(Title).color(QvlColor::ink).lines(1).shrink(0.75).heading(), Spacer(8),
                    (qvlStatic ? count : orderMenu(count)).fixed()});
   }
 };

@@ -26,5 +26,6 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   tour.select("Daily Review").wait_for("1 of 5").picture("review");
   tour.menu("review-actions", "Skip").wait_for("2 of 5").key("2").wait_for("3 of 5");
+  tour.key("1").wait_for("4 of 5").key("3").wait_for("5 of 5").key("4").wait_for("That’s today").picture("reviewed");
   tour.select("Books").select("Pride and Prejudice, Jane").key("Ctrl+Alt+I").wait_for("Show All").picture("inspector");
 });
