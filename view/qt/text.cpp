@@ -118,6 +118,7 @@ struct Shaped {
     bytes.push_back(shortened ? bytes.back() + 1 : base);
     layout.setText(text);
     QTextOption option(Qt::AlignLeft | Qt::AlignAbsolute);
+    option.setTextDirection(Qt::LayoutDirectionAuto);  // that of its first letter
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     layout.setTextOption(option);
     layout.setCacheEnabled(true);

@@ -84,3 +84,13 @@ TEST(Text, EqualDigitsStandBelowEachOther) {
   font.equalDigits = true;
   EXPECT_EQ(set("1111", {}, font)->size.w, set("0808", {}, font)->size.w);
 }
+
+TEST(Text, RunsInTheDirectionOfItsFirstLetter) {
+  const std::string hebrew = "שלום", text = hebrew + " Emma " + hebrew + " " + hebrew + " " + hebrew;
+  const auto line = set(text, {});
+  EXPECT_GT(line->areas(0, hebrew.size())[0].x, line->areas(hebrew.size() + 1, hebrew.size() + 5)[0].x);
+
+  const auto wrapped = set(text, {.width = line->size.w * 0.7});
+  const Rect first = wrapped->areas(0, hebrew.size())[0];
+  EXPECT_NEAR(first.x + first.w, wrapped->size.w, 1);
+}
