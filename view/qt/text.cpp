@@ -264,7 +264,8 @@ class QtBlock final : public TextBlock {
       const int begin = std::max(a, l.from), end = std::min(b, l.from + l.length);
       if (begin >= end) continue;
       const QTextLine line = layout().lineAt(int(i));
-      const double x = line.cursorToX(begin), right = line.cursorToX(end);
+      const bool whole = end - begin == l.length;  // where directions mix, its ends are not those of its letters
+      const double x = whole ? line.x() : line.cursorToX(begin), right = whole ? x + l.width : line.cursorToX(end);
       out.push_back({std::min(x, right), l.y, std::abs(right - x), l.height});
     }
     return out;
