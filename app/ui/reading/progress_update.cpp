@@ -2,6 +2,7 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/leave_question.h"
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/interface/reading.h"
@@ -47,6 +48,15 @@ void ProgressUpdateModel::shareSaved(const Action& done) {
              if (shared) return done();
              error = "Saved, but not shared: " + readable(shared.error());
            });
+}
+
+void ProgressUpdates::save(const std::function<void(bool)>& then) {
+  if (!open.peek() || !open.peek()->hasInput()) return then(true);
+  library_.get<LeaveQuestion>().ask("Your update on “" + open.peek()->subject.title + "” isn't finished yet.",
+                                    [this, then](bool discards) {
+                                      if (discards) open = nullptr;
+                                      then(discards);
+                                    });
 }
 
 // --- The sheet

@@ -37,6 +37,18 @@ class ProgressUpdateModel {
   Job job_;
 };
 
+// Who offers the sheet sets `open` and binds the sheet to it, so that nobody signs out or quits past it unasked.
+class ProgressUpdates final : public AccountModel {
+ public:
+  explicit ProgressUpdates(LibraryModel& library) : library_(library) {}
+
+  Prop<std::shared_ptr<ProgressUpdateModel>> open{};
+  void save(const std::function<void(bool)>& then) override;
+
+ private:
+  LibraryModel& library_;
+};
+
 struct ProgressUpdateSheet {
   std::shared_ptr<ProgressUpdateModel> model;
   View body() const;

@@ -33,11 +33,6 @@ struct AddReadSheet {
   }
 };
 
-View link(View label, Action press) {
-  return Button(label.font(Subheadline, Weight::medium).color(QvlColor::accent), std::move(press))
-      .buttonLook(PlainButton);
-}
-
 struct ReadsSection {
   LibraryModel& library;
   std::shared_ptr<ReadsModel> reads;
@@ -62,7 +57,7 @@ struct ReadsSection {
         {reads->reads->empty()
              ? Text("No reads recorded yet.").font(Subheadline).color(QvlColor::inkSecondary)
              : VStack({.align = Leading}, {ForEach(*reads->reads, [this](const auto& read) { return row(read); })}),
-         link(Label("Add a Past Read…", "plus"), [this] { reads->startAdding(); })});
+         AccentButton(Label("Add a Past Read…", "plus"), [this] { reads->startAdding(); })});
   }
 
   View note() const {
@@ -79,7 +74,7 @@ struct ReadsSection {
                           {Text("Private note").font(Subheadline, Weight::semibold).color(QvlColor::ink).silent(),
                            Text("Only you can see this.").font(Caption).color(QvlColor::inkSecondary)}),
                    field, If(*reads->noteIssue, IssueLabel),
-                   If(reads->noteChanged(), [&] { return link("Save Note", save); })})
+                   If(reads->noteChanged(), [&] { return AccentButton("Save Note", save); })})
         .onChange(*editingNote,
                   [save, left = !editingNote] {
                     if (left) save();

@@ -161,7 +161,9 @@ void CustomShelvesModel::shelfNameChanged(const std::string& from, const std::op
 }
 
 void CustomShelvesModel::save(const std::function<void(bool)>& then) {
-  if (!shelfEditor.peek() || !shelfEditor.peek()->hasChanges()) return then(true);
+  // While a save runs, what looks unchanged may be a change taken back.
+  const auto& editor = shelfEditor.peek();
+  if (!editor || !(editor->hasChanges() || editor->isSaving)) return then(true);
   library.get<LeaveQuestion>().ask("The shelf that you are editing isn't saved yet.", [this, then](bool discards) {
     if (discards) shelfEditor = nullptr;
     then(discards);

@@ -7,8 +7,9 @@
 
 namespace app {
 
-// sheet.cpp: a title, what is asked, and a row of buttons
-View ReadingSheet(const std::string& title, Views content, Views buttons);
+// looks.cpp
+View ReadingSheet(const std::string& title, Views content, Views buttons);  // the buttons in a row below
+View AccentButton(const View& label, const Action& press);                  // coloured words, no frame
 
 // shelf_editor.cpp: the editor and the question before a shelf is deleted, over the window
 View CustomShelfSheets(LibraryModel&, const View& window);

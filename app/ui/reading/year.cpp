@@ -5,6 +5,7 @@
 #include "app/ui/catalog/work_tile.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/model/library/texts.h"
 
@@ -56,10 +57,6 @@ static View statTile(std::uint32_t value, const char* label) {
       .combine();
 }
 
-static View link(const View& label, const Action& press) {
-  return Button(label.font(Subheadline, Weight::medium).color(QvlColor::accent), press).buttonLook(PlainButton);
-}
-
 View ReadingYearCard::body() const {
   if (!*model->year)
     return If(*model->error, [](const std::string& error) {
@@ -78,13 +75,13 @@ View ReadingYearCard::body() const {
           [&](const std::string& pace) {
             return Text(pace).font(Subheadline, Weight::medium).color(lags ? QvlColor::inkSecondary : QvlColor::accent);
           }),
-       link(year.goal ? "Change Goal" : "Set a Goal", editGoal).padding(Top, 4)});
+       AccentButton(year.goal ? "Change Goal" : "Set a Goal", editGoal).padding(Top, 4)});
   const Views counts{statTile(year.reading_now, "Reading now"), statTile(year.want_to_read, "Want to read"),
                      statTile(year.read_all_time, "Read, all time")};
   const View finished = If(open && !year.finished.empty(), [&] {
-    return link(HStack({Text(counted(year.finished.size(), "book") + " finished this year"), Spacer(),
-                        Icon("chevron.forward").silent()}),
-                open);
+    return AccentButton(HStack({Text(counted(year.finished.size(), "book") + " finished this year"), Spacer(),
+                                Icon("chevron.forward").silent()}),
+                        open);
   });
   return VStack({.gap = 16, .align = Leading},
                 {HStack({.gap = 16}, {goalRing(year), lines, Spacer()}), monthChart(year),

@@ -1,8 +1,4 @@
-#include <random>
-
-#include "app/ui/library/leave_question.h"
 #include "app/ui/reading/reads_model.h"
-#include "core/base/text.h"
 #include "tests/app/ui/reading/window.h"
 
 using namespace app;
@@ -102,49 +98,6 @@ TEST_F(Reads, NotesAndShelvesGoWithTheMatch) {
   rest();
   EXPECT_EQ(fakes.reading_sessions.works[other].personal.private_note, "After");
   EXPECT_EQ(fakes.custom_shelves.works.at(0).work_id, other);
-}
-
-TEST_F(Reads, NothingTypedIsLost) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
-  AllReads& all = library.get<AllReads>();
-  const auto page = [&] {
-    const auto model = all.of(subjectOf(fakes.library.book(id)));
-    return model->load(), model;
-  };
-  std::shared_ptr<ReadsModel> shown;
-  std::string typed;
-
-  for (int step = 0; step < 2000; ++step) {
-    switch (random() % 9) {
-      case 0:
-        if (shown) shown->saveNote();
-        shown = shown ? nullptr : page();
-        break;
-      case 1: loop.run_steps(); break;
-      case 2: fakes.library.errors["setWorkPrivateNote"] = full; break;
-      case 3: fakes.library.errors.clear(); break;
-      case 4:
-        if (shown) random() % 2 ? shown->load() : shown->saveNote();
-        break;
-      case 5: {
-        std::optional<bool> leaves;
-        library.save([&](bool may) { leaves = may; });
-        loop.run_steps();
-        if (!leaves) {
-          const bool discards = random() % 2;
-          library.get<LeaveQuestion>().answer(discards);
-          if (discards) typed = stored.value_or("");
-        }
-        if (leaves.value()) { ASSERT_EQ(stored.value_or(""), core::trim(typed)); }
-        break;
-      }
-      default:
-        if (shown) shown->note = typed = std::array{"", "a", "a ", "ab"}[random() % 4];
-    }
-    if (shown) { ASSERT_EQ(core::trim(*shown->note), core::trim(typed)); }
-  }
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #pragma once
+#include "app/ui/library/leave_question.h"
 #include "app/ui/reading/views.h"
 #include "tests/app/ui/library/screen.h"
 
@@ -13,6 +14,18 @@ struct Window : Screen {
   void rest() { settle(window), settle(window); }
   void go(SidebarItem item) { library.navigation.goTo(std::move(item)), rest(); }
   void changed() { library.browse.reload(), rest(); }
+
+  // As before a sign-out or a quit; a reader who is asked `discards` or stays.
+  enum class Leaving : std::uint8_t { unasked, discarded, stays };
+  Leaving leave(bool discards) {
+    std::optional<bool> may;
+    library.save([&](bool answer) { may = answer; });
+    loop.run_steps();
+    if (may) return *may ? Leaving::unasked : Leaving::stays;
+    library.get<LeaveQuestion>().answer(discards);
+    EXPECT_EQ(may, discards);
+    return discards ? Leaving::discarded : Leaving::stays;
+  }
 };
 
 }  // namespace app

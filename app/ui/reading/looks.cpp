@@ -8,4 +8,8 @@ View ReadingSheet(const std::string& title, Views content, Views buttons) {
       .padding(24);
 }
 
+View AccentButton(const View& label, const Action& press) {
+  return Button(label.font(Subheadline, Weight::medium).color(QvlColor::accent), press).buttonLook(PlainButton);
+}
+
 }  // namespace app
