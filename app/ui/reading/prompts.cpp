@@ -39,7 +39,7 @@ struct Review {
                                    .author = names.empty() ? std::nullopt : std::optional(names.front()),
                                    .width = 24,
                                    .showsTitle = false};
-      return HStack({cover.frame(24).silent(), Text(prompt.title).lines(1)});
+      return HStack({cover.frame(24).silent(), Text(prompt.title).lines(1)}).padding(Vertical, 4);
     };
     const auto quiet = [](std::string text) { return Text(std::move(text)).color(QvlColor::inkSecondary).lines(1); };
     const auto answers = [this, all](std::size_t row) {
@@ -53,7 +53,7 @@ struct Review {
     return Table({{.id = "title", .title = "Title", .cell = title, .ideal = 200, .always = true},
                   {"author", "Author", [=](std::size_t row) { return quiet(core::joined(authors(row))); }, 40, 130},
                   {"device", "Device", [=](std::size_t row) { return quiet((*all)[row].device_name); }, 90, 130},
-                  {.id = "answers", .title = "", .cell = answers, .least = 200, .ideal = 200, .always = true}},
+                  {.id = "answers", .title = "Answer", .cell = answers, .least = 200, .ideal = 200, .always = true}},
                  {{.rows = {all->size(), [all](std::size_t row) { return (*all)[row].book_id.text(); }}}},
                  {.selected = selection.bind(), .list = {.menu = menu}})
         .label("Finished Books");
