@@ -6,6 +6,8 @@ class AccountClient;          // account.h
 class BookPageClient;         // book_page.h
 class BuyClient;              // catalog.h
 class CatalogSearchClient;    // catalog.h
+class ClubClient;             // clubs.h
+class CommunityClient;        // community.h
 class CoreClient;             // library.h
 class CoverClient;            // library.h
 class CustomShelvesClient;    // shelves.h
@@ -19,8 +21,10 @@ class ReaderClient;           // reader.h
 class ReadingClient;          // reading.h
 class ReadingSessionsClient;  // reading.h
 class ReadingYearClient;      // reading.h
+class RecommendationsClient;  // timeline.h
 class SettingsClient;         // library.h
 class SocialClient;           // social.h
+class TimelineClient;         // timeline.h
 class UndoClient;             // undo.h
 class WidgetSnapshotClient;   // widgets.h
 
@@ -47,6 +51,10 @@ struct Clients {
   SocialClient* social = nullptr;
   RateReadClient* rate_read = nullptr;
   PublicShelvesClient* public_shelves = nullptr;
+  CommunityClient* community = nullptr;
+  TimelineClient* timeline = nullptr;
+  RecommendationsClient* recommendations = nullptr;
+  ClubClient* clubs = nullptr;
 };
 
 }  // namespace interface
