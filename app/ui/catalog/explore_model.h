@@ -1,0 +1,51 @@
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "app/job.h"
+#include "app/ui/library/model.h"
+#include "core/model/catalog/search.h"
+
+namespace app {
+
+class PeopleModel;
+
+// One text that searches the catalog. The account's one, library.get<ExploreModel>(), finds readers too; a picker of
+// books makes its own from the client.
+class ExploreModel final : public AccountModel {
+ public:
+  explicit ExploreModel(interface::CatalogSearchClient*);  // null: nothing is found
+  explicit ExploreModel(LibraryModel&);
+  ~ExploreModel() override;
+
+  static constexpr const char* booksPrompt = "Any book: title, author or ISBN";
+
+  enum class Phase : std::uint8_t { idle, searching, results, noResults, unreachable, failed };
+  Prop<std::string> text{};  // each change searches; the last hits stay meanwhile, and below a failure
+  Prop<Phase> phase{Phase::idle};
+  Prop<std::string> failure{};  // while `failed`
+  Prop<std::vector<model::CatalogHit>> hits{};
+  Prop<std::string> resultsQuery{};
+  Prop<bool> moreComing{false};
+  Prop<std::optional<model::CatalogNotice>> notice{};
+  std::unique_ptr<PeopleModel> people;  // null: books only
+
+  bool canSearchBooks() const { return client_; }
+  bool isSearching() const;
+  void retry();
+  void clear() { text = ""; }
+
+ private:
+  void search();
+  void ask(core::Call<model::CatalogSearchOutcome>);
+  void take(model::CatalogSearchOutcome);
+  void rest();
+
+  interface::CatalogSearchClient* const client_;
+  Job job_;
+};
+
+}  // namespace app

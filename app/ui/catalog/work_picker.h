@@ -1,0 +1,15 @@
+#pragma once
+#include <functional>
+
+#include "app/ui/catalog/explore_model.h"
+
+namespace app {
+
+// A search field, and below it the first books found. For a section of a form.
+struct WorkPicker {
+  ExploreModel& search;
+  std::function<void(const model::CatalogHit&)> choose;
+  View body() const;
+};
+
+}  // namespace app
