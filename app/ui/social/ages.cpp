@@ -1,0 +1,47 @@
+#include "app/ui/social/ages.h"
+
+#include <algorithm>
+
+#include "core/base/time.h"
+#include "core/base/words.h"
+
+namespace app {
+
+static constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour, week = 7 * day;
+
+std::string shortRelativeTime(std::string_view createdAt, std::int64_t now) {
+  const auto then = core::parse_time(createdAt);
+  if (!then) return {};
+  const std::int64_t age = now - std::int64_t(*then);
+  if (age < minute) return "now";
+  if (age < hour) return std::to_string(age / minute) + 'm';
+  if (age < day) return std::to_string(age / hour) + 'h';
+  if (age < week) return std::to_string(age / day) + 'd';
+  const std::chrono::year_month_day date(core::local_day(*then));
+  return std::string(core::month_name(unsigned(date.month())).substr(0, 3)) + ' ' +
+         std::to_string(unsigned(date.day()));
+}
+
+std::string spokenRelativeTime(std::string_view createdAt, std::int64_t now) {
+  static constexpr std::pair<std::int64_t, const char*> units[] = {
+      {365 * day, "year"}, {30 * day, "month"}, {week, "week"}, {day, "day"}, {hour, "hour"}, {minute, "minute"}};
+  const auto then = core::parse_time(createdAt);
+  if (!then) return {};
+  const std::int64_t age = now - std::int64_t(*then);
+  for (const auto& [length, name] : units)
+    if (age >= length) return core::counted(std::uint64_t(age / length), name) + " ago";
+  return "now";
+}
+
+Minute::Minute(LibraryModel& library) : clock_(library.surroundings.clock), timer_(library.surroundings.after) {}
+
+std::int64_t Minute::now() {
+  if (const std::optional<std::int64_t> fixed = qvlNow.get()) return *fixed;
+  passed_.get();
+  if (!timer_.isRunning()) timer_.start(std::chrono::minutes(1), [this] { passed_ = passed_.peek() + 1; });
+  return std::int64_t(clock_.unix_ms());
+}
+
+View Age::body() const { return Text(shortRelativeTime(createdAt, library->get<Minute>().now())).fixed(); }
+
+}  // namespace app
