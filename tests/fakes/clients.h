@@ -3,6 +3,7 @@
 #include "tests/fakes/account_clients.h"
 #include "tests/fakes/book_page_client.h"
 #include "tests/fakes/buy_client.h"
+#include "tests/fakes/community_client.h"
 #include "tests/fakes/core_client.h"
 #include "tests/fakes/cover_client.h"
 #include "tests/fakes/custom_shelves_client.h"
@@ -13,6 +14,7 @@
 #include "tests/fakes/reading_clients.h"
 #include "tests/fakes/settings_client.h"
 #include "tests/fakes/social_client.h"
+#include "tests/fakes/timeline_client.h"
 #include "tests/fakes/undo_client.h"
 
 namespace fakes {
@@ -43,6 +45,8 @@ struct FakeClients {
   FakeBuyClient buy{library};
   FakeDeviceClient devices{library};
   FakeSocialClient social{library};
+  FakeCommunityClient community{library, social};
+  FakeTimelineClient timeline{library, social};
 
   interface::Clients clients() {
     return {.core = &core,
@@ -63,7 +67,10 @@ struct FakeClients {
             .devices = &devices,
             .social = &social,
             .rate_read = &social,
-            .public_shelves = &social};
+            .public_shelves = &social,
+            .community = &community,
+            .timeline = &timeline,
+            .recommendations = &timeline};
   }
 };
 
