@@ -22,7 +22,8 @@ static double& across(Offer& o, bool row) { return row ? o.h : o.w; }
 static double& across(Rect& r, bool row) { return row ? r.h : r.w; }
 
 // What each of several neighbours is offered of a length: from the least to the most flexible an equal part of what is
-// left. Nothing is cut while all have room for their own length. Spacers get what remains.
+// left. Nothing is cut while all have room for their own length, and none takes the room that a later one cannot do
+// without. Spacers get what remains.
 template <class Ask, class IsSpacer>
 static std::vector<double> parts(double length, double gap, size_t n, const Ask& ask, const IsSpacer& is_spacer) {
   std::vector<double> out(n, length);
@@ -30,12 +31,12 @@ static std::vector<double> parts(double length, double gap, size_t n, const Ask&
   struct Item {
     double flexible;
     size_t i;
-    double most;
+    double least, most;
     auto operator<=>(const Item&) const = default;
   };
   std::vector<Item> items;
   std::vector<size_t> spacers;
-  double left = length - gap * double(n - 1);
+  double left = length - gap * double(n - 1), needed = 0;
   for (size_t i = 0; i < n; ++i) {
     const double least = ask(i, 0);
     if (is_spacer(i)) {
@@ -43,13 +44,14 @@ static std::vector<double> parts(double length, double gap, size_t n, const Ask&
       left -= out[i] = least;
     } else {
       const double most = ask(i, Unbounded);
-      items.push_back({most - least, i, most});
+      items.push_back({most - least, i, least, most});
+      needed += least;
     }
   }
   std::sort(items.begin(), items.end());
   std::optional<double> wanted;  // by those that are left; asked when an equal part is too little for one
   for (size_t k = 0; k < items.size(); ++k) {
-    const auto& [flexible, i, most] = items[k];
+    const auto& [flexible, i, least, most] = items[k];
     const double others = double(items.size() - k);
     out[i] = std::max(0.0, left) / others;
     if (!wanted && out[i] > 0 && out[i] < most && most < Unbounded) {
@@ -61,6 +63,8 @@ static std::vector<double> parts(double length, double gap, size_t n, const Ask&
       if (*wanted <= left) out[i] = own + (left - *wanted) / others;
       *wanted -= own;
     }
+    needed -= least;
+    if (left - needed > least) out[i] = std::min(out[i], left - needed);
     left -= ask(i, out[i]);
   }
   for (const size_t i : spacers) out[i] += std::max(0.0, left) / double(spacers.size());

@@ -58,8 +58,10 @@ void DevicesModel::end() {
 
 void DevicesModel::refresh() {
   if (has_ended_) return;
-  const std::vector<Device> now = client_.devices();
-  for (const Device& device : now) {
+  std::vector<Device> now = client_.devices();
+  const bool is_pulling = running() && running()->kind == Activity::pulling;
+  for (Device& device : now) {
+    if (is_pulling && running()->deviceID == device.id) device.busy = true;  // also between two books
     const Device* const before = find(device.id);
     const bool is_new = !before || before->state != DeviceState::ready || (before->is_listed && !device.is_listed);
     if (is_new && !device.is_listed && device.can(&Capabilities::list_books))
@@ -84,7 +86,7 @@ void DevicesModel::refresh() {
     });
 
   // A pull tells of each book; the library, and with it all that hangs on it, is read again now and then.
-  if (!running() || running()->kind != Activity::pulling)
+  if (!is_pulling)
     readAgain();
   else if (!pull_pause_.isRunning())
     pull_pause_.start(Imports::refreshPause, [this] { library.browse.reload(); });
@@ -162,9 +164,21 @@ bool DevicesModel::begin(Activity next) {
   return true;
 }
 
+// A pull reports many times for each book; the window is drawn again only for what the eye can tell.
+static bool looksAlike(const DevicesModel::Activity& a, const DevicesModel::Activity& b) {
+  const auto percent = [](const DevicesModel::Activity& activity) {
+    return int(100 * partDone(activity).value_or(-1));
+  };
+  return a.progress && percent(a) == percent(b) &&
+         (a.kind == DevicesModel::Activity::pulling || a.progress->phase == b.progress->phase);
+}
+
 interface::DeviceClient::Report DevicesModel::progressOf(Job& job, Prop<std::optional<Activity>>& shown) {
   return job.report<model::Progress>([&shown](const model::Progress& progress) {
-    if (shown.peek()) shown.edit([&](std::optional<Activity>& now) { now->progress = progress; });
+    if (!shown.peek()) return;
+    Activity next = *shown.peek();
+    next.progress = progress;
+    if (!looksAlike(*shown.peek(), next)) shown = std::move(next);
   });
 }
 

@@ -57,7 +57,7 @@ void DevicesModel::sendPlanned(const Device& device, const model::DeviceSendPlan
   std::vector<std::pair<core::Id, std::string>> refused;
   for (const auto& [book, conversion, problem] : plan.items) {
     problem ? void(refused.emplace_back(book, *problem)) : sendable.push_back(book);
-    if (!note) note = conversion;
+    if (!note && !problem) note = conversion;
   }
   const auto writable = std::ranges::find(device.storages, false, &model::StorageInfo::read_only);
   const model::StorageId storage = writable == device.storages.end() ? model::StorageId::main : writable->id;
