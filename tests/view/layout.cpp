@@ -36,6 +36,8 @@ TEST(Layout, PutsEverythingWhereTheRulesSay) {
       // Stacks
       {"an equal part of what is left, the least flexible first", HStack({panel("a"), box("b", 50, 20), panel("c")}),
        {266, 40}, {{"a", {0, 0, 100, 40}}, {"b", {108, 10, 50, 20}}, {"c", {166, 0, 100, 40}}}},
+      {"but not what a later one needs", HStack(tight, {panel("a").limit({.max_w = 90}), panel("b").limit({.min_w = 160})}),
+       {200, 40}, {{"a", {0, 0, 40, 40}}, {"b", {40, 0, 160, 40}}}},
       {"spacers yield to text", HStack({text("a", "one two three"), Spacer(), text("b", "four")}),
        {186, 100}, {{"a", {0, 0, 130, 25}}, {"b", {146, 0, 40, 25}}}},
       {"spacers share what remains", HStack(tight, {Spacer(), box("a", 20, 20), Spacer(60)}), {200, 20},
