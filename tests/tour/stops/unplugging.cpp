@@ -29,7 +29,10 @@ const tour::Stops stops([](tour::Tour& tour) {
   hub.readers.stall_step(kobo, 1);
   tour.key("Ctrl+Shift+D").wait_for("Converting for Kobo");
   hub.unplug("kobo");
-  tour.expect_error("disconnected").wait_for("No e-reader connected").picture("cut-off");
+  tour.expect_error("disconnected")
+      .wait_for("The device was disconnected.")
+      .picture("cut-off")
+      .wait_for("No e-reader connected");
   hub.plug("kobo");
   tour.wait_for("Not on Kobo").key("Ctrl+Shift+D").wait_for("Sent 1 book to Kobo").wait_for("On Kobo");
 
