@@ -5,6 +5,7 @@
 #include "core/interface/account.h"
 #include "core/interface/book_page.h"
 #include "core/interface/catalog.h"
+#include "core/interface/community.h"
 #include "core/interface/devices.h"
 #include "core/interface/highlights.h"
 #include "core/interface/library.h"
@@ -13,6 +14,7 @@
 #include "core/interface/reading.h"
 #include "core/interface/shelves.h"
 #include "core/interface/social.h"
+#include "core/interface/timeline.h"
 #include "core/interface/undo.h"
 #include "core/interface/widgets.h"
 
@@ -54,6 +56,9 @@ Features::Features(service::Core& core, ServiceCall::Credentials mine, service::
   clients_.social = keep(make_social(context_));
   clients_.rate_read = keep(make_rate_read(context_));
   clients_.public_shelves = keep(make_public_shelves(context_));
+  clients_.timeline = keep(make_timeline(context_));
+  clients_.recommendations = keep(make_recommendations(context_));
+  clients_.community = keep(make_community(context_));
   clients_.undo = keep(make_undo(context_));
   clients_.account = keep(make_account(context_));
   clients_.plan = keep(make_plan(context_));

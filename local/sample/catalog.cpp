@@ -293,12 +293,39 @@ core::Id id_of(std::string_view kind, std::string_view key) {
   return core::Id::from_digest(core::Blake3().add(kind).add("/").add(key).digest());
 }
 
+std::optional<std::uint32_t> page_count(const Work& work) {
+  static const std::map<std::string_view, std::uint32_t> pages = {{"A Study in Scarlet", 176},
+                                                                  {"The Sign of the Four", 160},
+                                                                  {"The Valley of Fear", 224},
+                                                                  {"The Lost World", 288},
+                                                                  {"The Warden", 240},
+                                                                  {"Barchester Towers", 528},
+                                                                  {"Doctor Thorne", 624},
+                                                                  {"Middlemarch", 880},
+                                                                  {"Silas Marner", 232},
+                                                                  {"Pride and Prejudice", 432},
+                                                                  {"Mansfield Park", 488},
+                                                                  {"Emma", 474},
+                                                                  {"Persuasion", 272},
+                                                                  {"Frankenstein", 280},
+                                                                  {"The Time Machine", 96},
+                                                                  {"The War of the Worlds", 192},
+                                                                  {"Around the World in Eighty Days", 256}};
+  const auto known = pages.find(work.title);
+  return known == pages.end() ? std::nullopt : std::optional(known->second);
+}
+
 const Catalog& catalog() {
   static const Catalog all{
       authors(),
       {{holmes, 4, "The cases of a consulting detective in Baker Street, as his friend Doctor Watson wrote them down."},
        {barsetshire, 6, "Clergy and gentry of a cathedral town and its county, over twenty years.", pending}},
-      works()};
+      works(),
+      {{"9790000000018", "Persuasion"},
+       {"9790000000025", "A Study in Scarlet"},
+       {"9790000000032", "Frankenstein"},
+       {"9790000000049", "The Time Machine"},
+       {"9790000000056", "Pride and Prejudice"}}};
   return all;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -45,7 +46,9 @@ struct Catalog {
   std::vector<Author> authors;
   std::vector<Series> series;
   std::vector<Work> works;
+  std::map<std::string, std::string> isbns = {};  // made up, and the titles of their works
 };
 const Catalog& catalog();
+std::optional<std::uint32_t> page_count(const Work& work);  // known of some
 
 }  // namespace local::sample

@@ -1,6 +1,8 @@
 #include "local/social/asked.h"
 
 #include "core/base/digest.h"
+#include "local/live.h"
+#include "local/social/social.h"
 
 namespace local::social {
 namespace {
@@ -34,16 +36,19 @@ Answer answer_once(Asked& asked, const std::function<std::string(Asked&)>& answe
 std::size_t Asked::limit(std::size_t usual) const { return std::min(number_of(request, "limit", usual), largest_page); }
 
 void add_route(Routes& routes, std::string_view route, Profile profile, std::function<std::string(Asked&)> answer) {
-  routes.add(std::string(route).insert(route.find(' ') + 1, "/v1/social"), [=](Request& request) {
+  const char* const below = route.contains(" /v1/") ? "" : "/v1/social";
+  routes.add(std::string(route).insert(route.find(' ') + 1, below), [=](Request& request) {
     const Answer given = [&, text = request.visit.body()] {
       auto database = request.state.database.lock();
       core::Transaction transaction(*database);
       Asked asked{{*database, request.state.catalog(), request.reader, request.state.clock.unix_ms()}, request, text};
+      carry_out_deletions(asked);
       if (request.visit.method != "GET" && profile == Profile::needed_to_write) asked.my_profile();
       Answer made = answer_once(asked, answer);
       transaction.commit();
       return made;
     }();
+    if (request.visit.method != "GET") request.live.wake();
     if (!given.body.empty()) answer_json(request.visit, given.body, given.status, {});
   });
 }

@@ -45,7 +45,7 @@ enum class Profile : bool { needed_to_write, not_needed };
 void add_route(Routes& routes, std::string_view route, Profile profile, std::function<std::string(Asked&)> answer);
 
 // As Routes::add, with a handler that takes an `Asked&`. It holds the database; all its changes are made or, when it
-// refuses, none; and a repeated Idempotency-Key gets the first answer.
+// refuses, none; and a repeated Idempotency-Key gets the first answer. A path that begins with /v1/ stands as it is.
 //   add(routes, "GET /users/{handle}/quotes", quotes_of_reader);
 template <class Handler>
 void add(Routes& routes, std::string_view route, Handler handler, Profile profile = Profile::needed_to_write) {

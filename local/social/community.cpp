@@ -5,6 +5,7 @@
 
 #include "core/base/time.h"
 #include "core/model/social/handle.h"
+#include "local/social/feed.h"
 
 namespace local::social {
 namespace {
@@ -52,6 +53,20 @@ void Community::prepare(core::Database& database) {
       " reader TEXT, work TEXT, audience TEXT, at TEXT, record TEXT);"
       "CREATE INDEX IF NOT EXISTS posts_of_work ON posts(work, kind, reader);"
       "CREATE TABLE IF NOT EXISTS likes(post TEXT, reader TEXT, PRIMARY KEY(post, reader));"
+      "CREATE TABLE IF NOT EXISTS declined(reader TEXT, what TEXT, PRIMARY KEY(reader, what));"
+      "CREATE TABLE IF NOT EXISTS recommendation_settings(reader TEXT PRIMARY KEY, record TEXT);"
+      "CREATE TABLE IF NOT EXISTS comments(number INTEGER PRIMARY KEY AUTOINCREMENT, id TEXT UNIQUE, review TEXT,"
+      " reader TEXT, path TEXT, record TEXT);"
+      "CREATE INDEX IF NOT EXISTS comments_of_review ON comments(review, path);"
+      "CREATE TABLE IF NOT EXISTS lists(number INTEGER PRIMARY KEY AUTOINCREMENT, id TEXT UNIQUE, reader TEXT,"
+      " record TEXT);"
+      "CREATE TABLE IF NOT EXISTS list_items(list TEXT, work TEXT, record TEXT, PRIMARY KEY(list, work));"
+      "CREATE TABLE IF NOT EXISTS notifications(number INTEGER PRIMARY KEY AUTOINCREMENT, id TEXT UNIQUE, reader TEXT,"
+      " actor TEXT, at TEXT, is_read INTEGER, record TEXT);"
+      "CREATE INDEX IF NOT EXISTS notifications_of_reader ON notifications(reader);"
+      "CREATE TABLE IF NOT EXISTS notification_settings(reader TEXT PRIMARY KEY, record TEXT);"
+      "CREATE TABLE IF NOT EXISTS push_devices(token TEXT PRIMARY KEY, id TEXT, reader TEXT);"
+      "CREATE TABLE IF NOT EXISTS deletions(reader TEXT PRIMARY KEY, asked_at INTEGER);"
       "CREATE TABLE IF NOT EXISTS reports(id TEXT PRIMARY KEY, reader TEXT, at TEXT, record TEXT);"
       "CREATE TABLE IF NOT EXISTS first_answers(reader TEXT, key TEXT, request TEXT, status INTEGER, body TEXT,"
       " PRIMARY KEY(reader, key))");
@@ -98,10 +113,14 @@ Id Community::reader(std::string_view handle, Sight at_least) const {
   throw not_found("there is no such reader");
 }
 
-const sample::Work& Community::work(const Id& id) const {
+sample::Work Community::work(const Id& id) const {
   const auto found = std::ranges::find(catalog.works, id, &sample::Work::id);
-  if (found == catalog.works.end()) throw not_found("the catalog has no such work");
-  return *found;
+  if (found != catalog.works.end()) return *found;
+  core::Statement row = database.query("SELECT title, author, year FROM new_works WHERE id = ?", id.text());
+  if (!row.next()) throw not_found("the catalog has no such work");
+  sample::Work made{.title = std::string(row.text(0)), .year = std::string(row.text(2)), .traits = sample::no_picture};
+  if (!row.text(1).empty()) made.authors.emplace_back(row.text(1));
+  return made;
 }
 
 bool Community::is(const Id& reader, Tie tie, const Id& other) const {
@@ -145,14 +164,28 @@ std::vector<Post> Community::counted_posts(Kind kind, const Id& work) const {
 }
 
 void Community::store(const Post& post) const {
+  if (!is_quiet) {
+    const std::vector<Post> before = stored_posts(database, {.id = post.id});
+    tell_change(*this, before.empty() ? std::nullopt : std::optional(before[0]), post);
+  }
   database.run("INSERT OR REPLACE INTO posts VALUES (nullif(?, 0), ?, ?, ?, ?, ?, ?, ?)", post.number, post.id.text(),
                std::to_underlying(post.kind), post.reader.text(), post.work.text(), json::encode(post.audience),
                post.at, post.record);
 }
 
+bool Community::like(const Post& post, bool is_liked) const {
+  const bool has_changed = database.run(is_liked ? "INSERT OR IGNORE INTO likes VALUES (?, ?)"
+                                                 : "DELETE FROM likes WHERE post = ? AND reader = ?",
+                                        post.id.text(), viewer.text()) > 0;
+  if (has_changed) tell_counts(*this, post);
+  return has_changed;
+}
+
 void Community::remove(const Post& post) const {
+  tell_change(*this, post, {});
   database.run("DELETE FROM posts WHERE id = ?", post.id.text());
   database.run("DELETE FROM likes WHERE post = ?", post.id.text());
+  database.run("DELETE FROM comments WHERE review = ?", post.id.text());
 }
 
 }  // namespace local::social

@@ -49,6 +49,7 @@ struct Community {
   const sample::Catalog& catalog;
   Id viewer;
   std::uint64_t now_ms;
+  bool is_quiet = false;  // what it stores is no news to anybody
 
   static void prepare(core::Database& database);
   std::string now() const;
@@ -62,7 +63,7 @@ struct Community {
   model::ProfileSummary summary(const Id& reader) const;
   Id owner_of(std::string_view handle) const;                // nothing: it is free
   Id reader(std::string_view handle, Sight at_least) const;  // refuses as "not found", or as private
-  const sample::Work& work(const Id& id) const;              // refuses as "not found"
+  sample::Work work(const Id& id) const;  // of the catalog, or made by an import; refuses as "not found"
 
   bool is(const Id& reader, Tie tie, const Id& other) const;
   bool set(const Id& reader, Tie tie, const Id& other, bool is_tied) const;  // false: it was so
@@ -74,6 +75,7 @@ struct Community {
   std::vector<Post> counted_posts(Kind kind, const Id& work) const;  // for numbers that name nobody
   void store(const Post& post) const;                                // in place of the one with its id
   void remove(const Post& post) const;
+  bool like(const Post& post, bool is_liked) const;  // false: it was so
 };
 
 Refused invalid(std::string why);

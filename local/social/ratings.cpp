@@ -80,7 +80,11 @@ RatingView put_rating(const Community& community, const Id& work, const model::P
       post.number ? record_of<RatingView>(post.record)
                   : RatingView{.id = post.id, .work = {work, community.work(work).title}, .created_at = post.at};
   const std::uint8_t half_stars = passed(model::check_rating(wish.half_stars));
-  if (half_stars != rating.half_stars) bring_to_top(community, post);
+  if (post.number && half_stars != rating.half_stars) {  // a new post: the likes were for the old one
+    community.remove(post);
+    rating.id = post.id = Id::at(community.now_ms);
+    bring_to_top(community, post);
+  }
   rating.half_stars = half_stars;
   rating.audience = post.audience;
   if (wish.edition_id) rating.edition_id = wish.edition_id;

@@ -2,6 +2,7 @@
 #include "core/model/social/quote.h"
 #include "local/catalog.h"
 #include "local/social/asked.h"
+#include "local/social/comments.h"
 #include "local/social/social.h"
 
 namespace local::social {
@@ -64,7 +65,7 @@ Review edit_review(Asked& asked) {
   review.spoiler = wish.spoiler.value_or(review.spoiler);
   review.audience = post.audience = wish.audience.value_or(review.audience);
   review.comments_enabled = wish.comments_enabled.value_or(review.comments_enabled);
-  review.edited_at = asked.now();
+  if (wish.body || wish.spoiler || wish.audience) review.edited_at = asked.now();
   ++review.version;
   post.record = json::encode(review);
   asked.store(post);
@@ -88,17 +89,14 @@ json::Value quote_policy(Asked&) {
                              {"location_label_max_chars", longest_location}};
 }
 
-void like_quote(Asked& asked, bool is_liked) {
-  asked.database.run(
-      is_liked ? "INSERT OR IGNORE INTO likes VALUES (?, ?)" : "DELETE FROM likes WHERE post = ? AND reader = ?",
-      seen_post(asked, Kind::quote).id.text(), asked.viewer.text());
-}
+void like_quote(Asked& asked, bool is_liked) { asked.like(seen_post(asked, Kind::quote), is_liked); }
 
 }  // namespace
 
 Review review_of(const Community& community, const Post& post) {
   auto review = as_seen<Review>(community, post);
   review.half_stars = half_stars_of(community, post.reader, post.work);
+  review.comment_count = count_comments(community, post.id);
   return review;
 }
 

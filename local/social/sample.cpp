@@ -1,6 +1,8 @@
 // The readers of the sample world. They do what they do by the same functions and rules as real ones.
 #include "core/base/time.h"
 #include "core/sync/op.h"
+#include "local/social/comments.h"
+#include "local/social/lists.h"
 #include "local/social/social.h"
 #include "local/sync_log.h"
 
@@ -138,8 +140,31 @@ const Passage passages[] = {
     {"juniper", "Persuasion", {"You pierce my soul. I am half agony, half hope.", {}, "Chapter 23", true}},
 };
 
+struct Remark {  // beneath Mira's review of "A Study in Scarlet"
+  const char *handle, *text;
+  int answers = -1;  // an earlier one
+};
+const Remark remarks[] = {
+    {"tomas_v", "The first half *is* perfect. I have never forgiven the second."},
+    {"mira_reads", "Give it one more try. It matters that ||he waited twenty years||.", 0},
+    {"tomas_v", "For you, and with a strong coffee.", 1},
+    {"hana_s", "私も同じです。@juniper, you said the same of the ring.", 0},
+    {"old_pell", "Two lonely men take rooms together. That is the best account of it that I have read."}};
+
 Id reader_id(const char* handle) { return sample::id_of("reader", handle); }
 Id work_id(const char* title) { return sample::id_of("work", title); }
+
+// Longer than a page.
+void make_list(const Community& owner) {
+  constexpr std::size_t length = 24;
+  const model::BookList list =
+      create_list(owner, {"Two Years of Nights", "One for each month, in the order in which I would read them again."});
+  put_list_item(owner, list.id, work_id(scarlet), {.note = "Begin here. Everybody does."});
+  put_list_item(owner, list.id, work_id("Middlemarch"), {.note = "For the longest nights of winter."});
+  const std::vector<sample::Work>& works = owner.catalog.works;
+  for (std::size_t i = 0; i < works.size() && list_items(owner, list.id).size() < length; i += 2)
+    put_list_item(owner, list.id, works[i].id(), {});
+}
 
 void make_shelf(const Community& owner, const char* name, const char* description,
                 std::initializer_list<const char*> titles) {
@@ -162,7 +187,7 @@ void make_shelf(const Community& owner, const char* name, const char* descriptio
 
 void add_sample_readers(State& state) {
   auto database = state.database.lock();
-  Community community{*database, state.catalog(), {}, state.clock.unix_ms() - history_ms};
+  Community community{*database, state.catalog(), {}, state.clock.unix_ms() - history_ms, true};
   for (const Reader& reader : readers)
     if (community.owner_of(reader.handle)) return;
   const auto as = [&](const char* handle) -> const Community& {
@@ -191,8 +216,21 @@ void add_sample_readers(State& state) {
     if (*review) post_review(later_as(handle), work_id(title), {review, spoiler});
   }
   for (const auto& [handle, title, quote] : passages) post_quote(later_as(handle), work_id(title), quote);
-  for (const auto& [handle, title, shelf] : plans)
-    put_status(later_as(handle), work_id(title), {.shelf = shelf, .announce = true});
+  for (const auto& [handle, title, shelf] : plans) {
+    model::PutReadingStatus status{.shelf = shelf, .announce = true};
+    const Community& reader = later_as(handle);
+    if (shelf == Shelf::reading) status.started_on = core::day_text(core::local_day(reader.now_ms));
+    put_status(reader, work_id(title), status);
+  }
+  add_sample_weeks({*database, state.catalog(), {}, state.clock.unix_ms(), true});
+  const Post talked_of = as("mira_reads").post({Kind::review, reader_id("mira_reads"), work_id(scarlet)}).value();
+  std::vector<Id> said;
+  for (const auto& [handle, text, answers] : remarks) {
+    const auto parent = answers < 0 ? std::nullopt : std::optional(said.at(answers));
+    said.push_back(post_comment(as(handle), talked_of, {text, parent}).id);
+    if (community.viewer != talked_of.reader) like_review(community, talked_of, true);
+  }
+  make_list(as("mira_reads"));
   transaction.commit();
   make_shelf(as("mira_reads"), "For the Night Shift",
              "Books that keep me awake, and can be put down when a bell rings.",

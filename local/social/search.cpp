@@ -90,20 +90,25 @@ std::optional<model::SuggestedPerson> suggestion(const Community& community, con
 }
 
 model::Page<model::SuggestedPerson> suggested(Asked& asked) {
-  model::Page<model::SuggestedPerson> page;
-  for (const Person& person : everybody(asked)) {
-    const model::RelationshipView known = relationship(asked, person.reader);
-    if (!person.profile.discoverable || known.is_self || known.muted || known.following != FollowStatus::none ||
-        asked.is(asked.viewer, Tie::dismisses, person.reader))
-      continue;
-    if (auto made = suggestion(asked, person)) page.items.push_back(std::move(*made));
-  }
-  std::ranges::stable_sort(page.items, {}, [](const auto& item) { return item.reason.index(); });  // strongest first
+  model::Page<model::SuggestedPerson> page{suggested_people(asked)};
   page.items.resize(std::min(page.items.size(), asked.limit()));
   return page;
 }
 
 }  // namespace
+
+std::vector<model::SuggestedPerson> suggested_people(const Community& community) {
+  std::vector<model::SuggestedPerson> all;
+  for (const Person& person : everybody(community)) {
+    const model::RelationshipView known = relationship(community, person.reader);
+    if (!person.profile.discoverable || known.is_self || known.muted || known.following != FollowStatus::none ||
+        community.is(community.viewer, Tie::dismisses, person.reader))
+      continue;
+    if (auto made = suggestion(community, person)) all.push_back(std::move(*made));
+  }
+  std::ranges::stable_sort(all, {}, [](const auto& item) { return item.reason.index(); });
+  return all;
+}
 
 void add_search(Routes& routes) {
   add(routes, "GET /people/search", search);

@@ -92,6 +92,15 @@ Shelf shelf(const Asked& asked) {
 
 }  // namespace
 
+std::map<Id, Id> library_books(const Community& community) {
+  std::map<Id, Id> books;
+  const model::Snapshot library = SyncLog(community.database, community.viewer).snapshot();
+  for (const model::EntitySnapshot& entity : library.entities)
+    if (const sample::Work* work = entity.entity == "book" ? work_of(community, entity) : nullptr)
+      books.emplace(work->id(), Id::parse(entity.entity_id));
+  return books;
+}
+
 void add_shelves(Routes& routes) {
   add(routes, "GET /users/{handle}/custom-shelves",
       [](Asked& asked) { return asked.page(shelves(asked), [](const Shelf& row) { return row.shown; }); });

@@ -12,6 +12,7 @@ model::FollowStatus follow(const Community& community, const Id& other);
 model::RelationshipView relationship(const Community& community, const Id& other);
 
 void add_search(Routes& routes);
+std::vector<model::SuggestedPerson> suggested_people(const Community& community);  // the strongest reason first
 
 void add_ratings(Routes& routes);
 model::RatingView put_rating(const Community& community, const Id& work, const model::PutRating& wish);
@@ -33,8 +34,14 @@ model::Review review_of(const Community& community, const Post& post);
 model::Quote quote_of(const Community& community, const Post& post);
 
 void add_shelves(Routes& routes);
-void add_feed(Routes& routes);
+std::map<Id, Id> library_books(const Community& community);  // the viewer's, by their works
 
-void add_sample_readers(State& state);  // once for a state
+void add_account_data(Routes& routes);
+void carry_out_deletions(const Community& community);  // of all readers whose grace period has ended
+
+bool is_imported(const Community& community, const Post& post);  // such a post is in nobody's feed
+
+void add_sample_readers(State& state);       // once for a state
+void add_sample_weeks(Community community);  // up to its time
 
 }  // namespace local::social

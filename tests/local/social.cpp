@@ -4,10 +4,12 @@
 #include <gtest/gtest.h>
 
 #include "core/interface/book_page.h"
+#include "core/interface/community.h"
 #include "core/interface/library.h"
+#include "core/interface/live.h"
 #include "core/interface/shelves.h"
 #include "core/model/social/content.h"
-#include "tests/core/features/desk.h"
+#include "tests/local/community.h"
 
 namespace {
 
@@ -18,45 +20,7 @@ using Words = std::vector<std::string>;
 
 Id work(const char* title) { return local::sample::id_of("work", title); }
 
-struct Community : testing::Test, support::Desk {
-  struct Reader {
-    Reader(Desk& desk, std::string name)
-        : handle(std::move(name)),
-          core{{desk.service.url(), desk.service.issuer(), desk.folder / handle, false}, desk.clock, store} {
-      desk.service.accept_token(handle, handle + "@example.org");
-      core.session.adopt({handle, {}, {}, 2'000'000'000, "Bearer"}, {}, service::SignIn::anybody, {});
-    }
-    ~Reader() { core.finish(); }
-    interface::SocialClient* operator->() const { return clients.social; }
-
-    const std::string handle;
-    support::MemoryStore store;
-    service::Core core;
-    features::Features features{core};
-    const interface::Clients& clients = features.clients();
-  };
-
-  Community() {
-    service.add_sample_world();
-    for (Reader* reader : {&ann, &bob}) make_profile(*reader, AccountVisibility::public_);
-  }
-  void make_profile(Reader& reader, AccountVisibility visibility) {
-    get(reader->saveProfile({reader.handle, "Zoë " + reader.handle, "", visibility}));
-  }
-
-  // Past our client, which would never send some of it.
-  struct Answer {
-    int status;
-    json::Value body;
-  };
-  Answer send(const Reader& reader, const char* method, const std::string& path, const std::string& body = "",
-              net::Headers headers = {}) {
-    headers.push_back({"Authorization", "Bearer " + reader.handle});
-    net::Response response = http.send({method, service.url() + "v1/social" + path, headers, body}, {});
-    const std::string text = response.all({});
-    return {response.status, text.empty() ? json::Value() : local::body_of<json::Value>(text)};
-  }
-
+struct Community : support::Readers {
   // Of each kind one thing for each audience, on works that no sample reader has touched.
   static constexpr std::pair<const char*, Audience> audiences[] = {
       {"Erewhon", Audience::public_}, {"Adam Bede", Audience::followers}, {"Lady Susan", Audience::private_}};
@@ -110,9 +74,6 @@ struct Community : testing::Test, support::Desk {
     return "";
   }
 
-  Reader ann{*this, "ann"}, bob{*this, "bob"};
-  net::Network network{clock};
-  net::Client http{network};
   std::map<std::string, Id> reviews, quotes, shelves;
 };
 
@@ -278,6 +239,80 @@ TEST_F(Community, TheSampleReadersShowInTheCatalogAndHavePicturesAndAShelf) {
   EXPECT_FALSE(loop.result(ann->avatar(ann->avatarURL("lou", 64).value())));
   const model::CustomShelf shelf = get(ann.clients.public_shelves->userCustomShelves("mira_reads", {})).items.at(0);
   EXPECT_EQ(get(ann.clients.public_shelves->customShelfPage("mira_reads", shelf.id, {})).works.items.size(), 6);
+}
+
+TEST_F(Community, CommentsFormAThreadAndTellThoseWhomTheyConcern) {
+  interface::CommunityClient &anns = *ann.clients.community, &bobs = *bob.clients.community;
+  const auto inbox = [&](interface::CommunityClient& client) {
+    Words texts;
+    for (const auto& one : get(client.notifications({})).items) texts.push_back(one.text);
+    return texts;
+  };
+  const Id review = get(ann->postReview(work("Erewhon"), {.body = "Fine"})).id;
+  get(bob->follow("ann"));
+  for (const bool liked : {true, false, true}) get(bobs.setLiked(review, liked));
+  const Id first = get(bobs.postComment(review, "One, @ann", {}, "key")).id;
+  EXPECT_EQ(get(bobs.postComment(review, "One, @ann", {}, "key")).id, first);
+  for (int i = 0; i < 20; ++i) get(anns.postComment(review, "Own", {}, {}));
+  const Id reply = get(anns.postComment(review, "Two, @bob", first, {})).id;
+  EXPECT_EQ(inbox(anns), (Words{"Zoë bob commented on your review of Erewhon", "Zoë bob liked your review of Erewhon",
+                                "Zoë bob started following you"}));
+  EXPECT_EQ(inbox(bobs), Words{"Zoë ann replied to your comment on Erewhon"});
+
+  const auto page = get(bobs.comments(review, {}));
+  EXPECT_EQ(page.items.at(1).id, reply);
+  EXPECT_EQ(page.items[1].depth, 1u);
+  EXPECT_EQ(page.items.size() + get(bobs.comments(review, page.next_cursor)).items.size(), 22u);
+  EXPECT_FALSE(loop.result(bobs.deleteComment(reply)));
+  get(anns.deleteComment(first));
+  const model::Review closed = get(anns.setCommentsEnabled(review, false));
+  EXPECT_EQ(std::tuple(closed.like_count, closed.comment_count, closed.edited_at), std::tuple(1u, 21u, std::nullopt));
+  EXPECT_EQ(loop.result(bobs.postComment(review, "Three", {}, {})).error().message,
+            "Comments are turned off for this review.");
+
+  get(anns.markNotificationsRead(get(anns.notifications({})).items.at(1).id));
+  EXPECT_EQ(get(anns.unreadNotifications()), 1u);
+  get(ann->setBlocked("bob", true));
+  EXPECT_EQ(inbox(anns), Words{});
+  EXPECT_FALSE(loop.result(bobs.comments(review, {})));
+}
+
+TEST_F(Community, ANotificationGoesOutOnTheLiveStreamAtOnce) {
+  std::uint64_t unread = 0;
+  const auto listening = ann.clients.live->onEvent([&](const model::LiveEvent& event) {
+    if (const auto* told = std::get_if<model::NotificationUnread>(&event)) unread = told->count;
+  });
+  bool is_live = false;
+  const auto watching =
+      ann.clients.live->onState([&](model::LiveState now) { is_live = now == model::LiveState::live; });
+  ann.clients.live->start();
+  loop.until([&] { return is_live; });
+  get(bob->follow("ann"));
+  loop.until([&] { return unread == 1; });
+}
+
+TEST_F(Community, AListIsSeenByItsAudienceAndChangedByItsOwner) {
+  interface::CommunityClient &anns = *ann.clients.community, &bobs = *bob.clients.community;
+  const Id list = get(anns.saveList({}, {"Sea", "", Audience::followers})).id;
+  for (const char* title : {"Erewhon", "Emma", "Adam Bede"}) get(anns.putListItem(list, work(title), title));
+  get(anns.moveListItem(list, get(anns.listPage(list, {})).items.items, 2, 0));
+  get(anns.putListItem(list, work("Adam Bede"), {}));
+  EXPECT_FALSE(loop.result(bobs.listPage(list, {})));
+  EXPECT_TRUE(get(bobs.userLists("ann", {})).items.empty());
+
+  get(bob->follow("ann"));
+  Words notes;
+  for (const auto& item : get(bobs.listPage(list, {})).items.items) notes.push_back(item.note);
+  EXPECT_EQ(notes, (Words{"Adam Bede", "Erewhon", "Emma"}));
+  EXPECT_FALSE(loop.result(bobs.removeListItem(list, work("Emma"))));
+  EXPECT_FALSE(loop.result(bobs.putListItem(list, work("Emma"), "Mine")));
+  EXPECT_FALSE(loop.result(bobs.deleteList(list)));
+
+  const model::BookList sample = get(bobs.userLists("mira_reads", {})).items.back();
+  const auto first = get(bobs.listPage(sample.id, {})).items;
+  ASSERT_TRUE(first.next_cursor);
+  EXPECT_EQ(first.items.size() + get(bobs.listPage(sample.id, first.next_cursor)).items.items.size(),
+            sample.item_count);
 }
 
 }  // namespace
