@@ -10,11 +10,11 @@
 #include "core/base/words.h"
 #include "core/base/workers.h"
 #include "core/formats/zip_writer.h"
+#include "core/model/csv.h"
 #include "core/model/highlights/import.h"
 #include "core/sync/highlight.h"
 #include "core/sync/op.h"
 #include "core/sync/state.h"
-#include "local/csv.h"
 #include "local/routes.h"
 #include "local/sync_log.h"
 
@@ -23,6 +23,8 @@ namespace {
 
 using core::ErrorCategory;
 using core::Id;
+using model::csv_line;
+using model::CsvRow;
 using model::Highlight;
 using model::HighlightImport;
 
@@ -255,7 +257,7 @@ void start_import(Request& request, core::Workers& workers) {
   const std::string bytes = request.visit.body(), key = request.visit.header("Idempotency-Key");
   if (const auto issue = model::highlight_file_issue(bytes.size()))
     throw refused(400, "invalid-body", ErrorCategory::invalid_input, *issue);
-  std::vector<CsvRow> rows = read_csv(bytes);
+  std::vector<CsvRow> rows = model::read_csv(bytes);
   State& state = request.state;
   HighlightImport job{.id = Id::at(state.clock.unix_ms()),
                       .format = "csv",

@@ -9,5 +9,6 @@ RequestFor<model::AccountDeletion> account_deletion() { return {{.address = dele
 RequestFor<model::AccountDeletion> set_account_deletion(bool is_wanted) {
   return {{.method = is_wanted ? "POST" : "DELETE", .address = deletion}};
 }
+Request social_export() { return {.address = "/v1/social/me/export"}; }
 
 }  // namespace api_client

@@ -34,6 +34,7 @@ JSON_RECORD(Page<ImportSummary>, F(items), F(next_cursor))
 JSON_RECORD(ImportedRow, F(id), F(line), F(title), F(authors), F(work), F(pending_review, dflt), F(cover_url), F(shelf),
             F(shelves, dflt), F(half_stars), F(confidence), F(matched_by), F(outcome), F(error))
 JSON_RECORD(ImportedRowPage, F(items), F(next_cursor), F(resume))
+JSON_RECORD(UndoneImport, F(removed), F(kept))
 JSON_RECORD(PublishFailure, F(draft_id), F(message))
 JSON_RECORD(PublishRateLimited, F(action), F(retry_after), F(remaining))
 JSON_RECORD(PublishResult, F(published), F(failures), F(rate_limited))

@@ -158,6 +158,11 @@ struct ImportedRowPage {
 };
 JSON_DECLARE(ImportedRowPage);
 
+struct UndoneImport {
+  std::uint64_t removed = 0, kept = 0;  // books; kept are those that the reader has changed since
+};
+JSON_DECLARE(UndoneImport);
+
 struct PublishFailure {
   Id draft_id;
   std::string message;

@@ -1,0 +1,39 @@
+#include "core/api_client/imports.h"
+#include "core/features/social/history_import.h"
+#include "core/model/social/import_texts.h"
+
+namespace features {
+
+static std::string note_of(const core::CoreError& error, bool has_begun) {
+  if (error.is_profile_required) return "Ratings need a reader profile. Create one, then import again to bring them.";
+  if (!has_begun && error.category == core::ErrorCategory::conflict)
+    return "Another import is still running. Import again later to bring your ratings.";
+  return "Ratings weren't brought: " + error.message;
+}
+
+ImportedRatings import_ratings(const Asking& service, const std::string& csv) {
+  constexpr auto audience = model::Audience::private_;
+  ImportedRatings ratings;
+  try {
+    ratings.import = start_import(service, csv, model::ImportFormat::generic, audience).id;
+    const model::ImportSummary summary = follow_import(service, *ratings.import, {}, {});
+    if (model::is_active(summary)) {
+      ratings.note = "Your ratings are still being imported. They land on your books by themselves as they're matched.";
+      return ratings;
+    }
+    ratings.added = summary.published;
+    if (summary.matched > 0) {
+      const model::PublishResult result = service.ask(api_client::publish_import(*ratings.import, audience));
+      ratings.added += result.published;
+      ratings.rate_limit = result.rate_limited;
+    }
+    if (summary.unmatched == 1)
+      ratings.note = "1 rating needs a look: its book wasn't found for sure. Check it from Import in Community.";
+    else if (summary.unmatched > 1)
+      ratings.note = std::to_string(summary.unmatched) +
+                     " ratings need a look: their books weren't found for sure. Check them from Import in Community.";
+  } catch (const core::Failure& failure) { ratings.note = note_of(failure.error(), ratings.import.has_value()); }
+  return ratings;
+}
+
+}  // namespace features
