@@ -102,7 +102,6 @@ Accounts::Accounts(Routes& routes, State& state) : state_(state) {
   routes.add("GET /v1/me/storage", storage);
   routes.add("GET /v1/me/plan", plan);
   routes.add("GET /v1/me/device-id-salt", device_id_salt);
-  routes.add("DELETE /v1/social/me/push-devices/{token}", [](Request&) {});
 }
 
 core::Id Accounts::add(std::string_view name, std::string_view email, std::string_view password) {

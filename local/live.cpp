@@ -52,17 +52,18 @@ void Live::stream(Visit& visit, const core::Id& reader) {
 }
 
 void Live::emit(const core::Id& reader, std::string_view event, std::string_view data) {
-  {
-    auto database = state_.database.lock();
-    database->run(
-        "INSERT INTO live_events SELECT ?1, coalesce(max(number), 0) + 1, ?2, ?3 FROM live_events WHERE reader = ?1",
-        reader.text(), event, data);
-    database->run(
-        "DELETE FROM live_events WHERE reader = ?1"
-        " AND number <= (SELECT max(number) FROM live_events WHERE reader = ?1) - ?2",
-        reader.text(), kept);
-  }
-  ++*emitted_.lock();
+  store(*state_.database.lock(), reader, event, data);
+  wake();
+}
+
+void Live::store(core::Database& database, const core::Id& reader, std::string_view event, std::string_view data) {
+  database.run(
+      "INSERT INTO live_events SELECT ?1, coalesce(max(number), 0) + 1, ?2, ?3 FROM live_events WHERE reader = ?1",
+      reader.text(), event, data);
+  database.run(
+      "DELETE FROM live_events WHERE reader = ?1"
+      " AND number <= (SELECT max(number) FROM live_events WHERE reader = ?1) - ?2",
+      reader.text(), kept);
 }
 
 std::int64_t Live::newest(const core::Id& reader) {

@@ -15,6 +15,10 @@ class Live {
   Live(Routes& routes, State& state);
 
   void emit(const core::Id& reader, std::string_view event, std::string_view data);
+  // The same in two steps, for who holds the database: the event is part of their transaction, and goes out at the next
+  // `wake`. Every request below /v1/social that may change something ends with one.
+  static void store(core::Database& database, const core::Id& reader, std::string_view event, std::string_view data);
+  void wake() { ++*emitted_.lock(); }
 
  private:
   void stream(Visit& visit, const core::Id& reader);  // until the listener or the service goes

@@ -5,6 +5,7 @@
 #include "core/interface/account.h"
 #include "core/interface/book_page.h"
 #include "core/interface/catalog.h"
+#include "core/interface/clubs.h"
 #include "core/interface/community.h"
 #include "core/interface/devices.h"
 #include "core/interface/highlights.h"
@@ -59,6 +60,7 @@ Features::Features(service::Core& core, ServiceCall::Credentials mine, service::
   clients_.timeline = keep(make_timeline(context_));
   clients_.recommendations = keep(make_recommendations(context_));
   clients_.community = keep(make_community(context_));
+  clients_.clubs = keep(make_clubs(context_));
   clients_.undo = keep(make_undo(context_));
   clients_.account = keep(make_account(context_));
   clients_.plan = keep(make_plan(context_));

@@ -18,7 +18,6 @@ using core::Level;
 using core::Stop;
 
 constexpr const char* log_target = "qvl_core";
-constexpr std::string_view push_device_note = "push.device_id";
 
 // Lies in the data folder from a sign-out to the next sign-in: what the token store still has is of no use.
 constexpr const char* ended_mark = "session-ended";

@@ -18,6 +18,8 @@
 
 namespace service {
 
+inline constexpr std::string_view push_device_note = "push.device_id";  // in the cache; removed at the sign-out
+
 class Core;
 
 struct SessionError : core::Failure {

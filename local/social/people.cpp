@@ -3,6 +3,7 @@
 #include "core/model/social/forms.h"
 #include "local/sample/pictures.h"
 #include "local/social/asked.h"
+#include "local/social/notifications.h"
 #include "local/social/social.h"
 
 namespace local::social {
@@ -63,6 +64,7 @@ void set_blocked(Asked& asked, bool is_blocked) {
   if (!is_blocked) return;
   end_follow(asked, asked.viewer, other);
   end_follow(asked, other, asked.viewer);
+  tell_unread(asked);  // what they have caused is not counted any more
 }
 
 model::Report report(Asked& asked) {
@@ -120,7 +122,11 @@ model::MyProfile put_profile(const Community& community, const model::PutProfile
 
 FollowStatus follow(const Community& community, const Id& other) {
   const bool is_open = community.sight(other) == Sight::all;
-  community.set(community.viewer, is_open ? Tie::follows : Tie::asks_to_follow, other, true);
+  if (community.set(community.viewer, is_open ? Tie::follows : Tie::asks_to_follow, other, true))
+    notify(
+        community, other,
+        {.kind = is_open ? model::NotificationKind::follow : model::NotificationKind::follow_request,
+         .text = community.my_profile().display_name + (is_open ? " started following you" : " asked to follow you")});
   return follow_status(community, other);
 }
 

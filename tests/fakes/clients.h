@@ -3,6 +3,7 @@
 #include "tests/fakes/account_clients.h"
 #include "tests/fakes/book_page_client.h"
 #include "tests/fakes/buy_client.h"
+#include "tests/fakes/club_client.h"
 #include "tests/fakes/community_client.h"
 #include "tests/fakes/core_client.h"
 #include "tests/fakes/cover_client.h"
@@ -46,6 +47,7 @@ struct FakeClients {
   FakeDeviceClient devices{library};
   FakeSocialClient social{library};
   FakeCommunityClient community{library, social};
+  FakeClubClient clubs{library, social};
   FakeTimelineClient timeline{library, social};
 
   interface::Clients clients() {
@@ -70,7 +72,8 @@ struct FakeClients {
             .public_shelves = &social,
             .community = &community,
             .timeline = &timeline,
-            .recommendations = &timeline};
+            .recommendations = &timeline,
+            .clubs = &clubs};
   }
 };
 

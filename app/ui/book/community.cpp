@@ -3,6 +3,8 @@
 #include "app/ui/book/rate_read.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/social/lists_model.h"
+#include "app/ui/timeline/views.h"
 
 namespace app {
 namespace {
@@ -39,11 +41,12 @@ struct Community {
   bool operator==(const Community&) const = default;
 
   View content() const {
-    if (*page->summary) return Group({RatingHistogram(**page->summary), ReviewList{page}});
-    if (page->isLoading()) return Spinner();
-    return If(*page->failed, [](const core::CoreError& error) {
+    const View friends = FriendsOnWork(page->social.library, page->workID);
+    if (*page->summary) return Group({RatingHistogram(**page->summary), friends, ReviewList{page}});
+    const View failure = If(*page->failed, [](const core::CoreError& error) {
       return Label(readable(error), "exclamationmark.icloud").font(Subheadline).color(QvlColor::inkSecondary);
     });
+    return Group({page->isLoading() ? Spinner() : failure, friends});
   }
   View body() const {
     return VStack({.gap = 24, .align = Leading},
@@ -59,9 +62,13 @@ View CommunitySection(LibraryModel& library, const MaybeWork& work) {
   return If(page, [&] { return VStack({View(Community{page}).id(work->text())}); });
 }
 
-View CommunityMenuItems(LibraryModel& library, const MaybeWork& work) {
+View CommunityMenuItems(LibraryModel& library, const MaybeWork& work, const std::string& title) {
   const WorkPage page = pageOf(library, work);
-  return If(page, [&] { return ComposeButton(page); });
+  if (!page) return {};
+  const View add =
+      Button(Label("Add to List…", "list.bullet.rectangle"),
+             [&library, work = model::WorkRef{*work, title}] { library.get<Lists>().openAddToList(work); });
+  return Group({ComposeButton(page), library.clients.community ? add : View()});
 }
 
 View CommunityRating(LibraryModel& library, const MaybeWork& work, bool followed) {

@@ -11,7 +11,7 @@ using MaybeWork = std::optional<core::Id>;
 
 // community.cpp
 View CommunitySection(LibraryModel&, const MaybeWork&);  // loads what the others show too
-View CommunityMenuItems(LibraryModel&, const MaybeWork&);
+View CommunityMenuItems(LibraryModel&, const MaybeWork&, const std::string& title);
 View CommunityRating(LibraryModel&, const MaybeWork&, bool followed);  // "★ 3.5 (12)"; `followed` by more of a line
 void reloadCommunity(LibraryModel&, const MaybeWork&);
 

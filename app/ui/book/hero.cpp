@@ -51,7 +51,7 @@ static View moreMenu(BookPageModel& page, bool linked) {
   const View unlink = Button(Label("Not This Book", "link.badge.plus"), [&page] {
                         page.unlink();
                       }).tooltip("Matched to the wrong catalog record: unlink it and use the file's own details");
-  const View community = CommunityMenuItems(page.library, page.data->book.work_id);
+  const View community = CommunityMenuItems(page.library, page.data->book.work_id, displayTitle(page.data->book));
   return Menu(Icon("ellipsis"),
               {community, If(community, Divider),
                Button(Label("Edit Details…", "pencil"), [&page] { page.library.editing.editDetails(page.bookID); }),

@@ -3,6 +3,7 @@
 #include "app/ui/book/views.h"
 #include "app/ui/book/work_model.h"
 #include "app/ui/catalog/views.h"
+#include "app/ui/clubs/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
@@ -29,7 +30,7 @@ View about(const model::CatalogWork& work) {
 View actions(CatalogWorkModel& page, const PageSubject& subject) {
   LibraryModel& library = page.library;
   const View more = If(library.clients.social, [&] {
-    return Menu(Icon("ellipsis"), CommunityMenuItems(library, page.workID))
+    return Menu(Icon("ellipsis"), CommunityMenuItems(library, page.workID, page.title()))
         .label("More actions")
         .with(qvlPill())
         .fixed();
@@ -65,8 +66,9 @@ Views content(CatalogWorkModel& page, bool wide) {
                     return Label(readable(error), "exclamationmark.icloud").font(Caption).color(QvlColor::inkSecondary);
                   }),
                actions(page, subject).padding(Top, 8)}),
-          VStack({.gap = 48, .align = Leading}, {about(work), PageReads(page.library, subject), series, subjects,
-                                                 CommunitySection(page.library, page.workID)})
+          VStack({.gap = 48, .align = Leading},
+                 {about(work), PageReads(page.library, subject), series, subjects,
+                  CommunitySection(page.library, page.workID), WorkClubsSection(page.library, page.workID)})
               .limit({.max_w = QvlTokens::readingWidth, .align = Leading})};
 }
 

@@ -1,11 +1,15 @@
 #include "app/ui/library/model.h"
 
 #include "app/ui/design/texts.h"
+#include "app/ui/clubs/list_model.h"
 #include "app/ui/devices/model.h"
 #include "app/ui/highlights/model.h"
 #include "app/ui/library/app_model.h"
 #include "app/ui/reader/model.h"
+#include "app/ui/social/import_model.h"
+#include "app/ui/social/inbox_model.h"
 #include "app/ui/social/model.h"
+#include "app/ui/timeline/model.h"
 
 namespace app {
 
@@ -25,6 +29,7 @@ LibraryModel::LibraryModel(AppModel& root)
       edits(*this),
       imports(*this) {
   navigation.places = makePlaces(*this);
+  if (hasTimeline(clients)) navigation.selection = SidebarItem{timelineKind};
   navigation.selection.react([this] {
     browse.selected();
     navigation.place().selected(navigation.selection.peek().name);
@@ -49,6 +54,10 @@ LibraryModel::~LibraryModel() {
 void LibraryModel::start() {
   browse.reload();
   if (clients.social) get<SocialModel>().loadMe();
+  if (clients.social && clients.community) get<NotificationsModel>().refreshBadge();
+  if (hasTimeline(clients)) get<TimelineModel>().start();
+  if (clients.social && clients.community) get<ImportModel>().start();
+  if (hasClubs(clients)) get<ClubListModel>().load();
   if (clients.devices) get<DevicesModel>().watch();
 }
 

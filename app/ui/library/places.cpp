@@ -8,10 +8,15 @@ namespace app {
 // the feature is left out.
 #define PLACES(PLACE)      \
   PLACE(timelinePlace)     \
+  PLACE(explorePlace)      \
+  PLACE(inboxPlace)        \
   PLACE(booksPlace)        \
   PLACE(boardPlace)        \
+  PLACE(listsPlace)        \
   PLACE(suggestionsPlace)  \
   PLACE(collectionsPlace)  \
+  PLACE(clubsPlace)        \
+  PLACE(clubPlace)         \
   PLACE(devicesPlace)      \
   PLACE(highlightsPlace)   \
   PLACE(dailyReviewPlace)  \

@@ -5,7 +5,6 @@
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/mentions.h"
 #include "app/ui/social/share_quote.h"
-#include "core/base/text.h"
 #include "core/interface/social.h"
 #include "core/model/social/optimistic.h"
 
@@ -91,18 +90,13 @@ static View editor(const std::shared_ptr<ReviewComposerModel>& composer, const B
                            .equalDigits()
                            .color(QvlColor::inkSecondary);
   const View field = Field(composer->body.bind(), {.from = 8, .to = 14, .plain = true, .selection = selection});
-  const Binding<std::string> completed{[composer] { return *composer->body; },
-                                       [composer, selection](std::string text) {
-                                         const int end = int(core::length(text));
-                                         composer->body = std::move(text);
-                                         selection.set({end, end});
-                                       }};
   const View issues = If(!composer->body->empty(), [&] {
     return ForEach(check.issues, [](const core::FieldIssue& issue) { return IssueLabel(issue.message); });
   });
   return Section({},
-                 {VStack({.gap = 4, .align = Leading}, {FormField({}, field.label("Review").defaultFocus()),
-                                                        MentionSuggestions(composer->page->social, completed)}),
+                 {VStack({.gap = 4, .align = Leading},
+                         {FormField({}, field.label("Review").defaultFocus()),
+                          MentionSuggestions(composer->page->social, composer->body.bind(), selection)}),
                   HStack({mark, Spacer(), counter}), issues},
                  Text("**bold**, *italic*, > quote, - list, [link](https://…), ||spoiler||").font(Caption));
 }

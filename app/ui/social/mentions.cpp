@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/ui/social/model.h"
+#include "core/base/text.h"
 #include "core/interface/social.h"
 #include "core/model/social/handle.h"
 
@@ -57,6 +58,13 @@ struct Suggestions {
 
 }  // namespace
 
-View MentionSuggestions(SocialModel& social, Binding<std::string> text) { return Suggestions{social, std::move(text)}; }
+View MentionSuggestions(SocialModel& social, Binding<std::string> text, Binding<TextRange> selection) {
+  const auto complete = [text, selection](std::string completed) {
+    const int end = int(core::length(completed));
+    text.set(std::move(completed));
+    if (selection.bound()) selection.set({end, end});
+  };
+  return Suggestions{social, {text.get, complete}};
+}
 
 }  // namespace app

@@ -72,7 +72,7 @@ std::optional<model::Profile> ProfilePageModel::profile() const {
 
 bool ProfilePageModel::isEmpty() const {
   return *page && page->currently_reading.empty() && page->reviews.empty() && page->read_recently.empty() &&
-         page->quotes.empty() && page->failed.empty() && shelves->empty() && !shelvesFailed;
+         page->quotes.empty() && page->lists.empty() && page->failed.empty() && shelves->empty() && !shelvesFailed;
 }
 
 void ProfilePageModel::toggleFollow() {

@@ -4,6 +4,8 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/placeholder.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/social/lists.h"
+#include "app/ui/social/lists_model.h"
 #include "app/ui/social/profile_views.h"
 #include "app/ui/social/quote_block.h"
 #include "app/ui/social/stars.h"
@@ -101,6 +103,24 @@ View quotes(ProfilePageModel& page, const model::ProfilePageData& data) {
       .limit({.max_w = QvlTokens::readingWidth, .align = Leading});
 }
 
+View lists(ProfilePageModel& page, const model::ProfilePageData& data) {
+  LibraryModel& library = page.social.library;
+  if (!library.clients.community) return {};
+  Views rows;
+  for (const model::BookList& list : data.lists)
+    if (library.get<Lists>().stands(list)) rows.push_back(BookListLink(library, list).id(list.id.text()));
+  if (rows.empty()) return {};
+  const View all = If(data.more_lists, [&] {
+    return Button("All Lists",
+                  [&library, handle = *page.handle] { library.navigation.push(listsPage(library, handle)); })
+        .buttonLook(PlainButton)
+        .font(Subheadline, Weight::medium)
+        .color(QvlColor::accent);
+  });
+  return VStack({.gap = 12, .align = Leading}, {PageSectionTitle("Lists"), VStack({.gap = 0}, rows), all})
+      .limit({.max_w = QvlTokens::readingWidth, .align = Leading});
+}
+
 // --- In place of them
 
 View SectionFailure(ProfilePageModel& page, const std::string& what) {
@@ -108,21 +128,6 @@ View SectionFailure(ProfilePageModel& page, const std::string& what) {
                 {Label("Couldn't load " + what + ".", "exclamationmark.icloud").color(QvlColor::inkSecondary),
                  Button("Try Again", [&page] { page.load(); }).buttonLook(PlainButton).color(QvlColor::accent)})
       .font(Subheadline);
-}
-
-View ProfileNotice(const char* symbol, const std::string& title, const std::string& message) {
-  return HStack({.gap = 16, .align = Top},
-                {Icon(symbol, IconSize::large).color(QvlColor::accent).silent(),
-                 VStack({.gap = 8, .align = Leading},
-                        {Text(title).serif(Heading).color(QvlColor::ink),
-                         Text(message).font(Subheadline).color(QvlColor::inkSecondary).fixed(false, true)})
-                     .fillWidth(Leading)})
-      .padding(24)
-      .background(QvlColor::surface, QvlShape::tile)
-      .border(QvlColor::rule, 1, QvlShape::tile)
-      .combine()
-      .limit({.max_w = QvlTokens::readingWidth})
-      .fillWidth();
 }
 
 View prose(const View& text, bool wide) {
@@ -166,6 +171,7 @@ View sections(ProfilePageModel& page, bool wide, const OpenShelf& openShelf) {
                 orFailure(ProfileWorkRow(page, "Read and rated", read, wide), ProfileSection::read_recently,
                           "the books they've read"),
                 orFailure(quotes(page, data), ProfileSection::quotes, "their quotes"),
+                orFailure(lists(page, data), ProfileSection::lists, "their lists"),
                 If(!page.shelves->empty(), [&] { return ProfileShelvesSection(page, open); }),
                 If(page.shelvesFailed.get(), [&] { return SectionFailure(page, "their shelves"); }), nothing});
 }
@@ -202,10 +208,12 @@ struct ProfilePageView {
     const auto& me = page->social.me.get();
     const auto mine =
         me ? std::optional(std::tuple(me->handle, me->display_name, me->bio, me->account_visibility)) : std::nullopt;
+    LibraryModel& library = page->social.library;
+    const int listChanges = library.clients.community ? *library.get<Lists>().changes : 0;
     return View(PageFrame{
                     .tint = placeholderTint(*page->handle).opacity(0.8),
                     .parts = [page = page, open = openShelf.bind()](bool wide) { return content(*page, wide, open); }})
-        .task(page->social.relations.get(), [this] { page->load(); })
+        .task(std::pair(*page->social.relations, listChanges), [this] { page->load(); })
         .onChange(mine, [this] { page->followOwnProfile(); })
         .sheet(openShelf.bind(), [](const auto& shelf) { return PublicShelfView{shelf}; },
                {.width = 480, .height = 520});
@@ -235,6 +243,21 @@ struct ProfileSheet {
 };
 
 }  // namespace
+
+View ProfileNotice(const char* symbol, const std::string& title, const std::string& message) {
+  return HStack({.gap = 16, .align = Top},
+                {Icon(symbol, IconSize::large).color(QvlColor::accent).silent(),
+                 VStack({.gap = 8, .align = Leading},
+                        {Text(title).serif(Heading).color(QvlColor::ink),
+                         Text(message).font(Subheadline).color(QvlColor::inkSecondary).fixed(false, true)})
+                     .fillWidth(Leading)})
+      .padding(24)
+      .background(QvlColor::surface, QvlShape::tile)
+      .border(QvlColor::rule, 1, QvlShape::tile)
+      .combine()
+      .limit({.max_w = QvlTokens::readingWidth})
+      .fillWidth();
+}
 
 std::shared_ptr<Page> profilePage(LibraryModel& library, const std::string& handle) {
   return std::make_shared<ProfilePage>(std::make_shared<ProfilePageModel>(library.get<SocialModel>(), handle));

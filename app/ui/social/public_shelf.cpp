@@ -12,18 +12,18 @@ static Action reporting(SocialModel& social, const model::CustomShelf& shelf) {
 
 // --- On a reader's page
 
-static View PublicShelfRow(const model::CustomShelf& shelf) {
-  const char* const symbol = shelf.audience == model::Audience::public_     ? "globe"
-                             : shelf.audience == model::Audience::followers ? "person.2"
-                                                                            : "lock";
-  const View facts = HStack({Text(counted(shelf.work_count, "book")),
-                             Label(std::string(model::audience_label(shelf.audience)), symbol),
-                             If(shelf.moderation_state == model::ModerationState::hidden,
-                                [] { return Label("Hidden by moderators", "eye.slash"); })});
-  return VStack({.gap = 2, .align = Leading},
-                {Text(shelf.name).font(Headline).color(QvlColor::ink),
-                 If(!shelf.description.empty(), [&] { return Text(shelf.description).font(Caption).lines(2); }),
-                 facts.font(Caption2)})
+View BooksRow(const std::string& name, const std::string& description, std::uint64_t books, model::Audience audience,
+              model::ModerationState state) {
+  const char* const symbol = audience == model::Audience::public_     ? "globe"
+                             : audience == model::Audience::followers ? "person.2"
+                                                                      : "lock";
+  const View facts =
+      HStack({Text(counted(books, "book")), Label(std::string(model::audience_label(audience)), symbol),
+              If(state == model::ModerationState::hidden, [] { return Label("Hidden by moderators", "eye.slash"); })});
+  return VStack(
+             {.gap = 2, .align = Leading},
+             {Text(name).font(Headline).color(QvlColor::ink),
+              If(!description.empty(), [&] { return Text(description).font(Caption).lines(2); }), facts.font(Caption2)})
       .color(QvlColor::inkSecondary)
       .padding(Vertical, 2);
 }
@@ -31,7 +31,9 @@ static View PublicShelfRow(const model::CustomShelf& shelf) {
 View ProfileShelvesSection(ProfilePageModel& page, std::function<void(const model::CustomShelf&)> open) {
   const bool is_mine = *page.page && page.page->profile.relationship.is_self;
   const auto row = [&](const model::CustomShelf& shelf) {
-    const View button = Button(HStack({PublicShelfRow(shelf).fillWidth(Leading),
+    const View about =
+        BooksRow(shelf.name, shelf.description, shelf.work_count, shelf.audience, shelf.moderation_state);
+    const View button = Button(HStack({about.fillWidth(Leading),
                                        Icon("chevron.right", IconSize::small).color(QvlColor::inkTertiary).silent()}),
                                [open, shelf] { open(shelf); })
                             .buttonLook(PlainButton);

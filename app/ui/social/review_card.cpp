@@ -6,6 +6,21 @@
 
 namespace app {
 
+// Counted here: the service's number is only a claim.
+Spans allSpans(const std::string& text) {
+  Spans all{0};
+  const auto document = model::parse_post(text);
+  for (std::uint32_t span = 1; document && span < document->spoiler_spans; ++span) all.insert(span);
+  return all;
+}
+
+Run hiddenSpoiler(Action reveal) {
+  return {.text = "\u00A0spoiler\u00A0",  // never broken across lines
+          .color = QvlColor::inkSecondary,
+          .background = Color::hex(0x8E8E93, 0.25),
+          .action = std::move(reveal)};
+}
+
 static View textOf(const model::TextBlock& block, const Binding<Spans>& revealed, const Spans& open) {
   std::vector<Run> runs;
   std::optional<std::uint32_t> hidden;  // the span of the run before
@@ -20,14 +35,11 @@ static View textOf(const model::TextBlock& block, const Binding<Spans>& revealed
                       .underline = !link.empty(),
                       .link = link});
     } else if (std::exchange(hidden, run.spoiler) != run.spoiler) {
-      runs.push_back({.text = "\u00A0spoiler\u00A0",  // never broken across lines
-                      .color = QvlColor::inkSecondary,
-                      .background = Color::hex(0x8E8E93, 0.25),
-                      .action = [revealed, span = *run.spoiler] {
-                        Spans more = revealed.get();
-                        more.insert(span);
-                        revealed.set(std::move(more));
-                      }});
+      runs.push_back(hiddenSpoiler([revealed, span = *run.spoiler] {
+        Spans more = revealed.get();
+        more.insert(span);
+        revealed.set(std::move(more));
+      }));
     }
   }
   return Text(std::move(runs)).fixed(false, true);
@@ -46,7 +58,7 @@ View ReviewBodyView::body() const {
         .overlay(Filled({}, QvlColor::inkTertiary).frame(3), Leading, false);
   };
   return VStack({.gap = 6, .align = Leading}, {ForEach(model::render_review(text), show)})
-      .font(Body)
+      .font(font)
       .textAlign(Leading)
       .selectable();
 }
@@ -54,15 +66,7 @@ View ReviewBodyView::body() const {
 View ReviewCard::body() const {
   const Binding<Spans> spans = revealed.bound() ? revealed : own.bind();
   const bool isOpen = !spans.get().empty();
-  const Action toggle = [this, spans] {
-    Spans all;
-    if (spans.get().empty()) {
-      // Counted here: the service's number is only a claim.
-      const auto document = model::parse_post(review.body);
-      for (std::uint32_t span = 0; span == 0 || (document && span < document->spoiler_spans); ++span) all.insert(span);
-    }
-    spans.set(std::move(all));
-  };
+  const Action toggle = [this, spans] { spans.set(spans.get().empty() ? allSpans(review.body) : Spans()); };
 
   const View author =
       Button(VStack({.gap = 0, .align = Leading},
@@ -97,7 +101,7 @@ View ReviewCard::body() const {
                  [] { return Label("Hidden by moderators", "eye.slash").font(Caption).color(QvlColor::inkSecondary); }),
               review.spoiler && !isOpen ? gate() : View(ReviewBodyView{review.body, spans}),
               If(!review.spoiler && review.spoiler_spans > 0, spoilers),
-              If(review.edited_at, [] { return Text("Edited").font(Caption2).color(QvlColor::inkTertiary); })})
+              If(review.edited_at, [] { return Text("Edited").font(Caption2).color(QvlColor::inkTertiary); }), actions})
       .padding(Vertical, 6)
       .role(Role::group)
       .label("Review by " + review.author.display_name);

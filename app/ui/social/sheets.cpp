@@ -1,5 +1,8 @@
 #include "app/ui/design/texts.h"
+#include "app/ui/social/comments_model.h"
 #include "app/ui/social/composer.h"
+#include "app/ui/social/import.h"
+#include "app/ui/social/lists.h"
 #include "app/ui/social/model.h"
 #include "app/ui/social/profile_form.h"
 #include "app/ui/social/report.h"
@@ -8,10 +11,11 @@ namespace app {
 
 static Alert blockQuestion(SocialModel& social) {
   const std::string handle = social.confirmBlock.get().value_or("");
-  return {
-      .title = "Block @" + handle + "?",
-      .message = "You won't see each other's ratings, reviews or activity, and any follows between you are removed.",
-      .buttons = {{"Block", [&social, handle] { social.setBlocked(handle, true); }, ButtonRole::destructive}}};
+  const bool inComments = social.library.clients.community && social.library.get<Conversations>().sheet;
+  return {.title = "Block @" + handle + "?",
+          .message = std::string("You won't see each other's ratings, reviews") + (inComments ? ", comments" : "") +
+                     " or activity, and any follows between you are removed.",
+          .buttons = {{"Block", [&social, handle] { social.setBlocked(handle, true); }, ButtonRole::destructive}}};
 }
 
 template <class T>
@@ -19,16 +23,25 @@ static Binding<bool> whileThere(Prop<std::optional<T>>& thing) {
   return {[&thing] { return bool(thing); }, [&thing](bool) { thing = std::nullopt; }};
 }
 
+View WithSocialErrors(SocialModel& social, const View& content) {
+  return content
+      .sheet(social.profileForm.bind(), [&social](const auto& form) { return CreateProfileView{social, form}; },
+             {.width = 460})
+      .alert(whileThere(social.lastError), [&error = social.lastError] {
+        return Alert{.title = "Something went wrong", .message = error ? readable(**error) : ""};
+      });
+}
+
 View SocialSheets::body() const {
-  return CommunitySheets(social.library, content)
+  View all = CommunitySheets(social.library, content);
+  if (social.library.clients.community) {
+    all = ListSheets(social.library, all)
+              .sheet(social.library.get<Conversations>().sheet.bind(), CommentsView, {.width = 540, .height = 600});
+    all = WithImportSheet(social.library.get<ImportModel>(), ImportModel::Window::library, all);
+  }
+  return WithSocialErrors(social, all)
       .sheet(social.reportForm.bind(), [](const auto& report) { return ReportView{report}; }, {.width = 460})
-      .sheet(social.profileForm.bind(),
-             [&social = social](const auto& form) { return CreateProfileView{social, form}; }, {.width = 460})
       .alert(whileThere(social.confirmBlock), [&social = social] { return blockQuestion(social); })
-      .alert(whileThere(social.lastError),
-             [&error = social.lastError] {
-               return Alert{.title = "Something went wrong", .message = error ? readable(**error) : ""};
-             })
       .environment(avatars, &social.avatars);
 }
 

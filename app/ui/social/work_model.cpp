@@ -4,6 +4,7 @@
 
 #include "app/ui/library/leave_question.h"
 #include "app/ui/social/composer.h"
+#include "app/ui/social/conversations.h"
 #include "app/ui/social/report.h"
 #include "app/ui/social/share_quote.h"
 #include "core/interface/social.h"
@@ -178,8 +179,9 @@ View ReviewRow(const std::shared_ptr<WorkPageModel>& page, Review review) {
                                           {"Report Review…", model::ReportTargetType::review, review.id.text(),
                                            "@" + handle + "'s review"});
   const Binding<Spans> revealed = page->revealed(review);
+  const View actions = ReviewActionsBar(page->social.library, review, page->asked());
   return ReviewCard{std::move(review), [page, handle] { page->social.library.navigation.openProfile(handle); }, menu,
-                    revealed};
+                    revealed, actions};
 }
 
 View ComposeButton(const std::shared_ptr<WorkPageModel>& page) {

@@ -34,6 +34,7 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
       const;  // without those that were deleted, or whose authors were muted or blocked
   std::optional<model::Review> myReview() const;
   HalfStars myRating() const;
+  Wishes::Moment asked() const { return own_->asked; }  // for the reviews
   Binding<Spans> revealed(const model::Review&);
 
   void load() { reviews_.refresh(); }

@@ -37,7 +37,7 @@ JSON_RECORD(UpdateReview, F(body), F(spoiler), F(audience), F(comments_enabled))
 JSON_RECORD(PutRating, F(half_stars), F(audience), F(edition_id))
 JSON_RECORD(PutReadingStatus, F(shelf), F(progress_percent), F(finished_on), F(audience), F(announce), F(edition_id),
             F(started_on), F(note))
-JSON_RECORD(CreateComment, F(body), F(parent_id))
+JSON_DOCUMENT(CreateComment, F(body), F(parent_id))
 JSON_RECORD(CreateQuote, F(text), F(comment), F(location_label), F(spoiler), F(audience), F(edition_id),
             F(comments_enabled))
 JSON_RECORD(CreateList, F(title), F(description), F(audience))

@@ -1,0 +1,151 @@
+#include "app/ui/social/inbox_model.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "app/ui/social/import_model.h"
+#include "core/interface/community.h"
+#include "core/model/social/optimistic.h"
+
+namespace app {
+
+using model::Notification;
+using model::NotificationSettings;
+
+static WishKey<NotificationSettings> settingsKey() { return {"notification-settings"}; }
+
+NotificationsModel::NotificationsModel(LibraryModel& library)
+    : social(library.get<SocialModel>()),
+      client_(*library.clients.community),
+      listening_(library.onEvent([this](const model::LiveEvent& event) { hear(event); })),
+      badge_([this] { return client_.unreadNotifications(); },
+             [this](const core::Result<std::uint64_t>& count) {
+               if (count) ++counts_, unread = *count;
+             }),
+      items([this](Job& job, const model::Cursor& cursor,
+                   Paged<Notification>::Take take) { ask(job, cursor, std::move(take)); },
+            [](const Notification& one) { return one.id.text(); }) {}
+
+int NotificationsModel::badge() const { return static_cast<int>(std::min<std::uint64_t>(unread, 99)); }
+
+void NotificationsModel::setUnread(std::uint64_t count) {
+  badge_.cancel();
+  ++counts_;
+  unread = count;
+}
+
+void NotificationsModel::ask(Job& job, const model::Cursor& cursor, Paged<Notification>::Take take) {
+  job.run(client_.notifications(cursor), [this, take, counts = counts_](core::Result<model::NotificationPage> page) {
+    if (!page && page.error().is_profile_required) page = model::NotificationPage();  // nobody can reach such a reader
+    if (!page) return take(std::unexpected(page.error()));
+    if (counts == counts_) unread = page->unread_count;
+    take(model::Page<Notification>{std::move(page->items), page->next_cursor});
+  });
+}
+
+void NotificationsModel::hear(const model::LiveEvent& event) {
+  if (const auto* told = std::get_if<model::NotificationUnread>(&event))
+    setUnread(told->count);
+  else if (std::holds_alternative<model::NotificationNew>(event) || std::holds_alternative<model::LiveReset>(event))
+    refreshBadge();
+  else
+    return;
+  if (watchers_ > 0) items.refresh();
+}
+
+Action NotificationsModel::watch() {
+  ++watchers_;
+  items.refresh();
+  return [this] { --watchers_; };
+}
+
+// Up to the newest that the reader has seen: what has come since stays unread.
+void NotificationsModel::markAllRead() {
+  const auto newest = items.rows->empty() ? std::nullopt : std::optional(items.rows->front().id);
+  job_.run(client_.markNotificationsRead(newest), [this, newest, counts = counts_](const core::Result<void>& done) {
+    if (!done) return social.handle(done.error());
+    if (counts == counts_) setUnread(0);
+    items.rows.edit([&](std::vector<Notification>& all) {
+      for (auto one = std::ranges::find(all, newest, &Notification::id); one != all.end(); ++one) one->read = true;
+    });
+    items.refresh();
+  });
+}
+
+void NotificationsModel::open(const Notification& item) {
+  Navigation& navigation = social.library.navigation;
+  switch (item.kind) {
+    using enum model::NotificationKind;
+    case follow:
+    case follow_request: return navigation.openProfile(item.actor.handle);
+    case like:
+    case comment:
+    case reply:
+    case mention:
+      return item.work ? navigation.openWork(item.work->id, item.work->title)
+                       : navigation.openProfile(item.actor.handle);
+    case import_finished: return social.library.get<ImportModel>().open(item.import_id);
+    default: break;
+  }
+  if (!item.club) return;
+  switch (item.kind) {
+    using enum model::NotificationKind;
+    case club_join_request: return navigation.openClubMembers(item.club->id);
+    case club_reply:
+    case club_mention:
+      if (item.club_thread_id) return navigation.openClubThread(item.club->id, *item.club_thread_id, "");
+      [[fallthrough]];
+    case club_invite:
+    case club_pick:
+    case club_deadline:
+    case club_meeting: return navigation.openClub(item.club->id);
+    default: return;
+  }
+}
+
+// --- Settings
+
+std::optional<NotificationSettings> NotificationsModel::settings() const {
+  if (!*settings_) return {};
+  return social.library.wishes.shown(settingsKey(), **settings_, settings_asked_);
+}
+
+void NotificationsModel::loadSettings() {
+  settingsError = std::nullopt;
+  job_.run(client_.notificationSettings(),
+           [this, asked = social.library.wishes.now()](const core::Result<NotificationSettings>& loaded) {
+             if (loaded)
+               settings_ = *loaded, settings_asked_ = asked;
+             else
+               settingsError = loaded.error();
+           });
+}
+
+void NotificationsModel::change(bool NotificationSettings::* which, bool on) {
+  std::optional<NotificationSettings> wanted = settings();
+  if (!wanted) return;
+  (*wanted).*which = on;
+  Wishes& wishes = social.library.wishes;
+  wishes.want(settingsKey(), *wanted,
+              WishRequest(
+                  std::string(model::phrase(model::OptimisticAction::notification_settings)),
+                  [this, wanted] { return client_.saveNotificationSettings(*wanted); },
+                  [&wishes](const core::Result<NotificationSettings>& saved) {
+                    if (saved) wishes.settle(settingsKey(), *saved);
+                  })
+                  .withoutRetry());
+}
+
+bool NotificationsModel::pushRegistrationEnabled() {
+  const char* const value = std::getenv("QVL_PUSH_REGISTRATION");
+  return value && std::string_view(value) == "1";
+}
+
+void NotificationsModel::registerPush(std::string tokenHex, bool sandbox) {
+  if (!pushRegistrationEnabled()) return;
+  job_.run(client_.registerPushDevice(std::move(tokenHex), sandbox), [this](const core::Result<void>& done) {
+    if (!done) social.handle(done.error());
+  });
+}
+
+}  // namespace app

@@ -1,0 +1,123 @@
+#include "app/ui/design/share.h"
+#include "app/ui/social/lists.h"
+#include "app/ui/social/lists_model.h"
+#include "app/ui/social/paging.h"
+
+namespace app {
+namespace {
+
+using Detail = std::shared_ptr<ListDetailModel>;
+using model::ListItem;
+
+Action opening(const Detail& page, const ListItem& item) {
+  return [&navigation = page->all.social.library.navigation, work = item.work] {
+    navigation.openWork(work.id, work.title);
+  };
+}
+
+View itemRow(const Detail& page, const ListItem& item, std::size_t place) {
+  const View words = VStack(
+      {.gap = 2, .align = Leading},
+      {Button(Text(item.work.title).serif(Heading).lines(2), opening(page, item)).buttonLook(PlainButton),
+       If(!item.note.empty(), [&] { return Text(item.note).font(Caption).color(QvlColor::inkSecondary).lines(0); })});
+  const View number = Text(std::to_string(place + 1)).font(Headline).equalDigits().color(QvlColor::inkSecondary);
+  const View cover = BookCover{.work = item.work.id, .title = item.work.title, .width = 32, .showsTitle = false};
+  return HStack({.gap = 10}, {number.limit({.min_w = 24, .align = Trailing}).fixed(), cover.frame(32).silent(),
+                              words.fillWidth(Leading)})
+      .padding(Vertical, 4);
+}
+
+View itemMenu(const Detail& page, const ListItem& item) {
+  const View open = Button(Label("Open Book", "book"), opening(page, item));
+  if (!page->isMine()) return open;
+  return Group(
+      {Button(Label("Edit Note…", "note.text"),
+              [page, item] { page->all.note = std::make_shared<ListNoteModel>(page->all, page->listID, item); }),
+       Button(
+           Label("Remove from List", "minus.circle"), [page, item] { page->remove(item); }, ButtonRole::destructive),
+       open});
+}
+
+struct ListDetailView {
+  Detail page;
+  State<std::string> selected{};
+
+  View books() const {
+    const auto items = std::make_shared<const std::vector<ListItem>>(page->items());
+    if (items->empty() && page->pages.isLoaded && !page->pages.hasMore && *page->list)
+      return Text(page->isMine() ? "Add books from a book's community page." : "This list is empty.")
+          .color(QvlColor::inkSecondary)
+          .fill(TopLeading);
+    const auto find = [items](const std::string& id) {
+      return *std::ranges::find(*items, id, [](const ListItem& item) { return item.work.id.text(); });
+    };
+    ListOptions options{
+        .open = [page = page, find](const std::string& id) { opening(page, find(id))(); },
+        .menu = [page = page,
+                 find](const Ids& ids) { return ids.empty() ? View() : itemMenu(page, find(*ids.begin())); }};
+    if (page->isMine()) options.reorder = [page = page](std::size_t from, std::size_t to) { page->move(from, to); };
+    const Items rows{items->size(), [items](std::size_t i) { return (*items)[i].work.id.text(); },
+                     [items, page = page](std::size_t i) { return itemRow(page, (*items)[i], i); }};
+    return List(selected.bind(), {Rows(rows)}, options).label("Books of the list").fill();
+  }
+
+  View body() const {
+    const View about = If(*page->list, [](const model::BookList& list) {
+      return VStack({.gap = 6, .align = Leading},
+                    {If(!list.description.empty(),
+                        [&] { return Text(list.description).serif(Body).lines(6).tooltip(list.description); }),
+                     Text("By @" + list.owner.handle + " · " + std::string(model::audience_label(list.audience)))
+                         .font(Caption)
+                         .color(QvlColor::inkSecondary)});
+    });
+    return VStack({.gap = 12, .align = Leading}, {about, books(), PagingFooter(page->pages)})
+        .padding(20)
+        .limit({.max_w = QvlTokens::readingWidth})
+        .fill(Top)
+        .background(QvlColor::paper)
+        .task([this] { page->load(); });
+  }
+};
+
+class ListPage final : public Page {
+ public:
+  explicit ListPage(Detail model) : model_(std::move(model)) {}
+  std::string key() const override { return "list/" + model_->listID.text(); }
+  std::string title() const override { return *model_->list ? model_->list->title : "List"; }
+  View view() override { return ListDetailView{model_}; }
+  bool refresh() override { return model_->load(), true; }
+
+  View tools() override {
+    if (!*model_->list) return {};
+    const model::BookList& list = **model_->list;
+    LibraryModel& library = model_->all.social.library;
+    const View share = If(list.audience != model::Audience::private_, [&] {
+      const auto books = static_cast<std::uint32_t>(std::min<std::uint64_t>(list.item_count, UINT32_MAX));
+      const std::vector<ListItem> items = model_->items();
+      return ShareTool(model::SharedList{list.id, list.title, list.owner.display_name, books},
+                       {.work = items.empty() ? std::nullopt : std::optional(items[0].work.id), .title = list.title});
+    });
+    if (!model_->isMine())
+      return Group({share, Button(Label("Report…", "flag"), [&library, list] { reportList(library, list); })});
+    const Action remove = [&library, list, key = key()] {
+      library.get<Lists>().remove(list);
+      library.navigation.path.edit(
+          [&](auto& pages) { std::erase_if(pages, [&](const auto& page) { return page->key() == key; }); });
+    };
+    return Group({share, Menu(Icon("ellipsis.circle"),
+                              {Button(Label("Edit List…", "pencil"), [&all = model_->all, list] { all.edit(list); }),
+                               Button(Label("Delete List", "trash"), remove, ButtonRole::destructive)})
+                             .label("More")});
+  }
+
+ private:
+  const Detail model_;
+};
+
+}  // namespace
+
+std::shared_ptr<Page> listPage(LibraryModel& library, const core::Id& list) {
+  return std::make_shared<ListPage>(library.get<Lists>().detail(list));
+}
+
+}  // namespace app

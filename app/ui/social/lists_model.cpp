@@ -1,0 +1,280 @@
+#include "app/ui/social/lists_model.h"
+
+#include <algorithm>
+
+#include "app/ui/library/leave_question.h"
+#include "app/ui/social/posts.h"
+#include "core/interface/community.h"
+#include "core/model/social/optimistic.h"
+
+namespace app {
+
+using model::BookList;
+using model::ListItem;
+using model::OptimisticAction;
+
+static const core::Id& workOf(const ListItem& item) { return item.work.id; }
+
+// --- The account's
+
+Lists::Lists(LibraryModel& library)
+    : social(library.get<SocialModel>()), client(*library.clients.community), wishes(library.wishes) {}
+
+void Lists::edit(std::optional<BookList> list, ListEditorModel::Saved saved) {
+  editor = std::make_shared<ListEditorModel>(*this, std::move(list), std::move(saved));
+}
+
+void Lists::openAddToList(model::WorkRef work) {
+  if (const auto handle = social.myHandle())
+    addToList = std::make_shared<AddToListModel>(*this, std::move(work), *handle);
+  else if (social.requireProfile())  // it could not be read, and an empty form would overwrite it
+    social.meError.peek() ? social.handle(*social.meError.peek()) : social.loadMe();
+}
+
+void Lists::forgetClosed() {
+  std::erase_if(details_, [](const auto& one) { return one.second.use_count() == 1 && !one.second->isMoving(); });
+}
+
+std::shared_ptr<ListDetailModel> Lists::detail(const core::Id& list) {
+  forgetClosed();
+  std::shared_ptr<ListDetailModel>& shown = details_[list];
+  if (!shown) shown = std::make_shared<ListDetailModel>(*this, list);
+  return shown;
+}
+
+void Lists::changed(const core::Id& list) {
+  changes = changes.peek() + 1;
+  forgetClosed();
+  if (const auto shown = details_.find(list); shown != details_.end()) shown->second->load();
+}
+
+void Lists::add(const core::Id& list, const core::Id& work) {
+  wishes.want(listItemKey(list, work), true,
+              {std::string(phrase(OptimisticAction::add_to_list)),
+               [=, this] { return client.putListItem(list, work, {}); }, [=, this](const auto&) { changed(list); }});
+}
+
+void Lists::remove(const BookList& list) {
+  wishes.hold(listKey(list.id), false, "Deleted “" + list.title + "”",
+              {"delete the list", [this, id = list.id] { return client.deleteList(id); },
+               [this](const auto&) { changes = changes.peek() + 1; }});
+}
+
+void Lists::save(const std::function<void(bool)>& then) {
+  const auto holdsText = [](const auto& form) { return form.peek() && form.peek()->hasChanges(); };
+  if (!holdsText(editor) && !holdsText(note)) return then(true);
+  social.library.get<LeaveQuestion>().ask(
+      holdsText(editor) ? "Your list isn't saved yet." : "Your note isn't saved yet.", [this, then](bool discards) {
+        if (discards) editor = nullptr, note = nullptr;
+        then(discards);
+      });
+}
+
+// --- A reader's lists
+
+ListsModel::ListsModel(Lists& owner, std::string of)
+    : all(owner),
+      handle(std::move(of)),
+      pages([this](const model::Cursor& cursor) { return all.client.userLists(handle, cursor); },
+            [](const BookList& list) { return list.id.text(); }) {}
+
+bool ListsModel::isMine() const { return all.social.isMe(handle); }
+
+std::vector<BookList> ListsModel::lists() const {
+  std::vector<BookList> shown = pages.rows;
+  std::erase_if(shown, [&](const BookList& list) { return !all.stands(list); });
+  return shown;
+}
+
+// --- One list
+
+ListDetailModel::ListDetailModel(Lists& owner, core::Id id)
+    : all(owner),
+      listID(std::move(id)),
+      pages([this](Job& job, const model::Cursor& cursor,
+                   Paged<ListItem>::Take take) { ask(job, cursor, std::move(take)); },
+            [](const ListItem& item) { return item.work.id.text(); }, [this] { asked_ = asking_; }) {}
+
+bool ListDetailModel::isMine() const { return *list && all.social.isMe(list->owner.handle); }
+
+std::vector<ListItem> ListDetailModel::standing() const {
+  std::vector<ListItem> shown = pages.rows;
+  std::erase_if(
+      shown, [&](const ListItem& item) { return !all.wishes.shown(listItemKey(listID, item.work.id), true, asked_); });
+  return shown;
+}
+
+std::vector<ListItem> ListDetailModel::items() const {
+  std::vector<ListItem> shown = standing();
+  for (ListItem& item : shown) item.note = all.wishes.shown(listNoteKey(listID, item.work.id), item.note, asked_);
+  for (const Move& move : *moves_) {
+    const auto places = move.within(shown);
+    if (!places) continue;
+    const ListItem item = shown[places->first];
+    shown.erase(shown.begin() + static_cast<std::ptrdiff_t>(places->first));
+    shown.insert(shown.begin() + static_cast<std::ptrdiff_t>(places->second), item);
+  }
+  return shown;
+}
+
+void ListDetailModel::load() {
+  wants_load_ = true;
+  goOn();
+}
+
+void ListDetailModel::ask(Job& job, const model::Cursor& cursor, Paged<ListItem>::Take take) {
+  if (!cursor) asking_ = all.wishes.now();
+  job.run(all.client.listPage(listID, cursor), [this, take](core::Result<interface::ListPage> page) {
+    if (page) {
+      list = std::move(page->list);
+      take(std::move(page->items));
+    } else {
+      if (page.error().is_refusal()) list = std::nullopt, pages.rows.set({}), pages.hasMore = false;
+      if (isMoving()) dropMoves(page.error());
+      take(std::unexpected(page.error()));
+    }
+    goOn();
+  });
+}
+
+void ListDetailModel::remove(const ListItem& item) {
+  const std::string name = *list ? "“" + list->title + "”" : "the list";
+  all.wishes.hold(listItemKey(listID, item.work.id), false, "Removed “" + item.work.title + "” from " + name,
+                  {"remove it from the list",
+                   [&client = all.client, id = listID, work = item.work.id] { return client.removeListItem(id, work); },
+                   [&all = all, id = listID](const auto&) { all.changed(id); }});
+}
+
+auto ListDetailModel::Move::within(const std::vector<ListItem>& items) const
+    -> std::optional<std::pair<std::size_t, std::size_t>> {
+  const auto place = [&](const core::Id& of) -> std::size_t {
+    return std::ranges::find(items, of, workOf) - items.begin();
+  };
+  const std::size_t from = place(work);
+  if (from == items.size()) return {};
+  for (auto neighbour = above.rbegin(); neighbour != above.rend(); ++neighbour)
+    if (const std::size_t at = place(*neighbour); at < items.size()) return std::pair(from, at < from ? at + 1 : at);
+  return std::pair(from, 0);
+}
+
+void ListDetailModel::move(std::size_t from, std::size_t to) {
+  const std::vector<ListItem> shown = items();
+  if (!isMine() || from == to || from >= shown.size()) return;
+  Move move{shown[from].work.id, {}};
+  for (const ListItem& item : shown)
+    if (item.work.id != move.work && move.above.size() < to) move.above.push_back(item.work.id);
+  moves_.edit([&](std::deque<Move>& moves) { moves.push_back(std::move(move)); });
+  if (pages.error.peek()) wants_load_ = true;  // the positions that are shown may be old
+  goOn();
+}
+
+// A plan needs the positions of the whole list, as they are now.
+void ListDetailModel::goOn() {
+  if (is_sending_) return;
+  if (std::exchange(wants_load_, false)) pages.refresh();
+  if (!isMoving() || pages.isRefreshing.peek() || pages.isLoadingMore.peek()) return;
+  if (pages.hasMore.peek()) return pages.more();
+  std::vector<ListItem> whole = standing();
+  const auto [from, to] = moves_.peek().front().within(whole).value_or(std::pair(0, 0));
+  is_sending_ = true;
+  all.social.library.get<Posts>().run(weak_from_this(), all.client.moveListItem(listID, std::move(whole), from, to),
+                                      [](ListDetailModel* self, const core::Result<std::vector<ListItem>>& order) {
+                                        if (self) self->moved(order);
+                                      });
+}
+
+void ListDetailModel::moved(const core::Result<std::vector<ListItem>>& order) {
+  is_sending_ = false;
+  if (!order) {
+    dropMoves(order.error());
+    return load();
+  }
+  pages.rows.edit([&](std::vector<ListItem>& rows) {
+    for (ListItem& row : rows)
+      if (const auto placed = std::ranges::find(*order, row.work.id, workOf); placed != order->end())
+        row.position = placed->position;
+    model::sort_by_position(rows);
+  });
+  moves_.edit([](std::deque<Move>& moves) { moves.pop_front(); });
+  goOn();
+}
+
+void ListDetailModel::dropMoves(const core::CoreError& error) {
+  moves_.edit([](std::deque<Move>& moves) { moves.clear(); });
+  if (!error.is_cancelled) all.social.library.toasts.failure(optimistic_failure(OptimisticAction::reorder_list, error));
+}
+
+// --- The forms
+
+ListEditorModel::ListEditorModel(Lists& all, std::optional<BookList> list, Saved saved)
+    : editing(std::move(list)), all_(all), saved_(std::move(saved)) {
+  if (editing) title = editing->title, description = editing->description, audience = editing->audience;
+  const auto validate = [this] { issues_ = model::validate_list(input()); };
+  title.react(validate);
+  description.react(validate);
+}
+
+bool ListEditorModel::hasChanges() const {
+  const BookList before = editing.value_or(BookList());
+  return !isSaving && input() != model::ListInput{before.title, before.description, before.audience};
+}
+
+std::optional<std::string> ListEditorModel::issue(std::string_view field) const {
+  const auto found = std::ranges::find(*issues_, field, &core::FieldIssue::field);
+  return found == issues_->end() ? std::nullopt : std::optional(found->message);
+}
+
+void ListEditorModel::save() {
+  issues_ = model::validate_list(input());
+  if (!canSave()) return;
+  isSaving = true;
+  const auto ended = [&all = all_, saved = saved_](ListEditorModel* form, const core::Result<BookList>& list) {
+    if (form) form->isSaving = false;
+    if (!list && form && !list.error().issues.empty()) return form->issues_.set(list.error().issues);
+    if (!list) return all.social.handle(list.error());
+    if (form == all.editor.peek().get()) all.editor = nullptr;
+    all.changed(list->id);
+    if (saved) saved(*list);
+  };
+  const auto id = editing.transform([](const BookList& list) { return list.id; });
+  all_.social.library.get<Posts>().run(weak_from_this(), all_.client.saveList(id, input()), ended);
+}
+
+void ListNoteModel::save() {
+  const auto clean = model::clean_list_note(*text);
+  if (!clean || isSaving) return;
+  isSaving = true;
+  error = std::nullopt;
+  const auto send = [&client = all_.client, list = list_, work = item.work.id, note = *clean] {
+    return client.putListItem(list, work, note);
+  };
+  const auto ended = [&all = all_, list = list_, weak = weak_from_this()](const core::Result<ListItem>& stored) {
+    if (stored) all.changed(list);
+    const auto form = weak.lock();
+    if (!form) return;
+    form->isSaving = false;
+    if (!stored)
+      form->error = stored.error();
+    else if (form == all.note.peek())
+      all.note = nullptr;
+  };
+  all_.wishes.want(listNoteKey(list_, item.work.id), *clean,
+                   WishRequest(std::string(phrase(OptimisticAction::edit_list_note)), send, ended).withoutRetry());
+}
+
+AddToListModel::AddToListModel(Lists& all, model::WorkRef of, std::string handle)
+    : work(std::move(of)), mine(all, std::move(handle)), opened_(all.wishes.now()) {}
+
+bool AddToListModel::isAdded(const core::Id& list) const {
+  return mine.all.wishes.shown(listItemKey(list, work.id), false, opened_);
+}
+
+void AddToListModel::add(const core::Id& list) {
+  if (!isAdded(list)) mine.all.add(list, work.id);
+}
+
+void AddToListModel::newList() {
+  mine.all.edit({}, [&all = mine.all, work = work.id](const BookList& list) { all.add(list.id, work); });
+}
+
+}  // namespace app
