@@ -85,8 +85,9 @@ std::optional<model::SeriesRating> rating(State& state, const Id& reader, const 
 
 }  // namespace
 
-const sample::Author& author_of(const sample::Catalog& catalog, const std::string& key) {
-  return *std::ranges::find(catalog.authors, key, &sample::Author::key);
+sample::Author author_of(const sample::Catalog& catalog, const std::string& key) {
+  const auto found = std::ranges::find(catalog.authors, key, &sample::Author::key);
+  return found == catalog.authors.end() ? sample::Author{key, key} : *found;
 }
 
 std::vector<std::string> author_names(const sample::Catalog& catalog, const sample::Work& work) {
@@ -113,7 +114,9 @@ std::optional<model::SeriesRef> series_ref(const sample::Catalog& catalog, const
 
 Catalog::Catalog(Routes& routes, State& state, Live& live) : state_(state), live_(live) {
   state.database.lock()->script("CREATE TABLE IF NOT EXISTS enrichments(id TEXT PRIMARY KEY, complete_ms INTEGER)");
-  const auto work_row = [this](const Request& request) -> auto& { return find(state_.catalog().works, request.id()); };
+  const auto work_row = [this](const Request& request) {
+    return ask_community(state_, request.reader, [&](const auto& all) { return all.work(request.id()); });
+  };
   const auto author_row = [this](const Request& request) -> auto& {
     return find(state_.catalog().authors, request.id());
   };
@@ -180,8 +183,8 @@ model::Work Catalog::work(const sample::Work& row, const Id& reader) {
   if (work.series_ref) work.series = {row.series, row.position};
   work.cover = catalog_cover(row);
   if (work.enrichment->state == EnrichmentState::pending) return work;
-  work.first_published = row.year;
-  work.subjects = {row.subject};
+  if (!row.year.empty()) work.first_published = row.year;
+  if (!row.subject.empty()) work.subjects = {row.subject};
   if (!row.description.empty()) work.description = row.description;
   return work;
 }

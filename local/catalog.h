@@ -31,7 +31,7 @@ class Catalog {
   core::Workers workers_;                                           // goes first: its jobs use the others
 };
 
-const sample::Author& author_of(const sample::Catalog& catalog, const std::string& key);
+sample::Author author_of(const sample::Catalog& catalog, const std::string& key);  // an unknown key is the name
 std::vector<std::string> author_names(const sample::Catalog& catalog, const sample::Work& work);
 std::optional<model::CatalogCover> catalog_cover(const sample::Work& work);
 std::string sort_name(const sample::Author& author);  // "Austen, Jane"

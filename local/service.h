@@ -14,6 +14,7 @@
 #include "local/identity.h"
 #include "local/live.h"
 #include "local/routes.h"
+#include "local/social/imports.h"
 #include "local/uploads.h"
 
 namespace local {
@@ -68,6 +69,7 @@ class LocalService {
   Identity identity_{routes_, state_, accounts_};
   Live live_{routes_, state_};
   Catalog catalog_{routes_, state_, live_};
+  social::Imports imports_{routes_, state_, live_};
   mutable core::Guarded<std::deque<Request>> requests_;
   core::Guarded<std::list<Reply>> replies_;
   std::optional<HttpServer> server_;  // goes first: the others serve it

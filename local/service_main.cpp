@@ -9,6 +9,7 @@
 
 #include "local/sample/books.h"
 #include "local/sample/highlights.h"
+#include "local/sample/histories.h"
 #include "local/service.h"
 
 namespace {
@@ -55,6 +56,7 @@ int main(int count, char** arguments) {
       service->add_sample_world();
       local::sample::write_books(samples);
       local::sample::write_highlights(samples);
+      local::sample::write_histories(samples);
     }
     std::cout << "service " << service->url() << " identity " << service->issuer() << std::endl;
     int signal;

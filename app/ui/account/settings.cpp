@@ -2,14 +2,12 @@
 
 #include <filesystem>
 
+#include "app/ui/account/reading_profile.h"
 #include "app/ui/library/app_model.h"
+#include "app/ui/social/form_sheet.h"
 #include "core/base/files.h"
 
 namespace app {
-
-static View remark(const std::string& text) {
-  return Text(text).font(Caption).color(QvlColor::inkSecondary).fixed(false, true);
-}
 
 namespace {
 
@@ -72,12 +70,12 @@ struct Diagnostics {
     const auto row = [](Views parts) { return VStack({.align = Leading}, std::move(parts)).padding(Vertical, 4); };
     return Section(
         "Diagnostics",
-        {row({remark("If something goes wrong, export a diagnostics file and send it to us. It holds Quarrendel's logs "
+        {row({Remark("If something goes wrong, export a diagnostics file and send it to us. It holds Quarrendel's logs "
                      "and its version, never your books, passwords or sign-in."),
               HStack({Button(Label("Export Diagnostics…", "square.and.arrow.up"), [this] { save(); }),
                       Button("Show Logs", [this] { computer.desktop.showInFolder(log.folder); })})}),
          row({Toggle("Detailed logging", verbose),
-              remark("More detail for a problem we're looking into with you. Takes effect the next time Quarrendel "
+              Remark("More detail for a problem we're looking into with you. Takes effect the next time Quarrendel "
                      "opens.")}),
          If(!failure->empty(), [this] {
            return Text(failure).font(Caption).color(QvlColor::red).fixed(false, true).live().tag("diagnostics-failure");
@@ -85,7 +83,13 @@ struct Diagnostics {
   }
 };
 
-View SettingsWindow::body() const {
+static View ReadingProfilePane(LibraryModel* library) {
+  if (!library || !library->clients.social || !library->clients.community)
+    return EmptyState("person.crop.circle", "Sign in to set up your reading profile");
+  return ReadingProfileSettings{*library};
+}
+
+View SettingsWindow::general() const {
   return Form({If(root.settings,
                   [](SettingsModel& settings) {
                     const Binding<QvlTheme> theme{[&settings] { return settings.theme.get(); },
@@ -94,7 +98,13 @@ View SettingsWindow::body() const {
                   }),
                If(shellSections, [this] { return shellSections(); }),
                If(log, [this](const LogFiles& files) { return Diagnostics{root.surroundings, files}; })})
-      .fill(Top)
+      .fill(Top);
+}
+
+View SettingsWindow::body() const {
+  return Tabs(pane.bind(), {{"general", "General", "gearshape", [this] { return general(); }},
+                            {"profile", "Reading Profile", "person.crop.circle",
+                             [this] { return ReadingProfilePane(root.shownLibrary()); }}})
       .background(QvlColor::paper);
 }
 

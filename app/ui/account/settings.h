@@ -21,6 +21,8 @@ struct SettingsWindow {
   AppModel& root;
   std::optional<LogFiles> log{};
   std::function<View()> shellSections{};  // more that only the shell knows, such as updates
+  State<std::string> pane{"general"};
+  View general() const;
   View body() const;
 };
 

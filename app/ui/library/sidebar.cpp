@@ -1,4 +1,5 @@
 #include "app/ui/library/views.h"
+#include "app/ui/social/import.h"
 
 namespace app {
 
@@ -25,9 +26,11 @@ View Sidebar::body() const {
     const auto item = rows.empty() ? std::nullopt : SidebarItem::of(*rows.begin());
     return item ? navigation.placeOf(*item).menu(item->name) : View();
   };
+  const View import = If(library.clients.social && library.clients.community,
+                         [this] { return ReadingImportBar{library.get<ImportModel>()}; });
   return List(selected, sections(navigation.places), {.menu = menu, .sidebar = true})
       .label("Sidebar")
-      .pinned(Bottom, VStack({.gap = 0}, {Divider(), library.hooks.notice, SyncStatusBar{library}}))
+      .pinned(Bottom, VStack({.gap = 0}, {Divider(), import, library.hooks.notice, SyncStatusBar{library}}))
       .background(QvlColor::well);
 }
 

@@ -1,0 +1,112 @@
+#include "app/ui/account/reading_profile.h"
+
+#include "app/ui/account/recommendations.h"
+#include "app/ui/social/form_sheet.h"
+#include "app/ui/social/import.h"
+#include "app/ui/social/inbox.h"
+#include "core/base/time.h"
+#include "core/model/library/texts.h"
+
+namespace app {
+
+using core::Result;
+using model::AccountDeletion;
+
+AccountDataModel::AccountDataModel(LibraryModel& library)
+    : social_(library.get<SocialModel>()),
+      client_(*library.clients.community),
+      deletion_([this] { return client_.accountDeletion(); },
+                [this](Result<std::optional<AccountDeletion>> state) {
+                  state ? deletion.set(std::move(*state)) : social_.handle(state.error());
+                }) {}
+
+void AccountDataModel::exportData() {
+  isWorking = true;
+  job_.run(client_.exportSocialData(), [this](Result<std::string> bytes) {
+    isWorking = false;
+    bytes ? saveExport(std::move(*bytes)) : social_.handle(bytes.error());
+  });
+}
+
+void AccountDataModel::saveExport(std::string bytes) {
+  social_.library.surroundings.desktop.saveFile(
+      {.title = "Export Social Data", .endings = {"json"}, .name = "quarrendel-social-export.json"},
+      [this, library = social_.library.weak_from_this(), bytes = std::move(bytes)](const std::string& path) {
+        if (library.expired() || path.empty()) return;
+        job_.run(client_.saveSocialData(path, bytes), [this](Result<void> saved) {
+          if (!saved) social_.handle(saved.error());
+        });
+      });
+}
+
+void AccountDataModel::setDeletion(bool is_wanted) {
+  isWorking = true;
+  job_.run(client_.setAccountDeletion(is_wanted),
+           [this, changed = deletion_.changing()](Result<AccountDeletion> state) {
+             isWorking = false;
+             state ? deletion.set(std::move(*state)) : social_.handle(state.error());
+             changed();
+           });
+}
+
+static std::string pendingText(const AccountDeletion& deletion) {
+  const auto time = core::parse_time(deletion.purge_after.value_or(""));
+  if (!time) return "Your reading profile is scheduled for deletion.";
+  return "Your reading profile will be deleted on " + model::friendly_date(core::day_text(core::local_day(*time))) +
+         ". Until then you can change your mind.";
+}
+
+static View Stacked(Views parts) { return VStack({.align = Leading}, std::move(parts)).padding(Vertical, 4); }
+
+namespace {
+
+struct DeletionSection {
+  AccountDataModel& data;
+  State<bool> confirmDelete{false};
+
+  View content() const {
+    if (!*data.deletion) return Text("You don't have a reading profile.").color(QvlColor::inkSecondary);
+    if (data.deletion->state == model::AccountState::pending_deletion)
+      return Stacked({Text(pendingText(**data.deletion)).fixed(false, true),
+                      Button("Cancel Deletion", [this] { data.setDeletion(false); }).disabled(data.isWorking)});
+    return Stacked({Remark("Deletes your profile, ratings, reviews, comments, lists and follows after a grace period. "
+                           "Your library and book files are not affected."),
+                    Button(
+                        "Delete Reading Profile…", [this] { confirmDelete = true; }, ButtonRole::destructive)
+                        .disabled(data.isWorking)});
+  }
+
+  View body() const {
+    return Section("Delete reading profile", {content()}).alert(confirmDelete.bind(), [&data = data] {
+      return Alert{"Delete your reading profile?",
+                   "Everything social is removed when the grace period ends. You can cancel until then.",
+                   {{"Delete After Grace Period", [&data] { data.setDeletion(true); }, ButtonRole::destructive}}};
+    });
+  }
+};
+
+}  // namespace
+
+View ReadingProfileSettings::body() const {
+  SocialModel& social = library.get<SocialModel>();
+  ImportModel& import = library.get<ImportModel>();
+  AccountDataModel& data = library.get<AccountDataModel>();
+  const Views sections{
+      NotificationSettingsSection(library),
+      Section("Reading history", {Button(Label("Import from Goodreads or StoryGraph…", "square.and.arrow.down"),
+                                         [&import] { import.shownIn = ImportModel::Window::settings; })}),
+      RecommendationSettingsSection(library),
+      Section("Your data",
+              {Stacked({Button(Label("Export Social Data…", "square.and.arrow.up"), [&data] { data.exportData(); })
+                            .disabled(data.isWorking),
+                        Remark("A JSON archive of your profile, ratings, reviews, comments, lists, follows and "
+                               "settings.")})}),
+      DeletionSection{data}};
+  const View form = Form(sections).task(*social.profileState, [&data] { data.load(); }).onDisappear([&import] {
+    import.closeIn(ImportModel::Window::settings);
+  });
+  return WithSocialErrors(social, WithImportSheet(import, ImportModel::Window::settings, form))
+      .environment(covers, library.covers.get());
+}
+
+}  // namespace app

@@ -1,0 +1,38 @@
+#include "app/ui/social/import.h"
+#include "core/model/social/import_texts.h"
+
+namespace app {
+
+static std::string statusLine(const model::ImportSummary& summary) {
+  if (model::is_active(summary))
+    return model::import_paused_text(summary).value_or(model::import_progress_line(summary));
+  const std::vector<std::string> lines = model::import_count_lines(summary);
+  return lines.empty() ? summary.reason.value_or("") : lines[0];
+}
+
+View ReadingImportBar::body() const {
+  if (!import.showsBanner()) return {};
+  const model::ImportSummary& summary = **import.summary;
+  const bool is_active = model::is_active(summary), has_failed = summary.state == model::ImportState::failed;
+  const View top = HStack(
+      {Icon(has_failed ? "exclamationmark.triangle" : "square.and.arrow.down").silent(),
+       Text(model::import_headline(summary)).weight(Weight::semibold).lines(1), Spacer(), If(!is_active, [&] {
+         return Button(Icon("xmark"), [this] { import.dismissBanner(); }).buttonLook(PlainButton).label("Dismiss");
+       })});
+  const View open = Text(is_active ? "Show Import" : "See What Was Imported").weight(Weight::semibold);
+  const View bar =
+      VStack({.gap = 6, .align = Leading},
+             {top, If(import.isRunning(), [&] { return ProgressBar(import.progress()).tint(QvlColor::accent); }),
+              Text(statusLine(summary)).fixed(false, true),
+              Button(open.color(QvlColor::accent), [this] { import.open(); }).buttonLook(PlainButton)});
+  return VStack({.gap = 0}, {bar.font(Caption)
+                                 .color(QvlColor::inkSecondary)
+                                 .padding(Horizontal, 12)
+                                 .padding(Vertical, 8)
+                                 .role(Role::group)
+                                 .label("Reading history import")
+                                 .tag("reading-import-bar"),
+                             Divider().padding(Horizontal, 12)});
+}
+
+}  // namespace app

@@ -1,0 +1,300 @@
+#include "app/ui/social/import_model.h"
+
+#include <algorithm>
+
+#include "app/ui/design/texts.h"
+#include "core/model/social/import_texts.h"
+
+namespace app {
+
+using core::Result;
+using model::ImportedRow;
+using model::ImportOutcome;
+using model::ImportState;
+using model::ImportSummary;
+
+ImportModel::ImportModel(LibraryModel& library)
+    : social(library.get<SocialModel>()),
+      client_(*library.clients.community),
+      listening_(library.onEvent([this](const model::LiveEvent& event) { heard(event); })) {
+  path.react([this] { readFile(); });
+  format.react([this] { readFile(); });
+  filter.react([this] { listing_.edit([this](Listing& listing) { sift(listing); }); });
+}
+
+// --- The file
+
+void ImportModel::chooseFile() {
+  social.library.surroundings.desktop.openFiles(
+      {.title = "Choose CSV File", .endings = {"csv", "txt"}},
+      [this, library = social.library.weak_from_this()](const std::vector<std::string>& paths) {
+        if (!library.expired() && !paths.empty() && step.peek() == Step::pick)
+          path.edit([&](std::string& chosen) { chosen = paths[0]; });
+      });
+}
+
+void ImportModel::readFile() {
+  reading_.cancel();
+  file = std::nullopt;
+  fileIssue = std::nullopt;
+  if (path.peek().empty()) return;
+  reading_.run(client_.previewImport(path.peek(), format.peek()), [this](Result<model::ImportFile> read) {
+    if (read)
+      file = std::move(*read);
+    else if (!read.error().is_cancelled)
+      fileIssue = firstIssue(read.error());
+  });
+}
+
+void ImportModel::upload() {
+  if (!canUpload()) return;
+  looking_.cancel();
+  step = Step::uploading;
+  isWorking = true;
+  changing_.run(client_.startImport(file->csv, format, audience), [this](Result<ImportSummary> started) {
+    isWorking = false;
+    if (started) return show(std::move(*started));
+    if (step.peek() == Step::uploading) step = Step::pick;
+    social.handle(started.error());
+  });
+}
+
+// --- Which import is shown
+
+void ImportModel::start() {
+  if (!isFree() || summary.peek()) return;
+  looking_.run(client_.currentImport(), [this](Result<std::optional<ImportSummary>> current) {
+    if (current && *current && isFree() && !summary.peek()) show(std::move(**current));
+  });
+}
+
+void ImportModel::reload() { follow(); }  // a sync has ended, so the service may be back
+
+void ImportModel::heard(const model::LiveEvent& event) {
+  if (const auto* updated = std::get_if<model::ImportUpdated>(&event))
+    lookAt(updated->import_id);
+  else if (std::holds_alternative<model::LiveReset>(event) && summary.peek())
+    lookAt(summary->id);
+}
+
+bool ImportModel::isFree() const { return !is_following_ && (step.peek() == Step::following || path.peek().empty()); }
+
+void ImportModel::lookAt(const core::Id& import) {
+  if (!isFree()) return;
+  looking_.cancel();
+  looking_.run(client_.importStatus(import), [this](Result<ImportSummary> status) {
+    if (status && isFree()) show(std::move(*status));
+  });
+}
+
+void ImportModel::open(const std::optional<core::Id>& import) {
+  shownIn = Window::library;
+  if (!import) return;
+  if (summary.peek() && summary->id == import) return bannerDismissed_.set(false);
+  looking_.cancel();
+  looking_.run(client_.importStatus(*import), [this](Result<ImportSummary> status) {
+    status ? show(std::move(*status)) : social.handle(status.error());
+  });
+}
+
+void ImportModel::forget() {
+  watching_.cancel();
+  is_following_ = false;
+  summary = std::nullopt;
+  listing_.set({});
+  known_.clear();
+  cursor_.reset();
+  waitNote = std::nullopt;
+  undoneText = std::nullopt;
+  fixing = nullptr;
+  filter = Group::all;
+  bannerDismissed_ = false;
+}
+
+void ImportModel::show(ImportSummary import) {
+  if (!summary.peek() || summary->id != import.id) forget();
+  const bool has_ended = summary.peek() && model::is_active(**summary) && !model::is_active(import);
+  if (!isWorking.peek()) audience = import.audience.value_or(model::Audience::private_);
+  summary = std::move(import);
+  step = Step::following;
+  path = "";
+  if (isRunning()) return follow();
+  loadRows();
+  if (has_ended) finished();
+}
+
+void ImportModel::startAnother() {
+  if (summary.peek() && model::is_active(**summary)) return;
+  looking_.cancel();
+  forget();
+  step = Step::pick;
+  audience = model::Audience::private_;
+}
+
+// --- Following it
+
+bool ImportModel::isRunning() const { return *summary && model::is_running(**summary); }
+
+double ImportModel::progress() const {
+  return *summary && summary->rows ? double(model::done_rows(**summary)) / double(summary->rows) : 0;
+}
+
+bool ImportModel::showsBanner() const {
+  if (!*summary) return false;
+  return model::is_active(**summary) ||
+         (!bannerDismissed_ && (summary->state == ImportState::done || summary->state == ImportState::failed));
+}
+
+void ImportModel::follow() {
+  if (is_following_ || !isRunning()) return;
+  looking_.cancel();  // what it finds would be older than the reports
+  watching_.cancel();
+  is_following_ = true;
+  waitNote = std::nullopt;
+  followOnce(1);
+}
+
+void ImportModel::followOnce(int round) {
+  constexpr int silent_rounds = 5;
+  const auto report = watching_.report<interface::ImportProgress>([this](interface::ImportProgress progress) {
+    summary = std::move(progress.summary);
+    if (progress.cursor) cursor_ = progress.cursor;
+    merge(std::move(progress.rows));
+  });
+  watching_.run(client_.followImport(summary->id, cursor_, report), [this, round](Result<ImportSummary> last) {
+    if (!last) return followFailed(last.error());
+    summary = std::move(*last);
+    if (isRunning()) {
+      if (round > silent_rounds) waitNote = model::import_wait_note(**summary);
+      return followOnce(round + 1);
+    }
+    is_following_ = false;
+    if (!model::is_active(**summary)) finished();
+  });
+}
+
+void ImportModel::followFailed(const core::CoreError& error) {
+  if (error.is_cancelled) return;
+  watching_.run(client_.importStatus(summary->id), [this, error](Result<ImportSummary> status) {
+    if (!status && status.error().is_cancelled) return;
+    is_following_ = false;
+    if (status) summary = *status;
+    if (!model::is_active(**summary)) {
+      if (status) loadRows();
+      finished();
+    } else if (!status) {
+      social.handle(error);
+    }
+  });
+}
+
+void ImportModel::finished() {
+  social.library.sync.start();  // brings the shelves
+  if (shownIn.peek() != Window::none) return;
+  social.library.toasts.info(model::import_headline(**summary) + ".", "import-finished-" + summary->id.text(), "Show",
+                             [this] { open(); });
+}
+
+// --- Its rows
+
+void ImportModel::loadRows() {
+  watching_.cancel();
+  is_following_ = false;
+  watching_.run(client_.importRows(summary->id, {}, cursor_), [this](Result<model::ImportedRowPage> page) {
+    if (!page) return social.handle(page.error());
+    merge(std::move(page->items));
+    const bool goes_on = page->next_cursor && *page->next_cursor != cursor_;
+    if (std::string next = page->next_cursor.value_or(page->resume); !next.empty()) cursor_ = std::move(next);
+    if (goes_on) loadRows();
+  });
+}
+
+void ImportModel::merge(std::vector<ImportedRow> rows) {
+  if (rows.empty()) return;
+  listing_.edit([&](Listing& listing) {
+    std::set<core::Id> again;
+    for (const ImportedRow& row : rows)
+      if (!known_.insert(row.id).second) again.insert(row.id);
+    if (!again.empty()) std::erase_if(listing.rows, [&](const ImportedRow& row) { return again.contains(row.id); });
+    std::ranges::move(rows, std::back_inserter(listing.rows));
+    sift(listing);
+  });
+  const Listing& now = listing_.peek();
+  if (now.visible.empty()) filter = Group::all;  // its last row was mended, and the choice is offered no longer
+}
+
+void ImportModel::sift(Listing& listing) const {
+  listing = {.rows = std::move(listing.rows)};
+  const RowFilter& wanted = filter.peek();
+  for (std::size_t i = 0; i < listing.rows.size(); ++i) {
+    const ImportedRow& row = listing.rows[i];
+    const bool has_failed = row.outcome == ImportOutcome::failed, needs_check = model::needs_check(row),
+               is_out = has_failed || row.outcome == ImportOutcome::invalid;
+    listing.toCheck += needs_check;
+    listing.hasFailures |= is_out;
+    if (row.shelf) listing.shelves.insert(*row.shelf);
+    const Group* const group = std::get_if<Group>(&wanted);
+    const bool passes = !group                   ? row.shelf == std::get<model::Shelf>(wanted) && !has_failed
+                        : *group == Group::check ? needs_check
+                                                 : is_out == (*group == Group::failed);
+    if (passes) listing.visible.push_back(i);
+  }
+}
+
+// --- Changing it
+
+bool ImportModel::canManage() const {
+  return *summary && !model::is_active(**summary) && summary->state != ImportState::undone && !isWorking;
+}
+
+// `take` gets the answer while this import is still the one shown.
+template <class T, class Take>
+void ImportModel::change(core::Call<T> call, Take take) {
+  isWorking = true;
+  changing_.run(std::move(call), [this, take, import = summary->id](Result<T> answer) {
+    isWorking = false;
+    if (answer) social.library.sync.start();
+    if (summary.peek() && summary->id == import) {
+      if (answer) looking_.cancel(), take(std::move(*answer));
+      if (summary.peek()) audience = summary->audience.value_or(model::Audience::private_);
+    }
+    if (!answer) social.handle(answer.error());
+  });
+}
+
+void ImportModel::changeAudience(model::Audience wanted) {
+  if (!canManage() || summary->audience == wanted) return;
+  audience = wanted;
+  change(client_.setImportAudience(summary->id, wanted), [this](ImportSummary changed) { summary = changed; });
+}
+
+void ImportModel::undo() {
+  if (!canManage()) return;
+  change(client_.undoImport(summary->id), [this](const interface::ImportUndone& undone) {
+    undoneText = undone.text;
+    summary.edit([](auto& shown) { shown->state = ImportState::undone; });
+  });
+}
+
+void ImportModel::retry() {
+  if (!summary.peek() || isWorking.peek()) return;
+  change(client_.retryImport(summary->id), [this](ImportSummary again) {
+    if (!is_following_) show(std::move(again));  // else its event came first
+  });
+}
+
+void ImportModel::beginFix(const ImportedRow& row) {
+  fixing = std::shared_ptr<Fixing>(new Fixing{row, ExploreModel(social.library.clients.catalog_search)});
+  fixing.peek()->search.text = row.authors.empty() ? row.title : row.title + " " + row.authors[0];
+}
+
+void ImportModel::fix(const core::Id& row, const std::optional<core::Id>& work) {
+  if (!summary.peek() || isWorking.peek()) return;
+  change(client_.fixImportRow(summary->id, row, work), [this](ImportedRow fixed) {
+    if (fixing.peek() && fixing.peek()->row.id == fixed.id) fixing = nullptr;
+    merge({std::move(fixed)});
+    lookAt(summary->id);
+  });
+}
+
+}  // namespace app

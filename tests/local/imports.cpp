@@ -1,0 +1,119 @@
+// A reading history at the local service, and the reader's data as a whole.
+#include "local/social/imports.h"
+
+#include <gtest/gtest.h>
+
+#include "core/base/files.h"
+#include "core/interface/community.h"
+#include "core/interface/library.h"
+#include "core/interface/social.h"
+#include "core/model/social/import_texts.h"
+#include "local/sample/histories.h"
+#include "tests/core/features/desk.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using core::Id;
+using model::Audience;
+using Lines = std::vector<std::string>;
+
+Id work(const std::string& title) { return local::sample::id_of("work", title); }
+
+struct Histories : testing::Test, support::Desk {
+  interface::CommunityClient& client = *clients.community;
+
+  Histories() {
+    service.add_sample_world();
+    local::sample::write_histories(folder.path);
+    get(clients.social->saveProfile({"ada", "Ada"}));
+  }
+  auto start(const std::string& layout) {
+    return client.startImport(get(client.previewImport(folder / ("History (" + layout + ").csv"), {})).csv, {},
+                              Audience::public_);
+  }
+  Id finish(model::ImportSummary import) {
+    while (model::is_active(get(client.importStatus(import.id)))) clock.advance(local::social::Imports::step_time);
+    return import.id;
+  }
+  Lines rows(const Id& import) {
+    Lines lines;
+    for (const model::ImportedRow& row : get(client.importRows(import, {}, {})).items)
+      lines.push_back((row.work ? row.work->title : "") + (needs_check(row) ? "? " : ": ") + import_row_status(row));
+    return lines;
+  }
+  std::optional<std::string> in_library(const std::string& title) {
+    get(clients.core->sync([](auto) {}));
+    const auto state = core.accounts.current()->cache->shelved_work(work(title));
+    const std::string* status = state ? state->fields.at("reading_status").value.text() : nullptr;
+    return status ? std::optional(*status) : std::nullopt;
+  }
+  json::Value exported() { return local::body_of<json::Value>(get(client.exportSocialData())); }
+  void rate(const std::string& title) { get(clients.rate_read->rateAndMarkRead(work(title), {}, 9, {}, "2023-11-14")); }
+};
+
+TEST_F(Histories, AnImportKeepsWhatWasThereAndItsUndoWhatWasChanged) {
+  clock.advance(24h * 800);  // past the days of the samples
+  rate("A Study in Scarlet");
+  const auto feed = [&] { return get(clients.social->feed({})).items.size(); };
+  const std::size_t news = feed();
+  const model::ImportSummary started = get(start("Goodreads"));
+  EXPECT_EQ(failure(start("generic")), "Another import is still running. Wait for it to finish.");
+  EXPECT_EQ(failure(client.undoImport(started.id)), "The import is still running. Undo it once it has finished.");
+  const Id import = finish(started);
+  EXPECT_EQ(rows(import),
+            (Lines{"Persuasion: On Read", "A Study in Scarlet: You already had it", "Middlemarch: On Currently Reading",
+                   "The Lost World? On Read", ": Line 6 has no title", "The Gilded Age: On Want to Read",
+                   "Frankenstein: On Read", "Der Schimmelreiter? Added; waiting for a quick check",
+                   "Hudibras: On Did Not Finish", "The Warden: On Want to Read"}));
+  EXPECT_EQ(get(client.notifications({})).items.at(0).import_id, import);
+  EXPECT_EQ(feed(), news);
+  EXPECT_EQ(in_library("Der Schimmelreiter"), "read");
+  EXPECT_EQ(get(clients.social->workPage(work("Der Schimmelreiter"))).reviews.size(), 0u);
+
+  const model::ImportedRowPage page = get(client.importRows(import, {}, {}));
+  get(client.fixImportRow(import, page.items[3].id, work("Emma")));
+  get(client.fixImportRow(import, page.items[8].id, {}));
+  EXPECT_EQ(get(client.importRows(import, {}, page.resume)).items.size(), 2u);
+  EXPECT_EQ(in_library("The Lost World"), std::nullopt);
+  EXPECT_EQ(in_library("Emma"), "read");
+
+  get(client.setImportAudience(import, Audience::private_));
+  EXPECT_EQ(exported()["reviews"].list()->at(0)["audience"], "private");
+  rate("Frankenstein");
+  EXPECT_EQ(get(client.undoImport(import)).text,
+            "Import undone. 6 books taken off your shelves. 1 book kept: you’d changed it since the import.");
+  EXPECT_EQ(exported()["ratings"].list()->size(), 2u);
+  EXPECT_EQ(in_library("Persuasion"), std::nullopt);
+  EXPECT_EQ(get(client.currentImport()).has_value(), false);
+}
+
+TEST_F(Histories, ARowThatIsRefusedLeavesNothingAndCanBeTriedAgain) {
+  const Id import = finish(get(start("StoryGraph")));  // some of its days are still to come
+  EXPECT_EQ(get(client.importStatus(import)).counts->failed, 2u);
+  EXPECT_EQ(exported()["ratings"].list()->size(), 1u);
+  clock.advance(24h * 800);
+  finish(get(client.retryImport(import)));
+  EXPECT_EQ(get(client.importStatus(import)).published, 5u);
+  EXPECT_NE(failure(client.retryImport(import)), "");
+  EXPECT_EQ(get(client.importStatus(finish(get(start("generic"))))).published, 5u);
+}
+
+TEST_F(Histories, TheExportHasWhatWasWrittenAndADeletionWaitsForItsDay) {
+  const Id review = get(clients.social->postReview(work("Emma"), {.body = "A review"})).id;
+  get(client.postComment(review, "A comment", {}, {}));
+  get(client.putListItem(get(client.saveList({}, {"A list"})).id, work("Emma"), "A note"));
+  const std::string file = get(client.exportSocialData());
+  for (const char* words : {"A review", "A comment", "A list", "A note"}) EXPECT_TRUE(file.contains(words)) << words;
+
+  get(client.setAccountDeletion(true));
+  clock.advance(24h * 29);
+  EXPECT_EQ(get(client.setAccountDeletion(false)).state, model::AccountState::active);
+  EXPECT_EQ(get(client.setAccountDeletion(true)).purge_after, "2024-01-12T22:13:20Z");
+  clock.advance(24h * 30);
+  EXPECT_FALSE(get(client.accountDeletion()));
+  get(clients.social->saveProfile({"ada", "Ada"}));
+  EXPECT_FALSE(get(client.exportSocialData()).contains("\"A "));
+}
+
+}  // namespace
