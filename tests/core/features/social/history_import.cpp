@@ -36,7 +36,7 @@ struct HistoryImport : testing::Test, support::ScriptedDesk {
   }
   std::jthread running_clock() {
     return std::jthread([this](const core::Stop& stop) {
-      while (!stop.stop_requested()) clock.advance(1s), std::this_thread::sleep_for(1ms);
+      while (!stop.stop_requested()) clock.advance(1s), core::SystemClock().sleep(1ms, {});
     });
   }
 };

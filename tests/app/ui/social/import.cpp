@@ -1,0 +1,133 @@
+#include "app/ui/social/import.h"
+
+#include <random>
+
+#include "app/ui/account/settings.h"
+#include "tests/app/ui/library/screen.h"
+
+namespace app {
+namespace {
+
+using namespace std::chrono_literals;
+using fakes::id;
+using model::ImportOutcome;
+using model::ImportState;
+
+const core::CoreError offline{core::ErrorCategory::unavailable, "The service is away."};
+
+struct History : Screen {
+  fakes::FakeCommunityClient& service = fakes.community;
+  ImportModel& import = library.get<ImportModel>();
+  Probe page{LibraryWindow{root}, {1100, 1400}}, settings{SettingsWindow{root}, {560, 1400}};
+
+  History() {
+    service.files = {{"/a.csv", "title,author\nEmma\n,nobody\nKim"}, {"/b.csv", "Name\nEmma"}};
+    service.import_rows = {
+        {.id = id(1), .title = "Emma", .matched_by = model::ImportMatchedBy::title, .outcome = ImportOutcome::added},
+        {.id = id(2), .line = 3, .outcome = ImportOutcome::invalid},
+        {.id = id(3), .title = "Kim", .shelf = model::Shelf::read, .outcome = ImportOutcome::added}};
+    rest();
+    settings.press("Reading Profile"), rest();
+  }
+  void rest() { settle(page), settle(settings), settle(page); }
+  static Probe& front(Probe& window) { return window.hasSheet() ? window.sheet() : window; }
+  void press(Probe& window, const std::string& name) { front(window).press(name), rest(); }
+  static bool says(Probe& window, const std::string& text) { return front(window).text().contains(text); }
+  void choose(const std::string& path) { computer.desktop.files = {path}, import.chooseFile(), rest(); }
+  void hear(ImportState state) {
+    if (service.imports.empty()) service.imports = {{.id = id(50), .rows = 3, .published = 2}};
+    service.imports[0].state = state;
+    fakes.live.send(model::ImportUpdated{service.imports[0].id});
+  }
+  std::string toast() { return *library.toasts.current ? library.toasts.current->message : ""; }
+};
+
+TEST_F(History, TheFileIsJudgedBeforeItIsSentAndStaysWhenSendingFails) {
+  press(settings, "Import from Goodreads or StoryGraph…");
+  EXPECT_FALSE(page.hasSheet());
+  choose("/b.csv");
+  EXPECT_TRUE(says(settings, "Choose the layout."));
+  EXPECT_FALSE(import.canUpload());
+  choose("/a.csv");
+  EXPECT_TRUE(says(settings, "1 row has no title and will be left out."));
+  hear(ImportState::done), rest();  // another import does not take the file's place
+  EXPECT_TRUE(says(settings, "a.csv"));
+
+  fakes.library.errors["startImport"] = offline;
+  press(settings, "Import");
+  EXPECT_TRUE(says(settings, "The service is away."));
+  press(settings, "OK");
+  fakes.library.errors.clear();
+  fakes.library.hold("followImport");
+  press(settings, "Import");
+  press(settings, "Done");
+  EXPECT_TRUE(says(page, "Starting your import…"));
+  press(page, "Show Import");
+  EXPECT_TRUE(says(page, "Landing now"));
+}
+
+TEST_F(History, AFinishedImportIsCheckedMendedAndUndone) {
+  hear(ImportState::done), rest();
+  EXPECT_EQ(toast(), "");  // it had ended before it was shown
+  press(page, "See What Was Imported");
+  EXPECT_FALSE(says(page, "Line 3 has no title"));
+  page.sheet().menu("Show").press("Check these (1)"), rest();
+  EXPECT_FALSE(says(page, "Kim"));
+  press(page, "Wrong book?");
+  press(page, "Leave This Book Out");
+  EXPECT_TRUE(says(page, "Skipped") && says(page, "Kim"));
+  EXPECT_EQ(import.listing().rows.size(), 3u);
+
+  fakes.library.errors["setImportAudience"] = offline;
+  page.sheet().menu("Who can see these").press("Everyone"), rest();
+  press(page, "OK");
+  EXPECT_EQ(*import.audience, model::Audience::private_);
+
+  const int syncs = fakes.library.asked("sync");
+  press(page, "Undo This Import…");
+  press(page, "Undo Import");
+  EXPECT_TRUE(says(page, "Import undone.") && !says(page, "Kim"));
+  EXPECT_GT(fakes.library.asked("sync"), syncs);
+  press(page, "Import Another File");
+  EXPECT_TRUE(says(page, "Choose CSV File…"));
+}
+
+TEST_F(History, HoweverTheEndIsLearnedItIsToldOnce) {
+  for (unsigned seed = 1; seed <= 30; ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::mt19937 random(seed);
+    service.imports = {{.id = id(100 + seed), .rows = 3, .published = seed}};
+    fakes.library.hold("followImport");
+    hear(ImportState::running), loop.run_steps();
+    service.imports[0].state = ImportState::done;
+    fakes.library.release("followImport");
+    int told = 0;
+    for (int step = 0; step < 12 || import.isRunning(); ++step) {
+      fakes.library.errors.clear();
+      for (const char* method : {"followImport", "importStatus", "importRows"})
+        if (step < 10 && random() % 2) fakes.library.errors[method] = offline;
+      if (random() % 2) fakes.live.send(model::LiveReset{});
+      if (random() % 2 || step == 11) hear(ImportState::done);
+      if (random() % 4 == 0) import.reload();
+      loop.run_steps();
+      if (toast().starts_with("Imported")) ++told, library.toasts.dismiss();
+    }
+    EXPECT_EQ(told, 1);
+    EXPECT_EQ(import.listing().rows.size(), 3u);
+  }
+}
+
+TEST_F(History, TheExportIsSavedAndADeletionWithdrawn) {
+  computer.desktop.files = {"/export.json"};
+  press(settings, "Export Social Data…");
+  EXPECT_EQ(service.files["/export.json"], service.exported);
+  press(settings, "Delete Reading Profile…");
+  EXPECT_EQ(fakes.library.asked("setAccountDeletion"), 0);
+  press(settings, "Delete After Grace Period");
+  EXPECT_TRUE(says(settings, "January 2026. Until then you can change your mind."));
+  press(settings, "Cancel Deletion");
+  EXPECT_TRUE(settings.has("Delete Reading Profile…"));
+}
+
+}  // namespace
+}  // namespace app
