@@ -1,0 +1,40 @@
+#include <ranges>
+
+#include "app/ui/timeline/card_parts.h"
+#include "app/ui/timeline/views.h"
+
+namespace app {
+
+static std::string activityText(const model::FeedItemKind& kind) {
+  if (holds_alternative<model::RatedItem>(kind)) return "rated it";
+  if (holds_alternative<model::ReviewedItem>(kind)) return "reviewed it";
+  if (holds_alternative<model::QuotedItem>(kind)) return "shared a quote";
+  const auto* const shelved = std::get_if<model::ShelvedItem>(&kind);
+  if (!shelved) return "posted about it";
+  if (shelved->shelf == model::Shelf::reading && shelved->progress_percent)
+    return "is " + std::to_string(*shelved->progress_percent) + "% through";
+  static constexpr const char* byShelf[] = {"wants to read it", "is reading it", "finished it", "didn’t finish it"};
+  return byShelf[int(shelved->shelf)];
+}
+
+static View FriendActivityRow(const model::TimelineRow& row) {
+  const model::ProfileSummary& actor = row.item.actor;
+  return HStack({AvatarView{actor.display_name, actor.handle, 24},
+                 Text(actor.display_name).weight(Weight::semibold).color(QvlColor::ink).lines(1),
+                 Text(activityText(row.item.kind)).color(QvlColor::inkSecondary), CardStars(ratingOf(row.item), 11)})
+      .font(Subheadline)
+      .combine()
+      .id(row.item.id.text());
+}
+
+View FriendsOnWork(LibraryModel& library, const core::Id& work) {
+  if (!hasTimeline(library.clients)) return {};
+  std::vector<model::TimelineRow> rows = library.get<TimelineModel>().friends(work);
+  std::erase_if(rows, [](const model::TimelineRow& row) { return reminderClub(row.item); });
+  if (rows.empty()) return {};
+  return VStack({.gap = 12, .align = Leading},
+                {Text("People you follow").font(Caption, Weight::semibold).color(QvlColor::inkSecondary).heading(),
+                 ForEach(rows | std::views::take(5), FriendActivityRow)});
+}
+
+}  // namespace app
