@@ -30,6 +30,7 @@ static interface::Clients clientsOf(fakes::FakeClients& fakes) {
                                   .half_stars = 9});
   fakes.social.stored_works[work] = {fakes.social.summaries[work], {}, {fakes.social.reviews.back()}};
   addReaders(fakes.social);
+  addPosts(fakes);
   return fakes.clients();
 }
 
@@ -41,7 +42,9 @@ static View workSheet(Gallery& gallery) {
 
 Gallery::Gallery(After after)
     : root(clientsOf(fakes), {std::move(after), clock, outside, decoder, preferences}),
-      book(bookPage(*library, fakes.library.books.front().id)) {}
+      book(bookPage(*library, fakes.library.books.front().id)) {
+  library->navigation.selection = SidebarItem{};
+}
 
 const std::vector<Page>& pages() {
   static const auto plain = [](View (*make)()) { return [make](Gallery&) { return make(); }; };
@@ -50,7 +53,7 @@ const std::vector<Page>& pages() {
       {"Screens", "library", "Library", "books.vertical", [](Gallery& g) { return LibraryWindow{g.root}; }},
       {"Screens", "book", "Book", "book", [](Gallery& g) { return g.book->view(); }},
       {"Screens", "work-sheet", "Ratings as a Sheet", "star.bubble", workSheet},
-      {"Screens", "timeline", "Timeline", "house", [](Gallery& g) { return TimelineScreen{g.timeline}; }},
+      {"Screens", "timeline", "Timeline", "house", Timeline},
       {"Reading", "reading-year", "Year", "chart.bar", Years},
       {"Reading", "reading-goal", "Goal", "target", GoalSheet},
       {"Reading", "reading-progress", "Progress", "chart.line.uptrend.xyaxis", ProgressSheet},

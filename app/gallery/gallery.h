@@ -1,10 +1,11 @@
 #pragma once
 #include "app/gallery/books.h"
-#include "app/gallery/timeline.h"
 #include "app/ui/library/app_model.h"
 #include "tests/fakes/clients.h"
 
 namespace gallery {
+
+using namespace app;
 
 struct Gallery;
 struct Page {
@@ -26,8 +27,6 @@ struct Gallery {
   Prop<QvlTheme> theme{QvlTheme::system};
   Prop<double> text{1}, width{0};  // width 0: as wide as the window
   Prop<bool> still{false}, sidebar{true};
-
-  std::shared_ptr<TimelineModel> timeline = std::make_shared<TimelineModel>();
 
   // The program's own window, with all of books() in it. The main loop brings them.
   fakes::FakeClients fakes;
@@ -76,6 +75,8 @@ View ShelfSheet(Gallery&);
 // Other readers.
 void addReaders(fakes::FakeSocialClient&);
 View Readers(Gallery&);
+void addPosts(fakes::FakeClients&);  // one for each kind of card
+View Timeline(Gallery&);
 
 // A page of examples, each below its name.
 struct Example {

@@ -33,7 +33,6 @@ TEST_F(Stand, NothingIsLostWhenThemeTextSizeAndWidthChange) {
 }
 
 TEST_F(Stand, EveryControlIsReachedByTab) {
-  gallery.timeline->posts.edit([](auto& posts) { posts.resize(6); });  // all in sight
   std::vector<std::string> missed;
   for (const auto& page : pages()) {
     Probe window(page.make(gallery), {1280, 4000});
@@ -60,7 +59,7 @@ TEST_F(Stand, ARestlessReaderBreaksNoScreen) {
   std::mt19937 random(seed);
   const std::function<View()> screens[] = {
       [&] { return LibraryWindow{gallery.root}; }, [&] { return gallery.book->view(); },
-      [&] { return TimelineScreen{gallery.timeline}; }, [&] { return GalleryView{gallery}; }};
+      [&] { return Timeline(gallery); }, [&] { return GalleryView{gallery}; }};
   for (const auto& screen : screens) {
     Probe window(screen(), {1280, 820});
     for (int i = 0; i < 1000; ++i) actAtRandom(window, random), loop.run_steps();
