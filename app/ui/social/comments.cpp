@@ -54,6 +54,7 @@ struct CommentRow {
   Thread thread;
   ThreadRow row;
   State<Spans> revealed{};
+  State<bool> asking{false};  // about the draft, before the sheet gives way to the author's page
 
   View menu() const {
     const model::Comment& comment = row.comment;
@@ -94,13 +95,18 @@ struct CommentRow {
     constexpr std::uint32_t deepest = 6;
     const model::Comment& comment = row.comment;
     const Action openAuthor = [this, close = *dismiss] {
+      thread->discardDraft();
       thread->social.library.navigation.openProfile(row.comment.author.handle);
       close();
     };
+    const Alert question{.title = "Discard your changes?",
+                         .buttons = {{"Keep Editing", {}, ButtonRole::cancel},
+                                     {"Discard Changes", openAuthor, ButtonRole::destructive}}};
     const View author = Button(HStack({.gap = 6, .align = Baseline},
                                       {Text(comment.author.display_name).font(Subheadline, Weight::semibold),
                                        note(Text("@" + comment.author.handle))}),
-                               openAuthor)
+                               [this, openAuthor] { thread->hasInput() ? asking.set(true) : openAuthor(); })
+                            .alert(asking.bind(), [question] { return question; })
                             .buttonLook(PlainButton)
                             .lines(1);
     const View failure = If(row.delivery == Delivery::failed, [this] {
