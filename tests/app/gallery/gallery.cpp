@@ -37,10 +37,12 @@ TEST_F(Stand, EveryControlIsReachedByTab) {
   for (const auto& page : pages()) {
     Probe window(page.make(gallery), {1280, 4000});
     std::set<const Element*> reached;
+    std::set<std::pair<const Element*, int>> stops;  // a text has one for each link
     for (int i = 0; i < 300; ++i) {
       window.key("Tab");
       const Element* now = window.tree().input().focused();
-      if (!now || !reached.insert(now).second) break;
+      if (!now || !stops.emplace(now, window.tree().input().focusedRun()).second) break;
+      reached.insert(now);
     }
     // The arrow keys reach what stands within a list or a group of choices.
     const auto look = [&](const auto& self, const Spoken& one, bool above) -> void {
