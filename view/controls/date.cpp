@@ -4,6 +4,7 @@
 #include <unicode/smpdtfmt.h>
 
 #include "view/controls/parts.h"
+#include "view/dates.h"
 #include "view/desktop.h"
 
 namespace view {
@@ -68,6 +69,21 @@ class Moment {  // in a zone; every change is what a calendar on the wall would 
  private:
   std::unique_ptr<icu::GregorianCalendar> calendar_;
 };
+
+std::string writtenMoment(int64_t ms, const char* parts, const std::string& zone) {
+  return Moment(ms, zone).written(parts);
+}
+
+bool isZone(const std::string& name) {
+  const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(icu::UnicodeString::fromUTF8(name)));
+  return *zone != icu::TimeZone::getUnknown();
+}
+
+std::string computersZone() {
+  icu::UnicodeString id;
+  std::string name;
+  return zoneOf("")->getID(id).toUTF8String(name);
+}
 
 static int64_t within(int64_t ms, const DateOptions& o) {
   if (o.latest) ms = std::min(ms, *o.latest);

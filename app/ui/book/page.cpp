@@ -5,6 +5,7 @@
 #include "app/ui/book/frame.h"
 #include "app/ui/book/views.h"
 #include "app/ui/catalog/views.h"
+#include "app/ui/clubs/views.h"
 #include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/reading/views.h"
@@ -43,7 +44,8 @@ Views content(BookPageModel& page, bool wide) {
   const View community = listed(Part::community, [&] { return CommunitySection(page.library, data.book.work_id); });
   const View details = listed(Part::details, [&] { return DetailsColumn(page, data); });
   const View reads = PageReads(page.library, subjectOf(data.book));
-  const View text = Group({about, reads, series, highlights, community});
+  const View text =
+      Group({about, reads, series, highlights, community, WorkClubsSection(page.library, data.book.work_id)});
   const bool twoColumns = wide && (about || reads || series || highlights || community);
   return {BookHero(page, data, wide),
           If(data.sources && data.sources->suggestion,

@@ -1,5 +1,6 @@
 #include "app/ui/catalog/explore_model.h"
 
+#include "app/ui/clubs/list_model.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/people_model.h"
 #include "core/base/text.h"
@@ -13,6 +14,7 @@ ExploreModel::ExploreModel(interface::CatalogSearchClient* client) : client_(cli
 
 ExploreModel::ExploreModel(LibraryModel& library) : ExploreModel(library.clients.catalog_search) {
   if (library.clients.social) people = std::make_unique<PeopleModel>(library);
+  if (hasClubs(library.clients)) clubs = std::make_unique<ClubSearch>(library);
 }
 
 ExploreModel::~ExploreModel() = default;
@@ -21,6 +23,7 @@ bool ExploreModel::isSearching() const { return !core::trim(*text).empty(); }
 
 void ExploreModel::search() {
   if (people) people->text = text.peek();
+  if (clubs) clubs->text = text.peek();
   job_.cancel();
   if (client_ && isSearching()) return ask(client_->searchCatalog(text.peek()));
   if (client_) client_->cancelCatalogSearch();

@@ -11,10 +11,11 @@
 
 namespace app {
 
+class ClubSearch;
 class PeopleModel;
 
-// One text that searches the catalog. The account's one, library.get<ExploreModel>(), finds readers too; a picker of
-// books makes its own from the client.
+// One text that searches the catalog. The account's one, library.get<ExploreModel>(), finds readers and clubs too; a
+// picker of books makes its own from the client.
 class ExploreModel final : public AccountModel {
  public:
   explicit ExploreModel(interface::CatalogSearchClient*);  // null: nothing is found
@@ -32,6 +33,7 @@ class ExploreModel final : public AccountModel {
   Prop<bool> moreComing{false};
   Prop<std::optional<model::CatalogNotice>> notice{};
   std::unique_ptr<PeopleModel> people;  // null: books only
+  std::unique_ptr<ClubSearch> clubs;    // may be null too
 
   bool canSearchBooks() const { return client_; }
   bool isSearching() const;

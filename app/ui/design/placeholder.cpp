@@ -16,7 +16,8 @@ int stablePaletteIndex(std::string_view text) {
   for (const char byte : text) hash = (hash ^ static_cast<unsigned char>(byte)) * 0x100000001b3;
   return int(hash % std::size(cloths));
 }
-Color placeholderTint(std::string_view text) { return Color::hex(cloths[stablePaletteIndex(text)]); }
+Color cloth(std::uint32_t index) { return Color::hex(cloths[index % std::size(cloths)]); }
+Color placeholderTint(std::string_view text) { return cloth(std::uint32_t(stablePaletteIndex(text))); }
 
 static Font letters(double size, Family family, Weight weight, double tracking = 0) {
   return qvlFixed({.size = size, .weight = weight, .family = family, .tracking = tracking});

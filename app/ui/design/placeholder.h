@@ -6,6 +6,7 @@ namespace app {
 // One of eight, always the same for a text. Also for other things without a picture that have a name.
 int stablePaletteIndex(std::string_view text);
 Color placeholderTint(std::string_view text);
+Color cloth(std::uint32_t index);  // one of those eight
 
 // A book without a picture, bound in cloth. As wide as the space, or as its height allows.
 struct CoverPlaceholder {

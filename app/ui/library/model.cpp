@@ -1,5 +1,6 @@
 #include "app/ui/library/model.h"
 
+#include "app/ui/clubs/outbox.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/clubs/list_model.h"
 #include "app/ui/devices/model.h"
@@ -58,6 +59,7 @@ void LibraryModel::start() {
   if (hasTimeline(clients)) get<TimelineModel>().start();
   if (clients.social && clients.community) get<ImportModel>().start();
   if (hasClubs(clients)) get<ClubListModel>().load();
+  if (hasClubs(clients)) get<ClubOutbox>().start();
   if (clients.devices) get<DevicesModel>().watch();
 }
 

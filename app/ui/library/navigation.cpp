@@ -4,11 +4,14 @@
 
 #include "app/ui/book/views.h"
 #include "app/ui/catalog/views.h"
+#include "app/ui/clubs/list_model.h"
+#include "app/ui/clubs/views.h"
 #include "app/ui/highlights/model.h"
 #include "app/ui/library/model.h"
 #include "app/ui/reading/board_model.h"
 #include "app/ui/social/profile_views.h"
 #include "core/base/text.h"
+#include "core/model/clubs/texts.h"
 #include "core/model/social/handle.h"
 #include "core/model/social/share.h"
 #include "core/model/web_site.h"
@@ -91,9 +94,37 @@ void Navigation::openProfile(const std::string& handle) {
   push(profilePage(library_, known));
 }
 
+void Navigation::openClub(const core::Id& club) {
+  const bool is_shown = !top() && selection.peek() == SidebarItem{clubKind, club.text()};
+  if (club && hasClubs(library_.clients) && !is_shown) push(clubPage(library_, club));
+}
+
+void Navigation::openClubThread(const core::Id& club, const core::Id& thread, const std::string& title) {
+  if (hasClubs(library_.clients)) push(clubThreadPage(library_, club, thread, title));
+}
+
+void Navigation::openClubMembers(const core::Id& club) {
+  if (hasClubs(library_.clients)) push(clubMembersPage(library_, club));
+}
+
+void Navigation::closeClub(const core::Id& club) {
+  const auto& pages = path.peek();
+  const auto first = std::ranges::find_if(pages, [&](const std::shared_ptr<Page>& page) {
+    const auto* const own = dynamic_cast<const PageOfClub*>(page.get());
+    return own && own->club == club;
+  });
+  if (first != pages.end()) path = std::vector(pages.begin(), first);
+  if (selection.peek() == SidebarItem{clubKind, club.text()}) selection = SidebarItem{clubsKind};
+}
+
 void Navigation::goTo(SidebarItem item) {
   selection = std::move(item);
   path.set({});
+}
+
+void Navigation::searchIn(SidebarItem item) {
+  goTo(std::move(item));
+  searchFocusRequest = searchFocusRequest.peek() + 1;
 }
 
 void Navigation::openReader(const core::Id& book) {
@@ -113,6 +144,10 @@ bool Navigation::openLink(const std::string& address) {
     if (link->kind == model::WidgetLink::reading_goal && library_.clients.reading) goTo({boardKind});
     if (link->kind == model::WidgetLink::daily_review && library_.clients.highlights) goTo(dailyReviewItem());
     return true;
+  }
+  if (hasClubs(library_.clients)) {
+    if (library_.get<ClubListModel>().openInviteLink(address)) return goTo({clubsKind}), true;
+    if (const auto club = model::parse_club_page_link(address)) return openClub(*club), true;
   }
   const auto target = model::parse_share_link(address);
   if (!target) return false;

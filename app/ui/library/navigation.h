@@ -53,6 +53,9 @@ class Navigator {
   virtual void openAuthor(const std::string& name, const std::optional<core::Id>& = {}) = 0;
   virtual void openSeries(const std::string& name, const std::optional<core::Id>& = {}) = 0;
   virtual void openProfile(const std::string& handle) = 0;
+  virtual void openClub(const core::Id&) = 0;  // these three do nothing without a client for clubs
+  virtual void openClubThread(const core::Id& club, const core::Id& thread, const std::string& title) = 0;
+  virtual void openClubMembers(const core::Id& club) = 0;
   virtual void openReader(const core::Id& book) = 0;
   virtual void revealBook(const core::Id&) = 0;           // in the library, with the inspector
   virtual bool openLink(const std::string& address) = 0;  // false: not one for this program
@@ -81,7 +84,12 @@ class Navigation final : public Navigator {
   void openAuthor(const std::string& name, const std::optional<core::Id>&) override;
   void openSeries(const std::string& name, const std::optional<core::Id>&) override;
   void openProfile(const std::string& handle) override;
-  void goTo(SidebarItem);  // closes the open pages, also when it is selected already
+  void openClub(const core::Id&) override;
+  void openClubThread(const core::Id& club, const core::Id& thread, const std::string& title) override;
+  void openClubMembers(const core::Id& club) override;
+  void closeClub(const core::Id&);  // its pages, and all above them
+  void goTo(SidebarItem);      // closes the open pages, also when it is selected already
+  void searchIn(SidebarItem);  // goes there, and its search field takes the focus
   void openReader(const core::Id& book) override;
   void revealBook(const core::Id&) override;
   bool openLink(const std::string& address) override;

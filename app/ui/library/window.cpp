@@ -2,11 +2,13 @@
 #include <filesystem>
 
 #include "app/ui/account/sign_in.h"
+#include "app/ui/clubs/views.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/views.h"
 #include "app/ui/library/leave_question.h"
 #include "app/ui/library/palette.h"
 #include "app/ui/library/views.h"
+#include "app/ui/reading/progress_update.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/social/model.h"
 #include "core/base/text.h"
@@ -96,6 +98,8 @@ struct SignedIn {
         .sheet(library.get<Palette>().shown.bind(), [this] { return CommandPalette{library}; },
                {.width = 480, .height = 380})
         .sheet(library.edits.showNewShelf.bind(), [this] { return NewShelf{library}; }, {.width = 480})
+        .sheet(library.get<ProgressUpdates>().open.bind(),
+               [](const auto& update) { return ProgressUpdateSheet{update}; }, {.width = 440})
         .with([this](const View& window) { return CustomShelfSheets(library, window); })
         .alert({[this] { return !library.edits.pendingDeletion->empty(); },
                 [this](bool) { library.edits.pendingDeletion = Edits::Books(); }},
@@ -108,7 +112,7 @@ struct SignedIn {
           if (!library.sync.isSyncing.peek()) library.sync.settle();  // a sign-in has begun it
         })
         .with([this](const View& all) {
-          return library.clients.social ? SocialSheets{library.get<SocialModel>(), all} : all;
+          return library.clients.social ? SocialSheets{library.get<SocialModel>(), ClubSheets(library, all)} : all;
         })
         .environment(covers, library.covers.get())
         .environment(qvlToasts, &library.toasts);

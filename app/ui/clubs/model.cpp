@@ -1,0 +1,47 @@
+#include "app/ui/clubs/model.h"
+
+#include "app/ui/clubs/list_model.h"
+#include "app/ui/library/leave_question.h"
+#include "core/base/time.h"
+
+namespace app {
+
+ClubsModel::ClubsModel(LibraryModel& library)
+    : library(library),
+      social(library.get<SocialModel>()),
+      client(*library.clients.clubs),
+      posts_(library.get<Posts>()),
+      listening_(library.onEvent([this](const model::LiveEvent& event) {
+        if (const auto* const update = std::get_if<model::ClubUpdated>(&event)) changes_.send(update->club_id);
+        if (holds_alternative<model::LiveReset>(event)) changes_.send({});
+      })) {}
+
+std::string ClubsModel::today() const { return core::day_text(core::local_day(library.surroundings.clock.unix_ms())); }
+
+void ClubsModel::changed(const core::Id& club) {
+  changes_.send(club);
+  library.get<ClubListModel>().load();
+}
+
+core::Feed<core::Id>::Listening ClubsModel::onChange(const core::Id& club, Action hear) {
+  return changes_.listen([club, hear = std::move(hear)](const core::Id& changed) {
+    if (!changed || changed == club) hear();
+  });
+}
+
+void ClubsModel::failed(std::string_view what, const core::CoreError& error) {
+  if (error.is_cancelled || error.is_profile_required) return;
+  if (error.category == core::ErrorCategory::unauthenticated) return social.handle(error);
+  library.toasts.failure(model::optimistic_failure(what, error));
+}
+
+void ClubsModel::save(const std::function<void(bool)>& then) {
+  const auto& shown = sheet.peek();
+  if (!shown || !shown->hasInput || !shown->hasInput()) return then(true);
+  library.get<LeaveQuestion>().ask("What you typed for the club isn't saved yet.", [this, then](bool discards) {
+    if (discards) sheet = nullptr;
+    then(discards);
+  });
+}
+
+}  // namespace app

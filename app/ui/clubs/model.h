@@ -1,0 +1,65 @@
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "app/ui/social/model.h"
+#include "app/ui/social/posts.h"
+#include "core/model/clubs/club.h"
+
+namespace app {
+
+inline bool hasClubs(const interface::Clients& clients) { return clients.clubs && clients.social; }
+
+// The keys of `library.wishes` that more than one screen reads.
+// Whether the club is among the reader's: false once they have left, declined or deleted it.
+inline WishKey<bool> myClubKey(const core::Id& club) { return {"club/" + club.text()}; }
+
+// A sheet of clubs. Its model lives in what `content` captures, and ends when the sheet closes.
+struct ClubSheet {
+  std::function<View()> content;
+  double width = 540;
+  std::function<bool()> hasInput{};  // that a quit or a sign-out would lose: they ask first
+};
+
+// What all screens of clubs share. Only where there is a client for clubs: library.get<ClubsModel>().
+class ClubsModel final : public AccountModel {
+ public:
+  explicit ClubsModel(LibraryModel&);
+
+  LibraryModel& library;
+  SocialModel& social;
+  interface::ClubClient& client;
+
+  std::string today() const;  // on this computer: "2025-03-07"
+
+  // A change that arrives though its page or sheet closes; a sign-out waits for it. `end` takes the call's Result, and
+  // captures pages and forms only by weak_ptr.
+  template <class T, class F>
+  void write(core::Call<T> call, F end) {
+    posts_.run(std::weak_ptr<void>(), std::move(call), [end](void*, const core::Result<T>& answer) { end(answer); });
+  }
+
+  // To be called when the service has taken a change: the club's page and the lists are read again.
+  void changed(const core::Id& club);
+  // Hears of that, and of what the service tells of the club, also that events were missed.
+  core::Feed<core::Id>::Listening onChange(const core::Id& club, Action);
+
+  // A toast for a read that has failed. `what` goes on from "Couldn't": "load the club".
+  void failed(std::string_view what, const core::CoreError&);
+
+  Prop<std::shared_ptr<ClubSheet>> sheet{};  // `dismiss` within it closes it, and so does null
+  void present(ClubSheet shown) { sheet = std::make_shared<ClubSheet>(std::move(shown)); }
+
+  void save(const std::function<void(bool may_leave)>&) override;
+
+ private:
+  Posts& posts_;
+  core::Feed<core::Id> changes_;  // no id: any club
+  core::Feed<model::LiveEvent>::Listening listening_;
+};
+
+}  // namespace app
