@@ -9,6 +9,11 @@
 
 namespace api_client {
 
+template <class T>
+Request with_body(const char* method, std::string address, const T& record) {
+  return {method, std::move(address), json_body(record)};
+}
+
 RequestFor<model::Page<model::DiscoveredClub>> friends_clubs(std::optional<std::uint32_t> limit,
                                                              const std::optional<std::string>& cursor);
 RequestFor<model::Page<model::DiscoveredClub>> popular_clubs(std::optional<std::uint32_t> limit,

@@ -17,7 +17,10 @@ namespace features {
 class Asking {
  public:
   Asking(const Context& context, Errors errors, const core::Stop& stop)
-      : context(context), account(context.core.session.account(stop)), errors(errors), stop(stop) {}
+      : Asking(context, context.core.session.account(stop), errors, stop) {}
+  Asking(const Context& context, std::shared_ptr<service::Account> account, Errors errors, const core::Stop& stop)
+      : context(context), account(std::move(account)), errors(errors), stop(stop) {}
+  Asking worded(Errors otherwise) const { return {context, account, otherwise, stop}; }
 
   template <class T>
   T ask(const api_client::Request& request) const {
@@ -39,6 +42,10 @@ class Asking {
       if (failure.error().category != core::ErrorCategory::not_found) throw;
       return {};
     }
+  }
+  template <class T, class Record>
+  T write(const char* method, std::string address, const Record& record, std::optional<std::string> key = {}) const {
+    return ask<T>(api_client::Request{method, std::move(address), api_client::json_body(record), std::move(key)});
   }
   void send(const api_client::Request& request) const { context.service_for(*account).send(errors, request, stop); }
 

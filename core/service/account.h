@@ -21,6 +21,9 @@
 
 namespace service {
 
+struct ClubStore;  // club_store.h
+std::shared_ptr<ClubStore> make_club_store(const std::filesystem::path& folder);
+
 // One signed-in reader, or nobody. An operation takes it once, at its start, and goes on with it: what it stores then
 // lands with the reader for whom it began.
 struct Account {
@@ -29,6 +32,7 @@ struct Account {
   std::uint64_t generation = 0;
   std::unique_ptr<cache::Cache> cache;  // with the replica id and the clock of its stamps
   RecentPeople recent_people{folder};
+  std::shared_ptr<ClubStore> clubs = make_club_store(folder);
   core::Guarded<ReadingNotices> reading_notices;
   core::Guarded<UndoLedger> undo;
   std::optional<core::DamageWatch> damage_watch;

@@ -30,6 +30,7 @@ struct QueuedPost {
   std::uint64_t queued_ms = 0;
   std::uint32_t attempts = 0;
   std::optional<std::string> last_error;
+  std::optional<std::string> refusal;  // what the reader is told; such a post is not sent again by itself
 };
 JSON_DECLARE(QueuedPost);
 

@@ -30,13 +30,6 @@ struct Token {
 
 bool is_punctuation(char c) { return c > ' ' && c < 0x7F && !core::is_letter(c) && !core::is_digit(c); }
 
-bool is_web_address(std::string_view url) {
-  const auto is_of = [&](std::string_view scheme) {
-    return url.size() > scheme.size() && core::is_same_ascii(url.substr(0, scheme.size()), scheme);
-  };
-  return (is_of("https://") || is_of("http://")) && url.size() <= longest_url && url.find_first_of("\"<>") == none;
-}
-
 class Tokenizer {
  public:
   explicit Tokenizer(std::string_view text) : text_(text) {}
@@ -219,6 +212,13 @@ void add_runs(std::vector<TextRun>& runs, std::span<const Inline> inlines, const
 }
 
 }  // namespace
+
+bool is_web_address(std::string_view url) {
+  const auto is_of = [&](std::string_view scheme) {
+    return url.size() > scheme.size() && core::is_same_ascii(url.substr(0, scheme.size()), scheme);
+  };
+  return (is_of("https://") || is_of("http://")) && url.size() <= longest_url && url.find_first_of("\"<>") == none;
+}
 
 std::string with_line_feeds(std::string_view text) {
   std::string result;

@@ -36,6 +36,8 @@ struct Document {
   std::string plain_text(bool hide_spoilers) const;  // hidden ones read "[spoiler]"
 };
 
+bool is_web_address(std::string_view url);  // as a link may have it
+
 std::string with_line_feeds(std::string_view text);  // in place of other line ends
 std::string normalize_post(std::string_view text);   // the same, and trimmed
 Checked<Document> parse_post(std::string_view text);

@@ -1,0 +1,153 @@
+#include "core/features/clubs/context.h"
+
+#include <algorithm>
+
+#include "core/api_client/addresses.h"
+#include "core/api_client/clubs.h"
+#include "core/base/log.h"
+#include "core/features/invalid.h"
+#include "core/features/reading/reading.h"
+
+namespace features {
+namespace {
+
+using core::Id;
+using model::ClubProgressValue;
+using service::ClubContext;
+
+constexpr std::string_view log_target = "qvl_core::clubs";
+
+ClubContext context_of(const model::ClubPage& page) {
+  return {page.club, page.pick, page.my_progress ? std::optional(progress_value(*page.my_progress)) : std::nullopt};
+}
+
+api_client::Tagged<model::ClubPage> fetch_club(const Asking& service, const Id& club) {
+  auto page = service.context.service_for(*service.account)
+                  .ask<model::ClubPage>(Errors::club, {.address = club_path(club)}, service.stop);
+  service.account->clubs->memory.lock()->contexts[club] = context_of(page.value);
+  return page;
+}
+
+template <class F>
+void change_context(service::Account& account, const Id& club, const F& change) {
+  auto memory = account.clubs->memory.lock();
+  if (const auto found = memory->contexts.find(club); found != memory->contexts.end()) change(found->second);
+}
+
+void share(const Asking& service, const Id& club, const Id& pick, const ClubProgressValue& progress) {
+  service.worded(Errors::social).send(api_client::club_pick_progress(club, pick, progress));
+  change_context(*service.account, club, [&](ClubContext& context) {
+    if (context.pick && context.pick->id == pick) context.my_progress = progress;
+  });
+}
+
+bool share_if_ahead(const Asking& service, const model::ClubPage& page,
+                    const std::optional<model::LocalClubProgress>& local) {
+  if (!local || !shares_progress(page.club)) return false;
+  const auto news = progress_to_share(context_of(page).my_progress, local->progress);
+  if (news) share(service, page.club.id, page.pick->id, *news);
+  return news.has_value();
+}
+
+// The service's and this computer's.
+ClubProgressValue progress_in(service::Account& account, const ClubContext& context) {
+  const auto local = context.pick ? club_local_progress(account, *context.pick) : std::nullopt;
+  return further(context.my_progress.value_or(ClubProgressValue()), local ? local->progress : ClubProgressValue());
+}
+
+std::set<Id> revealed(service::Account& account) { return account.clubs->memory.lock()->revealed; }
+
+}  // namespace
+
+std::string club_path(const Id& club, const std::string& suffix) {
+  return api_client::club_address(valid("club_id", club), suffix);
+}
+
+ClubContext club_context(const Asking& service, const Id& club) {
+  std::optional<ClubContext> known;
+  change_context(*service.account, club, [&](const ClubContext& context) { known = context; });
+  return known ? *std::move(known) : context_of(fetch_club(service, club).value);
+}
+
+void forget_club(service::Account& account, const Id& club) { account.clubs->memory.lock()->contexts.erase(club); }
+
+std::optional<model::LocalClubProgress> club_local_progress(service::Account& account, const model::ClubPick& pick) {
+  model::LocalClubProgress local;
+  try {
+    for (const model::BookSummary& copy : account.cache->books_with({.works = {pick.work.id}})) {
+      const model::BookReading reading = book_reading(account, copy.id);
+      ClubProgressValue read{.finished = reading.status == "read"};
+      if (reading.progress) read.percent = static_cast<std::uint8_t>(std::clamp(reading.progress->percent, 0.0, 100.0));
+      local = {further(local.progress, read), local.book.value_or(copy.id)};
+    }
+    const model::ClubMarks marks = account.clubs->files.lock()->marks();
+    if (marks.contains(pick.id))
+      local.progress.through_section =
+          static_cast<std::uint32_t>(std::min<std::uint64_t>(marks.at(pick.id), UINT32_MAX));
+  } catch (const core::Failure& error) {
+    core::log(core::Level::warn, log_target, "couldn't read how far the reader has come", {{"error", error}});
+  }
+  return local.book || local.progress.through_section ? std::optional(local) : std::nullopt;
+}
+
+std::vector<model::ClubThreadRow> thread_rows(service::Account& account, const ClubContext& context,
+                                              const std::vector<model::ClubThread>& threads) {
+  return model::thread_rows(threads, context.pick, progress_in(account, context), revealed(account));
+}
+
+model::ClubPageData club_page(const Asking& service, const Id& club, const std::string& today,
+                              const model::Handle& me) {
+  const core::Day day = valid(model::check_day(today, "today"));
+  const auto [page, etag] = fetch_club(service, club);
+  const auto local = page.pick ? club_local_progress(*service.account, *page.pick) : std::nullopt;
+  try {
+    share_if_ahead(service, page, local);
+  } catch (const core::Failure& error) {
+    core::log(core::Level::debug, log_target, "club progress not shared now", {{"error", error}});
+  }
+  auto data = page_data(page, local, revealed(*service.account), day, me, service.context.clock.unix_ms());
+  data.etag = etag;
+  return data;
+}
+
+bool sync_club_progress(const Asking& service, const Id& club) {
+  const model::ClubPage page = fetch_club(service, club).value;
+  return page.pick && share_if_ahead(service, page, club_local_progress(*service.account, *page.pick));
+}
+
+ClubProgressValue mark_section_read(const Asking& service, const Id& club, const Id& pick, std::uint32_t position) {
+  valid("pick_id", pick);
+  const ClubContext context = club_context(service, club);
+  const bool is_current = context.pick && context.pick->id == pick;
+  if (is_current && position >= context.pick->sections.size())
+    throw invalid("position", "That section isn't in the schedule.");
+
+  ClubProgressValue progress;
+  {
+    auto files = service.account->clubs->files.lock();
+    model::ClubMarks marks = files->marks();
+    marks[pick] = std::clamp<std::uint64_t>(marks[pick], position, UINT32_MAX);
+    files->write(marks);
+    progress.through_section = static_cast<std::uint32_t>(marks[pick]);
+  }
+  if (is_current) progress = further(progress, progress_in(*service.account, context));
+  if (shares_progress(context.club)) share(service, club, pick, progress);
+  return progress;
+}
+
+model::MyClubMembership update_membership(const Asking& service, const Id& club,
+                                          const model::UpdateMyClubMembership& wish) {
+  const auto mine = service.write<model::MyClubMembership>("PATCH", club_path(club, "/membership"), wish);
+  change_context(*service.account, club, [&](ClubContext& context) {
+    context.club.me = mine;
+    if (!mine.share_progress) context.my_progress.reset();
+  });
+  try {
+    if (wish.share_progress == true && mine.share_progress) sync_club_progress(service, club);
+  } catch (const core::Failure& error) {
+    core::log(core::Level::debug, log_target, "couldn't share club progress yet", {{"error", error}});
+  }
+  return mine;
+}
+
+}  // namespace features

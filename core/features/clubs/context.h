@@ -1,0 +1,31 @@
+#pragma once
+#include <optional>
+#include <string>
+
+#include "core/features/asking.h"
+#include "core/model/clubs/views.h"
+#include "core/service/club_store.h"
+
+// What the operations of clubs know of a club without asking again, and how far the reader has come in its book.
+namespace features {
+
+std::string club_path(const core::Id& club, const std::string& suffix = {});  // throws "club_id must be a UUID"
+
+// The last one, however old; the club's page is fetched when there is none.
+service::ClubContext club_context(const Asking& service, const core::Id& club);
+void forget_club(service::Account& account, const core::Id& club);
+
+// The further of the reader's marks and the library's copies of the book.
+std::optional<model::LocalClubProgress> club_local_progress(service::Account& account, const model::ClubPick& pick);
+std::vector<model::ClubThreadRow> thread_rows(service::Account& account, const service::ClubContext& context,
+                                              const std::vector<model::ClubThread>& threads);
+
+model::ClubPageData club_page(const Asking& service, const core::Id& club, const std::string& today,
+                              const model::Handle& me);
+bool sync_club_progress(const Asking& service, const core::Id& club);
+model::ClubProgressValue mark_section_read(const Asking& service, const core::Id& club, const core::Id& pick,
+                                           std::uint32_t position);
+model::MyClubMembership update_membership(const Asking& service, const core::Id& club,
+                                          const model::UpdateMyClubMembership& wish);
+
+}  // namespace features

@@ -1,0 +1,61 @@
+#include "core/service/club_store.h"
+
+#include "core/base/files.h"
+#include "core/base/log.h"
+#include "core/json/codec.h"
+#include "core/json/value.h"
+#include "core/service/account.h"
+
+namespace service {
+namespace {
+
+constexpr char queue_name[] = "club-queue.json", drafts_name[] = "club-drafts.json", marks_name[] = "club-marks.json";
+constexpr std::uint64_t largest_file = 256 << 20;
+
+void salvage(const json::Value& damaged, model::ClubQueue& sound) {
+  json::Error error;
+  for (const json::Value& each : damaged.list() ? *damaged.list() : json::Value::List())
+    if (model::QueuedPost post; json::from_value(each, post, error)) sound.push_back(post);
+}
+
+template <class T>
+void salvage(const json::Value& damaged, std::map<core::Id, T>& sound) {
+  json::Error error;
+  for (const auto& [name, each] : damaged.object() ? *damaged.object() : json::Value::Object())
+    if (T record{}; core::Id::parse(name) && json::from_value(each, record, error))
+      sound[core::Id::parse(name)] = record;
+}
+
+template <class Records>
+Records read(const std::filesystem::path& file) {
+  Records records;
+  json::Error error;
+  const auto text = core::read_file_if_there(file, largest_file);
+  if (!text || json::decode(*text, records, error)) return records;
+
+  core::log(core::Level::warn, "qvl_core::clubs", "set a damaged file aside", {{"file", file.filename().string()}});
+  if (json::Value damaged; json::decode(*text, damaged, error)) salvage(damaged, records);
+  core::NewFile sound(file);  // written first: a full disk must leave the file where it is
+  sound.write(json::encode(records));
+  core::set_aside(file);
+  sound.commit();
+  return records;
+}
+
+}  // namespace
+
+model::ClubQueue ClubFiles::queue() const { return read<model::ClubQueue>(folder_ / queue_name); }
+model::ClubDrafts ClubFiles::drafts() const { return read<model::ClubDrafts>(folder_ / drafts_name); }
+model::ClubMarks ClubFiles::marks() const { return read<model::ClubMarks>(folder_ / marks_name); }
+
+void ClubFiles::write(const model::ClubQueue& queue) { core::write_file(folder_ / queue_name, json::encode(queue)); }
+void ClubFiles::write(const model::ClubDrafts& drafts) {
+  core::write_file(folder_ / drafts_name, json::encode(drafts));
+}
+void ClubFiles::write(const model::ClubMarks& marks) { core::write_file(folder_ / marks_name, json::encode(marks)); }
+
+std::shared_ptr<ClubStore> make_club_store(const std::filesystem::path& folder) {
+  return std::make_shared<ClubStore>(folder);
+}
+
+}  // namespace service

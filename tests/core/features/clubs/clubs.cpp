@@ -1,0 +1,227 @@
+#include "core/interface/clubs.h"
+
+#include "core/base/files.h"
+#include "tests/core/features/scripted_desk.h"
+#include "tests/support/repeated.h"
+
+namespace features {
+namespace {
+
+using core::Id;
+using support::Visit;
+
+const std::string one = "01900000-0000-7000-8000-000000000001", two = "01900000-0000-7000-8000-000000000002";
+const Id club = Id::parse(one), other = Id::parse(two);
+const std::string at = "/v1/social/clubs/" + one, post_request = "POST /v1/social/club-threads/" + two + "/posts";
+
+struct Clubs : testing::Test, support::ScriptedDesk {
+  interface::ClubClient& clubs = *clients.clubs;
+  model::ClubPage page{{.id = club, .me = model::MyClubMembership{.share_progress = true}}};
+  core::Guarded<std::vector<std::string>> keys;  // of the posts that came
+
+  template <class T>
+  T get(core::Call<T> call) {
+    return loop.result(std::move(call)).value();
+  }
+  template <class T>
+  void sends(core::Call<T> call, const std::string& requests) {
+    loop.result(std::move(call));
+    EXPECT_EQ(seen(), requests);
+  }
+
+  void answer_posts(int status, const std::function<void()>& meanwhile = [] {}) {
+    on(post_request, [=, this](Visit& visit, const std::string&) {
+      keys.lock()->push_back(visit.header("Idempotency-Key"));
+      meanwhile();
+      visit.answer(status, status == 200 ? json::encode(model::ClubPost{other, other}) : "");
+    });
+  }
+  model::ClubPostView post(const std::string& text) {
+    return get(clubs.postToClubThread(club, other, {text}, {"ann"}));
+  }
+  std::string draft() { return get(clubs.clubDraft(other)).value_or(model::ClubDraft()).body; }
+  std::string queue() {
+    std::string all;
+    for (const model::QueuedPost& each : get(clubs.queuedClubPosts()))
+      all += each.input.body + (each.refusal ? "! " : " ");
+    return all;
+  }
+};
+
+TEST_F(Clubs, EachCallMakesItsRequest) {
+  const model::ClubScheduleForm plan{" 2026-03-01", "2026-03-31", {}, {{" A  b ", "2026-03-31"}}};
+  const std::string sent_plan =
+      R"({"starts_on":"2026-03-01","finish_by":"2026-03-31","mode":"chapters","sections":[{"label":"A  b","due_on":"2026-03-31"}]})";
+  const std::string code = "abcdefghijklmnop", poll = "/v1/social/club-polls/" + two,
+                    meeting = "/v1/social/club-meetings/" + two;
+  answer("GET " + at, page);
+
+  sends(clubs.myClubs("c"), "GET /v1/social/me/clubs?cursor=c");
+  sends(clubs.discoverClubs(" a \t b ", "c"), "GET /v1/social/clubs/discover?cursor=c&q=a+b");
+  sends(clubs.clubDiscovery(), "GET /v1/social/clubs/friends?limit=8\nGET /v1/social/clubs/popular?limit=8");
+  sends(clubs.moreDiscoveredClubs(false, "c"), "GET /v1/social/clubs/friends?limit=8&cursor=c");
+  sends(clubs.searchClubs("a", "c"), "GET /v1/social/clubs/search?limit=20&cursor=c&q=a");
+  sends(clubs.searchClubs(" ", "c"), "");
+  sends(clubs.workClubs(other), "GET /v1/social/works/" + two + "/clubs?limit=5");
+  sends(clubs.createClub({"Owls", "", " "}),
+        R"(POST /v1/social/clubs key club- {"name":"Owls","visibility":"private"})");
+  sends(clubs.updateClub(club, {"Owls"}, "v1"),
+        "PATCH " + at + R"( if v1 {"name":"Owls","description":"","emoji":""})");
+  sends(clubs.deleteClub(club), "DELETE " + at);
+  sends(clubs.restoreClub(club), "POST " + at + "/restore");
+  sends(clubs.transferClub(club, "@Bob"), "POST " + at + R"(/transfer {"handle":"bob"})");
+  sends(clubs.joinClub(club), "POST " + at + "/join");
+  sends(clubs.previewClubLink("https://x/clubs/join/" + code + "?a"), "GET /v1/social/club-links/" + code);
+  sends(clubs.joinClubByLink(code), "POST /v1/social/club-links/" + code);
+  sends(clubs.leaveClub(club), "DELETE " + at + "/membership");
+  sends(clubs.updateMyClubMembership(club, {.notify = false}), "PATCH " + at + R"(/membership {"notify":false})");
+  sends(clubs.clubPicks(club), "GET " + at + "/picks");
+  sends(
+      clubs.createClubPick(club, {.work_id = other, .schedule = plan}),
+      "POST " + at + "/picks key club-pick-" + one + R"(- {"work_id":")" + two + R"(","schedule":)" + sent_plan + "}");
+  sends(clubs.updateClubPick(club, other, {model::PickState::past}),
+        "PATCH " + at + "/picks/" + two + R"( {"state":"past"})");
+  sends(clubs.deleteClubPick(club, other), "DELETE " + at + "/picks/" + two);
+
+  sends(clubs.openClubPoll(club, {}, {}), "GET " + at + "\nPOST " + at + "/poll {}");  // its rights, once
+  sends(clubs.clubPoll(club, {}), "GET " + at + "/poll");
+  sends(clubs.nominateForClubPoll(club, other, club, " ", {}),
+        "POST " + poll + R"(/nominations {"work_id":")" + one + "\"}");
+  sends(clubs.withdrawClubNomination(club, other, club, {}), "DELETE " + poll + "/nominations/" + one);
+  sends(clubs.setClubVotes(club, other, {}, {}), "PUT " + poll + R"(/votes {"nomination_ids":[]})");
+  sends(clubs.closeClubPoll(club, other, {.schedule = plan}, {}),
+        "POST " + poll + R"(/close {"schedule":)" + sent_plan + "}");
+  sends(clubs.clubMeetings(club), "GET " + at + "/meetings");
+  sends(clubs.createClubMeeting(club, {"2026-11-21T18:00:00Z", {}, "UTC", " "}),
+        "POST " + at + R"(/meetings {"starts_at":"2026-11-21T18:00:00Z","duration_minutes":60,"time_zone":"UTC"})");
+  sends(clubs.updateClubMeeting(club, other, {"2026-11-21T18:00:00Z", {}, "UTC", " "}),
+        "PATCH " + meeting +
+            R"( {"starts_at":"2026-11-21T18:00:00Z","time_zone":"UTC","location":"","video_url":"","note":""})");
+  sends(clubs.cancelClubMeeting(other), "DELETE " + meeting);
+  sends(clubs.clubRsvp(club, other, model::Rsvp::maybe), "PUT " + meeting + R"(/rsvp {"answer":"maybe"})");
+  sends(clubs.clubMeetingICS(other), "GET " + meeting + "/ics");
+
+  sends(clubs.clubThreads(club), "GET " + at + "/threads");
+  sends(clubs.clubThread(club, other, "c"), "GET /v1/social/club-threads/" + two + "/posts?cursor=c");
+  sends(clubs.postToClubThread(club, other, {" a\r\nb ", club}, {}),
+        post_request + " key club-post-" + two + R"(- {"body":"a\nb","parent_id":")" + one + "\"}");
+  sends(clubs.deleteClubPost(other), "DELETE /v1/social/club-posts/" + two);
+  sends(clubs.setClubPostLiked(other, true), "PUT /v1/social/club-posts/" + two + "/like");
+  sends(clubs.clubMembers(club, model::MemberState::banned, "c", {}), "GET " + at + "/members?cursor=c&state=banned");
+  sends(clubs.inviteToClub(club, "Bob"), "POST " + at + R"(/invites {"handle":"bob"})");
+  sends(clubs.decideClubRequest(club, "bob", false), "POST " + at + R"(/requests/bob {"approve":false})");
+  sends(clubs.setClubRole(club, "bob", model::Role::moderator), "PATCH " + at + R"(/members/bob {"role":"moderator"})");
+  sends(clubs.clubInviteLinks(club), "GET " + at + "/invite-links");
+  sends(clubs.createClubInviteLink(club, "Owls", {90}), "POST " + at + R"(/invite-links {"expires_in_days":90})");
+  sends(clubs.revokeClubInviteLink(club, other), "DELETE " + at + "/invite-links/" + two);
+  sends(clubs.moderateClub(club, model::ClubModAction::lock_thread, two, " "),
+        "POST " + at + R"(/moderation {"action":"lock_thread","thread_id":")" + two + "\"}");
+  sends(clubs.clubModerationLog(club, "c"), "GET " + at + "/moderation/log?cursor=c");
+}
+
+TEST_F(Clubs, RefusalsHaveTheirOwnWords) {
+  for (const std::string& request : {"POST " + at + "/join", "DELETE " + at + "/membership"}) fail(request, 409);
+  EXPECT_EQ(failure(clubs.joinClub(club)), "This club is full.");
+  EXPECT_EQ(failure(clubs.leaveClub(club)), "You own this club. Make someone else the owner first.");
+  EXPECT_EQ(failure(clubs.clubPoll(club, {})), "That club isn't available.");
+  EXPECT_EQ(failure(clubs.joinClubByLink("abcdefghijklmnop")), "This invite link has expired or was turned off.");
+  EXPECT_EQ(failure(clubs.previewClubLink("../me")), "link: That isn't a club invite link.");
+  EXPECT_EQ(failure(clubs.inviteToClub(club, "bob")), "There's no one with that handle you can invite.");
+  EXPECT_EQ(failure(clubs.setClubRole(club, "bob", model::Role::owner)), "role: Transfer ownership instead.");
+  EXPECT_EQ(failure(clubs.createClubInviteLink(club, "", {91})), "expires_in_days: A link lasts 1 to 90 days.");
+}
+
+TEST_F(Clubs, ABuddyReadOfALongTitleSaysWhichStepFailed) {
+  answer("POST /v1/social/clubs", page.club);
+  answer("POST " + at + "/picks", model::ClubPick{.id = other, .work = {other}, .book_thread_id = other});
+  EXPECT_EQ(get(clubs.startBuddyRead(other, support::repeated(200, "a"), "@bob", "2026-03-01")).problem,
+            "The club is set up, but @bob couldn’t be invited: There's no one with that handle you can invite.");
+  EXPECT_TRUE(seen().contains(R"("label":"The whole book","due_on":"2026-03-29","end_percent":100)"));
+}
+
+TEST_F(Clubs, AMarkOnlyRisesAndIsSharedWhenTheServiceIsBack) {
+  page.pick = {
+      .id = other, .work = {other}, .starts_on = "2026-03-01", .finish_by = "2026-03-01", .book_thread_id = other};
+  page.pick->sections.assign(3, {other, 0, "a", "2026-03-01", {}, other});
+  answer("GET " + at, page);
+  const std::string share = "PUT " + at + "/picks/" + two + "/my-progress";
+  EXPECT_EQ(failure(clubs.markClubSectionRead(club, other, 3)), "position: That section isn't in the schedule.");
+  EXPECT_NE(failure(clubs.markClubSectionRead(club, other, 1)), "");
+  EXPECT_EQ(get(clubs.clubPage(club, "2026-03-01", "ann")).pick->my_percent, 66);
+
+  fail(share, 204);
+  EXPECT_EQ(get(clubs.markClubSectionRead(club, other, 0)).through_section, 1u);
+  seen();
+  sends(clubs.clubPage(club, "2026-03-01", "ann"),
+        "GET " + at + "\n" + share + R"( {"finished":false,"through_section":1})");
+  page.club.me->share_progress = false;
+  answer("GET " + at, page);
+  sends(clubs.syncClubProgress(club), "GET " + at);
+}
+
+TEST_F(Clubs, APostWaitsUnderOneKeyUntilTheServiceHasIt) {
+  get(clubs.saveClubDraft(club, other, {"first"}));
+  answer_posts(500);
+  EXPECT_TRUE(post("first").pending());
+  EXPECT_EQ(draft(), "");
+  post("second");
+  for (const int status : {401, 429, 503}) {
+    answer_posts(status);
+    EXPECT_EQ(get(clubs.flushClubQueue()).remaining, 2u) << status;
+  }
+  answer_posts(200);
+  EXPECT_EQ(get(clubs.flushClubQueue()).posted.size(), 2u);
+  EXPECT_EQ(queue(), "");
+  const std::vector<std::string> all = *keys.lock();
+  EXPECT_EQ(std::set(all.begin(), all.end()).size(), 2u);
+  EXPECT_EQ(all.back(), all[1]);
+}
+
+TEST_F(Clubs, NeitherAnAnswerNorARefusalTouchesWhatWasTypedMeanwhile) {
+  const auto type_on = [&] { support::TestLoop().result(clubs.saveClubDraft(club, other, {"next"})); };
+  answer_posts(200, type_on);
+  EXPECT_FALSE(post("accepted").pending());
+  EXPECT_EQ(draft(), "next");
+
+  answer_posts(403);
+  const model::ClubPostView refused = post("refused");
+  EXPECT_EQ(refused.refusal, "Couldn't post your message. This thread is locked, or you're no longer a member.");
+  EXPECT_FALSE(get(clubs.draftQueuedClubPost(refused.pending_id)));
+  answer_posts(500), post("behind"), answer_posts(200);
+  EXPECT_EQ(get(clubs.flushClubQueue()).posted.size(), 1u);
+  EXPECT_EQ(queue() + draft(), "refused! next");
+
+  get(clubs.saveClubDraft(club, other, {" "}));
+  EXPECT_TRUE(get(clubs.draftQueuedClubPost(refused.pending_id)));
+  EXPECT_EQ(queue() + draft(), "refused");
+  post("refused");
+  const std::vector<std::string> all = *keys.lock();
+  EXPECT_NE(all.back(), all[1]);
+}
+
+TEST_F(Clubs, AFlushEndsWithItsAccount) {
+  answer_posts(500), post("first"), post("second");
+  const auto first_reader = core.accounts.current();
+  answer_posts(200, [&] { sign_in(); });
+  keys.lock()->clear();
+  EXPECT_EQ(get(clubs.flushClubQueue()).remaining, 1u);
+  EXPECT_EQ(keys.lock()->size(), 1u);
+  EXPECT_EQ(queue(), "");
+  EXPECT_TRUE(core::read_file(first_reader->folder / "club-queue.json", 10'000).contains("second"));
+}
+
+TEST_F(Clubs, OfADamagedFileTheSoundRecordsAreKept) {
+  const std::filesystem::path home = core.accounts.current()->folder;
+  const std::string sound = json::encode(model::QueuedPost{"k", club, other, {"sound"}});
+  core::write_file(home / "club-queue.json", R"([{"key":1},)" + sound + "]");
+  core::write_file(home / "club-drafts.json", "{\"cut");
+  EXPECT_EQ(queue() + draft(), "sound ");
+  EXPECT_EQ(queue(), "sound ");
+  EXPECT_EQ(core::read_file(home / "club-drafts.json.damaged", 100), "{\"cut");
+
+  std::filesystem::remove(home / "club-drafts.json"), std::filesystem::create_directory(home / "club-drafts.json");
+  EXPECT_NE(failure(clubs.clubDraft(other)), "");
+}
+
+}  // namespace
+}  // namespace features
