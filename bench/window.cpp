@@ -17,6 +17,7 @@
 #include "core/features/features.h"
 #include "core/interface/library.h"
 #include "core/interface/reading.h"
+#include "core/interface/social.h"
 #include "core/model/account/session.h"
 #include "core/sync/op.h"
 #include "local/readers/hub.h"
@@ -164,10 +165,12 @@ class Decoder final : public view::Decoder {
 
 // The program from its start.
 struct Program {
-  explicit Program(Reader& reader) : computer(reader.folder.path, reader.clock), open(reader) {
+  explicit Program(Reader& reader, bool at_timeline = false)
+      : computer(reader.folder.path, reader.clock), open(reader), at_timeline(at_timeline) {
     window.widget()->show();
     draw();
     drawn = milliseconds(start);
+    if (at_timeline) return;
     until([&] { return !library.browse.books->empty() || library.browse.version > 1; });
     draw();
   }
@@ -185,6 +188,7 @@ struct Program {
   double drawn = 0;  // its window, with or without books
   shell::Computer computer;
   Core open;
+  const bool at_timeline;
   Decoder decoder;
   double asked = 0;  // when the last pause after typing ended
   QElapsedTimer time;
@@ -198,7 +202,11 @@ struct Program {
                                        computer.surroundings().preferences};
   app::AppModel root{open.features.clients(), surroundings};
   app::LibraryModel& library = *root.library.peek();
-  view::Window window{app::LibraryWindow{root}, {1280, 820}};
+  view::Window window{[this] {
+                        if (!at_timeline) library.navigation.goTo({});
+                        return app::LibraryWindow{root};
+                      }(),
+                      {1280, 820}};
 };
 
 void search(Application& application, Program& program) {
@@ -465,6 +473,26 @@ int main(int count, char** arguments) {
   const auto with_few = start(small), with_many = start(large);
   bench::report("first window, 50,000 books beside 500", with_many.first, with_few.first, 1.5);
   bench::report("    with books in it", with_many.second, with_few.second, 1.5);
+
+  {
+    const auto world = serve("timeline");
+    world->add_sample_world();
+    Reader follower(*world);
+    follower.add_books(few);
+    {
+      Core core(follower);
+      interface::SocialClient& social = *core.features.clients().social;
+      wait(social.saveProfile({"ada_king", "Ada King"}));
+      for (const char* handle : {"mira_reads", "tomas_v"}) wait(social.follow(handle));
+      wait(social.feed({}));
+    }
+    double window = 1e9;
+    for (int run = 0; run < 5; ++run) {
+      world->answer_next("GET", "/v1/social/feed/all", [](auto& visit) { visit.wait_until_closed(); });
+      window = std::min(window, Program(follower, true).drawn);
+    }
+    bench::report("first window, stored timeline", window, with_few.first, 1.2);
+  }
 
   {
     Program program(large);

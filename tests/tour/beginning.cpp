@@ -41,7 +41,7 @@ static void write_pdf(const std::filesystem::path& file) {
 Tour& Tour::create_account() {
   press("create-account").type("Your name", "Ada").type("Email", "ada@example.org");
   type("Password", "a long walk by the sea").press("accept-terms").press("submit-create-account");
-  return wait_for("Up to date");
+  return wait_for("Up to date").select("Books");
 }
 
 Tour& Tour::add_books() {

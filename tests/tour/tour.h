@@ -50,7 +50,7 @@ class Tour {
   Tour& expect_error(const std::string& part);  // from now on, one with these words does not fail the tour
 
   // How most tours begin.
-  Tour& create_account();  // Ada, ada@example.org
+  Tour& create_account();  // Ada, ada@example.org; goes on to her books
   Tour& add_books();       // "Emma" and five more EPUBs, and the PDF "A Walk by the Sea"
   // The catalog, with the books of local/sample/books.h.
   Tour& add_sample_books();

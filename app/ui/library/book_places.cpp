@@ -3,14 +3,33 @@
 
 #include "app/ui/catalog/views.h"
 #include "app/ui/design/empty.h"
+#include "app/ui/design/looks.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/views.h"
+#include "app/ui/timeline/explore.h"
 
 namespace app {
 
 using model::BrowseScope;
 
 namespace {
+
+View searchAllButton(LibraryModel& library, const View& label) {
+  return Button(label, [&library] { searchAllBooks(library, library.browse.query.peek()); });
+}
+
+struct SearchOffer {  // apart from the list, which typing does not evaluate
+  LibraryModel& library;
+
+  View body() const {
+    if (!canSearchAllBooks(library)) return {};
+    return searchAllButton(library,
+                           Label("Search All Books for “" + *library.browse.query + "”", "magnifyingglass").lines(1))
+        .with(qvlPill())
+        .padding(12)
+        .fillWidth();
+  }
+};
 
 struct BookList {
   LibraryModel& library;
@@ -19,11 +38,16 @@ struct BookList {
   View body() const {
     const Browse& browse = library.browse;
     if (!browse.books->empty())
-      return browse.layout == Browse::Layout::grid ? View(CoverGrid{library}) : View(BookTable{library});
+      return VStack({.gap = 0},
+                    {browse.layout == Browse::Layout::grid ? View(CoverGrid{library}) : View(BookTable{library}),
+                     SearchOffer{library}});
     if (browse.isLoading || browse.version == 0) return Spacer();  // the first list is on its way
     if (browse.query->empty()) return place.empty();
-    return EmptyState("magnifyingglass", "No Results for “" + *browse.query + "”",
-                      "Check the spelling or try a new search.");
+    const std::string title = "No Results for “" + *browse.query + "”";
+    if (!canSearchAllBooks(library))
+      return EmptyState("magnifyingglass", title, "Check the spelling or try a new search.");
+    return EmptyState("magnifyingglass", title, "Nothing in your library matches.",
+                      searchAllButton(library, "Search All Books"));
   }
 };
 

@@ -5,6 +5,8 @@
 
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/model.h"
+#include "app/ui/timeline/explore.h"
+#include "app/ui/timeline/model.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -75,8 +77,14 @@ static std::vector<PaletteCommand> commandsOf(LibraryModel& library) {
        [&navigation, inspects] { navigation.showInspector = !inspects; }},
       {"new-shelf", "New Smart Shelf…", "gearshape.2", [&library] { library.edits.showNewShelf = true; }},
       {"go-library", "Go to Library", "books.vertical", go(SidebarItem::library)},
-      {"go-devices", "Go to Devices", "externaldrive", go(devicesKind)},
-      {"go-suggestions", "Go to Suggestions", "sparkles", go(SidebarItem::suggestions)}};
+      {"go-devices", "Go to Devices", "externaldrive", go(devicesKind)}};
+  if (hasTimeline(library.clients))
+    all.push_back(
+        {"find-readers", "Find Readers…", "person.2", [&navigation] { navigation.searchIn({timelineKind}); }});
+  if (library.clients.catalog_search)
+    all.push_back(
+        {"search-all-books", "Search All Books…", "magnifyingglass", [&library] { searchAllBooks(library); }});
+  all.push_back({"go-suggestions", "Go to Suggestions", "sparkles", go(SidebarItem::suggestions)});
   all.reserve(all.size() + browse.shelves->size() + browse.series->size() + browse.authors->size() + 1);
   for (const model::SmartShelf& shelf : *browse.shelves)
     all.push_back(

@@ -59,6 +59,7 @@ void SocialModel::setMe(std::optional<model::MyProfile> mine) {
   profileState = mine ? ProfileState::present : ProfileState::missing;
   me = std::move(mine);
   meError = std::nullopt;
+  tell(Change::profile);
 }
 
 void SocialModel::editProfile() {
@@ -122,6 +123,15 @@ void SocialModel::report(model::ReportTargetType target, std::string id, std::st
 
 static std::string called(OptimisticAction action) { return std::string(model::phrase(action)); }
 
+void SocialModel::tell(Change change, const std::string& handle) const {
+  if (onChange) onChange(change, handle);
+}
+
+void SocialModel::related(const std::string& handle, Change change) {
+  relations = relations.peek() + 1;
+  tell(change, handle);
+}
+
 FollowStatus SocialModel::following(const std::string& handle, FollowStatus said, Wishes::Moment asked) const {
   return isBlocked(handle) ? FollowStatus::none : library.wishes.shown(followKey(handle), said, asked);
 }
@@ -147,7 +157,7 @@ void SocialModel::follow(const std::string& handle, model::AccountVisibility vis
     followsUnderWay.edit([&](auto& handles) { handles.erase(handle); });
     if (!status) return;
     library.wishes.settle(followKey(handle), *status);
-    related();
+    related(handle, Change::followed);
   };
   library.wishes.want(followKey(handle), model::optimistic_follow(visibility),
                       {called(OptimisticAction::follow), send, ended});
@@ -156,8 +166,8 @@ void SocialModel::follow(const std::string& handle, model::AccountVisibility vis
 void SocialModel::unfollow(const std::string& handle) {
   library.wishes.hold(followKey(handle), FollowStatus::none, "Unfollowed @" + handle,
                       {"unfollow @" + handle, [this, handle] { return client.unfollow(handle); },
-                       [this](const core::Result<void>& done) {
-                         if (done) related();
+                       [this, handle](const core::Result<void>& done) {
+                         if (done) related(handle);
                        }});
 }
 
@@ -166,23 +176,27 @@ void SocialModel::setMuted(const std::string& handle, bool muted) {
                       WishRequest(
                           called(muted ? OptimisticAction::mute : OptimisticAction::unmute),
                           [this, handle, muted] { return client.setMuted(handle, muted); },
-                          [this](const core::Result<void>& done) {
-                            if (done) related();
+                          [this, handle](const core::Result<void>& done) {
+                            tell(Change::hiding, handle);
+                            if (done) related(handle);
                           })
                           .withoutRetry());
+  tell(Change::hiding, handle);
 }
 
 void SocialModel::setBlocked(const std::string& handle, bool blocked) {
   const auto ended = [this, handle, blocked](const core::Result<void>& done) {
+    tell(Change::hiding, handle);
     if (!done) return;
     if (blocked) library.wishes.settle(followKey(handle), FollowStatus::none);
-    related();
+    related(handle);
   };
   library.wishes.want(blockKey(handle), blocked,
                       WishRequest(
                           called(blocked ? OptimisticAction::block : OptimisticAction::unblock),
                           [this, handle, blocked] { return client.setBlocked(handle, blocked); }, ended)
                           .withoutRetry());
+  tell(Change::hiding, handle);
 }
 
 }  // namespace app

@@ -79,11 +79,16 @@ class SocialModel final : public AccountModel {
   // Rises when the service has taken a follow, mute or block, or the end of one: the reader may see other things now.
   Prop<int> relations{0};
 
+  // For the timeline, which follows all this while no view shows it. `hiding`: `hides` may answer otherwise now.
+  enum class Change : std::uint8_t { profile, hiding, followed, related };
+  std::function<void(Change, const std::string& handle)> onChange{};
+
  private:
   void take(core::Result<std::optional<model::MyProfile>>);
   void setMe(std::optional<model::MyProfile>);
   void openProfileForm();
-  void related() { relations = relations.peek() + 1; }
+  void related(const std::string& handle, Change = Change::related);
+  void tell(Change, const std::string& handle = {}) const;
 
   bool opens_form_ = false;  // when the profile has been read
   Refresh me_;

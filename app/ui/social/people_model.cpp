@@ -115,9 +115,13 @@ void PeopleModel::loadSuggestions(std::uint32_t limit) {
 }
 
 std::vector<model::SuggestedPerson> PeopleModel::suggestions() const {
-  const Wishes::Moment asked = suggestions_->asked;
+  return shown(suggestions_->people, suggestions_->asked);
+}
+
+std::vector<model::SuggestedPerson> PeopleModel::shown(const std::vector<model::SuggestedPerson>& said,
+                                                       Wishes::Moment asked) const {
   std::vector<model::SuggestedPerson> shown;
-  for (model::SuggestedPerson one : suggestions_->people)
+  for (model::SuggestedPerson one : said)
     if (layWishesOver(one.person, asked) && !social.library.wishes.shown(dismissedKey(one.person.handle), false, asked))
       shown.push_back(std::move(one));
   return shown;

@@ -37,6 +37,7 @@ class PeopleModel final : public AccountModel {
   // `relationship`, and who was muted, blocked or dismissed is left out.
   std::vector<model::PersonResult> results() const;
   std::vector<model::SuggestedPerson> suggestions() const;
+  std::vector<model::SuggestedPerson> shown(const std::vector<model::SuggestedPerson>&, Wishes::Moment asked) const;
   std::vector<model::SuggestedPerson> starterSet() const;  // the first few who are not followed yet
 
   void toggleFollow(const model::PersonResult&);

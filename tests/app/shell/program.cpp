@@ -201,6 +201,9 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
     EXPECT_FALSE(window("Settings"));
 
     main->activateWindow();  // which the desktop does where there is one
+    await_sight("Set up your reader profile");
+    key(main, "Ctrl+1");
+    await_sight("Layout");
     key(main, "Ctrl+F");
     auto* const search = await([] { return qobject_cast<QLineEdit*>(QApplication::focusWidget()); });
     search->insert("sea");

@@ -56,7 +56,8 @@ class Program {
     }
   }
   void until(const std::function<bool()>& there) { until(window, there); }
-  void see(const std::string& name) {
+  void see(const std::string& name) {  // among the books
+    if (library().navigation.selection != app::SidebarItem{}) library().navigation.goTo({});
     until([&] { return window.has(name); });
   }
 

@@ -19,7 +19,7 @@ struct DetailTest : testing::Test {
   LibraryModel& library = *kept_for_page;
   Probe page{Detail{library}, {1000, 700}};
 
-  DetailTest() { rest(); }
+  DetailTest() { library.navigation.goTo({}), rest(); }
   void rest() {
     computer.wait(200ms);
     page.settle();
@@ -78,6 +78,7 @@ TEST_F(DetailTest, OrderGroupsAndLayoutAreAsLeftAfterARestart) {
   const int lists = fakes.library.asked("browseGrouped") + fakes.library.asked("libraryStart");
   AppModel restarted(fakes.clients(), {again.after, again.clock, again.desktop, again.decoder, kept});
   LibraryModel& next = *restarted.library.peek();
+  next.navigation.goTo({});
   loop.run_steps();  // the list is asked for before there is a window
   Probe window(Detail{next}, {1000, 700});
   rest();

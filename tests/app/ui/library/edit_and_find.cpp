@@ -17,7 +17,7 @@ struct Library : testing::Test {
   AppModel root{fakes.clients(), computer.surroundings()};
   LibraryModel& library = *root.library.peek();
 
-  Library() { loop.run_steps(); }
+  Library() { library.navigation.goTo({}), loop.run_steps(); }
   std::vector<std::string> titles() const {
     std::vector<std::string> titles;
     for (const model::BookSummary& book : *library.browse.books) titles.push_back(book.metadata.title);

@@ -91,6 +91,7 @@ TEST_F(CoverGridTest, ALongListBeginsWithWhatAWindowShows) {
   fakes.library.hold("browse");
   AppModel started(fakes.clients(), computer.surroundings());
   LibraryModel& library = *started.library.peek();
+  library.navigation.goTo({});
   Probe page(CoverGrid{library});
   settle(page);
   EXPECT_EQ(library.browse.books->size(), 100u);

@@ -19,7 +19,7 @@ struct Screen : testing::Test {
                 }}};
   LibraryModel& library = *root.library.peek();
 
-  Screen() { loop.run_steps(); }
+  Screen() { library.navigation.goTo({}), loop.run_steps(); }
   void settle(Probe& page) {  // until no answer is on its way
     for (int i = 0; i < 3; ++i) loop.run_steps(), page.settle();
   }

@@ -19,6 +19,7 @@ struct SidebarTest : testing::Test {
   Probe open() {
     root = std::make_unique<AppModel>(fakes.clients(), computer.surroundings());
     library = root->library.peek().get();
+    library->navigation.goTo({});
     loop.run_steps();
     return Probe(Sidebar{*library}, {220, 700});
   }

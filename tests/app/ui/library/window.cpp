@@ -21,6 +21,7 @@ struct WindowTest : testing::Test {
   void open(const interface::Clients& clients) {
     root = std::make_unique<AppModel>(clients, computer.surroundings());
     library = root->library.peek().get();
+    if (library) library->navigation.goTo({});
     window = std::make_unique<Probe>(LibraryWindow{*root}, Size{1200, 760});
     rest();
   }

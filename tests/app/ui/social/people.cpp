@@ -4,6 +4,7 @@
 #include "app/ui/social/profile_form.h"
 #include "app/ui/social/profile_views.h"
 #include "app/ui/social/report.h"
+#include "app/ui/timeline/model.h"
 #include "tests/app/ui/library/screen.h"
 
 namespace app {
@@ -27,6 +28,7 @@ struct Readers : Screen {
     for (const auto& [handle, profile] : service.profiles)
       service.suggested.push_back(
           {{handle, profile.display_name, profile.account_visibility}, model::NewReader{}, "New"});
+    library.get<TimelineModel>().load();
     rest();
   }
   void rest() {
@@ -38,7 +40,7 @@ struct Readers : Screen {
   void toTimeline() { library.navigation.goTo({"timeline"}), rest(); }
   void open(const std::string& handle) { library.navigation.openProfile(handle), rest(); }
   void refresh() { library.navigation.refresh(), rest(); }
-  void withoutProfile() { service.me.reset(), social.loadMe(), rest(); }
+  void withoutProfile() { service.me.reset(), library.get<TimelineModel>().load(), rest(); }
   bool says(const std::string& text) { return front().text().contains(text); }
   std::string toast() { return *library.toasts.current ? library.toasts.current->message : ""; }
   FollowStatus& held(const std::string& handle) { return service.profiles[handle].relationship.following; }
@@ -66,6 +68,7 @@ TEST_F(Readers, TheKeysOfTheSearchFieldLeadToAProfileThatIsThenRecent) {
 
 TEST_F(Readers, ARecentReaderCanBeClicked) {
   service.suggested.clear();
+  people.loadSuggestions(10);
   people.open({"ann", "Ann Lee"});
   toTimeline();
   page.type("Search readers", ""), rest();

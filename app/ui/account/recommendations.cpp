@@ -1,0 +1,64 @@
+#include "app/ui/account/recommendations.h"
+
+#include "app/ui/design/texts.h"
+#include "core/interface/timeline.h"
+#include "core/model/timeline/discover_page.h"
+
+namespace app {
+namespace {
+
+// Whether the service picks books for this reader, or only names what is popular.
+class RecommendationSettingsModel final : public AccountModel {
+ public:
+  explicit RecommendationSettingsModel(LibraryModel& library) : client_(*library.clients.recommendations) {}
+
+  Prop<bool> personalized{true}, loaded{false}, isSaving{false};
+  Prop<std::optional<std::string>> errorMessage{};
+
+  void load() {
+    if (!loaded.peek()) job_.run(client_.recommendationSettings(), [this](const Answer& now) { take(now); });
+  }
+  void setPersonalized(bool on) {
+    if (on == personalized.peek() || isSaving.peek()) return;
+    personalized = on;
+    isSaving = true;
+    job_.run(client_.setPersonalizedRecommendations(on), [this, on](const Answer& now) {
+      isSaving = false;
+      if (!now) personalized = !on;
+      take(now);
+    });
+  }
+
+ private:
+  using Answer = core::Result<model::RecommendationSettings>;
+  void take(const Answer& now) {
+    if (!now) return errorMessage.set(readable(now.error()));
+    personalized = now->personalized;
+    loaded = true;
+    errorMessage = std::nullopt;
+  }
+
+  interface::RecommendationsClient& client_;
+  Job job_;
+};
+
+}  // namespace
+
+View RecommendationSettingsSection(LibraryModel& library) {
+  if (!library.clients.recommendations) return {};
+  RecommendationSettingsModel& setting = library.get<RecommendationSettingsModel>();
+  const model::RecommendationSettingLabels labels = model::recommendation_setting_labels();
+  const Binding<bool> on{[&setting] { return *setting.personalized; },
+                         [&setting](bool now) { setting.setPersonalized(now); }};
+  const auto small = [](const std::string& text, Color color) {
+    return Text(text).font(Caption).color(color).fixed(false, true);
+  };
+  const View row = VStack(
+      {.align = Leading},
+      {Toggle(labels.title, on).disabled(!setting.loaded || setting.isSaving).tag("recommendations-personalized"),
+       small(labels.footnote, QvlColor::inkSecondary),
+       If(*setting.errorMessage, [&](const std::string& why) { return small(why, QvlColor::red).live(); })});
+  return Section("Recommendations", {row.padding(Vertical, 4).task(&setting, [&setting] { setting.load(); })});
+}
+
+}  // namespace app

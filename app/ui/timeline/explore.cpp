@@ -1,0 +1,208 @@
+#include "app/ui/timeline/explore.h"
+
+#include "app/ui/catalog/explore_model.h"
+#include "app/ui/clubs/rows.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/design/samples.h"
+#include "app/ui/social/people_views.h"
+#include "app/ui/timeline/model.h"
+#include "core/base/text.h"
+
+namespace app {
+namespace {
+
+// --- Books
+
+View progressLine(const char* text) {
+  return HStack({Spinner().controlSize(ControlSize::small).silent(),
+                 Text(text).font(Subheadline).color(QvlColor::inkSecondary)})
+      .padding(Vertical, 12)
+      .combine();
+}
+
+View CatalogHitRow(Navigator& navigator, const model::CatalogHit& hit) {
+  const std::string byline = model::byline(hit);
+  const View lines =
+      VStack({.gap = 2, .align = Leading},
+             {Text(hit.title).serif(Heading).color(QvlColor::ink),
+              If(!byline.empty(), [&] { return Text(byline).font(Subheadline).color(QvlColor::inkSecondary); }),
+              If(hit.library_book_id, [] {
+                return Label("In Your Library", "books.vertical.fill")
+                    .font(Caption, Weight::medium)
+                    .color(QvlColor::accent)
+                    .padding(Top, 4);
+              })});
+  const View cover = BookCover{.book = hit.library_book_id,
+                               .work = hit.work_id,
+                               .title = hit.title,
+                               .author = hit.authors.empty() ? std::nullopt : std::optional(hit.authors.front()),
+                               .width = 52};
+  const auto open = [&navigator, hit] {
+    hit.library_book_id ? navigator.openBook(*hit.library_book_id) : navigator.openWork(hit.work_id, hit.title);
+  };
+  return Button(HStack({.gap = 12, .align = Top}, {cover.frame(52), lines.fillWidth(Leading),
+                                                   Icon("chevron.forward").font(Footnote).color(QvlColor::inkTertiary)})
+                    .padding(Vertical, 12),
+                open)
+      .buttonLook(PlainButton)
+      .label(model::accessibility_label(hit))
+      .with(qvlRule());
+}
+
+struct CatalogResults {
+  Navigator& navigator;
+  ExploreModel& explore;
+
+  View retry(const std::string& title) const {
+    return Button(title, [this] { explore.retry(); });
+  }
+  View message(const model::CatalogNotice& notice) const {
+    return EmptyState("exclamationmark.icloud", notice.title, notice.message,
+                      retry(notice.action).buttonLook(ProminentButton));
+  }
+  View noticeLine(const model::CatalogNotice& notice) const {
+    return HStack({.align = Baseline},
+                  {Icon("exclamationmark.icloud").color(QvlColor::inkSecondary).silent(),
+                   VStack({.gap = 2, .align = Leading},
+                          {Text(notice.title).font(Subheadline, Weight::semibold).color(QvlColor::ink),
+                           Text(notice.message).font(Footnote).color(QvlColor::inkSecondary)}),
+                   Spacer(12), retry(notice.action).controlSize(ControlSize::small)})
+        .padding(Vertical, 12);
+  }
+  View list() const {
+    const auto hits = std::make_shared<const std::vector<model::CatalogHit>>(*explore.hits);
+    const Items rows{hits->size(), [hits](std::size_t i) { return (*hits)[i].work_id.text(); },
+                     [hits, &navigator = navigator](std::size_t i) { return CatalogHitRow(navigator, (*hits)[i]); }};
+    return VStack({.gap = 0, .align = Leading},
+                  {LazyList(0, rows), If(*explore.moreComing, [] { return progressLine("Finding more books…"); }),
+                   If(*explore.notice, [this](const auto& notice) { return noticeLine(notice); })});
+  }
+
+  View body() const {
+    using enum ExploreModel::Phase;
+    switch (explore.phase) {
+      case results: return list();
+      case noResults:
+        return EmptyState("magnifyingglass", "No Results for “" + *explore.resultsQuery + "”",
+                          "Check the spelling or try a new search.");
+      case unreachable: return If(*explore.notice, [this](const auto& notice) { return message(notice); });
+      case failed: return message({"Couldn't search", explore.failure, "Try Again"});
+      default: return progressLine("Searching all books…");
+    }
+  }
+};
+
+// --- The page
+
+const char* promptOf(const ExploreModel& explore) {
+  return explore.people ? "Any book or reader: title, author, ISBN or @handle" : ExploreModel::booksPrompt;
+}
+
+struct ExploreField {
+  ExploreModel& explore;
+  bool large = false;
+  State<bool> focused{false};
+
+  View body() const {
+    const View clear = If(!explore.text->empty(), [this] {
+      return Button(Icon("xmark.circle.fill"), [this] { explore.clear(), focused = true; })
+          .buttonLook(PlainButton)
+          .color(QvlColor::inkTertiary)
+          .label("Clear");
+    });
+    return HStack({.gap = 12}, {Icon("magnifyingglass").color(QvlColor::inkTertiary).silent(),
+                                Field(explore.text.bind(), {.hint = promptOf(explore), .plain = true})
+                                    .focus(focused.bind())
+                                    .defaultFocus()
+                                    .tag("explore-search"),
+                                clear})
+        .font(large ? Title3 : Body)
+        .padding(Horizontal, 16)
+        .padding(Vertical, large ? 12 : 8)
+        .background(QvlColor::surface, QvlShape::capsule)
+        .border(focused ? QvlColor::accent.opacity(0.6) : QvlColor::rule, 1, QvlShape::capsule)
+        .limit({.max_w = large ? 560 : Unbounded});
+  }
+};
+
+View landing(const ExploreModel& explore) {
+  const std::string how = std::string("Search every book by title, author or ISBN") +
+                          (explore.people ? ", or find readers by name or @handle" : "") +
+                          ". Books you already have are marked.";
+  const BookFanArt fan{
+      {{"Middlemarch", "George Eliot"}, {"Moby-Dick", "Herman Melville"}, {"Persuasion", "Jane Austen"}}, 92};
+  return VStack({.gap = 24},
+                {View(fan).silent(),
+                 VStack({Text("Find any book").serif(Display, Weight::semibold).color(QvlColor::ink).heading(),
+                         Text(how).font(Body).color(QvlColor::inkSecondary).textAlign(Center).limit({.max_w = 460})})});
+}
+
+View section(const char* title, const View& results) {
+  return VStack({.align = Leading}, {SectionHeader{title}, results}).fillWidth(Leading);
+}
+
+struct ExploreContent {
+  LibraryModel& library;
+  double landingHeight;
+
+  // The field keeps its place in the tree, so the first letter does not take the focus from it.
+  View body() const {
+    ExploreModel& explore = library.get<ExploreModel>();
+    const bool isSearching = explore.isSearching();
+    const View head =
+        VStack({.gap = 24}, {If(!isSearching, [&] { return landing(explore); }), ExploreField{explore, !isSearching}})
+            .limit({.min_h = isSearching ? 0 : landingHeight})
+            .fillWidth();
+    return VStack({.gap = 32, .align = Leading},
+                  {head,
+                   If(isSearching && explore.canSearchBooks(),
+                      [&] { return section("Books", CatalogResults{library.navigation, explore}); }),
+                   If(isSearching && explore.people,
+                      [&] { return section("Readers", PeopleSearchResults{*explore.people, false}); }),
+                   If(explore.clubs, [&](ClubSearch& clubs) {
+                     if (isSearching) return section("Book Clubs", ClubSearchResults(clubs, ""));
+                     return PublicClubsSection(clubs.list, "Book Clubs").task([&list = clubs.list] {
+                       if (!list.discoveryLoaded.peek()) list.loadDiscovery();
+                     });
+                   })});
+  }
+};
+
+struct Explore final : Place {
+  explicit Explore(LibraryModel& library)
+      : Place(library, exploreKind, hasTimeline(library.clients) ? "" : "Library") {}
+
+  View rows() override { return Row(rowId(), Label("Explore", "magnifyingglass")); }
+  std::string title(const std::string&) override { return "Explore"; }
+  std::optional<Search> search() override {
+    ExploreModel& explore = library.get<ExploreModel>();
+    return Search{explore.text.bind(), promptOf(explore)};
+  }
+  View content(const std::string&) override {
+    return Geometry([this](Size size) {
+      return Scroll(View(ExploreContent{library, 0.55 * size.h})
+                        .limit({.max_w = 760})
+                        .padding(Horizontal, 32)
+                        .padding(Vertical, 24)
+                        .fillWidth());
+    });
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<Place> explorePlace(LibraryModel& library) {
+  return library.clients.catalog_search ? std::make_unique<Explore>(library) : nullptr;
+}
+
+bool canSearchAllBooks(const LibraryModel& library) {
+  const std::string_view words = core::trim(*library.browse.query);
+  return library.clients.catalog_search && !words.empty() && !words.contains(':');
+}
+
+void searchAllBooks(LibraryModel& library, const std::string& text) {
+  if (!core::trim(text).empty()) library.get<ExploreModel>().text = std::string(core::trim(text));
+  library.navigation.searchIn({exploreKind});
+}
+
+}  // namespace app

@@ -1,0 +1,57 @@
+#include <future>
+
+#include "core/base/ids.h"
+#include "local/service.h"
+#include "tests/tour/tour.h"
+
+static constexpr const char* feed = "/v1/social/feed/all";
+
+const tour::Stops stops([](tour::Tour& tour) {
+  tour.create_account().add_sample_books().resize(1200, 1000).expect_error("must be");
+  tour.select("Timeline").wait_for("Set up your reader profile").picture("no-profile");
+
+  // The first answer fails, the second does not come until the window has been seen without it.
+  const auto go_on = std::make_shared<std::promise<void>>();
+  tour.service.answer_next("GET", feed, [](auto& visit) { visit.answer(400, "{}"); });
+  tour.service.answer_next("GET", feed, [seen = go_on->get_future().share()](auto& visit) {
+    seen.wait_for(std::chrono::minutes(1));
+    visit.answer(200, R"({"items":[]})");
+  });
+  tour.expect_error("Couldn't load your Timeline");
+  tour.press("Create Profile").type("Handle", "ada_king").type("Display name", "Ada King").press("Save");
+  tour.wait_for("Couldn't load your Timeline").picture("failed");
+  tour.press("Try Again").wait_for("Loading your Timeline").picture("loading");
+  go_on->set_value();
+
+  tour.wait_for("Welcome to Quarrendel").picture("discovery");
+  tour.press("Want to Read ").wait_for("Added ").resize(820, 1000).picture("discovery-narrow").resize(1200, 1000);
+  tour.type("Search", "mira").press("Follow Mira Okafor");
+  tour.type("Search", "tomas_v").press("Follow Tom").wait_for("Following, Tom");
+  tour.type("Search", "").wait_for("Everything").picture("posts");
+
+  // Every kind of card, wide and narrow.
+  for (const int width : {1200, 820}) {
+    tour.resize(width, 1000).select("Books").select("Timeline").wait_for("Everything").drag(0.9, 0.14, 0.9, 0.14);
+    for (int screen = 1; screen <= 5; ++screen)
+      tour.key("J").key("J").key("J").picture("cards-" + std::to_string(width) + '-' + std::to_string(screen));
+  }
+  tour.resize(1200, 1000)
+      .service.emit(
+          "ada@example.org", "timeline.new",
+          R"({"item_id":")" + core::Id::random().text() + R"(","actor_handle":"mira_reads","at":"","kind":"rated"})");
+  tour.wait_for("1 new post").picture("pill").press("1 new post").wait_until_gone("1 new post");
+  tour.press("Quotes").wait_for("You're all caught up").picture("quotes").press("Everything");
+
+  tour.select("Books").act("A Study in Scarlet", "Open Book").menu("Reading status", "Reading");
+  tour.select("Timeline").wait_for("Pick up where you left off").picture("pick-up");
+  tour.press("Update progress").press("50 percent").press("Share with my followers");
+  tour.type("Note for your followers", "Utah, suddenly.").picture("progress").press("Save and Share");
+  tour.wait_until_gone("Update Progress").wait_for("You ").picture("shared");
+
+  tour.select("Books").type("Search", "scarlet").wait_for("Search All Books for").picture("search-offer");
+  tour.select("Explore").wait_for("Find any book").picture("explore");
+  tour.type("explore-search", "doyle").wait_for("A Study in Scarlet").picture("explore-books");
+  tour.type("explore-search", "@mira").wait_for("Mira Okafor").picture("explore-readers");
+  tour.select("Books").type("Search", "marner").press("Search All Books").press("Silas Marner");
+  tour.wait_for("People you follow").picture("friends");
+});
