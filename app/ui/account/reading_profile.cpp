@@ -92,10 +92,11 @@ View ReadingProfileSettings::body() const {
   ImportModel& import = library.get<ImportModel>();
   AccountDataModel& data = library.get<AccountDataModel>();
   const Views sections{
-      NotificationSettingsSection(library),
+      If(social.profileState != SocialModel::ProfileState::missing,
+         [&] { return NotificationSettingsSection(library); }),
+      RecommendationSettingsSection(library),
       Section("Reading history", {Button(Label("Import from Goodreads or StoryGraph…", "square.and.arrow.down"),
                                          [&import] { import.shownIn = ImportModel::Window::settings; })}),
-      RecommendationSettingsSection(library),
       Section("Your data",
               {Stacked({Button(Label("Export Social Data…", "square.and.arrow.up"), [&data] { data.exportData(); })
                             .disabled(data.isWorking),
