@@ -38,6 +38,7 @@ static View FileFindings(ImportModel& import) {
 }
 
 static Views fileSections(ImportModel& import) {
+  const char* const question = "Who can see your imported shelves, ratings and reviews?";
   const std::string name = std::filesystem::path(*import.path).filename();
   return {
       Section(
@@ -52,9 +53,7 @@ static Views fileSections(ImportModel& import) {
           "StoryGraph Library."),
       If(!name.empty(), [&] { return FileFindings(import); }),
       Section(
-          {},
-          {Picker("Who can see your imported shelves, ratings and reviews?", import.audience.bind(), audiences(),
-                  PickerLook::lines)},
+          question, {Picker(question, import.audience.bind(), audiences(), PickerLook::lines)},
           "None of it is posted to anyone's feed. Books you've already shelved or rated here keep what you set. You "
           "can change this later.")};
 }
