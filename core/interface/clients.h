@@ -5,6 +5,7 @@ namespace interface {
 class AccountClient;          // account.h
 class BookPageClient;         // book_page.h
 class BuyClient;              // catalog.h
+class CalibreClient;          // calibre.h
 class CatalogSearchClient;    // catalog.h
 class ClubClient;             // clubs.h
 class CommunityClient;        // community.h
@@ -14,6 +15,7 @@ class CustomShelvesClient;    // shelves.h
 class DeviceClient;           // devices.h
 class HighlightsClient;       // highlights.h
 class LiveClient;             // live.h
+class LoreClient;             // lore.h
 class PlanClient;             // account.h
 class PublicShelvesClient;    // social.h
 class RateReadClient;         // social.h
@@ -55,6 +57,8 @@ struct Clients {
   TimelineClient* timeline = nullptr;
   RecommendationsClient* recommendations = nullptr;
   ClubClient* clubs = nullptr;
+  LoreClient* lore = nullptr;
+  CalibreClient* calibre = nullptr;
 };
 
 }  // namespace interface
