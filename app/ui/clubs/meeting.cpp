@@ -1,0 +1,143 @@
+#include "app/ui/clubs/meeting.h"
+
+#include <unicode/gregocal.h>
+
+#include "app/ui/clubs/views.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/social/form_sheet.h"
+#include "core/base/text.h"
+#include "core/base/time.h"
+#include "core/interface/clubs.h"
+#include "view/dates.h"
+
+namespace app {
+
+// A zone that is not known counts as this computer's, as it does for the date's field.
+static icu::GregorianCalendar calendarAt(std::int64_t moment, std::string_view zone) {
+  std::unique_ptr<icu::TimeZone> known(icu::TimeZone::createTimeZone(icu::UnicodeString::fromUTF8(zone)));
+  if (*known == icu::TimeZone::getUnknown()) known.reset(icu::TimeZone::createDefault());
+  UErrorCode error = U_ZERO_ERROR;
+  icu::GregorianCalendar calendar(known.release(), error);
+  calendar.setRepeatedWallTimeOption(UCAL_WALLTIME_FIRST);
+  calendar.setSkippedWallTimeOption(UCAL_WALLTIME_NEXT_VALID);
+  calendar.setTime(double(moment), error);
+  return calendar;
+}
+
+static std::int64_t eveningInAWeek(std::int64_t now) {
+  UErrorCode error = U_ZERO_ERROR;
+  icu::GregorianCalendar calendar = calendarAt(now / 1000 * 1000, "");
+  calendar.add(UCAL_DATE, 7, error);
+  calendar.set(UCAL_HOUR_OF_DAY, 18), calendar.set(UCAL_MINUTE, 0), calendar.set(UCAL_SECOND, 0);
+  return std::int64_t(calendar.getTime(error));
+}
+
+ClubMeetingEditorModel::ClubMeetingEditorModel(ClubsModel& clubs, core::Id club,
+                                               std::optional<model::ClubMeeting> edited)
+    : clubID(std::move(club)), editing(std::move(edited)), clubs_(clubs) {
+  const std::uint64_t now = clubs.library.surroundings.clock.unix_ms();
+  timeZone = editing ? editing->time_zone : computersZone();
+  setStartsAt(editing ? core::parse_time(editing->starts_at).value_or(now) : eveningInAWeek(now));
+  if (editing) {
+    durationMinutes = editing->duration_minutes;
+    location = editing->location.value_or(""), videoURL = editing->video_url.value_or("");
+    note = editing->note.value_or("");
+  }
+  const auto check = [this] { issues = model::issues_of(model::clean_meeting_form(form())); };
+  for (Prop<std::string>* text : {&timeZone, &location, &videoURL, &note}) text->react(check);
+  chosen_.react(check), durationMinutes.react(check);
+  check();
+}
+
+std::int64_t ClubMeetingEditorModel::startsAt() const {
+  const auto& [moment, zone] = *chosen_;
+  if (zone == core::trim(*timeZone)) return moment;  // also the second of two hours with one name
+  UErrorCode error = U_ZERO_ERROR;
+  const icu::GregorianCalendar from = calendarAt(moment, zone);
+  icu::GregorianCalendar to = calendarAt(moment, core::trim(*timeZone));
+  for (const UCalendarDateFields field : {UCAL_YEAR, UCAL_MONTH, UCAL_DATE, UCAL_HOUR_OF_DAY, UCAL_MINUTE})
+    to.set(field, from.get(field, error));
+  return std::int64_t(to.getTime(error));
+}
+
+void ClubMeetingEditorModel::setStartsAt(std::int64_t moment) {
+  chosen_ = std::pair(moment, std::string(core::trim(*timeZone)));
+}
+
+model::ClubMeetingForm ClubMeetingEditorModel::form() const {
+  return {core::utc_text(std::max<std::int64_t>(startsAt(), 0) / 1000),
+          std::uint32_t(std::clamp(durationMinutes.get().value_or(0), 0.0, double(UINT32_MAX))),
+          *timeZone,
+          *location,
+          *videoURL,
+          *note};
+}
+
+template <class T>
+void ClubMeetingEditorModel::write(core::Call<T> call) {
+  isSaving = true;
+  clubs_.write(std::move(call),
+               [&clubs = clubs_, club = clubID, self = weak_from_this()](const core::Result<T>& answer) {
+                 const auto form = self.lock();
+                 if (form) form->isSaving = false, form->isSaved = bool(answer);
+                 if (answer) return clubs.changed(club);
+                 if (form && !answer.error().issues.empty()) return form->issues.set(answer.error().issues);
+                 clubs.social.handle(answer.error());
+               });
+}
+
+void ClubMeetingEditorModel::save() {
+  if (!canSave()) return;
+  write(editing ? clubs_.client.updateClubMeeting(clubID, editing->id, form())
+                : clubs_.client.createClubMeeting(clubID, form()));
+}
+
+void ClubMeetingEditorModel::cancelMeeting() {
+  if (editing && !isSaving) write(clubs_.client.cancelClubMeeting(editing->id));
+}
+
+View ClubMeetingSheet::body() const {
+  const auto issue = [this](const char* field) { return IssueOf(meeting->issues, field); };
+  const auto field = [](const char* name, Prop<std::string>& text) {
+    return FormField(name, Field(text.bind()).label(name));
+  };
+  static constexpr char hint[] = "What to bring, what to read first";
+  const Binding<std::int64_t> starts{[meeting = meeting] { return meeting->startsAt(); },
+                                     [meeting = meeting](std::int64_t moment) { meeting->setStartsAt(moment); }};
+  const Views sections{
+      Section({}, {DateField("Starts", starts, {.time = true, .zone = std::string(core::trim(*meeting->timeZone))}),
+                   FormRow("Minutes", NumberField(meeting->durationMinutes.bind())),
+                   FormRow("Time zone", Field(meeting->timeZone.bind())), issue("starts_at"), issue("duration_minutes"),
+                   issue("time_zone")}),
+      Section("Where", {field("Place (optional)", meeting->location), issue("location"),
+                        field("Video link (optional)", meeting->videoURL), issue("video_url")}),
+      Section(
+          "Note",
+          {FormField({}, Field(meeting->note.bind(), {.hint = hint, .from = 2, .to = 6, .plain = true}).label(hint)),
+           issue("note")}),
+      If(meeting->editing,
+         [this] { return Button("Cancel Meeting", [this] { confirmCancel = true; }, ButtonRole::destructive); })};
+  const auto question = [meeting = meeting] {
+    return Alert{.title = "Cancel this meeting?",
+                 .message = "Members who answered are told it's off.",
+                 .buttons = {{"Cancel Meeting", [meeting] { meeting->cancelMeeting(); }, ButtonRole::destructive},
+                             {"Keep Meeting", {}, ButtonRole::cancel}}};
+  };
+  return FormSheet(meeting->editing ? "Edit Meeting" : "New Meeting", {Group(sections).disabled(meeting->isSaving)},
+                   {Button("Cancel", dismiss, ButtonRole::cancel),
+                    Button(
+                        "Save", [this] { meeting->save(); }, ButtonRole::standard)
+                        .disabled(!meeting->canSave())})
+      .alert(confirmCancel.bind(), question)
+      .guardInput(meeting->hasInput())
+      .onChange(*meeting->isSaved, dismiss);
+}
+
+void openClubMeeting(ClubsModel& clubs, const core::Id& club, const std::optional<model::ClubMeeting>& edited) {
+  const auto meeting = std::make_shared<ClubMeetingEditorModel>(clubs, club, edited);
+  clubs.present({.content = [meeting] { return ClubMeetingSheet{meeting}; },
+                 .width = 480,
+                 .hasInput = [meeting] { return meeting->hasInput(); }});
+}
+
+}  // namespace app

@@ -1,0 +1,161 @@
+#include "app/ui/clubs/schedule.h"
+
+#include <algorithm>
+
+#include "app/ui/catalog/work_picker.h"
+#include "app/ui/clubs/views.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
+#include "app/ui/social/form_sheet.h"
+#include "core/interface/clubs.h"
+
+namespace app {
+
+using model::SectionMode;
+using Schedule = std::shared_ptr<ClubScheduleModel>;
+
+ClubScheduleModel::ClubScheduleModel(ClubsModel& clubs, core::Id club, std::optional<FromPoll> poll)
+    : clubID(std::move(club)),
+      fromPoll(std::move(poll)),
+      search(clubs.library.clients.catalog_search),
+      startsOn(core::local_day(clubs.library.surroundings.clock.unix_ms())),
+      finishBy(startsOn.peek() + std::chrono::days(28)),
+      clubs_(clubs) {
+  const auto divide = [this] { regenerate(); };
+  startsOn.react(divide), finishBy.react(divide), mode.react(divide), sectionCount.react(divide);
+  sections.react([this] { issues = model::issues_of(model::clean_schedule_form(form())); });
+  regenerate();
+}
+
+model::ClubScheduleForm ClubScheduleModel::form() const {
+  return {core::day_text(startsOn), core::day_text(finishBy), *mode, *sections};
+}
+
+void ClubScheduleModel::choose(const core::Id& id, std::string title, const std::vector<std::string>& authors) {
+  work = Work{id, std::move(title), authors.empty() ? std::nullopt : std::optional(authors.front())};
+  search.clear();
+}
+
+void ClubScheduleModel::regenerate() {
+  const auto even = model::default_schedule(core::day_text(startsOn), core::day_text(finishBy), sectionCount, mode);
+  sections.edit([&](auto& all) { all = even.value_or(std::vector<model::ClubSectionInput>()); });
+  if (!even) issues = even.error().issues;
+}
+
+void ClubScheduleModel::save() {
+  if (!canSave()) return;
+  isSaving = true;
+  const auto state = startNow ? std::optional(model::PickState::current) : std::nullopt;
+  const auto ended = [&clubs = clubs_, club = clubID, self = weak_from_this()](const auto& answer) {
+    const auto form = self.lock();
+    if (form) form->isSaving = false, form->isSaved = bool(answer);
+    if (answer) return clubs.changed(club);
+    if (form && !answer.error().issues.empty()) return form->issues.set(answer.error().issues);
+    clubs.social.handle(answer.error());
+  };
+  if (fromPoll)
+    clubs_.write(clubs_.client.closeClubPoll(clubID, fromPoll->poll, {fromPoll->nomination, state, form()},
+                                             clubs_.social.myHandle()),
+                 ended);
+  else
+    clubs_.write(clubs_.client.createClubPick(clubID, {work->id, {}, state, form()}), ended);
+}
+
+// --- The sheet
+
+static View dayField(const std::string& name, const Binding<core::Day>& day) {
+  using namespace std::chrono;
+  return DateField(name,
+                   {[day] { return milliseconds((day.get() + 12h).time_since_epoch()).count(); },
+                    [day](std::int64_t ms) { day.set(floor<days>(sys_time(milliseconds(ms)))); }},
+                   {.zone = "UTC"});
+}
+
+static View bookSection(const Schedule& schedule) {
+  if (const auto& work = *schedule->work) {
+    const BookCover cover{
+        .work = work->id, .title = work->title, .author = work->author, .width = 44, .showsTitle = false};
+    const View author = If(
+        work->author, [](const std::string& name) { return Text(name).font(Caption).color(QvlColor::inkSecondary); });
+    const View change = If(!schedule->fromPoll, [&] {
+      return Button("Change", [schedule] { schedule->work = std::nullopt; }).buttonLook(BorderlessButton).fixed();
+    });
+    return HStack({.gap = 12}, {View(cover).frame(44, 66).silent(),
+                                VStack({.gap = 2, .align = Leading},
+                                       {Text(work->title).serif(Heading).color(QvlColor::ink), author}),
+                                Spacer(), change});
+  }
+  if (!schedule->search.canSearchBooks()) return Text("Book search needs a connection.").color(QvlColor::inkSecondary);
+  return WorkPicker{schedule->search, [schedule](const model::CatalogHit& hit) {
+                      schedule->choose(hit.work_id, hit.title, hit.authors);
+                    }};
+}
+
+static View scheduleSection(const Schedule& schedule) {
+  const Binding<double> count{[schedule] { return double(*schedule->sectionCount); },
+                              [schedule](double to) { schedule->sectionCount = std::uint32_t(to); }};
+  return Section("Schedule",
+                 {dayField("Start", schedule->startsOn.bind()), dayField("Finish by", schedule->finishBy.bind()),
+                  IssueOf(schedule->issues, "starts_on"), IssueOf(schedule->issues, "finish_by"),
+                  Picker<SectionMode>("Divide by", schedule->mode.bind(),
+                                      {{SectionMode::chapters, "Chapters"}, {SectionMode::percent, "Percent"}},
+                                      PickerLook::segments),
+                  Stepper(counted(*schedule->sectionCount, "section"), count, 1, model::most_sections),
+                  Toggle("Start it now", schedule->startNow.bind())},
+                 schedule->mode == SectionMode::percent
+                     ? "Reading progress opens each part's discussion as members pass its end."
+                     : "Members mark themselves through each part. A part's discussion opens once they have.");
+}
+
+static View sectionRow(const Schedule& schedule, std::size_t i) {
+  using Input = model::ClubSectionInput;
+  const Binding<Input> section{
+      [schedule, i] { return i < schedule->sections->size() ? (*schedule->sections)[i] : Input(); },
+      [schedule, i](const Input& changed) {
+        if (i < schedule->sections->size()) schedule->sections.edit([&](auto& all) { all[i] = changed; });
+      }};
+  const Binding<core::Day> due{
+      [schedule, section] { return core::parse_day(section.get().due_on).value_or(*schedule->finishBy); },
+      [text = section.member(&Input::due_on)](core::Day day) { text.set(core::day_text(day)); }};
+  const auto percent = [end = section.member(&Input::end_percent)] {
+    const Binding<std::optional<double>> number{
+        [end] { return std::optional<double>(end.get()); },
+        [end](std::optional<double> to) { end.set(to.transform([](double value) { return std::uint8_t(value); })); }};
+    return Group({FormRow({}, NumberField(number, {.hint = "End %", .least = 0, .most = 255}).label("End %")).frame(80),
+                  Text("%").color(QvlColor::inkSecondary).silent()});
+  };
+  const auto issue = [&](const char* field) {
+    return IssueOf(schedule->issues, "sections." + std::to_string(i) + "." + field);
+  };
+  return VStack({.gap = 4, .align = Leading},
+                {FormField({}, Field(section.member(&Input::label), {.hint = "Label"}).label("Label")),
+                 HStack({.gap = 12}, {dayField("Due", due), If(schedule->mode == SectionMode::percent, percent)}),
+                 issue("label"), issue("due_on"), issue("end_percent")})
+      .padding(Vertical, 4);
+}
+
+View ClubScheduleSheet::body() const {
+  Views rows;
+  for (std::size_t i = 0; i < schedule->sections->size(); ++i) rows.push_back(sectionRow(schedule, i));
+  for (const auto& [field, message] : *schedule->issues)
+    if (!field.starts_with("sections.") && field != "starts_on" && field != "finish_by")
+      rows.push_back(IssueLabel(message));
+  rows.push_back(Button("Reset to Even Sections", [this] { schedule->regenerate(); }).buttonLook(BorderlessButton));
+  const Views sections{Section("Book", {bookSection(schedule)}), scheduleSection(schedule), Section("Sections", rows)};
+  return FormSheet(schedule->fromPoll ? "Make It the Next Pick" : "Set Next Book",
+                   {Group(sections).disabled(schedule->isSaving)},
+                   {Button("Cancel", dismiss, ButtonRole::cancel),
+                    Button(
+                        "Save", [this] { schedule->save(); }, ButtonRole::standard)
+                        .disabled(!schedule->canSave())})
+      .guardInput(schedule->hasInput())
+      .onChange(*schedule->isSaved, dismiss);
+}
+
+void openClubSchedule(ClubsModel& clubs, const core::Id& club) {
+  const auto schedule = std::make_shared<ClubScheduleModel>(clubs, club);
+  clubs.present({.content = [schedule] { return ClubScheduleSheet{schedule}; },
+                 .hasInput = [schedule] { return schedule->hasInput(); }});
+}
+
+}  // namespace app

@@ -1,0 +1,56 @@
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "app/ui/catalog/explore_model.h"
+#include "app/ui/clubs/model.h"
+#include "core/base/time.h"
+#include "core/model/clubs/forms.h"
+
+namespace app {
+
+// A club's next book and its sections, while an organiser lays them out.
+class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel> {
+ public:
+  struct FromPoll {  // saving closes this poll
+    core::Id poll, nomination;
+  };
+  struct Work {
+    core::Id id;
+    std::string title;
+    std::optional<std::string> author;
+    bool operator==(const Work&) const = default;
+  };
+  ClubScheduleModel(ClubsModel&, core::Id club, std::optional<FromPoll> = {});
+
+  const core::Id clubID;
+  const std::optional<FromPoll> fromPoll;
+  ExploreModel search;
+  Prop<std::optional<Work>> work{};
+  // A change of these four divides the book anew.
+  Prop<core::Day> startsOn, finishBy;
+  Prop<model::SectionMode> mode{model::SectionMode::chapters};
+  Prop<std::uint32_t> sectionCount{4};
+  Prop<std::vector<model::ClubSectionInput>> sections{};  // each change is checked
+  Prop<bool> startNow{false}, isSaving{false}, isSaved{false};
+  Prop<std::vector<core::FieldIssue>> issues{};
+
+  model::ClubScheduleForm form() const;
+  bool hasInput() const { return *work && !isSaved; }
+  bool canSave() const { return hasInput() && issues->empty() && !isSaving; }
+  void choose(const core::Id& work, std::string title, const std::vector<std::string>& authors);
+  void regenerate();
+  void save();
+
+ private:
+  ClubsModel& clubs_;
+};
+
+struct ClubScheduleSheet {
+  std::shared_ptr<ClubScheduleModel> schedule;
+  View body() const;
+};
+
+}  // namespace app

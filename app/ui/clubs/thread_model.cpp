@@ -1,0 +1,223 @@
+#include "app/ui/clubs/thread_model.h"
+
+#include <algorithm>
+
+#include "app/ui/social/conversations.h"
+#include "core/interface/clubs.h"
+#include "core/interface/highlights.h"
+#include "core/model/clubs/texts.h"
+#include "core/model/social/optimistic.h"
+
+namespace app {
+
+using core::Id;
+using core::Result;
+
+ClubThreadModel::ClubThreadModel(LibraryModel& library, Id club, Id thread, std::string title)
+    : outbox(library.get<ClubOutbox>()),
+      social(outbox.clubs.social),
+      composer(outbox.composer(club, thread)),
+      first_title_(std::move(title)),
+      events_(library.onEvent([this](const model::LiveEvent& event) { hear(event); })),
+      answers_(outbox.onAnswer([this](const Id& answered) {
+        if (answered == composer.threadID) load();
+      })),
+      list([this](Job& job, const model::Cursor& cursor, List::Take take) { ask(job, cursor, std::move(take)); },
+           [](const auto& post) { return post->key(); }) {}
+
+std::string ClubThreadModel::title() const {
+  return isGated() ? "Hidden thread" : *thread ? thread->title : first_title_;
+}
+
+// --- Reading
+
+void ClubThreadModel::load() {
+  staysAtEnd = true;
+  composer.open();
+  list.refresh();
+}
+
+void ClubThreadModel::loadMore() {
+  staysAtEnd = false;  // the reader goes on where the last page ended
+  list.more();
+}
+
+void ClubThreadModel::ask(Job& job, const model::Cursor& cursor, List::Take take) {
+  if (!cursor) {
+    expected_ = outbox.sent.peek();
+    std::erase_if(expected_, [this](const auto& post) { return post->thread_id != composer.threadID; });
+    goes_to_end_ = goes_to_end_ || !expected_.empty();
+  }
+  job.run(outbox.clubs.client.clubThread(composer.clubID, composer.threadID, cursor),
+          [this, take, asked = social.library.wishes.now()](Result<model::ClubThreadData> page) {
+            if (!page) {
+              if (list.isLoaded.peek()) social.handle(page.error());
+              return take(std::unexpected(page.error()));
+            }
+            thread = page->thread, bookID = page->local_book_id;
+            canPost = page->can_post, canModerate = page->can_moderate;
+            const bool is_quiet = !composer.sending.peek() && !outbox.isFlushing.peek();
+            const model::Handle me = social.myHandle();
+            ShownPosts posts;
+            for (model::ClubPostView& post : page->posts) {
+              if (is_quiet && post.can_delete(me)) known_.insert(post.id);
+              posts.push_back(std::make_shared<const ShownPost>(std::move(post), asked));
+            }
+            take(model::Page<ShownPosts::value_type>{std::move(posts), page->next_cursor});
+            goOn();
+          });
+}
+
+void ClubThreadModel::goOn() {
+  if (list.isRefreshing.peek()) return;
+  if (list.hasMore.peek()) return goes_to_end_ ? list.more() : void();
+  goes_to_end_ = true;
+  if (expected_.empty()) return;
+  for (const auto& post : std::exchange(expected_, {})) {
+    known_.insert(post->id);
+    outbox.sent.edit([&](ShownPosts& all) { std::erase(all, post); });
+  }
+}
+
+void ClubThreadModel::hear(const model::LiveEvent& event) {
+  if (const auto* news = std::get_if<model::ClubUpdated>(&event)) {
+    if (news->club_id != composer.clubID) return;
+    if (news->thread_id ? news->thread_id != composer.threadID : news->what == model::ClubChange::progress) return;
+    // The service is there, and this may be the news of a post whose answer was lost.
+    if (composer.sending.peek() || !outbox.queued.peek().empty()) outbox.flush();
+  } else if (!std::holds_alternative<model::LiveReset>(event)) {
+    return;
+  }
+  load();
+}
+
+// The service tells of a post before it answers its author, who does not know its id until then.
+bool ClubThreadModel::hasArrived(const ShownPost& pending) const {
+  return !pending.refusal && std::ranges::any_of(*list.rows, [&](const auto& post) {
+    return post->body == pending.body && post->author.handle == pending.author.handle &&
+           post->parent_id == pending.parent_id && !known_.contains(post->id) &&
+           std::ranges::none_of(*outbox.sent, [&](const auto& own) { return own->id == post->id; });
+  });
+}
+
+ShownPosts ClubThreadModel::posts() const {
+  const ShownPosts& rows = list.rows;
+  ShownPosts all = rows;
+  for (const auto& own : *outbox.sent)
+    if (own->thread_id == composer.threadID &&
+        std::ranges::none_of(rows, [&](const auto& post) { return post->id == own->id; }))
+      all.push_back(own);
+  std::erase_if(all, [this](const auto& post) {
+    return social.hides(post->author.handle, post->asked) || !social.library.wishes.shown(clubPostKey(post->id), true);
+  });
+  for (const auto& own : *outbox.queued)
+    if (own->thread_id == composer.threadID && !(outbox.isFlushing && hasArrived(*own))) all.push_back(own);
+  if (const auto& own = *composer.sending; own && !hasArrived(*own)) all.push_back(own);
+  return all;
+}
+
+std::optional<std::string> ClubThreadModel::authorOf(const Id& id) const {
+  for (const ShownPosts* posts : {&*list.rows, &*outbox.sent})
+    for (const auto& post : *posts)
+      if (post->id == id) return post->author.display_name;
+  return {};
+}
+
+void ClubThreadModel::reveal() {
+  outbox.clubs.client.revealClubThread(composer.threadID);
+  outbox.clubs.changed(composer.clubID);
+  load();
+}
+
+// --- Writing
+
+void ClubThreadModel::send() {
+  if (!canPost) return;
+  composer.send();
+  if (composer.sending.peek()) staysAtEnd = true, jump = end;
+}
+
+void ClubThreadModel::reply(const Id& post) {
+  composer.replyingTo = post;
+  focusRequest = focusRequest.peek() + 1;
+}
+
+void ClubThreadModel::chooseQuote() {
+  if (!canQuote()) return;
+  choosingQuote = true;
+  job_.run(social.library.clients.highlights->highlights({.book_id = *bookID}),
+           [this](Result<std::vector<model::Highlight>> found) {
+             bookHighlights = std::move(found).value_or(std::vector<model::Highlight>());
+           });
+}
+
+// --- What is done to posts
+
+model::LikeState ClubThreadModel::likes(const ShownPost& post) const {
+  const model::LikeState said{post.liked_by_me, post.like_count};
+  return social.library.wishes.shown(likeKey(post.id), said.liked, post.asked) == said.liked ? said
+                                                                                             : like_toggled(said);
+}
+
+void ClubThreadModel::toggleLike(const ShownPost& post) {
+  if (post.pending()) return;
+  const bool liked = !likes(post).liked;
+  using enum model::OptimisticAction;
+  social.library.wishes.want(
+      likeKey(post.id), liked,
+      {std::string(phrase(liked ? like : unlike)),
+       [&client = outbox.clubs.client, id = post.id, liked] { return client.setClubPostLiked(id, liked); }});
+}
+
+void ClubThreadModel::deletePost(const ShownPost& post) {
+  if (!post.can_delete(social.myHandle())) return;
+  ClubsModel& clubs = outbox.clubs;
+  social.library.wishes.hold(clubPostKey(post.id), false, "Post deleted",
+                             {"delete the post", [&clubs, id = post.id] { return clubs.client.deleteClubPost(id); },
+                              [&clubs, club = composer.clubID](const Result<void>& done) {
+                                if (done) clubs.changed(club);
+                              }});
+}
+
+void ClubThreadModel::setHidden(const ShownPost& post, bool hidden) {
+  using enum model::ClubModAction;
+  if (post.can_hide(social.myHandle(), canModerate)) moderate(hidden ? hide_post : restore_post, post.id);
+}
+
+void ClubThreadModel::setLocked(bool locked) {
+  using enum model::ClubModAction;
+  if (canModerate) moderate(locked ? lock_thread : unlock_thread, composer.threadID);
+}
+
+void ClubThreadModel::moderate(model::ClubModAction action, const Id& target) {
+  ClubsModel& clubs = outbox.clubs;
+  clubs.write(clubs.client.moderateClub(composer.clubID, action, target.text(), ""),
+              [&clubs, club = composer.clubID, action, self = weak_from_this()](const Result<void>& done) {
+                if (!done) return clubs.social.handle(done.error());
+                clubs.social.inform(std::string(model::club_mod_action_label(action)));
+                clubs.changed(club);
+                if (const auto page = self.lock()) page->load();
+              });
+}
+
+void ClubThreadModel::reportThread() {
+  social.report(model::ReportTargetType::club_thread, composer.threadID.text(), title());
+}
+
+void ClubThreadModel::dropReplyTo(const std::string& handle) {
+  for (const auto& post : list.rows.peek())
+    if (post->id == composer.replyingTo.peek() && model::is_same_reader(post->author.handle, handle))
+      composer.replyingTo = std::nullopt;
+}
+
+void ClubThreadModel::mute(const std::string& handle) {
+  dropReplyTo(handle);
+  social.setMuted(handle, true);
+}
+
+void ClubThreadModel::block(const std::string& handle) {
+  dropReplyTo(handle);
+  social.setBlocked(handle, true);
+}
+
+}  // namespace app

@@ -1,0 +1,79 @@
+#pragma once
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "app/paged.h"
+#include "app/ui/clubs/outbox.h"
+#include "core/model/highlights/highlight.h"
+#include "core/model/social/community_forms.h"
+
+namespace app {
+
+// A key of `library.wishes`: whether the post stands.
+inline WishKey<bool> clubPostKey(const core::Id& post) { return {"club-post/" + post.text()}; }
+
+// One thread of a club, read from its oldest post on.
+class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
+ public:
+  ClubThreadModel(LibraryModel&, core::Id club, core::Id thread, std::string title);
+
+  ClubOutbox& outbox;
+  SocialModel& social;
+  ClubComposerModel& composer;
+  Prop<std::optional<model::ClubThreadRow>> thread{};
+  Prop<bool> canPost{false}, canModerate{false};
+  Prop<std::optional<core::Id>> bookID{};  // the library's copy of the club's book
+  Prop<bool> choosingQuote{false};
+  Prop<std::optional<std::vector<model::Highlight>>> bookHighlights{};
+  Prop<std::optional<std::string>> confirmBlock{};  // a handle
+  Prop<bool> staysAtEnd{true};                      // the scroll, when posts are added
+  Prop<std::string> jump{};                         // the id to scroll to
+  Prop<int> focusRequest{0};                        // the composer takes the focus when it rises
+  static constexpr char end[] = "end";
+
+  std::string title() const;
+  bool isGated() const { return *thread && thread->gated; }
+  bool canQuote() const { return *bookID && social.library.clients.highlights; }
+  // The service's, then the reader's own that it lacks; none that was deleted, or whose author is muted or blocked.
+  ShownPosts posts() const;
+  std::optional<std::string> authorOf(const core::Id& post) const;
+  model::LikeState likes(const ShownPost&) const;
+
+  void load();
+  void loadMore();
+  void reveal();
+  void send();
+  void reply(const core::Id& post);
+  void chooseQuote();
+  void toggleLike(const ShownPost&);
+  void deletePost(const ShownPost&);
+  void setHidden(const ShownPost&, bool);
+  void setLocked(bool);
+  void reportThread();
+  void mute(const std::string& handle);
+  void block(const std::string& handle);
+
+ private:
+  using List = Paged<std::shared_ptr<const ShownPost>>;
+  void ask(Job&, const model::Cursor&, List::Take);
+  void goOn();
+  void hear(const model::LiveEvent&);
+  void moderate(model::ClubModAction, const core::Id& target);
+  void dropReplyTo(const std::string& handle);
+  bool hasArrived(const ShownPost& pending) const;
+
+  const std::string first_title_;
+  bool goes_to_end_ = false;
+  ShownPosts expected_;       // sent before the list was asked for, so it has them or they are gone
+  std::set<core::Id> known_;  // own posts that cannot be one that is on its way
+  core::Feed<model::LiveEvent>::Listening events_;
+  core::Feed<core::Id>::Listening answers_;
+  Job job_;
+
+ public:
+  List list;
+};
+
+}  // namespace app

@@ -1,0 +1,173 @@
+#include <algorithm>
+#include <span>
+
+#include "app/ui/book/enrichment.h"
+#include "app/ui/clubs/emblem.h"
+#include "app/ui/clubs/thread_views.h"
+#include "app/ui/clubs/views.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
+
+namespace app {
+namespace {
+
+using Thread = std::shared_ptr<ClubThreadModel>;
+
+View blurredPreview(const ShownPosts& posts) {
+  const auto lines = [](const auto& post) {
+    return VStack({.gap = 8, .align = Leading}, {Text(post->author.display_name).font(Subheadline, Weight::semibold),
+                                                 Text(post->body).serif(Body).lines(3)})
+        .fillWidth(Leading);
+  };
+  const auto bar = [](double part) {
+    return Geometry([part](Size room) {
+             return Filled(capsule(), QvlColor::inkSecondary.opacity(0.3)).frame(room.w * part, 12);
+           })
+        .frame(Ideal, 12);
+  };
+  const View content = posts.empty() ? Group({bar(0.9), bar(0.7), bar(0.95)})
+                                     : ForEach(std::span(posts).first(std::min<std::size_t>(posts.size(), 4)), lines);
+  return VStack({.gap = 16, .align = Leading}, {content})
+      .color(QvlColor::ink)
+      .blur(10)
+      .opacity(0.6)
+      .silent()
+      .mouseThrough();
+}
+
+View gate(const Thread& page) {
+  const View card =
+      VStack({.gap = 12},
+             {Icon("eye.slash").font(Title2).color(QvlColor::accent).silent(),
+              Text(page->thread->gate_text.value_or("You haven't reached this section yet"))
+                  .font(Headline)
+                  .color(QvlColor::ink)
+                  .fixed(false, true),
+              Text("Posts here may spoil what comes next.").font(Subheadline).color(QvlColor::inkSecondary),
+              Button(Label("Show Anyway", "eye"), [page] { page->reveal(); }).with(qvlPill({.prominent = true}))})
+          .textAlign(Center)
+          .padding(24)
+          .limit({.max_w = 360})
+          .background(QvlColor::surface, QvlShape::card)
+          .border(QvlColor::edge, 0.5, QvlShape::card);
+  return ZStack({blurredPreview(page->posts()), card}).limit({.max_w = Unbounded, .min_h = 280});
+}
+
+View cards(const Thread& page) {
+  const auto posts = std::make_shared<const ShownPosts>(page->posts());
+  if (posts->empty() && !page->list.hasMore)
+    return Text(page->canPost ? "No posts yet. Start the conversation." : "No posts yet.")
+        .serif(Body)
+        .italic()
+        .color(QvlColor::inkSecondary)
+        .padding(Vertical, 24);
+  const auto card = [page, posts](std::size_t i) -> View {
+    const ShownPost& post = *(*posts)[i];
+    const auto isParent = [&](const auto& other) { return other->id == post.parent_id; };
+    return ClubPostCard{page, post, post.parent_id && std::ranges::any_of(*posts, isParent)};
+  };
+  return LazyList(16, {posts->size(), [posts](std::size_t i) { return (*posts)[i]->key(); }, card});
+}
+
+struct ClubThreadContent {
+  Thread page;
+  bool operator==(const ClubThreadContent&) const = default;
+
+  View body() const {
+    const View title = HStack({Text(page->title()).serif(Title).color(QvlColor::ink).heading().fixed(false, true),
+                               If(page->thread->locked, [] { return ClubChip("Locked", "lock.fill").fixed(); })});
+    const View more = If(!page->isGated() && page->list.hasMore, [&] {
+      return Button("Load More", [page = page] { page->loadMore(); })
+          .buttonLook(PlainButton)
+          .color(QvlColor::accent)
+          .disabled(page->list.isLoadingMore);
+    });
+    return VStack({.gap = 16, .align = Leading}, {title, page->isGated() ? gate(page) : cards(page), more})
+        .fillWidth(Leading);
+  }
+};
+
+View column(const Thread& page) {
+  if (!page->list.isLoaded)
+    return If(*page->list.error, [&](const core::CoreError& error) {
+      return EmptyState("exclamationmark.icloud", "Couldn't load the thread", readable(error),
+                        Button("Try Again", [page] { page->load(); }));
+    });
+  const View content = View(ClubThreadContent{page}).limit({.max_w = QvlTokens::readingWidth}).padding(Horizontal, 20);
+  return Scroll(
+             Axis::vertical,
+             VStack({.gap = 0}, {content.padding(Top, 16), Filled({}, Clear).frame(1, 16).id(page->end)}).fillWidth(),
+             {.startAtEnd = page->staysAtEnd, .to = page->jump.bind(), .toward = Bottom})
+      .tag("club-posts");
+}
+
+Alert blockQuestion(const Thread& page) {
+  const std::string handle = page->confirmBlock.get().value_or("");
+  return {.title = "Block @" + handle + "?",
+          .message =
+              "You won't see each other's posts, likes or progress in this club or anywhere else, and any "
+              "follows between you are removed.",
+          .buttons = {{"Block", [page, handle] { page->block(handle); }, ButtonRole::destructive}}};
+}
+
+struct ThreadMenu {
+  Thread page;
+  View body() const {
+    const View lock = If(page->canModerate && *page->thread, [&] {
+      const bool locked = page->thread->locked;
+      return Button(locked ? Label("Unlock Thread", "lock.open") : Label("Lock Thread", "lock"),
+                    [page = page, locked] { page->setLocked(!locked); });
+    });
+    return Menu(Icon("ellipsis"),
+                {lock, Button(Label("Refresh", "arrow.clockwise"), [page = page] { page->load(); }).shortcut("Ctrl+R"),
+                 Button(Label("Report Thread…", "flag"), [page = page] { page->reportThread(); })})
+        .label("More")
+        .tag("thread-more");
+  }
+};
+
+class ClubThreadPage final : public PageOfClub {
+ public:
+  explicit ClubThreadPage(Thread page) : PageOfClub(page->composer.clubID), page_(std::move(page)) {}
+  std::string key() const override { return "club-thread/" + page_->composer.threadID.text(); }
+  std::string title() const override { return page_->title(); }
+  View tools() override { return ThreadMenu{page_}; }
+  View view() override { return ClubThreadView{page_}; }
+  bool refresh() override { return page_->load(), true; }
+
+ private:
+  const Thread page_;
+};
+
+}  // namespace
+
+View ClubThreadView::body() const {
+  const View bar = If(page->canPost && !page->isGated() && page->composer.isReady, [&] {
+    return VStack({.gap = 0},
+                  {Divider(), View(ClubComposer{page}).limit({.max_w = QvlTokens::readingWidth + 32}).fillWidth()})
+        .background(QvlColor::paper);
+  });
+  return VStack({.gap = 0}, {ZStack({column(page)}).fill(), bar})
+      .background(QvlColor::paper)
+      .task([page = page] {
+        page->outbox.flush();
+        page->load();
+        return [page] { page->composer.store(); };
+      })
+      .onChange(page->social.relations.get(), [page = page] { page->load(); })
+      .onChange(page->social.library.get<LibraryChanges>().count.get(),
+                [page = page] {
+                  if (page->isGated()) page->load();  // the reader may have come as far by now
+                })
+      .sheet(page->choosingQuote.bind(), [page = page] { return ClubQuotePicker{page}; }, {.width = 460})
+      .alert({[page = page] { return bool(*page->confirmBlock); },
+              [page = page](bool) { page->confirmBlock = std::nullopt; }},
+             [page = page] { return blockQuestion(page); });
+}
+
+std::shared_ptr<PageOfClub> clubThreadPage(LibraryModel& library, const core::Id& club, const core::Id& thread,
+                                           const std::string& title) {
+  return std::make_shared<ClubThreadPage>(std::make_shared<ClubThreadModel>(library, club, thread, title));
+}
+
+}  // namespace app
