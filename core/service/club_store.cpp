@@ -3,6 +3,7 @@
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "core/json/codec.h"
+#include "core/json/reader.h"
 #include "core/json/value.h"
 #include "core/service/account.h"
 
@@ -12,18 +13,24 @@ namespace {
 constexpr char queue_name[] = "club-queue.json", drafts_name[] = "club-drafts.json", marks_name[] = "club-marks.json";
 constexpr std::uint64_t largest_file = 256 << 20;
 
-void salvage(const json::Value& damaged, model::ClubQueue& sound) {
+// These go on behind a record that lacks something, and end where the text stops being JSON.
+void salvage(json::Reader damaged, model::ClubQueue& sound) {
+  if (!damaged.open('[', "a list")) return;
   json::Error error;
-  for (const json::Value& each : damaged.list() ? *damaged.list() : json::Value::List())
+  for (json::Value each; damaged.more('[') && json::read(damaged, each); each = {})
     if (model::QueuedPost post; json::from_value(each, post, error)) sound.push_back(post);
 }
 
 template <class T>
-void salvage(const json::Value& damaged, std::map<core::Id, T>& sound) {
+void salvage(json::Reader damaged, std::map<core::Id, T>& sound) {
+  if (!damaged.open('{', "a map")) return;
   json::Error error;
-  for (const auto& [name, each] : damaged.object() ? *damaged.object() : json::Value::Object())
-    if (T record{}; core::Id::parse(name) && json::from_value(each, record, error))
-      sound[core::Id::parse(name)] = record;
+  for (std::string_view name; damaged.more('{') && damaged.key(name);) {
+    const core::Id id = core::Id::parse(name);
+    json::Value each;
+    if (!json::read(damaged, each)) return;
+    if (T record{}; id && json::from_value(each, record, error)) sound[id] = record;
+  }
 }
 
 template <class Records>
@@ -34,7 +41,7 @@ Records read(const std::filesystem::path& file) {
   if (!text || json::decode(*text, records, error)) return records;
 
   core::log(core::Level::warn, "qvl_core::clubs", "set a damaged file aside", {{"file", file.filename().string()}});
-  if (json::Value damaged; json::decode(*text, damaged, error)) salvage(damaged, records);
+  salvage(json::Reader(*text), records);
   core::NewFile sound(file);  // written first: a full disk must leave the file where it is
   sound.write(json::encode(records));
   core::set_aside(file);

@@ -10,6 +10,7 @@
 #include "core/features/highlights/highlights.h"
 #include "core/features/invalid.h"
 #include "core/features/makers.h"
+#include "core/model/clubs/fields.h"
 #include "core/model/clubs/texts.h"
 #include "core/model/social/forms.h"
 #include "core/model/social/quote.h"
@@ -23,6 +24,7 @@ using core::ErrorCategory;
 using core::Id;
 using model::Club;
 using model::Page;
+using model::unless_empty;
 using service::Account;
 using Service = const Asking&;
 
@@ -140,10 +142,6 @@ model::ClubModeration moderation(model::ClubModAction action, const std::string&
   else
     act.handle = reader(target);
   return act;
-}
-
-std::optional<std::string> unless_empty(const std::string& text) {
-  return text.empty() ? std::nullopt : std::optional(text);
 }
 
 class ClubFeature final : public interface::ClubClient {

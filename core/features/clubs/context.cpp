@@ -49,6 +49,20 @@ bool share_if_ahead(const Asking& service, const model::ClubPage& page,
   return news.has_value();
 }
 
+ClubProgressValue progress_of(const model::BookReading& reading) {
+  ClubProgressValue read{.finished = reading.status == "read"};
+  if (reading.progress) read.percent = static_cast<std::uint8_t>(std::clamp(reading.progress->percent, 0.0, 100.0));
+  return read;
+}
+
+// A copy or a file that cannot be read takes nothing from what the others say.
+template <class F>
+void if_readable(const F& read) try {
+  read();
+} catch (const core::Failure& error) {
+  core::log(core::Level::warn, log_target, "couldn't read how far the reader has come", {{"error", error}});
+}
+
 // The service's and this computer's.
 ClubProgressValue progress_in(service::Account& account, const ClubContext& context) {
   const auto local = context.pick ? club_local_progress(account, *context.pick) : std::nullopt;
@@ -73,20 +87,18 @@ void forget_club(service::Account& account, const Id& club) { account.clubs->mem
 
 std::optional<model::LocalClubProgress> club_local_progress(service::Account& account, const model::ClubPick& pick) {
   model::LocalClubProgress local;
-  try {
+  if_readable([&] {
     for (const model::BookSummary& copy : account.cache->books_with({.works = {pick.work.id}})) {
-      const model::BookReading reading = book_reading(account, copy.id);
-      ClubProgressValue read{.finished = reading.status == "read"};
-      if (reading.progress) read.percent = static_cast<std::uint8_t>(std::clamp(reading.progress->percent, 0.0, 100.0));
-      local = {further(local.progress, read), local.book.value_or(copy.id)};
+      if (!local.book) local.book = copy.id;
+      if_readable([&] { local.progress = further(local.progress, progress_of(book_reading(account, copy.id))); });
     }
+  });
+  if_readable([&] {
     const model::ClubMarks marks = account.clubs->files.lock()->marks();
     if (marks.contains(pick.id))
       local.progress.through_section =
           static_cast<std::uint32_t>(std::min<std::uint64_t>(marks.at(pick.id), UINT32_MAX));
-  } catch (const core::Failure& error) {
-    core::log(core::Level::warn, log_target, "couldn't read how far the reader has come", {{"error", error}});
-  }
+  });
   return local.book || local.progress.through_section ? std::optional(local) : std::nullopt;
 }
 

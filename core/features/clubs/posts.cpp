@@ -31,6 +31,7 @@ model::ClubPostInput input_of(const model::ClubDraft& draft) { return {draft.bod
 
 model::ClubDraft draft_of(const core::Clock& clock, const Id& club, const Id& thread,
                           const model::ClubPostInput& input) {
+  if (input.parent_id) valid("parent_id", *input.parent_id);  // the record could not be read again
   return {club, thread, input.body, input.parent_id, input.quote, new_key(clock, thread), clock.unix_ms()};
 }
 
@@ -58,6 +59,10 @@ class Claim {
   const std::string key_;
 };
 
+void log_file_error(const core::Failure& error) {
+  core::log(core::Level::warn, "qvl_core::clubs", "couldn't update the posts on this computer", {{"error", error}});
+}
+
 // Nothing that goes wrong with the file changes what has happened: the post stays as it was, under its key.
 void note_outcome(Account& account, const QueuedPost& now, bool is_at_service) {
   try {
@@ -65,9 +70,7 @@ void note_outcome(Account& account, const QueuedPost& now, bool is_at_service) {
       is_at_service ? void(queue.erase(post)) : void(*post = now);
       return true;
     });
-  } catch (const core::Failure& error) {
-    core::log(core::Level::warn, "qvl_core::clubs", "couldn't update the queue of posts", {{"error", error}});
-  }
+  } catch (const core::Failure& error) { log_file_error(error); }
 }
 
 std::optional<std::uint32_t> known_quote_cap(const Asking& service) {
@@ -81,6 +84,12 @@ std::optional<std::uint32_t> known_quote_cap(const Asking& service) {
 int status_of(const core::Failure& failure) {
   const auto* const answer = dynamic_cast<const api_client::ApiError*>(&failure);
   return answer ? answer->status : 0;
+}
+
+// The service is still at work on an earlier attempt with this key.
+bool is_under_way(const core::Failure& failure) {
+  const auto* const answer = dynamic_cast<const api_client::ApiError*>(&failure);
+  return answer && answer->status == 409 && answer->retry_after;
 }
 
 bool is_out_of_reach(const core::Failure& failure) {
@@ -111,7 +120,8 @@ std::optional<model::ClubPost> attempt(const Asking& service, QueuedPost& post, 
     made = service.worded(Errors::social).ask(api_client::post_to_thread(post.thread_id, clean, post.key));
   } catch (const core::Failure& failure) {
     post.last_error = failure.error().message;
-    if (!is_out_of_reach(failure) && (is_first || !is_about_the_moment(failure))) post.refusal = refusal_text(failure);
+    const bool waits = is_out_of_reach(failure) || is_under_way(failure) || (!is_first && is_about_the_moment(failure));
+    if (!waits) post.refusal = refusal_text(failure);
   }
   note_outcome(*service.account, post, made.has_value());
   return made;
@@ -134,6 +144,7 @@ void save_club_draft(Account& account, const core::Clock& clock, const Id& club,
   if (core::trim(input.body).empty() && !input.quote) return discard_club_draft(account, thread);
   auto files = account.clubs->files.lock();
   model::ClubDrafts drafts = files->drafts();
+  if (drafts.contains(thread) && input_of(drafts[thread]) == input) return;  // the service may know it by its key
   drafts[thread] = draft_of(clock, club, thread, input);
   files->write(drafts);
 }
@@ -170,10 +181,10 @@ bool retry_queued_post(Account& account, const core::Clock& clock, const std::st
 bool draft_queued_post(Account& account, const core::Clock& clock, const std::string& pending_id) {
   return change_queued(account, pending_id, [&](service::ClubFiles& files, ClubQueue& queue, auto post) {
     model::ClubDrafts drafts = files.drafts();
-    const auto [draft, is_new] =
-        drafts.try_emplace(post->thread_id, draft_of(clock, post->club_id, post->thread_id, post->input));
-    if (!post->refusal || input_of(draft->second) != post->input) return false;
-    if (is_new) files.write(drafts);
+    const Id thread = post->thread_id;
+    if (!post->refusal || (drafts.contains(thread) && input_of(drafts[thread]) != post->input)) return false;
+    drafts[thread] = draft_of(clock, post->club_id, thread, post->input);
+    files.write(drafts);
     queue.erase(post);
     return true;
   });
@@ -199,7 +210,9 @@ model::ClubPostView post_to_thread(const Asking& service, const Id& club, const 
     std::erase_if(queue, [&](const QueuedPost& other) { return other.key == post.key; });
     queue.push_back(post);
     files->write(queue);
-    if (is_draft) drafts.erase(thread), files->write(drafts);
+    try {
+      if (is_draft) drafts.erase(thread), files->write(drafts);
+    } catch (const core::Failure& error) { log_file_error(error); }  // it is queued, so it will be sent
     files->sending[post.key] = true;
     return post;
   };

@@ -81,4 +81,8 @@ Checked<> check_meeting_note(std::string_view typed) {
   return std::string(note);
 }
 
+std::optional<std::string> unless_empty(const std::string& text) {
+  return text.empty() ? std::nullopt : std::optional(text);
+}
+
 }  // namespace model

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstddef>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,5 +15,7 @@ Checked<> check_emoji(std::string_view typed);
 Checked<> check_time_zone(std::string_view typed);  // by its form only
 Checked<> check_video_url(std::string_view typed);
 Checked<> check_meeting_note(std::string_view typed);
+
+std::optional<std::string> unless_empty(const std::string& text);  // what a new record leaves out
 
 }  // namespace model

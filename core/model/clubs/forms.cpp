@@ -31,9 +31,6 @@ struct Issues {
 };
 
 std::string trimmed(std::string_view text) { return std::string(core::trim(text)); }
-std::optional<std::string> unless_empty(const std::string& text) {
-  return text.empty() ? std::nullopt : std::optional(text);
-}
 
 }  // namespace
 
@@ -116,7 +113,9 @@ core::Result<CreateClubPost> clean_post(const ClubPostInput& input, std::uint32_
     post.quote = {trimmed(input.quote->text)};
     if (input.quote->location_label) post.quote->location_label = trimmed(*input.quote->location_label);
   }
-  return Issues{check_club_post(input.body, input.quote, quote_cap).issues}.or_else(post);
+  Issues issues{check_club_post(input.body, input.quote, quote_cap).issues};
+  if (issues.all.empty() && input.parent_id == Id()) issues.add("parent_id", "parent_id must be a UUID");
+  return issues.or_else(post);
 }
 
 }  // namespace model

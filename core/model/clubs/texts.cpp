@@ -142,7 +142,9 @@ std::string club_share_url(std::string_view path) {
 
 std::optional<Id> parse_club_page_link(std::string_view input) {
   const std::size_t start = input.find("/clubs/");
-  const auto target = start == input.npos ? std::nullopt : parse_share_link(input.substr(start));
+  if (start == input.npos || input.contains("/clubs/join/")) return {};
+  const std::string_view path = input.substr(start);
+  const auto target = parse_share_link(path.substr(0, path.find_first_of("?#")));
   return target && target->kind == ShareTarget::club ? std::optional(Id::parse(target->id)) : std::nullopt;
 }
 

@@ -1,6 +1,9 @@
 #include "core/interface/clubs.h"
 
 #include "core/base/files.h"
+#include "core/interface/reading.h"
+#include "core/model/social/pages.h"
+#include "core/sync/op.h"
 #include "tests/core/features/scripted_desk.h"
 #include "tests/support/repeated.h"
 
@@ -159,6 +162,30 @@ TEST_F(Clubs, AMarkOnlyRisesAndIsSharedWhenTheServiceIsBack) {
   sends(clubs.syncClubProgress(club), "GET " + at);
 }
 
+TEST_F(Clubs, ReadingTheLibrarysCopyOpensItsThreads) {
+  const Id book = Id::random();
+  model::SyncOp added = core::sync::create(
+      "book", book.text(),
+      json::Value::Object{{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", two}}}});
+  added.op_id = Id::random(), added.hlc = model::Hlc{1, 1, "service"}.text();
+  core.accounts.current()->cache->apply_remote({&added, 1}, "c");
+
+  page.pick = {
+      .id = other, .work = {other}, .starts_on = "2026-03-01", .finish_by = "2026-03-01", .book_thread_id = other};
+  page.pick->mode = model::SectionMode::percent;
+  page.pick->sections = {{other, 0, "a", "2026-03-01", 50, other}, {club, 1, "b", "2026-03-01", 100, club}};
+  answer("GET " + at, page);
+  answer("GET /v1/social/club-threads/" + two + "/posts",
+         model::ClubPostPage{{other, model::ThreadKind::section, "a", other, 0}});
+
+  for (const std::uint8_t percent : {49, 50}) {
+    get(clients.reading_year->setManualProgress(book, percent));
+    const model::ClubThreadData data = get(clubs.clubThread(club, other, {}));
+    EXPECT_EQ(data.thread.gated, percent < 50);
+    EXPECT_EQ(data.local_book_id, book);
+  }
+}
+
 TEST_F(Clubs, APostWaitsUnderOneKeyUntilTheServiceHasIt) {
   get(clubs.saveClubDraft(club, other, {"first"}));
   answer_posts(500);
@@ -169,6 +196,8 @@ TEST_F(Clubs, APostWaitsUnderOneKeyUntilTheServiceHasIt) {
     answer_posts(status);
     EXPECT_EQ(get(clubs.flushClubQueue()).remaining, 2u) << status;
   }
+  on(post_request, [](Visit& visit, const std::string&) { visit.answer(409, "", {{"Retry-After", "3600"}}); });
+  EXPECT_EQ(get(clubs.flushClubQueue()).remaining, 2u);
   answer_posts(200);
   EXPECT_EQ(get(clubs.flushClubQueue()).posted.size(), 2u);
   EXPECT_EQ(queue(), "");
@@ -199,6 +228,35 @@ TEST_F(Clubs, NeitherAnAnswerNorARefusalTouchesWhatWasTypedMeanwhile) {
   EXPECT_NE(all.back(), all[1]);
 }
 
+TEST_F(Clubs, ADraftThatOutlivedItsPostBringsNoSecondOne) {
+  const std::filesystem::path drafts = core.accounts.current()->folder / "club-drafts.json";
+  get(clubs.saveClubDraft(club, other, {"once"}));
+  const std::string before = core::read_file(drafts, 10'000);
+  answer_posts(200), post("once");
+  core::write_file(drafts, before);  // as if the program had ended between the two files
+
+  get(clubs.saveClubDraft(club, other, {"once"}));
+  post("once");
+  const std::vector<std::string> all = *keys.lock();
+  EXPECT_EQ(all.at(0), all.at(1));
+}
+
+TEST_F(Clubs, AFlushChecksQuotesAgainstTheServicesCapAndGoesOnBehindARefusal) {
+  answer_posts(500);
+  for (const std::size_t length : {901, 900})
+    get(clubs.postToClubThread(club, other, {std::to_string(length), {}, {{support::repeated(length, "a")}}}, {}));
+  answer("GET /v1/social/quote-policy", model::QuotePolicy{.max_chars = 900});
+  answer_posts(200);
+  const model::ClubFlushReport report = get(clubs.flushClubQueue());
+  EXPECT_TRUE(report.posted.size() == 1 && report.failed.size() == 1 && report.remaining == 0);
+  EXPECT_EQ(queue(), "901! ");
+
+  EXPECT_TRUE(get(clubs.retryQueuedClubPost(pending_post(report.failed.at(0)).pending_id)));
+  EXPECT_EQ(queue(), "901 ");
+  EXPECT_TRUE(get(clubs.discardQueuedClubPost(pending_post(get(clubs.queuedClubPosts()).at(0)).pending_id)));
+  EXPECT_EQ(queue(), "");
+}
+
 TEST_F(Clubs, AFlushEndsWithItsAccount) {
   answer_posts(500), post("first"), post("second");
   const auto first_reader = core.accounts.current();
@@ -213,11 +271,13 @@ TEST_F(Clubs, AFlushEndsWithItsAccount) {
 TEST_F(Clubs, OfADamagedFileTheSoundRecordsAreKept) {
   const std::filesystem::path home = core.accounts.current()->folder;
   const std::string sound = json::encode(model::QueuedPost{"k", club, other, {"sound"}});
-  core::write_file(home / "club-queue.json", R"([{"key":1},)" + sound + "]");
-  core::write_file(home / "club-drafts.json", "{\"cut");
-  EXPECT_EQ(queue() + draft(), "sound ");
-  EXPECT_EQ(queue(), "sound ");
-  EXPECT_EQ(core::read_file(home / "club-drafts.json.damaged", 100), "{\"cut");
+  core::write_file(home / "club-queue.json", R"([{"key":1},)" + sound + R"(,{"key":"cut)");
+  const std::string drafts =
+      R"({"x":1,")" + two + "\":" + json::encode(model::ClubDraft{club, other, "kept"}) + ",\"cut";
+  core::write_file(home / "club-drafts.json", drafts);
+  EXPECT_EQ(queue() + draft(), "sound kept");
+  EXPECT_EQ(queue() + draft(), "sound kept");
+  EXPECT_EQ(core::read_file(home / "club-drafts.json.damaged", 10'000), drafts);
 
   std::filesystem::remove(home / "club-drafts.json"), std::filesystem::create_directory(home / "club-drafts.json");
   EXPECT_NE(failure(clubs.clubDraft(other)), "");

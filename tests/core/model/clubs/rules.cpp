@@ -59,6 +59,7 @@ TEST(Clubs, FormsNameEachFieldThatIsWrong) {
     EXPECT_EQ(fields(clean_meeting_form({six, {}, "UTC", "", url})), "video_url") << url;
 
   EXPECT_EQ(fields(clean_post({" "}, 0)), "body");
+  EXPECT_EQ(fields(clean_post({"a", Id()}, 0)), "parent_id");
   EXPECT_EQ(fields(clean_post({" ", {}, ClubQuoteDraft{repeated(600, "a")}}, 0)), "");
   EXPECT_EQ(fields(clean_post({repeated(4001, "a"), {}, ClubQuoteDraft{repeated(51, "a")}}, 10)), "quote body");
 }
@@ -136,6 +137,24 @@ TEST(Clubs, VotesAreShownAsTheyWillBeCounted) {
 
   poll.nominations[1].approvals = UINT32_MAX;
   EXPECT_EQ(votes_preview(poll, {b}).nominations[0].approvals, UINT32_MAX);
+}
+
+TEST(Clubs, APageLinkEndsWithItsId) {
+  const Id club = Id::random();
+  const std::string link = "https://x/clubs/" + club.text();
+  for (const char* const tail : {"", "/", " \n", "#a", "?from=https://y/z"})
+    EXPECT_EQ(parse_club_page_link(link + tail), club) << tail;
+  for (const char* const tail : {"0", "/members", "?/clubs/join/"})
+    EXPECT_EQ(parse_club_page_link(link + tail), std::nullopt) << tail;
+}
+
+TEST(Clubs, AnAnswerMovesOneCount) {
+  ClubMeetingView meeting = meeting_view({.starts_at = "1970-01-01T00:00:00Z", .duration_minutes = 15}, {}, 900'000);
+  EXPECT_FALSE(meeting.is_past);
+  EXPECT_TRUE(meeting_view(meeting, {}, 900'001).is_past);
+  meeting.rsvps.yes = 2;
+  for (const Rsvp answer : {Rsvp::yes, Rsvp::maybe, Rsvp::maybe}) meeting = rsvp_preview(meeting, answer);
+  EXPECT_EQ(rsvp_text(meeting.rsvps), "2 going · 1 maybe");
 }
 
 TEST(Clubs, TextsCountAsPeopleDo) {
