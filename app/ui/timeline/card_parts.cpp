@@ -151,17 +151,6 @@ View CardLink(View label, Action action) {
       .buttonLook(PlainButton);
 }
 
-View TopCommentView(TimelineModel& model, const std::optional<model::FeedCommentPreview>& top) {
-  return If(top, [&](const model::FeedCommentPreview& comment) {
-    return HStack({.gap = 12, .align = Top}, {BadgedAvatar(model, comment.author, {}, 22),
-                                              nameAnd(comment.author.display_name, comment.excerpt).padding(Top, 3)})
-        .padding(Horizontal, 12)
-        .padding(Vertical, 10)
-        .fillWidth(Leading)
-        .background(QvlColor::well, QvlShape::tile);
-  });
-}
-
 static std::string compactCount(std::uint64_t count) {  // "999", "1.2K"
   if (count < 1000) return std::to_string(count);
   double tenths = double(count) / 100;

@@ -54,7 +54,6 @@ struct CardCover {
 View CardBar(Views items);
 View CardBarButton(const std::string& title, const char* symbol, Action);
 View CardLink(View label, Action);  // in the accent
-View TopCommentView(TimelineModel&, const std::optional<model::FeedCommentPreview>&);
 
 // These three read the model themselves.
 struct CardLike {

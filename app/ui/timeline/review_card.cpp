@@ -2,6 +2,7 @@
 
 #include "app/ui/timeline/card_parts.h"
 #include "core/model/social/markdown.h"
+#include "core/model/timeline/texts.h"
 
 namespace app {
 
@@ -32,15 +33,30 @@ static View quoteRule(const View& text) {
 
 static constexpr std::string_view spoilerMark = "[spoiler]";
 
-static View maskedExcerpt(std::string_view excerpt) {
-  std::vector<Run> runs;
+static View maskedExcerpt(std::string_view excerpt, std::vector<Run> runs = {}) {  // after `runs`
   for (std::size_t mark; (mark = excerpt.find(spoilerMark)) != excerpt.npos;) {
     runs.push_back({.text = std::string(excerpt.substr(0, mark))});
     runs.push_back(hiddenSpoiler());
     excerpt.remove_prefix(mark + spoilerMark.size());
   }
   runs.push_back({.text = std::string(excerpt)});
-  return Text(std::move(runs)).serif(Body).lines(6).fixed(false, true);
+  return Text(std::move(runs)).fixed(false, true);
+}
+
+static View TopCommentView(TimelineModel& model, const std::optional<model::FeedCommentPreview>& top) {
+  return If(top, [&](const model::FeedCommentPreview& comment) {
+    const std::string name = model::actor_label(comment.author) + ' ';
+    const View words =
+        maskedExcerpt(comment.excerpt, {{.text = name, .color = QvlColor::ink, .weight = Weight::semibold}})
+            .label(name + model::hide_spoilers(comment.excerpt))
+            .font(Subheadline)
+            .color(QvlColor::inkSecondary);
+    return HStack({.gap = 12, .align = Top}, {BadgedAvatar(model, comment.author, {}, 22), words.padding(Top, 3)})
+        .padding(Horizontal, 12)
+        .padding(Vertical, 10)
+        .fillWidth(Leading)
+        .background(QvlColor::well, QvlShape::tile);
+  });
 }
 
 View ReviewExcerpt(TimelineModel& model, const core::Id& item, const model::ReviewedItem& posted) {
@@ -66,7 +82,7 @@ View ReviewExcerpt(TimelineModel& model, const core::Id& item, const model::Revi
   const View more = CardLink(loading ? "Loading…" : "Read the full review →", [&model, item] { model.expand(item); });
   return VStack(
       {.gap = 8, .align = Leading},
-      {quoteRule(maskedExcerpt(excerpt).label(model::hide_spoilers(excerpt))),
+      {quoteRule(maskedExcerpt(excerpt).serif(Body).lines(6).label(model::hide_spoilers(excerpt))),
        Flow(16, {more, excerpt.contains(spoilerMark) ? spoilers : View()}).disabled(loading).padding(Leading, 16)});
 }
 
@@ -114,13 +130,6 @@ static View passage(const std::string& text) {
                 {mark, Text(text).serif(Title, Weight::regular).italic().color(QvlColor::ink).fixed(false, true)});
 }
 
-// The service's attributions begin with a dash, which has no place below a title.
-static std::optional<std::string> source(std::optional<std::string> line) {
-  constexpr std::string_view dash = "— ";
-  if (line && line->starts_with(dash)) line->erase(0, dash.size());
-  return line;
-}
-
 std::string openPassage(const model::FeedItem& item) {
   const auto* const quote = std::get_if<model::QuotedItem>(&item.kind);
   return quote && !quote->spoiler ? quote->text.value_or("") : "";
@@ -139,7 +148,7 @@ View QuoteCard(const EntryParts& card) {
       HStack({.gap = 12}, {cover.frame(32, 48).silent(),
                            VStack({.gap = 2, .align = Leading},
                                   {Text(entry.work_title).font(Subheadline, Weight::semibold).color(QvlColor::ink),
-                                   CardCaption(source(entry.source_line))}),
+                                   CardCaption(entry.source_line)}),
                            Spacer()});
   const auto sharing = [&] {
     const std::string shared = "“" + text + "” — " + entry.work_title;

@@ -18,6 +18,18 @@ std::string sentences(std::vector<std::string> parts, std::string_view between =
   return core::joined(parts, between);
 }
 
+// "Jane Austen · Chapter 43". The service's attribution is "— Emma, Jane Austen (Chapter 43)", and the card has the
+// title already.
+std::string source_line(const QuotedItem& quote, const std::string& title) {
+  const std::string place = quote.location_label.value_or(""), bracketed = " (" + place + ")";
+  std::string_view by = quote.attribution;
+  if (by.ends_with(bracketed)) by.remove_suffix(bracketed.size());
+  if (by == "— " + title) return place;
+  for (const std::string& start : {"— " + title + ", ", std::string("— ")})
+    if (by.starts_with(start)) by.remove_prefix(start.size());
+  return sentences({std::string(by), place}, " · ");
+}
+
 // Fills one entry from its rows.
 class EntryWriter {
  public:
@@ -135,7 +147,7 @@ class EntryWriter {
     entry_.like_row_id = main_->id;
     entry_.top_comment = main_->detail.top_comment;
     entry_.saved = main_->detail.saved.value_or(false);
-    const std::string source = sentences({quote.attribution, quote.location_label.value_or("")}, " · ");
+    const std::string source = source_line(quote, entry_.work_title);
     if (!source.empty()) entry_.source_line = source;
     words_ = quote.spoiler ? "Quote hidden, contains spoilers" : quote.text.value_or("");
   }

@@ -80,16 +80,18 @@ TEST_F(Cards, EachKindOfPostHasItsTextsActionsAndSpokenLabel) {
        {"Ann Lee finished and rated", "2h", "12 days, to finish", "Wept.", "You rated it"},
        others({"Like", "Open Book", "View Profile", "Copy Link"}, "Report Note")},
       {{post(ReviewedItem{reviewID, false, "Sly.", 8}, Engagement{3, 1, 0, true},
-             {.top_comment = FeedCommentPreview{id(403), {"bo_b", "Bo Berg"}, "Yes!"}})},
-       "Ann Lee reviewed Emma. 4 stars. Sly.. Comment from Bo Berg: Yes!, 2 hours ago, 3 likes, liked by you, 1 "
+             {.top_comment = FeedCommentPreview{id(403), {"bo_b", "Bo Berg"}, "[spoiler]!"}})},
+       "Ann Lee reviewed Emma. 4 stars. Sly.. Comment from Bo Berg: spoiler hidden!, 2 hours ago, 3 likes, liked by "
+       "you, 1 "
        "comment",
-       {"Read the full review →", "Bo Berg Yes!", "1 comment", "Want to read"},
+       {"Read the full review →", "Bo Berg spoiler hidden!", "1 comment", "Want to read"},
        others({"Unlike", "Comment", "Open Book", "View Profile", "Copy Link", "Want to Read"})},
       {{post(ShelvedItem{Shelf::reading, 50}, {}, {.page_count = 320, .mine = FeedViewerState{Shelf::read}})},
        "Ann Lee is making progress Emma. Ann Lee is 50% through. 50% read. p. 160 of 320, 2 hours ago",
        {"Ann Lee is 50% through", "p. 160 of 320"},
        others({"Open Book", "View Profile", "Copy Link"})},
-      {{post(QuotedItem{quoteID, false, "Badly done!", "Chapter 43", "Jane Austen"}, Engagement{0, 2})},
+      {{post(QuotedItem{quoteID, false, "Badly done!", "Chapter 43", "— Emma, Jane Austen (Chapter 43)"},
+             Engagement{0, 2})},
        "Ann Lee shared a quote Emma. Badly done!. Jane Austen · Chapter 43, 2 hours ago, 0 likes",
        {"Badly done!", "Emma, Jane Austen · Chapter 43", "2 comments", "Share", "Save to my highlights"},
        others({"Like", "Open Book", "View Profile", "Copy Link", "Save to My Highlights"})},
