@@ -88,18 +88,20 @@ bool SyncLog::has_highlight(std::string_view source_key) {
   return database_.query("SELECT 1 FROM source_keys WHERE reader = ? AND source_key = ?", reader_, source_key).next();
 }
 
-void SyncLog::say(const core::Id& book, OpKind kind, std::optional<std::string> field, json::Value value,
-                  std::uint64_t now_ms, std::string entity) {
+core::Id SyncLog::say(const core::Id& book, OpKind kind, std::optional<std::string> field, json::Value value,
+                      std::uint64_t now_ms, std::string entity) {
   std::uint32_t counter = 0;  // rises also while the clock of a test stands
   if (core::Statement last = database_.query("SELECT ifnull(max(seq), 0) % 10000 FROM sync_ops"); last.next())
     counter = last.integer(0);
-  add({.op_id = core::Id::at(now_ms),
+  const auto id = core::Id::at(now_ms);
+  add({.op_id = id,
        .hlc = model::Hlc{now_ms, counter, "service"}.text(),
        .entity = std::move(entity),
        .entity_id = book.text(),
        .kind = kind,
        .field = std::move(field),
        .value = std::move(value)});
+  return id;
 }
 
 bool SyncLog::add(const SyncOp& op) {

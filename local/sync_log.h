@@ -22,9 +22,10 @@ class SyncLog {
 
   bool has_highlight(std::string_view source_key);
 
-  // What the service itself has to say about a book. It wins over all that the service said before.
-  void say(const core::Id& book, model::OpKind kind, std::optional<std::string> field, json::Value value,
-           std::uint64_t now_ms, std::string entity = "book");
+  // What the service itself has to say about a book. It wins over all that the service said before. Gives the id
+  // of the operation.
+  core::Id say(const core::Id& book, model::OpKind kind, std::optional<std::string> field, json::Value value,
+               std::uint64_t now_ms, std::string entity = "book");
 
  private:
   bool add(const model::SyncOp& op);  // false: it was known

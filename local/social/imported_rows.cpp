@@ -4,6 +4,7 @@
 
 #include "core/base/text.h"
 #include "core/json/codec.h"
+#include "core/sync/collection.h"
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "local/catalog.h"
@@ -15,7 +16,9 @@ namespace local::social {
 using model::ImportMatchedBy;
 using model::ImportOutcome;
 
-JSON_RECORD(HistoryRow, F(shown), F(isbn), F(review), F(started_on), F(finished_on), F(year), F(spoiler), F(refusal))
+JSON_RECORD(Filed, F(shelf), F(add))
+JSON_RECORD(HistoryRow, F(shown), F(isbn), F(review), F(started_on), F(finished_on), F(year), F(note), F(spoiler),
+            F(refusal), F(has_left_note), F(filed))
 
 namespace {
 
@@ -52,7 +55,10 @@ HistoryRow history_row(const model::ImportRow& row, std::uint64_t now_ms) {
                   .isbn = row.isbn,
                   .review = row.review,
                   .year = row.year,
+                  .note = row.private_note,
                   .spoiler = row.spoiler};
+  if (!row.shelf && !row.half_stars && !row.review && row.tags.empty())  // a bare title would leave no trace
+    made.shown.shelf = model::Shelf::want_to_read;
   if (row.shelf != model::Shelf::read) return made;
   const auto last = std::ranges::max_element(row.reads, {}, &model::ImportRead::finished);  // a read book has one
   made.started_on = last->started;
@@ -66,8 +72,10 @@ Shelving::Shelving(const Community& community) : community_(community) {
     const std::string* work = entity.entity == "shelved_work"
                                   ? &entity.entity_id
                                   : core::sync::value_of(entity.state, "catalog_link")["work_id"].text();
-    const auto status = core::sync::text_of(entity.state, "reading_status");
-    if (work && status && !entity.state.deleted) library_.emplace(Id::parse(*work), *status);  // books come first
+    if (!work || entity.state.deleted) continue;
+    const Id id = Id::parse(*work);  // books come first
+    if (const auto status = core::sync::text_of(entity.state, "reading_status")) library_.emplace(id, *status);
+    if (const auto note = core::sync::text_of(entity.state, "private_note")) notes_.emplace(id, *note);
   }
 }
 
@@ -109,7 +117,25 @@ void Shelving::tell_library(const Id& work, const char* field, json::Value value
       .say(work, model::OpKind::set_field, field, std::move(value), community_.now_ms, "shelved_work");
 }
 
-void Shelving::post(const HistoryRow& row, model::Audience audience) {
+// The file's tags become shelves of the reader's own.
+void Shelving::put_on_shelves(HistoryRow& row) const {
+  SyncLog log(community_.database, community_.viewer);
+  for (const std::string& tag : row.shown.shelves)
+    if (const auto name = core::sync::clean_element(tag))
+      row.filed.push_back({*name, log.say(row.shown.work->id, model::OpKind::add_to_set, "collections",
+                                          json::Value::Object{{"element", *name}}, community_.now_ms, "shelved_work")});
+}
+
+// Names only the row's own adds, so those of the reader stay.
+void Shelving::take_off_shelves(const HistoryRow& row) const {
+  SyncLog log(community_.database, community_.viewer);
+  for (const auto& [name, add] : row.filed)
+    log.say(row.shown.work->id, model::OpKind::remove_from_set, "collections",
+            json::Value::Object{{"element", name}, {"observed", json::Value::List{json::Value(add.text())}}},
+            community_.now_ms, "shelved_work");
+}
+
+void Shelving::post(HistoryRow& row, model::Audience audience) {
   const model::ImportedRow& shown = row.shown;
   const Id& work = shown.work->id;
   if (shown.half_stars) put_rating(community_, work, {*shown.half_stars, audience});
@@ -118,10 +144,15 @@ void Shelving::post(const HistoryRow& row, model::Audience audience) {
     put_status(
         community_, work,
         {.shelf = *shown.shelf, .finished_on = row.finished_on, .audience = audience, .started_on = row.started_on});
-    const auto authors = author_names(community_.catalog, community_.work(work));
-    tell_library(work, "work", json::to_value(core::sync::work_snapshot(shown.work->title, authors)));
     tell_library(work, "reading_status", library_[work] = status_text(shown.shelf));
     if (row.finished_on) tell_library(work, "finished_at", *row.finished_on + "T12:00:00Z");
+  }
+  row.has_left_note = row.note && notes_.emplace(work, *row.note).second;
+  if (row.has_left_note) tell_library(work, "private_note", *row.note);
+  put_on_shelves(row);
+  if (shown.shelf || row.has_left_note || !row.filed.empty()) {
+    const auto authors = author_names(community_.catalog, community_.work(work));
+    tell_library(work, "work", json::to_value(core::sync::work_snapshot(shown.work->title, authors)));
   }
   for (const Post& made : own_posts(work))
     community_.database.run("INSERT INTO imported_posts VALUES (?, ?)", made.number, shown.id.text());
@@ -131,6 +162,7 @@ void Shelving::land(HistoryRow& row, model::Audience audience, const Id& chosen_
   model::ImportedRow& shown = row.shown;
   shown.pending_review = false;
   shown.error.reset();
+  row.filed.clear();
   if (chosen_work) {
     shown.work = {chosen_work, community_.work(chosen_work).title};
     shown.matched_by = ImportMatchedBy::chosen;
@@ -166,10 +198,14 @@ bool Shelving::take_back(const HistoryRow& row) {
            (post.kind != Kind::review || record_of<model::Review>(post.record).version == 1);
   };
   const auto status = library_.find(work);
+  const auto note = notes_.find(work);
   if (!std::ranges::all_of(posts, is_unchanged) ||
+      (row.has_left_note && (note == notes_.end() || note->second != row.note)) ||
       (status != library_.end() && status->second != status_text(row.shown.shelf)))
     return false;
   for (const Post& post : posts) community_.remove(post);
+  take_off_shelves(row);
+  if (row.has_left_note && notes_.erase(work)) tell_library(work, "private_note", {});
   if (library_.erase(work)) {
     tell_library(work, "reading_status", {});
     tell_library(work, "finished_at", {});

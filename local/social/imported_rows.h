@@ -7,11 +7,19 @@
 // What one row of a reading history does to the viewer's shelves.
 namespace local::social {
 
+struct Filed {
+  std::string shelf;
+  Id add;  // the operation
+};
+JSON_DECLARE(Filed);
+
 struct HistoryRow {
   model::ImportedRow shown;
-  std::optional<std::string> isbn, review, started_on, finished_on, year;
+  std::optional<std::string> isbn, review, started_on, finished_on, year, note;
   bool spoiler = false;
   std::optional<std::string> refusal;  // the parser's
+  bool has_left_note = false;
+  std::vector<Filed> filed;
 };
 JSON_DECLARE(HistoryRow);
 HistoryRow history_row(const model::ImportRow& row, std::uint64_t now_ms);
@@ -26,12 +34,15 @@ class Shelving {
 
  private:
   void match(HistoryRow& row) const;
-  void post(const HistoryRow& row, model::Audience audience);
+  void post(HistoryRow& row, model::Audience audience);
+  void put_on_shelves(HistoryRow& row) const;
+  void take_off_shelves(const HistoryRow& row) const;
   void tell_library(const Id& work, const char* field, json::Value value) const;
   std::vector<Post> own_posts(const Id& work) const;
 
   Community community_;
   std::map<Id, std::string> library_;  // the reading status of works, as the viewer's computers have it
+  std::map<Id, std::string> notes_;    // and their private notes
 };
 
 }  // namespace local::social

@@ -6,8 +6,11 @@
 #include "core/base/files.h"
 #include "core/interface/community.h"
 #include "core/interface/library.h"
+#include "core/interface/reading.h"
+#include "core/interface/shelves.h"
 #include "core/interface/social.h"
 #include "core/model/social/import_texts.h"
+#include "core/sync/state.h"
 #include "local/sample/histories.h"
 #include "tests/core/features/desk.h"
 
@@ -45,8 +48,7 @@ struct Histories : testing::Test, support::Desk {
   std::optional<std::string> in_library(const std::string& title) {
     get(clients.core->sync([](auto) {}));
     const auto state = core.accounts.current()->cache->shelved_work(work(title));
-    const std::string* status = state ? state->fields.at("reading_status").value.text() : nullptr;
-    return status ? std::optional(*status) : std::nullopt;
+    return state ? core::sync::text_of(*state, "reading_status") : std::nullopt;
   }
   json::Value exported() { return local::body_of<json::Value>(get(client.exportSocialData())); }
   void rate(const std::string& title) { get(clients.rate_read->rateAndMarkRead(work(title), {}, 9, {}, "2023-11-14")); }
@@ -86,6 +88,32 @@ TEST_F(Histories, AnImportKeepsWhatWasThereAndItsUndoWhatWasChanged) {
   EXPECT_EQ(exported()["ratings"].list()->size(), 2u);
   EXPECT_EQ(in_library("Persuasion"), std::nullopt);
   EXPECT_EQ(get(client.currentImport()).has_value(), false);
+}
+
+TEST_F(Histories, TagsAndNotesComeAlongAndGoWithTheUndoButNeverTheReadersOwn) {
+  const auto kept = [&](const std::string& title) {
+    in_library(title);
+    const auto state = core.accounts.current()->cache->shelved_work(work(title));
+    Lines lines = core::sync::members(state.value(), "collections");
+    lines.push_back(core::sync::text_of(*state, "private_note").value_or("no note"));
+    return lines;
+  };
+  get(clients.custom_shelves->setWorkCustomShelf(work("Emma"), "sea", true, "Emma", {}));
+  get(clients.reading_sessions->setWorkPrivateNote(work("Emma"), "Mine"));
+  in_library("Emma");
+  const auto file = std::make_shared<const std::string>(
+      "title,tags,note\nEmma,\"sea,gifts\",Theirs\nPersuasion,sea,Lent\nMiddlemarch,,Long\nFrankenstein\n");
+  const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
+  EXPECT_EQ(kept("Emma"), (Lines{"gifts", "sea", "Mine"}));
+  EXPECT_EQ(kept("Persuasion"), (Lines{"sea", "Lent"}));
+  EXPECT_EQ(in_library("Frankenstein"), "want_to_read");
+
+  get(clients.reading_sessions->setWorkPrivateNote(work("Middlemarch"), "Worth it"));
+  in_library("Middlemarch");
+  EXPECT_EQ(get(client.undoImport(import)).kept, 1u);
+  EXPECT_EQ(kept("Emma"), (Lines{"sea", "Mine"}));
+  EXPECT_EQ(kept("Persuasion"), Lines{"no note"});
+  EXPECT_EQ(kept("Middlemarch"), Lines{"Worth it"});
 }
 
 TEST_F(Histories, ARowThatIsRefusedLeavesNothingAndCanBeTriedAgain) {
