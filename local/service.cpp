@@ -21,6 +21,7 @@ LocalService::LocalService(const std::filesystem::path& state, const core::Clock
   SUBJECT(add_sync);
   SUBJECT(add_matches);
   SUBJECT(add_social);
+  SUBJECT(add_clubs);
   SUBJECT(add_highlights);
 #undef SUBJECT
   server_.emplace([this](Visit& visit) { serve(visit); }, nullptr, port);

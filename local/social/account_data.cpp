@@ -1,6 +1,7 @@
 // All that is kept of a reader: as one file for them, and its end when they ask for that.
 #include "core/base/time.h"
 #include "core/model/account/account.h"
+#include "local/clubs/clubs.h"
 #include "local/social/asked.h"
 #include "local/social/comments.h"
 #include "local/social/lists.h"
@@ -67,6 +68,7 @@ void carry_out_deletions(const Community& community) {
   for (const Id& reader : due) {
     const Community theirs{community.database, community.catalog, reader, community.now_ms};
     for (const Post& post : theirs.posts({.reader = reader})) theirs.remove(post);
+    clubs::forget_viewer(theirs);
     for (const char* rest : {"DELETE FROM list_items WHERE list IN (SELECT id FROM lists WHERE reader = ?1)",
                              "DELETE FROM import_rows WHERE import IN (SELECT id FROM imports WHERE reader = ?1)",
                              "DELETE FROM ties WHERE other = ?1", "DELETE FROM notifications WHERE actor = ?1"})

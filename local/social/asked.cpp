@@ -12,6 +12,7 @@ constexpr std::size_t largest_page = 100;
 struct Answer {
   int status;
   std::string body;
+  net::Headers headers = {};
 };
 
 Answer answer_once(Asked& asked, const std::function<std::string(Asked&)>& answer) {
@@ -28,7 +29,7 @@ Answer answer_once(Asked& asked, const std::function<std::string(Asked&)>& answe
   if (!key.empty())
     asked.database.run("INSERT INTO first_answers VALUES (?, ?, ?, ?, ?)", asked.viewer.text(), key, request,
                        asked.status, body);
-  return {asked.status, std::move(body)};
+  return {asked.status, std::move(body), asked.headers};
 }
 
 }  // namespace
@@ -49,7 +50,7 @@ void add_route(Routes& routes, std::string_view route, Profile profile, std::fun
       return made;
     }();
     if (request.visit.method != "GET") request.live.wake();
-    if (!given.body.empty()) answer_json(request.visit, given.body, given.status, {});
+    if (!given.body.empty()) answer_json(request.visit, given.body, given.status, given.headers);
   });
 }
 

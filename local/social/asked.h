@@ -12,6 +12,7 @@ struct Asked : Community {
   const Request& request;
   std::string text;  // of the body
   int status = 200;  // of an answer that has a record
+  net::Headers headers = {};
 
   const std::string& handle() const { return request.variable("handle"); }
   template <class Record>

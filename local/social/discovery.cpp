@@ -10,6 +10,7 @@
 #include "core/model/social/reasons.h"
 #include "core/model/timeline/feed.h"
 #include "local/catalog.h"
+#include "local/clubs/clubs.h"
 #include "local/social/asked.h"
 #include "local/social/feed.h"
 #include "local/social/lists.h"
@@ -222,6 +223,9 @@ model::Discover discover(Asked& asked) {
                         books_section(asked, SectionId::continue_series, "Continue a series", adviser.next_in_series()),
                         model::PeopleSection{SectionId::readers, "Readers to follow", std::move(people)},
                         books_section(asked, SectionId::popular_this_week, "Popular this week", adviser.trending())}};
+  std::vector<model::DiscoveredClub> clubs = clubs::clubs_to_join(asked);
+  clubs.resize(std::min(clubs.size(), asked.limit()));
+  page.sections.emplace_back(model::ClubsSection{SectionId::clubs, "Clubs to join", std::move(clubs)});
   if (adviser.personalized) page.sections.emplace_back(lists_section(asked));
   return page;
 }
@@ -269,6 +273,9 @@ model::FeedSuggestions suggestions(Asked& asked) {
   for (const auto& circle : circles(asked, adviser)) items.emplace_back(circle);
   for (const Picks& picks : {adviser.most_rated(), adviser.by_liked_authors()})
     if (const auto books = books_suggestion(asked, picks)) items.emplace(items.begin() + !items.empty(), *books);
+  if (adviser.personalized)
+    for (const model::ClubSuggestion& club : clubs::suggestions(asked))
+      items.emplace(items.begin() + !items.empty(), club);
   std::erase_if(items, [&](const auto& item) { return is_declined(asked, *json::to_value(item)["id"].text()); });
   items.resize(std::min(items.size(), asked.limit()));
   return answer;

@@ -9,6 +9,7 @@
 #include "core/model/live_event.h"
 #include "core/model/social/content.h"
 #include "core/model/timeline/feed.h"
+#include "local/clubs/clubs.h"
 #include "local/live.h"
 #include "local/social/asked.h"
 #include "local/social/comments.h"
@@ -125,6 +126,8 @@ std::vector<Entry> entries(const Community& community) {
     if (is_in_feed(community, post))
       all.push_back(
           {post.at + '_' + core::padded(post.number, 10), [&community, post] { return item_of(community, post); }});
+  for (const FeedItem& item : clubs::feed_items(community))
+    all.push_back({item.created_at + '_' + item.id.text(), [item] { return item; }});
   std::ranges::sort(all, std::greater(), &Entry::key);
   return all;
 }

@@ -13,7 +13,7 @@ using model::Quote;
 using model::Review;
 
 constexpr std::size_t reviews_on_page = 10;
-constexpr std::uint32_t longest_quote = 600, longest_location = 120;
+constexpr std::uint32_t longest_location = 120;
 
 template <class Record>
 Record as_seen(const Community& community, const Post& post) {

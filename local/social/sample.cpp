@@ -1,6 +1,7 @@
 // The readers of the sample world. They do what they do by the same functions and rules as real ones.
 #include "core/base/time.h"
 #include "core/sync/op.h"
+#include "local/clubs/clubs.h"
 #include "local/social/comments.h"
 #include "local/social/lists.h"
 #include "local/social/social.h"
@@ -231,6 +232,7 @@ void add_sample_readers(State& state) {
     if (community.viewer != talked_of.reader) like_review(community, talked_of, true);
   }
   make_list(as("mira_reads"));
+  clubs::add_sample_club({*database, state.catalog(), {}, state.clock.unix_ms(), true});
   transaction.commit();
   make_shelf(as("mira_reads"), "For the Night Shift",
              "Books that keep me awake, and can be put down when a bell rings.",

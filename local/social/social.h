@@ -28,6 +28,7 @@ struct Announcement {
 JSON_DECLARE(Announcement);
 
 void add_reviews(Routes& routes);
+inline constexpr std::uint32_t longest_quote = 600;
 model::Review post_review(const Community& community, const Id& work, const model::CreateReview& wish);
 model::Quote post_quote(const Community& community, const Id& work, const model::CreateQuote& wish);
 model::Review review_of(const Community& community, const Post& post);

@@ -175,8 +175,9 @@ TEST_F(Timeline, BooksAreRecommendedForTrueReasonsUntilThatIsSwitchedOff) {
   EXPECT_EQ(reasons["The War of the Worlds"], "Readers you follow loved it");
   EXPECT_EQ(reasons["The Time Machine"], popular);  // only one of the two loved it
   for (const char* title : {"The Warden", "The Way of All Flesh", "A Study in Scarlet"}) EXPECT_EQ(reasons[title], "");
-  EXPECT_EQ(suggested(ann), (Words{"The Time Machine: Idris and Tomás", "More by Anthony Trollope", popular,
-                                   "The War of the Worlds: Tomás and Idris"}));
+  EXPECT_EQ(suggested(ann),
+            (Words{"The Time Machine: Idris and Tomás", "The Sign of the Four: Tomás and Idris are members",
+                   "More by Anthony Trollope", popular, "The War of the Worlds: Tomás and Idris"}));
   for (const auto& card : get(ann.clients.timeline->feedSuggestions()))
     if (card.explanation != popular) get(ann.clients.timeline->dismissFeedSuggestion(card.id));
   EXPECT_EQ(suggested(ann), Words{popular});
