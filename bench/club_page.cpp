@@ -39,7 +39,8 @@ double twenty_loads(std::uint32_t books) {
   for (std::uint32_t i = 0; i < books; ++i) {
     ops.push_back(core::sync::create(
         "book", Id::random().text(),
-        json::Value::Object{{"title", "Tale " + std::to_string(i)}, {"work_id", (i ? Id::random() : work).text()}}));
+        json::Value::Object{{"title", "Tale " + std::to_string(i)},
+                            {"catalog_link", json::Value::Object{{"work_id", (i ? Id::random() : work).text()}}}}));
     ops.back().op_id = Id::random();
     ops.back().hlc = model::Hlc{clock.unix_ms(), i, "service"}.text();
   }

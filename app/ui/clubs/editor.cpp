@@ -106,11 +106,11 @@ struct ClubEditorSheet {
     const Binding<Fields> all = editor->fields.bind();
     const Fields& now = editor->fields;
     const bool isPublic = now.visibility == ClubVisibility::public_;
-    const View names =
-        HStack({.gap = 16},
-               {ClubEmblem{editor->club, now.name.empty() ? "?" : now.name, now.emoji, 64},
-                VStack({Field(all.member(&Fields::name), {.hint = "Name"}).label("Name").defaultFocus(),
-                        Field(all.member(&Fields::emoji), {.hint = "Emoji (optional)"}).label("Emoji (optional)")})});
+    const View names = HStack(
+        {.gap = 16},
+        {ClubEmblem{editor->club, now.name.empty() ? "?" : now.name, now.emoji, 64},
+         VStack({FormField("Name", Field(all.member(&Fields::name)).label("Name").defaultFocus()),
+                 FormRow("Emoji (optional)", Field(all.member(&Fields::emoji)).label("Emoji (optional)").frame(96))})});
     const View about = Field(all.member(&Fields::description),
                              {.hint = "What you read, how you meet, who's welcome", .from = 3, .to = 8})
                            .label("About");

@@ -93,14 +93,14 @@ static View meetingFacts(ClubPageModel& page, const ClubMeetingView& meeting) {
         .font(Subheadline, Weight::medium)
         .tooltip(linkDestination(address));
   };
-  return VStack(
-             {.gap = 4, .align = Leading},
-             {line(times.start, "calendar").font(Subheadline, Weight::semibold).color(QvlColor::ink),
-              If(times.local, [](const std::string& text) { return Text(text).font(Caption).padding(Leading, 28); }),
-              If(filled(meeting.location),
-                 [&](const std::string& place) { return line(place, "mappin.and.ellipse").font(Subheadline); }),
-              If(webLink(meeting.video_url.value_or("")), video),
-              If(filled(meeting.note), [](const auto& note) { return Text(note).font(Footnote).fixed(false, true); })})
+  return VStack({.gap = 4, .align = Leading},
+                {line(times.start, "calendar").font(Subheadline, Weight::semibold).color(QvlColor::ink),
+                 If(times.local, [](const std::string& text) { return Text(text).font(Caption).padding(Leading, 28); }),
+                 If(filled(meeting.location),
+                    [&](const std::string& place) { return line(place, "mappin.and.ellipse").font(Subheadline); }),
+                 If(webLink(meeting.video_url.value_or("")), video),
+                 If(filled(meeting.note),
+                    [](const auto& note) { return Text(note).font(Footnote).fixed(false, true).padding(Top, 4); })})
       .color(QvlColor::inkSecondary);
 }
 
