@@ -3,7 +3,7 @@
 #include "app/ui/book/rate_read.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/social/lists_model.h"
+#include "app/ui/social/lists.h"
 #include "app/ui/timeline/views.h"
 
 namespace app {
@@ -65,10 +65,7 @@ View CommunitySection(LibraryModel& library, const MaybeWork& work) {
 View CommunityMenuItems(LibraryModel& library, const MaybeWork& work, const std::string& title) {
   const WorkPage page = pageOf(library, work);
   if (!page) return {};
-  const View add =
-      Button(Label("Add to List…", "list.bullet.rectangle"),
-             [&library, work = model::WorkRef{*work, title}] { library.get<Lists>().openAddToList(work); });
-  return Group({ComposeButton(page), library.clients.community ? add : View()});
+  return Group({ComposeButton(page), AddToListButton(library, {*work, title})});
 }
 
 View CommunityRating(LibraryModel& library, const MaybeWork& work, bool followed) {

@@ -78,13 +78,8 @@ struct CommentRow {
     if (row.comment.moderation_state == model::ModerationState::hidden)
       return note(Label("Hidden by moderators", "eye.slash"));
     const auto document = model::parse_post(row.comment.body);
-    const std::uint32_t spans = document ? document->spoiler_spans : 0;
-    const Action toggle = [this, spans] {
-      Spans all;
-      for (std::uint32_t span = 0; span < spans; ++span) all.insert(span);
-      revealed = revealed->empty() ? all : Spans();
-    };
-    return Group({ReviewBodyView{row.comment.body, revealed.bind()}, If(spans > 0, [&] {
+    const Action toggle = [this] { revealed = revealed->empty() ? allSpans(row.comment.body) : Spans(); };
+    return Group({ReviewBodyView{row.comment.body, revealed.bind()}, If(document && document->spoiler_spans > 0, [&] {
                     return smallButton(
                         revealed->empty() ? Label("Show spoilers", "eye") : Label("Hide spoilers", "eye.slash"),
                         toggle);

@@ -36,7 +36,10 @@ View InboxRow(NotificationsModel& inbox, const Notification& item) {
   const View club = If(item.club, [](const model::ClubRef& of) {
     return HStack({.gap = 4}, {emblemOf(of, 16), Text(of.name).font(Caption).color(QvlColor::inkSecondary)});
   });
-  const View text = Text(item.text).font(Body, item.read ? Weight::regular : Weight::semibold).color(QvlColor::ink);
+  const View text = Text("\u200E" + item.text)  // reads from the left, though it begins with a name in Arabic
+                        .font(Body, item.read ? Weight::regular : Weight::semibold)
+                        .color(QvlColor::ink)
+                        .label(item.text);
   const View line = HStack({.gap = 10}, {Icon(symbolOf(item.kind)).color(QvlColor::accent).frame(22).silent(),
                                          VStack({.gap = 2, .align = Leading}, {text, club}).fillWidth(Leading),
                                          item.read ? View() : Filled(circle(), QvlColor::accent).frame(8, 8)});

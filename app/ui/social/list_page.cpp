@@ -24,7 +24,8 @@ View itemRow(const Detail& page, const ListItem& item, std::size_t place) {
   const View cover = BookCover{.work = item.work.id, .title = item.work.title, .width = 32, .showsTitle = false};
   return HStack({.gap = 10}, {number.limit({.min_w = 24, .align = Trailing}).fixed(), cover.frame(32).silent(),
                               words.fillWidth(Leading)})
-      .padding(Vertical, 4);
+      .padding(Vertical, 4)
+      .label(std::to_string(place + 1) + ", " + item.work.title);
 }
 
 View itemMenu(const Detail& page, const ListItem& item) {
@@ -48,13 +49,19 @@ struct ListDetailView {
       return Text(page->isMine() ? "Add books from a book's community page." : "This list is empty.")
           .color(QvlColor::inkSecondary)
           .fill(TopLeading);
-    const auto find = [items](const std::string& id) {
-      return *std::ranges::find(*items, id, [](const ListItem& item) { return item.work.id.text(); });
+    const auto find = [items](const Ids& ids) -> const ListItem* {  // a selection outlasts its book
+      const auto found =
+          std::ranges::find_if(*items, [&](const auto& one) { return ids.contains(one.work.id.text()); });
+      return found == items->end() ? nullptr : &*found;
     };
-    ListOptions options{
-        .open = [page = page, find](const std::string& id) { opening(page, find(id))(); },
-        .menu = [page = page,
-                 find](const Ids& ids) { return ids.empty() ? View() : itemMenu(page, find(*ids.begin())); }};
+    const auto open = [page = page, find](const std::string& id) {
+      if (const ListItem* item = find({id})) opening(page, *item)();
+    };
+    const auto menu = [page = page, find](const Ids& ids) {
+      const ListItem* const item = find(ids);
+      return item ? itemMenu(page, *item) : View();
+    };
+    ListOptions options{.open = open, .menu = menu};
     if (page->isMine()) options.reorder = [page = page](std::size_t from, std::size_t to) { page->move(from, to); };
     const Items rows{items->size(), [items](std::size_t i) { return (*items)[i].work.id.text(); },
                      [items, page = page](std::size_t i) { return itemRow(page, (*items)[i], i); }};

@@ -79,6 +79,12 @@ struct AddToListView {
 
 }  // namespace
 
+View AddToListButton(LibraryModel& library, model::WorkRef work) {
+  if (!library.clients.community) return {};
+  return Button(Label("Add to List…", "list.bullet.rectangle"),
+                [&library, work] { library.get<Lists>().openAddToList(work); });
+}
+
 View ListSheets(LibraryModel& library, const View& content) {
   Lists& lists = library.get<Lists>();
   return content.sheet(lists.addToList.bind(), [](const auto& sheet) { return AddToListView{sheet}; }, {.width = 440})

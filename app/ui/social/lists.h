@@ -1,5 +1,5 @@
 #pragma once
-// Book lists on screen. All but the first need a community client.
+// Book lists on screen. All but BookListRow and AddToListButton need a community client.
 
 #include <memory>
 #include <string>
@@ -18,7 +18,8 @@ void reportList(LibraryModel&, const model::BookList&);
 // list_page.cpp
 std::shared_ptr<Page> listPage(LibraryModel&, const core::Id& list);
 
-// list_sheets.cpp: adding to a list, the editor and a note, above a window's content.
-View ListSheets(LibraryModel&, const View& content);
+// list_sheets.cpp
+View AddToListButton(LibraryModel&, model::WorkRef);
+View ListSheets(LibraryModel&, const View& content);  // adding to a list, the editor and a note, above the content
 
 }  // namespace app

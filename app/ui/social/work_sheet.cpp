@@ -2,6 +2,7 @@
 
 #include "app/ui/devices/views.h"
 #include "app/ui/social/form_sheet.h"
+#include "app/ui/social/lists.h"
 
 namespace app {
 
@@ -24,7 +25,9 @@ View WorkPageView::body() const {
   return FormSheet(
              title,
              {Section({}, {HStack({.gap = 12, .align = Top}, {cover.frame(72), summary}).padding(Vertical, 8)}), copy,
-              Section("Your rating", {HalfStarPicker(rating), ComposeButton(page)}), Section("Reviews", list)},
+              Section("Your rating",
+                      {HalfStarPicker(rating), ComposeButton(page), AddToListButton(library, {page->workID, title})}),
+              Section("Reviews", list)},
              {Button("Done", dismiss, ButtonRole::cancel)})
       .task([this] { page->load(); })
       .refresh([this] { page->load(); });

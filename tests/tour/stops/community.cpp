@@ -37,7 +37,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.select("Lists").wait_for("Foggy Evenings").picture("lists").press("Foggy Evenings");
   tour.context_menu("The Sign of the Four", "Edit Note…").type("Why it's here", "The chase down the river.");
   tour.picture("note").press("Save").wait_until_gone("Why it's here").wait_for("The chase down the river.");
-  tour.picture("list");
+  tour.select("2, The Sign of the Four").key("Alt+Up").wait_for("1, The Sign of the Four").picture("list");
 
   sign_out(tour).press("create-account").type("Your name", "Ben").type("Email", "ben@example.org");
   tour.type("Password", password).press("accept-terms").press("submit-create-account").wait_for("Up to date");
@@ -46,7 +46,8 @@ const tour::Stops stops([](tour::Tour& tour) {
   open_book(tour, "A Study in Scarlet").press("Go to Ratings & Reviews").wait_for("Review by Ada");
   tour.press("Like, 0 likes").press("0 comments").type("Add a comment", "Short and true.").press("Post");
   tour.wait_for("More").press("Done").press("Ada, @ada_reads").press("profile-follow").wait_for("Following");
-  tour.wait_for("Foggy Evenings").picture("profile").press("Foggy Evenings").wait_for("The chase down the river.");
+  tour.wait_for("Foggy Evenings").picture("profile").press("Foggy Evenings").wait_for("1, The Sign of the Four");
+  tour.wait_for("The chase down the river.");
 
   sign_out(tour).press("sign-in").type("Email", "ada@example.org").type("Password", password).press("submit-sign-in");
   tour.wait_for("Up to date").select("Notifications").wait_for("Ben started following you").resize(820, 700);

@@ -6,6 +6,7 @@
 #include "app/ui/social/lists_model.h"
 #include "tests/app/late.h"
 #include "tests/app/ui/library/screen.h"
+#include "view/input.h"
 
 namespace app {
 namespace {
@@ -234,6 +235,24 @@ TEST_F(CommunityScreen, ABookThatIsAddedAgainWhileItsToastStandsStays) {
   computer.wait(1min);
   EXPECT_EQ(works(service.items[list]), std::vector({id(1), id(2), id(3)}));
   EXPECT_EQ(page->items().size(), 3u);
+}
+
+TEST_F(CommunityScreen, BooksAreReorderedByMouseAndKeys) {
+  openList(3);
+  window.drag("Book 1", "Book 3");
+  settle(window);
+  EXPECT_EQ(works(service.items[list]), std::vector({id(2), id(3), id(1)}));
+  window.key("End").key("Alt+Up").key("Alt+Up");
+  settle(window);
+  EXPECT_EQ(works(service.items[list]), std::vector({id(1), id(2), id(3)}));
+}
+
+TEST_F(CommunityScreen, ASelectedBookThatWasRemovedHasNoMenu) {
+  openList(2);
+  window.press("2, Book 2").contextMenu("Book 2").press("Remove from List");
+  settle(window);
+  window.tree().input().contextMenu(view::Point{650, 600});  // below the rows
+  EXPECT_FALSE(window.hasMenu());
 }
 
 TEST_F(CommunityScreen, ANoteStaysInItsSheetUntilItIsAccepted) {
