@@ -98,11 +98,6 @@ bool TimelineModel::isSaved(const TimelineEntry& entry) const {
   return entry.saved || (quote && library.wishes.shown(savedKey(*quote), false));
 }
 
-bool TimelineModel::isSaving(const TimelineEntry& entry) const {
-  const auto* const quote = kindOf<model::QuotedItem>(row(entry.main_id));
-  return quote && library.wishes.isOpen(savedKey(*quote));
-}
-
 void TimelineModel::saveQuote(const TimelineEntry& entry) {
   const auto* const quote = kindOf<model::QuotedItem>(row(entry.main_id));
   if (!quote || library.wishes.shown(savedKey(*quote), false)) return;

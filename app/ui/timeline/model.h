@@ -93,7 +93,6 @@ class TimelineModel final : public AccountModel {
   bool isWanted(const core::Id& work) const;
   void wantToRead(const core::Id& work);
   bool isSaved(const model::TimelineEntry&) const;  // also while it is being saved
-  bool isSaving(const model::TimelineEntry&) const;
   void saveQuote(const model::TimelineEntry&);
   std::optional<std::string> shareURL(const model::FeedItem&) const;
 

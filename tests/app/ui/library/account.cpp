@@ -51,6 +51,9 @@ struct AccountChange : Screen {
     root.auth->email = "ben@example.org";
     root.auth->password = "Trains at night 7";
     root.auth->submit();
+    loop.post([this] {  // after its answer
+      if (root.library) root.library->navigation.goTo({});
+    });
   }
 };
 

@@ -68,9 +68,10 @@ TEST_F(PaletteTest, ListsTheCommandsThatHoldTheTextAndThenBooks) {
   type(" \t");
   const auto all = rows();
   ASSERT_GE(all.size(), 10u);
-  EXPECT_EQ(std::vector(all.begin(), all.begin() + 9),
+  EXPECT_EQ(std::vector(all.begin(), all.begin() + 10),
             (std::vector<std::string>{"Sync Now", "Import Books…", "Show Table", "Show Inspector", "New Smart Shelf…",
-                                      "Go to Library", "Go to Devices", "Go to Suggestions", "Shelf: Unread"}));
+                                      "Go to Library", "Go to Devices", "Find Readers…", "Go to Suggestions",
+                                      "Shelf: Unread"}));
   EXPECT_EQ(fakes.library.asked("search"), searches);
 }
 
