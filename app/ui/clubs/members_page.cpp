@@ -1,0 +1,126 @@
+#include "app/ui/clubs/members_model.h"
+#include "app/ui/clubs/person.h"
+#include "app/ui/clubs/views.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
+#include "core/model/clubs/texts.h"
+
+namespace app {
+namespace {
+
+using model::MemberState;
+using Member = model::ClubMemberRow;
+
+struct ClubMembersView {
+  std::shared_ptr<ClubMembersModel> page;
+  State<std::optional<Alert>> question{};
+
+  View body() const {
+    const Binding<bool> isAsking{[asked = question.bind()] { return asked.get().has_value(); },
+                                 [asked = question.bind()](bool) { asked.set({}); }};
+    return ZStack({content()})
+        .fill()
+        .background(QvlColor::paper)
+        .alert(isAsking, [asked = question.bind()] { return asked.get().value_or(Alert()); })
+        .task(page->clubs.social.myHandle(), [this] { page->load(); });
+  }
+
+  View content() const {
+    Paged<Member>& members = page->members();
+    if (!members.isLoaded) {
+      if (!*members.error) return Spinner().label("Loading the members");
+      return EmptyState("person.3", "Couldn't load members", readable(**members.error),
+                        Button("Try Again", [this] { page->load(); }));
+    }
+    const View more = If(members.hasMore.get(), [&] {
+      return Button("Load More", [&members] { members.more(); }).disabled(members.isLoadingMore);
+    });
+    return Scroll(
+        VStack({.gap = 24}, {section("Asking to join", MemberState::requested), section("Members", MemberState::active),
+                             more, section("Invited", MemberState::invited), section("Banned", MemberState::banned)})
+            .padding(20)
+            .limit({.max_w = QvlTokens::readingWidth})
+            .fillWidth());
+  }
+
+  View section(const char* title, MemberState state) const {
+    const auto rows = std::make_shared<std::vector<Member>>(page->rows(state));
+    if (rows->empty() && state != MemberState::active) return {};
+    return VStack(
+        {.gap = 0, .align = Leading},
+        {PageSectionTitle(title), LazyList(0, {rows->size(), [rows](std::size_t i) { return (*rows)[i].member.handle; },
+                                               [rows, page = page, question = question.bind()](std::size_t i) {
+                                                 return rowOf(page, (*rows)[i], question).with(qvlRule());
+                                               }})});
+  }
+
+  static View rowOf(const std::shared_ptr<ClubMembersModel>& page, const Member& row,
+                    const Binding<std::optional<Alert>>& question) {
+    const auto line = [&](const View& end) {
+      return HStack({.gap = 12},
+                    {ClubPerson(row.member.display_name + (row.is_me ? " (you)" : ""), row.member.handle, 32),
+                     end.fixed()})
+          .padding(Vertical, 10);
+    };
+    if (row.state == MemberState::requested)
+      return line(HStack({Button("Deny", [=] { page->decide(row, false); }).with(qvlPill()),
+                          Button("Approve", [=] { page->decide(row, true); }).with(qvlPill({.prominent = true}))}));
+    if (row.state != MemberState::active)
+      return line(If(row.can_unban, [&] {
+        return Button("Unban", [=] { page->unban(row); })
+            .with(qvlPill())
+            .disabled(page->working->contains(row.member.handle));
+      }));
+
+    const auto ask = [&](std::string title, const char* message, const char* yes, Action act) {
+      return [=] {
+        question.set(Alert{.title = title,
+                           .message = message,
+                           .buttons = {{yes, act, ButtonRole::destructive}, {"Cancel", {}, ButtonRole::cancel}}});
+      };
+    };
+    Views items;
+    const auto item = [&](bool shown, const char* title, const char* symbol, Action act, ButtonRole role = {}) {
+      if (shown) items.push_back(Button(Label(title, symbol), std::move(act), role));
+    };
+    item(true, "View Profile", "person.crop.circle", [=] { page->open(row); });
+    item(row.can_promote, "Make Moderator", "star", [=] { page->promote(row); });
+    item(row.can_demote, "Make Member", "star.slash", [=] { page->demote(row); });
+    item(row.can_transfer, "Make Owner…", "crown",
+         ask("Make @" + row.member.handle + " the owner?",
+             "You become a moderator. Only the new owner can give it back.", "Transfer Ownership",
+             [=] { page->transfer(row); }));
+    item(row.can_remove, "Remove from Club", "person.badge.minus", [=] { page->remove(row); }, ButtonRole::destructive);
+    item(row.can_ban, "Ban…", "hand.raised",
+         ask("Ban @" + row.member.handle + "?",
+             "They leave the club and can't rejoin or be invited until a moderator unbans them.", "Ban",
+             [=] { page->ban(row); }),
+         ButtonRole::destructive);
+    return Button(line(Text(std::string(model::club_role_label(row.role))).font(Caption).color(QvlColor::inkSecondary)),
+                  [=] { page->open(row); })
+        .buttonLook(PlainButton)
+        .tag("member-" + row.member.handle)
+        .contextMenu(Group(std::move(items)));
+  }
+};
+
+class ClubMembersPage final : public PageOfClub {
+ public:
+  ClubMembersPage(ClubsModel& clubs, const core::Id& club)
+      : PageOfClub(club), model_(std::make_shared<ClubMembersModel>(clubs, club)) {}
+  std::string key() const override { return "club-members/" + club.text(); }
+  std::string title() const override { return "Members"; }
+  View view() override { return ClubMembersView{model_}; }
+  bool refresh() override { return model_->load(), true; }
+
+ private:
+  const std::shared_ptr<ClubMembersModel> model_;
+};
+
+}  // namespace
+
+std::shared_ptr<PageOfClub> clubMembersPage(LibraryModel& library, const core::Id& club) {
+  return std::make_shared<ClubMembersPage>(library.get<ClubsModel>(), club);
+}
+
+}  // namespace app
