@@ -6,7 +6,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.expect_error("must be").press("Create Profile");
   tour.type("Handle", "mira_reads").type("Display name", "Ada King");
   tour.expect_error("That handle is taken.").press("Save").wait_for("Problem: That handle is taken.").picture("form");
-  tour.type("Handle", "ada_king").press("Save").wait_for("Suggested for you").picture("suggestions");
+  tour.type("Handle", "ada_king").press("Save").wait_for("Readers to follow").picture("suggestions");
 
   tour.type("Search", "zzz").wait_for("No readers match").picture("nobody");
   tour.type("Search", "mira").wait_for("Mira Okafor, @mira_reads").wait_until_gone("No readers match");

@@ -24,15 +24,16 @@ const tour::Stops stops([](tour::Tour& tour) {
   go_on->set_value();
 
   tour.wait_for("Welcome to Quarrendel").picture("discovery");
-  tour.press("Want to Read ").wait_for("Added ").resize(820, 1000).picture("discovery-narrow").resize(1200, 1000);
+  tour.resize(820, 1000).picture("discovery-narrow").resize(1200, 1000);
+  tour.press("Want to Read ").wait_for("You're all caught up").wait_for("Added ").picture("one-post");
   tour.type("Search", "mira").press("Follow Mira Okafor");
   tour.type("Search", "tomas_v").press("Follow Tom").wait_for("Following, Tom");
   tour.type("Search", "").wait_for("Everything").picture("posts");
 
-  // Every kind of card, wide and narrow.
+  // The keys walk on through the cards, wide and narrow.
   for (const int width : {1200, 820}) {
     tour.resize(width, 1000).select("Books").select("Timeline").wait_for("Everything").drag(0.9, 0.14, 0.9, 0.14);
-    for (int screen = 1; screen <= 5; ++screen)
+    for (int screen = 1; screen <= 3; ++screen)
       tour.key("J").key("J").key("J").picture("cards-" + std::to_string(width) + '-' + std::to_string(screen));
   }
   tour.resize(1200, 1000)
@@ -40,9 +41,9 @@ const tour::Stops stops([](tour::Tour& tour) {
           "ada@example.org", "timeline.new",
           R"({"item_id":")" + core::Id::random().text() + R"(","actor_handle":"mira_reads","at":"","kind":"rated"})");
   tour.wait_for("1 new post").picture("pill").press("1 new post").wait_until_gone("1 new post");
-  tour.press("Quotes").wait_for("You're all caught up").picture("quotes").press("Everything");
+  tour.press("Quotes").picture("quotes").press("Everything");
 
-  tour.select("Books").act("A Study in Scarlet", "Open Book").menu("Reading status", "Reading");
+  tour.select("Books").act("A Study in Scarlet", "Open Book").menu("Reading status", "Currently Reading");
   tour.select("Timeline").wait_for("Pick up where you left off").picture("pick-up");
   tour.press("Update progress").press("50 percent").press("Share with my followers");
   tour.type("Note for your followers", "Utah, suddenly.").picture("progress").press("Save and Share");

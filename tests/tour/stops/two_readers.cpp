@@ -13,11 +13,11 @@ static void change_to(tour::Tour& tour, const char* email) {
 
 static void make_profile(tour::Tour& tour, const char* handle, const char* name) {
   tour.select("Timeline").press("Create Profile").type("Handle", handle).type("Display name", name);
-  tour.menu("Account", "Public").press("Save").wait_for("Suggested for you");
+  tour.menu("Account", "Public").press("Save").wait_for("Readers to follow");
 }
 
 static tour::Tour& search(tour::Tour& tour, const char* text) {
-  return tour.type("Search", text).wait_until_gone("Suggested for you");
+  return tour.type("Search", text).wait_until_gone("Readers to follow");
 }
 
 const tour::Stops stops([](tour::Tour& tour) {
