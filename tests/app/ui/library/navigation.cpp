@@ -22,8 +22,8 @@ TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
       {site + "reviews/" + other, "", site + "reviews/" + other},
       {"https://elsewhere.example/lists/" + other, "", site + "lists/" + other},
       {"quarrendel://series/" + other, "series/" + other, ""},
-      {site + "clubs/" + other, "", site + "clubs/" + other},
-      {site + "clubs/join/0123456789abcdef#x", "", site + "clubs/join/0123456789abcdef"},
+      {site + "clubs/" + other, "club/" + other, ""},
+      {site + "clubs/join/0123456789abcdef#x", "", ""},
       {site + "@Ann_Lee", "profile/ann_lee", ""},
       {"quarrendel://goal", "", ""},
   };
