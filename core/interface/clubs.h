@@ -84,6 +84,8 @@ class ClubClient {
   // Of all threads, in their order, also those refused, but none that postToClubThread is just sending. See
   // pending_post.
   virtual Call<std::vector<model::QueuedPost>> queuedClubPosts() = 0;
+  // The names under which a damaged queue or drafts were set aside since the last call.
+  virtual Call<std::vector<std::string>> damagedClubFiles() = 0;
   // These three give false when the post is gone or on its way.
   virtual Call<bool> discardQueuedClubPost(std::string pending_id) = 0;
   virtual Call<bool> retryQueuedClubPost(std::string pending_id) = 0;  // a refused one waits again, under a new key

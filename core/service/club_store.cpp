@@ -34,7 +34,7 @@ void salvage(json::Reader damaged, std::map<core::Id, T>& sound) {
 }
 
 template <class Records>
-Records read(const std::filesystem::path& file) {
+Records read(const std::filesystem::path& file, std::vector<std::string>* damaged = nullptr) {
   Records records;
   json::Error error;
   const auto text = core::read_file_if_there(file, largest_file);
@@ -44,15 +44,16 @@ Records read(const std::filesystem::path& file) {
   salvage(json::Reader(*text), records);
   core::NewFile sound(file);  // written first: a full disk must leave the file where it is
   sound.write(json::encode(records));
-  core::set_aside(file);
+  const std::filesystem::path kept = core::set_aside(file);
+  if (damaged) damaged->push_back(kept.filename().string());
   sound.commit();
   return records;
 }
 
 }  // namespace
 
-model::ClubQueue ClubFiles::queue() const { return read<model::ClubQueue>(folder_ / queue_name); }
-model::ClubDrafts ClubFiles::drafts() const { return read<model::ClubDrafts>(folder_ / drafts_name); }
+model::ClubQueue ClubFiles::queue() { return read<model::ClubQueue>(folder_ / queue_name, &damaged); }
+model::ClubDrafts ClubFiles::drafts() { return read<model::ClubDrafts>(folder_ / drafts_name, &damaged); }
 model::ClubMarks ClubFiles::marks() const { return read<model::ClubMarks>(folder_ / marks_name); }
 
 void ClubFiles::write(const model::ClubQueue& queue) { core::write_file(folder_ / queue_name, json::encode(queue)); }

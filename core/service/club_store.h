@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "core/base/gate.h"
 #include "core/base/guarded.h"
@@ -19,8 +20,8 @@ class ClubFiles {
  public:
   explicit ClubFiles(std::filesystem::path folder) : folder_(std::move(folder)) {}
 
-  model::ClubQueue queue() const;
-  model::ClubDrafts drafts() const;
+  model::ClubQueue queue();
+  model::ClubDrafts drafts();
   model::ClubMarks marks() const;
   void write(const model::ClubQueue& queue);
   void write(const model::ClubDrafts& drafts);
@@ -28,6 +29,8 @@ class ClubFiles {
 
   // The queued posts that are on their way, by key. True at the first attempt, for which the reader waits.
   std::map<std::string, bool> sending;
+  // The names under which a damaged queue or drafts were set aside, until the reader is told.
+  std::vector<std::string> damaged;
 
  private:
   const std::filesystem::path folder_;

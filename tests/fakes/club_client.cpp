@@ -340,6 +340,10 @@ auto FakeClubClient::queuedClubPosts() -> Call<model::ClubQueue> {
   return library_.later("queuedClubPosts", [&] { return queue; });
 }
 
+auto FakeClubClient::damagedClubFiles() -> Call<std::vector<std::string>> {
+  return library_.later("damagedClubFiles", [] { return std::vector<std::string>(); });
+}
+
 auto FakeClubClient::discardQueuedClubPost(std::string pending_id) -> Call<bool> {
   return library_.later("discardQueuedClubPost", [&] { return dequeue(pending_id).has_value(); });
 }

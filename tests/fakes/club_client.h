@@ -90,6 +90,7 @@ class FakeClubClient final : public interface::ClubClient {
   Call<void> saveClubDraft(Id club, Id thread, model::ClubPostInput input) override;
   Call<void> discardClubDraft(Id thread) override;
   Call<model::ClubQueue> queuedClubPosts() override;
+  Call<std::vector<std::string>> damagedClubFiles() override;
   Call<bool> discardQueuedClubPost(std::string pending_id) override;
   Call<bool> retryQueuedClubPost(std::string pending_id) override;
   Call<bool> draftQueuedClubPost(std::string pending_id) override;

@@ -59,6 +59,7 @@ void ClubComposerModel::open() {
     if (!read) return clubs.social.handle(read.error());  // nothing can be typed over a draft that is not known
     if (const auto& draft = *read) show({draft->body, draft->parent_id, draft->quote});
     isReady = true;
+    outbox_.tellOfDamage();
   });
 }
 
@@ -175,6 +176,14 @@ void ClubOutbox::stored() {
   clubs.library.get<LeaveQuestion>().ask("Your post to the club couldn't be saved as a draft.", then);
 }
 
+void ClubOutbox::tellOfDamage() {
+  clubs.write(clubs.client.damagedClubFiles(), [this](const Result<std::vector<std::string>>& files) {
+    for (const std::string& name : files.value_or(std::vector<std::string>()))
+      clubs.social.inform("Some of what you wrote for your clubs couldn't be read. The damaged file is kept as “" +
+                          name + "”.");
+  });
+}
+
 // --- The queue
 
 void ClubOutbox::flush() {
@@ -187,6 +196,7 @@ void ClubOutbox::take(const Result<std::vector<model::QueuedPost>>& queue) {
   if (!isOurs()) return;
   const bool is_told = std::exchange(is_unreadable_, !queue);
   if (!queue) return clubs.library.account.presentError(queue.error(), is_told);
+  tellOfDamage();
   queued.edit([&](ShownPosts& all) {
     all.clear();
     for (const auto& post : *queue) all.push_back(std::make_shared<const ShownPost>(model::pending_post(post)));

@@ -90,6 +90,7 @@ class ClubOutbox final : public AccountModel {
   bool isOurs() const;  // what the core writes now lands in this reader's folder
   void storeDraft(ClubComposerModel&, model::ClubPostInput, Action then = {});
   void stored();
+  void tellOfDamage();
   void take(const core::Result<std::vector<model::QueuedPost>>&);
   void flushed(const model::ClubFlushReport&, Wishes::Moment asked);
   void accepted(const ShownPost&);

@@ -388,6 +388,9 @@ class ClubFeature final : public interface::ClubClient {
     return context_.edit([=](Account& account) { discard_club_draft(account, thread); });
   }
   Call<model::ClubQueue> queuedClubPosts() override { return context_.edit(queued_posts); }
+  Call<std::vector<std::string>> damagedClubFiles() override {
+    return context_.edit([](Account& account) { return std::exchange(account.clubs->files.lock()->damaged, {}); });
+  }
   Call<bool> discardQueuedClubPost(std::string pending_id) override {
     return context_.edit([=](Account& account) { return discard_queued_post(account, pending_id); });
   }

@@ -4,6 +4,7 @@
 
 #include "app/ui/clubs/thread_model.h"
 #include "app/ui/library/app_model.h"
+#include "core/base/files.h"
 #include "core/interface/clubs.h"
 #include "local/sample/catalog.h"
 #include "tests/fakes/surroundings.h"
@@ -202,6 +203,19 @@ TEST_F(ClubPosts, NoTextIsLostNoneIsSentTwiceNoneUnderAnotherName) {
   for (const auto& [body, places] : found) EXPECT_TRUE(typed.contains(body)) << "came back: " << body;
   for (const auto& [body, text] : typed)
     EXPECT_TRUE(found[body] == std::vector{text}) << body << " stands " << found[body].size() << " times";
+}
+
+TEST_F(ClubPosts, TheReaderIsToldOfADamagedQueueAndOfDamagedDrafts) {
+  program.emplace(*this), sign_in("ann");
+  app::ToastCenter& toasts = library().toasts;
+  for (const std::string name : {"club-queue.json", "club-drafts.json"}) {
+    core::write_file(program->core.accounts.current()->folder / name, "[{\"cut");
+    name == "club-queue.json" ? library().get<app::ClubOutbox>().flush() : open(threads[0]);
+    loop.until([&] { return toasts.current.peek().has_value(); });
+    EXPECT_TRUE(toasts.current.peek()->message.contains(name + ".damaged"));
+    toasts.dismiss();
+  }
+  EXPECT_TRUE(get(client().damagedClubFiles()).empty());  // once
 }
 
 }  // namespace
