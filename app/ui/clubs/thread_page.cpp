@@ -7,6 +7,7 @@
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/window_toasts.h"
 
 namespace app {
 namespace {
@@ -126,13 +127,13 @@ struct ThreadMenu {
   }
 };
 
-class ClubThreadPage final : public PageOfClub {
+class ClubThreadPage final : public PageOfClub, public ShowsToasts {
  public:
   explicit ClubThreadPage(Thread page) : PageOfClub(page->composer.clubID), page_(std::move(page)) {}
   std::string key() const override { return "club-thread/" + page_->composer.threadID.text(); }
   std::string title() const override { return page_->title(); }
   View tools() override { return ThreadMenu{page_}; }
-  View view() override { return ClubThreadView{page_}; }
+  View view() override { return ClubThreadView{page_, WindowToasts{page_->social.library}}; }
   bool refresh() override { return page_->load(), true; }
 
  private:
@@ -147,7 +148,7 @@ View ClubThreadView::body() const {
                   {Divider(), View(ClubComposer{page}).limit({.max_w = QvlTokens::readingWidth + 32}).fillWidth()})
         .background(QvlColor::paper);
   });
-  return VStack({.gap = 0}, {ZStack({column(page)}).fill(), bar})
+  return VStack({.gap = 0}, {ZStack({column(page)}).fill().overlay(toasts, Bottom), bar})
       .background(QvlColor::paper)
       .task([page = page] {
         page->outbox.flush();

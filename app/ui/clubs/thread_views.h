@@ -9,6 +9,7 @@ namespace app {
 // thread_page.cpp
 struct ClubThreadView {
   std::shared_ptr<ClubThreadModel> page;
+  View toasts{};  // they stand above the composer
   View body() const;
 };
 

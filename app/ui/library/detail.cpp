@@ -1,7 +1,7 @@
-#include "app/ui/design/toast_view.h"
 #include "app/ui/devices/views.h"
 #include "app/ui/library/palette.h"
 #include "app/ui/library/views.h"
+#include "app/ui/library/window_toasts.h"
 
 namespace app {
 
@@ -130,8 +130,9 @@ struct Content {
 struct Toasts {
   LibraryModel& library;
   View body() const {
-    return ToastHost{library.toasts, Bottom,
-                     ForEach(library.navigation.places, [](const auto& place) { return place->toast(); })};
+    const auto& pages = *library.navigation.path;
+    if (!pages.empty() && dynamic_cast<const ShowsToasts*>(pages.back().get())) return {};
+    return WindowToasts{library};
   }
 };
 

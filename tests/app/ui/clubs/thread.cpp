@@ -205,6 +205,14 @@ TEST_F(ClubThreads, WhatWaitsGoesOutAtTheReconnectAndARefusalInAClosedThreadIsTo
   EXPECT_EQ(service.drafts[fakes::id(7)].body, "From yesterday");
 }
 
+TEST_F(ClubThreads, AToastStandsAboveTheComposer) {
+  page.emplace(LibraryWindow{root}, Size{900, 700});
+  library.navigation.openClubThread(club, general, ""), rest();
+  clubs.social.inform("Post hidden"), rest();
+  EXPECT_EQ(page->all("toast").size(), 1u);
+  EXPECT_LE(page->place("toast").bottom(), page->place(prompt).y);
+}
+
 TEST_F(ClubThreads, AHighlightIsQuotedAndAFirstLoadThatFailsCanBeTriedAgain) {
   service.local[club].book = fakes::id(1);
   fakes.library.highlights = {{.id = fakes::id(50), .book_id = fakes::id(1), .text = "Call me early."}};
@@ -223,7 +231,10 @@ TEST_F(ClubThreads, AHighlightIsQuotedAndAFirstLoadThatFailsCanBeTriedAgain) {
 TEST_F(ClubThreads, APollShowsOthersVotesAndItsWinnerBecomesTheNextBook) {
   service.page(club).poll = pollOfThree();
   openClubPoll(clubs, club), openSheet();
+  fakes.library.errors["setClubVotes"] = offline;
   page->sheet().act("Book 2", "Approve"), rest();
+  fakes.library.errors.clear();
+  page->sheet().press("Retry"), rest();
   EXPECT_TRUE(page->sheet().has("1 member has voted"));
   service.page(club).poll->voters = 2, tell(model::ClubChange::poll), rest();
   EXPECT_TRUE(page->sheet().has("2 members have voted"));
@@ -289,12 +300,12 @@ TEST_F(ClubThreads, AMeetingsTimeIsThatOfItsZoneAndItsTextOutlastsAFailure) {
   EXPECT_EQ(meeting.video_url, "https://example.org/owls");
 }
 
-struct ClubCrossings : Late {
+struct ClubThreadCrossings : Late {
   support::TestLoop timers;
   const bool is_late = (current() = this);
 };
 
-TEST_F(ClubCrossings, LikesVotesAndDeletionsAgreeWithTheServiceAtRest) {
+TEST_F(ClubThreadCrossings, LikesVotesAndDeletionsAgreeWithTheServiceAtRest) {
   for (int round = 0; round < 60 && !HasFailure(); ++round) {
     fakes::FakeClients fakes;
     fakes::FakeSurroundings computer{timers};

@@ -1,0 +1,13 @@
+#include "app/ui/library/window_toasts.h"
+
+#include "app/ui/design/toast_view.h"
+#include "app/ui/library/places.h"
+
+namespace app {
+
+View WindowToasts::body() const {
+  return ToastHost{library.toasts, Bottom,
+                   ForEach(library.navigation.places, [](const auto& place) { return place->toast(); })};
+}
+
+}  // namespace app

@@ -1,0 +1,15 @@
+#pragma once
+#include "app/ui/library/model.h"
+
+namespace app {
+
+// All toasts of the window: content.overlay(WindowToasts{library}, Bottom)
+struct WindowToasts {
+  LibraryModel& library;
+  View body() const;
+};
+
+// Marks a page with controls at its foot. It lays the toasts above them, and the window leaves its own out.
+class ShowsToasts {};
+
+}  // namespace app
