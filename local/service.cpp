@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "local/answers.h"
+#include "local/lore.h"
 #include "local/social/social.h"
 
 namespace local {
@@ -22,6 +23,7 @@ LocalService::LocalService(const std::filesystem::path& state, const core::Clock
   SUBJECT(add_matches);
   SUBJECT(add_social);
   SUBJECT(add_clubs);
+  SUBJECT(add_lore);
   SUBJECT(add_highlights);
 #undef SUBJECT
   server_.emplace([this](Visit& visit) { serve(visit); }, nullptr, port);
@@ -30,7 +32,10 @@ LocalService::LocalService(const std::filesystem::path& state, const core::Clock
 void LocalService::add_sample_world() {
   state_.has_sample_world = true;
   social::add_sample_readers(state_);
+  publish_lore(lore::sample_story());
 }
+
+void LocalService::publish_lore(const lore::Story& story) { lore::publish(state_, story); }
 
 void LocalService::serve(Visit& visit) {
   {

@@ -18,6 +18,9 @@
 #include "local/uploads.h"
 
 namespace local {
+namespace lore {
+struct Story;  // lore.h
+}
 
 // A small service with its own identity provider, to run and test against. Everything it knows lies in one SQLite file.
 // Each subject has a file of its own, which adds its routes to the one table; service.cpp lists them.
@@ -31,6 +34,7 @@ class LocalService {
   int port() const { return net::Url::parse(url())->port.value(); }
 
   void add_sample_world();  // until then it is empty
+  void publish_lore(const lore::Story& story);
 
   // What arrived, in order.
   struct Request {

@@ -11,6 +11,7 @@
 #include "core/interface/highlights.h"
 #include "core/interface/library.h"
 #include "core/interface/live.h"
+#include "core/interface/lore.h"
 #include "core/interface/reader.h"
 #include "core/interface/reading.h"
 #include "core/interface/shelves.h"
@@ -61,6 +62,7 @@ Features::Features(service::Core& core, ServiceCall::Credentials mine, service::
   clients_.recommendations = keep(make_recommendations(context_));
   clients_.community = keep(make_community(context_));
   clients_.clubs = keep(make_clubs(context_));
+  clients_.lore = keep(make_lore(context_));
   clients_.undo = keep(make_undo(context_));
   clients_.account = keep(make_account(context_));
   clients_.plan = keep(make_plan(context_));

@@ -29,6 +29,7 @@ std::unique_ptr<interface::TimelineClient> make_timeline(const Context& context)
 std::unique_ptr<interface::RecommendationsClient> make_recommendations(const Context& context);
 std::unique_ptr<interface::CommunityClient> make_community(const Context& context);
 std::unique_ptr<interface::ClubClient> make_clubs(const Context& context);
+std::unique_ptr<interface::LoreClient> make_lore(const Context& context);
 std::unique_ptr<interface::UndoClient> make_undo(const Context& context);
 std::unique_ptr<interface::AccountClient> make_account(const Context& context);
 std::unique_ptr<interface::PlanClient> make_plan(const Context& context);

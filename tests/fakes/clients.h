@@ -11,6 +11,7 @@
 #include "tests/fakes/device_client.h"
 #include "tests/fakes/highlights_client.h"
 #include "tests/fakes/live_client.h"
+#include "tests/fakes/lore_client.h"
 #include "tests/fakes/reader_client.h"
 #include "tests/fakes/reading_clients.h"
 #include "tests/fakes/settings_client.h"
@@ -49,6 +50,7 @@ struct FakeClients {
   FakeCommunityClient community{library, social};
   FakeClubClient clubs{library, social};
   FakeTimelineClient timeline{library, social};
+  FakeLoreClient lore{library};
 
   interface::Clients clients() {
     return {.core = &core,
@@ -73,7 +75,8 @@ struct FakeClients {
             .community = &community,
             .timeline = &timeline,
             .recommendations = &timeline,
-            .clubs = &clubs};
+            .clubs = &clubs,
+            .lore = &lore};
   }
 };
 
