@@ -14,7 +14,7 @@ struct TimelineEntryCard {
   model::TimelineEntry entry;
   TimelineModel* model;
   bool focused = false, highlighted = false;  // by the keys; it has just arrived
-  State<bool> confirmBuddy{false}, hovering{false};
+  State<bool> confirmBuddy{false}, confirmBlock{false}, hovering{false};
   View body() const;
   bool operator==(const TimelineEntryCard&) const = default;
 };

@@ -56,14 +56,14 @@ Commands waysOn(TimelineModel& model, const model::TimelineEntry& entry) {
   return all;
 }
 
-Commands waysOut(TimelineModel& model, const model::TimelineEntry& entry) {
+Commands waysOut(TimelineModel& model, const model::TimelineEntry& entry, const Action& askBlock) {
   constexpr ButtonRole grave = ButtonRole::destructive;
   Commands all{{entry.item_ids.size() < 2 ? "Hide This Post" : "Hide These Posts", "eye.slash",
                 [&model, entry] { model.hide(entry); }}};
   if (entry.is_mine || remindingClub(model, entry)) return all;
   const std::string& who = entry.actor.handle;
   all.push_back({"Mute @" + who, "speaker.slash", [&model, who] { model.mute(who); }});
-  all.push_back({"Block @" + who + "…", "hand.raised", [&model, who] { model.block(who); }, grave});
+  all.push_back({"Block @" + who + "…", "hand.raised", askBlock, grave});
   if (entry.note_row_id) all.push_back({"Report Note…", "flag", [&model, entry] { model.report(entry); }, grave});
   const auto report = [&model, item = entry.main_id] {
     if (const model::TimelineRow* row = model.row(item)) model.report(*row);
@@ -73,13 +73,20 @@ Commands waysOut(TimelineModel& model, const model::TimelineEntry& entry) {
   return all;
 }
 
+Alert blockQuestion(TimelineModel& model, const std::string& who) {
+  return {.title = "Block @" + who + "?",
+          .message = "You won't see each other's activity, and any follow between you ends.",
+          .buttons = {{"Block", [&model, who] { model.block(who); }, ButtonRole::destructive}}};
+}
+
 struct EntryMenu {
   TimelineModel& model;
   model::TimelineEntry entry;
+  Action askBlock;
 
   View body() const {
     const auto item = [](const Command& one) { return Button(Label(one.title, one.symbol), one.run, one.role); };
-    return Group({ForEach(waysOn(model, entry), item), Divider(), ForEach(waysOut(model, entry), item)});
+    return Group({ForEach(waysOn(model, entry), item), Divider(), ForEach(waysOut(model, entry, askBlock), item)});
   }
 };
 
@@ -88,7 +95,7 @@ struct EntryMenu {
 struct EntryAccessibility {
   TimelineModel& model;
   model::TimelineEntry entry;
-  Action askBuddy;
+  Action askBuddy, askBlock;
   View content;
 
   View body() const {
@@ -116,7 +123,7 @@ struct EntryAccessibility {
     if (entry.kind == Kind::quote && main && !openPassage(main->item).empty() && !model.isSaved(entry))
       offer("Save to My Highlights", [this] { model.saveQuote(entry); });
     if (askBuddy) offer(*entry.buddy_read, askBuddy);
-    Commands out = waysOut(model, entry);
+    Commands out = waysOut(model, entry, askBlock);
     out.front().title = "Hide This Post";  // it is spoken as one, of however many rows it is
     for (const Command& way : out) offer(way.title, way.run);
     std::erase(parts, "");
@@ -142,7 +149,8 @@ View contentOf(const EntryParts& card) {
 }  // namespace
 
 View TimelineEntryCard::body() const {
-  const View menu = EntryMenu{*model, entry};
+  const Action askBlock = [asks = confirmBlock.bind()] { asks.set(true); };
+  const View menu = EntryMenu{*model, entry, askBlock};
   const View like = If(likeRow(*model, entry), [this](const core::Id& item) { return CardLike{model, item}; });
   const bool compact = entry.kind == Kind::rated || entry.kind == Kind::book;
   CardWho who{.face = BadgedAvatar(*model, entry.actor, entry.badge, compact ? 26 : 34),
@@ -169,9 +177,9 @@ View TimelineEntryCard::body() const {
   const Chrome chrome{
       .padding = entry.kind == Kind::finished ? 0.0 : 18.0, .focused = focused, .highlighted = highlighted};
   const View card = content.with(cardChrome(chrome)).onHover(hovering.bind()).contextMenu(menu);
-  return View(EntryAccessibility{*model, entry, askBuddy, card}).alert(confirmBuddy.bind(), [this] {
-    return buddyReadQuestion(*model, entry);
-  });
+  return View(EntryAccessibility{*model, entry, askBuddy, askBlock, card})
+      .alert(confirmBuddy.bind(), [this] { return buddyReadQuestion(*model, entry); })
+      .alert(confirmBlock.bind(), [this] { return blockQuestion(*model, entry.actor.handle); });
 }
 
 }  // namespace app

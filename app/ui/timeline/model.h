@@ -98,7 +98,7 @@ class TimelineModel final : public AccountModel {
 
   void hide(const model::TimelineEntry&);
   void mute(const std::string& handle) { social.setMuted(handle, true); }
-  void block(const std::string& handle) { social.confirmBlock = handle; }  // the window asks first
+  void block(const std::string& handle) { social.setBlocked(handle, true); }
   void report(const model::TimelineRow&);
   void report(const model::TimelineEntry&);  // its note, else the row that it is about
   void dismiss(const model::FeedSuggestionCard&);

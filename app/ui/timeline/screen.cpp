@@ -160,7 +160,11 @@ struct Cards {
       const auto* const entry = std::get_if<TimelineEntry>(&(*slots)[i]);
       const View card = entry ? entryRow(*timeline, *entry, hasKeys)
                               : SuggestionCardView{std::get<model::FeedSuggestionCard>((*slots)[i]), timeline};
-      return card.transition({.from = reducedMotion ? Center : Top});
+      // The last card asks ahead for older ones, so that they are mostly there before the footer is reached.
+      return card.transition({.from = reducedMotion ? Center : Top})
+          .onAppear([timeline, isLast = i + 1 == slots->size()] {
+            if (isLast && !timeline->moreError.peek()) timeline->loadMore();
+          });
     };
     const View none = If(slots->empty() && !timeline->isEmpty, [] {
       return Text("Nothing like that in what’s loaded so far.")

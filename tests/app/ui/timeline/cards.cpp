@@ -191,6 +191,14 @@ TEST_F(Cards, TheMenuCopiesReportsAsksBeforeABlockAndHides) {
   EXPECT_FALSE(page.has("card 0"));
 }
 
+TEST_F(Cards, AConfirmedBlockTakesThePostAway) {
+  show({post(ShelvedItem{Shelf::reading, 10})});
+  page.menu("More").press("Block @ann…"), rest();
+  press("Block");
+  EXPECT_FALSE(fakes.social.blocked.empty());
+  EXPECT_FALSE(page.has("card 0"));
+}
+
 TEST_F(Cards, AClubPostWithoutABookIsSharedWithoutEmptyQuotes) {
   show({post(ClubPollItem{owls, id(602), true}, {}, {}, {})});
   page.menu("Share").press("Copy Text");
