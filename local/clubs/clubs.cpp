@@ -99,6 +99,20 @@ Club create_club(const Community& community, const model::CreateClub& wish) {
   return club;
 }
 
+json::Value own_clubs(const Community& community) {
+  json::Value::List memberships, posts;
+  for (const Club& club : all_clubs(community))
+    if (club.member(community.viewer) && club.may(&May::see_card)) memberships.push_back(json::to_value(club.card()));
+  core::Statement row = community.database.query("SELECT record FROM club_posts WHERE reader = ? ORDER BY number",
+                                                 community.viewer.text());
+  while (row.next()) {
+    auto post = social::record_of<model::ClubPost>(row.text(0));
+    post.author = person(community, community.viewer);
+    posts.push_back(json::to_value(post));
+  }
+  return json::Value::Object{{"memberships", std::move(memberships)}, {"posts", std::move(posts)}};
+}
+
 void forget_viewer(const Community& community) {
   community.database.run("DELETE FROM club_posts WHERE reader = ?", community.viewer.text());
   for (Club& club : all_clubs(community)) {

@@ -7,7 +7,8 @@
 namespace local::clubs {
 
 Club create_club(const Community& community, const model::CreateClub& wish);
-void forget_viewer(const Community& community);  // whose account ends
+json::Value own_clubs(const Community& community);  // the viewer's, and what they have posted in any
+void forget_viewer(const Community& community);     // whose account ends
 
 void add_members(Routes& routes);
 void admit(Club& club, const Id& reader);  // refuses when it is full

@@ -81,11 +81,11 @@ void add_sample_club(Community community) {
   const Id pick = create_pick(club, {.work_id = work("The Sign of the Four"),
                                      .schedule = {day(-9),
                                                   day(19),
-                                                  model::SectionMode::percent,
-                                                  {{"Chapters 1–3", day(-2), 25},
-                                                   {"Chapters 4–6", day(5), 50},
-                                                   {"Chapters 7–9", day(12), 75},
-                                                   {"Chapters 10–12", day(19), 100}}}})
+                                                  model::SectionMode::chapters,
+                                                  {{"Chapters 1–3", day(-2)},
+                                                   {"Chapters 4–6", day(5)},
+                                                   {"Chapters 7–9", day(12)},
+                                                   {"Chapters 10–12", day(19)}}}})
                       .id;
 
   for (const auto& [question, answers] : questions) {
@@ -121,7 +121,7 @@ void add_sample_club(Community community) {
 
   for (const auto& [handle, percent] : percents) {
     later_as(handle);
-    put_progress(club, pick, {percent, percent == 100});
+    put_progress(club, pick, {percent, percent == 100, percent / 25u - 1});  // a section is a quarter
   }
   Id before;
   for (const Said& said : talk) {

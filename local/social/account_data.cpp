@@ -49,6 +49,7 @@ json::Value archive(Asked& asked) {
       {"quotes", own(Kind::quote, [&](const Post& post) { return quote_of(asked, post); })},
       {"comments", list_of(own_comments(asked), std::identity())},
       {"lists", list_of(seen_lists(asked, asked.viewer), with_items)},
+      {"clubs", clubs::own_clubs(asked)},
       {"following", people(asked.tied_by(asked.viewer, Tie::follows))},
       {"followers", people(asked.tied_to(asked.viewer, Tie::follows))},
       {"muted", people(asked.tied_by(asked.viewer, Tie::mutes))},

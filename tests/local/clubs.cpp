@@ -45,6 +45,20 @@ struct LocalClubs : support::Readers {
   }
 };
 
+TEST_F(LocalClubs, TheExportHasOnesClubsAndPostsAlsoAfterLeaving) {
+  found_for_two();
+  send(ann, "POST", posts(), R"({"body":"By Ann"})");
+  send(bob, "POST", posts(), R"({"body":"By Bob"})");
+  const auto exported = [&](const char* words) {
+    return json::encode(send(bob, "GET", "/me/export").body).contains(words);
+  };
+  EXPECT_TRUE(exported("Night Owls"));
+  get(bobs.leaveClub(club));
+  EXPECT_FALSE(exported("Night Owls"));
+  EXPECT_TRUE(exported("By Bob"));
+  EXPECT_FALSE(exported("By Ann"));
+}
+
 struct ClubRights : LocalClubs, testing::WithParamInterface<support::ClubStanding> {};
 INSTANTIATE_TEST_SUITE_P(, ClubRights, testing::ValuesIn(support::club_standings()), testing::PrintToStringParamName());
 

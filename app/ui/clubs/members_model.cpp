@@ -36,7 +36,11 @@ ClubMembersModel::ClubMembersModel(ClubsModel& clubs, core::Id club)
               {*this, MemberState::invited},
               {*this, MemberState::requested},
               {*this, MemberState::banned}}},
-      listening_(clubs.onChange(clubID, [this] { load(); })) {}
+      listening_(clubs.onChange(clubID, [this] { load(); })),
+      club_([this] { return this->clubs.client.clubPage(clubID, this->clubs.today(), this->clubs.social.myHandle()); },
+            [this](const core::Result<model::ClubPageData>&) {
+              for (List& list : lists_) list.paged.refresh();
+            }) {}
 
 // The service shows these lists to moderators only, so a failure is an empty one.
 void ClubMembersModel::askAll(Job& job, MemberState state, model::Page<Row> sofar, int pages,
@@ -60,9 +64,8 @@ std::vector<ClubMembersModel::Row> ClubMembersModel::rows(MemberState state) con
   return all;
 }
 
-void ClubMembersModel::load() {
-  for (List& list : lists_) list.paged.refresh();
-}
+// The club comes first: the rows' rights go by the role that the reader had when it was last read.
+void ClubMembersModel::load() { club_.run(); }
 
 template <class Send>
 void ClubMembersModel::change(bool may, const Row& row, Send send) {

@@ -46,6 +46,7 @@ class ClubMembersModel : public std::enable_shared_from_this<ClubMembersModel> {
 
   std::array<List, 4> lists_;  // by state
   core::Feed<core::Id>::Listening listening_;
+  Refresh club_;
 };
 
 }  // namespace app

@@ -1,20 +1,40 @@
-// An owner lets people in and sends one away.
+// An owner lets people in and sends one away; then she is a guest in the clubs of another.
+#include <thread>
+
+#include "app/shell/start.h"
+#include "core/json/codec.h"
+#include "core/model/web_site.h"
 #include "core/net/http.h"
+#include "local/routes.h"
 #include "local/service.h"
 #include "tests/tour/tour.h"
 
 // As another reader's program would.
-static void ask_to_join(tour::Tour& tour, const std::string& club, const std::string& handle, const std::string& name) {
-  tour.service.accept_token(handle, handle + "@example.org");
+static std::string send(tour::Tour& tour, const std::string& handle, const char* method, const std::string& path,
+                        const std::string& body = "") {
   core::SystemClock clock;
   net::Network network(clock);
-  const auto send = [&](const char* method, const std::string& path, const std::string& body) {
-    net::Client(network)
-        .send({method, tour.service.url() + path, {{"Authorization", "Bearer " + handle}}, body}, {})
-        .all({});
-  };
-  send("PUT", "v1/social/me/profile", R"({"handle":")" + handle + R"(","display_name":")" + name + "\"}");
-  send("POST", club.substr(1) + "/join", "");
+  return net::Client(network)
+      .send({method, tour.service.url() + path.substr(1), {{"Authorization", "Bearer " + handle}}, body}, {})
+      .all({});
+}
+
+static void ask_to_join(tour::Tour& tour, const std::string& club, const std::string& handle, const std::string& name) {
+  tour.service.accept_token(handle, handle + "@example.org");
+  send(tour, handle, "PUT", "/v1/social/me/profile",
+       R"({"handle":")" + handle + R"(","display_name":")" + name + "\"}");
+  send(tour, handle, "POST", club + "/join");
+}
+
+// The path of what Ben has made.
+static std::string ben_makes(tour::Tour& tour, const std::string& path, const std::string& body) {
+  return *local::body_of<json::Value>(send(tour, "ben_b", "POST", path, body))["path"].text();
+}
+
+// As the desktop does it: a second start hands the link to the program that runs.
+static void open_link(tour::Tour& tour, const std::string& link) {
+  const std::jthread second([&] { shell::OneProgram(tour.folder / "data").hand_over({link}); });
+  tour.wait_for("Close");
 }
 
 const tour::Stops stops([](tour::Tour& tour) {
@@ -42,4 +62,27 @@ const tour::Stops stops([](tour::Tour& tour) {
   ask_to_join(tour, club, "maximiliane", "Maximiliane Friederike von Hohenberg-Wittgenstein");
   tour.wait_for("Deny").resize(820, 700).picture("members").press("Unban").wait_until_gone("Unban");
   tour.press("Back").menu("Club actions", "Moderation Log").wait_for("Unbanned a member").picture("log");
+  tour.press("Done").resize(1100, 900);
+
+  open_link(tour, "quarrendel://clubs/join/" + std::string(32, 'a'));
+  tour.wait_for("This link doesn't work").picture("expired").press("Close");
+  const std::string sagas = "/v1/social" + ben_makes(tour, "/v1/social/clubs", R"({"name":"Sunday Sagas",
+      "description":"Icelanders, *slowly*, with cake.","visibility":"private"})");
+  tour.type("Search", "sagas").wait_for("No Results").type("Search", "");
+  open_link(tour, model::web_page(ben_makes(tour, sagas + "/invite-links", "{}")));
+  tour.wait_for("Join Sunday Sagas").picture("invitation").press("Join Sunday Sagas").wait_for("Done");
+  tour.picture("joined").press("Done").wait_for("No book yet. The organisers");
+
+  const std::string poets =
+      "/v1/social" + ben_makes(tour, "/v1/social/clubs", R"({"name":"Poets","emoji":"🌙","visibility":"public"})");
+  send(tour, "ben_b", "POST", poets + "/invites", R"({"handle":"ada_reads"})");
+  tour.select("Books").select("Book Clubs").wait_for("Accept").picture("invited");
+  tour.select("Notifications").press("Ben invited").press("Accept Invitation").wait_for("No book yet. The organisers");
+
+  // She is made a moderator while no page of the club is open.
+  tour.select("Books");
+  send(tour, "ben_b", "PATCH", poets + "/members/ada_reads", R"({"role":"moderator"})");
+  ask_to_join(tour, poets, "cyrus", "Cyrus");
+  tour.select("Notifications").wait_for("Cyrus").picture("notifications").press("Cyrus");
+  tour.press("Approve").wait_for("member-cyrus");
 });
