@@ -24,6 +24,7 @@ TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
       {"quarrendel://series/" + other, "series/" + other, ""},
       {site + "clubs/" + other, "club/" + other, ""},
       {site + "clubs/join/0123456789abcdef#x", "", ""},
+      {"0123456789abcdef", "", ""},  // an invitation's code
       {site + "@Ann_Lee", "profile/ann_lee", ""},
       {"quarrendel://goal", "", ""},
   };
@@ -36,8 +37,8 @@ TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
     EXPECT_EQ(computer.desktop.asked.empty() ? "" : computer.desktop.asked[0], page.empty() ? "" : "open " + page)
         << link;
   }
-  for (const std::string& link : {std::string("https://elsewhere.example/"), site + "authors/" + other,
-                                  "quarrendel://books/" + here + "/more", std::string("0123456789abcdef")})
+  for (const std::string& link :
+       {std::string("https://elsewhere.example/"), site + "authors/" + other, "quarrendel://books/" + here + "/more"})
     EXPECT_FALSE(library.navigation.openLink(link)) << link;
 }
 
