@@ -133,7 +133,7 @@ class ClubThreadPage final : public PageOfClub, public ShowsToasts {
   std::string key() const override { return "club-thread/" + page_->composer.threadID.text(); }
   std::string title() const override { return page_->title(); }
   View tools() override { return ThreadMenu{page_}; }
-  View view() override { return ClubThreadView{page_, WindowToasts{page_->social.library}}; }
+  View view() override { return ClubThreadView{page_, WindowToasts{page_->social.library, Top}}; }
   bool refresh() override { return page_->load(), true; }
 
  private:
@@ -148,7 +148,7 @@ View ClubThreadView::body() const {
                   {Divider(), View(ClubComposer{page}).limit({.max_w = QvlTokens::readingWidth + 32}).fillWidth()})
         .background(QvlColor::paper);
   });
-  return VStack({.gap = 0}, {ZStack({column(page)}).fill().overlay(toasts, Bottom), bar})
+  return VStack({.gap = 0}, {ZStack({column(page)}).fill().overlay(toasts, Top), bar})
       .background(QvlColor::paper)
       .task([page = page] {
         page->outbox.flush();

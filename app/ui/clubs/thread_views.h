@@ -9,7 +9,7 @@ namespace app {
 // thread_page.cpp
 struct ClubThreadView {
   std::shared_ptr<ClubThreadModel> page;
-  View toasts{};  // they stand above the composer
+  View toasts{};  // at the top, clear of the composer and the newest post
   View body() const;
 };
 

@@ -6,7 +6,7 @@
 namespace app {
 
 View WindowToasts::body() const {
-  return ToastHost{library.toasts, Bottom,
+  return ToastHost{library.toasts, edge,
                    ForEach(library.navigation.places, [](const auto& place) { return place->toast(); })};
 }
 

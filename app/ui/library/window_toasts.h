@@ -6,10 +6,11 @@ namespace app {
 // All toasts of the window: content.overlay(WindowToasts{library}, Bottom)
 struct WindowToasts {
   LibraryModel& library;
+  Side edge = Bottom;
   View body() const;
 };
 
-// Marks a page with controls at its foot. It lays the toasts above them, and the window leaves its own out.
+// Marks a page with controls at its foot. It shows the toasts itself, clear of them, and the window leaves its own out.
 class ShowsToasts {};
 
 }  // namespace app
