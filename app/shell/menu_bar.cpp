@@ -72,10 +72,9 @@ View MenuBar::body() const {
              {show("Covers", "Ctrl+Alt+1", Browse::Layout::grid), show("Table", "Ctrl+Alt+2", Browse::Layout::table),
               Divider(), Toggle("Sidebar", model.navigation.showSidebar.bind()).shortcut("Ctrl+Alt+S"),
               Toggle("Inspector", model.navigation.showInspector.bind()).shortcut("Ctrl+Alt+I")}),
-        menu("Go",
-             {item("Command Palette…", "Ctrl+K", [&model] { model.get<Palette>().shown = true; }), Divider(),
-              go("Library", "Ctrl+1", SidebarItem::library), go("Suggestions", "Ctrl+2", SidebarItem::suggestions),
-              go("Devices", "Ctrl+3", devicesKind)}),
+        menu("Go", {item("Command Palette…", "Ctrl+K", [&model] { model.get<Palette>().shown = true; }), Divider(),
+                    go("Library", "Ctrl+1", SidebarItem::library),
+                    go("Suggestions", "Ctrl+2", SidebarItem::suggestions), go("Devices", "Ctrl+3", devicesKind)}),
     };
   } else {
     menus = {menu("File", {choices, Divider(), quitting}), edit};

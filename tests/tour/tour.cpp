@@ -269,7 +269,8 @@ Tour& Tour::choose_file(const std::filesystem::path& file) {
   until("a dialog that asks for a file", [&] {
     auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
     if (!dialog) return false;
-    if (QWidget* const field = dialog->focusWidget()) field->clearFocus();  // a name that is being typed would not be replaced
+    if (QWidget* const field = dialog->focusWidget())
+      field->clearFocus();  // a name that is being typed would not be replaced
     dialog->selectFile(QString::fromStdString(file));
     static_cast<QDialog*>(dialog)->accept();
     return true;

@@ -1,8 +1,8 @@
 #include "app/ui/library/model.h"
 
+#include "app/ui/clubs/list_model.h"
 #include "app/ui/clubs/outbox.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/clubs/list_model.h"
 #include "app/ui/devices/model.h"
 #include "app/ui/highlights/model.h"
 #include "app/ui/library/app_model.h"

@@ -88,8 +88,8 @@ class Navigation final : public Navigator {
   void openClubThread(const core::Id& club, const core::Id& thread, const std::string& title) override;
   void openClubMembers(const core::Id& club) override;
   void closeClub(const core::Id&);  // its pages, and all above them
-  void goTo(SidebarItem);      // closes the open pages, also when it is selected already
-  void searchIn(SidebarItem);  // goes there, and its search field takes the focus
+  void goTo(SidebarItem);           // closes the open pages, also when it is selected already
+  void searchIn(SidebarItem);       // goes there, and its search field takes the focus
   void openReader(const core::Id& book) override;
   void revealBook(const core::Id&) override;
   bool openLink(const std::string& address) override;

@@ -59,9 +59,9 @@ TEST_F(Stand, ARestlessReaderBreaksNoScreen) {
   const unsigned seed = std::random_device()();
   SCOPED_TRACE("seed " + std::to_string(seed));
   std::mt19937 random(seed);
-  const std::function<View()> screens[] = {
-      [&] { return LibraryWindow{gallery.root}; }, [&] { return gallery.book->view(); },
-      [&] { return Timeline(gallery); }, [&] { return GalleryView{gallery}; }};
+  const std::function<View()> screens[] = {[&] { return LibraryWindow{gallery.root}; },
+                                           [&] { return gallery.book->view(); }, [&] { return Timeline(gallery); },
+                                           [&] { return GalleryView{gallery}; }};
   for (const auto& screen : screens) {
     Probe window(screen(), {1280, 820});
     for (int i = 0; i < 1000; ++i) actAtRandom(window, random), loop.run_steps();
