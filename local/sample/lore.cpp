@@ -29,11 +29,10 @@ Entity entity(const char* name, Kind kind, model::Prominence prominence, std::ui
 
 std::vector<Entity> entities() {
   return {
-      entity(mary, Kind::character, main, 0,
-             {{0, summary, "A governess who is sent a pearl each year."},
-              {0, info, "role", "Governess"},
-              {0, passage, "overview", "Each year somebody unknown sends her a pearl, without a word."},
-              {2, summary, "A governess whose father vanished ten years ago."},
+      entity(mary, Kind::character, main, 2,
+             {{2, summary, "A governess whose father vanished ten years ago."},
+              {2, info, "role", "Governess"},
+              {2, passage, "overview", "Each year somebody unknown sends her a pearl, without a word."},
               {2, alias, "title", "Miss Morstan"},
               {2, trait, "blonde"},
               {2, trait, "plainly dressed"},
@@ -112,6 +111,11 @@ std::vector<Entity> entities() {
       entity(irregulars, Kind::organisation, supporting, 8,
              {{8, summary, "A dozen street boys, who go everywhere and overhear everyone."},
               {8, info, "leader", "Wiggins"}}),
+      entity(
+          "The Pearls", Kind::object, main, 0,
+          {{0, summary, "Somebody unknown sends one to a governess each year."},
+           {2, info, "owner", mary},
+           {4, passage, "history", "Thaddeus Sholto took them from a chaplet that his father could not part with."}}),
       entity("The Agra Treasure", Kind::object, main, 4,
              {{4, summary, "Jewels from India, worth half a million."},
               {4, info, "owner", "Bartholomew Sholto"},

@@ -118,6 +118,7 @@ TEST_F(Lore, TheSampleBookFollowsTheSyncedShelf) {
   const Id work = local::sample::id_of("work", "The Sign of the Four");
   EXPECT_EQ(get(lore.bookOverview(work)), std::nullopt);
   EXPECT_FALSE(get(lore.loreDirectory()).at(1).yours);
+  EXPECT_FALSE(raw("/works/" + work.text()).contains("Morstan"));  // the description does not name her
   const Id book = Id::random();
   {
     core::Database database(folder / "service");
