@@ -89,6 +89,14 @@ static View ReadingProfilePane(LibraryModel* library) {
   return ReadingProfileSettings{*library};
 }
 
+static View LoreSettings(SettingsModel& settings) {
+  const Binding<bool> shown{[&settings] { return settings.alwaysShowSpoilers.get(); },
+                            [&settings](bool on) { settings.setAlwaysShowSpoilers(on); }};
+  return Section("Lore", {Toggle(Label("Always Show Spoilers", "eye"), shown).tag("settings-lore-spoilers"),
+                          Remark("Lore hides anything past how far you've read; click a hidden passage to see it. "
+                                 "Turn this on to always show everything, on every device.")});
+}
+
 View SettingsWindow::general() const {
   return Form({If(root.settings,
                   [](SettingsModel& settings) {
@@ -96,6 +104,8 @@ View SettingsWindow::general() const {
                                                   [&settings](QvlTheme chosen) { settings.setTheme(chosen); }};
                     return Section("Appearance", {QvlThemePicker(theme)});
                   }),
+               If(root.settings && root.clients.lore && root.shownLibrary(),
+                  [this] { return LoreSettings(*root.settings); }),
                If(shellSections, [this] { return shellSections(); }),
                If(log, [this](const LogFiles& files) { return Diagnostics{root.surroundings, files}; })})
       .fill(Top);

@@ -8,6 +8,7 @@
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/lore/views.h"
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
 
@@ -36,16 +37,22 @@ Views content(BookPageModel& page, bool wide) {
   const auto listed = [&](Part part, const auto& make) {
     return If(std::ranges::count(data.sections, part), [&] { return make().id(titleOf(part)); });
   };
-  const View about = listed(Part::about, [&] { return AboutSection(data.description); });
+  const View description = listed(Part::about, [&] { return AboutSection(data.description); });
+  const View about = data.book.work_id && page.library.clients.lore
+                         ? View(BookAbout{page.library, *data.book.work_id, description}).id(titleOf(Part::about))
+                         : description;
   const View series = If(data.series_id, [&](const core::Id& id) {
     return SeriesBlockView(page.library, id, data.book.work_id, data.book.id);
+  });
+  const View lore = If(data.book.work_id, [&](const core::Id& work) {
+    return LoreInlineSection(page.library, {false, work, displayTitle(data.book)});
   });
   const View highlights = listed(Part::highlights, [&] { return HighlightsPreview(page, data); });
   const View community = listed(Part::community, [&] { return CommunitySection(page.library, data.book.work_id); });
   const View details = listed(Part::details, [&] { return DetailsColumn(page, data); });
   const View reads = PageReads(page.library, subjectOf(data.book));
   const View text =
-      Group({about, reads, series, highlights, community, WorkClubsSection(page.library, data.book.work_id)});
+      Group({about, reads, series, lore, highlights, community, WorkClubsSection(page.library, data.book.work_id)});
   const bool twoColumns = wide && (about || reads || series || highlights || community);
   return {BookHero(page, data, wide),
           If(data.sources && data.sources->suggestion,

@@ -22,6 +22,14 @@ View HighlightsPreview(BookPageModel&, const model::BookPage&);
 View DetailsColumn(BookPageModel&, const model::BookPage&);
 View DetailCaption(const std::string&);
 
+// overview.cpp: the story as far as the reader has read, and the description while there is none
+struct BookAbout {
+  LibraryModel& library;
+  core::Id work;
+  View description;
+  View body() const;
+};
+
 // genres.cpp
 struct GenresSection {
   LibraryModel& library;

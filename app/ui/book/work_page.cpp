@@ -7,6 +7,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/lore/views.h"
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
@@ -67,7 +68,8 @@ Views content(CatalogWorkModel& page, bool wide) {
                   }),
                actions(page, subject).padding(Top, 8)}),
           VStack({.gap = 48, .align = Leading},
-                 {about(work), PageReads(page.library, subject), series, subjects,
+                 {BookAbout{page.library, page.workID, about(work)}, PageReads(page.library, subject), series,
+                  LoreInlineSection(page.library, {false, page.workID, page.title()}), subjects,
                   CommunitySection(page.library, page.workID), WorkClubsSection(page.library, page.workID)})
               .limit({.max_w = QvlTokens::readingWidth, .align = Leading})};
 }

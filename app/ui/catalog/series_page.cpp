@@ -7,6 +7,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/placeholder.h"
 #include "app/ui/design/share.h"
+#include "app/ui/lore/views.h"
 
 namespace app {
 namespace {
@@ -169,7 +170,8 @@ struct SeriesView {
     const auto parts = [series = series](bool wide) -> Views {
       const auto& page = *series->page;
       return {hero(*series, wide), If(page, [&] { return nextUpCard(series->library.navigation, *page); }),
-              If(page, about), books(*series, wide)};
+              If(page, about), LoreInlineSection(series->library, {true, series->seriesID, series->name()}),
+              books(*series, wide)};
     };
     return View(PageFrame{.tint = tint(), .parts = parts})
         .task([this] { series->load(); })

@@ -13,6 +13,7 @@ namespace app {
   PLACE(booksPlace)        \
   PLACE(boardPlace)        \
   PLACE(listsPlace)        \
+  PLACE(lorePlace)         \
   PLACE(suggestionsPlace)  \
   PLACE(collectionsPlace)  \
   PLACE(clubsPlace)        \
