@@ -3,6 +3,7 @@
 #include "app/ui/clubs/person.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/share.h"
+#include "app/ui/design/toast_view.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/people_model.h"
 #include "core/base/text.h"
@@ -31,6 +32,8 @@ class ClubInviteModel : public std::enable_shared_from_this<ClubInviteModel> {
   Prop<std::optional<model::ClubInviteShare>> share{};  // of the link that was made last
   Prop<bool> isWorking{false}, isSharing{false};
 
+  ToastCenter& toasts() const { return clubs_.library.toasts; }  // the window's own are out of reach of the sheet
+
   std::vector<ClubInviteLink> links() const {
     std::vector<ClubInviteLink> all = links_;
     std::erase_if(all,
@@ -40,8 +43,8 @@ class ClubInviteModel : public std::enable_shared_from_this<ClubInviteModel> {
 
   void invite(std::string_view typed) {
     std::string_view handle = core::trim(typed);
-    while (handle.starts_with('@')) handle.remove_prefix(1);
-    while (handle.ends_with('@')) handle.remove_suffix(1);
+    while (handle.starts_with('@')) handle = core::trim(handle.substr(1));
+    while (handle.ends_with('@')) handle = core::trim(handle.substr(0, handle.size() - 1));
     if (handle.empty()) return people.clear();
     if (isWorking) return;
     isWorking = true;
@@ -94,10 +97,11 @@ struct ClubInviteSheet {
   std::shared_ptr<ClubInviteModel> sheet;
 
   View body() const {
-    return FormSheet(
-        "Invite to " + sheet->club.name,
-        {If(sheet->may.invite, [this] { return readers(); }), If(sheet->may.manage_links, [this] { return links(); })},
-        {Button("Done", dismiss, ButtonRole::cancel)});
+    return FormSheet("Invite to " + sheet->club.name,
+                     {If(sheet->may.invite, [this] { return readers(); }),
+                      If(sheet->may.manage_links, [this] { return links(); })},
+                     {Button("Done", dismiss, ButtonRole::cancel)})
+        .overlay(ToastHost{sheet->toasts(), Top}, Top);
   }
 
   View readers() const {

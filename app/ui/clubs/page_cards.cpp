@@ -101,7 +101,9 @@ static View meetingFacts(ClubPageModel& page, const ClubMeetingView& meeting) {
                  If(webLink(meeting.video_url.value_or("")), video),
                  If(filled(meeting.note),
                     [](const auto& note) { return Text(note).font(Footnote).fixed(false, true).padding(Top, 4); })})
-      .color(QvlColor::inkSecondary);
+      .color(QvlColor::inkSecondary)
+      .combine()
+      .tag("meeting-facts");
 }
 
 static View ClubMeetingCard(ClubPageModel& page, const ClubMeetingView& meeting) {

@@ -1,14 +1,23 @@
 #include "app/ui/clubs/times.h"
 
+#include <ranges>
+#include <vector>
+
+#include "core/base/ascii.h"
 #include "core/base/time.h"
 #include "view/dates.h"
 
 namespace app {
 
 std::string clubDayText(const std::string& text) {
-  const auto day = core::parse_day(text);
-  if (!day) return text;
-  return view::writtenMoment(std::chrono::milliseconds(day->time_since_epoch()).count(), "MMMd", "UTC");
+  std::vector<std::uint16_t> numbers;  // leading zeros may be missing
+  for (const auto piece : std::views::split(text, '-'))
+    if (const auto number = core::read_number<std::uint16_t>(std::string_view(piece.begin(), piece.end())))
+      numbers.push_back(*number);
+  if (numbers.size() != 3 || numbers[1] > 12 || numbers[2] > 31) return text;
+  const auto day = std::chrono::year(numbers[0]) / numbers[1] / numbers[2];
+  if (!day.ok()) return text;
+  return view::writtenMoment(std::chrono::milliseconds(core::Day(day).time_since_epoch()).count(), "MMMd", "UTC");
 }
 
 std::string meetingTimeLabel(const std::string& startsAt, const std::string& zone) {

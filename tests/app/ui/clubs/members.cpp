@@ -109,9 +109,9 @@ TEST_F(ClubPeople, AnInvitationThatFailsKeepsItsTextAndALinkThatStaysComesBack) 
   const std::string field = "@handle or name";
   rest(), openClubInvite(clubs, service.page(club).club);
   fakes.library.errors["inviteToClub"] = away;
-  rest().sheet().type(field, " @bo_b ").submit(field);
+  rest().sheet().type(field, " @ bo_b ").submit(field);
   rest().close();
-  EXPECT_EQ(rest().sheet().find(field).value, " @bo_b ");
+  EXPECT_EQ(rest().sheet().find(field).value, " @ bo_b ");
   fakes.library.errors.clear();
   window.sheet().submit(field);
   EXPECT_EQ(rest().sheet().find(field).value, "");
@@ -124,7 +124,7 @@ TEST_F(ClubPeople, AnInvitationThatFailsKeepsItsTextAndALinkThatStaysComesBack) 
   rest().sheet().contextMenu(row).press("Revoke Link");
   EXPECT_TRUE(says(row));
   fakes.library.errors.clear();
-  window.sheet().contextMenu(row).press("Revoke Link");
+  window.sheet().press("Retry");
   EXPECT_FALSE(says(row));
   EXPECT_TRUE(service.links[club].empty());
 }

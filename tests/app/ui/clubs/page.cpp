@@ -273,9 +273,9 @@ TEST_F(ClubScreen, AMeetingOpensOnlyWebLinksAndGoesToTheCalendarPrivately) {
   const core::Id club = reading(Role::member);
   auto& next = service.page(club).next_meeting = meeting();
   next->video_url = "file:///etc/passwd";
-  EXPECT_FALSE(show(club).has("Join video call"));
+  EXPECT_TRUE(show(club).find("meeting-facts").actions.empty());
   next->video_url = "https://meet.example/owls";
-  show(club).press("Join video call");
+  show(club).act("meeting-facts", "Join video call");
   EXPECT_EQ(computer.desktop.asked.back(), "open https://meet.example/owls");
 
   window.press("Maybe, 0").press("Add to Calendar");
@@ -324,6 +324,9 @@ TEST(ClubTimes, AMeetingIsToldInItsZoneAndInTheReaders) {
   EXPECT_EQ(meetingTimeLabels(one, "Asia/Tokyo").start + " your time", far.local);
   EXPECT_EQ(meetingTimeLabel("soon") + clubDayText("tbd"), "soontbd");
   EXPECT_TRUE(holds(clubDayText("2025-03-07"), "Mar 7", "7 Mar"));
+  for (const char* loose : {"2025-3-7", "2025--03--07"}) EXPECT_EQ(clubDayText(loose), clubDayText("2025-03-07"));
+  for (const char* none : {"2025-03", "2025-03-07T10:00", "2025-03-07-01", "2025-02-30", "2025-259-7"})
+    EXPECT_EQ(clubDayText(none), none);
 }
 
 struct ClubCrossings : Late {
