@@ -57,6 +57,7 @@ struct Filters {
   }
   View body() const {
     const View row = HStack({ForEach(model::timeline_filters(), [this](const auto& one) { return chip(one); })})
+                         .animate(QvlMotion::pick(QvlMotion::quick), *timeline->filter)
                          .role(Role::group)
                          .label("Show");
     return qvlStatic ? row : Scroll(Axis::horizontal, row, {.bars = false});

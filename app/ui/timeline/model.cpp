@@ -149,6 +149,8 @@ void TimelineModel::failFirst(const core::CoreError& error) {
     if (profile_ == SocialModel::ProfileState::present) social.loadMe();
     return;
   }
+  // Who follows a first reader keeps the suggestions from which to pick the next.
+  if (asking_ == follow && isEmpty.peek() && phase_.peek() == Phase::loaded) return social.handle(error);
   const bool isTold = refreshFailed.peek().has_value();
   if (is_stale_ || isEmpty.peek()) refreshFailed = error;
   if (isEmpty.peek()) phase_ = Phase::failed;
@@ -198,7 +200,7 @@ void TimelineModel::hear(const model::LiveEvent& event) {
     case model::TimelineChange::none: break;
     case model::TimelineChange::pending: merge_failed_ = false, syncPending(); break;
     case model::TimelineChange::rows: relayout(); break;
-    case model::TimelineChange::reload: askFirst(stale);
+    case model::TimelineChange::reload: loadAll(stale);
   }
 }
 
@@ -308,9 +310,9 @@ std::vector<TimelineRow> TimelineModel::friends(const Id& work) const {
 }
 
 std::optional<std::string> TimelineModel::displayName(const std::string& handle) const {
-  for (const model::TimelineSlot& slot : **slots)
-    if (const auto* entry = std::get_if<TimelineEntry>(&slot); entry && entry->actor.handle == handle)
-      return entry->actor.display_name;
+  rows_changed_.get();
+  for (const TimelineRow& row : state_.rows())
+    if (row.item.actor.handle == handle) return row.item.actor.display_name;
   return {};
 }
 

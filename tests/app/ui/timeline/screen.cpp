@@ -286,6 +286,23 @@ TEST_F(Timeline, ANewReaderFindsBooksToStartWithAndThePostsOfWhomTheyFollow) {
   EXPECT_TRUE(says("More to explore"));
 }
 
+TEST_F(Timeline, SuggestionsComeWithAResetAndOutlastAFollowWhosePostsCannotBeLoaded) {
+  open(0);
+  fakes.timeline.sections = {
+      model::PeopleSection{{}, "Early birds", {{{"ann", "Ann Lee"}, model::NewReader{}, "New"}}}};
+  fakes.live.send(model::LiveReset{}), rest();
+  ASSERT_TRUE(says("Early birds"));
+  errors["feed"] = offline;
+  page().press("Follow Ann Lee"), rest();
+  EXPECT_EQ(timeline.phase(), TimelineModel::Phase::loaded);
+}
+
+TEST_F(Timeline, ThePillKnowsAReaderWhoseCardsAreFilteredAway) {
+  open(1);
+  timeline.filter = model::TimelineFilter::quotes;
+  EXPECT_EQ(timeline.displayName("ann"), "Ann Lee");
+}
+
 TEST_F(Timeline, TheBookInHandTakesAnUpdateThatIsShared) {
   open(1);
   page().press("Update progress"), rest();
