@@ -3,6 +3,7 @@
 #include "tests/fakes/account_clients.h"
 #include "tests/fakes/book_page_client.h"
 #include "tests/fakes/buy_client.h"
+#include "tests/fakes/calibre_client.h"
 #include "tests/fakes/club_client.h"
 #include "tests/fakes/community_client.h"
 #include "tests/fakes/core_client.h"
@@ -51,6 +52,7 @@ struct FakeClients {
   FakeClubClient clubs{library, social};
   FakeTimelineClient timeline{library, social};
   FakeLoreClient lore{library};
+  FakeCalibreClient calibre{library};
 
   interface::Clients clients() {
     return {.core = &core,
@@ -76,7 +78,8 @@ struct FakeClients {
             .timeline = &timeline,
             .recommendations = &timeline,
             .clubs = &clubs,
-            .lore = &lore};
+            .lore = &lore,
+            .calibre = &calibre};
   }
 };
 
