@@ -32,7 +32,7 @@ int main(int count, char** arguments) {
     local::Hub hub(home / "readers", usb::linux_backend());
     const local::Remote remote(hub, folder, readers);
     return shell::run(count, arguments, {service ? service : "", issuer ? issuer : "", folder, false}, tokens,
-                      hub.backend());
+                      hub.backend(), service ? service + std::string("updates.json") : "");
   } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';
     return 1;

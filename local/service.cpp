@@ -25,6 +25,7 @@ LocalService::LocalService(const std::filesystem::path& state, const core::Clock
   SUBJECT(add_clubs);
   SUBJECT(add_lore);
   SUBJECT(add_highlights);
+  SUBJECT(add_updates);
 #undef SUBJECT
   server_.emplace([this](Visit& visit) { serve(visit); }, nullptr, port);
 }

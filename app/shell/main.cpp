@@ -5,5 +5,6 @@
 int main(int count, char** arguments) {
   shell::DesktopTokenStore tokens;
   const auto usb = usb::linux_backend();
-  return shell::run(count, arguments, {QVL_API_BASE, QVL_OIDC_ISSUER, shell::data_folder()}, tokens, {usb.get()});
+  return shell::run(count, arguments, {QVL_API_BASE, QVL_OIDC_ISSUER, shell::data_folder()}, tokens, {usb.get()},
+                    QVL_UPDATE_FEED);
 }

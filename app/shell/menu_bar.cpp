@@ -47,7 +47,8 @@ struct EditMenu {
 
 View MenuBar::body() const {
   const View quitting = item("Quit", "Ctrl+Q", quit), choices = item("Settings…", "Ctrl+,", settings);
-  const View check = Button("Check for Updates…", [this] { updates.check(); }).disabled(!updates.canCheck);
+  const View check =
+      Button("Check for Updates…", [this] { updates.check(Updates::Asker::menu); }).disabled(!updates.canCheck());
 
   const View edit = menu("Edit", {EditMenu{root}});
   Views menus;
@@ -80,7 +81,9 @@ View MenuBar::body() const {
     menus = {menu("File", {choices, Divider(), quitting}), edit};
   }
   menus.push_back(menu("Help", {check}));
-  return MenuRow(menus).padding(Horizontal, QvlSpace::xs).fillWidth(Leading).background(QvlColor::surface);
+  return updates.withAnswer(
+      Updates::Asker::menu,
+      MenuRow(menus).padding(Horizontal, QvlSpace::xs).fillWidth(Leading).background(QvlColor::surface));
 }
 
 }  // namespace shell

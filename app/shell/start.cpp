@@ -54,9 +54,10 @@ void browse(const std::string& page, const std::function<void()>& failed) {
 class Program {
  public:
   Program(const service::Configuration& wanted, service::TokenStore& tokens, const features::DeviceBackend& readers,
-          const core::Clock& clock)
+          const std::string& update_feed, const core::Clock& clock)
       : readers_(readers),
         computer_(std::make_unique<Computer>(wanted.data_folder, clock)),
+        updates_(computer_->surroundings(), {update_feed, wanted.requires_https}),
         windows_(
             std::make_unique<Windows>(computer_->surroundings(), app::PageMakers{makeBookPage, openPdf}, updates_)) {
     start_system_log(preferences().get(app::verboseLogging) == "on");
@@ -208,7 +209,7 @@ std::vector<std::string> absolute(std::vector<std::string> arguments) {
 }
 
 int open(const std::vector<std::string>& arguments, const service::Configuration& configuration,
-         service::TokenStore& tokens, const features::DeviceBackend& readers) {
+         service::TokenStore& tokens, const features::DeviceBackend& readers, const std::string& update_feed) {
   OneProgram program(configuration.data_folder);
   if (!program.is_first()) {
     if (program.hand_over(arguments)) return 0;
@@ -217,7 +218,7 @@ int open(const std::vector<std::string>& arguments, const service::Configuration
   const core::SystemClock clock;
   MainLoop loop;
   EndRequests others;
-  Program all(configuration, tokens, readers, clock);
+  Program all(configuration, tokens, readers, update_feed, clock);
   all.listen(others);
   program.received = [&all](const std::vector<std::string>& more) { all.receive(more); };
   all.receive(arguments);
@@ -229,7 +230,7 @@ int open(const std::vector<std::string>& arguments, const service::Configuration
 }
 
 int start(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens,
-          const features::DeviceBackend& readers) {
+          const features::DeviceBackend& readers, const std::string& update_feed) {
   prepareWebEngine();
   QApplication application(count, words);
   QApplication::setApplicationName("Quarrendel");
@@ -237,7 +238,7 @@ int start(int count, char** words, const service::Configuration& configuration, 
   QApplication::setQuitOnLastWindowClosed(false);
   view::setIcons(app::icon);
   try {
-    return open(absolute({words + 1, words + count}), configuration, tokens, readers);
+    return open(absolute({words + 1, words + count}), configuration, tokens, readers, update_feed);
   } catch (const std::exception& error) {  // most readers see no terminal
     std::cerr << error.what() << '\n';
     QMessageBox::critical(nullptr, "Quarrendel can't start", error.what());
@@ -248,13 +249,13 @@ int start(int count, char** words, const service::Configuration& configuration, 
 }  // namespace
 
 int run(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens,
-        const features::DeviceBackend& readers) {
+        const features::DeviceBackend& readers, const std::string& update_feed) {
   if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY") && !std::getenv("QT_QPA_PLATFORM")) {
     std::cerr << "Quarrendel needs a graphical desktop, and there is none here.\n";
     return 1;
   }
   try {
-    return start(count, words, configuration, tokens, readers);
+    return start(count, words, configuration, tokens, readers, update_feed);
   } catch (const std::exception& error) {
     std::cerr << error.what() << '\n';
     return 1;

@@ -27,6 +27,6 @@ class OneProgram {
 
 // Everything from the first window to the end of the program. Its result is that of main.
 int run(int count, char** arguments, const service::Configuration&, service::TokenStore&,
-        const features::DeviceBackend& readers = {});
+        const features::DeviceBackend& readers = {}, const std::string& update_feed = {});
 
 }  // namespace shell

@@ -1,45 +1,49 @@
 #pragma once
-#include "app/ui/design/tokens.h"
+#include <chrono>
+#include <cstdint>
+#include <string>
+
+#include "app/job.h"
+#include "app/ui/design/surroundings.h"
 
 namespace shell {
 
-// Finds and installs new versions of the program. It answers on the main thread.
-class Updater {
- public:
-  virtual ~Updater() = default;
-  virtual void check(bool quietly) = 0;  // else the reader has asked, and sees how it goes
-  virtual bool checksAutomatically() const = 0;
-  virtual void setChecksAutomatically(bool) = 0;
-
-  std::function<void(bool)> onCanCheck{};
-  std::function<void(std::string version)> onFound{};  // empty: there is none
+// Where the newest version is announced, as {"version": "1.2.0", "page": "https://…"}.
+struct UpdateFeed {
+  std::string address{};  // empty: nothing can be checked, as in a package that its distribution keeps up to date
+  bool requires_https = true;
 };
 
-// What the windows show of it. Without an updater nothing can be checked: a distribution's package is updated by it.
+// Looks whether there is a newer version, and leads to its page. Nothing is downloaded or run.
 class Updates {
  public:
-  explicit Updates(Updater* updater = nullptr) : updater_(updater) {
-    if (!updater) return;
-    updater->onCanCheck = [this](bool can) { canCheck = can; };
-    updater->onFound = [this](std::string found) { version = std::move(found); };
-    checksAutomatically = updater->checksAutomatically();
-    if (checksAutomatically.peek()) updater->check(true);
-  }
+  static constexpr std::chrono::hours pause{24};  // between two automatic checks
+  enum class Asker : std::uint8_t { nobody, menu, settings };
 
-  app::Prop<bool> canCheck{false}, checksAutomatically{false};
-  app::Prop<std::string> version{};  // that could be installed; empty: none known
+  explicit Updates(const app::Surroundings&, UpdateFeed = {});
 
-  void check() {
-    if (updater_) updater_->check(false);
-  }
-  void setChecksAutomatically(bool on) {
-    if (updater_) updater_->setChecksAutomatically(on);
-    checksAutomatically = on;
-  }
-  bool isThere() const { return updater_; }
+  app::Prop<bool> checksAutomatically{false};
+  app::Prop<std::string> version{};  // a newer one; empty: none known
+
+  bool isThere() const { return !feed_.address.empty(); }
+  bool canCheck() const { return isThere() && !is_checking_; }
+  void check(Asker);
+  void setChecksAutomatically(bool);
+  void openPage() const;
+  app::View withAnswer(Asker, const app::View&);  // tells who has asked there what was found
 
  private:
-  Updater* updater_;
+  void checkDaily();
+  app::Alert answer() const;
+
+  const app::Surroundings computer_;
+  UpdateFeed feed_;
+  app::Prop<bool> is_checking_{false};
+  app::Prop<Asker> told_{Asker::nobody};
+  std::string page_, failure_;
+  app::Timer next_;
+  core::Workers workers_;
+  app::Job job_;
 };
 
 struct UpdateNotice {  // nothing while no version is known

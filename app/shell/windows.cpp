@@ -206,13 +206,11 @@ void Windows::open_settings() {
       return {all.diagnostics, [=](const core::Stop&) { return export_diagnostics(detailed, now); }};
     };
     const LogFiles log{log_folder(), pack, &all.diagnostics};
-    const auto more = [&all] {
-      return Group(
-          {If(all.widgets, [](WidgetRefresher& widgets) { return View(WidgetSettings{widgets}); }),
-           UpdateSettings{all.updates, std::string(core::program_version) + " (" + std::string(program_build) + ")"}});
-    };
+    const std::string version = std::string(core::program_version) + " (" + std::string(program_build) + ")";
+    const SettingsWindow content{*root, log, UpdateSettings{all.updates, version},
+                                 If(all.widgets, [](WidgetRefresher& widgets) { return WidgetSettings{widgets}; })};
     const auto close = [&all] { all.remove("settings", std::move(all.settings)); };
-    all.settings = all.make("settings", View(SettingsWindow{*root, log, more}).shortcut("Ctrl+W", close), {560, 640});
+    all.settings = all.make("settings", View(content).shortcut("Ctrl+W", close), {560, 640});
     all.settings->setTitle("Settings");
     all.settings->onClose(close);
   }

@@ -44,7 +44,7 @@ int main(int count, char** words) {
     QApplication::exit();
   };
   qAddPreRoutine([] { QMetaObject::invokeMethod(qApp, walk, Qt::QueuedConnection); });  // once the program runs
-  const int result =
-      shell::run(1, words, {service.url(), service.issuer(), home / "data", false}, tokens, readers.backend());
+  const int result = shell::run(1, words, {service.url(), service.issuer(), home / "data", false}, tokens,
+                                readers.backend(), service.url() + "updates.json");
   return has_ended ? result : 1;
 }

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "app/ui/account/plan.h"
 #include "app/ui/account/reading_profile.h"
 #include "app/ui/library/app_model.h"
 #include "app/ui/social/form_sheet.h"
@@ -97,25 +98,30 @@ static View LoreSettings(SettingsModel& settings) {
                                  "Turn this on to always show everything, on every device.")});
 }
 
+static View AppearanceSettings(SettingsModel& settings) {
+  const Binding<QvlTheme> theme{[&settings] { return settings.theme.get(); },
+                                [&settings](QvlTheme chosen) { settings.setTheme(chosen); }};
+  return Section("Appearance", {QvlThemePicker(theme)});
+}
+
 View SettingsWindow::general() const {
-  return Form({If(root.settings,
-                  [](SettingsModel& settings) {
-                    const Binding<QvlTheme> theme{[&settings] { return settings.theme.get(); },
-                                                  [&settings](QvlTheme chosen) { settings.setTheme(chosen); }};
-                    return Section("Appearance", {QvlThemePicker(theme)});
-                  }),
-               If(root.settings && root.clients.lore && root.shownLibrary(),
-                  [this] { return LoreSettings(*root.settings); }),
-               If(shellSections, [this] { return shellSections(); }),
-               If(log, [this](const LogFiles& files) { return Diagnostics{root.surroundings, files}; })})
+  LibraryModel* const library = root.shownLibrary();
+  const View plan = If(library && root.clients.plan, [&] { return StoragePlanSection{*library}; });
+  if (!root.settings)
+    return Form({plan, updates, Text("Sign in to change your settings.").color(QvlColor::inkSecondary)}).fill(Top);
+  return Form({plan, updates, AppearanceSettings(*root.settings),
+               If(library && root.clients.lore, [this] { return LoreSettings(*root.settings); }), widgets})
       .fill(Top);
 }
 
 View SettingsWindow::body() const {
-  return Tabs(pane.bind(), {{"general", "General", "gearshape", [this] { return general(); }},
-                            {"profile", "Reading Profile", "person.crop.circle",
-                             [this] { return ReadingProfilePane(root.shownLibrary()); }}})
-      .background(QvlColor::paper);
+  std::vector<Tab> tabs{
+      {"general", "General", "gearshape", [this] { return general(); }},
+      {"profile", "Reading Profile", "person.crop.circle", [this] { return ReadingProfilePane(root.shownLibrary()); }}};
+  if (log)
+    tabs.push_back({"diagnostics", "Diagnostics", "stethoscope",
+                    [this] { return Form({Diagnostics{root.surroundings, *log}}).fill(Top); }});
+  return Tabs(pane.bind(), std::move(tabs)).background(QvlColor::paper);
 }
 
 }  // namespace app

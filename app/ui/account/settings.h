@@ -20,7 +20,7 @@ struct LogFiles {
 struct SettingsWindow {
   AppModel& root;
   std::optional<LogFiles> log{};
-  std::function<View()> shellSections{};  // more that only the shell knows, such as updates
+  View updates{}, widgets{};  // sections that only the shell knows
   State<std::string> pane{"general"};
   View general() const;
   View body() const;

@@ -8,7 +8,7 @@ namespace {
 using namespace app;
 
 struct MenuBarTest : Screen {
-  Updates updates;
+  Updates updates{root.surroundings};
   int settings = 0, quits = 0;
   Probe bar() {
     return Probe(MenuBar{root, updates, [this] { ++settings; }, [this] { ++quits; }});

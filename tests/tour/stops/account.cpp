@@ -6,5 +6,8 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.press("Forgot password?").wait_for("Forgot your password?").picture("alert").key("Escape");
   tour.expect_error("don't match").type("Password", "not this one").press("submit-sign-in").wait_for("error-Password");
   tour.press("Back").create_account();
-  tour.menu("File", "Settings…").window("Settings").picture("settings");
+  tour.menu("File", "Settings…").window("Settings").wait_for("Storage used").picture("settings");
+  tour.press("Check Now").wait_for("You're up to date").picture("up-to-date").key("Escape");
+  tour.press("Reading Profile").wait_for("Export Social Data").picture("settings-profile");
+  tour.press("Diagnostics").wait_for("Detailed logging").picture("settings-diagnostics");
 });

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "app/ui/account/plan.h"
 #include "app/ui/library/app_model.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
@@ -42,6 +43,53 @@ TEST_F(SettingsTest, AValueOfANewerProgramChangesNothing) {
   EXPECT_EQ(computer.preferences.get("qvl.theme"), "system");
 }
 
+TEST(PlanFootnote, TellsWhatMattersMost) {
+  const std::string noon = "2027-03-05T12:00:00Z";
+  const std::string full =
+      "You're over your plan's storage. Everything you have stays and syncs; to add books, free up space";
+  const std::pair<interface::AccountPlan, std::optional<std::string>> cases[] = {
+      {{}, {}},
+      {{.used_bytes = 1}, full + "."},
+      {{.renews_at = noon, .cancel_at_period_end = true, .used_bytes = 2, .quota_bytes = 1, .next_plan = "Plus"},
+       full + " or move to Plus."},
+      {{.renews_at = noon, .used_bytes = 1, .quota_bytes = 1}, "Renews on 5 March 2027."},
+      {{.status = "past_due", .renews_at = noon},
+       "The last payment failed; Stripe will retry. Renews on 5 March 2027."},
+      {{.status = "past_due", .renews_at = noon, .cancel_at_period_end = true},
+       "Ends on 5 March 2027; then you're on Free."},
+      {{.renews_at = "2027-03-05"}, {}}};
+  for (const auto& [plan, note] : cases) EXPECT_EQ(planFootnote(plan), note);
+}
+
+TEST_F(SettingsTest, ThePlanIsLoadedAtEachVisitAndGoesWithItsReader) {
+  Probe page{SettingsWindow{root}};
+  const auto settle = [&] { loop.run_steps(), page.settle(); };
+  const auto visit = [&] { settle(), page.press("Reading Profile").press("General"), settle(); };
+  settle();
+  page.press("Upgrade…");
+  EXPECT_TRUE(computer.desktop.asked.back().ends_with("/settings/plan"));
+  EXPECT_FALSE(computer.desktop.asked.back().ends_with("//settings/plan"));
+
+  fakes.plan.plan = {.plan = "plus", .name = "Plus", .used_bytes = 1'500'000'000, .quota_bytes = 2'500'000'000};
+  visit();
+  EXPECT_TRUE(page.has("1.5 GB of 2.5 GB"));
+  EXPECT_FALSE(page.has("Change Plan…"));  // nothing can be bought
+  fakes.library.errors["accountPlan"] = {core::ErrorCategory::unavailable, "offline"};
+  visit();
+  EXPECT_TRUE(page.has("Plus"));
+
+  fakes.library.errors["accountPlan"] = core::CoreError::cancelled();
+  root.signOut();
+  settle();
+  EXPECT_FALSE(page.has("Storage"));
+  root.signedIn();
+  page.settle(), settle();
+  EXPECT_TRUE(page.has("Loading your plan"));
+  fakes.library.errors["accountPlan"] = {core::ErrorCategory::unavailable, "offline"};
+  visit();
+  EXPECT_TRUE(page.has("Your plan couldn't be loaded."));
+}
+
 TEST_F(SettingsTest, TheArchiveForSupportIsSavedWhereTheReaderSays) {
   namespace fs = std::filesystem;
   const fs::path folder = fs::temp_directory_path() / ("settings-" + core::Id::random().text());
@@ -61,6 +109,7 @@ TEST_F(SettingsTest, TheArchiveForSupportIsSavedWhereTheReaderSays) {
     ASSERT_TRUE(loop.result(core::Call<void>(copying, [](const core::Stop&) {})));
     page.settle();
   };
+  page.press("Diagnostics");
   computer.desktop.files = {(folder / "missing/kept.zip").string()};
   page.press("Export Diagnostics…");
   wait_for_copy();

@@ -1,0 +1,76 @@
+#include "app/ui/account/plan.h"
+
+#include <algorithm>
+
+#include "app/refresh.h"
+#include "app/ui/social/form_sheet.h"
+#include "core/base/time.h"
+#include "core/base/words.h"
+#include "core/model/library/texts.h"
+#include "core/model/social/share_card.h"
+
+namespace app {
+
+using interface::AccountPlan;
+
+namespace {
+
+struct PlanModel final : AccountModel {
+  explicit PlanModel(LibraryModel& library)
+      : loading([&client = *library.clients.plan] { return client.accountPlan(); },
+                [this](core::Result<AccountPlan> loaded) {
+                  if (loaded) plan = std::move(*loaded);
+                  failed = !loaded;
+                }) {}
+
+  Prop<std::optional<AccountPlan>> plan{};  // stays when a later load fails
+  Prop<bool> failed{false};
+  Refresh loading;
+};
+
+std::string planPage() {
+  const std::string base = model::public_web_base();
+  return base.substr(0, base.find_last_not_of('/') + 1) + "/settings/plan";
+}
+
+bool isOverQuota(const AccountPlan& plan) { return plan.used_bytes > plan.quota_bytes; }
+
+View PlanRows(const AccountPlan& plan, Desktop& desktop) {
+  const double part =
+      double(std::min(plan.used_bytes, plan.quota_bytes)) / double(std::max<std::uint64_t>(plan.quota_bytes, 1));
+  const std::string used = core::human_bytes(plan.used_bytes) + " of " + core::human_bytes(plan.quota_bytes);
+  return VStack({.align = Leading},
+                {HStack({Text(plan.name), Spacer(12), Text(used).color(QvlColor::inkSecondary).equalDigits()}),
+                 ProgressBar(part).tint(isOverQuota(plan) ? QvlColor::red : QvlColor::accent).label("Storage used"),
+                 If(planFootnote(plan), [](const std::string& note) { return Remark(note); }),
+                 If(plan.purchasable,
+                    [&] {
+                      return Button(plan.plan == "free" ? "Upgrade…" : "Change Plan…",
+                                    [&desktop] { desktop.openAddress(planPage()); });
+                    })})
+      .padding(Vertical, 4);
+}
+
+}  // namespace
+
+std::optional<std::string> planFootnote(const AccountPlan& plan) {
+  if (isOverQuota(plan))
+    return "You're over your plan's storage. Everything you have stays and syncs; to add books, free up space" +
+           (plan.next_plan ? " or move to " + *plan.next_plan : "") + ".";
+  const auto end = core::parse_time(plan.renews_at.value_or(""));
+  if (!end) return {};
+  const std::string day = model::friendly_date(core::day_text(core::local_day(*end)));
+  if (plan.cancel_at_period_end) return "Ends on " + day + "; then you're on Free.";
+  if (plan.status == "past_due") return "The last payment failed; Stripe will retry. Renews on " + day + ".";
+  return "Renews on " + day + ".";
+}
+
+View StoragePlanSection::body() const {
+  PlanModel& model = library.get<PlanModel>();
+  const View content = *model.plan    ? PlanRows(**model.plan, library.surroundings.desktop)
+                       : model.failed ? Text("Your plan couldn't be loaded.").color(QvlColor::inkSecondary)
+                                      : Spinner().controlSize(ControlSize::small).label("Loading your plan");
+  return Section("Storage", {VStack({.align = Leading}, {content}).task(&model, [&model] { model.loading.run(); })});
+}
+
+}  // namespace app
