@@ -34,15 +34,6 @@ View bullet(const std::string& text) {
                 {Text("•").color(QvlColor::inkSecondary).silent(), Text(text).serif(Body).fixed(false, true)});
 }
 
-View theme(const std::string& text) {
-  return Text(text)
-      .font(Caption, Weight::medium)
-      .color(QvlColor::inkSecondary)
-      .padding(Horizontal, 12)
-      .padding(Vertical, 3)
-      .background(QvlColor::well, QvlShape::capsule);
-}
-
 View item(LibraryModel& library, const model::BookOverviewItem& one) {
   const View row =
       VStack(
@@ -71,7 +62,8 @@ View content(LibraryModel& library, const model::BookOverview& overview) {
                  part(!overview.standing.empty(), "Where things stand", ForEach(overview.standing, bullet)),
                  part(!overview.characters.empty(), "Main characters", ForEach(overview.characters, row)),
                  part(!overview.places.empty(), "Places", ForEach(overview.places, row)),
-                 part(!overview.themes.empty(), "Themes", Flow(8, {ForEach(overview.themes, theme)})),
+                 part(!overview.themes.empty(), "Themes",
+                      LoreChips(overview.themes, 3).font(Caption, Weight::medium).color(QvlColor::inkSecondary)),
                  If(overview.later_note,
                     [](const std::string& note) {
                       return Label(note, "eye.slash").font(Caption).color(QvlColor::inkSecondary);

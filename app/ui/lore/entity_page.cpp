@@ -51,14 +51,7 @@ View relationships(LoreEntityModel& lore, const Entity& entity) {
 
 View appearance(const Entity& entity) {
   if (entity.traits.empty()) return {};
-  const auto chip = [](const std::string& trait) {
-    return Text(trait)
-        .font(Subheadline)
-        .padding(Horizontal, 12)
-        .padding(Vertical, 4)
-        .background(QvlColor::well, QvlShape::capsule);
-  };
-  return titled("Appearance", 12, Flow(8, {ForEach(entity.traits, chip)}));
+  return titled("Appearance", 12, LoreChips(entity.traits, 4).font(Subheadline));
 }
 
 View timeline(const Entity& entity) {

@@ -40,8 +40,18 @@ LorePageModel::LorePageModel(LibraryModel& library, model::LoreScopeRef of, std:
 
 std::string LorePageModel::title() const { return (*page && !page->scope.title.empty() ? page->scope : scope).title; }
 
+static bool standsBefore(const model::LorePageView& page, const LorePosition& other) {
+  const auto place = [&](const model::LorePositionView& at) {
+    return std::pair(std::ranges::find(page.books, at.work_id, &model::LoreBookView::work_id),
+                     at.chapter.value_or(UINT32_MAX));
+  };
+  return page.position && other && place(*page.position) < place(*other);
+}
+
 void LorePageModel::take(core::Result<model::LorePageView> answer) {
   if (!answer) return failed.set(answer.error());
+  // Set back by the shelf, the progress or another computer. The pages opened from here still ask with the later one.
+  if (standsBefore(*answer, position())) return library.get<Lore>().positionChanged();
   failed = std::nullopt;
   const bool hasMoved = !page.peek() || answer->position != position();
   page = std::make_shared<const model::LorePageView>(*std::move(answer));

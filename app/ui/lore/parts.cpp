@@ -72,6 +72,19 @@ View LoreStatusPill(const model::LoreStatusView& status) {
 
 View LoreChevron() { return Icon("chevron.right", IconSize::small).color(QvlColor::inkTertiary).silent(); }
 
+View LoreChips(const std::vector<std::string>& texts, double inset) {
+  constexpr std::size_t longestChip = 60;  // nothing wraps inside a flow, so a whole sentence stands below it
+  Views chips, sentences;
+  for (const std::string& text : texts) {
+    const View chip = Text(text).fixed(false, true).padding(Horizontal, 12).padding(Vertical, inset);
+    if (text.size() > longestChip)
+      sentences.push_back(chip.background(QvlColor::well, QvlShape::tile));
+    else
+      chips.push_back(chip.background(QvlColor::well, QvlShape::capsule));
+  }
+  return VStack({.gap = 8, .align = Leading}, {If(!chips.empty(), [&] { return Flow(8, chips); }), Group(sentences)});
+}
+
 View LoreTextButton(const View& label, Action press) {
   return Button(label, std::move(press))
       .buttonLook(PlainButton)

@@ -17,6 +17,7 @@ const char* symbolOf(model::LoreKind);
 View LoreKindIcon(model::LoreKind, double size);
 View LoreStatusPill(const model::LoreStatusView&);
 View LoreChevron();
+View LoreChips(const std::vector<std::string>&, double inset);  // traits and themes; `inset` above and below each
 View LoreTextButton(const View& label, Action);
 View LoreEntryRow(LorePageModel&, const model::LoreEntryView&, bool compact);
 View LoreBoundaryCard(LorePageModel&, bool compact);  // nothing without a position

@@ -85,6 +85,19 @@ TEST_F(LorePages, APositionIsSavedOrSaysWhyNotAndEveryPageDropsWhatItHad) {
   EXPECT_TRUE(std::ranges::count(calls(), "clear w-glass"));
 }
 
+TEST_F(LorePages, APositionThatGoesBackElsewhereReachesAnOpenEntityAndOneThatGoesOnLeavesItAlone) {
+  openSeries();
+  window.press(wren), rest();
+  for (const auto& [chapter, asked] : {std::pair(14u, "entity e-wren at 12"), {3u, "entity e-wren at -"}}) {
+    fakes.lore.page_answer.position = demo::position(chapter), calls();
+    library.browse.reload(), rest(), rest();
+    Calls all = calls();
+    std::erase_if(all, [](const std::string& call) { return !call.starts_with("entity"); });
+    ASSERT_FALSE(all.empty());
+    EXPECT_EQ(all.back(), asked);
+  }
+}
+
 TEST_F(LorePages, AfterTwoRevealsEachFailingOrNotEveryPassageCanStillBeRevealed) {
   fakes.lore.entity_answer = demo::crown();
   const model::LoreBlockView passages[] = {std::get<model::LoreBlockView>(demo::crown().infobox[1].values[0]),
