@@ -3,7 +3,7 @@
 #include "core/base/files.h"
 #include "core/base/sqlite.h"
 #include "core/calibre/library.h"
-#include "tests/core/calibre/schema.h"
+#include "local/sample/calibre_schema.h"
 #include "tests/support/folder.h"
 
 int main() {

@@ -47,6 +47,9 @@ class LocalService {
   // silence (`visit.wait_until_closed()`) or by closing the connection (`visit.write("")`).
   void answer_next(std::string method, std::string path, HttpServer::Script reply);
 
+  // Asked for the book of a file with this name, the service says that it is still reading it, or could not.
+  void leave_book(const std::string& filename, model::BookStatus status) { uploads_.leave_book(filename, status); }
+
   // To everybody who listens as this reader: the name and the JSON of an event.
   void emit(std::string_view email, std::string_view event, std::string_view data);
 

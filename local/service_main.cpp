@@ -1,6 +1,7 @@
 // quarrendel-service --state FILE [--port N] [--sample FOLDER]: prints its addresses when it listens, and ends on
 // SIGTERM. Without a port it takes the one that it had last, so that stored sessions stay valid; 0 is any free one.
 // With --sample it has the sample world, and lays its books in that folder.
+// quarrendel-service --calibre FOLDER only writes a sample calibre library there.
 #include <csignal>
 #include <cstdlib>
 #include <fstream>
@@ -8,6 +9,7 @@
 #include <string_view>
 
 #include "local/sample/books.h"
+#include "local/sample/calibre.h"
 #include "local/sample/highlights.h"
 #include "local/sample/histories.h"
 #include "local/service.h"
@@ -29,9 +31,19 @@ std::unique_ptr<local::LocalService> started(const std::filesystem::path& state,
   return service;
 }
 
+int write_calibre(const std::filesystem::path& folder) try {
+  const auto library = local::sample::write_calibre(folder);
+  std::cout << "CALIBRE_CONFIG_DIRECTORY=" << (library.parent_path() / "calibre-settings").string() << '\n';
+  return 0;
+} catch (const std::exception& error) {
+  std::cerr << error.what() << '\n';
+  return 1;
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
+  if (count == 3 && std::string_view(arguments[1]) == "--calibre") return write_calibre(arguments[2]);
   std::filesystem::path state, samples;
   int port = -1;
   for (int i = 1; i + 1 < count; i += 2) {
@@ -40,7 +52,7 @@ int main(int count, char** arguments) {
     if (std::string_view(arguments[i]) == "--port") port = std::atoi(arguments[i + 1]);
   }
   if (state.empty()) {
-    std::cerr << "usage: quarrendel-service --state FILE [--port N] [--sample FOLDER]\n";
+    std::cerr << "usage: quarrendel-service --state FILE [--port N] [--sample FOLDER] | --calibre FOLDER\n";
     return 2;
   }
 

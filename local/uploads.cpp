@@ -72,6 +72,7 @@ Uploads::Uploads(Routes& routes, State& state) : state_(state) {
       "CREATE TABLE IF NOT EXISTS pieces(upload TEXT, number INTEGER, bytes BLOB, PRIMARY KEY(upload, number));"
       "CREATE TABLE IF NOT EXISTS files(book TEXT PRIMARY KEY, reader TEXT, upload TEXT, job TEXT, blake3 TEXT,"
       " size INTEGER);"
+      "CREATE INDEX IF NOT EXISTS sync_deletions ON sync_ops(reader) WHERE json_extract(body, '$.kind') = 'delete';"
       "CREATE TABLE IF NOT EXISTS tickets(secret TEXT PRIMARY KEY, method TEXT, upload TEXT, first_piece INTEGER,"
       " size INTEGER, ends_ms INTEGER);"
       // `upload` has the pieces of a copy that is ready.
@@ -88,6 +89,7 @@ Uploads::Uploads(Routes& routes, State& state) : state_(state) {
              [=, this](Request& request) { return part_urls(request.visit, upload(request)); });
   routes.add("POST /v1/uploads/{id}/complete",
              [this](Request& request) { return complete(request.id(), request.reader); });
+  routes.add("GET /v1/books/{id}", [=, this](Request& request) { return record(book(request), request.reader); });
   routes.add("GET /v1/books/{id}/download",
              [=, this](Request& request) { return download(request.visit, book(request)); });
   routes.add("GET /v1/books/{id}/artefacts", [=, this](Request& request) { return copies(book(request).book); });
@@ -278,6 +280,30 @@ Uploads::Original Uploads::original(const Id& book, const Id& reader) {
   if (!row.next() || !json::decode(row.text(1), original.about, unread)) throw not_found("there is no such book");
   original.upload = Id::parse(row.text(0));
   return original;
+}
+
+// As its file describes it: what the reader has changed travels by sync.
+model::Book Uploads::record(const Original& book, const Id& reader) {
+  const auto left = *left_.lock();
+  const auto found = left.find(book.about.filename);
+  model::Book record{.id = book.book,
+                     .blake3 = core::BlobHash::parse(book.about.blake3),
+                     .size = book.about.size,
+                     .media_type = book.about.media_type,
+                     .format = model::BookFormat::from_filename(book.about.filename),
+                     .status = found == left.end() ? model::BookStatus::ready : found->second};
+  auto database = state_.database.lock();
+  core::Statement row = database->query(
+      "SELECT json_extract(body, '$.field'), json_extract(body, '$.value'), CAST(json_extract(body, '$.hlc') AS "
+      "INTEGER)"
+      " FROM sync_ops WHERE reader = ?1 AND instr(body, ?2) AND json_extract(body, '$.entity_id') = ?2",
+      reader.text(), book.book.text());
+  while (row.next()) {
+    if (row.is_null(0)) record.created_at = core::utc_text(static_cast<std::uint64_t>(row.integer(2)) / 1000);
+    if (row.text(0) == "metadata") record.metadata = body_of<model::BookMetadata>(std::string(row.text(1)));
+    if (row.text(0) == "cover") record.has_cover = true;
+  }
+  return record;
 }
 
 model::DownloadTicket Uploads::download(Visit& visit, const Original& book) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <map>
 #include <set>
 #include <string>
 #include <utility>
@@ -6,6 +7,7 @@
 #include "core/base/guarded.h"
 #include "core/base/ids.h"
 #include "core/base/workers.h"
+#include "core/model/library/book.h"
 #include "core/model/library/storage.h"
 #include "local/routes.h"
 
@@ -19,6 +21,7 @@ class Uploads {
   Uploads(Routes& routes, State& state);
 
   model::StorageUsage usage(const core::Id& reader);
+  void leave_book(const std::string& filename, model::BookStatus status) { (*left_.lock())[filename] = status; }
 
  private:
   struct Ticket;
@@ -34,6 +37,7 @@ class Uploads {
   model::PartUrls part_urls(Visit& visit, const model::UploadStatus& upload);
   model::UploadCompleted complete(const core::Id& upload, const core::Id& reader);
   Original original(const core::Id& book, const core::Id& reader);  // refuses what is not the reader's
+  model::Book record(const Original& book, const core::Id& reader);
   model::DownloadTicket download(Visit& visit, const Original& book);
   void transfer(Visit& visit, const std::string& secret);  // to or from the storage, where nobody is signed in
   std::string bytes(const core::Id& upload, std::uint64_t piece);
@@ -47,7 +51,8 @@ class Uploads {
 
   State& state_;
   core::Guarded<std::set<std::pair<core::Id, model::ArtefactKind>>> making_;
-  core::Workers workers_;  // goes first: its jobs use the others
+  core::Guarded<std::map<std::string, model::BookStatus>> left_;  // by the names of their files; the others are ready
+  core::Workers workers_;                                         // goes first: its jobs use the others
 };
 
 }  // namespace local

@@ -4,6 +4,8 @@
 
 namespace api_client {
 
+RequestFor<model::Book> fetch_book(const core::Id& book) { return {{.address = "/v1/books/" + book.text()}}; }
+
 RequestFor<model::DownloadTicket> download_ticket(const core::Id& book, std::optional<model::ArtefactKind> artefact) {
   std::optional<std::string> name;
   if (artefact) name = *json::to_value(*artefact).text();

@@ -9,14 +9,11 @@
 
 #include "core/base/stop.h"
 #include "core/model/library/book.h"
+#include "core/model/library/calibre.h"
 
 namespace calibre {
 
-struct Column {  // made by the reader of the library
-  std::string label, name;
-  bool is_date = false;
-};
-
+using Column = model::CalibreColumn;
 using CustomValue = std::variant<bool, double, std::string, std::vector<std::string>>;
 
 struct BookFile {

@@ -38,7 +38,7 @@ const CustomValue* value(const Book& book, const std::optional<std::string>& lab
 
 }  // namespace
 
-ReadColumns ReadColumns::guess(const std::vector<Column>& columns) {
+ReadColumns guess_read_columns(const std::vector<Column>& columns) {
   ReadColumns guess;
   for (const Column& column : columns) {
     const std::span<const std::string_view> names = column.is_date ? std::span(date_names) : std::span(status_names);

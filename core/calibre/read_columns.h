@@ -7,12 +7,8 @@
 
 namespace calibre {
 
-// The reader's own columns that tell which books were read, and when.
-struct ReadColumns {
-  std::optional<std::string> read, date;  // labels
-
-  static ReadColumns guess(const std::vector<Column>& columns);
-};
+using ReadColumns = model::CalibreReadColumns;
+ReadColumns guess_read_columns(const std::vector<Column>& columns);
 
 struct Read {
   std::optional<std::string> day;  // YYYY-MM-DD in local time

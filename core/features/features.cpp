@@ -4,6 +4,7 @@
 #include "core/features/makers.h"
 #include "core/interface/account.h"
 #include "core/interface/book_page.h"
+#include "core/interface/calibre.h"
 #include "core/interface/catalog.h"
 #include "core/interface/clubs.h"
 #include "core/interface/community.h"
@@ -46,6 +47,7 @@ Features::Features(service::Core& core, ServiceCall::Credentials mine, service::
   // Each line joins when its maker stands.
   clients_.settings = keep(make_settings(context_));
   clients_.covers = keep(make_covers(context_));
+  clients_.calibre = keep(make_calibre(context_));
   clients_.book_page = keep(make_book_page(context_));
   clients_.buy = keep(make_buy(context_));
   clients_.catalog_search = keep(make_catalog_search(context_));

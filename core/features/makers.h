@@ -13,6 +13,7 @@ struct DeviceBackend;  // devices/backend.h
 std::unique_ptr<interface::CoreClient> make_library(const Context& context);
 std::unique_ptr<interface::SettingsClient> make_settings(const Context& context);
 std::unique_ptr<interface::CoverClient> make_covers(const Context& context);
+std::unique_ptr<interface::CalibreClient> make_calibre(const Context& context);
 std::unique_ptr<interface::BookPageClient> make_book_page(const Context& context);
 std::unique_ptr<interface::BuyClient> make_buy(const Context& context);
 std::unique_ptr<interface::CatalogSearchClient> make_catalog_search(const Context& context);

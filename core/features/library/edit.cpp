@@ -160,6 +160,18 @@ BookSummary replace_tags(service::Account& account, const Id& book, std::span<co
   return library_book(account, book);
 }
 
+Edits tag_additions(const service::Account& account, const Id& book, std::span<const std::string> tags) {
+  SetEdits edits(account, book, "tags");
+  std::set<std::string> added;
+  for (const std::string& tag : tags) {
+    if (const auto clean = core::sync::clean_element(tag); clean && added.insert(*clean).second)
+      edits.put(*clean, true);
+  }
+  Edits all;
+  std::move(edits).move_to(all);
+  return all;
+}
+
 BookSummary set_genre_hidden(service::Account& account, const Id& book, std::string_view genre, bool hidden) {
   const model::genres::Genre* known = model::genres::lookup(model::genres::fold(genre));
   if (!known || known->name != genre) throw invalid("genre", "That isn't a genre.");

@@ -22,6 +22,10 @@ void set_collection(service::Account& account, std::span<const core::Id> books, 
                     bool present);
 std::uint32_t delete_books(service::Account& account, std::span<const core::Id> books);  // how many were there
 
+// The edits that give a book these tags too. What can't be a tag is left out.
+core::sync::Edits tag_additions(const service::Account& account, const core::Id& book,
+                                std::span<const std::string> tags);
+
 // The first edit of a book's metadata has to come with these, made from its state: old books have no record of what
 // their file says, and an edit would replace it.
 core::sync::Edits keep_file_metadata(const core::Id& book, const model::EntityState& state);

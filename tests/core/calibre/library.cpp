@@ -8,7 +8,7 @@
 #include "core/base/sqlite.h"
 #include "core/calibre/error.h"
 #include "core/calibre/read_columns.h"
-#include "tests/core/calibre/schema.h"
+#include "local/sample/calibre_schema.h"
 #include "tests/support/folder.h"
 
 namespace fs = std::filesystem;
@@ -194,7 +194,7 @@ TEST_F(Calibre, GivesTheColumnsThatItsReaderMade) {
                                                   {"pages", 320.0},
                                                   {"shelf", "top"}};
   EXPECT_EQ(found.books.at(0).values, values);
-  const auto columns = calibre::ReadColumns::guess(found.columns);
+  const auto columns = calibre::guess_read_columns(found.columns);
   EXPECT_EQ(calibre::read(found.books[0], columns).value().day, "2024-02-29");
 }
 

@@ -4,14 +4,15 @@
 
 #include <ctime>
 
+using calibre::guess_read_columns;
 using calibre::ReadColumns;
 
 TEST(CalibreReadColumns, AreGuessedByLabelOrName) {
-  const auto guess = ReadColumns::guess(
+  const auto guess = guess_read_columns(
       {{"mine", "Unread", false}, {"a", "Read-Status", false}, {"read", "Read", false}, {"b", "Finished", true}});
   EXPECT_EQ(guess.read, "a");
   EXPECT_EQ(guess.date, "b");
-  const auto none = ReadColumns::guess({{"date_read", "Date read", false}, {"read", "Read", true}});
+  const auto none = guess_read_columns({{"date_read", "Date read", false}, {"read", "Read", true}});
   EXPECT_EQ(none.read, std::nullopt);
   EXPECT_EQ(none.date, std::nullopt);
 }

@@ -1,0 +1,84 @@
+#include <algorithm>
+
+#include "core/base/digest.h"
+#include "core/base/text.h"
+#include "core/features/library/calibre_import.h"
+#include "core/features/library/edit.h"
+#include "core/features/reading/reading.h"
+#include "core/json/value.h"
+#include "core/sync/op.h"
+#include "core/sync/validate.h"
+
+namespace features {
+namespace {
+
+constexpr std::string_view detail_fields[] = {"title",     "authors",   "series",      "language",
+                                              "publisher", "published", "description", "identifiers"};
+
+std::string csv_field(std::string_view text) {
+  if (text.find_first_of("\n\r\",") == text.npos) return std::string(text);
+  std::string quoted = "\"";
+  for (const char c : text) quoted.append(c == '"' ? 2 : 1, c);
+  return quoted + '"';
+}
+
+bool is_blank(const json::Value& value) {
+  return value.is_null() || (value.text() && core::trim(*value.text()).empty()) ||
+         (value.list() && value.list()->empty());
+}
+
+// Cache::record takes all edits or none.
+bool would_be_refused(model::SyncOp edit, const cache::Cache& cache, std::uint64_t now_ms) {
+  edit.hlc = model::Hlc{now_ms, 0, cache.replica_id()}.text();
+  return core::sync::validate_client_op(edit, cache.replica_id(), now_ms).has_value();
+}
+
+}  // namespace
+
+std::string library_key(const calibre::Library& library) {
+  return library.id ? *library.id : core::hex(core::blake3(library.folder.string())).substr(0, 16);
+}
+
+std::string book_key(std::string_view library_key, const calibre::Book& book) {
+  return "calibre.import." + std::string(library_key) + "." + (book.uuid ? *book.uuid : std::to_string(book.id));
+}
+
+std::string ratings_csv(std::span<const calibre::Book> books) {
+  std::string csv = "title,authors,isbn,rating\n";
+  for (const calibre::Book& book : books) {
+    if (!book.rating) continue;
+    std::string authors;
+    for (const model::Author& author : book.metadata.authors) authors += (authors.empty() ? "" : ", ") + author.name;
+    const auto& identifiers = book.metadata.identifiers;
+    const auto isbn = std::ranges::find(identifiers, model::IdentifierScheme{}, &model::Identifier::scheme);
+    csv += csv_field(book.metadata.title) + ',' + csv_field(authors) + ',' +
+           csv_field(isbn == identifiers.end() ? "" : isbn->value) + ',' + std::to_string(*book.rating / 2) +
+           (*book.rating % 2 ? ".5\n" : "\n");
+  }
+  return csv;
+}
+
+bool apply_calibre(service::Account& account, const core::Clock& clock, const calibre::Book& from, const core::Id& book,
+                   const calibre::ReadColumns& columns) {
+  core::sync::Edits edits = tag_additions(account, book, from.metadata.tags);
+  std::ranges::move(keep_file_metadata(book, account.cache->entity_state(book.text())), std::back_inserter(edits));
+  const json::Value details = json::to_value(from.metadata);
+  for (const std::string_view field : detail_fields) {
+    model::SyncOp edit = core::sync::set_field("book", book.text(), field, details[field]);
+    if (!is_blank(edit.value) && !would_be_refused(edit, *account.cache, clock.unix_ms()))
+      edits.push_back(std::move(edit));
+  }
+  account.cache->record(std::move(edits));
+
+  const auto read = calibre::read(from, columns);
+  if (!read || book_reading(account, book).status) return false;
+  try {
+    mark_read_on(account, clock, book, read->day);
+  } catch (const core::Failure& refusal) {
+    if (refusal.error().category != core::ErrorCategory::invalid_input) throw;
+    mark_read_on(account, clock, book, {});  // it was the day
+  }
+  return true;
+}
+
+}  // namespace features

@@ -1,0 +1,263 @@
+#include "core/features/library/calibre_import.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <set>
+
+#include "core/api_client/books.h"
+#include "core/base/gate.h"
+#include "core/calibre/discover.h"
+#include "core/features/library/covers.h"
+#include "core/features/makers.h"
+#include "core/features/social/history_import.h"
+#include "core/features/sync/sync.h"
+#include "core/interface/calibre.h"
+#include "core/service/import.h"
+
+namespace features {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using core::ErrorCategory;
+using core::Failure;
+using interface::CalibreImportReport;
+using interface::CalibreLibraryInfo;
+using interface::CalibreStage;
+using Report = std::function<void(interface::CalibreProgress)>;
+using Books = std::vector<const calibre::Book*>;
+
+constexpr std::size_t chunk_size = 8;                // the most books that a stop leaves without their details
+constexpr auto patience = 300s, between_looks = 2s;  // while the service reads the files
+
+std::optional<fs::path> folder_in(const char* variable) {
+  const char* const value = std::getenv(variable);
+  return value && *value ? std::optional<fs::path>(value) : std::nullopt;
+}
+
+// The books with a file that no import has brought, or that were deleted here since.
+Books still_to_bring(const service::Account& account, const calibre::Library& library) {
+  std::set<core::Id> here;
+  for (const cache::TitledBook& book : account.cache->titled_books()) here.insert(book.id);
+  const std::string key = library_key(library);
+  Books books;
+  for (const calibre::Book& book : library.books) {
+    if (book.files.empty()) continue;
+    const auto became = account.cache->get_meta(book_key(key, book));
+    if (!became || !here.contains(core::Id::parse(*became))) books.push_back(&book);
+  }
+  return books;
+}
+
+CalibreLibraryInfo summary(const service::Account& account, const calibre::Library& library) {
+  CalibreLibraryInfo info{.path = library.folder,
+                          .books = static_cast<std::uint32_t>(library.books.size()),
+                          .columns = library.columns,
+                          .read_columns = calibre::guess_read_columns(library.columns)};
+  for (const calibre::Book& book : library.books) {
+    info.importable += !book.files.empty();
+    info.rated += book.rating.has_value();
+    info.marked_read += calibre::read(book, info.read_columns).has_value();
+  }
+  const Books rest = still_to_bring(account, library);
+  info.imported = info.importable - static_cast<std::uint32_t>(rest.size());
+  for (const calibre::Book* book : rest) info.bytes += book->files.front().size;
+  return info;
+}
+
+// One run over a library.
+class Import {
+ public:
+  Import(const Asking& service, const calibre::Library& library, const calibre::ReadColumns& columns,
+         const Report& on_progress)
+      : service_(service), library_(library), columns_(columns), on_progress_(on_progress) {}
+
+  CalibreImportReport run(bool ratings) {
+    const Books queue = still_to_bring(account_, library_);
+    total_ = static_cast<std::uint32_t>(queue.size());
+    for (const calibre::Book& book : library_.books) ++(book.files.empty() ? report_.no_file : report_.skipped);
+    report_.skipped -= total_;
+    // Else the service would answer a file with its book that has just been deleted here.
+    if (!queue.empty() && account_.cache->pending_summary().queued > 0) sync();
+    for (std::size_t first = 0; first < queue.size(); first += chunk_size)
+      bring(std::span(queue).subspan(first, std::min(chunk_size, queue.size() - first)));
+    if (ratings && std::ranges::any_of(library_.books, [](const auto& book) { return book.rating.has_value(); }))
+      bring_ratings();
+    tell(CalibreStage::done);
+    return report_;
+  }
+
+ private:
+  struct Sent : service::Imported {
+    const calibre::Book* from;
+  };
+
+  void go_on() const {
+    core::check(service_.stop);
+    context_.accounts.check(account_);
+  }
+
+  void tell(CalibreStage stage, std::optional<std::string> title = {}) const {
+    go_on();
+    const auto done = report_.added + report_.matched + static_cast<std::uint32_t>(report_.failed.size());
+    on_progress_({stage, done, total_, std::move(title)});
+  }
+
+  void fail(const calibre::Book& book, std::string why) {
+    report_.failed.push_back({book.metadata.title, std::move(why)});
+  }
+
+  void sync() const {
+    go_on();
+    context_.sync->pass([](model::Progress) {}, service_.stop);
+  }
+
+  void bring(std::span<const calibre::Book* const> chunk) {
+    std::vector<Sent> sent;
+    std::exception_ptr full;  // the books that did fit still get their details
+    for (const calibre::Book* book : chunk) {
+      tell(CalibreStage::uploading, book->metadata.title);
+      try {
+        const fs::path& file = book->files.front().path;
+        sent.push_back(
+            {service::import_file(context_.core, account_, file, [](model::Progress) {}, service_.stop), book});
+      } catch (const Failure& failure) {
+        if (failure.error().category == ErrorCategory::unauthenticated) throw;
+        if (failure.error().category == ErrorCategory::quota_exceeded) {
+          full = std::current_exception();
+          break;
+        }
+        fail(*book, failure.error().message);
+      }
+    }
+    tell(CalibreStage::applying);
+    const std::vector<Sent> ready = wait_for_service(std::move(sent));
+    // Only a book that is here can be edited.
+    if (std::ranges::any_of(ready, [&](const Sent& book) { return !account_.cache->book(book.book_id); })) sync();
+    for (const Sent& book : ready) {
+      tell(CalibreStage::applying, book.from->metadata.title);
+      context_.edits.start([&](const core::Stop&) { apply(book); }).wait({});
+    }
+    sync();
+    if (full) std::rethrow_exception(full);
+  }
+
+  // Nothing: the book is gone. While the service can't be asked, it counts as busy.
+  std::optional<model::BookStatus> status(const Sent& book) const try {
+    const auto record = service_.worded(Errors::plain).ask_if_there(api_client::fetch_book(book.book_id));
+    return record ? std::optional(record->status) : std::nullopt;
+  } catch (const Failure& failure) {
+    if (failure.error().category == ErrorCategory::unauthenticated) throw;
+    return model::BookStatus::pending;
+  }
+
+  // The books whose files it could read.
+  std::vector<Sent> wait_for_service(std::vector<Sent> waiting) {
+    std::vector<Sent> ready;
+    const auto end = context_.clock.now() + patience;
+    for (;;) {
+      for (const Sent& book : std::exchange(waiting, {})) {
+        go_on();
+        const auto now = status(book);
+        if (!now)
+          fail(*book.from, "removed from the library meanwhile");
+        else if (now == model::BookStatus::failed)
+          fail(*book.from, "the server couldn't read the file");
+        else
+          (now == model::BookStatus::ready ? ready : waiting).push_back(book);
+      }
+      if (waiting.empty() || context_.clock.now() > end) break;
+      context_.clock.sleep(between_looks, service_.stop);
+    }
+    for (const Sent& book : waiting) fail(*book.from, "the server took too long to read it; import again to finish");
+    return ready;
+  }
+
+  void apply(const Sent& book) {
+    try {
+      report_.marked_read += apply_calibre(account_, context_.clock, *book.from, book.book_id, columns_);
+    } catch (const Failure& failure) { return fail(*book.from, failure.error().message); }
+    ++(book.deduplicated ? report_.matched : report_.added);
+    account_.cache->set_meta(book_key(key_, *book.from), book.book_id.text());
+  }
+
+  void bring_ratings() {
+    tell(CalibreStage::ratings);
+    const ImportedRatings ratings = import_ratings(service_, ratings_csv(library_.books));
+    report_.ratings_import_id = ratings.import;
+    report_.ratings_added = ratings.added;
+    report_.ratings_note = ratings.note;
+    if (!ratings.rate_limit) return;
+    report_.ratings_waiting = ratings.rate_limit->remaining;
+    report_.ratings_retry_after_secs = ratings.rate_limit->retry_after;
+  }
+
+  const Asking& service_;
+  const calibre::Library& library_;
+  const calibre::ReadColumns& columns_;
+  const Report& on_progress_;
+  const Context& context_ = service_.context;
+  service::Account& account_ = *service_.account;
+  const std::string key_ = library_key(library_);
+  std::uint32_t total_ = 0;
+  CalibreImportReport report_;
+};
+
+class Calibre final : public interface::CalibreClient {
+ public:
+  explicit Calibre(const Context& context) : context_(context) {}
+
+  std::vector<model::CalibreCandidate> findCalibreLibraries() override {
+    const fs::path usual = folder_in("XDG_CONFIG_HOME").value_or(home() / ".config") / "calibre";
+    return calibre::discover(folder_in("CALIBRE_CONFIG_DIRECTORY").value_or(usual), home());
+  }
+
+  bool canRead(const fs::path& library) override { return access((library / "metadata.db").c_str(), R_OK) == 0; }
+
+  fs::path home() override {
+    if (const auto folder = folder_in("HOME")) return *folder;
+    const passwd* const user = getpwuid(getuid());
+    return user ? user->pw_dir : "/";
+  }
+
+  core::Call<CalibreLibraryInfo> calibreLibraryInfo(fs::path library) override {
+    return {context_.workers, [=, this](const core::Stop& stop) {
+              const auto account = context_.accounts.current();
+              return summary(*account, open(library, stop));
+            }};
+  }
+
+  core::Call<CalibreImportReport> importCalibreLibrary(fs::path library, model::CalibreReadColumns columns,
+                                                       bool ratings, Report on_progress) override {
+    return asking(context_, [=, this](const Asking& service) {
+      const auto alone = one_import_.enter(service.stop);
+      try {
+        CalibreImportReport report = Import(service, open(library, service.stop), columns, on_progress).run(ratings);
+        start_prefetch(context_);
+        return report;
+      } catch (...) {
+        start_prefetch(context_);
+        throw;
+      }
+    });
+  }
+
+ private:
+  calibre::Library open(const fs::path& library, const core::Stop& stop) const {
+    return calibre::open(library, context_.core.configuration.data_folder / "scratch", stop);
+  }
+
+  const Context context_;
+  core::Gate one_import_;  // a stopped one may not have ended when the next begins
+};
+
+}  // namespace
+
+std::unique_ptr<interface::CalibreClient> make_calibre(const Context& context) {
+  return std::make_unique<Calibre>(context);
+}
+
+}  // namespace features

@@ -1,0 +1,24 @@
+#pragma once
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "core/base/clock.h"
+#include "core/calibre/read_columns.h"
+#include "core/service/account.h"
+
+// What an import keeps of a calibre library's books.
+namespace features {
+
+// The note under a book's key names the library book that it became. It outlasts a move of a library that has an id.
+std::string library_key(const calibre::Library& library);
+std::string book_key(std::string_view library_key, const calibre::Book& book);
+
+std::string ratings_csv(std::span<const calibre::Book> books);
+
+// Gives `book` calibre's details and tags, but for values that the library would refuse. One without a reading status
+// takes calibre's: then it says true. Runs on Context::edits.
+bool apply_calibre(service::Account& account, const core::Clock& clock, const calibre::Book& from, const core::Id& book,
+                   const calibre::ReadColumns& columns);
+
+}  // namespace features
