@@ -224,7 +224,7 @@ TEST_F(CalibreImport, BringsRatingsOnceThereIsAProfile) {
   EXPECT_EQ(with_ratings().ratings_note, "Ratings need a reader profile. Create one, then import again to bring them.");
   get(clients.social->saveProfile({"ann", "Ann", "", model::AccountVisibility::public_}));
   std::jthread time([&](const core::Stop& stop) {
-    for (; !stop.stop_requested(); std::this_thread::sleep_for(10ms)) clock.advance(50ms);
+    for (; !stop.stop_requested(); core::SystemClock().sleep(10ms, {})) clock.advance(50ms);
   });
   const auto report = with_ratings();
   EXPECT_EQ(report.ratings_added, 4u);
