@@ -16,6 +16,7 @@
 #include "core/features/reading/shelves.h"
 #include "core/features/reading/year.h"
 #include "core/interface/library.h"
+#include "core/interface/widgets.h"
 #include "core/model/account/session.h"
 #include "core/sync/op.h"
 #include "tests/core/convert/small_epub.h"
@@ -144,6 +145,14 @@ int main(int argument_count, char** arguments) {
   bench::report("reading board", ours([&] { return features::reading_board(account, {}); }), reading_fields, 2);
   const core::Day today{std::chrono::days(19'000)};
   bench::report("reading year", ours([&] { return features::reading_year(account, 2023, today); }), reading_fields, 2);
+  const double board_and_year = ours([&] {
+    return std::pair(features::reading_board(account, model::BoardSort::recent_activity),
+                     features::reading_year(account, 2023, today));
+  });
+  bench::report("snapshot for the widgets", ours([&] {
+                  return loop.result(features.clients().widgets->writeWidgetSnapshot(folder / "Widgets")).value();
+                }),
+                board_and_year, 1.2);
   bench::report("custom shelves", ours([&] { return features::custom_shelves(account); }),
                 scan("SELECT book_id, element FROM book_sets", 2), 3);
 

@@ -12,6 +12,7 @@
 #include "core/features/reading/year.h"
 #include "core/interface/widgets.h"
 #include "core/model/library/texts.h"
+#include "core/model/widgets/snapshot.h"
 
 namespace features {
 namespace {
@@ -53,17 +54,17 @@ std::string clip(std::string_view text, std::size_t longest) {
 }
 
 LockScreenPrivacy privacy(const service::Account& account) {
-  LockScreenPrivacy chosen = LockScreenPrivacy::hide_highlights;
-  json::Error unknown;
-  if (const auto name = account.cache->get_meta(privacy_key))
-    std::ignore = json::from_value(json::Value(*name), chosen, unknown);
-  return chosen;
+  const auto name = account.cache->get_meta(privacy_key);
+  return name == "show_all"   ? LockScreenPrivacy::show_all
+         : name == "hide_all" ? LockScreenPrivacy::hide_all
+                              : LockScreenPrivacy::hide_highlights;
 }
 
 // A small file that shows the book's cover, if one is on this computer.
-std::optional<path> cover_of(service::Account& account, const core::Id& book) {
-  if (auto thumbnail = cover_path(account, book, interface::CoverSize::thumbnail)) return thumbnail;
-  auto cover = cover_path(account, book, interface::CoverSize::cover);
+std::optional<path> cover_of(service::Account& account, const model::BoardCard& card) {
+  const auto find = card.in_library ? cover_path : work_cover_path;
+  if (auto thumbnail = find(account, card.id, interface::CoverSize::thumbnail)) return thumbnail;
+  auto cover = find(account, card.id, interface::CoverSize::cover);
   std::error_code unread;
   return cover && std::filesystem::file_size(*cover, unread) <= largest_cover && !unread ? cover : std::nullopt;
 }
@@ -159,22 +160,23 @@ std::optional<std::string> place_cover(const path& cover, const path& covers, co
 }
 
 std::optional<model::WidgetSnapshot> stored_snapshot(const path& file) {
-  model::WidgetSnapshot snapshot;
-  json::Error unread;
   try {
-    if (json::decode(core::read_file(file, largest_snapshot), snapshot, unread)) return snapshot;
-  } catch (const core::FileError&) {}  // as one that is not there
-  return {};
+    return model::decode_widget_snapshot(core::read_file(file, largest_snapshot));
+  } catch (const core::FileError&) { return {}; }  // as one that is not there
 }
 
 bool write_snapshot(service::Account& account, const core::Clock& clock, const path& folder, const Stop& stop) {
   const std::uint64_t now = clock.unix_ms() / 1'000;
-  model::WidgetSnapshot snapshot{.version = 1, .generated_at = core::utc_text(now), .lock_screen = privacy(account)};
+  model::WidgetSnapshot snapshot{
+      .version = model::widget_snapshot_version, .generated_at = core::utc_text(now), .lock_screen = privacy(account)};
+  std::vector<std::optional<path>> sources;  // of the books' covers
   for (const model::BoardColumn& column : reading_board(account, model::BoardSort::recent_activity)) {
     if (column.status != "reading") continue;
     snapshot.reading_count = static_cast<std::uint32_t>(column.cards.size());
-    for (const model::BoardCard& card : column.cards | std::views::take(most_books))
+    for (const model::BoardCard& card : column.cards | std::views::take(most_books)) {
       snapshot.reading.push_back(widget_book(card));
+      sources.push_back(cover_of(account, card));
+    }
   }
   snapshot.review = {review_day(account, now), review_day(account, now - now % day_seconds + day_seconds)};
   snapshot.goal = widget_goal(account, core::local_day(clock.unix_ms()));
@@ -183,12 +185,11 @@ bool write_snapshot(service::Account& account, const core::Clock& clock, const p
   step("directory", [&] { core::make_private_folder(folder); });
   step("covers", [&] { core::make_private_folder(covers); });
   std::set<std::string> kept;
-  for (model::WidgetBook& book : snapshot.reading) {
-    const auto cover = cover_of(account, book.id);
-    const auto name = cover ? place_cover(*cover, covers, stop) : std::nullopt;
+  for (std::size_t i = 0; i < sources.size(); ++i) {
+    const auto name = sources[i] ? place_cover(*sources[i], covers, stop) : std::nullopt;
     if (!name) continue;
     kept.insert(*name);
-    book.cover = "covers/" + *name;
+    snapshot.reading[i].cover = "covers/" + *name;
   }
 
   std::optional<model::WidgetSnapshot> before = stored_snapshot(folder / "snapshot.json");

@@ -4,7 +4,7 @@
 
 namespace model {
 
-JSON_ENUM(LockScreenPrivacy, "show_all", "hide_highlights", "hide_all")
+JSON_OPEN_ENUM(LockScreenPrivacy, "show_all", "hide_highlights", "hide_all")  // what is unknown hides most
 JSON_DOCUMENT(WidgetBook, F(id), F(title), F(authors), F(percent), F(progress), F(cover), F(link),
               F(accessibility_label))
 JSON_DOCUMENT(WidgetHighlight, F(id), F(text), F(note), F(title), F(authors), F(accessibility_label))
