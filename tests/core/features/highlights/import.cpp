@@ -45,7 +45,7 @@ struct Reader : support::Desk {
     service.answer_next(method, path, [=](local::Visit& visit) { visit.body(), visit.answer(200, json::encode(job)); });
   }
 };
-struct HighlightImport : testing::Test, Reader {};
+struct ImportOfHighlights : testing::Test, Reader {};
 
 }  // namespace
 
@@ -61,7 +61,7 @@ TEST(ImportSummary, SaysWhatTheJobHasDone) {
   EXPECT_EQ(error_lines(HighlightImport{.errors = {25, {7, "bad"}}}), std::vector<std::string>(10, "line 7: bad"));
 }
 
-TEST_F(HighlightImport, SendsAFileWithItsTypeAndANewKeyUnlessItsSizeIsWrong) {
+TEST_F(ImportOfHighlights, SendsAFileWithItsTypeAndANewKeyUnlessItsSizeIsWrong) {
   const std::size_t before = service.requests().size();
   EXPECT_EQ(failure(client.startHighlightImport("", "a.csv")), "file: The file is empty.");
   EXPECT_EQ(failure(client.startHighlightImport(std::string(10'485'761, 'x'), "a.csv")),
@@ -85,7 +85,7 @@ TEST_F(HighlightImport, SendsAFileWithItsTypeAndANewKeyUnlessItsSizeIsWrong) {
   EXPECT_NE(keys[1], keys[2]);
 }
 
-TEST_F(HighlightImport, AsksLessAndLessOftenAndGivesUpAfterTenMinutes) {
+TEST_F(ImportOfHighlights, AsksLessAndLessOftenAndGivesUpAfterTenMinutes) {
   const HighlightImport job{.id = Id::random(), .state = "processing"};
   for (int i = 0; i < 9; ++i) answer_next("GET", imports + "/" + job.id.text(), job);
   std::atomic<int> reports = 0;
@@ -103,7 +103,7 @@ TEST_F(HighlightImport, AsksLessAndLessOftenAndGivesUpAfterTenMinutes) {
   EXPECT_EQ(reports, 9);
 }
 
-TEST_F(HighlightImport, BringsTheSampleFileOnceAndLinksItByTitle) {
+TEST_F(ImportOfHighlights, BringsTheSampleFileOnceAndLinksItByTitle) {
   const Id book = Id::random();  // as the service has it
   {
     core::Database state(folder / "service");
@@ -133,7 +133,7 @@ TEST_F(HighlightImport, BringsTheSampleFileOnceAndLinksItByTitle) {
   EXPECT_EQ(all.list()->size(), 31u);
 }
 
-TEST_F(HighlightImport, NamesTheLinesOfBadRowsAndFailsOnAnotherKindOfFile) {
+TEST_F(ImportOfHighlights, NamesTheLinesOfBadRowsAndFailsOnAnotherKindOfFile) {
   const HighlightImport job = import("\xEF\xBB\xBFTitle,Text\n\"two\nlines\",5\" of rain\n\nA\nA,\nA,\xFF\nA,\"open\n");
   EXPECT_EQ(error_lines(job),
             (std::vector<std::string>{"line 5: 1 column in place of 2", "line 6: there is neither a passage nor a note",
@@ -147,13 +147,13 @@ TEST_F(HighlightImport, NamesTheLinesOfBadRowsAndFailsOnAnotherKindOfFile) {
   }
 }
 
-TEST_F(HighlightImport, TheSameKeyGetsTheSameJob) {
+TEST_F(ImportOfHighlights, TheSameKeyGetsTheSameJob) {
   const api_client::Request request{"POST", imports, api_client::Body{"text/csv", sample()}, "key"};
   const auto send = [&] { return core.api.ask<HighlightImport>(request, api_client::Bearer{"token"}, {}).value.id; };
   EXPECT_EQ(send(), send());
 }
 
-TEST_F(HighlightImport, GoesOnDuringAnExport) {
+TEST_F(ImportOfHighlights, GoesOnDuringAnExport) {
   get(client.createHighlight({.text = "Mine"}));
   const Id job = get(client.startHighlightImport(sample(), "a.csv")).id;
   clock.await_waiter(300ms);  // between two rows
@@ -162,7 +162,7 @@ TEST_F(HighlightImport, GoesOnDuringAnExport) {
   EXPECT_EQ(words().size(), 32u);
 }
 
-TEST_F(HighlightImport, IsNothingToTheReaderWhoSignsInMeanwhile) {
+TEST_F(ImportOfHighlights, IsNothingToTheReaderWhoSignsInMeanwhile) {
   const Id job = get(client.startHighlightImport(sample(), "a.csv")).id;
   clock.await_waiter(300ms);
   get(clients.core->signOut());
