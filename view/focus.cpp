@@ -168,6 +168,7 @@ void Input::showFocus(bool on) {
 }
 
 void Input::described(Element& e) {
+  if (e.find<PlaceAttribute>()) places_.try_emplace(&e);
   if (e.kind() == Kind::text) selection_.described(e);
   int counter = -1;
   bool first = false;

@@ -4,13 +4,18 @@
 #include <algorithm>
 #include <cmath>
 
+#include "view/finger.h"
 #include "view/layout.h"
 #include "view/painting.h"
 #include "view/present.h"
+#include "view/touch.h"
 
 namespace view {
 
 static constexpr double drag_starts = 5, tooltip_after = 0.6, edge = 28, roll_every = 0.03;
+
+Input::Input(Tree& tree) : tree_(tree), finger_(std::make_unique<Finger>(tree)) {}
+Input::~Input() = default;
 
 bool Input::isEnabled(const Element& e) const {
   Tree::Scope scope(e);
@@ -130,6 +135,8 @@ static Element* uppermost(Element& e, Point p, Serves serves) {  // p where the 
 
 static Element* uppermost(Tree& tree, Point p, Serves serves) { return uppermost(tree.root(), p, serves); }
 
+Element* Input::under(Point p, Serves serves) const { return uppermost(tree_, p, serves); }
+
 // What a click at a place would press or tap.
 Input::Stop Input::target(Point p) const {
   for (Element* x = uppermost(tree_, p, takesClicks); x; x = x->above()) {
@@ -206,7 +213,25 @@ static bool handled(Element& e, PointerEvent event) {
   return taken;
 }
 
+Element* Input::capture(const PointerEvent& press) {
+  Element* x = uppermost(tree_, press.at, takesClicks);
+  while (x && !(isEnabled(*x) && handled(*x, press))) x = x->above();
+  return x;
+}
+
+void Input::letGo() {
+  showPressed(false);
+  held_.reset();
+}
+
+bool Input::touch(const PointerEvent& event) { return finger_->take(event); }
+
 bool Input::pointer(const PointerEvent& event) {
+  if (finger_->isDown() && event.kind != PointerEvent::press) return event.kind == PointerEvent::leave || touch(event);
+  if (event.kind == PointerEvent::press && event.button == 1) {
+    const Element* const lowest = uppermost(tree_, event.at, [](const Element&) { return true; });
+    if (Tree::run(lowest ? *lowest : tree_.root(), [] { return *touchMode; })) return touch(event);
+  }
   switch (event.kind) {
     case PointerEvent::press: return pressed(event);
     case PointerEvent::release: return released(event);
@@ -224,15 +249,14 @@ bool Input::pointer(const PointerEvent& event) {
 bool Input::pressed(const PointerEvent& event) {
   showFocus(false);
   rest(tip_);
-  showPressed(false);
-  held_.reset();
+  letGo();
   Held held{.from = event.at};
   if (event.button == 1) held.target = target(event.at);
   Element* const lowest = uppermost(tree_, event.at, takesClicks);
   Element* takes_focus = nullptr;
   bool within_target = held.target.element;
   for (Element* x = lowest; x && !held.captured; x = x->above()) {
-    if (event.button == 1 && x->kind() == Kind::scroll && grabBar(*x, event.at, held)) break;
+    if (event.button == 1 && x->kind() == Kind::scroll && !finger_->isDown() && grabBar(*x, event.at, held)) break;
     if ((within_target || !held.target.element) && isEnabled(*x) && handled(*x, event)) held.captured = x;
     within_target &= x != held.target.element;
     const auto* focus = x->find<FocusAttribute>();
@@ -303,8 +327,7 @@ bool Input::moved(const PointerEvent& event) {
   }
   if (held_->source && away) {
     Element& source = *held_->source;
-    showPressed(false);
-    held_.reset();
+    letGo();
     const auto node = source.node;
     if (isEnabled(source))
       tree_.surface.startDrag(Tree::run(source, node->find<DragAttribute>()->f), seenPlace(source));
@@ -393,7 +416,15 @@ void Input::rest(Element* tip) {
   });
 }
 
+void Input::tellPlaces() {
+  for (auto& [e, told] : places_) {
+    const auto* wants = e->find<PlaceAttribute>();
+    if (const Rect now = canvasPlace(*e); wants && std::exchange(told, now) != now) Tree::run(*e, wants->f, now);
+  }
+}
+
 void Input::turned() {
+  tellPlaces();
   if (mouse_ && !held_ && follows_ > 0) {
     --follows_;  // a view that moves away when it is hovered must not go on for ever
     hover(mouse_);
@@ -486,6 +517,18 @@ void Input::dropLeft() {
 
 // --- Context menus
 
+static bool opensMenu(const Element& e) {
+  bool found = false;
+  e.node->each<MenuAttribute>([&](const MenuAttribute& a) { found |= a.context; });
+  return found && e.tree.input().isEnabled(e);
+}
+
+Element* Input::menuHost(Point p) const {
+  Element* x = uppermost(tree_, p, hasContextMenu);
+  while (x && !opensMenu(*x)) x = x->above();
+  return x;
+}
+
 bool Input::contextMenu(std::optional<Point> p) {
   rest(tip_);
   Element* x = p ? uppermost(tree_, *p, hasContextMenu) : focused_;
@@ -497,9 +540,7 @@ bool Input::contextMenu(std::optional<Point> p) {
                              [] {});
       return true;
     }
-    bool found = false;
-    x->node->each<MenuAttribute>([&](const MenuAttribute& a) { found |= a.context; });
-    if (!found || !isEnabled(*x)) continue;
+    if (!opensMenu(*x)) continue;
     tree_.presenter().openMenu(*x, p.value_or(toCanvas(*x, {0, x->place.h})));
     return true;
   }
@@ -516,7 +557,9 @@ std::optional<std::pair<size_t, size_t>> Input::selection(const Element& text) c
 
 void Input::gone(Element& e) {
   selection_.gone(e);
+  finger_->gone(e);
   counters_.erase(&e);
+  places_.erase(&e);
   if (const auto at = std::find(hovered_.begin(), hovered_.end(), &e); at != hovered_.end()) {
     hovered_.erase(at);
     e.node->each<HoverAttribute>([&](const HoverAttribute& a) {

@@ -7,12 +7,22 @@
 
 namespace view {
 
+class Finger;  // finger.h
+
+// Is told the place of its element on the canvas.
+struct PlaceAttribute {
+  static constexpr unsigned effect = NoEffect;
+  std::function<void(const Rect&)> f;
+};
+
 class Input {
  public:
-  explicit Input(Tree& tree) : tree_(tree) {}
+  explicit Input(Tree&);
+  ~Input();
 
   // From the backend. True: something took it.
   bool pointer(const PointerEvent&);
+  bool touch(const PointerEvent&);  // a finger; `leave` takes it away without an effect
   bool wheel(Point, double dx, double dy);
   bool key(const KeyPress&);              // also offered for keys inside native widgets, before the widget
   bool drop(const Drop&, bool released);  // while it moves, and at the end; at = canvas place
@@ -36,6 +46,8 @@ class Input {
   bool isEnabled(const Element&) const;
 
   // For painting and layout.
+  const Finger& finger() const { return *finger_; }
+  void tellPlaces();
   std::optional<std::pair<size_t, size_t>> selection(const Element& text) const;  // in bytes
   const TextSelection& runs() const { return selection_; }
   bool showsBars(const Element& scroll) const;  // the mouse is over it
@@ -48,6 +60,7 @@ class Input {
   Rect seenPlace(const Element&) const;    // cut by what clips it
 
  private:
+  friend class Finger;
   struct Stop {  // what can be pressed: an element, or a run of a text
     Element* element = nullptr;
     int run = -1;
@@ -65,6 +78,10 @@ class Input {
     double grip = 0;
   };
   Stop target(Point) const;
+  Element* under(Point, bool (*serves)(const Element&)) const;  // or what hides all behind it
+  Element* capture(const PointerEvent& press);                  // whose onPointer takes it
+  Element* menuHost(Point) const;
+  void letGo();  // what is held is neither pressed nor dragged any more
   bool pressed(const PointerEvent&);
   bool moved(const PointerEvent&);
   bool released(const PointerEvent&);
@@ -90,6 +107,7 @@ class Input {
 
   Tree& tree_;
   TextSelection selection_{tree_};
+  std::unique_ptr<Finger> finger_;
   std::optional<Held> held_;
   std::optional<Point> mouse_;  // while it is over the window
   int follows_ = 0;             // how often hovering may still change without the mouse having moved
@@ -106,7 +124,8 @@ class Input {
   int focused_run_ = -1;
   std::optional<Rect> lost_;  // where the focus was when its element went
   bool keys_used_ = false;
-  std::map<const Element*, int> counters_;  // of `.focusWhen`, as last seen
+  std::map<const Element*, int> counters_;          // of `.focusWhen`, as last seen
+  std::map<Element*, std::optional<Rect>> places_;  // of those with a PlaceAttribute, as last told
 
   std::shared_ptr<Input*> alive_ = std::make_shared<Input*>(this);  // for timers
 };

@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "view/animation.h"
+#include "view/finger.h"
 #include "view/input.h"
 #include "view/layout.h"
 
@@ -412,6 +413,7 @@ struct Painting {
 void paint(Tree& tree, Canvas& canvas) {
   Painting painting{canvas, canvas.dirty()};
   painting.element(tree.root(), {});
+  tree.input().finger().paint(canvas);
 }
 
 // --- Moving pixels

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "view/finger.h"
 #include "view/input.h"
 #include "view/layout.h"
 #include "view/present.h"
@@ -346,6 +347,34 @@ Probe& Probe::drag(const std::string& from, const std::string& to) {
   const Point b = middle(find(to));
   send(PointerEvent::move, b);
   send(PointerEvent::release, b);
+  return *this;
+}
+
+// --- The finger
+
+Probe& Probe::swipe(const std::string& name, double dx, double dy) {
+  const Point from = middle(reach(name, any));
+  return swipe(from, {from.x + dx, from.y + dy});
+}
+
+Probe& Probe::swipe(Point from, Point to) {
+  constexpr int steps = 8;
+  desk().closeMenu();
+  for (int i = 0; i <= steps + 1 && desk_; ++i) {
+    const double part = std::min(1.0, double(i) / steps);
+    const auto kind = i == 0 ? PointerEvent::press : i <= steps ? PointerEvent::move : PointerEvent::release;
+    tree().input().touch({.kind = kind, .at = {from.x + part * (to.x - from.x), from.y + part * (to.y - from.y)}});
+    settle();
+  }
+  return *this;
+}
+
+Probe& Probe::longPress(const std::string& name) {
+  const Point at = middle(reach(name, any));
+  tree().input().touch({.kind = PointerEvent::press, .at = at});
+  wait(std::chrono::duration<double>(Finger::long_press + 0.05));
+  tree().input().touch({.kind = PointerEvent::release, .at = at});
+  settle();
   return *this;
 }
 

@@ -47,6 +47,10 @@ class Probe {
   Probe& drag(const std::string& from, const std::string& to);
   Probe& click(Point, unsigned modifiers = NoModifier);
   Probe& scroll(const std::string& name, double dy);
+  // With a finger. A swipe starts in the middle of what is named, rests, and lifts: nothing glides on.
+  Probe& swipe(const std::string& name, double dx, double dy = 0);
+  Probe& swipe(Point from, Point to);
+  Probe& longPress(const std::string& name);  // then `menu()`; its preview is `sheet()`
   Probe& resize(double w, double h);
   Probe& wait(std::chrono::duration<double>);  // moves the clock: animations, tooltips
   std::string tooltip() const;

@@ -208,6 +208,7 @@ static bool moveTo(Element& e, Point there) {
   if (dx == 0 && dy == 0) return false;
   e.scrolled = there;
   e.tree.surface.scrolled(e.tree.input().seenPlace(e), -dx, -dy);
+  e.tree.input().tellPlaces();
   tell(e);
   askForRows(e);
   if (e.to_arrange)

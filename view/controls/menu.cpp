@@ -1,5 +1,6 @@
 // Menus: their items are views, mounted while the menu is open and read from the semantic tree.
 #include "view/controls/parts.h"
+#include "view/finger.h"
 #include "view/input.h"
 #include "view/menu_row.h"
 #include "view/present.h"
@@ -146,7 +147,12 @@ bool Presenter::menuPointer(Point at) {
 
 // --- Open menus
 
+static void endPreview(const Element& host) {
+  if (const auto* preview = host.find<PreviewAttribute>()) preview->shown.set(false);
+}
+
 void Presenter::endMenu() {
+  endPreview(*menu_->parent);
   showOpen(*menu_, false);
   tree_.leave(std::move(menu_));
 }
@@ -157,6 +163,7 @@ void Presenter::openMenu(Element& host, Point at) {
   menu_ = tree_.mountLoose(host, itemsOf(host));
   std::vector<MenuItem> items = menuItems(*menu_);
   if (items.empty()) {
+    endPreview(host);
     tree_.leave(std::move(menu_));
     return tree_.surface.updateMenu({});  // an earlier one may still be open
   }

@@ -1,7 +1,6 @@
 // The bar above a page, with its title and tools; stacks of pages; tabs.
 #include "view/controls/parts.h"
-#include "view/input.h"
-#include "view/layout.h"
+#include "view/tree.h"
 
 namespace view {
 
@@ -77,11 +76,7 @@ struct PagesView {
       if (const size_t n = depth()) cut(n - 1);
     };
     for (size_t i = 0; i < depth; ++i) all.push_back(View(PageView{pages.make(i), back}).id(pages.id(i)));
-    const View stack = add(ZStack(all), TopOnlyAttribute{}).onChange(depth, [] {  // a covered page keeps no focus
-      Input& input = Tree::running()->tree.input();
-      for (const Element* x = input.focused(); x; x = x->above())
-        if (x->skipped) return input.focus(nullptr);
-    });
+    const View stack = topOnly(std::move(all));
     return depth ? stack.shortcut("Alt+Left", back) : stack;
   }
 };

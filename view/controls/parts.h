@@ -18,6 +18,9 @@ extern const Environment<std::shared_ptr<const Back>> nearestBack;
 
 inline constexpr double title_bar = 52;  // its height, above a line
 
+// A stack of which only the last is laid out and in sight. They differ by their ids.
+View topOnly(std::vector<View>);
+
 // What opens above a page begins anew: none of the page's looks and surroundings hold in it.
 View begunAnew(const View&);
 

@@ -6,6 +6,7 @@
 #include "view/input.h"
 #include "view/layout.h"
 #include "view/semantics.h"
+#include "view/touch.h"
 
 namespace view {
 
@@ -95,7 +96,8 @@ Presenter::Presented Presenter::presented(Element& host, What what, size_t i) {
   const auto off = [](const Binding<bool>& shown) { return [set = shown.set] { set(false); }; };
   if (what == What::sheet) {
     const auto& a = *nth<SheetAttribute>(host, i);
-    return {scrolling(Later{a.content}), a.close, a.options.onClose, {a.options.width, a.options.height}};
+    const double width = Tree::run(host, [] { return *touchMode; }) ? Unbounded : a.options.width;
+    return {scrolling(Later{a.content}), a.close, a.options.onClose, {width, a.options.height}};
   }
   if (what == What::popover) {
     const auto& a = *nth<PopoverAttribute>(host, i);

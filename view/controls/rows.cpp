@@ -1,6 +1,7 @@
 // Rows that are selected, opened, dragged and reordered, by mouse and keys.
 #include "view/controls/rows.h"
 
+#include "view/finger.h"
 #include "view/input.h"
 #include "view/layout.h"
 #include "view/present.h"
@@ -258,7 +259,8 @@ View selectableRow(const std::string& id, const View& content, bool whole, const
     list->mouse->modifiers = event.modifiers;
     if (list->focus.get() == ListContext::by_keys) list->focus.set(ListContext::by_mouse);
     // What is not selected yet is taken at once, so that it can be dragged; a selection stays until the click.
-    if (event.button == 1 && !event.modifiers && !list->selection.get().contains(id))
+    const bool by_finger = Tree::running()->tree.input().finger().isDown();
+    if (event.button == 1 && !event.modifiers && !by_finger && !list->selection.get().contains(id))
       pick(listAround(*Tree::running()), *list, id, NoModifier);
     return false;
   });

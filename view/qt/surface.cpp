@@ -51,6 +51,7 @@ SurfaceWidget::SurfaceWidget(QWidget* parent, SurfaceKind kind)
   setMouseTracking(true);
   setFocusPolicy(Qt::TabFocus);  // a click on a button leaves the focus in a field; Input moves it otherwise
   setAcceptDrops(true);
+  setAttribute(Qt::WA_AcceptTouchEvents);
   setAttribute(Qt::WA_OpaquePaintEvent);
   setAttribute(Qt::WA_InputMethodEnabled, false);
 }
@@ -72,9 +73,12 @@ void SurfaceWidget::show(Tree& tree) {
     tree.resize({double(width()), double(height())});
     return;
   }
-  tree.resize({wanted_.w == Ideal ? 320 : wanted_.w, wanted_.h == Ideal ? 480 : wanted_.h});
+  tree.resize({wanted_.w == Ideal       ? 320
+               : wanted_.w == Unbounded ? room().width()
+                                        : wanted_.w,
+               wanted_.h == Ideal ? 480 : wanted_.h});
   if (veil_) {  // before the sheet says which of its views has the keys
-    QWidget::resize(QSize(int(tree.size().w), int(tree.size().h)).boundedTo(Veil::room(*window())));
+    QWidget::resize(QSize(int(tree.size().w), int(tree.size().h)).boundedTo(room()));
     veil_->hold(*this);
   }
   tree.turn();
@@ -96,10 +100,16 @@ void SurfaceWidget::show(Tree& tree) {
   QWidget::show();
 }
 
+QSize SurfaceWidget::room() const {
+  if (!veil_) return screen()->availableSize() * 0.9;
+  const QSize most = Veil::room(*window()).expandedTo({40, 20});
+  return wanted_.w == Unbounded ? most.expandedTo({window()->width(), 0}) : most;
+}
+
 // Sheets and popovers are as large as their contents ask, while the window or the screen has room.
 void SurfaceWidget::fit() {
   if (!tree_ || kind_ == SurfaceKind::window) return;
-  const QSize room = veil_ ? Veil::room(*window()).expandedTo({40, 20}) : screen()->availableSize() * 0.9;
+  const QSize room = this->room();
   Size size = wanted_;
   if (size.w == Ideal) size.w = std::ceil(measure(tree_->root(), {Ideal, Ideal}).w);
   size.w = std::clamp(size.w, 40.0, double(room.width()));
@@ -246,19 +256,36 @@ static unsigned modifiersOf(Qt::KeyboardModifiers m) {
 
 void SurfaceWidget::pointer(PointerEvent::Kind kind, QMouseEvent* e) {
   if (!tree_) return;
-  const Point at = pointOf(e->position());
   const uint8_t button = e->button() == Qt::RightButton ? 2 : e->button() == Qt::MiddleButton ? 3 : 1;
+  tree_->input().pointer(counted(kind, pointOf(e->position()), button, e->modifiers()));
+}
+
+// The first finger counts. Fields and pages get theirs as the mouse events that Qt makes of what is refused here.
+bool SurfaceWidget::touch(const QTouchEvent& e) {
+  if (!tree_ || e.device()->type() == QInputDevice::DeviceType::TouchPad) return false;
+  if (e.type() == QEvent::TouchCancel || e.points().empty()) return tree_->input().touch({.kind = PointerEvent::leave});
+  const QEventPoint& first = e.points().front();
+  const QPointF at = mapFromGlobal(first.globalPosition());
+  if (e.type() == QEvent::TouchBegin) {
+    if (childAt(at.toPoint()) || !rect().contains(at.toPoint())) return false;
+    finger_ = first.id();
+  }
+  if (first.id() != finger_) return true;
+  const auto kind = e.type() == QEvent::TouchBegin           ? PointerEvent::press
+                    : first.state() == QEventPoint::Released ? PointerEvent::release
+                                                             : PointerEvent::move;
+  tree_->input().touch(counted(kind, pointOf(at), 1, e.modifiers()));
+  return true;
+}
+
+PointerEvent SurfaceWidget::counted(PointerEvent::Kind kind, Point at, uint8_t button, Qt::KeyboardModifiers held) {
   if (kind == PointerEvent::press) {
     const bool again = now() - last_click_ < QGuiApplication::styleHints()->mouseDoubleClickInterval() / 1000.0 &&
                        std::hypot(at.x - last_place_.x, at.y - last_place_.y) < 5;
     clicks_ = again ? clicks_ + 1 : 1;
     last_click_ = now(), last_place_ = at;
   }
-  tree_->input().pointer({.kind = kind,
-                          .at = at,
-                          .button = button,
-                          .clicks = uint8_t(std::clamp(clicks_, 1, 3)),
-                          .modifiers = modifiersOf(e->modifiers())});
+  return {kind, at, button, uint8_t(std::clamp(clicks_, 1, 3)), modifiersOf(held)};
 }
 
 void SurfaceWidget::mousePressEvent(QMouseEvent* e) { pointer(PointerEvent::press, e); }
@@ -304,6 +331,11 @@ bool SurfaceWidget::event(QEvent* e) {
     keyPressEvent(static_cast<QKeyEvent*>(e));
     return e->isAccepted();
   }
+  for (const auto type : {QEvent::TouchBegin, QEvent::TouchUpdate, QEvent::TouchEnd, QEvent::TouchCancel})
+    if (e->type() == type) {
+      e->setAccepted(touch(*static_cast<QTouchEvent*>(e)));
+      return e->isAccepted();
+    }
   return QWidget::event(e);
 }
 
@@ -403,6 +435,15 @@ double SurfaceWidget::textSize() const {
   return textScale;
 }
 
+// A preview and its menu stand in the middle of the window; where that is too low, the menu covers the preview's foot.
+static QPoint placeAbove(QWidget& preview, QSize menu, const QRect& window) {
+  constexpr int gap = 8;
+  const int top = window.top() + std::max(gap, (window.height() - preview.height() - gap - menu.height()) / 2);
+  preview.move(window.center().x() - preview.width() / 2, top);
+  return {window.center().x() - menu.width() / 2,
+          std::min(top + preview.height() + gap, window.bottom() - gap - menu.height())};
+}
+
 void SurfaceWidget::openMenu(Point at, std::vector<MenuItem> items, Action closed) {
   if (menu_) menu_->close();
   auto* menu = menu_ = new QMenu(this);
@@ -420,7 +461,9 @@ void SurfaceWidget::openMenu(Point at, std::vector<MenuItem> items, Action close
         Qt::QueuedConnection);
   });
   menu->installEventFilter(this);
-  menu->popup(mapToGlobal(QPoint(int(at.x), int(at.y))));
+  auto* const preview = qobject_cast<SurfaceWidget*>(QApplication::activePopupWidget());
+  menu->popup(preview && preview->opener_ == this ? placeAbove(*preview, menu->sizeHint(), window()->geometry())
+                                                  : mapToGlobal(QPoint(int(at.x), int(at.y))));
   if (!tree_ || !tree_->input().showsFocus()) return;
   for (QAction* action : menu->actions())  // opened by a key: Return does the first thing
     if (action->isEnabled() && !action->isSeparator() && !action->menu()) return menu->setActiveAction(action);

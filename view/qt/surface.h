@@ -10,6 +10,7 @@
 #include "view/tree.h"
 
 class QMenu;
+class QTouchEvent;
 
 namespace view {
 
@@ -81,8 +82,11 @@ class SurfaceWidget final : public QWidget, public Surface {
   void turn();
   double textSize() const;
   void refresh();
+  QSize room() const;
   void fit();
   void pointer(PointerEvent::Kind, QMouseEvent*);
+  bool touch(const QTouchEvent&);
+  PointerEvent counted(PointerEvent::Kind, Point, uint8_t button, Qt::KeyboardModifiers);  // with its clicks
   QRect pixels(const Rect&) const;
 
   Tree* tree_ = nullptr;
@@ -100,6 +104,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   QImage kept_;
   QRegion dirty_;  // in pixels of `kept_`
 
+  int finger_ = -1;
   int clicks_ = 0;
   double last_click_ = -1;
   Point last_place_;

@@ -89,9 +89,10 @@ void Veil::focusMoved(QWidget* to) {
 
 void Veil::arrange() {
   setGeometry(window()->rect());
-  sheet_->move((width() - sheet_->width()) / 2, (height() - sheet_->height()) * 2 / 5);
+  const int spare = height() - sheet_->height();
+  sheet_->move((width() - sheet_->width()) / 2, standsAtFoot() ? spare : spare * 2 / 5);
   QPainterPath outline;
-  outline.addRoundedRect(sheet_->rect(), radius + 1, radius + 1);
+  outline.addRoundedRect(sheet_->rect().adjusted(0, 0, 0, standsAtFoot() ? radius : 0), radius + 1, radius + 1);
   sheet_->setMask(outline.toFillPolygon().toPolygon());
   update();
 }

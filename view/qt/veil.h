@@ -23,6 +23,7 @@ class Veil final : public QWidget {
   void paintEvent(QPaintEvent*) override;
 
  private:
+  bool standsAtFoot() const { return sheet_->width() == width(); }
   void arrange();
   void focusMoved(QWidget* to);
 

@@ -406,3 +406,27 @@ TEST(Window, MenusInARowBehaveAsOne) {
   press(Qt::Key_Escape);
   EXPECT_EQ(open(), "");
 }
+
+TEST(Window, AFingerOnTheScreenScrollsAndTaps) {
+  int presses = 0;
+  double offset = 0;
+  Window window(Scroll(Axis::vertical, Button(Text("Long").frame(300, 2000), [&] { ++presses; }),
+                       {.moved = [&](const ScrollPlace& at) { offset = at.offset; }}),
+                {400, 300});
+  window.show();
+  settle();
+  const QPointingDevice screen("screen", 1, QInputDevice::DeviceType::TouchScreen, QPointingDevice::PointerType::Finger,
+                               QInputDevice::Capability::Position, 10, 0);
+  const auto touch = [&](QEvent::Type type, QEventPoint::State state, QPointF at) {
+    QTouchEvent event(type, &screen, Qt::NoModifier, {QEventPoint(7, state, at, window.widget()->mapToGlobal(at))});
+    QCoreApplication::sendEvent(window.widget(), &event);
+    settle();
+  };
+  touch(QEvent::TouchBegin, QEventPoint::Pressed, {200, 200});
+  touch(QEvent::TouchUpdate, QEventPoint::Updated, {200, 120});
+  touch(QEvent::TouchCancel, QEventPoint::Released, {200, 120});
+  EXPECT_EQ(std::pair(offset, presses), std::pair(80.0, 0));
+  touch(QEvent::TouchBegin, QEventPoint::Pressed, {200, 200});
+  touch(QEvent::TouchEnd, QEventPoint::Released, {200, 200});
+  EXPECT_EQ(std::pair(offset, presses), std::pair(80.0, 1));
+}
