@@ -2,6 +2,7 @@
 
 #include "app/shell/focused_text.h"
 #include "app/ui/devices/model.h"
+#include "app/ui/library/calibre_import.h"
 #include "app/ui/library/palette.h"
 #include "view/menu_row.h"
 
@@ -63,11 +64,15 @@ View MenuBar::body() const {
                             [&model, layout](bool) { model.browse.layout = layout; }})
           .shortcut(keys);
     };
+    const View from_calibre = If(model.clients.calibre, [&] {
+      CalibreImportModel& import = model.get<CalibreImportModel>();
+      return Group({Divider(), Button("Import from calibre…", [&import] { import.importFromCalibre(); })});
+    });
     menus = {
         menu("File", {item("Add Books…", "Ctrl+O", [&model] { model.imports.choose(); }),
                       item("New Smart Shelf…", "Ctrl+Shift+N", [&model] { model.edits.showNewShelf = true; }),
-                      item("Sync Now", "Ctrl+Shift+R", [&model] { model.sync.syncNow(); }), Divider(), choices,
-                      Divider(), quitting}),
+                      item("Sync Now", "Ctrl+Shift+R", [&model] { model.sync.syncNow(); }), from_calibre, Divider(),
+                      choices, Divider(), quitting}),
         edit,
         menu("View",
              {show("Covers", "Ctrl+Alt+1", Browse::Layout::grid), show("Table", "Ctrl+Alt+2", Browse::Layout::table),

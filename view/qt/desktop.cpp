@@ -132,6 +132,7 @@ class QtDesktop final : public Desktop {
     dialog->setFileMode(question.folder ? QFileDialog::Directory
                         : question.many ? QFileDialog::ExistingFiles
                                         : QFileDialog::ExistingFile);
+    if (question.folder && !question.name.empty()) dialog->setDirectory(text(question.name));  // the one suggested
     dialog->open();
   }
   void saveFile(const FileQuestion& question, std::function<void(std::string)> answer) override {

@@ -4,6 +4,7 @@
 #include "app/ui/catalog/views.h"
 #include "app/ui/design/empty.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/library/calibre_import.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/views.h"
 #include "app/ui/timeline/explore.h"
@@ -58,7 +59,9 @@ struct AllBooks final : BookPlace {
   std::string title(const std::string&) override { return "Library"; }
   std::optional<BrowseScope> scope(const std::string&) const override { return BrowseScope{}; }
   View empty() override {
-    if (!library.sync.isFirst()) return EmptyLibrary([this] { library.imports.choose(); }, {});
+    const Action from_calibre = [this] { library.get<CalibreImportModel>().importFromCalibre(); };
+    if (!library.sync.isFirst())
+      return EmptyLibrary([this] { library.imports.choose(); }, library.clients.calibre ? from_calibre : Action());
     return VStack({.gap = 16}, {Spinner().silent(), Text("Fetching your library…").color(QvlColor::inkSecondary)});
   }
 };

@@ -6,6 +6,7 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/highlights/model.h"
 #include "app/ui/library/app_model.h"
+#include "app/ui/library/calibre_import.h"
 #include "app/ui/reader/model.h"
 #include "app/ui/social/import_model.h"
 #include "app/ui/social/inbox_model.h"
@@ -66,6 +67,7 @@ void LibraryModel::start() {
 void LibraryModel::end() {
   if (clients.devices) get<DevicesModel>().end();
   imports.cancel();
+  if (clients.calibre) get<CalibreImportModel>().cancel();
   sync.cancel();
   for (const auto& [book, reader] : std::map(readers_)) reader->leaveEditor();  // or a note would keep it open
   closeReaders();

@@ -1,3 +1,4 @@
+#include "app/ui/library/calibre_import.h"
 #include "app/ui/library/views.h"
 #include "app/ui/social/import.h"
 
@@ -28,9 +29,11 @@ View Sidebar::body() const {
   };
   const View import = If(library.clients.social && library.clients.community,
                          [this] { return ReadingImportBar{library.get<ImportModel>()}; });
+  const View calibre =
+      If(library.clients.calibre, [this] { return CalibreImportBar{library.get<CalibreImportModel>()}; });
   return List(selected, sections(navigation.places), {.menu = menu, .sidebar = true})
       .label("Sidebar")
-      .pinned(Bottom, VStack({.gap = 0}, {Divider(), import, library.hooks.notice, SyncStatusBar{library}}))
+      .pinned(Bottom, VStack({.gap = 0}, {Divider(), import, calibre, library.hooks.notice, SyncStatusBar{library}}))
       .background(QvlColor::well);
 }
 

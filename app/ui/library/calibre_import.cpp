@@ -1,0 +1,153 @@
+#include "app/ui/library/calibre_import.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <ranges>
+
+#include "app/ui/design/texts.h"
+#include "app/ui/social/model.h"
+
+namespace app {
+
+using interface::CalibreImportReport;
+using interface::CalibreProgress;
+
+template <class T>
+static const T* stateAs(const CalibreImportModel& model) {
+  return *model.state ? std::get_if<T>(&**model.state) : nullptr;
+}
+
+static std::string progressLine(const CalibreProgress& progress) {
+  if (progress.total == 0) return "Reading your calibre library…";
+  const std::string count =
+      std::to_string(std::min(progress.done, progress.total - 1) + 1) + " of " + std::to_string(progress.total);
+  using enum interface::CalibreStage;
+  switch (progress.stage) {
+    case uploading: return "Uploading " + count + (progress.title ? " · " + *progress.title : "");
+    case applying: return "Adding calibre’s details · " + count;
+    case ratings: return "Bringing your ratings…";
+    case done: break;
+  }
+  return "Finishing…";
+}
+
+static std::string reportLine(const CalibreImportReport& report) {
+  const std::uint64_t added = std::uint64_t(report.added) + report.matched;
+  std::string line = added == 0 && report.skipped > 0 ? "Everything was already here."
+                                                      : "Added " + counted(added, "book") + " from calibre.";
+  if (report.marked_read > 0) line += ' ' + counted(report.marked_read, "book") + " on your Read shelf.";
+  if (report.ratings_added > 0) line += ' ' + counted(report.ratings_added, "rating") + ", private.";
+  if (report.ratings_waiting > 0)
+    line += ' ' + counted(report.ratings_waiting, "more rating") + " will fit within the hour: import again then.";
+  if (report.ratings_note) line += ' ' + *report.ratings_note;
+  if (!report.failed.empty()) line += ' ' + counted(report.failed.size(), "book") + " couldn’t be added.";
+  return line;
+}
+
+CalibreImportModel::CalibreImportModel(LibraryModel& library)
+    : library_(library), client_(*library.clients.calibre), refresh_(library.surroundings.after) {}
+
+bool CalibreImportModel::isRunning() const { return stateAs<CalibreProgress>(*this); }
+
+double CalibreImportModel::fraction() const {
+  const auto* const progress = stateAs<CalibreProgress>(*this);
+  return progress && progress->total > 0 ? double(progress->done) / progress->total : 0;
+}
+
+std::string CalibreImportModel::summary() const {
+  if (const auto* const progress = stateAs<CalibreProgress>(*this)) return progressLine(*progress);
+  if (const auto* const report = stateAs<CalibreImportReport>(*this)) return reportLine(*report);
+  if (const auto* const error = stateAs<core::CoreError>(*this)) return readable(*error);
+  return *state ? "Import stopped. Books already added stay; import again to continue." : "";
+}
+
+void CalibreImportModel::importFromCalibre() {
+  if (isRunning() || is_preparing_) return;
+  const auto found = client_.findCalibreLibraries();
+  if (!found.empty() && client_.canRead(found.front().path)) return read(found.front().path);
+  chooseFolder([this](const std::string& path) { read(path); });
+}
+
+void CalibreImportModel::chooseFolder(std::function<void(const std::string&)> chosen) {
+  const auto found = client_.findCalibreLibraries();
+  library_.surroundings.desktop.openFiles(
+      {.title = "Choose the folder of your calibre library. Nothing in it is changed.",
+       .folder = true,
+       .name = found.empty() ? client_.home() : found.front().path},
+      [alive = library_.weak_from_this(), chosen = std::move(chosen)](const std::vector<std::string>& folders) {
+        const auto library = alive.lock();
+        if (library && library->account.isReady() && !folders.empty()) chosen(folders.front());
+      });
+}
+
+void CalibreImportModel::read(const std::string& path) {
+  is_preparing_ = true;
+  job_.run(client_.calibreLibraryInfo(path), [this, path](const core::Result<interface::CalibreLibraryInfo>& info) {
+    is_preparing_ = false;
+    if (!info) return library_.account.presentError(info.error());
+    const bool has_profile = library_.clients.social && library_.get<SocialModel>().me.peek();
+    start(path, info->read_columns, has_profile && info->rated > 0);
+  });
+}
+
+void CalibreImportModel::start(const std::string& path, const model::CalibreReadColumns& columns, bool ratings) {
+  if (isRunning() || !library_.account.isReady()) return;
+  libraryName = (std::filesystem::path(path) / "").parent_path().filename().string();
+  state = CalibreProgress{};
+  const auto report = job_.report<CalibreProgress>([this](const CalibreProgress& progress) {
+    state = progress;
+    // A book that was added comes into the library with a sync.
+    if (!refresh_.isRunning())
+      refresh_.start(Imports::refreshPause, [this] { library_.sync.background(Imports::refreshPause, [] {}); });
+  });
+  job_.run(client_.importCalibreLibrary(path, columns, ratings, report), [this](core::Result<CalibreImportReport> end) {
+    refresh_.cancel();
+    state = end ? Outcome(*std::move(end)) : end.error().is_cancelled ? Outcome(Stopped{}) : Outcome(end.error());
+    if (library_.account.isReady()) library_.sync.settleInBackground();
+  });
+}
+
+void CalibreImportModel::cancel() { job_.cancel(); }
+
+void CalibreImportModel::dismiss() {
+  if (!isRunning()) state = std::nullopt;
+}
+
+static View Failures(const std::vector<interface::CalibreFailure>& failed) {
+  constexpr std::size_t most = 50;
+  const View rows = ForEach(failed | std::views::take(most), [](const interface::CalibreFailure& book) {
+    return Text(book.title + ": " + book.message).font(Caption2).fixed(false, true);
+  });
+  const View list = VStack({.gap = 4, .align = Leading}, {rows}).fillWidth(Leading);
+  return Scroll(list).limit({.max_h = 140}).fixed(false, true);  // so that the sidebar keeps its room
+}
+
+View CalibreImportBar::body() const {
+  if (!*model.state) return {};
+  const bool is_running = model.isRunning();
+  const char* const name = is_running ? "Stop Import" : "Dismiss";
+  const View end = Button(Icon(is_running ? "xmark.circle" : "xmark"),
+                          [this, is_running] { is_running ? model.cancel() : model.dismiss(); })
+                       .buttonLook(PlainButton)
+                       .label(name)
+                       .tooltip(name);
+  const View top = HStack({Icon("books.vertical").silent(),
+                           Text("calibre: " + *model.libraryName).weight(Weight::semibold).lines(1), Spacer(), end});
+  const auto* const report = stateAs<CalibreImportReport>(model);
+  const View bar = VStack(
+      {.gap = 6, .align = Leading},
+      {top, If(is_running, [this] { return ProgressBar(model.fraction()).tint(QvlColor::accent).label("Imported"); }),
+       Text(model.summary()).equalDigits().lines(is_running ? 2 : 0).fixed(false, true).tag("calibre-import-summary"),
+       If(report && !report->failed.empty(),
+          [&] { return Disclosure("What couldn’t be added", showsFailures.bind(), Failures(report->failed)); })});
+  return VStack({.gap = 0}, {bar.font(Caption)
+                                 .color(QvlColor::inkSecondary)
+                                 .padding(Horizontal, 12)
+                                 .padding(Vertical, 8)
+                                 .role(Role::group)
+                                 .label("Import from calibre")
+                                 .tag("calibre-import-bar"),
+                             Divider().padding(Horizontal, 12)});
+}
+
+}  // namespace app
