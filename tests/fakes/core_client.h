@@ -3,6 +3,7 @@
 
 #include "core/base/text.h"
 #include "core/interface/library.h"
+#include "core/model/account/onboarding.h"
 #include "core/model/library/texts.h"
 #include "tests/fakes/library.h"
 
@@ -17,7 +18,7 @@ class FakeCoreClient final : public interface::CoreClient {
   explicit FakeCoreClient(FakeLibrary& library) : library_(library) {}
 
   bool is_signed_in = true;
-  model::Me account{.id = id(500), .subject = "reader"};
+  model::Me account{.id = id(500), .subject = "reader", .onboarding_version = model::onboarding_version};
   interface::SyncReport sync_report;
   model::PendingSummary pending;
   std::vector<model::Progress> progress;  // that import and sync report

@@ -96,6 +96,12 @@ View PinnedActions(View primary, View secondary) {
       .background(QvlColor::paper);
 }
 
+View BrowserActions(std::string text, Action openAgain, Action cancel) {
+  const View hint = Text(std::move(text)).font(Callout).color(QvlColor::ink).live();
+  return PinnedActions(VStack({.gap = 12}, {hint, PrimaryButton("Open Again", std::move(openAgain))}),
+                       SecondaryButton("Cancel", std::move(cancel)));
+}
+
 // --- The form
 
 View BannerText(const std::string& message) {

@@ -24,6 +24,7 @@ View SecondaryButton(std::string title, Action);
 // The second in bold, such as "Already have an account?", "Sign in".
 View QuietButton(const std::string& text, const std::string& bold, Action);
 View PinnedActions(View primary, View secondary);
+View BrowserActions(std::string text, Action openAgain, Action cancel);  // in their place, while the reader is there
 
 View BannerText(const std::string& message);  // what is wrong with the form as a whole
 

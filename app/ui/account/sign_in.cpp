@@ -92,9 +92,8 @@ static View EmailField(AuthModel& m, const Binding<FormField>& at) {
 
 // While the reader is away in the browser, nothing here but the way back.
 static View BrowserActions(AuthModel& model) {
-  const View text = Text("Finish signing in in your browser.").font(Callout).color(QvlColor::ink).live();
-  return PinnedActions(VStack({.gap = 12}, {text, PrimaryButton("Open Again", [&model] { model.openAgain(); })}),
-                       SecondaryButton("Cancel", [&model] { model.cancel(); }));
+  return BrowserActions(
+      "Finish signing in in your browser.", [&model] { model.openAgain(); }, [&model] { model.cancel(); });
 }
 
 static View banner(const AuthModel& model) {
