@@ -30,12 +30,6 @@
 namespace shell {
 namespace {
 
-// Features whose screens are still to come leave no trace in the window.
-interface::Clients with_screens(interface::Clients clients) {
-  clients.widgets = nullptr;
-  return clients;
-}
-
 // Not a child of the program: the browser stays when it ends.
 void browse(const std::string& page, const std::function<void()>& failed) {
   auto* const browser = new QProcess;
@@ -86,6 +80,7 @@ class Program {
   ~Program() {
     if (unlisten_) unlisten_();
     windows_.reset();
+    cover_ready_ = {};
     widgets_.reset();
     root_.reset();
     if (core_) core_->finish();
@@ -136,7 +131,7 @@ class Program {
   void open(std::unique_ptr<service::Core> core) {
     core_ = std::move(core);
     features_ = std::make_unique<features::Features>(*core_, readers_);
-    const interface::Clients clients = with_screens(features_->clients());
+    const interface::Clients clients = features_->clients();
     const app::Surroundings& computer = computer_->surroundings();
     const char* const wanted = std::getenv("QVL_WIDGETS");
     if (clients.widgets && !(wanted && std::string_view(wanted) == "0"))
@@ -147,7 +142,10 @@ class Program {
                           .notice = UpdateNotice{updates_}};
     if (widgets_) hooks.writeWidgets = [this](bool now) { now ? widgets_->flush() : widgets_->set_needs_write(); };
     root_ = std::make_unique<app::AppModel>(clients, computer, hooks);
-    if (widgets_) widgets_->set_needs_write();
+    if (widgets_) {
+      widgets_->set_needs_write();
+      cover_ready_ = clients.covers->onCoverReady([this](const auto&) { widgets_->set_needs_write(); });
+    }
     if (core_->session.is_unreadable())
       root_->presentError({core::ErrorCategory::internal,
                            "This computer's password store can't be read, so Quarrendel doesn't know who is "
@@ -197,6 +195,7 @@ class Program {
   app::Action unlisten_;
   core::Feed<std::string>::Listening damage_;
   std::string untold_;  // of it
+  core::Feed<interface::CoverReady>::Listening cover_ready_;
   app::Job job_;
 };
 

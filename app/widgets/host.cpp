@@ -1,6 +1,7 @@
 #include "app/widgets/host.h"
 
 #include <QApplication>
+#include <QBitmap>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusObjectPath>
@@ -8,6 +9,7 @@
 #include <QFile>
 #include <QFileSystemWatcher>
 #include <QMouseEvent>
+#include <QPainter>
 #include <QPainterPath>
 #include <QProcess>
 #include <QScreen>
@@ -27,6 +29,15 @@ const QString login = "org.freedesktop.login1", loginPath = "/org/freedesktop/lo
               properties = "org.freedesktop.DBus.Properties";
 
 view::Point pointOf(QPoint at) { return {double(at.x()), double(at.y())}; }
+
+QBitmap outline(QSize size) {
+  QBitmap mask(size);
+  mask.clear();
+  QPainterPath shape;
+  shape.addRoundedRect(mask.rect(), cornerRadius, cornerRadius);
+  QPainter(&mask).fillPath(shape, Qt::color1);
+  return mask;
+}
 
 // Moves a window that has no frame. A drag is no click.
 class Dragging final : public QObject {
@@ -100,9 +111,7 @@ class DesktopHost final : public QObject, public WidgetHost {
       window->onClose(wanted.closed);
     } else {
       widget.setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnBottomHint);
-      QPainterPath outline;
-      outline.addRoundedRect(widget.rect(), cornerRadius, cornerRadius);
-      widget.setMask(outline.toFillPolygon().toPolygon());
+      widget.setMask(outline(widget.size()));
       widget.move(placeFor(widget.size(), wanted.at));
       window->onClose([] {});  // some desktops close all windows at the session's end
       new Dragging(*window, wanted.moved);
