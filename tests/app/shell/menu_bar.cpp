@@ -27,6 +27,8 @@ TEST_F(MenuBarTest, LeadsToAllPlacesByMouseAndKey) {
   EXPECT_FALSE(library.navigation.showSidebar);
   EXPECT_TRUE(library.navigation.showInspector);
   EXPECT_TRUE(library.edits.showNewShelf);
+  page.menu("File").press("Import from calibre…");
+  EXPECT_TRUE(computer.desktop.asked.back().contains("your calibre library"));
   page.key("Ctrl+,").menu("File").press("Quit");
   EXPECT_EQ(settings + quits, 2);
 }
