@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QMessageBox>
 #include <QProcess>
+#include <QScreen>
 #include <cstdlib>
 #include <filesystem>
 #include <iostream>
@@ -13,6 +14,7 @@
 #include "app/shell/configuration.h"
 #include "app/shell/desktop.h"
 #include "app/shell/end_requests.h"
+#include "app/shell/layout.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/pdf_pages.h"
 #include "app/shell/system_log.h"
@@ -48,12 +50,13 @@ void browse(const std::string& page, const std::function<void()>& failed) {
 class Program {
  public:
   Program(const service::Configuration& wanted, service::TokenStore& tokens, const features::DeviceBackend& readers,
-          const std::string& update_feed, const core::Clock& clock)
+          const std::string& update_feed, const core::Clock& clock, Layout layout)
       : readers_(readers),
+        layout_(layout),
         computer_(std::make_unique<Computer>(wanted.data_folder, clock)),
         updates_(computer_->surroundings(), {update_feed, wanted.requires_https}),
-        windows_(
-            std::make_unique<Windows>(computer_->surroundings(), app::PageMakers{makeBookPage, openPdf}, updates_)) {
+        windows_(std::make_unique<Windows>(computer_->surroundings(), app::PageMakers{makeBookPage, openPdf}, updates_,
+                                           layout)) {
     start_system_log(preferences().get(app::verboseLogging) == "on");
     const auto desktop_changed = [this] {
       is_dark_ = view::darkDesktop();
@@ -139,7 +142,8 @@ class Program {
 
     app::ShellHooks hooks{.web = &browser_,
                           .openReader = [this](const core::Id& book) { windows_->open_reader(book); },
-                          .notice = UpdateNotice{updates_}};
+                          .notice = UpdateNotice{updates_},
+                          .isPhone = layout_ != Layout::desktop};
     if (widgets_) hooks.writeWidgets = [this](bool now) { now ? widgets_->flush() : widgets_->set_needs_write(); };
     root_ = std::make_unique<app::AppModel>(clients, computer, hooks);
     if (widgets_) {
@@ -179,6 +183,7 @@ class Program {
   }
 
   const features::DeviceBackend& readers_;
+  const Layout layout_;
   std::unique_ptr<Computer> computer_;
   Updates updates_;
   core::Workers starting_;
@@ -207,8 +212,12 @@ std::vector<std::string> absolute(std::vector<std::string> arguments) {
   return arguments;
 }
 
-int open(const std::vector<std::string>& arguments, const service::Configuration& configuration,
-         service::TokenStore& tokens, const features::DeviceBackend& readers, const std::string& update_feed) {
+int open(std::vector<std::string> arguments, const service::Configuration& configuration, service::TokenStore& tokens,
+         const features::DeviceBackend& readers, const std::string& update_feed) {
+  const QSize screen = QGuiApplication::primaryScreen()->size();
+  const Layout layout =
+      choose_layout({double(screen.width()), double(screen.height())}, std::erase(arguments, "--phone") > 0);
+  arguments = absolute(std::move(arguments));
   OneProgram program(configuration.data_folder);
   if (!program.is_first()) {
     if (program.hand_over(arguments)) return 0;
@@ -217,7 +226,7 @@ int open(const std::vector<std::string>& arguments, const service::Configuration
   const core::SystemClock clock;
   MainLoop loop;
   EndRequests others;
-  Program all(configuration, tokens, readers, update_feed, clock);
+  Program all(configuration, tokens, readers, update_feed, clock, layout);
   all.listen(others);
   program.received = [&all](const std::vector<std::string>& more) { all.receive(more); };
   all.receive(arguments);
@@ -237,7 +246,7 @@ int start(int count, char** words, const service::Configuration& configuration, 
   QApplication::setQuitOnLastWindowClosed(false);
   view::setIcons(app::icon);
   try {
-    return open(absolute({words + 1, words + count}), configuration, tokens, readers, update_feed);
+    return open({words + 1, words + count}, configuration, tokens, readers, update_feed);
   } catch (const std::exception& error) {  // most readers see no terminal
     std::cerr << error.what() << '\n';
     QMessageBox::critical(nullptr, "Quarrendel can't start", error.what());

@@ -10,6 +10,7 @@
 #include "app/shell/system_log.h"
 #include "app/ui/account/settings.h"
 #include "app/ui/library/views.h"
+#include "app/ui/phone/screens.h"
 #include "app/ui/reader/model.h"
 #include "core/base/version.h"
 #include "view/qt/window.h"
@@ -66,18 +67,31 @@ struct Windows::Inside {
   };
 
   // A window of this kind is where the last one was.
-  std::unique_ptr<Window> make(const std::string& kind, const View& content, Size size) const {
-    constexpr int title_bar = 40, least = 640;
+  std::unique_ptr<Window> make(const std::string& kind, const View& content, Size size, Size least = {}) const {
+    constexpr int title_bar = 40, least_room = 640;
     const int room = QGuiApplication::primaryScreen()->availableSize().height() - title_bar;
-    size.h = std::min(size.h, double(std::max(room, least)));
-    auto window =
-        std::make_unique<Window>(content.shortcut("Ctrl+Q", quit).environment(desktop, &computer.desktop), size);
+    if (is_phone()) size = phone_size;
+    size.h = std::min(size.h, double(std::max(room, least_room)));
+    const View all = content.shortcut("Ctrl+Q", quit).environment(desktop, &computer.desktop);
+    auto window = std::make_unique<Window>(is_phone() ? onPhone(all) : all, size);
     new Sharpness(*window);
+    if (is_phone()) return fill_phone(*window->widget()), std::move(window);
+    if (least.w > 0) window->widget()->setMinimumSize(int(least.w), int(least.h));
     const std::string place = computer.preferences.get("window-" + kind);
     if (!place.empty()) window->widget()->restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
     return window;
   }
+  bool is_phone() const { return layout != Layout::desktop; }
+  void fill_phone(QWidget& window) const {
+    if (layout == Layout::phone) {
+      window.setGeometry(QGuiApplication::primaryScreen()->availableGeometry());
+      window.setWindowState(Qt::WindowMaximized);
+    } else if (main) {
+      window.setGeometry(main->widget()->geometry());
+    }
+  }
   void keep_place(const std::string& kind, Window& window) const {
+    if (is_phone()) return;
     computer.preferences.set("window-" + kind, window.widget()->saveGeometry().toBase64().toStdString());
   }
   // A second book opens where it hides the least of the first.
@@ -105,6 +119,7 @@ struct Windows::Inside {
   const Surroundings& computer;
   const PageMakers makers;
   Updates& updates;
+  const Layout layout;
   const Action quit;
   Prop<AppModel*> root{nullptr};
   WidgetRefresher* widgets = nullptr;
@@ -113,6 +128,12 @@ struct Windows::Inside {
   std::unique_ptr<Window> main{}, settings{};
   std::map<core::Id, Reader> readers{};
   core::Workers diagnostics{core::Workers::Order::as_asked};
+  const LogFiles log{log_folder(),
+                     [this](bool detailed) -> core::Call<LogFiles::Archive> {
+                       const auto now = std::uint64_t(computer.desktop.wallClock());
+                       return {diagnostics, [=](const core::Stop&) { return export_diagnostics(detailed, now); }};
+                     },
+                     &diagnostics};
 };
 
 namespace {
@@ -125,7 +146,7 @@ struct MainWindow {
 
   View body() const {
     if (AppModel* const model = root)
-      return VStack({.gap = 0}, {MenuBar{*model, updates, settings, quit}, LibraryWindow{*model}});
+      return VStack({.gap = 0}, {qvlPhone ? View() : MenuBar{*model, updates, settings, quit}, LibraryWindow{*model}});
     if (problem->empty()) return Spinner().label("Opening your library").fill().background(QvlColor::paper);
     return EmptyState("exclamationmark.triangle", "Quarrendel can't start", problem, Button("Quit", quit))
         .fill()
@@ -147,12 +168,11 @@ struct Reading {
 
 }  // namespace
 
-Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updates)
-    : inside_(new Inside{computer, std::move(makers), updates, [this] { quit(); }}) {
+Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updates, Layout layout)
+    : inside_(new Inside{computer, std::move(makers), updates, layout, [this] { quit(); }}) {
   Inside& all = *inside_;
   const MainWindow content{all.root, all.problem, updates, [this] { open_settings(); }, all.quit};
-  all.main = all.make("main", View(content), {1100, 760});
-  all.main->widget()->setMinimumSize(820, 480);
+  all.main = all.make("main", View(content).environment(logFiles, &all.log), {1100, 760}, {820, 480});
   all.main->setTitle("Quarrendel");
   all.main->onClose(all.quit);
 }
@@ -183,10 +203,10 @@ void Windows::open_reader(const core::Id& book) {
       all.remove("reader", std::move(at->second.window));
       all.readers.erase(at);
     };
-    reader = {model, all.make("reader", View(Reading{model, all.makers, renamed, closed}), {720, 900})};
-    reader.window->widget()->setMinimumSize(420, 520);
+    reader = {model, all.make("reader", View(Reading{model, all.makers, renamed, closed}), {720, 900}, {420, 520})};
     for (const auto& [other, open] : all.readers)
-      if (other != book && open.window) all.put_beside(*open.window->widget(), *reader.window->widget());
+      if (other != book && open.window && !all.is_phone())
+        all.put_beside(*open.window->widget(), *reader.window->widget());
     renamed();
     new SecondClick(*reader.window->widget());
     reader.window->onClose([gone = std::weak_ptr(model)] {
@@ -201,13 +221,8 @@ void Windows::open_settings() {
   AppModel* const root = all.root.peek();
   if (!root) return;
   if (!all.settings) {
-    const auto pack = [&all](bool detailed) -> core::Call<LogFiles::Archive> {
-      const auto now = std::uint64_t(all.computer.desktop.wallClock());
-      return {all.diagnostics, [=](const core::Stop&) { return export_diagnostics(detailed, now); }};
-    };
-    const LogFiles log{log_folder(), pack, &all.diagnostics};
     const std::string version = std::string(core::program_version) + " (" + std::string(program_build) + ")";
-    const SettingsWindow content{*root, log, UpdateSettings{all.updates, version},
+    const SettingsWindow content{*root, all.log, UpdateSettings{all.updates, version},
                                  If(all.widgets, [](WidgetRefresher& widgets) { return WidgetSettings{widgets}; })};
     const auto close = [&all] { all.remove("settings", std::move(all.settings)); };
     all.settings = all.make("settings", View(content).shortcut("Ctrl+W", close), {560, 640});

@@ -1,4 +1,5 @@
 #pragma once
+#include "app/shell/layout.h"
 #include "app/shell/updates.h"
 #include "app/shell/widget_refresher.h"
 #include "app/ui/library/app_model.h"
@@ -10,7 +11,7 @@ namespace shell {
 // library that it shows.
 class Windows {
  public:
-  Windows(const app::Surroundings&, app::PageMakers, Updates&);
+  Windows(const app::Surroundings&, app::PageMakers, Updates&, Layout = Layout::desktop);
   ~Windows();
   void show();  // the main window, or raises it
   // Until then it says that the program starts. Without `widgets` the settings have none.

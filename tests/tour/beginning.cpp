@@ -41,7 +41,8 @@ static void write_pdf(const std::filesystem::path& file) {
 Tour& Tour::create_account() {
   press("create-account").type("Your name", "Ada").type("Email", "ada@example.org");
   type("Password", "a long walk by the sea").press("accept-terms").press("submit-create-account");
-  return wait_for("Up to date").select("Books");
+  press("onboarding-skip");
+  return is_phone() ? press("tab-library").wait_for("All Books") : wait_for("Up to date").select("Books");
 }
 
 Tour& Tour::add_books() {
@@ -60,7 +61,7 @@ Tour& Tour::add_books() {
   }
   drop(files).wait_for("A Walk by the Sea");
   for (const auto& [title, author] : books) wait_for(title);
-  return wait_for("Up to date");
+  return is_phone() ? *this : wait_for("Up to date");
 }
 
 Tour& Tour::add_sample_books() {
@@ -68,7 +69,7 @@ Tour& Tour::add_sample_books() {
   const auto files = local::sample::write_books(folder / "sample");
   drop(files);
   for (const std::filesystem::path& file : files) wait_for(file.stem());
-  return wait_for("Up to date");
+  return is_phone() ? *this : wait_for("Up to date");
 }
 
 }  // namespace tour

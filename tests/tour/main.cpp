@@ -44,7 +44,9 @@ int main(int count, char** words) {
     QApplication::exit();
   };
   qAddPreRoutine([] { QMetaObject::invokeMethod(qApp, walk, Qt::QueuedConnection); });  // once the program runs
-  const int result = shell::run(1, words, {service.url(), service.issuer(), home / "data", false}, tokens,
-                                readers.backend(), service.url() + "updates.json");
+  char phone[] = "--phone";
+  words[1] = phone;
+  const int result = shell::run(tour.is_phone() ? 2 : 1, words, {service.url(), service.issuer(), home / "data", false},
+                                tokens, readers.backend(), service.url() + "updates.json");
   return has_ended ? result : 1;
 }

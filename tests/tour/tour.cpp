@@ -215,7 +215,31 @@ Tour& Tour::context_menu(const std::string& name, const std::string& item) {
   return choose(item);
 }
 
+Tour& Tour::swipe(const std::string& name, double dx, double dy) {
+  std::optional<view::Point> from;
+  until('"' + name + "\" to swipe", [&] { return (from = middle_of(see(name))).has_value(); });
+  const view::Point to{from->x + dx, from->y + dy};
+  uppermost().input().touch({.kind = view::PointerEvent::press, .at = *from});
+  uppermost().input().touch({.kind = view::PointerEvent::move, .at = to});
+  pass(150ms);
+  uppermost().input().touch({.kind = view::PointerEvent::release, .at = to});
+  return *this;
+}
+
+Tour& Tour::long_press(const std::string& name) {
+  until('"' + name + "\" to hold", [&] {
+    const auto at = middle_of(see(name));
+    return at && uppermost().input().touch({.kind = view::PointerEvent::press, .at = *at});
+  });
+  until("the menu of \"" + name + '"', [] { return qobject_cast<QMenu*>(QApplication::activePopupWidget()); });
+  return *this;
+}
+
+Tour& Tour::long_press(const std::string& name, const std::string& item) { return long_press(name).choose(item); }
+
 Tour& Tour::choose(const std::string& item) {
+  if (const std::size_t end = item.find(" > "); end != item.npos)
+    return choose(item.substr(0, end)).choose(item.substr(end + 3));
   until('"' + item + "\" in the menu", [&] {
     auto* const open = qobject_cast<QMenu*>(QApplication::activePopupWidget());
     for (QAction* action : open ? open->actions() : QList<QAction*>())

@@ -9,6 +9,7 @@
 // Each file has a program, a data folder and an empty service of its own, and begins at the first screen. Things are
 // named by their tag, their spoken label or its beginning, and looked for in the window in front, or its uppermost
 // sheet; rows of long lists only while they are near what is in sight.
+// Files whose name begins with "phone" get the layout for phones, at 390 x 844.
 // A step waits for what it names; what never comes fails the tour and prints what is there.
 
 #include <filesystem>
@@ -32,18 +33,23 @@ class Tour {
   local::Hub& readers;                 // readers.plug("kobo"); see local/readers/hub.h
   const std::filesystem::path folder;  // for files of one's own; goes with the tour
 
+  bool is_phone() const { return pictures_.filename().string().starts_with("phone"); }
+
   Tour& wait_for(const std::string& name);
   Tour& wait_until_gone(const std::string& name);
   Tour& press(const std::string& name);
   Tour& select(const std::string& row);                           // of a list, grid or table
   Tour& act(const std::string& name, const std::string& action);  // a named action
-  Tour& menu(const std::string& name, const std::string& item);
+  Tour& menu(const std::string& name, const std::string& item);   // "Group By > Author" is in a submenu
   Tour& context_menu(const std::string& name, const std::string& item);
-  Tour& type(const std::string& field, const std::string& text);  // replaces what is there
-  Tour& key(const std::string& keys);                             // "Ctrl+F", "Escape"
-  Tour& drop(const std::vector<std::filesystem::path>& files);    // on the middle of the window
-  Tour& choose_file(const std::filesystem::path& file);           // in the dialog that asks for one
-  Tour& drag(double x, double y, double to_x, double to_y);       // the mouse, in parts of the window from 0 to 1
+  Tour& type(const std::string& field, const std::string& text);   // replaces what is there
+  Tour& key(const std::string& keys);                              // "Ctrl+F", "Escape"
+  Tour& drop(const std::vector<std::filesystem::path>& files);     // on the middle of the window
+  Tour& choose_file(const std::filesystem::path& file);            // in the dialog that asks for one
+  Tour& drag(double x, double y, double to_x, double to_y);        // the mouse, in parts of the window from 0 to 1
+  Tour& swipe(const std::string& name, double dx, double dy = 0);  // a finger, from its middle; nothing glides on
+  Tour& long_press(const std::string& name);                       // until its menu is open
+  Tour& long_press(const std::string& name, const std::string& item);
   Tour& resize(int width, int height);
   Tour& window(const std::string& title);       // waits for it, and goes on there
   Tour& picture(const std::string& name);       // FILE-name-light.png and FILE-name-dark.png

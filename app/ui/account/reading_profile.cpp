@@ -1,6 +1,8 @@
 #include "app/ui/account/reading_profile.h"
 
+#include "app/ui/account/plan.h"
 #include "app/ui/account/recommendations.h"
+#include "app/ui/account/settings.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/import.h"
 #include "app/ui/social/inbox.h"
@@ -92,6 +94,7 @@ View ReadingProfileSettings::body() const {
   ImportModel& import = library.get<ImportModel>();
   AccountDataModel& data = library.get<AccountDataModel>();
   const Views sections{
+      If(qvlPhone && library.clients.plan, [&] { return StoragePlanSection{library}; }),
       If(social.profileState != SocialModel::ProfileState::missing,
          [&] { return NotificationSettingsSection(library); }),
       RecommendationSettingsSection(library),
@@ -102,7 +105,9 @@ View ReadingProfileSettings::body() const {
                             .disabled(data.isWorking),
                         Remark("A JSON archive of your profile, ratings, reviews, comments, lists, follows and "
                                "settings.")})}),
-      DeletionSection{data}};
+      DeletionSection{data},
+      If(qvlPhone ? *logFiles : nullptr,
+         [&](const LogFiles& log) { return DiagnosticsSection(library.surroundings, log); })};
   const View form = Form(sections).task(*social.profileState, [&data] { data.load(); }).onDisappear([&import] {
     import.closeIn(ImportModel::Window::settings);
   });

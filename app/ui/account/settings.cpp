@@ -104,6 +104,10 @@ static View AppearanceSettings(SettingsModel& settings) {
   return Section("Appearance", {QvlThemePicker(theme)});
 }
 
+const Environment<const LogFiles*> logFiles{nullptr};
+
+View DiagnosticsSection(const Surroundings& computer, const LogFiles& log) { return Diagnostics{computer, log}; }
+
 View SettingsWindow::general() const {
   LibraryModel* const library = root.shownLibrary();
   const View plan = If(library && root.clients.plan, [&] { return StoragePlanSection{*library}; });

@@ -5,6 +5,7 @@
 namespace app {
 
 class AppModel;
+struct Surroundings;
 
 inline constexpr char verboseLogging[] = "qvl.verboseLogging";  // the preference: "on" or "off"
 
@@ -16,6 +17,9 @@ struct LogFiles {
   std::function<core::Call<Archive>(bool detailed)> pack;
   core::Workers* copying;  // in order, so that a copy is made also when the window closes
 };
+
+extern const Environment<const LogFiles*> logFiles;  // for a phone, which has no window of settings
+View DiagnosticsSection(const Surroundings&, const LogFiles&);
 
 struct SettingsWindow {
   AppModel& root;

@@ -246,7 +246,7 @@ std::optional<model::BookSummary> Browse::selectedBook() const {
   if (selectedBooks->size() != 1) return {};
   const core::Id id = core::Id::parse(*selectedBooks->begin());
   if (const model::BookSummary* book = find(id)) return *book;
-  if (!library_.navigation.top() && revealed_ != *selectedBooks) return {};
+  if (!library_.navigation.phone && !library_.navigation.top() && revealed_ != *selectedBooks) return {};
   const auto book = library_.clients.core->book(id);
   return book ? std::optional(*book) : std::nullopt;
 }

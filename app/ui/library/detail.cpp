@@ -127,15 +127,6 @@ struct Content {
   View body() const { return navigation.place().content(navigation.selection->name); }
 };
 
-struct Toasts {
-  LibraryModel& library;
-  View body() const {
-    const auto& pages = *library.navigation.path;
-    if (!pages.empty() && dynamic_cast<const ShowsToasts*>(pages.back().get())) return {};
-    return WindowToasts{library};
-  }
-};
-
 View Detail::body() const {
   const auto page = [this](const std::shared_ptr<Page>& shown) {
     return shown->view().title(shown->title()).toolbar(Group({shown->tools(), inspectorButton(library)}));
@@ -148,7 +139,7 @@ View Detail::body() const {
                library.navigation.path.bind(), page)
       .background(QvlColor::paper)
       .shortcut("Ctrl+R", [this] { library.navigation.refresh(); })
-      .overlay(Toasts{library}, Bottom);
+      .overlay(ToastsOverPages{library}, Bottom);
 }
 
 }  // namespace app

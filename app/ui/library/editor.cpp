@@ -177,7 +177,7 @@ void Editing::returnToUnsavedEdits() {
   if (!book) return;
   unsavedEdits = std::nullopt;
   if (library_.clients.core->book(book->id)) {
-    library_.navigation.revealBook(book->id);
+    library_.navigation.phone ? editDetails(book->id) : library_.navigation.revealBook(book->id);
   } else {  // deleted elsewhere: the form stays, with what was typed, until the reader goes on
     is_staying_ = true;
     library_.browse.selectedBooks = Ids();

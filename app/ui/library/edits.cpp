@@ -4,6 +4,7 @@
 
 #include "app/ui/design/texts.h"
 #include "app/ui/library/model.h"
+#include "app/ui/phone/navigator.h"
 #include "core/interface/reading.h"
 
 namespace app {
@@ -122,7 +123,7 @@ void Edits::createShelf(const std::string& name, const std::string& query,
            [this, ended = std::move(ended)](const core::Result<model::SmartShelf>& shelf) {
              if (!shelf) return ended(shelf.error());
              library_.browse.shelves.edit([&](auto& shelves) { shelves.push_back(*shelf); });
-             library_.navigation.selection = SidebarItem{SidebarItem::shelf, shelf->id.text()};
+             library_.navigation.goTo({SidebarItem::shelf, shelf->id.text()});
              library_.browse.reload(Browse::shelfList);
              ended({});
            });
@@ -130,8 +131,9 @@ void Edits::createShelf(const std::string& name, const std::string& query,
 
 void Edits::deleteShelf(const core::Id& shelf) {
   const auto deleted = [this, shelf] {
-    if (library_.navigation.selection.peek() == SidebarItem{SidebarItem::shelf, shelf.text()})
-      library_.navigation.selection = SidebarItem{};
+    const SidebarItem item{SidebarItem::shelf, shelf.text()};
+    if (library_.navigation.selection.peek() == item) library_.navigation.selection = SidebarItem{};
+    if (PhoneNavigator* const phone = library_.navigation.phone) phone->removeBooks(item);
     library_.browse.reload(Browse::shelfList);
   };
   if (!library_.clients.undo)

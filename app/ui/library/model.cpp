@@ -7,6 +7,7 @@
 #include "app/ui/highlights/model.h"
 #include "app/ui/library/app_model.h"
 #include "app/ui/library/calibre_import.h"
+#include "app/ui/phone/navigator.h"
 #include "app/ui/reader/model.h"
 #include "app/ui/social/import_model.h"
 #include "app/ui/social/inbox_model.h"
@@ -31,7 +32,10 @@ LibraryModel::LibraryModel(AppModel& root)
       edits(*this),
       imports(*this) {
   navigation.places = makePlaces(*this);
-  if (hasTimeline(clients)) navigation.selection = SidebarItem{timelineKind};
+  if (hooks.isPhone)
+    navigation.phone = &get<PhoneNavigator>();
+  else if (hasTimeline(clients))
+    navigation.selection = SidebarItem{timelineKind};
   navigation.selection.react([this] {
     browse.selected();
     navigation.place().selected(navigation.selection.peek().name);
@@ -47,7 +51,7 @@ LibraryModel::LibraryModel(AppModel& root)
 
 // Pages and places use models, and later models earlier ones.
 LibraryModel::~LibraryModel() {
-  navigation.path.edit([](auto& pages) { pages.clear(); });
+  navigation.closePages([](const Page&) { return true; });
   navigation.places.clear();
   while (!models_.empty()) models_.pop_back();
 }

@@ -34,6 +34,7 @@ struct ShellHooks {                                        // of the shell
   std::function<void(const core::Id& book)> openReader{};  // in a window of its own, or raises it
   std::function<void(bool now)> writeWidgets{};            // something has changed that they show
   View notice{};                                           // at the foot of the sidebar
+  bool isPhone = false;                                    // the layout with tabs, for the program's life
 };
 
 // A feature's model that lives as long as the account. It is made from a LibraryModel& by LibraryModel::get.

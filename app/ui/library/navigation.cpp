@@ -8,7 +8,9 @@
 #include "app/ui/clubs/views.h"
 #include "app/ui/highlights/model.h"
 #include "app/ui/library/model.h"
+#include "app/ui/phone/navigator.h"
 #include "app/ui/reading/board_model.h"
+#include "app/ui/reading/year_model.h"
 #include "app/ui/social/profile_views.h"
 #include "core/base/text.h"
 #include "core/model/clubs/texts.h"
@@ -31,21 +33,34 @@ Place& Navigation::placeOf(const SidebarItem& item) const {
   return found == places.end() ? placeOf({}) : **found;
 }
 
-Page* Navigation::top() const { return path->empty() ? nullptr : path->back().get(); }
+Page* Navigation::top() const {
+  if (phone) return phone->topPage();
+  return path->empty() ? nullptr : path->back().get();
+}
 
 void Navigation::refresh() {
   if (!(top() ? top()->refresh() : place().refresh(selection->name))) library_.sync.syncNow();
 }
 
-void Navigation::closePagesOf(const std::vector<core::Id>& books) {
+void Navigation::closePages(const std::function<bool(const Page&)>& is_gone) {
+  if (phone)
+    return phone->removeRoutes([&](const PhoneRoute& route) {
+      const auto* const shown = std::get_if<route::Page>(&route);
+      return shown && is_gone(*shown->page);
+    });
   const auto& pages = path.peek();
-  const auto first = std::ranges::find_if(pages, [&](const std::shared_ptr<Page>& page) {
-    return std::ranges::any_of(books, [&](const core::Id& book) { return page->isOf(book); });
-  });
+  const auto first = std::ranges::find_if(pages, [&](const std::shared_ptr<Page>& page) { return is_gone(*page); });
   if (first != pages.end()) path = std::vector(pages.begin(), first);
 }
 
+void Navigation::closePagesOf(const std::vector<core::Id>& books) {
+  closePages([&](const Page& page) {
+    return std::ranges::any_of(books, [&](const core::Id& book) { return page.isOf(book); });
+  });
+}
+
 void Navigation::push(std::shared_ptr<Page> page) {
+  if (phone) return phone->push(route::Page{std::move(page)});
   if (top() && top()->key() == page->key()) return;
   path.edit([&](auto& pages) { pages.push_back(std::move(page)); });
 }
@@ -76,8 +91,8 @@ void Navigation::openAuthor(const std::string& name, const std::optional<core::I
   const SidebarItem item{SidebarItem::author, std::string(core::trim(name))};
   if (item.name.empty()) return;
   if (!library_.clients.book_page)
-    selection = item;
-  else if (top() || selection.peek() != item)
+    phone ? goTo(item) : selection.set(item);
+  else if (phone || top() || selection.peek() != item)
     push(authorPage(library_, item.name, id));
 }
 
@@ -95,7 +110,7 @@ void Navigation::openProfile(const std::string& handle) {
 }
 
 void Navigation::openClub(const core::Id& club) {
-  const bool is_shown = !top() && selection.peek() == SidebarItem{clubKind, club.text()};
+  const bool is_shown = !phone && !top() && selection.peek() == SidebarItem{clubKind, club.text()};
   if (club && hasClubs(library_.clients) && !is_shown) push(clubPage(library_, club));
 }
 
@@ -108,16 +123,15 @@ void Navigation::openClubMembers(const core::Id& club) {
 }
 
 void Navigation::closeClub(const core::Id& club) {
-  const auto& pages = path.peek();
-  const auto first = std::ranges::find_if(pages, [&](const std::shared_ptr<Page>& page) {
-    const auto* const own = dynamic_cast<const PageOfClub*>(page.get());
+  closePages([&](const Page& page) {
+    const auto* const own = dynamic_cast<const PageOfClub*>(&page);
     return own && own->club == club;
   });
-  if (first != pages.end()) path = std::vector(pages.begin(), first);
   if (selection.peek() == SidebarItem{clubKind, club.text()}) selection = SidebarItem{clubsKind};
 }
 
 void Navigation::goTo(SidebarItem item) {
+  if (phone) return phone->goTo(item);
   selection = std::move(item);
   path.set({});
 }
@@ -132,21 +146,29 @@ void Navigation::openReader(const core::Id& book) {
 }
 
 void Navigation::revealBook(const core::Id& book) {
+  if (phone) {
+    phone->tab = PhoneTab::library;
+    return library_.clients.book_page ? push(bookPage(library_, book)) : goTo({});
+  }
   path = std::vector<std::shared_ptr<Page>>();
   library_.browse.reveal(book);
   showInspector = true;
 }
 
 bool Navigation::openLink(const std::string& address) {
+  const auto atHome = [this] {
+    if (phone) phone->tab = PhoneTab::home;
+  };
   if (const auto link = model::parse_widget_link(address)) {
-    if (link->kind == model::WidgetLink::book) openBook(core::Id::parse(link->id));
-    if (link->kind == model::WidgetLink::work) openWork(core::Id::parse(link->id), "");
-    if (link->kind == model::WidgetLink::reading_goal && library_.clients.reading) goTo({boardKind});
+    if (link->kind == model::WidgetLink::book) atHome(), openBook(core::Id::parse(link->id));
+    if (link->kind == model::WidgetLink::work) atHome(), openWork(core::Id::parse(link->id), "");
+    if (link->kind == model::WidgetLink::reading_goal && library_.clients.reading)
+      phone ? phone->show(route::Year{ReadingYearModel(library_).shownYear}, PhoneTab::profile) : goTo({boardKind});
     if (link->kind == model::WidgetLink::daily_review && library_.clients.highlights) goTo(dailyReviewItem());
     return true;
   }
   if (hasClubs(library_.clients)) {
-    if (library_.get<ClubListModel>().openInviteLink(address)) return goTo({clubsKind}), true;
+    if (library_.get<ClubListModel>().openInviteLink(address)) return phone ? atHome() : goTo({clubsKind}), true;
     if (const auto club = model::parse_club_page_link(address)) return openClub(*club), true;
   }
   const auto target = model::parse_share_link(address);

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -16,6 +17,7 @@ struct ShareTarget;
 namespace app {
 
 class LibraryModel;
+class PhoneNavigator;
 
 // What the sidebar has selected.
 struct SidebarItem {
@@ -70,12 +72,15 @@ class Navigation final : public Navigator {
   Prop<std::vector<std::shared_ptr<Page>>> path{};
   Prop<bool> showSidebar{true}, showInspector{false};
   Prop<int> searchFocusRequest{0};  // the search field takes the focus when it rises
+  // Null on the desktop. On a phone its stacks stand in for `path`, and `selection` is the list of books last in sight.
+  PhoneNavigator* phone = nullptr;
 
   Place& placeOf(const SidebarItem&) const;  // the whole library stands in for one that is left out
   Place& place() const { return placeOf(selection); }
   std::string title() const { return place().title(selection->name); }
   Page* top() const;  // null: what the sidebar shows
   void refresh();     // Ctrl+R: the page or place in front if it can, else the library syncs
+  void closePages(const std::function<bool(const Page&)>&);  // the first of them, and all above it
   void closePagesOf(const std::vector<core::Id>& books);
 
   void push(std::shared_ptr<Page>) override;

@@ -8,6 +8,8 @@
 #include "app/ui/library/leave_question.h"
 #include "app/ui/library/palette.h"
 #include "app/ui/library/views.h"
+#include "app/ui/onboarding/onboarding.h"
+#include "app/ui/phone/screens.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/social/model.h"
@@ -73,18 +75,22 @@ struct SignedIn {
   LibraryModel& library = *kept;
   State<bool> dropping{false};
 
-  View body() const {
+  View panes() const {
     Navigation& navigation = library.navigation;
     const Binding<bool> inspector{
         [&navigation] { return navigation.showInspector && (navigation.place().hasInspector() || navigation.top()); },
         [&navigation](bool shown) { navigation.showInspector = shown; }};
-    const View frame =
-        If(dropping, [] { return Filled({}, Clear).border(QvlColor::accent, 3, rounded(12)).padding(4).fill(); });
     return Split(Sidebar{library}, Detail{library}, Inspector{library},
                  {.sidebar_ideal = 220,
                   .sidebar_most = Unbounded,
                   .sidebar_shown = navigation.showSidebar.bind(),
-                  .inspector_shown = inspector})
+                  .inspector_shown = inspector});
+  }
+
+  View body() const {
+    const View frame =
+        If(dropping, [] { return Filled({}, Clear).border(QvlColor::accent, 3, rounded(12)).padding(4).fill(); });
+    return (library.navigation.phone ? PhoneTabsView(library) : panes())
         .onDrop(
             {"files"},
             [this](const Drop& drop) {
@@ -107,6 +113,7 @@ struct SignedIn {
         .alert({[this] { return !library.imports.importing.get() && !library.imports.failed->empty(); },
                 [this](bool) { library.imports.failed = std::vector<Imports::Failed>(); }},
                [this] { return importFailures(library.imports); })
+        .with([this](const View& window) { return OnboardingPresenter{library, window}; })
         .task([this] {
           library.account.refreshUser();
           if (!library.sync.isSyncing.peek()) library.sync.settle();  // a sign-in has begun it
@@ -137,7 +144,8 @@ View LibraryWindow::body() const {
                const auto& error = root.lastError.get();
                return Alert{.title = "Something went wrong", .message = error ? error->message : ""};
              })
-      .environment(desktop, &root.surroundings.desktop);
+      .environment(desktop, &root.surroundings.desktop)
+      .with([this](const View& all) { return root.hooks.isPhone ? onPhone(all) : all; });
 }
 
 }  // namespace app

@@ -10,4 +10,8 @@ View WindowToasts::body() const {
                    ForEach(library.navigation.places, [](const auto& place) { return place->toast(); })};
 }
 
+View ToastsOverPages::body() const {
+  return dynamic_cast<const ShowsToasts*>(library.navigation.top()) ? View() : WindowToasts{library};
+}
+
 }  // namespace app

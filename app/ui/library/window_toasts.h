@@ -13,4 +13,9 @@ struct WindowToasts {
 // Marks a page with controls at its foot. It shows the toasts itself, clear of them, and the window leaves its own out.
 class ShowsToasts {};
 
+struct ToastsOverPages {  // none over such a page
+  LibraryModel& library;
+  View body() const;
+};
+
 }  // namespace app

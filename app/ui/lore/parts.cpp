@@ -11,7 +11,7 @@ Modifier loreLoading(std::shared_ptr<LoreHolder> holder) {
   return [holder](const View& view) {
     LibraryModel& library = holder->library;
     return view.task(library.get<LibraryChanges>().count.get(), [holder] { holder->load(); })
-        .onChange(library.navigation.path->size(), [holder] {
+        .onChange(std::pair(library.navigation.path->size(), library.navigation.top()), [holder] {
           if (holder->failed.peek()) holder->load();
         });
   };
@@ -20,9 +20,9 @@ Modifier loreLoading(std::shared_ptr<LoreHolder> holder) {
 View LoreColumn(Views blocks) {
   return Scroll(VStack({.gap = QvlSpace::xl, .align = Leading}, std::move(blocks))
                     .limit({.max_w = QvlTokens::readingWidth, .align = Leading})
-                    .padding(Horizontal, QvlSpace::pageWide)
+                    .padding(Horizontal, qvlPhone ? QvlSpace::pageCompact : QvlSpace::pageWide)
                     .padding(Top, QvlSpace::m)
-                    .padding(Bottom, QvlSpace::xxl)
+                    .padding(Bottom, qvlPhone ? 72 : QvlSpace::xxl)
                     .fillWidth())
       .color(QvlColor::ink)
       .background(QvlColor::paper);

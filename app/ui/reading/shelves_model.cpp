@@ -5,6 +5,7 @@
 #include "app/ui/book/enrichment.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/leave_question.h"
+#include "app/ui/phone/navigator.h"
 #include "core/base/text.h"
 #include "core/interface/shelves.h"
 #include "core/model/library/texts.h"
@@ -158,14 +159,18 @@ void CustomShelvesModel::confirmDeleteCustomShelf(const std::string& name) {
 void CustomShelvesModel::shelfNameChanged(const std::string& from, const std::optional<std::string>& to) {
   if (library.navigation.selection.peek() == SidebarItem{SidebarItem::collection, from})
     library.navigation.selection = to ? SidebarItem{SidebarItem::collection, *to} : SidebarItem{};
+  if (PhoneNavigator* const phone = library.navigation.phone) phone->removeBooks({SidebarItem::collection, from});
 }
 
 void CustomShelvesModel::save(const std::function<void(bool)>& then) {
   // While a save runs, what looks unchanged may be a change taken back.
   const auto& editor = shelfEditor.peek();
-  if (!editor || !(editor->hasChanges() || editor->isSaving)) return then(true);
+  const auto name = typedName.lock();
+  const bool isEditing = editor && (editor->hasChanges() || editor->isSaving);
+  if (!isEditing && (!name || core::trim(name->peek()).empty())) return then(true);
   library.get<LeaveQuestion>().ask("The shelf that you are editing isn't saved yet.", [this, then](bool discards) {
     if (discards) shelfEditor = nullptr;
+    if (const auto typed = typedName.lock(); typed && discards) typed->set("");
     then(discards);
   });
 }

@@ -47,6 +47,7 @@ class CustomShelvesModel final : public AccountModel {
   Prop<bool> awaitsWorks{false};
   Prop<std::shared_ptr<CustomShelfEditor>> shelfEditor{};
   Prop<std::optional<std::string>> shelfPendingDeletion{};  // waits for the reader's yes
+  std::weak_ptr<Prop<std::string>> typedName{};             // of a new shelf in the shelf sheet, while that is open
 
   Shelves customShelves() const;
   std::optional<model::MyShelf> customShelf(const std::string& name) const;

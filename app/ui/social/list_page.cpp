@@ -2,6 +2,7 @@
 #include "app/ui/social/lists.h"
 #include "app/ui/social/lists_model.h"
 #include "app/ui/social/paging.h"
+#include "view/touch.h"
 
 namespace app {
 namespace {
@@ -22,10 +23,13 @@ View itemRow(const Detail& page, const ListItem& item, std::size_t place) {
        If(!item.note.empty(), [&] { return Text(item.note).font(Caption).color(QvlColor::inkSecondary).lines(0); })});
   const View number = Text(std::to_string(place + 1)).font(Headline).equalDigits().color(QvlColor::inkSecondary);
   const View cover = BookCover{.work = item.work.id, .title = item.work.title, .width = 32, .showsTitle = false};
-  return HStack({.gap = 10}, {number.limit({.min_w = 24, .align = Trailing}).fixed(), cover.frame(32).silent(),
-                              words.fillWidth(Leading)})
-      .padding(Vertical, 4)
-      .label(std::to_string(place + 1) + ", " + item.work.title);
+  const View row = HStack({.gap = 10}, {number.limit({.min_w = 24, .align = Trailing}).fixed(),
+                                        cover.frame(32).silent(), words.fillWidth(Leading)})
+                       .padding(Vertical, 4)
+                       .label(std::to_string(place + 1) + ", " + item.work.title);
+  const Action remove = [page, item] { page->remove(item); };
+  return page->isMine() ? swipeable(row, {.trailing = {{"Remove", "minus.circle", remove, ButtonRole::destructive}}})
+                        : row;
 }
 
 View itemMenu(const Detail& page, const ListItem& item) {
@@ -108,8 +112,7 @@ class ListPage final : public Page {
       return Group({share, Button(Label("Report…", "flag"), [&library, list] { reportList(library, list); })});
     const Action remove = [&library, list, key = key()] {
       library.get<Lists>().remove(list);
-      library.navigation.path.edit(
-          [&](auto& pages) { std::erase_if(pages, [&](const auto& page) { return page->key() == key; }); });
+      library.navigation.closePages([&](const Page& page) { return page.key() == key; });
     };
     return Group({share, Menu(Icon("ellipsis.circle"),
                               {Button(Label("Edit List…", "pencil"), [&all = model_->all, list] { all.edit(list); }),

@@ -40,7 +40,8 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.select("2, The Sign of the Four").key("Alt+Up").wait_for("1, The Sign of the Four").picture("list");
 
   sign_out(tour).press("create-account").type("Your name", "Ben").type("Email", "ben@example.org");
-  tour.type("Password", password).press("accept-terms").press("submit-create-account").wait_for("Up to date");
+  tour.type("Password", password).press("accept-terms").press("submit-create-account");
+  tour.press("onboarding-skip").wait_for("Up to date");
   tour.select("Books").add_sample_books();
   make_profile(tour, "ben_b", "Ben");
   open_book(tour, "A Study in Scarlet").press("Go to Ratings & Reviews").wait_for("Review by Ada");

@@ -34,6 +34,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.window("Quarrendel").wait_for("reading-import-bar").picture("running").menu("Account", "Sign Out");
   tour.press("create-account").type("Your name", "Cy").type("Email", "cy@example.org");
   tour.type("Password", "a long walk by the sea").press("accept-terms").press("submit-create-account");
+  tour.press("onboarding-skip");
   tour.wait_for("Up to date").select("Reading").wait_until_gone("reading-import-bar").picture("next-account");
   tour.menu("File", "Settings…").window("Settings").press("Reading Profile").press("Import from Goodreads");
   tour.wait_for("Choose CSV File…");

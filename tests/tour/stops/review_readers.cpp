@@ -31,7 +31,8 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.create_account().add_sample_books().resize(1400, 1000).expect_error("must be");
   make_profile(tour, "ada_reads", "Ada");
   sign_out(tour).press("create-account").type("Your name", "Ben").type("Email", "ben@example.org");
-  tour.type("Password", password).press("accept-terms").press("submit-create-account").wait_for("Up to date");
+  tour.type("Password", password).press("accept-terms").press("submit-create-account");
+  tour.press("onboarding-skip").wait_for("Up to date");
   tour.select("Books").add_sample_books();
   make_profile(tour, "ben_b", "Ben");
 

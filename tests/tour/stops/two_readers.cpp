@@ -23,7 +23,8 @@ static tour::Tour& search(tour::Tour& tour, const char* text) {
 const tour::Stops stops([](tour::Tour& tour) {
   tour.service.add_sample_world();
   tour.expect_error("must be").press("create-account").type("Your name", "Bo").type("Email", "bo@example.org");
-  tour.type("Password", password).press("accept-terms").press("submit-create-account").wait_for("Up to date");
+  tour.type("Password", password).press("accept-terms").press("submit-create-account");
+  tour.press("onboarding-skip").wait_for("Up to date");
   make_profile(tour, "bo_b", "Bo Lindqvist");
   sign_out(tour).create_account();
   make_profile(tour, "ada_king", "Ada King");

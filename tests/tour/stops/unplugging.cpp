@@ -38,5 +38,6 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   tour.menu("Account", "Sign Out").press("create-account").type("Your name", "Bo").type("Email", "bo@example.org");
   tour.type("Password", "a long walk by the sea").press("accept-terms").press("submit-create-account");
+  tour.press("onboarding-skip");
   tour.wait_for("Up to date").select("Kobo").wait_for("device-highlight-summary").picture("next-account");
 });

@@ -67,6 +67,9 @@ class Program {
     auth.displayName = name, auth.email = address, auth.password = password, auth.acceptedTerms = true;
     auth.submit();
     until([&] { return root.phase == app::AppModel::Phase::ready; });
+    if (!is_new) return;
+    until([&] { return window.hasSheet(); });
+    window.sheet().press("onboarding-skip");
   }
 
   // A book in its window. `page` is that of the web engine.

@@ -1,0 +1,76 @@
+#include "app/ui/phone/navigator.h"
+
+#include <algorithm>
+
+#include "app/ui/reading/board_model.h"
+#include "app/ui/timeline/explore.h"
+#include "app/ui/timeline/model.h"
+
+namespace app {
+
+const std::array<PhoneFacet, 5> phoneFacets{{
+    {PhoneFacetKind::authors, "Authors", "person.2", SidebarItem::author},
+    {PhoneFacetKind::series, "Series", "books.vertical.circle", SidebarItem::series},
+    {PhoneFacetKind::collections, "Shelves", "books.vertical", SidebarItem::collection},
+    {PhoneFacetKind::genres, "Genres", "theatermasks", SidebarItem::genre},
+    {PhoneFacetKind::tags, "Tags", "tag", SidebarItem::tag},
+}};
+
+const PhoneRoute* PhoneNavigator::top() const { return path(tab).empty() ? nullptr : &path(tab).back().route; }
+
+Page* PhoneNavigator::topPage() const {
+  const auto* const shown = std::get_if<route::Page>(top());
+  return shown ? shown->page.get() : nullptr;
+}
+
+void PhoneNavigator::push(PhoneRoute route) {
+  if (top() && *top() == route) return;
+  paths_[std::size_t(tab.peek())].edit([&](Path& path) { path.push_back({std::move(route), ++screens_}); });
+}
+
+void PhoneNavigator::show(PhoneRoute route, PhoneTab in) {
+  tab = in;
+  push(std::move(route));
+}
+
+void PhoneNavigator::select(PhoneTab chosen) {
+  if (tab.peek() == chosen) cut(chosen, 0);
+  tab = chosen;
+}
+
+void PhoneNavigator::cut(PhoneTab of, std::size_t depth) {
+  Prop<Path>& path = paths_[std::size_t(of)];
+  if (depth < path.peek().size()) path.edit([&](Path& all) { all.erase(all.begin() + long(depth), all.end()); });
+}
+
+void PhoneNavigator::removeRoutes(const std::function<bool(const PhoneRoute&)>& is_gone) {
+  for (std::size_t i = 0; i < paths_.size(); ++i) {
+    const Path& path = paths_[i].peek();
+    cut(PhoneTab(i), std::size_t(std::ranges::find_if(path, is_gone, &Screen::route) - path.begin()));
+  }
+}
+
+void PhoneNavigator::removeBooks(const SidebarItem& item) {
+  removeRoutes([gone = PhoneRoute(route::Books{item})](const PhoneRoute& route) { return route == gone; });
+}
+
+static std::optional<HighlightScope> scopeOf(const SidebarItem& item) {
+  using enum HighlightScope::Kind;
+  for (const auto kind : {all, favourites, unmatched, book, tag})
+    if (const SidebarItem start = highlightsItem({kind}); item.id().starts_with(start.id()))
+      return HighlightScope{kind, item.name.substr(start.name.size())};
+  return {};
+}
+
+void PhoneNavigator::goTo(const SidebarItem& item) {
+  if (item.kind == timelineKind || item.kind == exploreKind) {
+    tab = item.kind == timelineKind ? PhoneTab::home : PhoneTab::explore;
+    return cut(tab.peek(), 0);
+  }
+  if (item.kind == boardKind) return show(route::ReadingShelf{"reading"}, PhoneTab::library);
+  if (item == dailyReviewItem()) return show(route::dailyReview, PhoneTab::library);
+  if (const auto scope = scopeOf(item)) return push(route::Highlights{*scope});
+  if (library_.navigation.placeOf(item).scope(item.name)) push(route::Books{item});
+}
+
+}  // namespace app

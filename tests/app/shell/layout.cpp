@@ -1,0 +1,20 @@
+#include "app/shell/layout.h"
+
+#include <gtest/gtest.h>
+
+namespace shell {
+
+TEST(Layout, IsThatOfAPhoneWhereTheScreensShorterSideIsUnder600Points) {
+  const struct {
+    view::Size screen;
+    bool asked;
+    Layout layout;
+  } cases[] = {{{599, 1200}, false, Layout::phone}, {{600, 1200}, false, Layout::desktop},
+               {{844, 390}, false, Layout::phone},  {{1024, 600}, false, Layout::desktop},
+               {{0, 0}, false, Layout::desktop},    {{1920, 1080}, true, Layout::phone_preview},
+               {{360, 720}, true, Layout::phone}};
+  for (const auto& [screen, asked, layout] : cases)
+    EXPECT_EQ(choose_layout(screen, asked), layout) << screen.w << " x " << screen.h;
+}
+
+}  // namespace shell
