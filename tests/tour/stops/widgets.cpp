@@ -11,8 +11,12 @@ const tour::Stops stops([](tour::Tour& tour) {
     const auto host = widgets::makeHost(tour.folder / "data", clock, {});
     const widgets::WidgetsModel shown(*host, *decoder, tour.folder / "data");
     tour.window("Quarrendel Widgets").wait_for("Middlemarch, 42").picture("samples");
-    tour.window("Quarrendel").create_account().add_books().select("Reading").act("Emma", "Move to Currently Reading");
-    tour.window("Quarrendel Widgets").wait_for("Emma").picture("library");
+    tour.window("Quarrendel")
+        .create_account()
+        .add_sample_books()
+        .select("Reading")
+        .act("The Sign of the Four", "Move to Currently Reading");
+    tour.window("Quarrendel Widgets").wait_for("The Sign of the Four").picture("library");
     tour.window("Quarrendel");
   }
 
