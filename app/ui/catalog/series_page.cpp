@@ -8,6 +8,7 @@
 #include "app/ui/design/placeholder.h"
 #include "app/ui/design/share.h"
 #include "app/ui/lore/views.h"
+#include "app/ui/phone/hero_target.h"
 
 namespace app {
 namespace {
@@ -33,7 +34,8 @@ View coverFan(std::span<const Entry> entries, const std::string& title, double w
       .padding(Trailing, 0.28 * width * double(fan.size() - 1))
       .combine()
       .role(Role::image)
-      .label("Covers of " + title);
+      .label("Covers of " + title)
+      .with(HeroTarget{3});
 }
 
 View hero(const SeriesPageModel& series, bool wide) {

@@ -9,6 +9,7 @@
 #include "core/base/text.h"
 #include "core/interface/clubs.h"
 #include "core/model/clubs/texts.h"
+#include "view/touch.h"
 
 namespace app {
 namespace {
@@ -137,15 +138,15 @@ struct ClubInviteSheet {
                    .popover(sheet->isSharing.bind(), panel)};
     for (const ClubInviteLink& link : sheet->links()) {
       const Action revoke = [sheet = sheet, id = link.id] { sheet->revoke(id); };
-      rows.push_back(VStack({.gap = 2, .align = Leading},
-                            {Text("…" + link.token_suffix).font({.weight = Weight::semibold, .family = Family::mono}),
-                             Remark(model::uses_text(link) + " · by " + link.created_by.display_name)})
-                         .fillWidth(Leading)
-                         .combine()
-                         .focusable()
-                         .action("Revoke", revoke)
-                         .contextMenu(Button(Label("Revoke Link", "xmark.circle"), revoke, ButtonRole::destructive))
-                         .id(link.id.text()));
+      const View row = VStack({.gap = 2, .align = Leading},
+                              {Text("…" + link.token_suffix).font({.weight = Weight::semibold, .family = Family::mono}),
+                               Remark(model::uses_text(link) + " · by " + link.created_by.display_name)})
+                           .fillWidth(Leading)
+                           .combine()
+                           .focusable()
+                           .contextMenu(Button(Label("Revoke Link", "xmark.circle"), revoke, ButtonRole::destructive));
+      rows.push_back(
+          swipeable(row, {.trailing = {{"Revoke", "", revoke, ButtonRole::destructive}}}).id(link.id.text()));
     }
     rows.push_back(Remark("Anyone with a link can join, even a private club, until it expires or you revoke it."));
     return Section("Invite links", std::move(rows));

@@ -4,6 +4,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "core/model/clubs/texts.h"
+#include "view/touch.h"
 
 namespace app {
 namespace {
@@ -79,28 +80,37 @@ struct ClubMembersView {
                            .buttons = {{yes, act, ButtonRole::destructive}, {"Cancel", {}, ButtonRole::cancel}}});
       };
     };
+    const Action promote = [=] { page->promote(row); }, demote = [=] { page->demote(row); };
+    const Action remove = [=] { page->remove(row); };
+    const Action ban = ask("Ban @" + row.member.handle + "?",
+                           "They leave the club and can't rejoin or be invited until a moderator unbans them.", "Ban",
+                           [=] { page->ban(row); });
+    SwipeActions swipes;
+    if (row.can_promote) swipes.leading.push_back({"Make Moderator", "", promote, {}, QvlColor::accent});
+    if (row.can_demote) swipes.leading.push_back({"Make Member", "", demote});
+    if (row.can_remove) swipes.trailing.push_back({"Remove", "", remove, ButtonRole::destructive});
+    if (row.can_ban) swipes.trailing.push_back({"Ban", "", ban, {}, Color::pair(0xB45309, 0xFFB454)});
+
     Views items;
     const auto item = [&](bool shown, const char* title, const char* symbol, Action act, ButtonRole role = {}) {
       if (shown) items.push_back(Button(Label(title, symbol), std::move(act), role));
     };
     item(true, "View Profile", "person.crop.circle", [=] { page->open(row); });
-    item(row.can_promote, "Make Moderator", "star", [=] { page->promote(row); });
-    item(row.can_demote, "Make Member", "star.slash", [=] { page->demote(row); });
+    item(row.can_promote, "Make Moderator", "star", promote);
+    item(row.can_demote, "Make Member", "star.slash", demote);
     item(row.can_transfer, "Make Owner…", "crown",
          ask("Make @" + row.member.handle + " the owner?",
              "You become a moderator. Only the new owner can give it back.", "Transfer Ownership",
              [=] { page->transfer(row); }));
-    item(row.can_remove, "Remove from Club", "person.badge.minus", [=] { page->remove(row); }, ButtonRole::destructive);
-    item(row.can_ban, "Ban…", "hand.raised",
-         ask("Ban @" + row.member.handle + "?",
-             "They leave the club and can't rejoin or be invited until a moderator unbans them.", "Ban",
-             [=] { page->ban(row); }),
-         ButtonRole::destructive);
-    return Button(line(Text(std::string(model::club_role_label(row.role))).font(Caption).color(QvlColor::inkSecondary)),
-                  [=] { page->open(row); })
-        .buttonLook(PlainButton)
-        .tag("member-" + row.member.handle)
-        .contextMenu(Group(std::move(items)));
+    item(row.can_remove, "Remove from Club", "person.badge.minus", remove, ButtonRole::destructive);
+    item(row.can_ban, "Ban…", "hand.raised", ban, ButtonRole::destructive);
+    const View member =
+        Button(line(Text(std::string(model::club_role_label(row.role))).font(Caption).color(QvlColor::inkSecondary)),
+               [=] { page->open(row); })
+            .buttonLook(PlainButton)
+            .tag("member-" + row.member.handle)
+            .contextMenu(Group(std::move(items)));
+    return swipeable(member, std::move(swipes));
   }
 };
 

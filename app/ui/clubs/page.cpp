@@ -8,6 +8,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/phone/hero_target.h"
 #include "app/ui/social/profile_views.h"
 #include "app/ui/social/review_card.h"
 #include "core/model/clubs/texts.h"
@@ -49,11 +50,14 @@ View ClubHeader(ClubPageModel& page, const ClubPageData& data, bool wide) {
   const View members = HStack({Text(model::member_text(club)).font(Subheadline).color(QvlColor::inkSecondary),
                                ClubVisibilityLabel(club.visibility),
                                If(model::status_label(club), [](const auto& status) { return ClubChip(status); })});
-  const View hero = PageHero(
-      wide, emblemOf(club, size).shadow({.color = Black.opacity(0.16), .radius = 0.05 * size, .y = 0.03 * size}),
-      {Text("BOOK CLUB").font(Caption, Weight::semibold).tracking(1).color(QvlColor::accent).silent(),
-       Text(club.name).serif(Display).color(QvlColor::ink).fixed(false, true).heading(), members.combine(),
-       actions(page, data)});
+  const View hero =
+      PageHero(wide,
+               emblemOf(club, size)
+                   .shadow({.color = Black.opacity(0.16), .radius = 0.05 * size, .y = 0.03 * size})
+                   .with(HeroTarget{20}),
+               {Text("BOOK CLUB").font(Caption, Weight::semibold).tracking(1).color(QvlColor::accent).silent(),
+                Text(club.name).serif(Display).color(QvlColor::ink).fixed(false, true).heading(), members.combine(),
+                actions(page, data)});
   const View description = If(!club.description.empty(), [&] {
     Spans all;  // a description hides nothing
     for (std::uint32_t span = 0; span < 64; ++span) all.insert(span);

@@ -1,6 +1,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/profile_views.h"
+#include "view/touch.h"
 
 namespace app {
 namespace {
@@ -24,7 +25,8 @@ View personRow(FollowListModel& page, const model::ProfileSummary& person) {
                                 return Button(Label("Unfollow", "person.badge.minus"), unfollow,
                                               ButtonRole::destructive);
                               })}));
-  return (page.canUnfollow() ? row.action("Unfollow", unfollow) : row).with(qvlRule());
+  const SwipeAction swiped{"Unfollow", "person.badge.minus", unfollow, ButtonRole::destructive};
+  return (page.canUnfollow() ? swipeable(row, {.trailing = {swiped}}) : row).with(qvlRule());
 }
 
 View withoutPeople(FollowListModel& page) {

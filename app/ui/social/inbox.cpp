@@ -4,6 +4,7 @@
 #include "app/ui/design/empty.h"
 #include "app/ui/social/inbox_model.h"
 #include "app/ui/social/paging.h"
+#include "view/touch.h"
 
 namespace app {
 namespace {
@@ -45,12 +46,13 @@ View InboxRow(NotificationsModel& inbox, const Notification& item) {
                                          item.read ? View() : Filled(circle(), QvlColor::accent).frame(8, 8)});
   const Action open = [&inbox, item] { inbox.open(item); };
   const Action profile = [&inbox, handle = item.actor.handle] { inbox.social.library.navigation.openProfile(handle); };
-  return Button(line.padding(Vertical, 12), open)
-      .buttonLook(PlainButton)
-      .value(item.read ? "" : "Unread")
-      .action("View Profile", profile)
-      .contextMenu(Group({Button(Label("Open", "arrow.forward.circle"), open),
-                          Button(Label("View @" + item.actor.handle, "person.crop.circle"), profile)}))
+  const View row =
+      Button(line.padding(Vertical, 12), open)
+          .buttonLook(PlainButton)
+          .value(item.read ? "" : "Unread")
+          .contextMenu(Group({Button(Label("Open", "arrow.forward.circle"), open),
+                              Button(Label("View @" + item.actor.handle, "person.crop.circle"), profile)}));
+  return swipeable(row, {.leading = {{"View Profile", "person.crop.circle", profile, {}, QvlColor::accent}}})
       .with(qvlRule());
 }
 

@@ -4,6 +4,7 @@
 #include "app/ui/social/lists_model.h"
 #include "app/ui/social/paging.h"
 #include "app/ui/social/profile_views.h"
+#include "view/touch.h"
 
 namespace app {
 
@@ -17,17 +18,17 @@ void reportList(LibraryModel& library, const model::BookList& list) {
 
 View BookListLink(LibraryModel& library, const model::BookList& list) {
   Lists& lists = library.get<Lists>();
-  const View item =
-      lists.social.isMe(list.owner.handle)
-          ? Button(
-                Label("Delete List", "trash"), [&lists, list] { lists.remove(list); }, ButtonRole::destructive)
-          : Button(Label("Report List…", "flag"), [&library, list] { reportList(library, list); });
+  const bool isMine = lists.social.isMe(list.owner.handle);
+  const Action remove = [&lists, list] { lists.remove(list); };
+  const View item = isMine ? Button(Label("Delete List", "trash"), remove, ButtonRole::destructive)
+                           : Button(Label("Report List…", "flag"), [&library, list] { reportList(library, list); });
   const View label = HStack({BookListRow(list).fillWidth(Leading),
                              Icon("chevron.right", IconSize::small).color(QvlColor::inkTertiary).silent()});
-  return Button(label.padding(Vertical, 10),
-                [&library, id = list.id] { library.navigation.push(listPage(library, id)); })
-      .buttonLook(PlainButton)
-      .contextMenu(item)
+  const View row =
+      Button(label.padding(Vertical, 10), [&library, id = list.id] { library.navigation.push(listPage(library, id)); })
+          .buttonLook(PlainButton)
+          .contextMenu(item);
+  return (isMine ? swipeable(row, {.trailing = {{"Delete", "trash", remove, ButtonRole::destructive}}}) : row)
       .with(qvlRule());
 }
 

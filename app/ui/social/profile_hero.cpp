@@ -2,6 +2,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/phone/hero_target.h"
 #include "app/ui/social/profile_views.h"
 #include "core/model/social/optimistic.h"
 #include "core/model/social/share_card.h"
@@ -16,6 +17,7 @@ static View portrait(const model::Profile& profile, double size) {
       .border(Black.opacity(0.18), 0.5, circle())
       .shadow({.color = Black.opacity(0.16), .radius = 0.05 * size, .y = 0.03 * size})
       .shadow({.color = Black.opacity(0.08), .radius = 0.12 * size, .y = 0.08 * size})
+      .with(HeroTarget{0.5 * size})
       .silent();
 }
 

@@ -4,6 +4,7 @@
 #include "app/ui/clubs/rows.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/samples.h"
+#include "app/ui/phone/hero_target.h"
 #include "app/ui/social/people_views.h"
 #include "app/ui/timeline/model.h"
 #include "core/base/text.h"
@@ -40,7 +41,7 @@ View CatalogHitRow(Navigator& navigator, const model::CatalogHit& hit) {
   const auto open = [&navigator, hit] {
     hit.library_book_id ? navigator.openBook(*hit.library_book_id) : navigator.openWork(hit.work_id, hit.title);
   };
-  return Button(HStack({.gap = 12, .align = Top}, {cover.frame(52), lines.fillWidth(Leading),
+  return Button(HStack({.gap = 12, .align = Top}, {cover.frame(52).with(HeroContent{}), lines.fillWidth(Leading),
                                                    Icon("chevron.forward").font(Footnote).color(QvlColor::inkTertiary)})
                     .padding(Vertical, 12),
                 open)

@@ -2,6 +2,7 @@
 #include <ctime>
 
 #include "app/ui/design/looks.h"
+#include "app/ui/phone/hero_target.h"
 #include "app/ui/reading/board_model.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/social/ages.h"
@@ -84,7 +85,7 @@ struct PickUpBar {
           .value(card.progress_label.value_or(std::to_string(percent) + " %"));
     });
     const Views book{
-        Button(cover.frame(48, 72), open).buttonLook(PlainButton).silent(),
+        Button(cover.frame(48, 72).with(HeroContent{}), open).buttonLook(PlainButton).silent(),
         VStack(
             {.gap = 4, .align = Leading},
             {Text("PICK UP WHERE YOU LEFT OFF").font(Caption2, Weight::semibold).tracking(0.6).color(QvlColor::accent),

@@ -78,7 +78,7 @@ TEST_F(ClubPeople, ARefusedRemovalPutsBackOnlyItsRowAndAnAcceptedOneCanBeUndone)
 
   fakes.library.errors.clear();
   library.toasts.dismiss();
-  rest().contextMenu("member-plain").press("Remove from Club");
+  rest().swipe("member-plain", -500);
   EXPECT_TRUE(says("Removed a member") && !says("@plain"));
   window.press("Undo");
   EXPECT_TRUE(says("@plain"));

@@ -229,7 +229,8 @@ TEST_F(CommunityScreen, ABookDroppedAtTheEndOfWhatIsLoadedStaysThere) {
 
 TEST_F(CommunityScreen, ABookThatIsAddedAgainWhileItsToastStandsStays) {
   const auto page = openList(3);
-  window.contextMenu("Book 2").press("Remove from List");
+  window.swipe("Book 2", -500);
+  EXPECT_EQ(page->items().size(), 2u);
   library.get<Lists>().openAddToList({id(2), "Book 2"});
   sheet().press("Sea, 3 books, Only me").press("Done");
   computer.wait(1min);
