@@ -169,6 +169,7 @@ void Presenter::openMenu(Element& host, Point at) {
   }
   showOpen(*menu_, true);
   const Wearing colours(*menu_);
+  const Tree::Scope scope(host);  // the backend asks for `touchMode`
   // The last menu may close after this one has opened.
   tree_.surface.openMenu(at, std::move(items), [this, mine = menu_.get()] {
     if (menu_.get() == mine) endMenu();

@@ -64,7 +64,8 @@ class MenuStyle final : public QProxyStyle {
     if (!parts.shortcut.isEmpty()) width += small.horizontalAdvance(parts.shortcut) + 24;
     width += 2 * side + gap + icon_side + 12;
     if (item->menuHasCheckableItems) width += mark_side;
-    return {std::min(width, 480), metrics.height() + 10 + (parts.second.isEmpty() ? 0 : small.height())};
+    const int air = widget && widget->property(for_finger).toBool() ? 22 : 10;
+    return {std::min(width, 480), metrics.height() + air + (parts.second.isEmpty() ? 0 : small.height())};
   }
 
   void drawControl(ControlElement element, const QStyleOption* option, QPainter* p,
@@ -197,6 +198,7 @@ void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
     } else if (!item.items.empty()) {
       if (!action) {
         auto* below = new QMenu(&menu);
+        below->setProperty(for_finger, menu.property(for_finger));
         styleMenu(*below, scale);
         below->setProperty(theme_of_menu, menu.property(theme_of_menu));
         action = menu.addMenu(below);

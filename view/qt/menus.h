@@ -7,6 +7,9 @@
 
 namespace view {
 
+// A property of a menu, set before it is filled: its rows, and those of its submenus, are high enough for a finger.
+inline constexpr char for_finger[] = "forFinger";
+
 // `scale`: the reader's text size.
 void styleMenu(QMenu&, double scale);
 // Again while it is open: items that stay keep their place and highlight.

@@ -26,6 +26,7 @@
 #include "view/qt/veil.h"
 #include "view/qt/window.h"
 #include "view/theme.h"
+#include "view/touch.h"
 
 namespace view {
 
@@ -444,9 +445,20 @@ static QPoint placeAbove(QWidget& preview, QSize menu, const QRect& window) {
           std::min(top + preview.height() + gap, window.bottom() - gap - menu.height())};
 }
 
+static void dimBehind(QMenu& menu, QWidget& window) {
+  auto* shade = new QWidget(&window);
+  shade->setAttribute(Qt::WA_TransparentForMouseEvents);
+  shade->setPalette(QPalette(QColor(0, 0, 0, 110), QColor(0, 0, 0, 110)));
+  shade->setAutoFillBackground(true);
+  shade->setGeometry(window.rect());
+  shade->show();
+  QObject::connect(&menu, &QMenu::aboutToHide, shade, &QObject::deleteLater);
+}
+
 void SurfaceWidget::openMenu(Point at, std::vector<MenuItem> items, Action closed) {
   if (menu_) menu_->close();
   auto* menu = menu_ = new QMenu(this);
+  menu->setProperty(for_finger, *touchMode);
   styleMenu(*menu, textSize());
   fillMenu(*menu, items, textSize());
   // Qt hides a menu before it tells what was chosen.
@@ -462,8 +474,10 @@ void SurfaceWidget::openMenu(Point at, std::vector<MenuItem> items, Action close
   });
   menu->installEventFilter(this);
   auto* const preview = qobject_cast<SurfaceWidget*>(QApplication::activePopupWidget());
-  menu->popup(preview && preview->opener_ == this ? placeAbove(*preview, menu->sizeHint(), window()->geometry())
-                                                  : mapToGlobal(QPoint(int(at.x), int(at.y))));
+  const bool previewed = preview && preview->opener_ == this;
+  if (previewed) dimBehind(*menu, *window());
+  menu->popup(previewed ? placeAbove(*preview, menu->sizeHint(), window()->geometry())
+                        : mapToGlobal(QPoint(int(at.x), int(at.y))));
   if (!tree_ || !tree_->input().showsFocus()) return;
   for (QAction* action : menu->actions())  // opened by a key: Return does the first thing
     if (action->isEnabled() && !action->isSeparator() && !action->menu()) return menu->setActiveAction(action);
