@@ -314,6 +314,19 @@ static std::shared_ptr<QtBlock> broken(const std::shared_ptr<Shaped>& shaped, co
   return block;
 }
 
+static std::shared_ptr<Shaped> withDots(const Shaped& whole, int end) {
+  std::vector<StyledRun> kept;
+  size_t left = whole.bytes[size_t(end)];
+  for (const StyledRun& r : whole.runs) {
+    kept.push_back(r);
+    kept.back().text.resize(std::min(left, r.text.size()));
+    left -= kept.back().text.size();
+    if (left == 0) break;
+  }
+  kept.back().text += "\u2026";
+  return std::make_shared<Shaped>(std::move(kept));
+}
+
 // Ends with an ellipsis what has no room for its whole text.
 static std::shared_ptr<QtBlock> shortened(const QtBlock& full, const TextFit& fit) {
   const Shaped& whole = *full.shaped;
@@ -342,20 +355,14 @@ static std::shared_ptr<QtBlock> shortened(const QtBlock& full, const TextFit& fi
     if (one.naturalTextWidth() <= full.wrap - dots) end += one.textLength();
   }
   line.endLayout();
-  while (end > 0 && whole.text[end - 1].isSpace()) --end;
 
-  std::vector<StyledRun> kept;
-  size_t left = whole.bytes[size_t(end)];
-  for (const StyledRun& r : whole.runs) {
-    kept.push_back(r);
-    kept.back().text.resize(std::min(left, r.text.size()));
-    left -= kept.back().text.size();
-    if (left == 0) break;
+  // A joined letter may be wider as the last one, and the dots come from its font: then one more has to go.
+  for (;; end = whole.layout.previousCursorPosition(end)) {
+    while (end > 0 && whole.text[end - 1].isSpace()) --end;
+    auto block = broken(withDots(whole, end), {.width = fit.width, .align = fit.align});
+    block->cut = true;
+    if (block->laid.size() <= full.laid.size() || end <= last) return block;
   }
-  kept.back().text += "\u2026";
-  auto block = broken(std::make_shared<Shaped>(std::move(kept)), {.width = fit.width, .align = fit.align});
-  block->cut = true;
-  return block;
 }
 
 class QtTypesetter final : public Typesetter {

@@ -78,6 +78,17 @@ TEST(Text, IsCutToWholeLinesOrShrinksBefore) {
             1U);  // rather than in two parts
 }
 
+TEST(Text, KeepsToItsLinesInEveryScript) {
+  for (const char* text :
+       {"ألف ليلة وليلة: حكايات شهرزاد للملك شهريار في الليالي الطويلة",
+        "吾輩は猫である。名前はまだ無い。どこで生れたか", "गोदान: मुंशी प्रेमचंद का अंतिम और प्रसिद्ध उपन्यास"})
+    for (const int lines : {1, 2})
+      for (double width = 30; width < 200; ++width)
+        ASSERT_LE(set(text, {.width = width, .lines = lines}, {.size = 11, .weight = Weight::semibold})->lines.size(),
+                  size_t(lines))
+            << text << " in " << width;
+}
+
 TEST(Text, EqualDigitsStandBelowEachOther) {
   Font font{.size = 13};
   EXPECT_NE(set("1111", {}, font)->size.w, set("0808", {}, font)->size.w);  // else the font needs no help
