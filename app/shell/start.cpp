@@ -83,9 +83,9 @@ class Program {
   ~Program() {
     if (unlisten_) unlisten_();
     windows_.reset();
-    cover_ready_ = {};
-    widgets_.reset();
     root_.reset();
+    if (widgets_) widgets_->write_last();
+    widgets_.reset();
     if (core_) core_->finish();
     if (core_ || has_failed_) return;
     computer_.reset();
@@ -148,7 +148,7 @@ class Program {
     root_ = std::make_unique<app::AppModel>(clients, computer, hooks);
     if (widgets_) {
       widgets_->set_needs_write();
-      cover_ready_ = clients.covers->onCoverReady([this](const auto&) { widgets_->set_needs_write(); });
+      widgets_->follow(*clients.covers);
     }
     if (core_->session.is_unreadable())
       root_->presentError({core::ErrorCategory::internal,
@@ -200,7 +200,6 @@ class Program {
   app::Action unlisten_;
   core::Feed<std::string>::Listening damage_;
   std::string untold_;  // of it
-  core::Feed<interface::CoverReady>::Listening cover_ready_;
   app::Job job_;
 };
 

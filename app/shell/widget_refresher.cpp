@@ -1,6 +1,7 @@
 #include "app/shell/widget_refresher.h"
 
 #include <algorithm>
+#include <future>
 
 namespace shell {
 
@@ -26,6 +27,22 @@ void WidgetRefresher::flush() {
   timer_.cancel();
   first_change_ = std::nullopt;
   job_.run(client_.writeWidgetSnapshot(folder_), [](const core::Result<bool>&) {});  // the next change tries again
+}
+
+void WidgetRefresher::follow(interface::CoverClient& covers) {
+  covers_ = covers.onCoverReady([this](const auto&) { set_needs_write(); });
+}
+
+void WidgetRefresher::write_last() {
+  struct Waiting final : core::Loop {  // the main loop has ended
+    std::promise<void> ended;
+    void post(std::function<void()>) override { std::promise(std::move(ended)).set_value(); }
+  } waiting;
+  const std::future<void> ended = waiting.ended.get_future();
+  timer_.cancel();
+  job_.cancel();
+  client_.writeWidgetSnapshot(folder_).start(std::make_shared<core::Caller>(waiting), {});
+  ended.wait();
 }
 
 void WidgetRefresher::set_privacy(model::LockScreenPrivacy chosen) {

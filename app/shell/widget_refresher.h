@@ -3,6 +3,7 @@
 
 #include "app/job.h"
 #include "app/ui/design/surroundings.h"
+#include "core/interface/library.h"
 #include "core/interface/widgets.h"
 
 namespace shell {
@@ -13,6 +14,9 @@ class WidgetRefresher {
   WidgetRefresher(interface::WidgetSnapshotClient&, std::filesystem::path folder, const app::Surroundings&);
   void set_needs_write();
   void flush();
+  void follow(interface::CoverClient&);  // a cover may come long after its book
+  // At the program's end, and waits for it: the widgets stay, and must not keep the books of who has just signed out.
+  void write_last();
 
   view::Prop<model::LockScreenPrivacy> privacy;
   void set_privacy(model::LockScreenPrivacy);
@@ -23,6 +27,7 @@ class WidgetRefresher {
   const core::Clock& clock_;
   app::Timer timer_;
   std::optional<core::Clock::Time> first_change_;
+  core::Feed<interface::CoverReady>::Listening covers_;
   app::Job job_;
 };
 

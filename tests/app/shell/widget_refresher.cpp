@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
+#include "tests/fakes/cover_client.h"
 #include "tests/fakes/surroundings.h"
 #include "view/probe.h"
 
@@ -13,12 +16,14 @@ using model::LockScreenPrivacy;
 
 struct Widgets final : interface::WidgetSnapshotClient {
   core::Call<bool> writeWidgetSnapshot(std::filesystem::path) override {
+    if (workers) return {*workers, [this](core::Stop) { return std::this_thread::sleep_for(20ms), ++writes > 0; }};
     ++writes;
     return core::Result<bool>(true);
   }
   LockScreenPrivacy widgetLockScreenPrivacy() override { return stored; }
   core::Call<void> setWidgetLockScreenPrivacy(LockScreenPrivacy) override { return answer; }
-  int writes = 0;
+  std::atomic<int> writes = 0;
+  core::Workers* workers = nullptr;  // with them a write takes a while
   LockScreenPrivacy stored{};
   core::Result<void> answer;
 };
@@ -44,6 +49,34 @@ TEST(WidgetRefresher, WritesAfterAPauseAndAlsoWhileSomethingAlwaysChanges) {
   widgets.flush();
   computer.wait(60s);
   EXPECT_EQ(client.writes, 3);
+}
+
+TEST(WidgetRefresher, WritesWhenACoverComesLate) {
+  support::TestLoop loop;
+  fakes::FakeSurroundings computer{loop};
+  fakes::FakeLibrary library;
+  fakes::FakeCoverClient covers(library);
+  Widgets client;
+  WidgetRefresher widgets(client, "/tmp", computer.surroundings());
+  widgets.follow(covers);
+  const core::Id book = core::Id::random();
+  covers.at_service[{book, interface::CoverSize::thumbnail}] = "emma.jpg";
+  ASSERT_TRUE(loop.result(covers.fetchCover(book, interface::CoverSize::thumbnail)));
+  loop.run_steps();
+  computer.wait(2s);
+  EXPECT_EQ(client.writes, 1);
+}
+
+TEST(WidgetRefresher, TheLastWriteIsDoneBeforeTheProgramEnds) {
+  support::TestLoop loop;
+  fakes::FakeSurroundings computer{loop};
+  Widgets client;
+  core::Workers workers;
+  client.workers = &workers;
+  WidgetRefresher widgets(client, "/tmp", computer.surroundings());
+  widgets.set_needs_write();
+  widgets.write_last();
+  EXPECT_EQ(client.writes, 1);
 }
 
 TEST(WidgetRefresher, ShowsThePrivacyOfWhoeverIsSignedIn) {

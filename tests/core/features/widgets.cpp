@@ -1,6 +1,7 @@
 #include "core/interface/widgets.h"
 
 #include "core/base/files.h"
+#include "core/features/reading/shelved_works.h"
 #include "core/interface/library.h"
 #include "core/sync/edits.h"
 #include "core/sync/reading.h"
@@ -92,6 +93,17 @@ TEST_F(Widgets, ShowWhatIsReadAndReviewed) {
   EXPECT_EQ(shown.goal.accessibility_label,
             "Reading goal " + std::to_string(shown.goal.year) + ": " + shown.goal.summary);
   EXPECT_TRUE(text().starts_with("{\n  \"version\": 1,\n  \"generated_at\": \""));
+}
+
+TEST_F(Widgets, ShowAWorkOutsideTheLibraryWithTheCatalogsCover) {
+  const Id work = Id::random();
+  features::shelve_work(*core.accounts.current(), clock, work, "reading", {}, {"Emma", {"Austen"}});
+  const std::string hash = cache().put_blob("picture", cache::BlobKind::cover, {}).hash.text();
+  cache().set_meta("cover.work." + work.text(), hash);
+  write();
+  const model::WidgetBook shown = snapshot().reading.at(0);
+  EXPECT_EQ(shown.link, "quarrendel://works/" + work.text());
+  EXPECT_EQ(shown.cover, "covers/" + hash + ".img");
 }
 
 TEST_F(Widgets, CutLongPassages) {

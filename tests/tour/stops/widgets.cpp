@@ -1,4 +1,5 @@
 #include "app/widgets/host.h"
+#include "local/sample/highlights.h"
 #include "tests/app/ui/widgets/snapshots.h"
 #include "tests/tour/tour.h"
 #include "view/qt/services.h"
@@ -16,8 +17,21 @@ const tour::Stops stops([](tour::Tour& tour) {
         .add_sample_books()
         .select("Reading")
         .act("The Sign of the Four", "Move to Currently Reading");
-    tour.window("Quarrendel Widgets").wait_for("The Sign of the Four").picture("library");
-    tour.window("Quarrendel");
+    tour.act("Pride and Prejudice", "Move to Currently Reading").select("All Highlights");
+    tour.press("Import File…").choose_file(local::sample::write_highlights(tour.folder)).wait_for("31 new");
+    tour.window("Quarrendel Widgets").resize(1010, 1340).wait_for("The Sign of the Four");
+    tour.wait_for("Daily Highlight, 5 left today").picture("library");
+
+    tour.window("Quarrendel").select("Daily Review");
+    for (int card = 1; card <= 5; ++card) tour.wait_for(std::to_string(card) + " of 5").key("3");
+    tour.wait_for("That’s today");
+    // The gallery has a sample in its place.
+    tour.window("Quarrendel Widgets").press("Add Daily Highlight, Small");
+    tour.window("Daily Highlight").wait_for("Daily Highlight, Done for today").picture("reviewed");
+
+    tour.window("Quarrendel").menu("Account", "Sign Out");
+    tour.window("Daily Highlight").wait_for("Open Quarrendel").window("Quarrendel");
+    if (!is_empty(tour.folder / "data/Widgets")) throw std::runtime_error("the widgets' folder is not empty");
   }
 
   model::WidgetSnapshot snapshot = support::widget_snapshot();
