@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
+#include <atomic>
 
 #include "tests/fakes/cover_client.h"
 #include "tests/fakes/surroundings.h"
@@ -16,14 +16,14 @@ using model::LockScreenPrivacy;
 
 struct Widgets final : interface::WidgetSnapshotClient {
   core::Call<bool> writeWidgetSnapshot(std::filesystem::path) override {
-    if (workers) return {*workers, [this](core::Stop) { return std::this_thread::sleep_for(20ms), ++writes > 0; }};
+    if (workers) return {*workers, [this](core::Stop) { return ++writes > 0; }};
     ++writes;
     return core::Result<bool>(true);
   }
   LockScreenPrivacy widgetLockScreenPrivacy() override { return stored; }
   core::Call<void> setWidgetLockScreenPrivacy(LockScreenPrivacy) override { return answer; }
   std::atomic<int> writes = 0;
-  core::Workers* workers = nullptr;  // with them a write takes a while
+  core::Workers* workers = nullptr;  // without them a write is done at once
   LockScreenPrivacy stored{};
   core::Result<void> answer;
 };
