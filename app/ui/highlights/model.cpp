@@ -295,6 +295,7 @@ void HighlightsModel::remove(const Id& id) {
       failed(*error);
     } else {
       discardNote(id);
+      removed.edit([&](std::set<Id>& all) { all.insert(id); });
       if (selectedID.peek() == id.text()) selectedID = "";
       items.edit([&](Highlights& all) { std::erase_if(all, [&](const Highlight& each) { return each.id == id; }); });
       changed();
@@ -304,9 +305,13 @@ void HighlightsModel::remove(const Id& id) {
   if (!canUndo())
     return job_.run(client.deleteHighlight(id),
                     [ended](const Result<void>& done) { ended(done ? nullptr : &done.error()); });
+  const auto isBack = [this, id](const auto&) {
+    removed.edit([&](std::set<Id>& all) { all.erase(id); });
+    changed();
+  };
   job_.run(library.clients.undo->deleteHighlightUndoable(id, library.toasts.isAssistive()),
-           [this, ended](const Result<model::UndoToast>& toast) {
-             if (toast) library.toasts.show(*toast, {.restore = [this](const auto&) { changed(); }});
+           [this, ended, isBack](const Result<model::UndoToast>& toast) {
+             if (toast) library.toasts.show(*toast, {.restore = isBack});
              ended(toast ? nullptr : &toast.error());
            });
 }

@@ -100,6 +100,7 @@ class HighlightsModel final : public AccountModel {
   Prop<std::optional<Highlight>> linking{};  // its sheet is open
   bool canUndo() const { return library.clients.undo; }
   void remove(const core::Id&);
+  Prop<std::set<core::Id>> removed{};  // the client still finds them by id while they can be brought back
 
   void changed();  // by the reader, in these screens: also open books show it
   void failed(const core::CoreError&);

@@ -45,6 +45,11 @@ std::string highlightMetaLine(const Highlight& highlight, const DateFrame& frame
   return dotted(std::move(parts));
 }
 
+std::string sourceLine(const Highlight& highlight, const HighlightsModel::Source& source) {
+  const std::string chapter = highlightChapter(highlight);
+  return dotted({source.title, chapter.empty() ? highlightPlace(highlight) : chapter});
+}
+
 // --- Dates
 
 DateFrame DateFrame::of(const HighlightsModel& model) {
@@ -135,6 +140,17 @@ View HighlightCover(const Highlight& highlight, const HighlightsModel::Source& s
                         .showsTitle = false})
       .frame(width)
       .silent();
+}
+
+View HighlightsNoMatch(HighlightsModel& model) {
+  if (!model.search->empty())
+    return EmptyState("magnifyingglass", "No Results for “" + *model.search + "”",
+                      "Check the spelling or try a new search.");
+  return EmptyState("line.3.horizontal.decrease.circle", "No highlights here", "Nothing matches these filters.",
+                    Button("Show All", [&model] {
+                      model.notesOnly = false;
+                      model.colour = std::nullopt;
+                    }));
 }
 
 static View chip(const View& content, const std::string& spoken, bool selected, Action press) {

@@ -12,6 +12,7 @@ View HighlightEyebrow(const std::string& text, Color = QvlColor::inkSecondary);
 View HighlightNoteBox(const std::string& note);
 View HighlightRail(double gap, Views);  // scrolls sideways
 View HighlightCover(const model::Highlight&, const HighlightsModel::Source&, double width);
+View HighlightsNoMatch(HighlightsModel&);  // in place of an empty list
 
 struct HighlightFilterChips {
   HighlightsModel& model;
@@ -33,6 +34,7 @@ std::string highlightPlace(const model::Highlight&);                            
 std::string highlightChapter(const model::Highlight&);
 
 std::string highlightMetaLine(const model::Highlight&, const DateFrame&, bool includeDate);  // "42% · note · #sea"
+std::string sourceLine(const model::Highlight&, const HighlightsModel::Source&);             // "Emma · Chapter 3"
 std::string colourDisplayName(const std::optional<std::string>& colour);
 std::string dotted(std::vector<std::string> parts);  // those that are not empty, with " · " between
 

@@ -39,17 +39,6 @@ struct HighlightsListHeader {
   }
 };
 
-View HighlightsNoMatch(HighlightsModel& model) {
-  if (!model.search->empty())
-    return EmptyState("magnifyingglass", "No Results for “" + *model.search + "”",
-                      "Check the spelling or try a new search.");
-  return EmptyState("line.3.horizontal.decrease.circle", "No highlights here", "Nothing matches these filters.",
-                    Button("Show All", [&model] {
-                      model.notesOnly = false;
-                      model.colour = std::nullopt;
-                    }));
-}
-
 struct HighlightsList {
   HighlightsModel& model;
   static constexpr std::size_t mostSections = 200;  // all of them are built, unlike their rows
