@@ -19,4 +19,6 @@ std::string addedText(const model::BookSummary&);   // "2026-12-21"; empty: not 
 std::string readable(const core::CoreError&);    // why something failed; of a lost connection without address and times
 std::string firstIssue(const core::CoreError&);  // of a form: what is wrong with its first field, else as above
 
+std::string folded(std::string);  // without case and accents, to look for what was typed
+
 }  // namespace app

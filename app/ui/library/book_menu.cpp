@@ -23,14 +23,21 @@ View GoToAuthors(LibraryModel& library, const std::vector<std::string>& authors,
   });
 }
 
-static View readingStatus(LibraryModel& library, const core::Id& book) {
+View ReadingStatusMenu(LibraryModel& library, const View& label, const core::Id& book) {
   const auto now = library.clients.reading->bookReading(book);
   const auto status = now ? now->status : std::nullopt;
-  return Menu("Reading Status", {ForEach(model::reading_columns(), [&](const model::BoardColumn& column) {
+  return Menu(label, {ForEach(model::reading_columns(), [&](const model::BoardColumn& column) {
                 const std::string title(model::reading_title(column.status));
                 return Button(column.status == status ? Label(title, "checkmark") : Text(title),
                               [&library, book, to = column.status] { library.edits.setReadingStatus(book, to); });
               })});
+}
+
+View ShareBookButton(const model::BookSummary& book) {
+  const auto author = firstAuthor(book);
+  return ShareButton(
+      Label("Share", "square.and.arrow.up"),
+      [text = displayTitle(book) + (author ? " by " + *author : "")] { return std::vector{Drag{.text = text}}; });
 }
 
 std::function<bool(const KeyPress&)> deleteKey(LibraryModel& library) {
@@ -69,16 +76,8 @@ struct BookItems {  // made when the menu opens
                 }),
          If(library.clients.devices, [&] { return Group({Divider(), SendToDeviceItems(library, books), Divider()}); }),
          AddToShelfMenu(library, books),
-         If(one && library.clients.reading, [&] { return readingStatus(library, first); }),
-         If(book,
-            [&] {
-              const auto author = firstAuthor(*book);
-              return ShareButton(Label("Share", "square.and.arrow.up"),
-                                 [text = displayTitle(*book) + (author ? " by " + *author : "")] {
-                                   return std::vector{Drag{.text = text}};
-                                 });
-            }),
-         Divider(),
+         If(one && library.clients.reading, [&] { return ReadingStatusMenu(library, "Reading Status", first); }),
+         If(book, ShareBookButton), Divider(),
          If(place.kind == SidebarItem::collection,
             [&] {
               return Button(

@@ -57,6 +57,20 @@ View BookGridCell::body() const {
       .selected(selected);
 }
 
+View BookRow(const model::BookSummary& book) {
+  const std::string title = displayTitle(book);
+  const View cover =
+      BookCover{.book = book.id, .title = title, .author = firstAuthor(book), .width = 36, .showsTitle = false};
+  const View lines = VStack({.gap = 2, .align = Leading},
+                            {Text(title).font(Headline).color(QvlColor::ink),
+                             If(!book.metadata.authors.empty(),
+                                [&] { return Text(authorLine(book)).font(Subheadline).color(QvlColor::inkSecondary); }),
+                             If(book.metadata.series, [](const auto& series) {
+                               return Text(series.name).font(Caption).color(QvlColor::inkTertiary);
+                             })});
+  return HStack({.gap = 12}, {cover.frame(36).silent(), lines.fillWidth(Leading), BookBadges(book)}).combine();
+}
+
 View RailBook::body() const {
   const double wide = width * std::max(1.0, textScale / 1.15);  // room for a long word in large letters
   const View cover = View(BookCover{.book = book.id,
@@ -83,7 +97,7 @@ View GroupHeader::body() const {
                          .rotation(collapsed ? 0 : 90)
                          .animate(QvlMotion::pick(QvlMotion::standard), collapsed);
   const View line = HStack({.gap = 8, .align = Baseline},
-                           {arrow, Text(title).serif(Title).color(QvlColor::ink).lines(1),
+                           {toggle ? arrow : View(), Text(title).serif(Title).color(QvlColor::ink).lines(1),
                             Text(count).font(Subheadline).color(QvlColor::inkSecondary).fixed(), Spacer()});
   const View button = Button(line, toggle)
                           .buttonLook(PlainButton)
@@ -99,7 +113,9 @@ View GroupHeader::body() const {
         .buttonLook(PlainButton)
         .label("Open the series " + title);
   });
-  return HStack({.align = Baseline}, {button, link}).padding(Bottom, 8).with(qvlRule());
+  return HStack({.align = Baseline}, {toggle ? button : line.combine().heading(), link})
+      .padding(Bottom, 8)
+      .with(qvlRule());
 }
 
 }  // namespace app

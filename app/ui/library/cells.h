@@ -15,6 +15,9 @@ class LibraryModel;
 View GoToAuthors(LibraryModel&, const model::BookSummary&);
 View GoToAuthors(LibraryModel&, const std::vector<std::string>& authors, std::size_t most = 3);
 
+View ReadingStatusMenu(LibraryModel&, const View& label, const core::Id& book);
+View ShareBookButton(const model::BookSummary&);
+
 // Below the rows of a section of the sidebar.
 View NewRowButton(const std::string& title, Action);
 
@@ -33,6 +36,9 @@ struct BookGridCell {
   bool operator==(const BookGridCell&) const = default;
 };
 
+// One line of a list. Clicks and menus are its container's.
+View BookRow(const model::BookSummary&);
+
 // A book in a row that scrolls sideways: its cover, title and some lines, and a click opens it.
 struct RailBook {
   model::BookSummary book;
@@ -48,7 +54,7 @@ View Rail(double gap, double side, Views books);  // `side`: what the page leave
 struct GroupHeader {
   std::string title, count;
   bool collapsed = false;
-  Action toggle{}, openSeries{};  // without the second there is no link
+  Action toggle{}, openSeries{};  // without the first it stays open, without the second there is no link
   View body() const;
 };
 

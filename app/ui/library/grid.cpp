@@ -3,9 +3,9 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/drags.h"
+#include "app/ui/library/listed.h"
 #include "app/ui/library/views.h"
 #include "app/ui/reading/views.h"
-#include "core/interface/book_page.h"
 
 namespace app {
 
@@ -86,68 +86,20 @@ static double cellWidth(double room) {
   return room < 2 * 148 + gridGap ? 120 : 148;
 }
 
-// `place` gives the places in Browse::books.
-static View coverGrid(LibraryModel& library, double room, std::size_t count,
-                      std::function<std::size_t(std::size_t)> place) {
-  const auto book = [&library, place = std::move(place)](std::size_t i) -> const model::BookSummary* {
-    const Browse::Books& books = library.browse.books.peek();
-    const std::size_t at = place(i);
-    return at < books.size() ? &books[at] : nullptr;
-  };
+static View coverGrid(LibraryModel& library, double room, std::optional<std::size_t> section = {}) {
   return LazyGrid({.least = cellWidth(room), .gap = qvlPhone ? 16 : gridGap, .row_gap = 32},
-                  {count,
-                   [book](std::size_t i) {
-                     const model::BookSummary* found = book(i);
-                     return found ? found->id.text() : std::to_string(i);
-                   },
-                   [book, &library](std::size_t i) -> View {
-                     const model::BookSummary* found = book(i);
-                     return found ? View(GridBook{&library, *found}) : View();
-                   }});
+                  listedBooks(library.browse, section,
+                              [&library](const model::BookSummary& book) { return GridBook{&library, book}; }));
 }
 
-// With a link once the catalog's id of the series is found.
-struct SeriesHeader {
-  LibraryModel& library;
-  GroupHeader header;
-  State<std::optional<core::Id>> series{};
-
-  View body() const {
-    GroupHeader shown = header;
-    if (*series) shown.openSeries = [this] { library.navigation.openSeries(header.title, series); };
-    return View(shown).task(std::pair(header.title, *library.browse.version), [this] {
-      const auto job = std::make_shared<Job>();
-      job->run(library.clients.book_page->seriesID(header.title), [found = series.bind()](const auto& id) {
-        if (id) found.set(*id);
-      });
-      return [job] { job->cancel(); };
-    });
-  }
-};
-
 static View groups(LibraryModel& library, double room) {
-  const auto section = [&library](std::size_t i) -> const LibrarySection* {
-    const auto& sections = library.browse.sections.peek();
-    return i < sections.size() ? &sections[i] : nullptr;
-  };
-  const auto make = [&library, section, room](std::size_t i) -> View {
-    const LibrarySection* group = section(i);
-    if (!group) return {};
-    const bool collapsed = library.browse.collapsedGroups->contains(group->key);
-    const GroupHeader header{group->title, group->countLabel(), collapsed,
-                             [&library, key = group->key] { library.browse.toggleCollapsed(key); }};
-    const bool is_series = library.browse.groupBy.peek() == model::GroupKey::series && group->key != "none";
-    return VStack({.gap = 24, .align = Leading},
-                  {is_series && library.clients.book_page ? View(SeriesHeader{library, header}) : View(header),
-                   If(!collapsed, [&] {
-                     return coverGrid(library, room, group->books.size(), [section, i](std::size_t book) {
-                       const LibrarySection* now = section(i);
-                       return now && book < now->books.size() ? now->books[book] : std::size_t(-1);
-                     });
-                   })});
-  };
-  return LazyList(48, {library.browse.sections->size(),
-                       [section](std::size_t i) { return section(i) ? section(i)->key : std::to_string(i); }, make});
+  return LazyList(48, listedSections(library.browse, [&library, room](std::size_t i, const LibrarySection& group) {
+                    const bool collapsed = library.browse.collapsedGroups->contains(group.key);
+                    const Action toggle = [&library, key = group.key] { library.browse.toggleCollapsed(key); };
+                    return VStack({.gap = 24, .align = Leading},
+                                  {SectionTitle(library, group, collapsed, toggle),
+                                   If(!collapsed, [&] { return coverGrid(library, room, i); })});
+                  }));
 }
 
 struct Covers {
@@ -165,8 +117,7 @@ struct Covers {
     const Browse& browse = library.browse;
     const View title =
         If(isHome(), [&] { return SectionHeader{.title = "All Books", .subtitle = counted(browse.count, "book")}; });
-    return VStack({.gap = 24, .align = Leading},
-                  {title, coverGrid(library, room, browse.books->size(), [](std::size_t i) { return i; })});
+    return VStack({.gap = 24, .align = Leading}, {title, coverGrid(library, room)});
   }
 
   View page(double width) const {

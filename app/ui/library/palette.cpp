@@ -46,21 +46,6 @@ void Palette::openFirstBook() {
 
 // --- Commands
 
-// Without case and accents. Capitals, since a small sigma depends on where the typing has stopped.
-static std::string folded(std::string text) {
-  if (std::ranges::all_of(text, [](unsigned char byte) { return byte < 0x80; })) {
-    for (char& letter : text)
-      if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
-    return text;
-  }
-  const std::string apart = core::upper(core::decomposed(text));
-  text.clear();
-  for (std::size_t at = 0; at < apart.size();)
-    if (const char32_t character = core::next_character(apart, at); character < 0x300 || character > 0x36F)
-      core::append(text, character);
-  return text;
-}
-
 static std::vector<PaletteCommand> commandsOf(LibraryModel& library) {
   Browse& browse = library.browse;
   Navigation& navigation = library.navigation;

@@ -10,14 +10,18 @@ namespace app {
 
 using model::BoardCard;
 
-static View coverOf(const BoardCard& card, double width) {
-  return View(BookCover{.book = card.in_library ? std::optional(card.id) : std::nullopt,
-                        .work = card.work_id,
-                        .title = card.title,
-                        .author = card.authors.empty() ? std::nullopt : std::optional(card.authors.front()),
-                        .width = width,
-                        .showsTitle = false})
-      .frame(width);
+BookCover cardCover(const BoardCard& card, double width) {
+  return {.book = card.in_library ? std::optional(card.id) : std::nullopt,
+          .work = card.work_id,
+          .title = card.title,
+          .author = card.authors.empty() ? std::nullopt : std::optional(card.authors.front()),
+          .width = width};
+}
+
+View cardThumbnail(const BoardCard& card, double width) {
+  BookCover cover = cardCover(card, width);
+  cover.showsTitle = false;
+  return View(cover).frame(width);
 }
 
 static View titleOf(const BoardCard& card) {
@@ -27,7 +31,7 @@ static View titleOf(const BoardCard& card) {
 static View dragPreview(const BoardCard& card) {
   const View author = If(!card.authors.empty(), [&] { return DetailText(card.authors.front()); });
   return HStack({.gap = 10},
-                {coverOf(card, 32), VStack({.gap = 2, .align = Leading}, {titleOf(card), author}).lines(1)})
+                {cardThumbnail(card, 32), VStack({.gap = 2, .align = Leading}, {titleOf(card), author}).lines(1)})
       .padding(8)
       .frame(240, Ideal, Leading)
       .background(QvlColor::surface, QvlShape::chip)
@@ -51,7 +55,7 @@ static View face(const BoardCard& card) {
        If(card.percent, readingBar), If(lineOf({card.progress_label, card.source_name}), [](const std::string& line) {
          return Text(line).font(Caption2).color(QvlColor::inkSecondary);
        })});
-  return HStack({.gap = 10, .align = Top}, {coverOf(card, 40), lines.fillWidth(Leading)})
+  return HStack({.gap = 10, .align = Top}, {cardThumbnail(card, 40), lines.fillWidth(Leading)})
       .padding(8)
       .background(QvlColor::surface, QvlShape::chip)
       .border(QvlColor::rule, 1, QvlShape::chip);

@@ -29,6 +29,8 @@ struct ShelfWorksSection {
 };
 
 // card.cpp
+BookCover cardCover(const model::BoardCard&, double width);
+View cardThumbnail(const model::BoardCard&, double width);  // too small for a title
 struct ReadingCardView {
   ReadingBoardModel* board;
   model::BoardCard card;
@@ -48,7 +50,7 @@ View BookReadingSection(LibraryModel&, const core::Id& book);
 // reads.cpp: "Your reading"
 View PageReads(LibraryModel&, const PageSubject&);
 
-// shelf_sheet.cpp: a reading status and the reader's shelves for one book, where there is no room for menus
+// shelf_sheet.cpp: a reading status, the reader's shelves and lists for one book, where there is no room for menus
 struct PhoneShelfSheet {
   struct Option {
     std::string id, title;
