@@ -4,6 +4,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/phone/highlights/parts.h"
+#include "app/ui/phone/rows.h"
 
 namespace app {
 namespace {
@@ -52,8 +53,7 @@ View row(const Book& book) {
       VStack({.gap = 2, .align = Leading}, {Text(book.title).font(Body, Weight::medium).color(QvlColor::ink).lines(2),
                                             If(!by.empty(), [&] { return Text(by).font(Caption).lines(1); })});
   return HStack({.gap = 12}, {cover(book, 40, false), names.fillWidth(Leading),
-                              Text(std::to_string(book.count)).font(Callout).equalDigits().fixed(),
-                              Icon("chevron.right", IconSize::small).color(QvlColor::inkTertiary).silent()})
+                              Text(std::to_string(book.count)).font(Callout).equalDigits().fixed(), LibraryChevron()})
       .color(QvlColor::inkSecondary)
       .padding(Vertical, 8)
       .with(qvlRule());

@@ -3,6 +3,7 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/highlights/views.h"
 #include "app/ui/phone/highlights/parts.h"
+#include "app/ui/phone/rows.h"
 #include "core/base/text.h"
 #include "view/touch.h"
 
@@ -126,12 +127,8 @@ struct Home {
     const auto startReview = [&review = model.library.get<ReviewModel>(), seen = *inSight] {
       if (seen) review.start();
     };
-    return VStack({.gap = 0},
-                  {Field(model.search.bind(), {.hint = "Search " + counted(all, "highlight"), .search = true})
-                       .label("Search")
-                       .padding(Horizontal, side)
-                       .padding(Vertical, 8),
-                   View(SharedHighlightList{model, showAll, PhoneHighlightsHomeContent}).fill()})
+    return VStack({.gap = 0}, {PhoneSearchField(model.search.bind(), "Search " + counted(all, "highlight")),
+                               View(SharedHighlightList{model, showAll, PhoneHighlightsHomeContent}).fill()})
         .task(std::pair(*inSight, all), startReview);
   }
 };
