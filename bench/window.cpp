@@ -11,6 +11,7 @@
 #include "app/ui/highlights/model.h"
 #include "app/ui/library/palette.h"
 #include "app/ui/library/views.h"
+#include "app/ui/phone/navigator.h"
 #include "app/ui/reading/board_model.h"
 #include "bench/bench.h"
 #include "core/base/files.h"
@@ -78,7 +79,7 @@ struct Reader {
         json::encode(model::StoredSession{{"token", {}, {}, 2'000'000'000, "Bearer"}, {}, core::Id::random()});
   }
 
-  void add_books(int count, const std::string& cover = {});
+  void add_books(int count, const std::string& cover = {});  // by some 20,000 authors, when they are many
 
   const local::LocalService& service;
   const support::Folder folder;
@@ -165,8 +166,8 @@ class Decoder final : public view::Decoder {
 
 // The program from its start.
 struct Program {
-  explicit Program(Reader& reader, bool at_timeline = false)
-      : computer(reader.folder.path, reader.clock), open(reader), at_timeline(at_timeline) {
+  explicit Program(Reader& reader, bool at_timeline = false, bool on_phone = false)
+      : computer(reader.folder.path, reader.clock), open(reader), at_timeline(at_timeline), on_phone(on_phone) {
     window.widget()->show();
     draw();
     drawn = milliseconds(start);
@@ -188,7 +189,7 @@ struct Program {
   double drawn = 0;  // its window, with or without books
   shell::Computer computer;
   Core open;
-  const bool at_timeline;
+  const bool at_timeline, on_phone;
   Decoder decoder;
   double asked = 0;  // when the last pause after typing ended
   QElapsedTimer time;
@@ -200,13 +201,13 @@ struct Program {
                                        },
                                        computer.surroundings().clock, computer.surroundings().desktop, decoder,
                                        computer.surroundings().preferences};
-  app::AppModel root{open.features.clients(), surroundings};
+  app::AppModel root{open.features.clients(), surroundings, {.isPhone = on_phone}};
   app::LibraryModel& library = *root.library.peek();
   view::Window window{[this] {
                         if (!at_timeline) library.navigation.goTo({});
                         return app::LibraryWindow{root};
                       }(),
-                      {1280, 820}};
+                      on_phone ? view::Size{390, 844} : view::Size{1280, 820}};
 };
 
 void search(Application& application, Program& program) {
@@ -285,6 +286,7 @@ app::HighlightsModel& show_highlights(Program& program, int count) {
   }
   app::HighlightsModel& model = program.library.get<app::HighlightsModel>();
   program.library.navigation.goTo(app::highlightsItem({}));
+  program.draw();
   model.reload();
   until([&] { return model.summary->total >= std::size_t(count) && model.items->size() == model.summary->total; });
   program.draw();
@@ -363,6 +365,45 @@ void board(Application& application, Program& program) {
   board.move(core::Id(board.columns.peek().back().cards.front().id), "read");
   program.draw();
   bench::report("    until a moved card is drawn", milliseconds(program.time), 16);
+}
+
+// What a step takes, drawn, on the phone's screen that `route` leads to.
+double scroll_step(Program& program, const app::PhoneRoute& route) {
+  constexpr int steps = 20;
+  app::PhoneNavigator& phone = *program.library.navigation.phone;
+  phone.cut(app::PhoneTab::library, 0);
+  phone.show(route, app::PhoneTab::library);
+  program.draw();
+  const auto scroll = [&](double by) { program.window.tree().input().wheel({200, 400}, 0, by), program.draw(); };
+  return bench::best([&] {
+           for (int step = 0; step < steps; ++step) scroll(step < steps / 2 ? 200 : -200);
+         }) /
+         steps;
+}
+
+void scroll_on_phone(Reader& hundred, Reader& large) {
+  const auto steps = [](Reader& reader) {
+    Program program(reader, true, true);
+    const app::Browse& browse = program.library.browse;
+    until([&] { return !browse.authors->empty() && browse.count > 0u && browse.books->size() == browse.count; });
+    return std::tuple(scroll_step(program, app::route::Books{}),
+                      scroll_step(program, app::route::Facets{app::PhoneFacetKind::authors}), browse.authors->size());
+  };
+  const auto [few_books, few_authors, few_names] = steps(hundred);
+  const auto [books, authors, names] = steps(large);
+  bench::report("phone's scroll step, 50,000 beside 100", books, few_books, 2);
+  bench::report(("    " + std::to_string(names) + " authors beside " + std::to_string(few_names)).c_str(), authors,
+                few_authors, 2);
+}
+
+void scroll_highlights_on_phone(Reader& reader) {
+  Program program(reader, true, true);
+  const auto step = [&](int more) {
+    show_highlights(program, more);
+    return scroll_step(program, app::route::Highlights{});
+  };
+  const double among_few = step(100), among_many = step(20'000 - 100);
+  bench::report("    20,000 highlights beside 100", among_many, among_few, 2);
 }
 
 std::vector<std::string> write_books(const std::filesystem::path& folder, int count = files) {
@@ -473,6 +514,14 @@ int main(int count, char** arguments) {
   const auto with_few = start(small), with_many = start(large);
   bench::report("first window, 50,000 books beside 500", with_many.first, with_few.first, 1.5);
   bench::report("    with books in it", with_many.second, with_few.second, 1.5);
+  double on_phone = 1e9;
+  for (int run = 0; run < 5; ++run) on_phone = std::min(on_phone, Program(large, true, true).drawn);
+  bench::report("    a phone's beside the desktop's", on_phone, with_many.first, 1.2);
+
+  Reader hundred(*service);
+  hundred.add_books(100);
+  scroll_on_phone(hundred, large);
+  scroll_highlights_on_phone(hundred);
 
   {
     const auto world = serve("timeline");
