@@ -140,13 +140,15 @@ namespace {
 
 struct MainWindow {
   const Prop<AppModel*>& root;
+  WidgetRefresher* const& widgets;  // there before the root
   const Prop<std::string>& problem;
   Updates& updates;
   Action settings, quit;
 
   View body() const {
     if (AppModel* const model = root)
-      return VStack({.gap = 0}, {qvlPhone ? View() : MenuBar{*model, updates, settings, quit}, LibraryWindow{*model}});
+      return VStack({.gap = 0}, {qvlPhone ? View() : MenuBar{*model, updates, settings, quit}, LibraryWindow{*model}})
+          .environment(widgetSettings, widgets ? WidgetSettings{*widgets} : View());
     if (problem->empty()) return Spinner().label("Opening your library").fill().background(QvlColor::paper);
     return EmptyState("exclamationmark.triangle", "Quarrendel can't start", problem, Button("Quit", quit))
         .fill()
@@ -171,7 +173,7 @@ struct Reading {
 Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updates, Layout layout)
     : inside_(new Inside{computer, std::move(makers), updates, layout, [this] { quit(); }}) {
   Inside& all = *inside_;
-  const MainWindow content{all.root, all.problem, updates, [this] { open_settings(); }, all.quit};
+  const MainWindow content{all.root, all.widgets, all.problem, updates, [this] { open_settings(); }, all.quit};
   all.main = all.make("main", View(content).environment(logFiles, &all.log), {1100, 760}, {820, 480});
   all.main->setTitle("Quarrendel");
   all.main->onClose(all.quit);

@@ -90,21 +90,26 @@ static View ReadingProfilePane(LibraryModel* library) {
   return ReadingProfileSettings{*library};
 }
 
-static View LoreSettings(SettingsModel& settings) {
+View LoreSpoilerToggle(SettingsModel& settings) {
   const Binding<bool> shown{[&settings] { return settings.alwaysShowSpoilers.get(); },
                             [&settings](bool on) { settings.setAlwaysShowSpoilers(on); }};
-  return Section("Lore", {Toggle(Label("Always Show Spoilers", "eye"), shown).tag("settings-lore-spoilers"),
+  return Toggle(Label("Always Show Spoilers", "eye"), shown).tag("settings-lore-spoilers");
+}
+
+static View LoreSettings(SettingsModel& settings) {
+  return Section("Lore", {LoreSpoilerToggle(settings),
                           Remark("Lore hides anything past how far you've read; click a hidden passage to see it. "
                                  "Turn this on to always show everything, on every device.")});
 }
 
-static View AppearanceSettings(SettingsModel& settings) {
+View ThemePicker(SettingsModel& settings) {
   const Binding<QvlTheme> theme{[&settings] { return settings.theme.get(); },
                                 [&settings](QvlTheme chosen) { settings.setTheme(chosen); }};
-  return Section("Appearance", {QvlThemePicker(theme)});
+  return QvlThemePicker(theme);
 }
 
 const Environment<const LogFiles*> logFiles{nullptr};
+const Environment<View> widgetSettings{View()};
 
 View DiagnosticsSection(const Surroundings& computer, const LogFiles& log) { return Diagnostics{computer, log}; }
 
@@ -113,7 +118,7 @@ View SettingsWindow::general() const {
   const View plan = If(library && root.clients.plan, [&] { return StoragePlanSection{*library}; });
   if (!root.settings)
     return Form({plan, updates, Text("Sign in to change your settings.").color(QvlColor::inkSecondary)}).fill(Top);
-  return Form({plan, updates, AppearanceSettings(*root.settings),
+  return Form({plan, updates, Section("Appearance", {ThemePicker(*root.settings)}),
                If(library && root.clients.lore, [this] { return LoreSettings(*root.settings); }), widgets})
       .fill(Top);
 }

@@ -5,6 +5,7 @@
 namespace app {
 
 class AppModel;
+class SettingsModel;
 struct Surroundings;
 
 inline constexpr char verboseLogging[] = "qvl.verboseLogging";  // the preference: "on" or "off"
@@ -18,7 +19,11 @@ struct LogFiles {
   core::Workers* copying;  // in order, so that a copy is made also when the window closes
 };
 
-extern const Environment<const LogFiles*> logFiles;  // for a phone, which has no window of settings
+// For a phone, which has no window of settings.
+extern const Environment<const LogFiles*> logFiles;
+extern const Environment<View> widgetSettings;
+View ThemePicker(SettingsModel&);
+View LoreSpoilerToggle(SettingsModel&);
 View DiagnosticsSection(const Surroundings&, const LogFiles&);
 
 struct SettingsWindow {

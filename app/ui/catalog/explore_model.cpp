@@ -10,9 +10,11 @@ namespace app {
 
 ExploreModel::ExploreModel(interface::CatalogSearchClient* client) : client_(client) {
   text.react([this] { search(); });
+  scope.react([this] { search(); });
 }
 
 ExploreModel::ExploreModel(LibraryModel& library) : ExploreModel(library.clients.catalog_search) {
+  is_combined_ = !library.hooks.isPhone;
   if (library.clients.social) people = std::make_unique<PeopleModel>(library);
   if (hasClubs(library.clients)) clubs = std::make_unique<ClubSearch>(library);
 }
@@ -22,8 +24,10 @@ ExploreModel::~ExploreModel() = default;
 bool ExploreModel::isSearching() const { return !core::trim(*text).empty(); }
 
 void ExploreModel::search() {
-  if (people) people->text = text.peek();
-  if (clubs) clubs->text = text.peek();
+  const auto seeks = [this](Scope kind) { return is_combined_ || scope.peek() == kind; };
+  if (people) people->text = seeks(Scope::readers) ? text.peek() : "";
+  if (clubs) clubs->text = seeks(Scope::clubs) ? text.peek() : "";
+  if (!seeks(Scope::books)) return;
   job_.cancel();
   if (client_ && isSearching()) return ask(client_->searchCatalog(text.peek()));
   if (client_) client_->cancelCatalogSearch();

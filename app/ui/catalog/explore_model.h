@@ -15,7 +15,7 @@ class ClubSearch;
 class PeopleModel;
 
 // One text that searches the catalog. The account's one, library.get<ExploreModel>(), finds readers and clubs too; a
-// picker of books makes its own from the client.
+// picker of books makes its own from the client. A phone has room for one kind at a time: that of `scope`.
 class ExploreModel final : public AccountModel {
  public:
   explicit ExploreModel(interface::CatalogSearchClient*);  // null: nothing is found
@@ -24,8 +24,10 @@ class ExploreModel final : public AccountModel {
 
   static constexpr const char* booksPrompt = "Any book: title, author or ISBN";
 
+  enum class Scope : std::uint8_t { books, readers, clubs };
   enum class Phase : std::uint8_t { idle, searching, results, noResults, unreachable, failed };
   Prop<std::string> text{};  // each change searches; the last hits stay meanwhile, and below a failure
+  Prop<Scope> scope{Scope::books};
   Prop<Phase> phase{Phase::idle};
   Prop<std::string> failure{};  // while `failed`
   Prop<std::vector<model::CatalogHit>> hits{};
@@ -47,6 +49,7 @@ class ExploreModel final : public AccountModel {
   void rest();
 
   interface::CatalogSearchClient* const client_;
+  bool is_combined_ = false;  // all kinds at once
   Job job_;
 };
 

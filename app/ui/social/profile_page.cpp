@@ -176,13 +176,14 @@ View sections(ProfilePageModel& page, bool wide, const OpenShelf& openShelf) {
                 If(page.shelvesFailed.get(), [&] { return SectionFailure(page, "their shelves"); }), nothing});
 }
 
-Views content(ProfilePageModel& page, bool wide, const OpenShelf& openShelf) {
+Views content(ProfilePageModel& page, bool wide, const OpenShelf& openShelf, const View& extra) {
   const auto profile = page.profile();
   if (!profile) return {*page.loadError ? unavailable(page, **page.loadError).padding(Top, 48) : ProfileSkeleton{wide}};
   const std::string at = "@" + profile->handle;
   Views parts{ProfileHero(page, *profile, wide), If(!profile->bio.empty() && !page.isBlocked(), [&] {
                 return prose(Text(profile->bio).color(QvlColor::ink).selectable(), wide);
               })};
+  if (profile->relationship.is_self) parts.push_back(extra);
   if (page.isBlocked())
     parts.push_back(ProfileNotice("hand.raised", "You blocked " + at,
                                   "You won't see each other's ratings, reviews or activity. Unblock to see their page "
@@ -202,6 +203,7 @@ Views content(ProfilePageModel& page, bool wide, const OpenShelf& openShelf) {
 
 struct ProfilePageView {
   std::shared_ptr<ProfilePageModel> page;
+  View extra{};
   State<std::shared_ptr<PublicShelfModel>> openShelf{};
 
   View body() const {
@@ -210,9 +212,9 @@ struct ProfilePageView {
         me ? std::optional(std::tuple(me->handle, me->display_name, me->bio, me->account_visibility)) : std::nullopt;
     LibraryModel& library = page->social.library;
     const int listChanges = library.clients.community ? *library.get<Lists>().changes : 0;
-    return View(PageFrame{
-                    .tint = placeholderTint(*page->handle).opacity(0.8),
-                    .parts = [page = page, open = openShelf.bind()](bool wide) { return content(*page, wide, open); }})
+    return View(PageFrame{.tint = placeholderTint(*page->handle).opacity(0.8),
+                          .parts = [page = page, open = openShelf.bind(),
+                                    extra = extra](bool wide) { return content(*page, wide, open, extra); }})
         .task(std::pair(*page->social.relations, listChanges), [this] { page->load(); })
         .onChange(mine, [this] { page->followOwnProfile(); })
         .sheet(openShelf.bind(), [](const auto& shelf) { return PublicShelfView{shelf}; },
@@ -261,6 +263,10 @@ View ProfileNotice(const char* symbol, const std::string& title, const std::stri
 
 std::shared_ptr<Page> profilePage(LibraryModel& library, const std::string& handle) {
   return std::make_shared<ProfilePage>(std::make_shared<ProfilePageModel>(library.get<SocialModel>(), handle));
+}
+
+View OwnProfileView(std::shared_ptr<ProfilePageModel> page, View extra) {
+  return ProfilePageView{std::move(page), std::move(extra)};
 }
 
 View ProfileView(std::shared_ptr<ProfilePageModel> page) { return ProfileSheet{std::move(page)}; }

@@ -8,6 +8,7 @@ namespace app {
 // profile_page.cpp
 std::shared_ptr<Page> profilePage(LibraryModel&, const std::string& handle);
 View ProfileView(std::shared_ptr<ProfilePageModel>);  // the page as a sheet, where there is no window to open it in
+View OwnProfileView(std::shared_ptr<ProfilePageModel>, View extra);  // `extra` stands below the bio
 View ProfileNotice(const char* symbol, const std::string& title,
                    const std::string& message);  // in place of a page's parts
 

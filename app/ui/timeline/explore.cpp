@@ -50,7 +50,7 @@ View CatalogHitRow(Navigator& navigator, const model::CatalogHit& hit) {
       .with(qvlRule());
 }
 
-struct CatalogResults {
+struct Results {
   Navigator& navigator;
   ExploreModel& explore;
 
@@ -157,7 +157,7 @@ struct ExploreContent {
     return VStack({.gap = 32, .align = Leading},
                   {head,
                    If(isSearching && explore.canSearchBooks(),
-                      [&] { return section("Books", CatalogResults{library.navigation, explore}); }),
+                      [&] { return section("Books", CatalogResults(library.navigation, explore)); }),
                    If(isSearching && explore.people,
                       [&] { return section("Readers", PeopleSearchResults{*explore.people, false}); }),
                    If(explore.clubs, [&](ClubSearch& clubs) {
@@ -192,6 +192,8 @@ struct Explore final : Place {
 
 }  // namespace
 
+View CatalogResults(Navigator& navigator, ExploreModel& explore) { return Results{navigator, explore}; }
+
 std::unique_ptr<Place> explorePlace(LibraryModel& library) {
   return library.clients.catalog_search ? std::make_unique<Explore>(library) : nullptr;
 }
@@ -202,7 +204,9 @@ bool canSearchAllBooks(const LibraryModel& library) {
 }
 
 void searchAllBooks(LibraryModel& library, const std::string& text) {
-  if (!core::trim(text).empty()) library.get<ExploreModel>().text = std::string(core::trim(text));
+  ExploreModel& explore = library.get<ExploreModel>();
+  explore.scope = ExploreModel::Scope::books;
+  if (!core::trim(text).empty()) explore.text = std::string(core::trim(text));
   library.navigation.searchIn({exploreKind});
 }
 
