@@ -91,6 +91,7 @@ struct EditDetails {
   State<bool> closing{false};
 
   View body() const {
+    const PhoneNavigator& phone = *library.navigation.phone;
     const std::shared_ptr<MetadataEditor> editor = library.editing.editor;
     const bool is_saving = editor && editor->isSaving, is_dirty = editor && editor->isDirty();
     const Action done = [this, is_dirty] {
@@ -106,6 +107,7 @@ struct EditDetails {
                     closing = false;
                     if (!is_dirty) library.navigation.showInspector = false;
                   })
+        .onChange(std::pair(*phone.tab, phone.path(phone.tab).size()), done)  // it has led somewhere
         .guardInput(is_dirty && !editor->issues->empty(), [editor] {
           if (editor) editor->revert();
         });
