@@ -107,9 +107,12 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
     if (clients.highlights) get<HighlightsModel>().reload();
     browse.reload(Browse::pending);
   };
+  const auto stored = [this, alive] {
+    if (!alive.expired() && hooks.writeWidgets) hooks.writeWidgets(false);
+  };
   reader = std::make_shared<ReaderModel>(
       id, book ? displayTitle(*book) : "", *clients.reader, clients.reading, surroundings,
-      ReaderModel::Hooks{.refresh = refresh, .closed = closed, .highlightsChanged = marked});
+      ReaderModel::Hooks{.refresh = refresh, .closed = closed, .highlightsChanged = marked, .placeStored = stored});
   return reader;
 }
 

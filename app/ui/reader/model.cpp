@@ -256,6 +256,7 @@ void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
     if (shown<ReaderNotice::Unsaved>()) notice = std::nullopt;
   }
   if (const auto* written = std::get_if<model::PositionWritten>(&*outcome)) {
+    if (hooks_.placeStored) hooks_.placeStored();
     if (written->auto_change)
       notice = ReaderNotice{*written->auto_change};
     else if (written->prompt)

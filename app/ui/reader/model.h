@@ -51,6 +51,7 @@ class ReaderModel {
     std::function<void(Action ended)> refresh{};  // a short sync while the book opens
     Action closed{};                              // and its place is stored
     Action highlightsChanged{};
+    Action placeStored{};
   };
   ReaderModel(core::Id book, std::string title, interface::ReaderClient&, interface::ReadingClient*,
               const Surroundings&, Hooks);

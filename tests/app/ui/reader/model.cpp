@@ -201,6 +201,18 @@ TEST_F(Reader, APlaceThatCannotBeStoredIsToldOnceAndTriedAgain) {
   EXPECT_EQ(saved(), 2u);
 }
 
+// The widgets follow a book while it is open.
+TEST_F(Reader, SaysWhenAPlaceIsStoredAndNotWhileItIsHeldBack) {
+  int stored = 0;
+  auto reader = open({.placeStored = [&] { ++stored; }});
+  fakes.reader.save_outcome = model::PositionDeferred{10s};
+  reader->reported({.spine = 1});
+  loop.run_steps();
+  EXPECT_EQ(stored, 0);
+  computer.wait(20s);
+  EXPECT_EQ(stored, 1);
+}
+
 TEST_F(Reader, MarkAsReadThatFailsSaysSoAndStays) {
   auto reader = open();
   fakes.reader.save_outcome = model::PositionWritten{{}, model::MarkReadPrompt{.book_id = fakes::id(1)}};
