@@ -33,11 +33,11 @@ struct BuyMenuButton {
                       if (link) outside.openAddress(*link);
                     });
     });
-    return Menu(Label("Buy", "cart"), {Section(menu.disclosure, {items})})
-        .with(qvlPill())
-        .fixed()
-        .hint("Paid links: Quarrendel may earn a commission.")
-        .tag("buy-menu");
+    const View button = Menu(Label("Buy", "cart"), {Section(menu.disclosure, {items})})
+                            .with(qvlPill({.fills = qvlPhone}))
+                            .hint("Paid links: Quarrendel may earn a commission.")
+                            .tag("buy-menu");
+    return qvlPhone ? button.limit({.max_w = phoneActionWidth}) : button.fixed();
   }
 };
 

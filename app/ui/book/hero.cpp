@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "app/ui/book/community.h"
 #include "app/ui/book/frame.h"
 #include "app/ui/book/views.h"
@@ -7,6 +5,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/views.h"
+#include "app/ui/phone/hero_target.h"
 #include "app/ui/reader/read_button.h"
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
@@ -15,8 +14,8 @@ namespace app {
 
 View HeroCover(BookCover cover, bool wide) {
   cover.size = interface::CoverSize::cover;
-  cover.width = wide ? 232 : 168;
-  return cover;
+  cover.width = qvlPhone ? 176 : wide ? 232 : 168;
+  return View(cover).with(HeroTarget{3});
 }
 
 View HeroHeading(LibraryModel& library, const std::optional<std::string>& series, const std::string& title,
@@ -29,6 +28,28 @@ View HeroHeading(LibraryModel& library, const std::optional<std::string>& series
        Text(title).serif(Display).color(QvlColor::ink).fixed(false, true).heading(), If(!authors.empty(), [&] {
          return AuthorLinks(library.navigation, authors, links).serif(Heading, Weight::regular).fixed(false, true);
        })});
+}
+
+View BookHeading(LibraryModel& library, const model::BookPage& data) {
+  const model::BookSummary& book = data.book;
+  std::string facts;
+  for (const auto& [label, value] : data.facts)
+    if (label == "Published" || label == "File") facts += (facts.empty() ? "" : "  ·  ") + value;
+  const View protection = If(model::protection_note(book), [](std::string_view why) {
+    return Icon("lock.fill", IconSize::small).tooltip(std::string(why)).label(std::string(why));
+  });
+  const auto& series = book.metadata.series;
+  return Group({HeroHeading(library, series ? std::optional(model::series_line(*series)) : std::nullopt,
+                            displayTitle(book), model::author_names(book.metadata), data.author_links),
+                HStack({CommunityRating(library, book.work_id, !facts.empty()), Text(facts), protection})
+                    .font(Subheadline)
+                    .color(QvlColor::inkSecondary)
+                    .combine()});
+}
+
+View HeroProgress(BookPageModel& page) {
+  if (!page.percent() || page.reading->status != "reading") return {};
+  return ProgressLine{*page.percent(), model::progress_label(*page.reading->progress)};
 }
 
 static View shelfMenu(BookPageModel& page) {
@@ -66,33 +87,15 @@ static View moreMenu(BookPageModel& page, bool linked) {
 View BookHero(BookPageModel& page, const model::BookPage& data, bool wide) {
   LibraryModel& library = page.library;
   const model::BookSummary& book = data.book;
-  const auto& progress = page.reading->progress;
-  std::string facts;
-  for (const auto& [label, value] : data.facts)
-    if (label == "Published" || label == "File") facts += (facts.empty() ? "" : "  ·  ") + value;
-  const View protection = If(model::protection_note(book), [](std::string_view why) {
-    return Icon("lock.fill", IconSize::small).tooltip(std::string(why)).label(std::string(why));
-  });
-  const View first = Group(
-      {ReadButton{&library, book.id, bool(progress)}, If(library.clients.reading, [&] { return shelfMenu(page); })});
+  const View progress = HeroProgress(page);
+  const View first = Group({ReadButton{&library, book.id, bool(page.percent())},
+                            If(library.clients.reading, [&] { return shelfMenu(page); })});
   const View second = Group({WorkShelvesButton(library, subjectOf(book)), BuyButton(library, book.work_id),
                              RatingControl(library, book.work_id, book.id), SendMenu(library, book.id),
                              moreMenu(page, data.sources && data.sources->linked)});
-  const auto& series = book.metadata.series;
-  return PageHero(
-      wide, HeroCover({.book = book.id, .title = displayTitle(book), .author = firstAuthor(book)}, wide),
-      {HeroHeading(library, series ? std::optional(model::series_line(*series)) : std::nullopt, displayTitle(book),
-                   model::author_names(book.metadata), data.author_links),
-       HStack({CommunityRating(library, book.work_id, !facts.empty()), Text(facts), protection})
-           .font(Subheadline)
-           .color(QvlColor::inkSecondary)
-           .combine(),
-       If(progress && page.reading->status == "reading",
-          [&] {
-            return View(ProgressLine{int(std::clamp(progress->percent, 0.0, 100.0)), model::progress_label(*progress)})
-                .limit({.max_w = 320});
-          }),
-       Flow(12, {first, second}).padding(Top, 8)});
+  return PageHero(wide, HeroCover({.book = book.id, .title = displayTitle(book), .author = firstAuthor(book)}, wide),
+                  {BookHeading(library, data), If(progress, [&] { return progress.limit({.max_w = 320}); }),
+                   Flow(12, {first, second}).padding(Top, 8)});
 }
 
 }  // namespace app

@@ -9,6 +9,7 @@
 #include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/lore/views.h"
+#include "app/ui/phone/book/views.h"
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
 
@@ -24,15 +25,7 @@ std::string titleOf(Part part) {
 }
 
 Views content(BookPageModel& page, bool wide) {
-  if (!*page.data)
-    return {If(
-                *page.error,
-                [](const core::CoreError& error) {
-                  return EmptyState("book.closed", "Couldn't open this book", error.message);
-                },
-                Spinner)
-                .fillWidth()
-                .padding(Top, 48)};
+  if (!*page.data) return {BookAwaited(page)};
   const model::BookPage& data = **page.data;
   const auto listed = [&](Part part, const auto& make) {
     return If(std::ranges::count(data.sections, part), [&] { return make().id(titleOf(part)); });
@@ -97,27 +90,22 @@ class BookPage final : public Page, public std::enable_shared_from_this<BookPage
 
   View tools() override {
     if (!*model_.data) return {};
+    if (qvlPhone) return PhoneBookTools({shared_from_this(), &model_});
     LibraryModel& library = model_.library;
     const core::Id book = model_.bookID;
     const std::vector<Part>& parts = model_.data->sections;
     const auto jump = [self = shared_from_this()](Part part) {
       return Button(titleOf(part), [self, part] { self->model_.jump = titleOf(part); });
     };
-    const View remove = Button(
-        Label(library.clients.undo ? "Delete from Library" : "Delete from Library…", "trash"),
-        [&library, book] { library.edits.requestDelete({book}); }, ButtonRole::destructive);
-    const model::BookSummary& summary = model_.data->book;
-    const View share = If(library.clients.social && summary.work_id, [&] {
-      return ShareTool(model::SharedBook{*summary.work_id, title(), model::author_names(summary.metadata)},
-                       {book, summary.work_id, title(), firstAuthor(summary)});
-    });
     return Group({If(!wide_ && parts.size() > 2,
                      [&] { return Menu(Icon("list.bullet.indent"), ForEach(parts, jump)).label("Sections"); }),
-                  share,
+                  BookShareTool(library, model_.data->book),
                   Button(Icon("pencil"), [&library, book] { library.editing.editDetails(book); })
                       .label("Edit Details")
                       .tooltip("Edit this book's details in the inspector"),
-                  Menu(Icon("ellipsis.circle"), remove).label("More").tooltip("More actions for this book")});
+                  Menu(Icon("ellipsis.circle"), DeleteBookItem(library, book))
+                      .label("More")
+                      .tooltip("More actions for this book")});
   }
 
  private:
@@ -130,10 +118,12 @@ class BookPage final : public Page, public std::enable_shared_from_this<BookPage
         all.front() = all.front().task(wide, [page, wide] { page->wide_ = wide; }).id(titleOf(Part::overview));
         return all;
       };
-      return View(PageFrame{.tint = coverTint(model.bookID, {}, page->title()),
-                            .parts = parts,
-                            .index = sectionIndex(model, *model.data ? model.data->sections : std::vector<Part>()),
-                            .scrollTo = model.jump.bind()})
+      return (qvlPhone
+                  ? PhoneBookPage(model)
+                  : PageFrame{.tint = coverTint(model.bookID, {}, page->title()),
+                              .parts = parts,
+                              .index = sectionIndex(model, *model.data ? model.data->sections : std::vector<Part>()),
+                              .scrollTo = model.jump.bind()})
           .task(model.library.get<LibraryChanges>().count.get(), [&model] { model.load(); });
     }
   };
@@ -143,6 +133,25 @@ class BookPage final : public Page, public std::enable_shared_from_this<BookPage
 };
 
 }  // namespace
+
+View BookAwaited(BookPageModel& page) {
+  const auto failure = [](const core::CoreError& error) {
+    return EmptyState("book.closed", "Couldn't open this book", error.message);
+  };
+  return If(*page.error, failure, Spinner).fillWidth().padding(Top, 48);
+}
+
+View BookShareTool(LibraryModel& library, const model::BookSummary& book) {
+  if (!library.clients.social || !book.work_id) return {};
+  return ShareTool(model::SharedBook{*book.work_id, displayTitle(book), model::author_names(book.metadata)},
+                   {book.id, book.work_id, displayTitle(book), firstAuthor(book)});
+}
+
+View DeleteBookItem(LibraryModel& library, const core::Id& book) {
+  return Button(
+      Label(library.clients.undo ? "Delete from Library" : "Delete from Library…", "trash"),
+      [&library, book] { library.edits.requestDelete({book}); }, ButtonRole::destructive);
+}
 
 std::shared_ptr<Page> bookPage(LibraryModel& library, const core::Id& book) {
   return std::make_shared<BookPage>(library, book);

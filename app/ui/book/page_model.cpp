@@ -1,5 +1,7 @@
 #include "app/ui/book/page_model.h"
 
+#include <algorithm>
+
 #include "app/ui/reading/reads_model.h"
 #include "core/interface/book_page.h"
 #include "core/interface/highlights.h"
@@ -19,6 +21,10 @@ BookPageModel::BookPageModel(LibraryModel& owner, core::Id book)
           [this](const core::Result<std::vector<model::Highlight>>& first) {
             highlights = first ? *first : std::vector<model::Highlight>();
           }) {}
+
+std::optional<int> BookPageModel::percent() const {
+  return reading->progress.transform([](const auto& now) { return int(std::clamp(now.percent, 0.0, 100.0)); });
+}
 
 void BookPageModel::take(core::Result<model::BookPage> page) {
   if (std::exchange(is_link_changed_, false)) isLinking = false;

@@ -22,6 +22,8 @@ class BookPageModel {
   Prop<bool> isLinking{false};
   Prop<std::string> jump{};  // the title of the section to scroll to
 
+  std::optional<int> percent() const;
+
   void load() { page_.run(); }
   void resetToCatalog(const std::string& field);
   void useFileValue(const std::string& field);

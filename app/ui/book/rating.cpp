@@ -75,6 +75,8 @@ struct RatingPromptView {
           if (prompt->save()) close();
         },
         ButtonRole::standard);
+    const View answers = HStack({Spacer(), Button("Cancel", close, ButtonRole::cancel).with(qvlPill()).fixed(),
+                                 save.with(qvlPill({.prominent = true})).disabled(bool(prompt->problem())).fixed()});
     return VStack({.gap = 16, .align = Leading},
                   {Text(std::string(model::rating_prompt_title(prompt->hasRating)))
                        .serif(Heading)
@@ -88,10 +90,9 @@ struct RatingPromptView {
                    VStack({.gap = 8, .align = Leading}, {dateRead()}),
                    If(prompt->problem(), [](std::string_view what) { return IssueLabel(std::string(what)); }),
                    review.buttonLook(PlainButton).font(Subheadline, Weight::medium).color(QvlColor::accent),
-                   HStack({remove, Spacer(), Button("Cancel", close, ButtonRole::cancel).with(qvlPill()).fixed(),
-                           save.with(qvlPill({.prominent = true})).disabled(bool(prompt->problem())).fixed()})})
+                   qvlPhone ? Group({remove, answers}) : HStack({.gap = 0}, {remove, answers})})
         .padding(24)
-        .frame(340 * std::max(1.0, *textScale));
+        .frame(qvlPhone ? Ideal : 340 * std::max(1.0, *textScale));
   }
 };
 
@@ -129,22 +130,27 @@ struct RatingStars {
     });
     const Binding<bool> isOpen{[shown = prompt.bind()] { return bool(shown.get()); },
                                [shown = prompt.bind()](bool) { shown.set(nullptr); }};
-    return starInput(over ? over : now, 18, hover.bind(), [this](std::uint8_t at) { open(at); })
-        .adjust(step(1), step(-1))
-        .action(std::string(model::rating_prompt_title(bool(now))), [this] { open(saved().value_or(6)); })
-        .onKey([this](const KeyPress& key) {
-          if (key.modifiers || (key.key != "Return" && key.key != "Space") || *prompt) return false;
-          return open(saved().value_or(6)), true;
-        })
-        .label("Your rating")
-        .value(rating_label(now))
-        .tooltip(over  ? rating_label(over)
-                 : now ? "Your rating: " + rating_label(now)
-                       : "Rate this book")
-        .padding(Horizontal, 8)
-        .overlay(caption, Bottom, false)
-        .popover(isOpen, [this] { return If(*prompt, [this] { return RatingPromptView{prompt, page}; }); })
-        .task([this] { work.load(); });
+    const auto ask = [this] { return If(*prompt, [this] { return RatingPromptView{prompt, page}; }); };
+    const View stars =
+        starInput(over ? over : now, 18, hover.bind(), [this](std::uint8_t at) { open(at); })
+            .adjust(step(1), step(-1))
+            .action(std::string(model::rating_prompt_title(bool(now))), [this] { open(saved().value_or(6)); })
+            .onKey([this](const KeyPress& key) {
+              if (key.modifiers || (key.key != "Return" && key.key != "Space") || *prompt) return false;
+              return open(saved().value_or(6)), true;
+            })
+            .label("Your rating")
+            .value(rating_label(now))
+            .tooltip(over  ? rating_label(over)
+                     : now ? "Your rating: " + rating_label(now)
+                           : "Rate this book")
+            .padding(Horizontal, 8)
+            .overlay(caption, Bottom, false)
+            .task([this] { work.load(); });
+    if (!qvlPhone) return stars.popover(isOpen, ask);
+    const View title =
+        Text(now ? "Your rating" : "Rate this book").font(Caption, Weight::medium).color(QvlColor::inkSecondary);
+    return VStack({.gap = 4}, {title.silent(), stars}).sheet(isOpen, ask, {.width = 440});
   }
 };
 

@@ -5,9 +5,14 @@
 
 namespace app {
 
+inline constexpr double phoneActionWidth = 420;  // the most, of the buttons that a phone stacks
+
 // page.cpp, work_page.cpp. Both need a client for book pages.
 std::shared_ptr<Page> bookPage(LibraryModel&, const core::Id& book);
 std::shared_ptr<Page> workPage(LibraryModel&, const core::Id& work, const std::string& title);
+View BookAwaited(BookPageModel&);                              // while it is loaded, or why it isn't
+View BookShareTool(LibraryModel&, const model::BookSummary&);  // nothing without a work to link to
+View DeleteBookItem(LibraryModel&, const core::Id& book);
 
 // hero.cpp
 View BookHero(BookPageModel&, const model::BookPage&, bool wide);
@@ -15,6 +20,8 @@ View HeroCover(BookCover, bool wide);
 // The series, the title and the way to each author.
 View HeroHeading(LibraryModel&, const std::optional<std::string>& series, const std::string& title,
                  const std::vector<std::string>& authors, const std::vector<model::AuthorLink>&);
+View BookHeading(LibraryModel&, const model::BookPage&);  // that, and a line of facts
+View HeroProgress(BookPageModel&);                        // of a book that is being read
 
 // sections.cpp
 View AboutSection(const std::vector<std::string>& description, std::size_t preview = 2);

@@ -8,6 +8,7 @@
 #include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/lore/views.h"
+#include "app/ui/phone/book/views.h"
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
@@ -30,6 +31,7 @@ View about(const model::CatalogWork& work) {
 
 View actions(CatalogWorkModel& page, const PageSubject& subject) {
   LibraryModel& library = page.library;
+  if (qvlPhone) return PhoneWorkActions(library, subject);
   const View more = If(library.clients.social, [&] {
     return Menu(Icon("ellipsis"), CommunityMenuItems(library, page.workID, page.title()))
         .label("More actions")

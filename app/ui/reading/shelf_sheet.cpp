@@ -1,7 +1,11 @@
 #include <algorithm>
 
 #include "app/ui/design/looks.h"
+#include "app/ui/design/toast_view.h"
 #include "app/ui/reading/views.h"
+#include "app/ui/social/lists.h"
+#include "app/ui/social/lists_model.h"
+#include "app/ui/social/paging.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -20,34 +24,40 @@ View choice(const View& name, bool on, const char* mark, Action press) {
   return Button(row.limit({.min_h = 44}), std::move(press)).buttonLook(PlainButton).selected(on).with(qvlRule());
 }
 
+View newRow(const std::string& title, Action press) {
+  return Button(Label(title, "plus").color(QvlColor::accent).limit({.min_h = 44}), std::move(press))
+      .buttonLook(PlainButton);
+}
+
 struct PhoneWorkShelvesRows {
   CustomShelvesModel& shelves;
   PageSubject subject;
-  State<std::string> newName{};
+  State<std::shared_ptr<Prop<std::string>>> newName{std::make_shared<Prop<std::string>>()};
   State<std::optional<std::string>> issue{};
   State<bool> adding{false}, saving{false};
 
+  bool hasName() const { return !core::trim(newName->get()).empty(); }
+
   void create() const {
-    if (core::trim(*newName).empty() || saving) return;
+    if (!hasName() || saving) return;
     saving = true;
-    shelves.createAndAdd(newName, subject,
-                         [sent = *newName, name = newName.bind(), issue = issue.bind(), adding = adding.bind(),
+    shelves.createAndAdd(newName->get(), subject,
+                         [sent = newName->get(), name = *newName, issue = issue.bind(), adding = adding.bind(),
                           saving = saving.bind()](const std::optional<std::string>& problem) {
                            saving.set(false);
                            issue.set(problem);
-                           if (!problem && name.get() == sent) name.set(""), adding.set(false);
+                           if (!problem && name->get() == sent) name->set(""), adding.set(false);
                          });
   }
 
   View newShelf() const {
-    if (!adding)
-      return Button(Label("New Shelf…", "plus").color(QvlColor::accent).limit({.min_h = 44}), [this] { adding = true; })
-          .buttonLook(PlainButton);
+    if (!adding) return newRow("New Shelf…", [this] { adding = true, shelves.typedName = *newName; });
     const Action add = [this] { create(); };
-    return Group({HStack({Field(newName.bind(), {.hint = "Shelf name", .submit = add}).label("Shelf name").focusWhen(1),
-                          Button("Add", add).disabled(core::trim(*newName).empty() || saving)})
-                      .limit({.min_h = 44}),
-                  If(*issue, IssueLabel)});
+    return Group(
+        {HStack({Field(newName->bind(), {.hint = "Shelf name", .submit = add}).label("Shelf name").focusWhen(1),
+                 Button("Add", add).disabled(!hasName() || saving)})
+             .limit({.min_h = 44}),
+         If(*issue, IssueLabel)});
   }
 
   View body() const {
@@ -61,9 +71,41 @@ struct PhoneWorkShelvesRows {
           .id(shelf.name);
     });
     return section("Your shelves", Group({rows, If(shelves.canEditShelves(), [&] { return newShelf(); })}))
-        .guardInput(!core::trim(*newName).empty());
+        .guardInput(hasName());
   }
 };
+
+struct ListRows {
+  State<std::shared_ptr<AddToListModel>> lists;  // the first stays
+
+  View row(const model::BookList& list) const {
+    const bool isAdded = lists->isAdded(list.id);
+    const View mark = Icon(isAdded ? "checkmark.circle.fill" : "plus.circle", IconSize::large).color(QvlColor::accent);
+    const View label = HStack({BookListRow(list).fillWidth(Leading), mark.silent()});
+    return Button(label.padding(Vertical, 6).limit({.min_h = 44}), [this, id = list.id] { lists->add(id); })
+        .buttonLook(PlainButton)
+        .value(isAdded ? "Added" : "Add")
+        .disabled(isAdded)
+        .with(qvlRule())
+        .id(list.id.text());
+  }
+
+  View body() const {
+    ListsModel& mine = lists->mine;
+    return section("Add to a list",
+                   Group({ForEach(mine.lists(), [this](const auto& list) { return row(list); }),
+                          PagingFooter(mine.pages), newRow("New List…", [this] { lists->newList(); })}))
+        .task(*mine.all.changes, [this] { lists->mine.pages.refresh(); });
+  }
+};
+
+View listRows(LibraryModel& library, const PageSubject& subject) {
+  if (!subject.work || !library.clients.social || !library.clients.community) return {};
+  return If(library.get<SocialModel>().myHandle(), [&](const std::string& handle) {
+    const model::WorkRef work{*subject.work, subject.title};
+    return View(ListRows{std::make_shared<AddToListModel>(library.get<Lists>(), work, handle)}).id(work.id.text());
+  });
+}
 
 }  // namespace
 
@@ -78,10 +120,12 @@ View PhoneShelfSheet::body() const {
                   [close, update = updateProgress] { close(), update(); })
         .with(qvlPill());
   });
-  return ReadingSheet("Shelve",
-                      {section("Reading status of “" + subject.title + "”", statuses), progress,
-                       PhoneWorkShelvesRows{library.get<CustomShelvesModel>(), subject}},
-                      {Spacer(), Button("Done", close).buttonLook(ProminentButton)});
+  const View form =
+      VStack({.gap = 24, .align = Leading},
+             {section("Reading status of “" + subject.title + "”", statuses), progress,
+              PhoneWorkShelvesRows{library.get<CustomShelvesModel>(), subject}, listRows(library, subject)});
+  return ReadingSheet("Shelve", {Scroll(form)}, {Spacer(), Button("Done", close).buttonLook(ProminentButton)})
+      .overlay(ToastHost{library.toasts, Top}, Top);  // the window's own is out of reach
 }
 
 }  // namespace app

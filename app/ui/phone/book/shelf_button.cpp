@@ -1,0 +1,37 @@
+#include <algorithm>
+
+#include "app/ui/book/views.h"
+#include "app/ui/phone/book/views.h"
+
+namespace app {
+
+View PhoneShelfButton::body() const {
+  using Option = PhoneShelfSheet::Option;
+  const std::string current = sheet.current.value_or("");
+  const auto found = std::ranges::find(sheet.options, current, &Option::id);
+  const bool isShelved = sheet.current && found != sheet.options.end();
+  const Color ink = isShelved ? QvlColor::ink : QvlColor::onAccent;
+
+  const View name = isShelved ? Label(found->title, "bookmark.fill") : Label("Add to Shelf", "plus");
+  const View open = Button(name.padding(Horizontal, 12).limit({.min_h = 44}).fillWidth(), [this] { shelving = true; })
+                        .label("Reading status: " + (isShelved ? found->title : "none"))
+                        .hint("Opens the shelf sheet: status, lists and progress");
+  const auto item = [&](const Option& option) {
+    return Button(option.id == current ? Label(option.title, "checkmark") : Text(option.title),
+                  [select = sheet.select, id = option.id] { select(id); });
+  };
+  const View arrow = Icon("chevron.down").frame(52, 44);
+  const View choose = qvlStatic ? arrow : Menu(arrow, ForEach(sheet.options, item));
+
+  return HStack({.gap = 0},
+                {open, Filled({}, ink.opacity(0.3)).frame(1, 24).silent(), choose.label("Choose reading status")})
+      .font(Body, Weight::semibold)
+      .color(ink)
+      .buttonLook(PlainButton)
+      .background(isShelved ? QvlColor::ink.opacity(0.07) : QvlColor::accent, QvlShape::capsule)
+      .disabled(disabled)
+      .limit({.max_w = phoneActionWidth})
+      .sheet(shelving.bind(), [this] { return sheet; }, {.width = 440});
+}
+
+}  // namespace app

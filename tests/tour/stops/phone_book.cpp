@@ -1,0 +1,26 @@
+#include "local/sample/books.h"
+#include "local/service.h"
+#include "tests/tour/tour.h"
+
+const tour::Stops stops([](tour::Tour& tour) {
+  tour.service.add_sample_world();
+  tour.create_account().press("All Books");
+  tour.drop(local::sample::write_books(tour.folder / "sample"));
+  tour.press("A Study in Scarlet").wait_for("buy-menu").wait_for("book-segments").picture("page");
+
+  // The first rating asks for a profile.
+  tour.act("Your rating", "Add your rating").wait_for("Date read").picture("rating").press("Save");
+  tour.expect_error("must be");
+  tour.type("Handle", "ada_reads").type("Display name", "Ada").press("Save").wait_until_gone("Your Reader Profile");
+
+  tour.press("Reading status: none").press("New List…").type("Title", "Detectives").press("Save");
+  tour.wait_for("Detectives").press("New Shelf…").type("Shelf name", "Baker Street").press("Add");
+  tour.wait_until_gone("Shelf name").picture("shelve").press("Currently Reading");
+  tour.press("Update Progress").press("50 percent").picture("progress").press("Save").wait_for("Update progress");
+  tour.resize(360, 740).picture("reading").resize(360, 2400).picture("about");
+  tour.press("Reviews").wait_for("Show spoilers").picture("reviews").resize(360, 740);
+
+  tour.press("About").press("Next book: The Sign of the Four").press("Next book: The Valley of Fear");
+  tour.wait_for("Subjects:").menu("Choose reading status", "Want to Read");
+  tour.wait_for("Reading status: Want to Read").picture("work");
+});
