@@ -116,7 +116,11 @@ void CalibreImportModel::dismiss() {
 static View Failures(const std::vector<interface::CalibreFailure>& failed) {
   constexpr std::size_t most = 50;
   const View rows = ForEach(failed | std::views::take(most), [](const interface::CalibreFailure& book) {
-    return Text(book.title + ": " + book.message).font(Caption2).fixed(false, true);
+    // Isolated, or a title that runs from right to left would turn the message round.
+    return Text("\u2068" + book.title + "\u2069: " + book.message)
+        .font(Caption2)
+        .fixed(false, true)
+        .label(book.title + ": " + book.message);
   });
   const View list = VStack({.gap = 4, .align = Leading}, {rows}).fillWidth(Leading);
   return Scroll(list).limit({.max_h = 140}).fixed(false, true);  // so that the sidebar keeps its room

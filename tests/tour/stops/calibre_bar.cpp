@@ -11,7 +11,11 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.service.answer_next("POST", "/v1/uploads", [](local::Visit& visit) { visit.wait_until_closed(); });
   tour.press("Import from calibre…").wait_for("Uploading").picture("running");
   tour.press("Stop Import").wait_for("Import stopped.").picture("stopped");
-  tour.menu("File", "Import from calibre…").wait_for("Added ").picture("finished");
+  tour.service.leave_book("Book 4.epub", model::BookStatus::failed);
+  tour.menu("File", "Import from calibre…").wait_for("Added 39 books").press("What couldn’t be added");
+  tour.wait_for("Emma: the server couldn't read the file").picture("failures");
+  tour.service.leave_book("Book 4.epub", model::BookStatus::ready);
+  tour.menu("File", "Import from calibre…").wait_for("Added 1 book").picture("finished");
   tour.menu("File", "Import from calibre…").wait_for("Everything was already here.");
   tour.press("Dismiss").wait_until_gone("calibre-import-bar");
   tour.menu("File", "Settings…").window("Settings").wait_for("Storage used").picture("storage");

@@ -43,6 +43,15 @@ TEST_F(SettingsTest, AValueOfANewerProgramChangesNothing) {
   EXPECT_EQ(computer.preferences.get("qvl.theme"), "system");
 }
 
+TEST_F(SettingsTest, WithoutItsClientThereIsNothingToChoose) {
+  interface::Clients clients = fakes.clients();
+  clients.settings = nullptr;
+  AppModel bare{clients, computer.surroundings()};
+  Probe page{SettingsWindow{bare}};
+  EXPECT_TRUE(page.has("Sign in to change your settings."));
+  EXPECT_FALSE(page.has("Appearance"));
+}
+
 TEST(PlanFootnote, TellsWhatMattersMost) {
   const std::string noon = "2027-03-05T12:00:00Z";
   const std::string full =

@@ -78,11 +78,32 @@ struct CalibreImport : testing::Test, Importer {};
 
 }  // namespace
 
+TEST_F(CalibreImport, LooksForTheSettingsWhereTheEnvironmentSays) {
+  const struct {
+    const char *variable, *folder, *settings;
+  } places[] = {{"CALIBRE_CONFIG_DIRECTORY", "own", "own"},
+                {"XDG_CONFIG_HOME", "xdg", "xdg/calibre"},
+                {"HOME", "home", "home/.config/calibre"}};
+  std::map<const char*, std::string> before;
+  for (const auto& place : places) {
+    if (const char* const value = std::getenv(place.variable)) before[place.variable] = value;
+    setenv(place.variable, (folder / place.folder).c_str(), 1);
+    fs::create_directories(folder / place.settings);
+    core::write_file(folder / place.settings / "global.py.json",
+                     std::string(R"({"library_path": "/)") + place.folder + "\"}");
+  }
+  for (const auto& place : places) {  // each wins over the later ones, until it is empty
+    const auto found = client.findCalibreLibraries();
+    EXPECT_EQ(found.empty() ? "" : found.front().path, fs::path("/") / place.folder);
+    setenv(place.variable, "", 1);
+  }
+  EXPECT_TRUE(client.home().is_absolute());
+  for (const auto& place : places) unsetenv(place.variable);
+  for (const auto& [variable, value] : before) setenv(variable, value.c_str(), 1);
+}
+
 TEST_F(CalibreImport, BringsEachBookOnceAndChangesNothingOfCalibre) {
   const auto before = files();
-  setenv("CALIBRE_CONFIG_DIRECTORY", (folder / "calibre-settings").c_str(), 1);
-  EXPECT_EQ(client.findCalibreLibraries().at(0).path, library);
-  unsetenv("CALIBRE_CONFIG_DIRECTORY");
   auto info = get(client.calibreLibraryInfo(library));
   EXPECT_EQ(std::tuple(info.books, info.importable, info.imported, info.rated, info.marked_read),
             std::tuple(9, 9, 0, 4, 3));
