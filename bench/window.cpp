@@ -531,7 +531,7 @@ int main(int count, char** arguments) {
     {
       Core core(follower);
       interface::SocialClient& social = *core.features.clients().social;
-      wait(social.saveProfile({"ada_king", "Ada King"}));
+      wait(social.saveProfile({"ada_king", "Ada King", "", model::AccountVisibility::public_}));
       for (const char* handle : {"mira_reads", "tomas_v"}) wait(social.follow(handle));
       wait(social.feed({}));
     }

@@ -102,9 +102,10 @@ model::MyProfile put_profile(const Community& community, const model::PutProfile
   const auto clean = passed(model::clean_profile({wish.handle, wish.display_name, wish.bio.value_or("")}));
   if (const Id owner = community.owner_of(clean.handle); owner && owner != community.viewer)
     throw refused(409, "handle-taken", ErrorCategory::conflict, "that handle is taken");
-  model::MyProfile mine =
-      community.profile(community.viewer)
-          .value_or(model::MyProfile{.default_audience = model::Audience::public_, .created_at = community.now()});
+  model::MyProfile mine = community.profile(community.viewer)
+                              .value_or(model::MyProfile{.account_visibility = AccountVisibility::private_,
+                                                         .default_audience = model::Audience::public_,
+                                                         .created_at = community.now()});
   mine.handle = clean.handle;
   mine.display_name = clean.display_name;
   if (wish.bio) mine.bio = clean.bio;

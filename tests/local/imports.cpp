@@ -29,7 +29,7 @@ struct Histories : testing::Test, support::Desk {
   Histories() {
     service.add_sample_world();
     local::sample::write_histories(folder.path);
-    get(clients.social->saveProfile({"ada", "Ada"}));
+    get(clients.social->saveProfile({"ada", "Ada", "", model::AccountVisibility::public_}));
   }
   auto start(const std::string& layout) {
     return client.startImport(get(client.previewImport(folder / ("History (" + layout + ").csv"), {})).csv, {},
@@ -140,7 +140,7 @@ TEST_F(Histories, TheExportHasWhatWasWrittenAndADeletionWaitsForItsDay) {
   EXPECT_EQ(get(client.setAccountDeletion(true)).purge_after, "2024-01-12T22:13:20Z");
   clock.advance(24h * 30);
   EXPECT_FALSE(get(client.accountDeletion()));
-  get(clients.social->saveProfile({"ada", "Ada"}));
+  get(clients.social->saveProfile({"ada", "Ada", "", model::AccountVisibility::public_}));
   EXPECT_FALSE(get(client.exportSocialData()).contains("\"A "));
 }
 

@@ -275,6 +275,12 @@ struct Guards {
   }
 };
 
+bool Presenter::topStays() {
+  if (!top()) return false;
+  const Guards guards(top()->root());
+  return guards.forbid && !guards.input;
+}
+
 bool Presenter::wantsToClose() {
   auto& stack = window().shown_;
   const auto at = std::find_if(stack.rbegin(), stack.rend(), [&](const auto& s) { return s->over == &tree_; });

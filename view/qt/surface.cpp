@@ -360,7 +360,8 @@ void SurfaceWidget::contextMenuEvent(QContextMenuEvent* e) {
 }
 
 void SurfaceWidget::closeEvent(QCloseEvent* e) {
-  if (SurfaceWidget* const sheet = uppermostSheet()) {  // it may hold what was typed
+  SurfaceWidget* const sheet = uppermostSheet();
+  if (sheet && !tree_->presenter().topStays()) {  // it may hold what was typed
     sheet->closeEvent(e);
   } else if (opener_ && opener_->tree_) {
     e->ignore();  // the presenter destroys this surface when it agrees

@@ -182,8 +182,9 @@ void OnboardingModel::saveProfile(model::ProfileInput input) {
   if (auto wrong = model::validate_profile(input); !wrong.empty())
     return fail(core::CoreError::invalid(std::move(wrong)));
   work(clients_.social->saveProfile(std::move(input)), [this](const core::Result<model::MyProfile>& saved) {
+    if (!hasProfile()) visibility = saved->account_visibility;  // later it may be a choice that is not saved yet
     profile_ = *saved;
-    handle = saved->handle, displayName = saved->display_name, visibility = saved->account_visibility;
+    handle = saved->handle, displayName = saved->display_name;
     people->social.loadMe();
     advance(StepOutcome::done);
   });

@@ -22,7 +22,7 @@ static std::string send(tour::Tour& tour, const std::string& handle, const char*
 static void ask_to_join(tour::Tour& tour, const std::string& club, const std::string& handle, const std::string& name) {
   tour.service.accept_token(handle, handle + "@example.org");
   send(tour, handle, "PUT", "/v1/social/me/profile",
-       R"({"handle":")" + handle + R"(","display_name":")" + name + "\"}");
+       R"({"handle":")" + handle + R"(","account_visibility":"public","display_name":")" + name + "\"}");
   send(tour, handle, "POST", club + "/join");
 }
 

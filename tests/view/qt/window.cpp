@@ -322,6 +322,26 @@ TEST(Window, ASheetKeepsKeysAndMouseAndGivesThemBack) {
   EXPECT_EQ(QApplication::focusWidget(), search);
 }
 
+TEST(Window, ClosesOverASheetThatStaysUnlessThatHoldsInput) {
+  struct Staying {
+    const Prop<bool>& typed;
+    View body() const {
+      return Button("Next", [] {}).guardInput(typed).keepOpen();
+    }
+  };
+  Prop<bool> shown{true}, typed{true};
+  Window window(Text("page").sheet(shown.bind(), [&] { return Staying{typed}; }), {400, 300});
+  int closed = 0;
+  window.onClose([&] { ++closed; });
+  window.show(), settle();
+  window.widget()->close(), settle();
+  EXPECT_EQ(closed, 0);
+  typed = false, settle();
+  window.widget()->close(), settle();
+  EXPECT_EQ(closed, 1);
+  EXPECT_TRUE(shown);
+}
+
 TEST(Window, ASheetShrinksWithItsWindowAndScrolls) {
   Desk desk;
   desk.form = true;

@@ -43,6 +43,7 @@ struct Newcomer {
   fakes::FakeWebAuthenticator browser;
   TwoBooks catalog;
   Asks permission;
+  int quits = 0;
   std::optional<AppModel> root;
   std::optional<Probe> window;
 
@@ -56,7 +57,10 @@ struct Newcomer {
     clients.catalog_search = &catalog;
     root.emplace(clients, computer.surroundings(), ShellHooks{.web = &browser});
     if (on_phone) onboarding().notifications = &permission;
-    window.emplace(View(LibraryWindow{*root}).environment(qvlPhone, on_phone), Size{on_phone ? 360. : 900., 740});
+    window.emplace(View(LibraryWindow{*root}).environment(qvlPhone, on_phone).environment(quitProgram, Action([this] {
+                                                                                            ++quits;
+                                                                                          })),
+                   Size{on_phone ? 360. : 900., 740});
     settle();
   }
   void settle() {
@@ -77,14 +81,16 @@ struct FirstSteps : testing::Test, Newcomer {};
 TEST_F(FirstSteps, EachStepDoesItsWork) {
   start();
   EXPECT_TRUE(sheet().has("Step 1 of 5"));
-  window->close();
+  window->close(), sheet().key("Ctrl+Q");
+  EXPECT_EQ(quits, 1);
   press("Continue");
   EXPECT_TRUE(says("That handle is taken."));
   type("Handle", " @ann_reads ");
   EXPECT_FALSE(says("That handle is taken."));
   press("Continue"), press("Back");
   EXPECT_EQ(sheet().find("Handle").value, "ann_reads");
-  press("Continue"), press("Add a passkey"), press("privacy-public"), press("Continue");
+  press("Continue"), press("Add a passkey"), press("privacy-public");
+  press("Back"), press("Back"), press("Continue"), skip_to(Step::privacy), press("Continue");  // the choice is kept
   EXPECT_TRUE(fakes.account.has_passkey);
   EXPECT_EQ(fakes.social.me->account_visibility, model::AccountVisibility::public_);
 
