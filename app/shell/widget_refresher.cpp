@@ -1,6 +1,7 @@
 #include "app/shell/widget_refresher.h"
 
 #include <algorithm>
+#include <atomic>
 #include <future>
 
 namespace shell {
@@ -34,14 +35,20 @@ void WidgetRefresher::follow(interface::CoverClient& covers) {
 }
 
 void WidgetRefresher::write_last() {
-  struct Waiting final : core::Loop {  // the main loop has ended
+  // The main loop has ended. This one lives as long as the call, which posts again when its workers are finished.
+  struct Waiting final : core::Loop {
+    core::Caller caller{*this};
     std::promise<void> ended;
-    void post(std::function<void()>) override { std::promise(std::move(ended)).set_value(); }
-  } waiting;
-  const std::future<void> ended = waiting.ended.get_future();
+    std::atomic_flag has_ended;
+    void post(std::function<void()>) override {
+      if (!has_ended.test_and_set()) ended.set_value();
+    }
+  };
+  const auto waiting = std::make_shared<Waiting>();
+  const std::future<void> ended = waiting->ended.get_future();
   timer_.cancel();
   job_.cancel();
-  client_.writeWidgetSnapshot(folder_).start(std::make_shared<core::Caller>(waiting), {});
+  client_.writeWidgetSnapshot(folder_).start({waiting, &waiting->caller}, {});
   ended.wait();
 }
 

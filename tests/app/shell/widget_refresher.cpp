@@ -16,7 +16,10 @@ using model::LockScreenPrivacy;
 
 struct Widgets final : interface::WidgetSnapshotClient {
   core::Call<bool> writeWidgetSnapshot(std::filesystem::path) override {
-    if (workers) return {*workers, [this](core::Stop) { return ++writes > 0; }};
+    if (workers) {  // which are slow to let go of a call that they have answered
+      const std::shared_ptr<void> slow(nullptr, [](void*) { core::SystemClock().sleep(100ms, {}); });
+      return {*workers, [this, slow](core::Stop) { return ++writes > 0; }};
+    }
     ++writes;
     return core::Result<bool>(true);
   }
@@ -77,6 +80,7 @@ TEST(WidgetRefresher, TheLastWriteIsDoneBeforeTheProgramEnds) {
   widgets.set_needs_write();
   widgets.write_last();
   EXPECT_EQ(client.writes, 1);
+  workers.finish();  // cancels that call
 }
 
 TEST(WidgetRefresher, ShowsThePrivacyOfWhoeverIsSignedIn) {
