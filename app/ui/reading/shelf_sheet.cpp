@@ -29,52 +29,6 @@ View newRow(const std::string& title, Action press) {
       .buttonLook(PlainButton);
 }
 
-struct PhoneWorkShelvesRows {
-  CustomShelvesModel& shelves;
-  PageSubject subject;
-  State<std::shared_ptr<Prop<std::string>>> newName{std::make_shared<Prop<std::string>>()};
-  State<std::optional<std::string>> issue{};
-  State<bool> adding{false}, saving{false};
-
-  bool hasName() const { return !core::trim(newName->get()).empty(); }
-
-  void create() const {
-    if (!hasName() || saving) return;
-    saving = true;
-    shelves.createAndAdd(newName->get(), subject,
-                         [sent = newName->get(), name = *newName, issue = issue.bind(), adding = adding.bind(),
-                          saving = saving.bind()](const std::optional<std::string>& problem) {
-                           saving.set(false);
-                           issue.set(problem);
-                           if (!problem && name->get() == sent) name->set(""), adding.set(false);
-                         });
-  }
-
-  View newShelf() const {
-    if (!adding) return newRow("New Shelf…", [this] { adding = true, shelves.typedName = *newName; });
-    const Action add = [this] { create(); };
-    return Group(
-        {HStack({Field(newName->bind(), {.hint = "Shelf name", .submit = add}).label("Shelf name").focusWhen(1),
-                 Button("Add", add).disabled(!hasName() || saving)})
-             .limit({.min_h = 44}),
-         If(*issue, IssueLabel)});
-  }
-
-  View body() const {
-    const std::vector<std::string> member = shelves.shelvesOf(subject);
-    const CustomShelvesModel::Shelves all = shelves.customShelves();
-    if (all.empty() && !shelves.canEditShelves()) return {};
-    const View rows = ForEach(all, [&](const model::MyShelf& shelf) {
-      const bool on = std::ranges::count(member, shelf.name) > 0;
-      return choice(CustomShelfRow(shelf), on, "checkmark.circle.fill",
-                    [this, name = shelf.name, on] { shelves.set(name, subject, !on); })
-          .id(shelf.name);
-    });
-    return section("Your shelves", Group({rows, If(shelves.canEditShelves(), [&] { return newShelf(); })}))
-        .guardInput(hasName());
-  }
-};
-
 struct ListRows {
   State<std::shared_ptr<AddToListModel>> lists;  // the first stays
 
@@ -107,25 +61,79 @@ View listRows(LibraryModel& library, const PageSubject& subject) {
   });
 }
 
+// The name of a new shelf belongs to the whole sheet, so that none of its buttons closes it past that name.
+struct ShelfForm {
+  PhoneShelfSheet sheet;
+  CustomShelvesModel& shelves;
+  State<std::shared_ptr<Prop<std::string>>> newName{std::make_shared<Prop<std::string>>()};
+  State<std::optional<std::string>> issue{};
+  State<bool> adding{false}, saving{false};
+  State<int> refusals{0};
+
+  bool hasName() const { return !core::trim(newName->get()).empty(); }
+
+  void create(const Action& created = {}) const {
+    if (!hasName() || saving) return;
+    saving = true;
+    shelves.createAndAdd(
+        newName->get(), sheet.subject,
+        [created, sent = newName->get(), name = *newName, issue = issue.bind(), adding = adding.bind(),
+         saving = saving.bind(), refusals = refusals.bind()](const std::optional<std::string>& problem) {
+          saving.set(false);
+          issue.set(problem);
+          if (problem) return refusals.set(refusals.get() + 1);
+          if (name->get() != sent) return;
+          name->set(""), adding.set(false);
+          if (created) created();
+        });
+  }
+
+  View newShelf() const {
+    if (!adding) return newRow("New Shelf…", [this] { adding = true, shelves.typedName = *newName; });
+    const Action add = [this] { create(); };
+    const View field = Field(newName->bind(), {.hint = "Shelf name", .submit = add}).label("Shelf name");
+    return Group({HStack({field.focusWhen(1 + *refusals), Button("Add", add).disabled(!hasName() || saving)})
+                      .limit({.min_h = 44}),
+                  If(*issue, IssueLabel)});
+  }
+
+  View shelfRows() const {
+    const std::vector<std::string> member = shelves.shelvesOf(sheet.subject);
+    const CustomShelvesModel::Shelves all = shelves.customShelves();
+    if (all.empty() && !shelves.canEditShelves()) return {};
+    const View rows = ForEach(all, [&](const model::MyShelf& shelf) {
+      const bool on = std::ranges::count(member, shelf.name) > 0;
+      return choice(CustomShelfRow(shelf), on, "checkmark.circle.fill",
+                    [this, name = shelf.name, on] { shelves.set(name, sheet.subject, !on); })
+          .id(shelf.name);
+    });
+    return section("Your shelves", Group({rows, If(shelves.canEditShelves(), [&] { return newShelf(); })}));
+  }
+
+  View body() const {
+    const Action close = dismiss;
+    const Action leave = hasName() ? Action([] {}) : close;
+    const View statuses = ForEach(sheet.options, [&](const PhoneShelfSheet::Option& option) {
+      return choice(option.title, option.id == sheet.current, "largecircle.fill.circle",
+                    [select = sheet.select, id = option.id, leave] { select(id), leave(); });
+    });
+    const View progress = If(sheet.updateProgress, [&] {
+      return Button(Label("Update Progress…", "chart.line.uptrend.xyaxis"),
+                    [leave, update = sheet.updateProgress] { leave(), update(); })
+          .with(qvlPill());
+    });
+    const View form =
+        VStack({.gap = 24, .align = Leading}, {section("Reading status of “" + sheet.subject.title + "”", statuses),
+                                               progress, shelfRows(), listRows(sheet.library, sheet.subject)});
+    const View done = Button("Done", [this, close] { hasName() ? create(close) : close(); });
+    return ReadingSheet("Shelve", {Scroll(form)}, {Spacer(), done.buttonLook(ProminentButton).disabled(saving)})
+        .guardInput(hasName())
+        .overlay(ToastHost{sheet.library.toasts, Top}, Top);  // the window's own is out of reach
+  }
+};
+
 }  // namespace
 
-View PhoneShelfSheet::body() const {
-  const Action close = dismiss;
-  const View statuses = ForEach(options, [&](const Option& option) {
-    return choice(option.title, option.id == current, "largecircle.fill.circle",
-                  [select = select, id = option.id, close] { select(id), close(); });
-  });
-  const View progress = If(updateProgress, [&] {
-    return Button(Label("Update Progress…", "chart.line.uptrend.xyaxis"),
-                  [close, update = updateProgress] { close(), update(); })
-        .with(qvlPill());
-  });
-  const View form =
-      VStack({.gap = 24, .align = Leading},
-             {section("Reading status of “" + subject.title + "”", statuses), progress,
-              PhoneWorkShelvesRows{library.get<CustomShelvesModel>(), subject}, listRows(library, subject)});
-  return ReadingSheet("Shelve", {Scroll(form)}, {Spacer(), Button("Done", close).buttonLook(ProminentButton)})
-      .overlay(ToastHost{library.toasts, Top}, Top);  // the window's own is out of reach
-}
+View PhoneShelfSheet::body() const { return ShelfForm{*this, library.get<CustomShelvesModel>()}; }
 
 }  // namespace app

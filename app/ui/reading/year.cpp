@@ -8,6 +8,7 @@
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/model/library/texts.h"
+#include "view/touch.h"
 
 namespace app {
 
@@ -106,11 +107,11 @@ View PhoneYearView::body() const {
       *model->year ? model->year->finished : std::vector<model::FinishedBook>());
   const Items rows{books->size(), [](std::size_t i) { return std::to_string(i); },  // a book may be there twice
                    [books, &to = model->library.navigation](std::size_t i) { return finishedRow(to, (*books)[i]); }};
-  return Scroll(LazyList(0, rows).padding(Horizontal, QvlSpace::pageCompact))
-      .fill()
-      .background(QvlColor::paper)
-      .title(std::to_string(model->shownYear))
-      .task([this] { model->load(); });
+  const View list = Scroll(LazyList(0, rows).padding(Horizontal, QvlSpace::pageCompact))
+                        .fill()
+                        .background(QvlColor::paper)
+                        .title(std::to_string(model->shownYear));
+  return onSight(list, [shown = model] { shown->load(); });
 }
 
 }  // namespace app

@@ -20,6 +20,15 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.resize(360, 740).picture("reading").resize(360, 2400).picture("about");
   tour.press("Reviews").wait_for("Show spoilers").picture("reviews").resize(360, 740);
 
+  tour.resize(390, 844).press("read-book").window("A Study in Scarlet").wait_for("Position in book").picture("reader");
+  tour.drag(0.2, 0.25, 0.7, 0.3).press("Note").type("Note", "How they meet").press("Done").wait_until_gone("Done");
+  tour.press("Close Book")
+      .window("Quarrendel")
+      .wait_for("book-segments")
+      .press("Highlights")
+      .wait_for("Open in Highlights");
+  tour.resize(360, 1200).picture("highlights").resize(360, 740);
+
   tour.press("About").press("Next book: The Sign of the Four").press("Next book: The Valley of Fear");
   tour.wait_for("Subjects:").menu("Choose reading status", "Want to Read");
   tour.wait_for("Reading status: Want to Read").picture("work");

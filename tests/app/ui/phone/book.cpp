@@ -1,5 +1,6 @@
 // The pages of books and works on a phone, and the sheets that they open.
 #include "app/ui/library/leave_question.h"
+#include "app/ui/reading/shelves_model.h"
 #include "app/ui/social/model.h"
 #include "tests/app/ui/phone/phone.h"
 
@@ -101,8 +102,20 @@ TEST_F(PhoneBook, NobodyLeavesPastTheNameOfANewShelfUnasked) {
   EXPECT_EQ(mayLeave, false);
   EXPECT_EQ(rest().sheet().find("Shelf name").value, "Sea");
 
+  page.sheet().press("Currently Reading");
+  EXPECT_TRUE(rest().sheet().find("Currently Reading").selected);
+  page.sheet().press("Update Progress…");
+  rest().sheet().press("Cancel");
+  EXPECT_EQ(rest().sheet().find("Shelf name").value, "Sea");
+
+  fakes.library.errors["createCustomShelf"] = {core::ErrorCategory::unavailable, "Away."};
   page.sheet().press("Done");
-  rest(), leave();
+  EXPECT_EQ(rest().sheet().find("Shelf name").value, "Sea");
+  fakes.library.errors.clear();
+  page.sheet().press("Done");
+  EXPECT_FALSE(rest().hasSheet());
+  EXPECT_EQ(library.get<CustomShelvesModel>().shelvesOf({work, book}), std::vector<std::string>{"Sea"});
+  leave();
   EXPECT_EQ(mayLeave, true);
 }
 
@@ -134,6 +147,16 @@ TEST_F(PhoneBook, AWorkIsShelvedAndRatedInSheets) {
   page.act("Your rating", "Add your rating").sheet().press("Save");
   EXPECT_TRUE(rest().has("Reading status: Read"));
   EXPECT_EQ(fakes.social.ratings[id(901)].half_stars, 6);
+}
+
+TEST_F(PhoneBook, TheYearIsReadAgainOnTheWayBackFromABook) {
+  open(route::Year{2025});
+  rest();
+  const auto before = fakes.library.asked("readingYear");
+  library.navigation.openBook(book);
+  rest().press("Back");
+  rest();
+  EXPECT_EQ(fakes.library.asked("readingYear"), before + 1);
 }
 
 }  // namespace
