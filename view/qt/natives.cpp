@@ -6,6 +6,7 @@
 #include <QPlainTextEdit>
 #include <QScrollBar>
 #include <QTextBlock>
+#include <cmath>
 
 #include "view/input.h"
 #include "view/painting.h"
@@ -14,6 +15,7 @@
 #include "view/qt/text.h"
 #include "view/qt/veil.h"
 #include "view/theme.h"
+#include "view/touch.h"
 
 namespace view {
 
@@ -370,6 +372,32 @@ Natives::Native* Natives::find(const QObject* widget) {
   return nullptr;
 }
 
+// A finger that goes up or down from a field moves the page, unless the field has more lines than it shows.
+static bool scrollsPage(SurfaceWidget& surface, QWidget& field, const Element& e, const QMouseEvent& mouse) {
+  static constexpr const char* began = "finger_began";
+  constexpr double slop = 8;
+  Input& input = surface.tree()->input();
+  const QPointF at = surface.mapFromGlobal(mouse.globalPosition());
+  const auto tell = [&](PointerEvent::Kind kind, QPointF p) { return input.touch({kind, {p.x(), p.y()}}); };
+  if (mouse.type() == QEvent::MouseButtonPress) {
+    const auto* edit = dynamic_cast<QPlainTextEdit*>(&field);
+    const bool is_finger =
+        mouse.device()->type() == QInputDevice::DeviceType::TouchScreen || Tree::run(e, [] { return *touchMode; });
+    const bool may = is_finger && mouse.button() == Qt::LeftButton && !(edit && edit->verticalScrollBar()->maximum());
+    field.setProperty(began, may ? QVariant(at) : QVariant());
+    return false;
+  }
+  if (mouse.type() == QEvent::MouseButtonRelease) return field.setProperty(began, {}), tell(PointerEvent::release, at);
+  if (tell(PointerEvent::move, at)) return true;
+  const QVariant from = field.property(began);
+  if (!from.isValid()) return false;
+  const QPointF way = at - from.toPointF();
+  if (std::hypot(way.x(), way.y()) <= slop) return true;
+  field.setProperty(began, {});
+  return std::abs(way.y()) > std::abs(way.x()) && tell(PointerEvent::press, from.toPointF()) &&
+         tell(PointerEvent::move, at);
+}
+
 bool Natives::eventFilter(QObject* object, QEvent* event) {
   Native* n = find(object);
   if (!n || !n->element || !surface_.tree()) return false;
@@ -399,6 +427,10 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
       menu->popup(wish.globalPos());
       return true;
     }
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseMove:
+    case QEvent::MouseButtonRelease:
+      return field && scrollsPage(surface_, *n->widget, *n->element, *static_cast<QMouseEvent*>(event));
     case QEvent::Wheel: return !field && surface_.wheel(*static_cast<QWheelEvent*>(event));
     case QEvent::ShortcutOverride: event->accept(); return false;
     case QEvent::KeyPress: {
