@@ -542,9 +542,26 @@
     hadSelection = hasSelection;
   }, true);
 
-  let touched = null;
+  // A long press selects a word. The engine shows no handles, so the finger that goes on from there selects more.
+  let touched = null, heldWord = null, isFinger = false;
+  const selectTo = ({clientX, clientY}) => {
+    const caret = document.caretRangeFromPoint(clientX, clientY);
+    if (!caret) return;
+    const {startContainer: node, startOffset: offset} = caret, side = heldWord.comparePoint(node, offset);
+    const start = [heldWord.startContainer, heldWord.startOffset], end = [heldWord.endContainer, heldWord.endOffset];
+    if (!side) return getSelection().setBaseAndExtent(...start, ...end);
+    getSelection().setBaseAndExtent(...(side > 0 ? start : end), node, offset);
+    getSelection().modify("extend", side > 0 ? "forward" : "backward", "word");
+  };
+  addEventListener("pointerdown", ({pointerType}) => {
+    isFinger = pointerType === "touch";
+  }, true);
   addEventListener("touchstart", ({touches}) => {
     touched = touches.length === 1 ? touches[0] : null;
+    heldWord = null;
+  }, {passive: true});
+  addEventListener("touchmove", ({touches}) => {
+    if (heldWord) selectTo(touches[0]);
   }, {passive: true});
   addEventListener("touchend", ({changedTouches: [now]}) => {
     const dx = touched && now ? now.clientX - touched.clientX : 0, dy = dx && now.clientY - touched.clientY;
@@ -557,6 +574,8 @@
     if (event.shiftKey || event.key === "Shift") selectionEnded();
   });
   document.addEventListener("selectionchange", () => {
-    if (hasSelection && !selected()) reportSelection();
+    if (touched && selected()) heldWord = selected().cloneRange(), touched = null;  // this finger turns no page
+    // No mouse button ends what a finger selects.
+    if (selected() ? isFinger : hasSelection) reportSelection();
   });
 })();
