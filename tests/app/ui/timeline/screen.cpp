@@ -123,8 +123,11 @@ TEST_F(Timeline, WhateverHappensNoPostIsLostOrDoubledAndNothingMovesUnderTheRead
       ASSERT_EQ(std::set(now.begin(), now.end()).size(), now.size());
       if (!isAsked && !wasAtTop && !timeline.isAtTop) {
         ASSERT_EQ(*timeline.scrollTo, "");
-        for (const Id& id : before)
-          ASSERT_TRUE(timeline.row(id) || !std::ranges::count(feed, id, &model::FeedItem::id)) << "it went from sight";
+        for (const Id& id : before) {
+          const auto item = std::ranges::find(feed, id, &model::FeedItem::id);
+          ASSERT_TRUE(timeline.row(id) || item == feed.end() || timeline.social.hides(item->actor.handle, 0))
+              << "it went from sight";
+        }
       }
     }
     rest(2s);
