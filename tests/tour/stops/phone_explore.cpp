@@ -12,7 +12,8 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   tour.press("tab-explore").wait_for("Readers to Follow").picture("idle");
   tour.type("Search", "doyle").wait_for("The Valley of Fear").picture("books");
-  tour.press("The Valley of Fear").wait_for("Choose reading status").press("Back");
+  tour.press("The Valley of Fear").press("Reading status: none").press("Read").wait_for("Reading status: Read");
+  tour.press("Back");
   tour.resize(360, 740).press("Readers").type("Search", "mira").wait_for("Mira Okafor").picture("readers");
   tour.press("Clubs").type("Search", "lamp").wait_for("The Lamplighters").picture("clubs");
   tour.press("The Lamplighters").press("Join Club").wait_for("Hidden thread").press("General");
@@ -20,7 +21,9 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   tour.press("tab-profile").menu("Settings", "Set Reading Goal…").wait_for("goal").picture("goal").press("Save");
   tour.wait_for("Change Goal").wait_for("All Clubs").picture("profile").resize(390, 1300).picture("whole-profile");
-  tour.resize(390, 844).press("1 book finished").wait_for("A Study in Scarlet").picture("year").press("Back");
+  // The page has the work that was shelved in the catalog; the status of a book of the library stays private.
+  tour.wait_for("Read and rated").wait_for("The Valley of Fear").wait_until_gone("A Study in Scarlet");
+  tour.resize(390, 844).press("2 books finished").wait_for("A Study in Scarlet").picture("year").press("Back");
   tour.menu("Settings", "Widgets When Locked > Hide Highlights").menu("Settings", "Theme > Dark");
   tour.menu("Settings", "Sign Out");
 
