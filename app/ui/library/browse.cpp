@@ -210,8 +210,10 @@ void Browse::freeSome() {
 
 // Without a search, the whole library is in `books`.
 void Browse::findRecentlyAdded() {
+  const bool is_whole = library_.navigation.selection.peek().kind == SidebarItem::library && query.peek().empty();
+  if (!is_whole && library_.navigation.phone) return;  // its rail stands beneath this list, and keeps its place
   std::vector<const model::BookSummary*> newest;
-  if (library_.navigation.selection.peek().kind == SidebarItem::library && query.peek().empty())
+  if (is_whole)
     for (const model::BookSummary& book : books.peek()) newest.push_back(&book);
   const auto end = newest.begin() + std::ptrdiff_t(std::min(newest.size(), railLimit));
   std::partial_sort(newest.begin(), end, newest.end(), [](const auto* a, const auto* b) {

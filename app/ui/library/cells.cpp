@@ -96,9 +96,10 @@ View GroupHeader::body() const {
                          .color(QvlColor::inkSecondary)
                          .rotation(collapsed ? 0 : 90)
                          .animate(QvlMotion::pick(QvlMotion::standard), collapsed);
-  const View line = HStack({.gap = 8, .align = Baseline},
-                           {toggle ? arrow : View(), Text(title).serif(Title).color(QvlColor::ink).lines(1),
-                            Text(count).font(Subheadline).color(QvlColor::inkSecondary).fixed(), Spacer()});
+  const View name = Text(title).serif(Title).color(QvlColor::ink).lines(qvlPhone ? 3 : 1);
+  const View line = HStack(
+      {.gap = 8, .align = Baseline},
+      {toggle ? arrow : View(), name, Text(count).font(Subheadline).color(QvlColor::inkSecondary).fixed(), Spacer()});
   const View button = Button(line, toggle)
                           .buttonLook(PlainButton)
                           .heading()

@@ -189,8 +189,10 @@ struct Bars {
     const bool imports =
         library.clients.social && library.clients.community && library.get<ImportModel>().showsBanner();
     if (!syncs && !imports) return {};
-    return VStack({.gap = 0}, {Divider(), If(imports, [&] { return ReadingImportBar{library.get<ImportModel>()}; }),
-                               If(syncs, [&] { return SyncStatusBar{library}; })})
+    const View history = If(imports, [&] {
+      return View(ReadingImportBar{library.get<ImportModel>()}).padding(Horizontal, 8);  // in line with the list
+    });
+    return VStack({.gap = 0}, {Divider(), history, If(syncs, [&] { return SyncStatusBar{library}; })})
         .background(QvlColor::well);
   }
 };

@@ -18,8 +18,10 @@ View PhoneRow::body() const {
   const View name = (label ? label : Text(title)).font(Body).color(QvlColor::ink).fillWidth(Leading);
   const View end =
       If(!detail.empty(), [&] { return Text(detail).font(Subheadline).equalDigits().color(detailColor).fixed(); });
-  return Button(HStack({.gap = 12}, {icon, name, end, LibraryChevron()}).padding(Vertical, 8).limit({.min_h = 44}),
-                open)
+  // Words in large letters would leave the name no room beside them.
+  const View both =
+      qvlLargeText() && detail.contains(' ') ? VStack({.gap = 2, .align = Leading}, {name, end}) : Group({name, end});
+  return Button(HStack({.gap = 12}, {icon, both, LibraryChevron()}).padding(Vertical, 8).limit({.min_h = 44}), open)
       .buttonLook(PlainButton)
       .label(title)
       .value(detail)

@@ -12,7 +12,9 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.long_press("Emma").picture("menu").key("Escape");
   tour.type("Search", "whales").wait_for("No Results").picture("no-results").type("Search", "");
 
-  tour.drop(local::sample::write_books(tour.folder / "sample")).wait_for("A Study in Scarlet");
+  const auto files = local::sample::write_books(tour.folder / "sample");
+  tour.press("Back").press("Import Books").choose_file(files[0]).press("All Books").wait_for(files[0].stem());
+  tour.drop({files.begin() + 1, files.end()}).wait_for("A Study in Scarlet");
   tour.context_menu("A Study in Scarlet", "Reading Status > Currently Reading")
       .context_menu("Emma", "Reading Status > Currently Reading");
   tour.context_menu("Emma", "Add to Shelf > New Shelf…")

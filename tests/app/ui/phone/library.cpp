@@ -155,6 +155,19 @@ TEST_F(PhoneLibrary, ALongListKeepsItsPlaceUnderAnotherOne) {
   }
 }
 
+TEST_F(PhoneLibrary, TheRootIsAsItWasLeftWhileTheLibraryIsListedAgain) {
+  Probe& page = open(PhoneTab::library);
+  for (int i = 0; i < 3; ++i) page.swipe({200, 700}, {200, 200}).wait(2s);
+  const double y = page.place("Tags").y;
+  open(route::Books{saga});
+  fakes.library.hold("browse");
+  page.press("Back");
+  EXPECT_TRUE(settle().has("RECENTLY ADDED"));
+  fakes.library.release("browse");
+  loop.until([&] { return !library.browse.isLoading; });
+  EXPECT_NEAR(settle().place("Tags").y, y, 1);
+}
+
 TEST_F(PhoneLibrary, RowsAreGroupedAndSwipedAway) {
   Probe& page = open(route::Books{});
   choose("List");
