@@ -54,7 +54,7 @@ void Finger::down(const PointerEvent& event) {
   touch_ = std::make_shared<Finger*>(this);
   phase_ = Phase::resting;
   first_ = event, last_ = event.at, speed_ = {}, moved_at_ = tree_.surface.now();
-  dragged_ = reorders_ = false;
+  dragged_ = sideways_ = reorders_ = false;
   only_stops_ = std::exchange(gliding_, false);
   if (row_ && row_->find<SwipeAttribute>()->close &&
       !around<UncoveredAttribute>(input.under(event.at, has<UncoveredAttribute>))) {
@@ -140,7 +140,8 @@ void Finger::lift(const PointerEvent& event) {
     openMenu();
   } else if (phase_ == Phase::as_mouse) {
     input.released(event);
-    if (selected) input.contextMenu(first_.at);
+    // There was no menu when the finger rested: one that is there now is about what it has drawn over.
+    if (selected || (dragged_ && !sideways_ && !reorders_)) input.contextMenu(first_.at);
   } else if (phase_ == Phase::swiping && row_) {
     const auto node = row_->node;  // lasts as long as its handler runs
     Tree::run(*row_, node->find<SwipeAttribute>()->lift, row_->place.w);
@@ -168,7 +169,10 @@ void Finger::rested() {
   // A row that can be put in order waits: moving drags it, lifting opens its menu.
   Element* const source = around<DragAttribute>(input.under(first_.at, has<DragAttribute>));
   reorders_ = source && source->find<DropAttribute>();
-  if (!reorders_ && input.menuHost(first_.at)) return openMenu();
+  bool has_items = false;  // a page may have none until something is selected
+  if (const Element* host = input.menuHost(first_.at))
+    host->node->each<MenuAttribute>([&](const MenuAttribute& menu) { has_items |= menu.context && bool(menu.items); });
+  if (!reorders_ && has_items) return openMenu();
   phase_ = Phase::as_mouse;
   input.pressed(first_);
 }

@@ -139,6 +139,24 @@ TEST_F(Touch, RailsAndSlidersTakeWhatGoesSidewaysOnly) {
   EXPECT_EQ(*value, 100);
 }
 
+TEST_F(Touch, WhatIsDrawnOverAfterALongPressOffersItsMenu) {
+  Prop<bool> marked{false};
+  const auto mark = [&](const PointerEvent& event) {
+    if (event.kind == PointerEvent::move) marked = true;
+    return true;
+  };
+  Probe page = phone(Later{[&] {
+    return Text("Page").fill().onPointer(mark).contextMenu(If(*marked, [&] { return Button("Copy", log("copy")); }));
+  }});
+  page.tree().input().touch({.kind = PointerEvent::press, .at = {100, 100}});
+  page.wait(1s).tree().input().touch({.kind = PointerEvent::move, .at = {120, 200}});
+  page.settle();
+  page.tree().input().touch({.kind = PointerEvent::release, .at = {120, 200}});
+  page.settle();
+  page.menu().press("Copy");
+  EXPECT_EQ(log.take(), Lines{"copy"});
+}
+
 TEST_F(Touch, ARowMayGoUnderTheFinger) {
   Prop<bool> there{true};
   Probe page = phone(Later{[&] { return there ? row("Emma").fill(Top) : Button(Text("Other").fill(), log("other")); }});

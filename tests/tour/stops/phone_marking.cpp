@@ -49,4 +49,13 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.wait_for("tide had gone out").wait_for("Note: Poor Miss Bates").picture("found");
   tour.press("Start today's review").wait_for("1 of 1");
   tour.picture("review").key("2").wait_for("That’s today’s review").picture("reviewed");
+
+  tour.press("tab-library")
+      .press("All Books")
+      .press("A Walk by the Sea")
+      .press("read-book")
+      .window("A Walk by the Sea");
+  tour.wait_for("Page 1 of 3");
+  finger("A Walk by the Sea", {120, 280}, long_press, {240, 340});
+  tour.picture("pdf").key("Escape").long_press("Page 1", "Add Note…").press("Done").wait_until_gone("Done");
 });
