@@ -45,7 +45,7 @@ void convert_book(const Arguments& arguments) {
 // A line for each book: its number, title and authors, its formats, the reader's stars, and when it was read.
 void list_calibre(const Arguments& arguments) {
   const calibre::Library library = calibre::open(arguments[0], std::filesystem::temp_directory_path(), {});
-  const auto columns = calibre::ReadColumns::guess(library.columns);
+  const auto columns = calibre::guess_read_columns(library.columns);
   for (const calibre::Book& book : library.books) {
     std::cout << book.id << ' ' << book.metadata.title;
     for (const model::Author& author : book.metadata.authors) std::cout << " / " << author.name;
