@@ -149,7 +149,9 @@ int run(const service::Configuration& configuration, const std::function<void()>
 void live_in(const std::filesystem::path& folder, Variables& variables) {
   for (const char* name : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_DATA_DIRS", "XDG_CONFIG_DIRS"})
     variables.set(name, folder);
-  variables.set("QT_QPA_PLATFORM", "offscreen");
+  // A desktop's screen also where a point has two pixels.
+  core::write_file(folder / "screen.json", R"({"screens": [{"name": "desk", "width": 2560, "height": 1600}]})");
+  variables.set("QT_QPA_PLATFORM", "offscreen:configfile=" + (folder / "screen.json").string());
 }
 
 void write_book(const std::filesystem::path& file) {
