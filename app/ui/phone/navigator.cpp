@@ -16,6 +16,17 @@ const std::array<PhoneFacet, 5> phoneFacets{{
     {PhoneFacetKind::tags, "Tags", "tag", SidebarItem::tag},
 }};
 
+PhoneNavigator::PhoneNavigator(LibraryModel& library) : library_(library) {
+  library.browse.shelves.react([this] {  // one may have been deleted on another device
+    removeRoutes([this](const PhoneRoute& route) {
+      const auto* const list = std::get_if<route::Books>(&route);
+      return list && list->item.kind == SidebarItem::shelf &&
+             !std::ranges::count(library_.browse.shelves.peek(), core::Id::parse(list->item.name),
+                                 &model::SmartShelf::id);
+    });
+  });
+}
+
 const PhoneRoute* PhoneNavigator::top() const { return path(tab).empty() ? nullptr : &path(tab).back().route; }
 
 Page* PhoneNavigator::topPage() const {

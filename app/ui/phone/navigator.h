@@ -65,7 +65,7 @@ using PhoneRoute = std::variant<route::Page, route::Books, route::ReadingShelf, 
 //   library.navigation.phone->push(route::Books{item});
 class PhoneNavigator final : public AccountModel {
  public:
-  explicit PhoneNavigator(LibraryModel& library) : library_(library) {}
+  explicit PhoneNavigator(LibraryModel&);
 
   struct Screen {
     PhoneRoute route;

@@ -51,6 +51,10 @@ CustomShelvesModel::CustomShelvesModel(LibraryModel& owner)
       list_([this] { return client_->customShelves(); },
             [this](core::Result<Shelves> all) {
               if (!all) return library.account.presentError(all.error());
+              if (PhoneNavigator* const phone = library.navigation.phone)
+                for (const MyShelf& known : shelves_.peek())  // another device may have deleted or renamed it
+                  if (!std::ranges::count(*all, known.name, &MyShelf::name))
+                    phone->removeBooks({SidebarItem::collection, known.name});
               shelves_ = std::move(*all);
             }),
       works_([this] { return client_->customShelfWorks(*shown_); },

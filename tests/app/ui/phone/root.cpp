@@ -96,6 +96,28 @@ TEST_F(PhoneRoot, EditDetailsClosesOnlyWhenAllIsSaved) {
   EXPECT_EQ(top(), "book/" + id(2).text());
 }
 
+TEST_F(PhoneRoot, AShelfThatAnotherDeviceHasDeletedLeavesEveryStack) {
+  fakes.library.shelves = {{id(70), "Smart", "a"}};
+  fakes.custom_shelves.shelves = {{.name = "Stays"}, {.name = "Goes"}};
+  library.browse.reload();
+  open(home);
+  phone.push(route::Books{{SidebarItem::shelf, id(70).text()}});
+  open(route::Books{{SidebarItem::collection, "Stays"}});
+  open(route::Books{{SidebarItem::collection, "Goes"}});
+  library.browse.reload();
+  settle();
+  EXPECT_EQ(depth(home), 1u);
+  EXPECT_EQ(depth(PhoneTab::library), 2u);
+
+  fakes.library.shelves.clear();
+  fakes.custom_shelves.shelves.pop_back();
+  library.browse.reload();
+  settle();
+  EXPECT_EQ(depth(home), 0u);
+  EXPECT_EQ(depth(PhoneTab::library), 1u);
+  EXPECT_EQ(navigation.selection->name, "Stays");
+}
+
 TEST_F(PhoneRoot, NoStackHoldsWhatIsGoneAndTheListInSightIsThatOfItsRoute) {
   const auto all_books = fakes.library.books;
   open(home);
