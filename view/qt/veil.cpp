@@ -72,7 +72,9 @@ void Veil::lift() {
     all[at + 1]->behind_ = behind_;
   } else if (at >= 0) {
     QWidget* const below = at ? all[at - 1]->sheet_ : window();
-    (behind_ && behind_->isVisibleTo(window()) && behind_->isEnabled() ? behind_.get() : below)->setFocus();
+    // The keys of a field that goes fall to the window, which may lie behind another sheet still.
+    const bool may = behind_ && below->isAncestorOf(behind_) && behind_->isVisibleTo(window()) && behind_->isEnabled();
+    (may ? behind_.get() : below)->setFocus();
     if (popover_) QMetaObject::invokeMethod(popover_, &QWidget::show, Qt::QueuedConnection);  // unless it goes too
   }
   hide();

@@ -322,6 +322,26 @@ TEST(Window, ASheetKeepsKeysAndMouseAndGivesThemBack) {
   EXPECT_EQ(QApplication::focusWidget(), search);
 }
 
+TEST(Window, ASheetGetsTheKeysBackFromTheOneAboveIt) {
+  Prop<bool> lower{true}, upper{false};
+  Prop<std::string> name;
+  const auto field = [&] { return Field(name.bind()); };
+  Window window(Later{[&] {
+                  return Text("Behind").fill().sheet(lower.bind(),
+                                                     [&] { return Button("New", [] {}).sheet(upper.bind(), field); });
+                }},
+                {800, 700});
+  window.show();
+  settle();
+  upper = true;
+  settle();
+  window.widget()->setFocus();  // as when its field is disabled while it saves
+  upper = false;
+  settle();
+  press(Qt::Key_Escape);
+  EXPECT_FALSE(*lower);
+}
+
 TEST(Window, ClosesOverASheetThatStaysUnlessThatHoldsInput) {
   struct Staying {
     const Prop<bool>& typed;
