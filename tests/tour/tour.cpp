@@ -87,6 +87,11 @@ bool is_nameless_control(const Spoken& s) {
   return s.label.empty() && (s.pressable || std::ranges::count(controls, s.role));
 }
 
+bool scrolls_sideways(const view::Element& e) {
+  const auto* scroll = e.find<view::ScrollAttribute>();
+  return (scroll && scroll->axis != view::Axis::vertical) || (e.parent && scrolls_sideways(*e.parent));
+}
+
 // What stands beside a warning sign, and what says that something has failed.
 void gather_errors(view::Element& e, std::vector<std::string>& errors) {
   if (e.skipped) return;
@@ -332,6 +337,16 @@ Tour& Tour::window(const std::string& title) {
   chosen = titled(title);
   chosen->raise();
   chosen->activateWindow();
+  return *this;
+}
+
+Tour& Tour::fits_width() {
+  until("all within the width", [] {
+    const double width = std::min<double>(uppermost().size().w, front().width());
+    return !first(view::semantics(uppermost().root()), [width](const Spoken& s) {
+      return s.element && (s.place.x < -1 || s.place.x + s.place.w > width + 1) && !scrolls_sideways(*s.element);
+    });
+  });
   return *this;
 }
 

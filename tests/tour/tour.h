@@ -53,6 +53,7 @@ class Tour {
   Tour& resize(int width, int height);
   Tour& window(const std::string& title);       // waits for it, and goes on there
   Tour& picture(const std::string& name);       // FILE-name-light.png and FILE-name-dark.png
+  Tour& fits_width();                           // nothing reaches over a side, but what scrolls sideways
   Tour& expect_error(const std::string& part);  // from now on, one with these words does not fail the tour
 
   // How most tours begin.

@@ -1,5 +1,6 @@
 // Toggles and pickers. In a menu they are items with a mark, in a form the label stands left and the control right.
 #include "view/controls/parts.h"
+#include "view/touch.h"
 
 namespace view {
 
@@ -115,6 +116,12 @@ struct PickerView {
     return together(VStack({.gap = 0, .align = Leading}, all), now, -1);
   }
 
+  // On a phone the label stands above a choice that would be cut beside it.
+  View named(const View& control) const {
+    if (!insideForm || !touchMode || words(label).empty()) return beside(label, control);
+    return FirstThatFits(Axis::horizontal, {beside(label, control), FormField(label, control)});
+  }
+
   View body() const {
     const int now = index.get();
     if (insideMenu) {
@@ -122,7 +129,7 @@ struct PickerView {
       for (int i = 0; i < int(choices.size()); ++i) all.push_back(choice(i, now, choices[size_t(i)]));
       return look == PickerLook::menu ? Menu(label, all) : Group(all);
     }
-    if (look == PickerLook::segments) return insideForm ? beside(label, segments(now)) : segments(now);
+    if (look == PickerLook::segments) return insideForm ? named(segments(now)) : segments(now);
     if (look == PickerLook::lines) return lines(now);
     std::vector<View> items;
     for (int i = 0; i < int(choices.size()); ++i) items.push_back(choice(i, now, choices[size_t(i)]));
@@ -131,7 +138,7 @@ struct PickerView {
     if (const std::string name = words(label); !name.empty()) speak.label = name, speak.value = words(chosen);
     const View menu =
         Pressable(chosen, {}, std::move(speak), ButtonRole::normal, attribute(MenuAttribute{Group(items), false}));
-    return beside(label, menu);
+    return named(menu);
   }
 };
 View PickerOf(View label, Binding<int> index, std::vector<View> choices, PickerLook look) {
