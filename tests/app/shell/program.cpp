@@ -192,6 +192,7 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
     await_sight("Sign In").press();
     await_sight("Continue with Google").press();
     await_sight("Up to date");
+    await_sight("onboarding-skip").press();  // it comes when the service has told of passkeys, and dims the window
 
     view::SurfaceWidget* const main = window("Quarrendel");
     {
