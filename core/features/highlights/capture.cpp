@@ -413,7 +413,8 @@ SourceIds source_device_ids(Vendor vendor, const std::optional<std::string>& ser
 
 model::HighlightCaptureReport capture_highlights(service::Account& account, const core::Clock& clock,
                                                  const HighlightCapture& capture, const MatchIndex& library) {
-  if (capture.vendor != Vendor::amazon && capture.vendor != Vendor::kobo)
+  // A new tolino is a Kobo, with its database.
+  if (capture.vendor != Vendor::amazon && capture.vendor != Vendor::kobo && capture.vendor != Vendor::tolino)
     throw core::Failure(core::ErrorCategory::invalid_input, "Highlights can be imported from Kindle and Kobo readers.");
   Merge merge(capture, library, clock.unix_ms());
   merge.run(*account.cache);

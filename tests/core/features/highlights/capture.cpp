@@ -68,7 +68,7 @@ TEST_F(Capture, AClippingBecomesAHighlightOfItsBook) {
   const auto queued = cache().pending_summary().queued;
   EXPECT_EQ(capture(all), (Report{.unchanged = 2, .skipped = 2}));
   EXPECT_EQ(cache().pending_summary().queued, queued);
-  EXPECT_THROW(capture(all, Vendor::tolino), core::Failure);
+  EXPECT_THROW(capture(all, Vendor::boox), core::Failure);
 }
 
 TEST_F(Capture, ClippingsAreOneOnlyWhenTheyAreOnePassage) {
@@ -145,7 +145,7 @@ TEST_F(Capture, WhatAKoboNoLongerHasIsKeptAndMarkedUnderEitherId) {
   EXPECT_EQ(capture({}, Vendor::kobo), (Report{.hidden = 1}));
   EXPECT_EQ(capture({}, Vendor::kobo), Report());
   mark.text.reset();
-  EXPECT_EQ(capture({mark}, Vendor::kobo), (Report{.updated = 1}));
+  EXPECT_EQ(capture({mark}, Vendor::tolino), (Report{.updated = 1}));
   EXPECT_EQ(cache().highlight(made.id), made);
 }
 
