@@ -86,6 +86,16 @@ Facts read_facts(DeviceJob& job, service::Account& account, const MatchedListing
   return facts;
 }
 
+// As the reader will have it once it is ejected.
+Facts with_marks(Facts facts, DeviceStore& store, const std::string& reader) {
+  devices::attempt([&] {
+    for (const devices::PendingEntry& entry : store.take_for(reader))
+      if (const auto* state = std::get_if<model::ReadingStateUpdate>(&entry.op))
+        facts[entry.device_key] = facts_of(*state);
+  });
+  return facts;
+}
+
 // --- Recording in the library
 
 SourceIds source_of(const OpenReader& reader, const service::Account& account) {
@@ -196,7 +206,8 @@ std::uint32_t capture_progress(DeviceService& service, const std::shared_ptr<Ope
   {
     DeviceJob job(service, reader, stop);
     facts = read_facts(job, account, listing);
-    reader->known.lock()->progress = facts;
+    Facts shown = with_marks(facts, service.store, reader->info.stable_id);
+    reader->known.lock()->progress = std::move(shown);
   }
   service.changed();
 

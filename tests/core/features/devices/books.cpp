@@ -417,6 +417,7 @@ TEST_F(OnReader, AKoboLearnsOfAReadBookThoughItWasNotEjected) {
   connect("kobo");
   EXPECT_EQ(features::mark_read_on_device(devices, id, detail("The Salt Ledger").device_key, {}).message,
             "Marked as read in your library and on your Kobo");
+  sync();
   EXPECT_EQ(detail("The Salt Ledger").progress.value().label, "Finished on Kobo");
   hub.unplug(kind);
   reconnect();
