@@ -30,8 +30,8 @@ auto shown_of(const model::BookMetadata& book) {
 bool is_outdated(const model::DeviceBook& copy, const DeviceLinks& links, const model::BookSummary& book) {
   const auto link = links.find(copy.device_key);
   const bool was_sent = link != links.end() && link->second.book_id == book.id && link->second.sent;
-  const model::BookMetadata& there = was_sent ? *link->second.sent : copy.metadata;
-  return !there.title.empty() && shown_of(there) != shown_of(book.metadata);
+  if (was_sent) return shown_of(*link->second.sent) != shown_of(book.metadata);
+  return !copy.metadata.title.empty() && shown_of(copy.metadata) != shown_of(book.metadata);
 }
 
 std::optional<std::string> why_blocked(const model::ConnectedDevice& device) {
