@@ -30,8 +30,9 @@ Edits status_edits(const Id& id, const EntityState& book, const model::BookReadi
     if (time && time != core::sync::text_of(book, field))
       edits.push_back(core::sync::set_field("book", id.text(), field, *time));
   };
-  set("started_at", shown.started_at.value_or(core::utc_text(core::parse_time(read_at).value_or(0) / 1000)));
-  set("finished_at", status == "read" ? read_at : shown.finished_at);
+  set("started_at",
+      shown.started_at.value_or(reading_time(core::utc_text(core::parse_time(read_at).value_or(0) / 1000))));
+  set("finished_at", status == "read" ? reading_time(read_at) : shown.finished_at);
   return edits;
 }
 

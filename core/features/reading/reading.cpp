@@ -80,6 +80,12 @@ std::optional<double> percent_of(const BookReading& reading) {
 
 BookReading book_reading(const service::Account& account, const Id& book) { return find(account, book).shown; }
 
+std::string reading_time(const std::string& utc) {
+  const auto moment = core::parse_time(utc);
+  const std::string day = moment ? core::day_text(core::local_day(*moment)) : "";
+  return utc.starts_with(day) ? utc : day + "T12:00:00Z";
+}
+
 std::string source_name(const service::Account& account, const model::ReadingProgress& progress) {
   if (progress.source == core::sync::manual_source) return "Quarrendel";
   if (auto name = account.cache->get_meta("reading.source_name." + progress.source)) return *std::move(name);
@@ -94,11 +100,11 @@ std::optional<StatusChange> set_reading_status(service::Account& account, const 
     const auto work = account.cache->shelved_work(id);
     const BookReading before = core::sync::read_reading(work.value_or(EntityState()));
     if (status == before.status) return {};
-    account.cache->record(core::sync::set_work_status(id, work, status, {}, {}, now(clock)));
+    account.cache->record(core::sync::set_work_status(id, work, status, {}, {}, reading_time(now(clock))));
     return StatusChange{{}, {}, before.status, before.started_at, before.finished_at};
   }
   const Book book = find(account, id);
-  Edits edits = core::sync::set_status(id, book.shown, status, now(clock));
+  Edits edits = core::sync::set_status(id, book.shown, status, reading_time(now(clock)));
   if (edits.empty()) return {};
   return record_status(account, clock, book, status, percent_of(book.shown), std::move(edits));
 }
@@ -117,7 +123,9 @@ void undo_status_change(service::Account& account, const Id& id, const StatusCha
 }
 
 void mark_as_read(service::Account& account, const core::Clock& clock, const Id& id) {
-  record_status(account, clock, find(account, id), "read", 100, core::sync::mark_read(id, now(clock)));
+  Edits edits = core::sync::mark_read(id, now(clock));
+  std::ranges::find(edits, "finished_at", &model::SyncOp::field)->value = reading_time(now(clock));
+  record_status(account, clock, find(account, id), "read", 100, std::move(edits));
 }
 
 void mark_read_on(service::Account& account, const core::Clock& clock, const Id& id,
@@ -138,7 +146,7 @@ void set_manual_progress(service::Account& account, const core::Clock& clock, co
   // The newest progress is shown. That of an e-reader whose clock is ahead must not hide what the reader has typed.
   const std::uint64_t latest = current ? core::parse_time(current->updated_at).value_or(0) / 1000 + 1 : 0;
   const auto progress = core::sync::manual_progress(percent, core::utc_text(std::max(latest, clock.unix_ms() / 1000)));
-  Edits edits = core::sync::set_status(id, book.shown, "reading", now(clock));
+  Edits edits = core::sync::set_status(id, book.shown, "reading", reading_time(now(clock)));
   edits.push_back(core::sync::set_progress(id, progress));
   edits.push_back(
       core::sync::create("reading_event", Id::at(clock.unix_ms()).text(), core::sync::progress_event(id, progress)));

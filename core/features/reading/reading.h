@@ -14,6 +14,10 @@ namespace features {
 model::BookReading book_reading(const service::Account& account, const core::Id& book);
 std::string source_name(const service::Account& account, const model::ReadingProgress& progress);  // "Kobo Libra"
 
+// A start or finish at this moment, as it is stored. Reads and years go by the day that it begins with, so that must be
+// the one on which the reader's calendar stands, not that of UTC.
+std::string reading_time(const std::string& utc);
+
 // Also of a work on a shelf without a copy. Nothing: it was so already.
 std::optional<service::StatusChange> set_reading_status(service::Account& account, const core::Clock& clock,
                                                         const core::Id& id, const std::optional<std::string>& status);

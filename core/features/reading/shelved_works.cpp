@@ -56,7 +56,7 @@ std::optional<Id> shelve_work(service::Account& account, const core::Clock& cloc
   std::optional<model::WorkSnapshot> snapshot;
   if (!core::trim(about.title).empty()) snapshot = core::sync::work_snapshot(about.title, about.authors);
   account.cache->record(core::sync::set_work_status(work, state, status, std::optional(finished), snapshot,
-                                                    core::utc_text(clock.unix_ms() / 1000)));
+                                                    reading_time(core::utc_text(clock.unix_ms() / 1000))));
   return {};
 }
 

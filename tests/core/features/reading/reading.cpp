@@ -1,5 +1,6 @@
 #include "core/features/reading/reading.h"
 
+#include <ctime>
 #include <random>
 
 #include "core/base/time.h"
@@ -145,6 +146,20 @@ TEST_F(Reading, AnyChangeOfTheStatusCanBeTakenBackWhole) {
       ASSERT_EQ(log(), events);
     }
   }
+}
+
+TEST_F(Reading, ABookIsFinishedOnTheReadersOwnDay) {
+  clock.advance(std::chrono::hours(4));  // in Greenwich the next day has begun
+  const auto finished = [&] { return get(clients.reading_sessions->workReads(work)).reads.at(0).finished_on; };
+  setenv("TZ", "XXX8", 1);  // 8 hours west
+  tzset();
+  get(reading.setReadingStatus(emma, "read"));
+  EXPECT_EQ(finished(), "2023-11-14");
+  get(reading.setReadingStatus(emma, "reading"));
+  get(reading.markAsRead(emma));
+  EXPECT_EQ(finished(), "2023-11-14");
+  unsetenv("TZ");
+  tzset();
 }
 
 TEST_F(Reading, AWorkWithoutACopyHasAStatusToo) {
