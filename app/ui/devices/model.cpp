@@ -186,8 +186,7 @@ interface::DeviceClient::Report DevicesModel::progressOf(Job& job, Prop<std::opt
 void DevicesModel::failed(const core::CoreError& error) {
   if (error.is_cancelled || !working_) return report(error);
   logShown(error);
-  const std::string left(model::headline(model::DeviceProblemKind::disconnected));  // what follows it only repeats it
-  say(error.message.starts_with(left) ? left : error.message, Toast::failure);
+  say(error.message, Toast::failure);
 }
 
 void DevicesModel::ended() {

@@ -26,7 +26,8 @@ View ProblemView(const model::DeviceProblem& problem, const Action& retry) {
                 {Label(std::string(model::headline(problem.kind)), "exclamationmark.octagon")
                      .font(Headline)
                      .color(QvlColor::red),
-                 Text(problem.message).color(QvlColor::inkSecondary).fixed(false, true),
+                 If(!problem.message.empty(),
+                    [&] { return Text(problem.message).color(QvlColor::inkSecondary).fixed(false, true); }),
                  If(problem.retryable, [&] { return Button("Try Again", retry); })})
       .padding(10)
       .background(QvlColor::red.opacity(0.08), QvlShape::chip);

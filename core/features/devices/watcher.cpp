@@ -200,7 +200,7 @@ void DeviceService::Step::open(Entry& entry, Open open) {
             const bool needs_rule =
                 entry.phase.kind == DevicePhase::opening_mtp && error->kind == DeviceError::Kind::access_denied;
             entry.problem =
-                model::device_problem(error->kind, needs_rule ? model::denied_advice(error->what()) : error->what());
+                model::device_problem(error->kind, std::string(needs_rule ? model::denied_advice : error->what()));
           } else {
             entry.reader = reader;
           }

@@ -1,5 +1,6 @@
 #include "core/model/devices/problem.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace model {
@@ -7,6 +8,9 @@ namespace model {
 using core::ErrorCategory;
 
 DeviceProblem device_problem(DeviceProblemKind kind, std::string message) {
+  constexpr std::string_view repetitions[] = {"device disconnected", "not enough free space",
+                                              "access to the device was denied"};
+  if (std::ranges::count(repetitions, message)) message.clear();
   return {.kind = kind, .message = std::move(message), .retryable = is_retryable(kind)};
 }
 
@@ -44,7 +48,7 @@ std::string_view headline(DeviceProblemKind kind) {
 }
 
 std::string problem_text(const DeviceProblem& problem) {
-  return std::string(headline(problem.kind)) + " " + problem.message;
+  return std::string(headline(problem.kind)) + (problem.message.empty() ? "" : " ") + problem.message;
 }
 
 core::CoreError to_error(const DeviceProblem& problem) {
@@ -55,11 +59,6 @@ core::CoreError to_error(const DeviceProblem& problem) {
 std::string held_advice(std::string_view device_name) {
   return "Another app is using the " + std::string(device_name) +
          ". Quit other file-transfer apps, then try again. If your file manager shows it, unmount it there.";
-}
-
-std::string denied_advice(std::string_view message) {
-  return std::string(message) + (message.ends_with('.') ? " " : ". ") +
-         "Install Quarrendel's udev rule (see its README), then plug the reader in again.";
 }
 
 }  // namespace model

@@ -11,7 +11,7 @@ namespace model {
 // Why something could not be done with an e-reader, or with the library's side of it.
 struct DeviceProblem {
   DeviceProblemKind kind = DeviceProblemKind::device_io;
-  std::string message;
+  std::string message;  // what the headline does not say; may be empty
   bool retryable = false;
   std::optional<core::ErrorCategory> library_category;  // of `book_unavailable`
   bool operator==(const DeviceProblem&) const = default;
@@ -25,6 +25,7 @@ core::CoreError to_error(const DeviceProblem& problem);  // as a failed call of 
 
 // Messages for an MTP reader that cannot be claimed. The system does not say which program holds it.
 std::string held_advice(std::string_view device_name);
-std::string denied_advice(std::string_view message);
+inline constexpr std::string_view denied_advice =
+    "Install Quarrendel's udev rule (see its README), then plug the reader in again.";
 
 }  // namespace model

@@ -5,6 +5,7 @@
 #include "core/base/digest.h"
 #include "core/devices/source.h"
 #include "core/model/devices/book.h"
+#include "core/model/devices/problem.h"
 #include "tests/core/formats/error_of.h"
 
 namespace devices {
@@ -28,6 +29,12 @@ TEST(DeviceError, SaysWhatHappenedAndWhetherToTryAgain) {
     EXPECT_EQ(error.what(), text);
     EXPECT_EQ(model::is_retryable(error.kind), is_retryable) << text;
   }
+}
+
+TEST(DeviceError, IsNotToldTwice) {
+  using enum DeviceError::Kind;
+  for (const auto kind : {disconnected, no_space, access_denied})
+    EXPECT_EQ(problem_text(model::device_problem(kind, DeviceError(kind).what())), headline(kind));
 }
 
 TEST(BookSource, GivesAllItsBytesAgainAfterARewindAndRefusesAnotherLength) {

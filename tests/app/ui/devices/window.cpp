@@ -89,7 +89,7 @@ TEST_F(Devices, BooksThatWereNotSentAreNamedOnTheirReadersPage) {
   devices.send({fakes::id(1), fakes::id(2), fakes::id(3)}, "other");
   settle();
   EXPECT_TRUE(toast().starts_with("Sent 1 of 3 to Other. Copy-protected book")) << toast();
-  const std::string line = "A Field Guide to Clouds: The device is full. not enough free space";
+  const std::string line = "A Field Guide to Clouds: The device is full.";
   EXPECT_FALSE(page.has(line));
   page.press("sidebar-device-other");
   settle();

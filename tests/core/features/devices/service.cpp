@@ -283,7 +283,7 @@ TEST(DeviceClient, WordsWhatFailsAndSaysWhyTheServiceCannotStart) {
   EXPECT_EQ(desk.failure(client.listBooks(id, {})), "");
   desk.loop.until([&] { return heard[0].is_listed; });
   EXPECT_EQ(desk.failure(client.eject(id)), "");
-  EXPECT_EQ(desk.failure(client.listBooks(id, {})), "The device was disconnected. device disconnected");
+  EXPECT_EQ(desk.failure(client.listBooks(id, {})), "The device was disconnected.");
   desk.core.finish();
 }
 
