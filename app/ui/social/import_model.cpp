@@ -13,6 +13,8 @@ using model::ImportOutcome;
 using model::ImportState;
 using model::ImportSummary;
 
+static std::string toastOf(const ImportSummary& finished) { return "import-finished-" + finished.id.text(); }
+
 ImportModel::ImportModel(LibraryModel& library)
     : social(library.get<SocialModel>()),
       client_(*library.clients.community),
@@ -20,6 +22,9 @@ ImportModel::ImportModel(LibraryModel& library)
   path.react([this] { readFile(); });
   format.react([this] { readFile(); });
   filter.react([this] { listing_.edit([this](Listing& listing) { sift(listing); }); });
+  shownIn.react([this] {  // what the toast would lead to
+    if (summary.peek()) social.library.toasts.withdraw(toastOf(**summary));
+  });
 }
 
 // --- The file
@@ -191,8 +196,7 @@ void ImportModel::followFailed(const core::CoreError& error) {
 void ImportModel::finished() {
   social.library.sync.start();  // brings the shelves
   if (shownIn.peek() != Window::none) return;
-  social.library.toasts.info(model::import_headline(**summary) + ".", "import-finished-" + summary->id.text(), "Show",
-                             [this] { open(); });
+  social.library.toasts.info(model::import_headline(**summary) + ".", toastOf(**summary), "Show", [this] { open(); });
 }
 
 // --- Its rows

@@ -110,7 +110,10 @@ TEST_F(History, HoweverTheEndIsLearnedItIsToldOnce) {
       if (random() % 2 || step == 11) hear(ImportState::done);
       if (random() % 4 == 0) import.reload();
       loop.run_steps();
-      if (toast().starts_with("Imported")) ++told, library.toasts.dismiss();
+      if (!toast().starts_with("Imported")) continue;
+      ++told;
+      import.open();  // takes the toast away
+      import.closeIn(ImportModel::Window::library);
     }
     EXPECT_EQ(told, 1);
     EXPECT_EQ(import.listing().rows.size(), 3u);
