@@ -146,11 +146,15 @@ View HighlightsNoMatch(HighlightsModel& model) {
   if (!model.search->empty())
     return EmptyState("magnifyingglass", "No Results for “" + *model.search + "”",
                       "Check the spelling or try a new search.");
-  return EmptyState("line.3.horizontal.decrease.circle", "No highlights here", "Nothing matches these filters.",
-                    Button("Show All", [&model] {
-                      model.notesOnly = false;
-                      model.colour = std::nullopt;
-                    }));
+  const bool is_filtered = model.notesOnly || *model.colour;
+  const auto show_all = [&model] {
+    return Button("Show All", [&model] {
+      model.notesOnly = false;
+      model.colour = std::nullopt;
+    });
+  };
+  return EmptyState("line.3.horizontal.decrease.circle", "No highlights here",
+                    is_filtered ? "Nothing matches these filters." : "", If(is_filtered, show_all));
 }
 
 static View chip(const View& content, const std::string& spoken, bool selected, Action press) {

@@ -73,6 +73,18 @@ TEST_F(HighlightsWindow, TheAddSheetClosesOnlyWhenItsHighlightIsStored) {
   EXPECT_EQ(page.find("highlight-passage").label, "By hand");
 }
 
+TEST_F(HighlightsWindow, AnEmptyListOffersToTakeItsFiltersAwayOnlyWhenItHasSome) {
+  go(highlightsItem({HighlightScope::favourites}));
+  EXPECT_TRUE(page.has("No highlights here"));
+  EXPECT_FALSE(page.has("Show All"));
+  go(highlightsItem({}));
+  model.colour = "purple";
+  rest();
+  page.press("Show All");
+  rest();
+  EXPECT_EQ(model.items->size(), 5u);
+}
+
 TEST_F(HighlightsWindow, OneIsLinkedDeletedAndBroughtBack) {
   select(5);
   page.press("Link to Book…").sheet().type("Search your library", "winter");
