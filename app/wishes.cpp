@@ -73,7 +73,7 @@ void Wishes::answered(const std::string& key, const core::CoreError* error) {
     accept(entry, wish.value);
   } else if (error->is_profile_required && profileRequired) {
     profileRequired();
-  } else if (!error->is_cancelled && !entry.next) {  // else the reader wants something else by now
+  } else if (!error->is_cancelled && wish.request.tells_failure_ && !entry.next) {  // the reader still wants it
     const Action retry = [this, key, wish, wishes = entry.wishes] {
       if (entries_[key].wishes == wishes) add(key, wish);
     };

@@ -39,12 +39,16 @@ class WishRequest {
     offers_retry_ = false;
     return std::move(*this);
   }
+  WishRequest toldByCaller() && {  // `ended` tells of its failure, so no toast does
+    tells_failure_ = false;
+    return std::move(*this);
+  }
 
  private:
   friend class Wishes;
   using Answered = std::function<void(const core::CoreError*, const Action& tell)>;
   std::string what_;
-  bool offers_retry_ = true;
+  bool offers_retry_ = true, tells_failure_ = true;
   std::function<void(Job&, const Answered&)> run_;
 };
 

@@ -38,8 +38,7 @@ ReadDay RateReadModel::readDay(const std::optional<core::Id>& book) const {
   if (book && library.clients.reading)
     if (const auto copy = library.clients.reading->bookReading(*book); copy && copy->status == "read") {
       const std::string finished = copy->finished_at.value_or("");
-      if (const auto day = core::parse_day(finished)) return std::min(*day, today());
-      if (const auto moment = core::parse_time(finished)) return std::min(core::local_day(*moment), today());
+      if (const auto day = core::parse_day(finished.substr(0, 10))) return std::min(*day, today());  // as its reads say
       isRead = true;
     }
   return isRead ? ReadDay() : today();
