@@ -132,7 +132,9 @@ struct WhoToFollow {
     if (timeline->whoToFollowDismissed || timeline->filter != model::TimelineFilter::all ||
         timeline->people.starterSet().size() < 2)
       return {};
-    return WhoToFollowModule(timeline->people, [this] { timeline->whoToFollowDismissed = true; }).transition();
+    return WhoToFollowModule(timeline->people, [this] { timeline->whoToFollowDismissed = true; })
+        .with(cardChrome())
+        .transition();
   }
 };
 
@@ -251,6 +253,8 @@ View contentOf(TimelineModel& timeline, const View& header) {
 
 }  // namespace
 
-View TimelineView::body() const { return ZStack(Top, {contentOf(model, header).fill(), Banners{&model}}); }
+View TimelineView::body() const {
+  return ZStack(Top, {contentOf(model, header).fill(), Banners{&model}}).refresh([this] { model.load(); });
+}
 
 }  // namespace app
