@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -42,6 +43,7 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
 
   model::ReadingYear result{.year = year};
   const std::string prefix = std::to_string(year) + '-';
+  std::set<std::pair<Id, std::string>> counted;  // works and days
   for (const ReadingEntry& entry : reading_entries(account)) {
     const auto& status = entry.reading.status;
     result.reading_now += status == "reading";
@@ -53,6 +55,8 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
     for (const model::WorkRead& read :
          core::sync::reads(node ? node.mapped() : std::vector<model::ReadingSession>(), entry.reading)) {
       if (!read.finished_on || !read.finished_on->starts_with(prefix)) continue;
+      const bool is_known = entry.work_id && !counted.emplace(*entry.work_id, *read.finished_on).second;
+      if (is_known && !read.session_id) continue;  // the status of another copy says the same
       ++result.by_month.at(std::stoul(read.finished_on->substr(prefix.size(), 2)) - 1);
       result.finished.push_back({entry.id, entry.in_library, entry.title, *read.finished_on});
     }

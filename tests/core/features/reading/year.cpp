@@ -35,6 +35,7 @@ TEST_F(Year, EveryReadOfTheYearCountsOnce) {
   read_again(emma, "2023-09-01");
   read_again(emma, "2022-09-01");
   finished("Emma, another copy", "2021-01-01", emma);
+  finished("Emma, a third copy", "2023-03-05", emma);
   finished("Beowulf", "2023-09-01");
   finished("Kim", "2022-12-31");
   read_again(Id::random(), "2023-01-01");  // of a work that is gone
@@ -50,7 +51,7 @@ TEST_F(Year, EveryReadOfTheYearCountsOnce) {
   EXPECT_EQ(finished, "2023-12-31 Untitled (not here); 2023-09-01 Beowulf; 2023-09-01 Emma; 2023-03-05 Emma; ");
   EXPECT_EQ(year.by_month, (std::array<std::uint32_t, 12>{0, 0, 1, 0, 0, 0, 0, 0, 2, 0, 0, 1}));
   EXPECT_EQ(year.reading_now, 1);
-  EXPECT_EQ(year.read_all_time, 5);
+  EXPECT_EQ(year.read_all_time, 6);
   EXPECT_EQ(summary(year), "4 books");
 }
 
