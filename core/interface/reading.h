@@ -24,7 +24,7 @@ class ReadingClient {
   virtual bool readingLogAvailable() = 0;
   virtual core::Result<std::vector<model::ReadingTimelineItem>> readingTimeline(const core::Id& book) = 0;
 
-  // What reading has changed by itself since the program began, and what it asks.
+  // What reading has changed by itself since the program began, and what it asks. The last change can be taken back.
   virtual std::vector<model::ReadingAutoChange> readingAutoChanges() = 0;
   virtual void dismissReadingAutoChange(const core::Id& change) = 0;
   virtual core::Call<void> undoReadingAutoChange(core::Id change) = 0;

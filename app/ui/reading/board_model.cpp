@@ -64,7 +64,10 @@ void ReadingBoardModel::move(const core::Id& id, const Status& status, bool byKe
   });
   landed = Landed{id, byKeys};
   settling_.start(900ms, [this] { landed = Landed(); });
-  library.edits.setReadingStatus(id, status, board_.changing());
+  library.edits.setReadingStatus(id, status, [this, answered = board_.changing()] {
+    answered();
+    readNotices();
+  });
 }
 
 void ReadingBoardModel::step(const core::Id& card, int by) {

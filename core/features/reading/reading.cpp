@@ -154,6 +154,14 @@ void set_manual_progress(service::Account& account, const core::Clock& clock, co
   record_status(account, clock, book, "reading", percent, std::move(edits));
 }
 
+// Nobody has set the book's status since.
+static bool stands(const service::Account& account, const service::AutoChange& change) {
+  const auto book = account.cache->book_entity(change.shown.book_id);
+  if (!book) return false;
+  const auto status = book->fields.find("reading_status");
+  return status != book->fields.end() && status->second.op_id == change.change.operation;
+}
+
 void undo_auto_change(service::Account& account, const Id& id) {
   std::optional<service::AutoChange> found;
   {
@@ -163,9 +171,7 @@ void undo_auto_change(service::Account& account, const Id& id) {
     found = std::move(*at);
     notices->changes.erase(at);
   }
-  const auto book = account.cache->book_entity(found->shown.book_id);
-  const auto status = book ? book->fields.find("reading_status") : decltype(book->fields.end())();
-  if (!book || status == book->fields.end() || status->second.op_id != found->change.operation)
+  if (!stands(account, *found))
     throw Failure(core::ErrorCategory::conflict, "The reading status changed since, so it wasn't undone.");
   undo_status_change(account, found->shown.book_id, found->change);
 }
@@ -223,11 +229,15 @@ class Reading final : public interface::ReadingClient {
   }
 
   std::vector<model::ReadingAutoChange> readingAutoChanges() override {
-    return notices([](service::ReadingNotices& notices) {
-      std::vector<model::ReadingAutoChange> shown;
-      for (const service::AutoChange& change : notices.changes) shown.push_back(change.shown);
+    using Changes = std::vector<model::ReadingAutoChange>;
+    const auto shown = [](Account& account) {
+      std::vector<service::AutoChange> changes = account.reading_notices.lock()->changes;
+      while (!changes.empty() && !stands(account, changes.back())) changes.pop_back();
+      Changes shown;
+      for (service::AutoChange& change : changes) shown.push_back(std::move(change.shown));
       return shown;
-    });
+    };
+    return context_.now(shown).value_or(Changes());
   }
   void dismissReadingAutoChange(const Id& id) override {
     notices([&](service::ReadingNotices& notices) {

@@ -188,9 +188,10 @@ TEST_F(Reading, WhatChangedByItselfIsShownAndTakenBack) {
   EXPECT_EQ(failure(reading.undoReadingAutoChange(first)), "There's nothing to undo.");
 
   const Id second = change();
+  EXPECT_EQ(reading.readingAutoChanges().size(), 1);
   get(reading.setReadingStatus(emma, "abandoned"));
-  EXPECT_EQ(failure(reading.undoReadingAutoChange(second)), "The reading status changed since, so it wasn't undone.");
   EXPECT_EQ(reading.readingAutoChanges().size(), 0);
+  EXPECT_EQ(failure(reading.undoReadingAutoChange(second)), "The reading status changed since, so it wasn't undone.");
 
   reading.dismissReadingAutoChange(change());
   EXPECT_EQ(reading.readingAutoChanges().size(), 0);
