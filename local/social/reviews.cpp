@@ -72,10 +72,14 @@ Review edit_review(Asked& asked) {
   return review_of(asked, post);
 }
 
-model::Page<Review> reviews(const Asked& asked, const Id& reader, const Id& work) {
-  return asked.page(
-      asked.posts({Kind::review, reader, work}), [&](const Post& post) { return review_of(asked, post); },
-      reviews_on_page);
+model::Page<Review> page_of(const Asked& asked, const std::vector<Post>& posts) {
+  return asked.page(posts, [&](const Post& post) { return review_of(asked, post); }, reviews_on_page);
+}
+
+model::Page<Review> reviews_of_work(Asked& asked) {
+  std::vector<Post> posts = asked.posts({.kind = Kind::review, .work = asked.work(asked.request.id()).id()});
+  std::erase_if(posts, [&](const Post& post) { return asked.is(asked.viewer, Tie::mutes, post.reader); });
+  return page_of(asked, posts);
 }
 
 model::Page<Quote> quotes_of_reader(Asked& asked) {
@@ -150,10 +154,10 @@ void add_reviews(Routes& routes) {
   add(routes, "GET /reviews/{id}", [](Asked& asked) { return review_of(asked, seen_post(asked, Kind::review)); });
   add(routes, "PATCH /reviews/{id}", edit_review);
   add(routes, "DELETE /reviews/{id}", [](Asked& asked) { asked.remove(own_post(asked, Kind::review)); });
-  add(routes, "GET /works/{id}/reviews",
-      [](Asked& asked) { return reviews(asked, {}, asked.work(asked.request.id()).id()); });
-  add(routes, "GET /users/{handle}/reviews",
-      [](Asked& asked) { return reviews(asked, asked.reader(asked.handle(), Sight::all), {}); });
+  add(routes, "GET /works/{id}/reviews", reviews_of_work);
+  add(routes, "GET /users/{handle}/reviews", [](Asked& asked) {
+    return page_of(asked, asked.posts({Kind::review, asked.reader(asked.handle(), Sight::all)}));
+  });
 
   add(routes, "GET /quote-policy", quote_policy);
   add(routes, "POST /works/{id}/quotes", [](Asked& asked) {

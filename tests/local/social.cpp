@@ -81,8 +81,8 @@ TEST_F(Community, EveryWayOfAskingShowsWhatTheRuleAllows) {
   post_everything(ann);
   using Titles = std::set<std::string>;
   const Titles nothing, open{"Erewhon"}, for_followers{"Erewhon", "Adam Bede"};
-  const auto expect = [&](Reader& viewer, const Titles& titles) {
-    for (const auto& [way, seen] : seen_by(viewer)) EXPECT_EQ(seen, titles) << way;
+  const auto expect = [&](Reader& viewer, const Titles& titles, bool mutes = false) {
+    for (const auto& [way, seen] : seen_by(viewer)) EXPECT_EQ(seen, way == "work" && mutes ? nothing : titles) << way;
   };
   expect(ann, {"Erewhon", "Adam Bede", "Lady Susan"});
 
@@ -92,12 +92,12 @@ TEST_F(Community, EveryWayOfAskingShowsWhatTheRuleAllows) {
     std::function<void()> step;
     Titles titles;
     std::size_t in_feed;  // four for each work
-    bool finds_her, gets_followers;
+    bool finds_her, gets_followers, mutes_her = false;
   } table[] = {
       {"a stranger", [] {}, open, 0, true, true},
       {"followed by her", [&] { get(ann->follow("bob")); }, open, 0, true, true},
       {"a follower", [&] { get(bob->follow("ann")); }, for_followers, 8, true, true},
-      {"muting her", [&] { get(bob->setMuted("ann", true)); }, for_followers, 0, true, true},
+      {"muting her", [&] { get(bob->setMuted("ann", true)); }, for_followers, 0, true, true, true},
       {"muted by her", [&] { get(bob->setMuted("ann", false)), get(ann->setMuted("bob", true)); }, for_followers, 8,
        true, true},
       {"blocked", [&] { get(ann->setBlocked("bob", true)); }, nothing, 0, false, false},
@@ -118,7 +118,7 @@ TEST_F(Community, EveryWayOfAskingShowsWhatTheRuleAllows) {
   for (const auto& row : table) {
     SCOPED_TRACE(row.bob_is);
     row.step();
-    expect(bob, row.titles);
+    expect(bob, row.titles, row.mutes_her);
     EXPECT_EQ(get(bob->feed({})).items.size(), row.in_feed);
     EXPECT_EQ(found(bob, "zoe ann") == Words{"ann"}, row.finds_her);
     EXPECT_EQ(loop.result(bob->profilePeople("ann", true, {})).has_value(), row.gets_followers);

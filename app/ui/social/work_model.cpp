@@ -75,7 +75,8 @@ void WorkPageModel::seekMine() {
 }
 
 bool WorkPageModel::isShown(const Review& review) const {
-  if (!social.isMe(review.author.handle)) return !social.hides(review.author.handle, own_->asked);
+  // Reviews don't tell whether their author is muted, so none of them ends what the reader has wished.
+  if (!social.isMe(review.author.handle)) return !social.hides(review.author.handle, 0);
   return social.library.wishes.shown(reviewKey(workID), true, own_->asked);
 }
 
