@@ -50,7 +50,7 @@ void ReviewComposerModel::post() {
   };
   wishes.sendHeld(reviewKey(work));  // a deleted review must have gone before the next comes
   wishes.want(reviewKey(work), true,
-              WishRequest(std::string(phrase(model::OptimisticAction::post_review)), send, ended).withoutRetry());
+              WishRequest(std::string(phrase(model::OptimisticAction::post_review)), send, ended).toldByCaller());
 }
 
 void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfStars sent, bool ratesToo) {
@@ -68,7 +68,7 @@ void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfS
   }
   if (ratesToo && sent)
     library.wishes.settle(ratingKey(page->workID), sent);
-  else if (!ratesToo && sent != first_rating_)
+  else if (sent != first_rating_)
     page->rate(sent, audience);
   page->saved(*saved);
   library.get<Reviews>().composer = nullptr;

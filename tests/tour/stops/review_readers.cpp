@@ -87,11 +87,6 @@ const tour::Stops stops([](tour::Tour& tour) {
   for (int i = 0; i < 9; ++i) tour.service.answer_next("POST", address, [](auto& visit) { visit.write(""); });
   tour.press("Next book: The Sign of the Four").wait_for("Next book: The Valley of Fear");
   tour.menu("More actions", "Write a Review");
-  tour.expect_error("reach Quarrendel")
-      .expect_error("post your review")
-      .type("Review", "Kept.")
-      .press("Post")
-      .wait_for("Problem:")
-      .picture("offline");
+  tour.expect_error("reach Quarrendel").type("Review", "Kept.").press("Post").wait_for("Problem:").picture("offline");
   tour.key("Ctrl+Q").wait_for("Unsaved changes").picture("quit").press("Keep Editing").wait_for("Kept.");
 });

@@ -75,6 +75,17 @@ TEST_F(WorkReviews, ABlockHidesTheAuthorAtOnceAndARefusedOneBringsThemBack) {
   EXPECT_TRUE(says("Lovely."));
 }
 
+TEST_F(WorkReviews, AMutedAuthorStaysAwayWhenTheReviewsAreReadAgain) {
+  wrote("ann", "Lovely.");
+  open();
+  window.menu("More").press("Mute @ann");
+  rest();
+  library.navigation.refresh(), rest();
+  EXPECT_FALSE(says("Lovely."));
+  social.setMuted("ann", false), rest();
+  EXPECT_TRUE(says("Lovely."));
+}
+
 TEST_F(WorkReviews, AReviewIsWrittenWithAMentionASpoilerAndARating) {
   open();
   window.press("Write a Review");
@@ -91,6 +102,24 @@ TEST_F(WorkReviews, AReviewIsWrittenWithAMentionASpoilerAndARating) {
   EXPECT_EQ(rating(), 2);
   EXPECT_EQ(window.find("Your rating").value, "1 star");
   EXPECT_TRUE(window.has("Edit Your Review"));
+}
+
+TEST_F(WorkReviews, AFailedPostIsToldOnceInTheSheet) {
+  open();
+  window.press("Write a Review").sheet().type("Review", "Mine.");
+  fail("postReview");
+  post("Post");
+  EXPECT_TRUE(window.sheet().text().contains("Away."));
+  EXPECT_FALSE(*library.toasts.current);
+}
+
+TEST_F(WorkReviews, ARatingTakenBackWithANewReviewIsGone) {
+  service.ratings[work].half_stars = 8;
+  open();
+  window.press("Write a Review").sheet().type("Review", "Mine.");
+  composer()->halfStars = HalfStars();
+  post("Post");
+  EXPECT_EQ(rating(), 0);
 }
 
 TEST_F(WorkReviews, AfterAChangeElsewhereTheTypedTextCanBeSaved) {
