@@ -114,6 +114,15 @@ void Readers::stall_step(const std::string& key, std::size_t n) {
   reader->stalling_step = reader->steps + n;
 }
 
+std::shared_ptr<void> Readers::hold(const std::string& key) {
+  stall_step(key, 1);
+  return {nullptr, [guarded = find(key)](void*) {
+            auto reader = guarded->lock();
+            reader->stalling_step = 0;
+            reader->is_stalled = false;
+          }};
+}
+
 void Readers::wait_for_stall(const std::string& key, const core::Stop& stop) {
   const Reader guarded = find(key);
   auto reader = guarded->lock();

@@ -41,7 +41,8 @@ class Readers final : public usb::Backend {
   std::size_t steps(const std::string& key);  // so far
   // `n` counts from now: 1 is the next step.
   void fail_step(const std::string& key, std::size_t n, int code = EIO);
-  void stall_step(const std::string& key, std::size_t n);  // it waits for `end_stall`
+  void stall_step(const std::string& key, std::size_t n);            // it waits for `end_stall`
+  [[nodiscard]] std::shared_ptr<void> hold(const std::string& key);  // the next step waits until this is let go
   void wait_for_stall(const std::string& key, const core::Stop& stop = {});
   void end_stall(const std::string& key);
 

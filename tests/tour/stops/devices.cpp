@@ -16,10 +16,10 @@ const tour::Stops stops([](tour::Tour& tour) {
   const std::string kindle = tour.readers.plug("kindle-mtp");
   tour.select("Kindle").wait_for("Added 2 books from Kindle").wait_for("device-highlight-summary");
   tour.select("Books").select("Emma").wait_for("Not on Kindle").picture("library");
-  readers.stall_step(kindle, 1);
+  auto held = readers.hold(kindle);
   tour.key("Ctrl+Shift+D").wait_for("device-toast").select("Kindle").wait_for("device-activity").picture("sending");
   tour.select("Kobo");
-  readers.end_stall(kindle);
+  held.reset();
   tour.wait_for("Sent 1 book to Kindle");
 
   tour.select("Kindle").select("Emma").press("Edit Details…").type("Title", "Emma, a Novel").press("Save");

@@ -26,7 +26,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.press("Remove from Kobo").wait_until_gone("رسالة الغفران").wait_until_gone("Add All to Library");
 
   tour.select("Books").select("Emma").wait_for("Not on Kobo");
-  hub.readers.stall_step(kobo, 1);
+  const auto held = hub.readers.hold(kobo);
   tour.key("Ctrl+Shift+D").wait_for("Converting for Kobo");
   hub.unplug("kobo");
   tour.expect_error("disconnected")
