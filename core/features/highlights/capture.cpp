@@ -32,6 +32,14 @@ constexpr std::string_view unsalted_label = "quarrendel highlight capture source
 std::string hex_of(const core::Digest& digest, std::size_t bytes) { return core::hex(std::span(digest).first(bytes)); }
 std::string short_key(std::string_view text) { return hex_of(core::blake3(text), 8); }
 
+// In rising order, so that the database only adds to the ends of its trees.
+std::vector<core::Id> new_ids(std::size_t count, std::uint64_t now) {
+  std::vector<core::Id> ids;
+  while (ids.size() < count) ids.push_back(core::Id::at(now));
+  std::ranges::sort(ids);
+  return ids;
+}
+
 // --- Where on a Kindle a clipping lies
 
 struct Place {
@@ -179,8 +187,7 @@ std::optional<Place> stored_place(const std::string& key, const std::optional<mo
 
 class Merge {
  public:
-  Merge(const HighlightCapture& capture, const MatchIndex& library, std::uint64_t now)
-      : capture_(capture), library_(library), now_(now) {
+  Merge(const HighlightCapture& capture, const MatchIndex& library) : capture_(capture), library_(library) {
     for (const model::DeviceBook& book : capture.books) {
       books_by_key_.emplace(book.device_key, &book);
       const auto [titled, is_first] = books_by_title_.emplace(core::sync::normalise_title(book.metadata.title), &book);
@@ -189,14 +196,18 @@ class Merge {
     books_by_title_.erase("");
   }
 
-  void run(const cache::Cache& cache) {
+  void run(const cache::Cache& cache, std::uint64_t now) {
     gather();
     read_stored(cache, capture_.source.id);
     if (capture_.source.former) read_stored(cache, *capture_.source.former);
     const auto matches = match();
+    const std::vector<core::Id> ids = new_ids(candidates_.size(), now);
     for (std::size_t i = 0; i < candidates_.size(); ++i)
-      matches[i] ? update(stored_[*matches[i]].highlight, candidates_[i]) : create(candidates_[i]);
+      matches[i] ? update(stored_[*matches[i]].highlight, candidates_[i]) : create(ids[i], candidates_[i]);
     if (!is_kindle()) hide_the_rest();  // a Kindle's file is often emptied
+
+    const std::vector<core::Id> op_ids = new_ids(edits.size(), now);
+    for (std::size_t i = 0; i < edits.size(); ++i) edits[i].op_id = op_ids[i];
   }
 
   core::sync::Edits edits;
@@ -344,7 +355,7 @@ class Merge {
                                        read.authors);
   }
 
-  void create(const Candidate& read) {
+  void create(const core::Id& id, const Candidate& read) {
     std::string key = read.key;
     if (keys_.contains(key)) key += "t" + short_key(read.text);  // another passage starts there
     const auto book = library_book(read);
@@ -365,7 +376,7 @@ class Merge {
       ++report.skipped;
       return;
     }
-    edits.push_back(core::sync::create("highlight", core::Id::at(now_).text(), std::move(value)));
+    edits.push_back(core::sync::create("highlight", id.text(), std::move(value)));
     ++report.added;
     if (!book) ++report.unmatched;
   }
@@ -380,7 +391,6 @@ class Merge {
 
   const HighlightCapture& capture_;
   const MatchIndex& library_;
-  const std::uint64_t now_;
   Books books_by_key_, books_by_title_;  // null for a title that several have
   std::vector<Candidate> candidates_;
   std::vector<Stored> stored_;
@@ -416,8 +426,8 @@ model::HighlightCaptureReport capture_highlights(service::Account& account, cons
   // A new tolino is a Kobo, with its database.
   if (capture.vendor != Vendor::amazon && capture.vendor != Vendor::kobo && capture.vendor != Vendor::tolino)
     throw core::Failure(core::ErrorCategory::invalid_input, "Highlights can be imported from Kindle and Kobo readers.");
-  Merge merge(capture, library, clock.unix_ms());
-  merge.run(*account.cache);
+  Merge merge(capture, library);
+  merge.run(*account.cache, clock.unix_ms());
   account.cache->record(std::move(merge.edits));
   const model::HighlightCaptureReport& report = merge.report;
   core::log(core::Level::info, "qvl_core::capture", "device highlights captured",
