@@ -1,0 +1,23 @@
+#include "tests/tour/other_readers.h"
+
+#include "core/net/http.h"
+#include "local/service.h"
+
+namespace tour {
+
+void add_reader(Tour& tour, const std::string& handle, const std::string& name) {
+  tour.service.accept_token(handle, handle + "@example.org");
+  send(tour, handle, "PUT", "/v1/social/me/profile",
+       R"({"handle":")" + handle + R"(","account_visibility":"public","display_name":")" + name + "\"}");
+}
+
+std::string send(const Tour& tour, const std::string& handle, const char* method, const std::string& path,
+                 const std::string& body) {
+  const core::SystemClock clock;
+  net::Network network(clock);
+  return net::Client(network)
+      .send({method, tour.service.url() + path.substr(1), {{"Authorization", "Bearer " + handle}}, body}, {})
+      .all({});
+}
+
+}  // namespace tour
