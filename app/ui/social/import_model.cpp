@@ -13,15 +13,19 @@ using model::ImportOutcome;
 using model::ImportState;
 using model::ImportSummary;
 
+constexpr char kept_dismissed[] = "import.dismissed";
+
 static std::string toastOf(const ImportSummary& finished) { return "import-finished-" + finished.id.text(); }
 
 ImportModel::ImportModel(LibraryModel& library)
     : social(library.get<SocialModel>()),
       client_(*library.clients.community),
+      dismissed_(library.surroundings.preferences.get(kept_dismissed)),
       listening_(library.onEvent([this](const model::LiveEvent& event) { heard(event); })) {
   path.react([this] { readFile(); });
   format.react([this] { readFile(); });
   filter.react([this] { listing_.edit([this](Listing& listing) { sift(listing); }); });
+  dismissed_.react([this] { social.library.surroundings.preferences.set(kept_dismissed, dismissed_.peek()); });
   shownIn.react([this] {  // what the toast would lead to
     if (summary.peek()) social.library.toasts.withdraw(toastOf(**summary));
   });
@@ -95,7 +99,7 @@ void ImportModel::lookAt(const core::Id& import) {
 void ImportModel::open(const std::optional<core::Id>& import) {
   shownIn = Window::library;
   if (!import) return;
-  if (summary.peek() && summary->id == import) return bannerDismissed_.set(false);
+  if (summary.peek() && summary->id == import) return dismissed_.set("");
   looking_.cancel();
   looking_.run(client_.importStatus(*import), [this](Result<ImportSummary> status) {
     status ? show(std::move(*status)) : social.handle(status.error());
@@ -113,7 +117,6 @@ void ImportModel::forget() {
   undoneText = std::nullopt;
   fixing = nullptr;
   filter = Group::all;
-  bannerDismissed_ = false;
 }
 
 void ImportModel::show(ImportSummary import) {
@@ -146,8 +149,8 @@ double ImportModel::progress() const {
 
 bool ImportModel::showsBanner() const {
   if (!*summary) return false;
-  return model::is_active(**summary) ||
-         (!bannerDismissed_ && (summary->state == ImportState::done || summary->state == ImportState::failed));
+  return model::is_active(**summary) || (*dismissed_ != summary->id.text() && (summary->state == ImportState::done ||
+                                                                               summary->state == ImportState::failed));
 }
 
 void ImportModel::follow() {

@@ -51,7 +51,7 @@ class ImportModel final : public AccountModel {
   bool isRunning() const;
   double progress() const;  // from 0 to 1
   bool showsBanner() const;
-  void dismissBanner() { bannerDismissed_ = true; }
+  void dismissBanner() { dismissed_ = summary->id.text(); }
   void follow();  // goes on with one that runs
   bool canManage() const;
   void changeAudience(model::Audience);
@@ -100,7 +100,7 @@ class ImportModel final : public AccountModel {
   Prop<Listing> listing_{};
   std::set<core::Id> known_;           // of its rows
   std::optional<std::string> cursor_;  // goes on after them
-  Prop<bool> bannerDismissed_{false};
+  Prop<std::string> dismissed_;        // the import whose banner the reader has closed, now or at an earlier start
   bool is_following_ = false;
   core::Feed<model::LiveEvent>::Listening listening_;
   Job reading_;   // the file

@@ -92,6 +92,16 @@ TEST_F(History, AFinishedImportIsCheckedMendedAndUndone) {
   EXPECT_TRUE(says(page, "Choose CSV File…"));
 }
 
+TEST_F(History, ABarThatWasDismissedStaysAwayAtTheNextStart) {
+  hear(ImportState::done), rest();
+  press(page, "Dismiss");
+  AppModel next{fakes.clients(), computer.surroundings()};
+  loop.run_steps();
+  const ImportModel& shown = next.library.peek()->get<ImportModel>();
+  EXPECT_TRUE(*shown.summary);
+  EXPECT_FALSE(shown.showsBanner());
+}
+
 TEST_F(History, HoweverTheEndIsLearnedItIsToldOnce) {
   for (unsigned seed = 1; seed <= 30; ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
