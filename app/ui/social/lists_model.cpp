@@ -259,7 +259,7 @@ void ListNoteModel::save() {
       all.note = nullptr;
   };
   all_.wishes.want(listNoteKey(list_, item.work.id), *clean,
-                   WishRequest(std::string(phrase(OptimisticAction::edit_list_note)), send, ended).withoutRetry());
+                   WishRequest(std::string(phrase(OptimisticAction::edit_list_note)), send, ended).toldByCaller());
 }
 
 AddToListModel::AddToListModel(Lists& all, model::WorkRef of, std::string handle)

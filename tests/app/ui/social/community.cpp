@@ -262,6 +262,8 @@ TEST_F(CommunityScreen, ANoteStaysInItsSheetUntilItIsAccepted) {
   EXPECT_TRUE(sheet().type("Why it's here", std::string(1001, 'a')).text().contains("note is longer than 1000"));
   fakes.library.errors["putListItem"] = away;
   sheet().type("Why it's here", "The storm").press("Save");
+  EXPECT_TRUE(sheet().text().contains("Away."));
+  EXPECT_FALSE(*library.toasts.current);  // the sheet has told it
   fakes.library.errors.clear();
   sheet().press("Save");
   settle(window);
