@@ -1,3 +1,4 @@
+#include "core/base/files.h"
 #include "local/sample/histories.h"
 #include "tests/tour/tour.h"
 
@@ -12,6 +13,8 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.expect_error("must be");
   tour.press("Import").type("Handle", "ada_reads").type("Display name", "Ada").press("Save");
   tour.wait_for("1 row has no title").press("Import").wait_for("Wrong book?").picture("running").press("Done");
+  tour.wait_for("Weekly email digest").press("Weekly email digest");
+  tour.press("Export Social Data…").choose_file(tour.folder / "export.json");
   tour.wait_for("Delete Reading Profile…").picture("settings");
   tour.press("Delete Reading Profile…").press("Delete After Grace Period").wait_for("Cancel Deletion");
   tour.picture("deletion").press("Cancel Deletion").wait_for("Delete Reading Profile…").key("Ctrl+W");
@@ -20,5 +23,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.wait_for("Undo This Import…").picture("done").menu("Show", "Check these (2)").picture("check");
   tour.press("Wrong book?").type("Any book", "the").wait_for("The Sign of the Four").picture("wrong-book");
   tour.press("The Sign of the Four").wait_until_gone("Leave This Book Out");
+  if (!core::read_file(tour.folder / "export.json", 1 << 20).contains("ada_reads"))
+    throw std::runtime_error("the export does not tell of its reader");
   tour.press("Undo This Import…").picture("undo").press("Undo Import").wait_for("Import undone.").picture("undone");
 });
