@@ -1,6 +1,5 @@
 // What another reader does reaches the timeline as it happens.
 #include "core/model/social/reviews.h"
-#include "core/model/timeline/feed.h"
 #include "local/routes.h"
 #include "local/sample/catalog.h"
 #include "tests/tour/other_readers.h"
@@ -51,4 +50,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.wait_until_gone("Bo Lindqvist rated").wait_until_gone("Bo Lindqvist shared a quote");
   tour.type("Search", "bo_b").wait_for("Bo Lindqvist, @bo_b").key("Down").key("Return").menu("More", "Unmute @bo_b");
   tour.press("Back").type("Search", "").press("Refresh").wait_for("Bo Lindqvist rated");
+
+  tour.select("Explore").press("Join").wait_until_gone("Join").select("Timeline").press("Refresh").press("Clubs");
+  tour.resize(1100, 1800).wait_for("Mira Okafor is choosing a book").picture("clubs");
 });
