@@ -64,6 +64,9 @@ View ProfileWorkRow(ProfilePageModel& page, const char* title, std::vector<Profi
 
 View ProfileReviewRow(ProfilePageModel& page, const model::ReviewPreview& item) {
   const model::Review& review = item.review;
+  const auto count = [](std::uint64_t number, const char* symbol) {
+    return If(number > 0, [&] { return Label(std::to_string(number), symbol); });
+  };
   const View texts = VStack(
       {.gap = 8, .align = Leading},
       {Text(review.work.title).serif(Heading).color(QvlColor::ink).lines(2), stars(review.half_stars),
@@ -71,7 +74,12 @@ View ProfileReviewRow(ProfilePageModel& page, const model::ReviewPreview& item) 
           [] { return Label("Hidden by moderators", "eye.slash").font(Caption).color(QvlColor::inkSecondary); }),
        item.excerpt
            ? Text(*item.excerpt).serif(Body).color(QvlColor::ink).lines(4).fixed(false, true)
-           : Label("This review contains spoilers", "eye.slash").font(Subheadline).color(QvlColor::inkSecondary)});
+           : Label("This review contains spoilers", "eye.slash").font(Subheadline).color(QvlColor::inkSecondary),
+       If(review.like_count + review.comment_count > 0, [&] {
+         return HStack({.gap = 12}, {count(review.like_count, "heart"), count(review.comment_count, "bubble.left")})
+             .font(Caption)
+             .color(QvlColor::inkSecondary);
+       })});
   const View cover = View(BookCover{.work = review.work.id, .title = review.work.title, .width = 56}).frame(56);
   return Button(HStack({.gap = 16, .align = Top}, {cover, texts.fillWidth(Leading)}).padding(Vertical, 12),
                 opening(page, review.work))
