@@ -22,7 +22,8 @@ View starInput(HalfStars shown, double size, const Binding<HalfStars>& hover, st
       return event.kind == PointerEvent::hover || event.button == 1;
     });
   });
-  return View(StarsView{shown, size}).silent().padding(Vertical, 6).overlay(ground).combine().role(Role::slider);
+  const StarsView stars{.halfStars = shown, .size = size, .hollow = QvlColor::inkTertiary.opacity(0.6)};
+  return View(stars).silent().padding(Vertical, 6).overlay(ground).combine().role(Role::slider);
 }
 
 struct RatingPromptView {

@@ -16,14 +16,14 @@ std::string meanText(std::optional<double> halfStars) {
 
 View StarsView::body() const {
   const double given = halfStars.value_or(0);
-  const Color faded = QvlColor::inkTertiary.opacity(solid ? 0.45 : 0.6);
+  const Color rest = halfStars && !solid ? hollow : QvlColor::inkTertiary.opacity(solid ? 0.45 : 0.6);
   Views stars;
   for (int full = 2; full <= 10; full += 2) {
     const bool isGiven = given >= full - 1;
     const char* const symbol = isGiven && given < full ? "star.leadinghalf.filled"
                                : isGiven || solid      ? "star.fill"
                                                        : "star";
-    stars.push_back(Icon(symbol).color(isGiven ? color : faded).silent());
+    stars.push_back(Icon(symbol).color(isGiven ? QvlColor::accent : rest).silent());
   }
   return HStack({.gap = 0.12 * size}, stars)
       .font({.size = size})

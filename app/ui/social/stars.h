@@ -17,9 +17,9 @@ std::string meanText(std::optional<double> halfStars);  // in stars: "3.7", "4.0
 // Five stars, spoken as "3.5 stars". An average is never rounded up.
 struct StarsView {
   std::optional<double> halfStars{};
-  double size = 12;  // of a star
-  Color color = QvlColor::accent;
-  bool solid = false;  // stars that are not given are faded, not hollow
+  double size = 12;                 // of a star
+  bool solid = false;               // stars that are not given are faded, not hollow
+  Color hollow = QvlColor::accent;  // the colour of hollow ones; without a rating all are grey
   View body() const;
   bool operator==(const StarsView&) const = default;
 };
