@@ -152,6 +152,15 @@ Natives::~Natives() {
   }
 }
 
+// As texts are drawn: one that is read leftwards begins at the right.
+static void alignToReading(QPlainTextEdit& edit) {
+  QTextOption option = edit.document()->defaultTextOption();
+  const Qt::Alignment side = edit.toPlainText().isRightToLeft() ? Qt::AlignRight : Qt::AlignLeft;
+  if (option.alignment() == side) return;
+  option.setAlignment(side);
+  edit.document()->setDefaultTextOption(option);
+}
+
 void Natives::makeField(Native& n) {
   if (n.many_lines) {
     auto* edit = new QPlainTextEdit(&surface_);
@@ -162,6 +171,7 @@ void Natives::makeField(Native& n) {
     edit->viewport()->setAutoFillBackground(false);
     edit->viewport()->installEventFilter(this);  // which gets the context menu
     edit->setTabChangesFocus(true);
+    connect(edit, &QPlainTextEdit::textChanged, edit, [edit] { alignToReading(*edit); });
     connect(edit, &QPlainTextEdit::textChanged, this, [this, &n] { typed(n); });
     connect(edit, &QPlainTextEdit::selectionChanged, this, [this, &n] { selected(n); });
     connect(edit, &QPlainTextEdit::cursorPositionChanged, this, [this, &n] { selected(n); });

@@ -132,6 +132,19 @@ TEST(Window, AFieldThatGrowsShowsAllItsLines) {
   EXPECT_EQ(edit->cursorForPosition({0, 0}).blockNumber(), 0);
 }
 
+TEST(Window, AFieldOfManyLinesBeginsWhereItsTextIsReadFrom) {
+  Prop<std::string> text{"كتاب"};
+  Window window(View(Field(text.bind(), {.from = 2, .to = 6})), {400, 300});
+  window.show();
+  settle();
+  auto* edit = window.widget()->findChild<QPlainTextEdit*>();
+  ASSERT_TRUE(edit);
+  EXPECT_GT(edit->cursorRect().x(), 300);
+  text = "Book";
+  settle();
+  EXPECT_LT(edit->cursorRect().x(), 10);
+}
+
 TEST(Window, WhatLiesAboveANativeFieldIsSeenAndTakesTheMouse) {
   Prop<std::string> name{"A long text below a small notice"};
   Prop<int> pressed{0};
