@@ -3,6 +3,7 @@
 
 #include "view/controls/parts.h"
 #include "view/layout.h"
+#include "view/touch.h"
 
 namespace view {
 
@@ -10,7 +11,7 @@ static View scroll(Axis axis, View content, ScrollOptions options) {
   return make(Kind::scroll, {attribute(ScrollAttribute{axis, std::move(options)})}, {std::move(content)});
 }
 
-// A sideways rail with buttons over its edges, where there is more to see.
+// A sideways rail with buttons over its edges, where there is more to see. A finger needs none, and would hit them.
 struct Rail {
   View content;
   ScrollOptions options;
@@ -18,7 +19,7 @@ struct Rail {
   State<int> pages{0};  // forth and back
 
   View edge(bool shown, const char* symbol, const char* name, int step) const {
-    if (!shown) return {};
+    if (!shown || touchMode) return {};
     return Button(
                Icon(symbol).frame(32, 32).background(ColorRole::surface, circle()).border(ColorRole::edge, 1, circle()),
                [this, step] { pages = pages + step; })

@@ -3,6 +3,7 @@
 #include "view/input.h"
 #include "view/layout.h"
 #include "view/probe.h"
+#include "view/touch.h"
 
 using namespace view;
 
@@ -18,6 +19,7 @@ TEST(Panes, ARailHasButtonsWhereThereIsMore) {
   EXPECT_FALSE(page.has("Scroll on"));
   page.press("Scroll back");
   EXPECT_EQ(page.place("a").x, 0);
+  EXPECT_FALSE(page.with(touchMode, true).has("Scroll on"));
 }
 
 TEST(Panes, TheEdgeOfASidebarIsDraggedWithinItsLimits) {
