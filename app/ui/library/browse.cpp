@@ -148,9 +148,11 @@ void Browse::listBooks() {
     findRecentlyAdded();
     sections.edit([&](auto& now) { now = std::move(grouped); });
     version = version.peek() + 1;
-    Ids selected = selectedBooks.peek();
-    std::erase_if(selected, [&](const std::string& id) { return !find(core::Id::parse(id)); });
-    selectedBooks = selected;
+    if (!selectedBook()) {  // else its form is open, though this list may lack it
+      Ids selected = selectedBooks.peek();
+      std::erase_if(selected, [&](const std::string& id) { return !find(core::Id::parse(id)); });
+      selectedBooks = selected;
+    }
     revealed_.clear();
     library_.editing.refresh();
     asked_.reset();

@@ -96,6 +96,16 @@ TEST_F(PhoneRoot, EditDetailsClosesOnlyWhenAllIsSaved) {
   EXPECT_EQ(top(), "book/" + id(2).text());
 }
 
+TEST_F(PhoneRoot, WhatIsTypedStaysWhileTheLibraryIsListedAgain) {
+  Probe& page = open(route::Books{{SidebarItem::tag, "of no book"}});
+  library.editing.editDetails(id(1));
+  settle().sheet().type("Title", "Half a ti");
+  library.browse.reload();  // as after each sync
+  ASSERT_TRUE(settle().hasSheet());
+  EXPECT_EQ(page.sheet().find("Title").value, "Half a ti");
+  EXPECT_NE(fakes.library.book(id(1)).metadata.title, "Half a ti");
+}
+
 TEST_F(PhoneRoot, AShelfThatAnotherDeviceHasDeletedLeavesEveryStack) {
   fakes.library.shelves = {{id(70), "Smart", "a"}};
   fakes.custom_shelves.shelves = {{.name = "Stays"}, {.name = "Goes"}};
