@@ -315,13 +315,17 @@ Tour& Tour::drag(double x, double y, double to_x, double to_y) {
   const QPoint from = front().mapToGlobal(at(x, y)), to = front().mapToGlobal(at(to_x, to_y));
   QPointer<QWidget> under = front().childAt(at(x, y));
   if (!under) under = &front();
+  auto time = 0ms;  // by timers, since what is dragged runs a loop of its own until it is dropped
   for (const auto& [type, place] : {std::pair(QEvent::MouseButtonPress, from),
                                     {QEvent::MouseMove, (from + to) / 2},
                                     {QEvent::MouseMove, to},
                                     {QEvent::MouseButtonRelease, to}}) {
-    if (under) mouse(*under, type, place);
-    pass(50ms);
+    QTimer::singleShot(time, [under, type, place] {
+      if (under) mouse(*under, type, place);
+    });
+    time += 50ms;
   }
+  pass(time);
   return *this;
 }
 
