@@ -13,7 +13,7 @@ using model::ImportOutcome;
 using model::ImportState;
 using model::ImportSummary;
 
-constexpr char kept_dismissed[] = "import.dismissed";
+constexpr char kept_dismissed[] = "import.dismissedBar";
 
 static std::string toastOf(const ImportSummary& finished) { return "import-finished-" + finished.id.text(); }
 
