@@ -3,7 +3,7 @@
 #include "app/ui/clubs/person.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/share.h"
-#include "app/ui/design/toast_view.h"
+#include "app/ui/library/window_toasts.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/people_model.h"
 #include "core/base/text.h"
@@ -33,7 +33,7 @@ class ClubInviteModel : public std::enable_shared_from_this<ClubInviteModel> {
   Prop<std::optional<model::ClubInviteShare>> share{};  // of the link that was made last
   Prop<bool> isWorking{false}, isSharing{false};
 
-  ToastCenter& toasts() const { return clubs_.library.toasts; }  // the window's own are out of reach of the sheet
+  LibraryModel& library() const { return clubs_.library; }
 
   std::vector<ClubInviteLink> links() const {
     std::vector<ClubInviteLink> all = links_;
@@ -102,7 +102,7 @@ struct ClubInviteSheet {
                      {If(sheet->may.invite, [this] { return readers(); }),
                       If(sheet->may.manage_links, [this] { return links(); })},
                      {Button("Done", dismiss, ButtonRole::cancel)})
-        .overlay(ToastHost{sheet->toasts(), Top}, Top);
+        .overlay(SheetToasts{sheet->library()}, Top);
   }
 
   View readers() const {

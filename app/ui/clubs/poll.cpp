@@ -7,7 +7,7 @@
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/design/toast_view.h"
+#include "app/ui/library/window_toasts.h"
 #include "app/ui/social/form_sheet.h"
 #include "core/interface/clubs.h"
 #include "core/model/social/optimistic.h"
@@ -215,7 +215,7 @@ struct NominationSheet {
 View ClubPollSheet::body() const {
   return FormSheet("Next Book", {ClubPollContent(model)}, {Button("Done", dismiss, ButtonRole::standard)})
       .frame(Ideal, 560)
-      .overlay(ToastHost{model->toasts(), Top}, Top)
+      .overlay(SheetToasts{model->library()}, Top)
       .task([this] { model->load(); })
       .sheet(model->schedule.bind(), [](const auto& schedule) { return ClubScheduleSheet{schedule}; })
       .sheet(model->nominating.bind(), [model = model](const auto& search) { return NominationSheet{model, search}; },

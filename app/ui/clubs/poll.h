@@ -25,7 +25,7 @@ class ClubPollModel : public std::enable_shared_from_this<ClubPollModel> {
 
   std::optional<model::ClubPollData> poll() const;  // with the reader's newest votes
   bool hasInput() const;
-  ToastCenter& toasts() const { return clubs_.library.toasts; }  // the window's own are out of reach of the sheet
+  LibraryModel& library() const { return clubs_.library; }
 
   void load() { refresh_.run(); }
   void toggle(const core::Id& nomination);

@@ -35,7 +35,7 @@ View QvlToastView::body() const {
 }
 
 View ToastHost::body() const {
-  const auto& toast = center.current.get();
+  const auto toast = showsCentres ? center.current.get() : std::nullopt;
   const View shown = If(toast, [&](const ToastCenter::Toast& now) {
     return View(QvlToastView{.message = now.message,
                              .symbol = now.symbol(),

@@ -17,7 +17,8 @@ struct QvlToastView {
 struct ToastHost {
   ToastCenter& center;
   Side edge = Top;
-  View others{};  // toasts of other models; they stand above, so that none covers another
+  View others{};            // toasts of other models; they stand above, so that none covers another
+  bool showsCentres{true};  // else only the others
   View body() const;
 };
 

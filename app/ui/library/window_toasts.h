@@ -10,6 +10,13 @@ struct WindowToasts {
   View body() const;
 };
 
+// The same in a sheet, beneath which those are out of reach: sheet.overlay(SheetToasts{library}, Top)
+struct SheetToasts {
+  LibraryModel& library;
+  Side edge = Top;
+  View body() const;
+};
+
 // Marks a page with controls at its foot. It shows the toasts itself, clear of them, and the window leaves its own out.
 class ShowsToasts {};
 

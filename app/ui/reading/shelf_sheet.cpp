@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "app/ui/design/looks.h"
-#include "app/ui/design/toast_view.h"
+#include "app/ui/library/window_toasts.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/social/lists.h"
 #include "app/ui/social/lists_model.h"
@@ -128,7 +128,7 @@ struct ShelfForm {
     const View done = Button("Done", [this, close] { hasName() ? create(close) : close(); });
     return ReadingSheet("Shelve", {Scroll(form)}, {Spacer(), done.buttonLook(ProminentButton).disabled(saving)})
         .guardInput(hasName())
-        .overlay(ToastHost{sheet.library.toasts, Top}, Top);  // the window's own is out of reach
+        .overlay(SheetToasts{sheet.library}, Top);
   }
 };
 

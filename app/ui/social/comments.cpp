@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "app/ui/design/toast_view.h"
+#include "app/ui/library/window_toasts.h"
 #include "app/ui/social/comments_model.h"
 #include "app/ui/social/mentions.h"
 #include "app/ui/social/paging.h"
@@ -207,8 +207,7 @@ struct CommentsSheet {
         {.gap = 12, .align = Leading},
         {HStack({Text("Comments").serif(Title2).heading(), Spacer(), Button("Done", dismiss, ButtonRole::cancel)}),
          HStack({actionsBar(library.get<Conversations>(), review, [] {}), Spacer(), allow})});
-    // The window's own toast lies beneath the sheet, out of reach.
-    const View list = View(CommentList{thread}).overlay(ToastHost{library.toasts, Bottom}, Bottom);
+    const View list = View(CommentList{thread}).overlay(SheetToasts{library, Bottom}, Bottom);
     return VStack({.gap = 0}, {head.padding(20), Divider(), list, Divider(), CommentComposer{thread}}).refresh([this] {
       thread->load();
     });

@@ -1,4 +1,4 @@
-#include "app/ui/design/toast_view.h"
+#include "app/ui/library/window_toasts.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/lists.h"
 #include "app/ui/social/lists_model.h"
@@ -72,7 +72,7 @@ struct AddToListView {
                                  {ForEach(sheet->mine.lists(), [this](const auto& list) { return row(list); }),
                                   PagingFooter(sheet->mine.pages), fresh});
     return FormSheet("Add to List", {section}, {Button("Done", dismiss, ButtonRole::cancel)})
-        .overlay(ToastHost{lists.social.library.toasts, Top}, Top)  // the window's own is out of reach
+        .overlay(SheetToasts{lists.social.library}, Top)
         .task(*lists.changes, [this] { sheet->mine.pages.refresh(); });
   }
 };

@@ -193,6 +193,7 @@ TEST_F(CommunityScreen, ADeletedCommentStaysAwayThroughAReloadUntilItIsUndone) {
   library.get<Conversations>().sheet->load();
   EXPECT_FALSE(sheet().text().contains("First!"));
   EXPECT_TRUE(sheet().has("0 comments"));
+  EXPECT_FALSE(window.has("Undo"));  // beneath the sheet
   sheet().press("Undo").press("Like, 0 likes");
   computer.wait(1min);
   EXPECT_TRUE(sheet().text().contains("First!"));
