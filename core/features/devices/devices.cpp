@@ -62,12 +62,14 @@ model::ConnectedDevice DeviceService::Entry::summary() const {
     device.problem =
         problem.value_or(model::device_problem(phase.is_no_storage ? needs_unlock : device_io, phase.message));
   }
+  if (info) {
+    device.name = info->display_name;
+    device.kind = info->kind;
+    device.transport = info->transport;
+  }
   if (!reader) return device;
 
   device.stable_id = reader->info.stable_id;
-  device.name = reader->info.display_name;
-  device.kind = reader->info.kind;
-  device.transport = reader->info.transport;
   if (is_ready()) device.capabilities = reader->device_->capabilities();
   device.busy = reader->jobs_ > 0;
   device.queued = device.busy ? reader->jobs_ - 1 : 0;

@@ -203,6 +203,7 @@ void DeviceService::Step::open(Entry& entry, Open open) {
                 model::device_problem(error->kind, std::string(needs_rule ? model::denied_advice : error->what()));
           } else {
             entry.reader = reader;
+            entry.info = reader->info;
           }
           step.handle(finished);
         });

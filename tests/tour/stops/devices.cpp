@@ -28,7 +28,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.context_menu("Emma, a Novel", "Open Book").wait_for("On Kindle").picture("book");
   tour.press("Send").picture("send-menu").key("Escape");
 
-  tour.select("Kobo").press("Eject").wait_for("It's safe to unplug").picture("ejected");
+  tour.select("Kobo").press("Eject").wait_for("It's safe to unplug Kobo").picture("ejected");
   tour.readers.unplug("kobo");
   tour.readers.unplug("kindle-mtp");
   tour.wait_for("No e-reader connected");

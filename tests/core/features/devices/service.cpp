@@ -130,6 +130,7 @@ TEST_F(DeviceMachine, EveryKindOpensListsAndEjectsAndIsTheSameReaderNextTime) {
 
     devices.eject(id, {});
     EXPECT_EQ(shown(id).state, DeviceState::ejected);
+    EXPECT_EQ(shown(id).name, first.name);
     EXPECT_EQ(failure_of([&] { list(id); }), "device disconnected");
     hub.unplug(kind);
     const std::string again = plug(kind);
