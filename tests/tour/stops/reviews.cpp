@@ -18,11 +18,16 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.menu("review-more", "Report Review…").menu("Reason", "Spam").picture("report").press("Send");
   tour.wait_for("Thanks for the report").picture("reported").press("Done");
   tour.menu("review-more", "Block @mira_reads").wait_for("Block @mira_reads?").picture("block").press("Cancel");
+  tour.menu("review-more", "Mute @mira_reads").wait_until_gone("Review by Mira");
   tour.menu("More actions", "Write a Review");
   tour.type("Review", "A **fine** beginning, though ||the cabman|| comes late. Thank you, @mi");
   tour.wait_for("Mention Mira Okafor").picture("composer").press("Mention Mira Okafor");
   tour.key("Ctrl+Home").key("Shift+Right").press("Mark as Spoiler").picture("marked").press("Post");
-  tour.wait_until_gone("Who can see it").press("Go to Ratings & Reviews").wait_for("Review by Ada").picture("posted");
+  tour.wait_until_gone("Who can see it")
+      .press("Go to Ratings & Reviews")
+      .wait_for("Review by Ada")
+      .wait_until_gone("Review by Mira");
+  tour.picture("posted");
 
   tour.press("Next book: The Sign of the Four").press("Next book: The Valley of Fear");
   tour.menu("Reading status: Add to Shelf", "Want to Read").wait_for("Reading status: Want to Read").picture("work");
