@@ -102,6 +102,13 @@ View BrowserActions(std::string text, Action openAgain, Action cancel) {
                        SecondaryButton("Cancel", std::move(cancel)));
 }
 
+std::function<void(const ScrollPlace&)> noteMore(Binding<bool> more) {
+  return [more = std::move(more)](const ScrollPlace& now) { more.set(now.left() > 12); };
+}
+View edged(const View& actions, bool more) {
+  return actions.overlay(Filled(rectangle(), QvlColor::rule).frame(Ideal, 1).opacity(more ? 1 : 0), Top, false);
+}
+
 // --- The form
 
 View BannerText(const std::string& message) {
@@ -133,11 +140,9 @@ View AccountForm::body() const {
                             .with(column);
     const View content = ZStack(
         Top, {If(beside, [&] { return back.padding(Top, 27).fillWidth(Leading).frame(432 + 2 * margin); }), fields});
-    const auto moved = [continues](const ScrollPlace& now) { continues.set(now.left() > 12); };
-    const View edge = Filled(rectangle(), QvlColor::rule).frame(Ideal, 1).opacity(continues.get() ? 1 : 0);
-    return Scroll(Axis::vertical, content, {.moved = moved, .to = form.to, .toward = AllSides})
+    return Scroll(Axis::vertical, content, {.moved = noteMore(continues), .to = form.to, .toward = AllSides})
         .fill(Top)
-        .pinned(Bottom, form.actions.overlay(edge, Top, false));
+        .pinned(Bottom, edged(form.actions, continues.get()));
   });
 }
 

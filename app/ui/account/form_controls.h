@@ -26,6 +26,10 @@ View QuietButton(const std::string& text, const std::string& bold, Action);
 View PinnedActions(View primary, View secondary);
 View BrowserActions(std::string text, Action openAgain, Action cancel);  // in their place, while the reader is there
 
+// A line above the actions of a page that goes on below them, as `moved` of its Scroll tells.
+std::function<void(const ScrollPlace&)> noteMore(Binding<bool> more);
+View edged(const View& actions, bool more);
+
 View BannerText(const std::string& message);  // what is wrong with the form as a whole
 
 // A column with a title, and the actions below it that do not scroll away.

@@ -113,28 +113,39 @@ namespace {
 struct OnboardingView {
   OnboardingModel& model;
   State<std::string> seen{};
+  State<bool> continues{false};  // below the buttons
 
   View step(OnboardingModel& m) const {
     const model::OnboardingScreen& screen = m.screen;
     const std::string banner = m.banner();
-    const View controls = controlsOf(m);
-    const View content =
-        VStack({.gap = 16, .align = Leading},
-               {artOf(screen.step),
-                Text(screen.title).serif(Display).color(QvlColor::ink).fixed(false, true).heading().live(),
-                Text(screen.subtitle).font(Body).color(QvlColor::inkSecondary).fixed(false, true),
-                controls ? controls.padding(Top, 12) : View(),
-                If(!banner.empty(), [&] { return BannerText(banner).id("banner"); })})
-            .fillWidth(Leading)
-            .padding(Top, 12)
-            .padding(Bottom, 24)
-            .with(column);
-    const View page = Scroll(Axis::vertical, content, {.to = seen.bind(), .toward = AllSides})
-                          .fill(Top)
-                          .onChange(banner, [&m, seen = seen.bind()] { seen.set(m.banner().empty() ? "" : "banner"); })
-                          .transition({.from = reducedMotion ? Center : Trailing})
-                          .id(std::to_string(int(screen.step)));
-    return VStack({.gap = 0}, {OnboardingTopBar(m), ZStack({page}).clip(), actions(m)});
+    const View controls = controlsOf(m), art = artOf(screen.step);
+    const auto content = [&](const View& above) {
+      return VStack({.gap = 16, .align = Leading},
+                    {above, Text(screen.title).serif(Display).color(QvlColor::ink).fixed(false, true).heading().live(),
+                     Text(screen.subtitle).font(Body).color(QvlColor::inkSecondary).fixed(false, true),
+                     controls ? controls.padding(Top, 12) : View(),
+                     If(!banner.empty(), [&] { return BannerText(banner).id("banner"); })})
+          .fillWidth(Leading)
+          .padding(Top, 12)
+          .padding(Bottom, 24)
+          .with(column);
+    };
+    // What was refused comes into sight; a field's id is its label.
+    const std::string refused = !banner.empty()                    ? "banner"
+                                : !m.issue("handle").empty()       ? "Handle"
+                                : !m.issue("display_name").empty() ? "Name"
+                                                                   : "";
+    const auto page = [words = content({}), all = content(art), enough = 400 * textScale,
+                       moved = noteMore(continues.bind()), to = seen.bind()](Size room) {
+      // In a low window the words come before the picture.
+      return Scroll(Axis::vertical, room.h < enough ? words : all, {.moved = moved, .to = to, .toward = AllSides});
+    };
+    const View shown = Geometry(page)
+                           .fill(Top)
+                           .onChange(std::pair(banner, refused), [refused, seen = seen.bind()] { seen.set(refused); })
+                           .transition({.from = reducedMotion ? Center : Trailing})
+                           .id(std::to_string(int(screen.step)));
+    return VStack({.gap = 0}, {OnboardingTopBar(m), ZStack({shown}).clip(), edged(actions(m), continues)});
   }
 
   View body() const {

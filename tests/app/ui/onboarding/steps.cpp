@@ -111,6 +111,12 @@ TEST_F(FirstSteps, EachStepDoesItsWork) {
   EXPECT_EQ(root->library.peek()->get<SocialModel>().myHandle(), "ann_reads");
 }
 
+TEST_F(FirstSteps, InALowWindowARefusedHandleSaysSoInSight) {
+  start(), window->resize(820, 420), press("Continue");
+  const Rect message = sheet().place("error-Handle");
+  EXPECT_LE(message.y + message.h, sheet().place("onboarding-primary").y);
+}
+
 TEST_F(FirstSteps, AProfileThatFailedToLoadIsWaitedForAndKept) {
   fakes.social.me = model::MyProfile{"old_me", "Old Me", "A bio"};
   fakes.library.errors["myProfile"] = {core::ErrorCategory::unavailable, "Offline"};
