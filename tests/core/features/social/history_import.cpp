@@ -148,7 +148,11 @@ TEST_F(HistoryImport, EveryRowIsReportedOnceThoughStreamsAreLostAndPagesFail) {
       ends += progress.summary.state == ImportState::done;
       cursor = progress.cursor;
     };
-    while (model::is_running(loop.result(client.followImport(job, cursor, take)).value())) {}
+    const auto is_over = [&] {  // on a busy machine a request is lost now and then, and with it the following
+      const auto last = loop.result(client.followImport(job, cursor, take));
+      return last && !model::is_running(*last);
+    };
+    while (!is_over()) {}
     EXPECT_EQ(shown, all);
     EXPECT_EQ(ends, 1u);
   }
