@@ -42,6 +42,12 @@ View PageHero(bool wide, const View& picture, const Views& lines) {
       .padding(Top, 48);
 }
 
+View HeroActions(bool wide, const View& first, const View& second) {
+  constexpr double gap = 12;
+  if (wide) return Flow(gap, {first, second});
+  return VStack({.gap = gap}, {Flow(gap, {first}), If(second, [&] { return Flow(gap, {second}); })});
+}
+
 View Paragraphs::body() const {
   Views shown;
   for (const std::string& paragraph : paragraphs)

@@ -89,13 +89,13 @@ View BookHero(BookPageModel& page, const model::BookPage& data, bool wide) {
   const model::BookSummary& book = data.book;
   const View progress = HeroProgress(page);
   const View first = Group({ReadButton{&library, book.id, bool(page.percent())},
-                            If(library.clients.reading, [&] { return shelfMenu(page); })});
-  const View second = Group({WorkShelvesButton(library, subjectOf(book)), BuyButton(library, book.work_id),
-                             RatingControl(library, book.work_id, book.id), SendMenu(library, book.id),
-                             moreMenu(page, data.sources && data.sources->linked)});
+                            If(library.clients.reading, [&] { return shelfMenu(page); }),
+                            WorkShelvesButton(library, subjectOf(book))});
+  const View second = Group({BuyButton(library, book.work_id), RatingControl(library, book.work_id, book.id),
+                             SendMenu(library, book.id), moreMenu(page, data.sources && data.sources->linked)});
   return PageHero(wide, HeroCover({.book = book.id, .title = displayTitle(book), .author = firstAuthor(book)}, wide),
                   {BookHeading(library, data), If(progress, [&] { return progress.limit({.max_w = 320}); }),
-                   Flow(12, {first, second}).padding(Top, 8)});
+                   HeroActions(wide, first, second).padding(Top, 8)});
 }
 
 }  // namespace app

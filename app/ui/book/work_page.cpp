@@ -29,7 +29,7 @@ View about(const model::CatalogWork& work) {
       .transition();
 }
 
-View actions(CatalogWorkModel& page, const PageSubject& subject) {
+View actions(CatalogWorkModel& page, const PageSubject& subject, bool wide) {
   LibraryModel& library = page.library;
   if (qvlPhone) return PhoneWorkActions(library, subject);
   const View more = If(library.clients.social, [&] {
@@ -40,8 +40,10 @@ View actions(CatalogWorkModel& page, const PageSubject& subject) {
   });
   const View rating =
       RatingControl(library, page.workID, library.covers ? library.covers->bookOf(page.workID) : std::nullopt);
-  return Flow(12, {WorkShelfMenu(library, page.workID), WorkShelvesButton(library, subject),
-                   BuyButton(library, page.workID), If(more, [&] { return HStack({.gap = 12}, {rating, more}); })});
+  return HeroActions(wide,
+                     Group({WorkShelfMenu(library, page.workID), WorkShelvesButton(library, subject),
+                            BuyButton(library, page.workID)}),
+                     If(more, [&] { return HStack({.gap = 12}, {rating, more}); }));
 }
 
 Views content(CatalogWorkModel& page, bool wide) {
@@ -68,7 +70,7 @@ Views content(CatalogWorkModel& page, bool wide) {
                   [](const core::CoreError& error) {
                     return Label(readable(error), "exclamationmark.icloud").font(Caption).color(QvlColor::inkSecondary);
                   }),
-               actions(page, subject).padding(Top, 8)}),
+               actions(page, subject, wide).padding(Top, 8)}),
           VStack({.gap = 48, .align = Leading},
                  {BookAbout{page.library, page.workID, about(work)}, PageReads(page.library, subject), series,
                   LoreInlineSection(page.library, {false, page.workID, page.title()}), subjects,
