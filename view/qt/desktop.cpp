@@ -13,6 +13,7 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QScreen>
 #include <QUrl>
 #include <map>
 
@@ -254,6 +255,8 @@ class QtDesktop final : public Desktop {
         for (const QString& file : dialog->selectedFiles()) files.push_back(file.toStdString());
       answer(files);
     });
+    dialog->resize(
+        dialog->size().boundedTo(dialog->screen()->availableSize()));  // a phone's is narrower than Qt's dialog
     return dialog;
   }
 
