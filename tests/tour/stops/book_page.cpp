@@ -1,3 +1,4 @@
+#include "local/sample/highlights.h"
 #include "tests/tour/tour.h"
 
 const tour::Stops stops([](tour::Tour& tour) {
@@ -16,4 +17,8 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.menu("Reading status: Add to Shelf", "Read").press("See all 4").wait_for("Next up: The Sign of the Four");
   tour.press("Back").press("Next book: The Sign of the Four").press("Next book: The Valley of Fear");
   tour.wait_for("Subjects:").wait_for("buy-menu").picture("work-wide").resize(700, 1000).picture("work-narrow");
+
+  tour.resize(1400, 1000).select("All Highlights").press("Import File…");
+  tour.choose_file(local::sample::write_highlights(tour.folder)).wait_for("31 new").select("Books");
+  tour.act("A Study in Scarlet", "Open Book").press("Go to Highlights").wait_for("Show all").picture("highlights");
 });
