@@ -112,9 +112,11 @@ TEST_F(FirstSteps, EachStepDoesItsWork) {
 }
 
 TEST_F(FirstSteps, InALowWindowARefusedHandleSaysSoInSight) {
-  start(), window->resize(820, 420), press("Continue");
-  const Rect message = sheet().place("error-Handle");
-  EXPECT_LE(message.y + message.h, sheet().place("onboarding-primary").y);
+  start(), sheet().resize(540, 400), press("Continue");
+  const double buttons = sheet().place("onboarding-primary").y;
+  const auto messages = sheet().all("error-Handle");  // `find` would scroll there
+  ASSERT_EQ(messages.size(), 1u);
+  EXPECT_LE(messages[0].place.y + messages[0].place.h, buttons);
 }
 
 TEST_F(FirstSteps, AProfileThatFailedToLoadIsWaitedForAndKept) {
