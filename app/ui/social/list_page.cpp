@@ -2,6 +2,7 @@
 #include "app/ui/social/lists.h"
 #include "app/ui/social/lists_model.h"
 #include "app/ui/social/paging.h"
+#include "core/base/text.h"
 #include "view/touch.h"
 
 namespace app {
@@ -23,8 +24,8 @@ View itemRow(const Detail& page, const ListItem& item, std::size_t place) {
        If(!item.note.empty(), [&] { return Text(item.note).font(Caption).color(QvlColor::inkSecondary).lines(0); })});
   const View number = Text(std::to_string(place + 1)).font(Headline).equalDigits().color(QvlColor::inkSecondary);
   const View cover = BookCover{.work = item.work.id, .title = item.work.title, .width = 32, .showsTitle = false};
-  const View row = HStack({.gap = 10}, {number.limit({.min_w = 24, .align = Trailing}).fixed(),
-                                        cover.frame(32).silent(), words.fillWidth(Leading)})
+  const View row = HStack({.gap = 10, .align = Top}, {number.limit({.min_w = 24, .align = Trailing}).fixed(),
+                                                      cover.frame(32).silent(), words.fillWidth(Leading)})
                        .padding(Vertical, 4)
                        .label(std::to_string(place + 1) + ", " + item.work.title);
   const Action remove = [page, item] { page->remove(item); };
@@ -46,13 +47,44 @@ View itemMenu(const Detail& page, const ListItem& item) {
 struct ListDetailView {
   Detail page;
   State<std::string> selected{};
+  State<bool> expanded{false};
+
+  View description(const std::string& whole) const {
+    constexpr std::size_t preview = 300;
+    const std::string_view start = core::cut(whole, preview);
+    const bool isLong = start.size() < whole.size();
+    const View more = If(isLong, [this] {
+      const std::string title = expanded ? "Less" : "More";
+      return Button(title, [this] { expanded = !expanded; })
+          .label(title + " of the description")  // there is a menu "More"
+          .buttonLook(PlainButton)
+          .font(Subheadline, Weight::medium)
+          .color(QvlColor::accent);
+    });
+    return Group(
+        {Text(isLong && !expanded ? std::string(core::trim(start)) + "…" : whole).serif(Body).fixed(false, true),
+         more});
+  }
+
+  View about() const {
+    return If(*page->list, [this](const model::BookList& list) {
+      return VStack({.gap = 6, .align = Leading},
+                    {If(!list.description.empty(), [&] { return description(list.description); }),
+                     Text("By @" + list.owner.handle + " · " + std::string(model::audience_label(list.audience)))
+                         .font(Caption)
+                         .color(QvlColor::inkSecondary)})
+          .padding(Bottom, 12);
+    });
+  }
 
   View books() const {
     const auto items = std::make_shared<const std::vector<ListItem>>(page->items());
     if (items->empty() && page->pages.isLoaded && !page->pages.hasMore && *page->list)
-      return Text(page->isMine() ? "Add books from a book's community page." : "This list is empty.")
-          .color(QvlColor::inkSecondary)
-          .fill(TopLeading);
+      return Scroll(VStack({.align = Leading}, {about(), Text(page->isMine() ? "Add books from a book's community page."
+                                                                             : "This list is empty.")
+                                                             .color(QvlColor::inkSecondary)})
+                        .fillWidth(Leading)
+                        .padding(10));
     const auto find = [items](const Ids& ids) -> const ListItem* {  // a selection outlasts its book
       const auto found =
           std::ranges::find_if(*items, [&](const auto& one) { return ids.contains(one.work.id.text()); });
@@ -69,20 +101,14 @@ struct ListDetailView {
     if (page->isMine()) options.reorder = [page = page](std::size_t from, std::size_t to) { page->move(from, to); };
     const Items rows{items->size(), [items](std::size_t i) { return (*items)[i].work.id.text(); },
                      [items, page = page](std::size_t i) { return itemRow(page, (*items)[i], i); }};
-    return List(selected.bind(), {Rows(rows)}, options).label("Books of the list").fill();
+    return List(selected.bind(), {about(), Rows(rows), PagingFooter(page->pages)}, options)
+        .label("Books of the list")
+        .fill();
   }
 
   View body() const {
-    const View about = If(*page->list, [](const model::BookList& list) {
-      return VStack({.gap = 6, .align = Leading},
-                    {If(!list.description.empty(),
-                        [&] { return Text(list.description).serif(Body).lines(6).tooltip(list.description); }),
-                     Text("By @" + list.owner.handle + " · " + std::string(model::audience_label(list.audience)))
-                         .font(Caption)
-                         .color(QvlColor::inkSecondary)});
-    });
-    return VStack({.gap = 12, .align = Leading}, {about, books(), PagingFooter(page->pages)})
-        .padding(20)
+    return books()
+        .padding(10)  // and as much within the list
         .limit({.max_w = QvlTokens::readingWidth})
         .fill(Top)
         .background(QvlColor::paper)

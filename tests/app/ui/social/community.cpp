@@ -249,6 +249,15 @@ TEST_F(CommunityScreen, BooksAreReorderedByMouseAndKeys) {
   EXPECT_EQ(works(service.items[list]), std::vector({id(1), id(2), id(3)}));
 }
 
+TEST_F(CommunityScreen, ALongDescriptionOfAListCanBeReadToItsEnd) {
+  const auto page = openList(1);
+  service.lists[0].description = std::string(1900, 'a') + " the end";
+  page->load();
+  settle(window);
+  EXPECT_FALSE(window.text().contains("the end"));
+  EXPECT_TRUE(window.press("More of the description").text().contains("the end"));
+}
+
 TEST_F(CommunityScreen, ASelectedBookThatWasRemovedHasNoMenu) {
   openList(2);
   window.press("2, Book 2").contextMenu("Book 2").press("Remove from List");
