@@ -289,13 +289,15 @@ auto FakeClubClient::clubThread(Id club, Id thread, Cursor cursor) -> Call<model
   return library_.later("clubThread", [&] {
     auto threads = rows(club);
     const model::ClubThreadRow row = FakeLibrary::find(threads, thread, "That club isn't available.");
-    std::vector<model::ClubPostView> all;
+    std::vector<const model::ClubPost*> all;
     for (const model::ClubPost& post : posts)
-      if (post.thread_id == thread) all.push_back({post});
+      if (post.thread_id == thread) all.push_back(&post);
     const auto shown = page_of(all, cursor);
     const model::ClubPermissions may = model::permissions(page(club).club);
-    return model::ClubThreadData{row,          shown.items,     shown.next_cursor, may.participate && !row.locked,
-                                 may.moderate, local[club].book};
+    model::ClubThreadData data{
+        row, {}, shown.next_cursor, may.participate && !row.locked, may.moderate, local[club].book};
+    for (const model::ClubPost* post : shown.items) data.posts.push_back({*post});
+    return data;
   });
 }
 

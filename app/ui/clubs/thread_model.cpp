@@ -20,8 +20,15 @@ ClubThreadModel::ClubThreadModel(LibraryModel& library, Id club, Id thread, std:
       first_title_(std::move(title)),
       events_(library.onEvent([this](const model::LiveEvent& event) { hear(event); })),
       answers_(outbox.onAnswer([this](const Id& answered) {
-        if (answered == composer.threadID) load();
+        if (answered == composer.threadID) follow(0);
       })),
+      end_(
+          [this] {
+            expect();
+            asking_ = social.library.wishes.now(), told_ = news_;
+            return outbox.clubs.client.clubThread(composer.clubID, composer.threadID, last_cursor_);
+          },
+          [this](Result<model::ClubThreadData> page) { takeEnd(std::move(page)); }),
       list([this](Job& job, const model::Cursor& cursor, List::Take take) { ask(job, cursor, std::move(take)); },
            [](const auto& post) { return post->key(); }) {}
 
@@ -32,6 +39,8 @@ std::string ClubThreadModel::title() const {
 // --- Reading
 
 void ClubThreadModel::load() {
+  end_.cancel();
+  news_ = 0;
   staysAtEnd = true;
   composer.open();
   list.refresh();
@@ -42,30 +51,39 @@ void ClubThreadModel::loadMore() {
   list.more();
 }
 
+void ClubThreadModel::expect() {
+  expected_ = outbox.sent.peek();
+  std::erase_if(expected_, [this](const auto& post) { return post->thread_id != composer.threadID; });
+}
+
 void ClubThreadModel::ask(Job& job, const model::Cursor& cursor, List::Take take) {
   if (!cursor) {
-    expected_ = outbox.sent.peek();
-    std::erase_if(expected_, [this](const auto& post) { return post->thread_id != composer.threadID; });
+    expect();
     goes_to_end_ = goes_to_end_ || !expected_.empty();
   }
   job.run(outbox.clubs.client.clubThread(composer.clubID, composer.threadID, cursor),
-          [this, take, asked = social.library.wishes.now()](Result<model::ClubThreadData> page) {
+          [this, take, cursor, asked = social.library.wishes.now()](Result<model::ClubThreadData> page) {
             if (!page) {
               if (list.isLoaded.peek()) social.handle(page.error());
               return take(std::unexpected(page.error()));
             }
-            thread = page->thread, bookID = page->local_book_id;
-            canPost = page->can_post, canModerate = page->can_moderate;
-            const bool is_quiet = !composer.sending.peek() && !outbox.isFlushing.peek();
-            const model::Handle me = social.myHandle();
-            ShownPosts posts;
-            for (model::ClubPostView& post : page->posts) {
-              if (is_quiet && post.can_delete(me)) known_.insert(post.id);
-              posts.push_back(std::make_shared<const ShownPost>(std::move(post), asked));
-            }
-            take(model::Page<ShownPosts::value_type>{std::move(posts), page->next_cursor});
+            last_cursor_ = cursor;
+            take(model::Page<ShownPosts::value_type>{read(*page, asked), page->next_cursor});
             goOn();
           });
+}
+
+ShownPosts ClubThreadModel::read(model::ClubThreadData& page, Wishes::Moment asked) {
+  thread = page.thread, bookID = page.local_book_id;
+  canPost = page.can_post, canModerate = page.can_moderate;
+  const bool is_quiet = !composer.sending.peek() && !outbox.isFlushing.peek();
+  const model::Handle me = social.myHandle();
+  ShownPosts posts;
+  for (model::ClubPostView& post : page.posts) {
+    if (is_quiet && post.can_delete(me)) known_.insert(post.id);
+    posts.push_back(std::make_shared<const ShownPost>(std::move(post), asked));
+  }
+  return posts;
 }
 
 void ClubThreadModel::goOn() {
@@ -79,12 +97,43 @@ void ClubThreadModel::goOn() {
   }
 }
 
+// Reads the last page again: mostly that is enough, however long the thread is.
+void ClubThreadModel::follow(int events) {
+  if (!list.isLoaded.peek() || list.hasMore.peek() || list.isRefreshing.peek()) return load();
+  news_ += events;
+  staysAtEnd = true;
+  end_.run();
+}
+
+// An event tells of one change. When more were heard than the last page shows, an earlier one has changed.
+void ClubThreadModel::takeEnd(Result<model::ClubThreadData> page) {
+  if (!page || !page->next_cursor.value_or("").empty()) return load();
+  const ShownPosts posts = read(*page, asking_);
+  int added = 0, changed = 0;
+  list.rows.edit([&](ShownPosts& all) {
+    for (const auto& post : posts) {
+      const auto known = std::find_if(all.rbegin(), all.rend(), [&](const auto& one) { return one->id == post->id; });
+      if (known == all.rend()) {
+        all.push_back(post), ++added;
+      } else {
+        const model::ClubPost &before = **known, &now = *post;
+        changed += before != now;
+        *known = post;
+      }
+    }
+  });
+  const int seen = added + std::clamp(told_ - added, 0, changed);
+  news_ -= seen;  // below zero when the event of a post is still on its way
+  told_ > seen ? load() : goOn();
+}
+
 void ClubThreadModel::hear(const model::LiveEvent& event) {
   if (const auto* news = std::get_if<model::ClubUpdated>(&event)) {
     if (news->club_id != composer.clubID) return;
     if (news->thread_id ? news->thread_id != composer.threadID : news->what == model::ClubChange::progress) return;
     // The service is there, and this may be the news of a post whose answer was lost.
     if (composer.sending.peek() || !outbox.queued.peek().empty()) outbox.flush();
+    if (news->thread_id && news->what == model::ClubChange::post) return follow(1);
   } else if (!std::holds_alternative<model::LiveReset>(event)) {
     return;
   }

@@ -57,8 +57,12 @@ class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
 
  private:
   using List = Paged<std::shared_ptr<const ShownPost>>;
+  void expect();
   void ask(Job&, const model::Cursor&, List::Take);
+  ShownPosts read(model::ClubThreadData&, Wishes::Moment asked);
   void goOn();
+  void follow(int events);
+  void takeEnd(core::Result<model::ClubThreadData>);
   void hear(const model::LiveEvent&);
   void moderate(model::ClubModAction, const core::Id& target);
   void dropReplyTo(const std::string& handle);
@@ -66,10 +70,14 @@ class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
 
   const std::string first_title_;
   bool goes_to_end_ = false;
-  ShownPosts expected_;       // sent before the list was asked for, so it has them or they are gone
-  std::set<core::Id> known_;  // own posts that cannot be one that is on its way
+  ShownPosts expected_;        // sent before the list was asked for, so it has them or they are gone
+  std::set<core::Id> known_;   // own posts that cannot be one that is on its way
+  model::Cursor last_cursor_;  // of the page that was read last
+  int news_ = 0, told_ = 0;    // events of changes that were not seen yet: now, and when the last page was asked for
+  Wishes::Moment asking_ = 0;
   core::Feed<model::LiveEvent>::Listening events_;
   core::Feed<core::Id>::Listening answers_;
+  Refresh end_;
   Job job_;
 
  public:

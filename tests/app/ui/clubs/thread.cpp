@@ -167,6 +167,33 @@ TEST_F(ClubThreads, ARefreshKeepsThePagesReadAndFollowsTheEnd) {
   EXPECT_EQ(bodies().size(), 81u);
 }
 
+TEST_F(ClubThreads, ANewPostCostsOneRequestAndAChangeOnAnEarlierPageIsSeen) {
+  for (int i = 0; i < 50; ++i) addPost(fakes, general, "Post " + std::to_string(i));
+  open(general);
+  for (int i = 0; i < 2; ++i) thread->loadMore(), rest();
+  const auto requestsFor = [&](int events) {
+    const int before = fakes.library.asked("clubThread");
+    for (int i = 0; i < events; ++i) tell(model::ClubChange::post, general);
+    return rest(), fakes.library.asked("clubThread") - before;
+  };
+  addPost(fakes, general, "New");
+  EXPECT_EQ(requestsFor(1), 1);
+  EXPECT_EQ(bodies().back(), "New");
+  service.posts[45].like_count = 1;
+  EXPECT_EQ(requestsFor(1), 1);
+  EXPECT_EQ(thread->likes(*thread->posts()[45]).count, 1u);
+
+  addPost(fakes, general, "Newer");
+  service.posts[3].like_count = 1;
+  requestsFor(2);
+  EXPECT_EQ(bodies().back(), "Newer");
+  EXPECT_EQ(thread->likes(*thread->posts()[3]).count, 1u);
+  service.posts.erase(service.posts.begin() + 7);
+  requestsFor(1);
+  EXPECT_EQ(bodies().size(), 51u);
+  EXPECT_EQ(bodies()[7], "Post 8");
+}
+
 TEST_F(ClubThreads, ARefusedTextReturnsToAnEmptyComposerAndElseWaitsWithItsReason) {
   open(general);
   service.refusal = "Couldn't post your message. Locked.";
