@@ -58,7 +58,7 @@ std::vector<ThreadRow> CommentsModel::rows() const {
   }
   std::vector<ThreadRow> shown;
   for (Comment& comment : thread) {
-    if (!wishes_.shown(commentKey(comment.id), true) || social.hides(comment.author.handle, asked_)) continue;
+    if (!wishes_.shown(commentKey(comment.id), true) || social.hides(comment.author.handle, 0)) continue;
     const auto own = deliveries.find(comment.id);
     shown.push_back({std::move(comment), own == deliveries.end() ? Delivery::posted : own->second});
   }
@@ -103,7 +103,6 @@ void CommentsModel::take(core::Result<model::Review> fresh) {
 
 // A comment of the reader's stays until it has been read back, which may be pages later.
 void CommentsModel::refreshed() {
-  asked_ = asking_;
   own_.edit([&](std::vector<Own>& all) {
     std::erase_if(all, [&](const Own& own) {
       return own.delivery == Delivery::posted && own.posted_at <= asking_ && !comments.hasMore.peek();

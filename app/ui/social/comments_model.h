@@ -82,8 +82,7 @@ class CommentsModel : public std::enable_shared_from_this<CommentsModel> {
   Prop<std::vector<Own>> own_{};
   std::map<Words, core::Id> keys_;  // of all that was sent without success: it may have arrived all the same
   Prop<std::set<core::Id>> removed_{};
-  Wishes::Moment asking_review_ = 0, asking_ = 0;
-  Prop<Wishes::Moment> asked_{0};  // the first page
+  Wishes::Moment asking_review_ = 0, asking_ = 0;  // when review and first page were asked for
   Refresh review_;
 
  public:

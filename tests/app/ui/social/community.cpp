@@ -201,6 +201,13 @@ TEST_F(CommunityScreen, ADeletedCommentStaysAwayThroughAReloadUntilItIsUndone) {
   EXPECT_EQ(fakes.library.asked("deleteComment"), 0);
 }
 
+TEST_F(CommunityScreen, WhoWasMutedStaysAwayThoughTheServiceStillSendsTheirComments) {
+  openThread(ann).menu("More").press("Mute @ann");
+  settle(window);
+  library.get<Conversations>().sheet->load();
+  EXPECT_FALSE(sheet().text().contains("First!"));
+}
+
 TEST_F(CommunityScreen, AllSpoilersShowAndAnAuthorClosesTheSheetAfterItsQuestion) {
   std::string text;
   for (int i = 0; i < 100; ++i) text += "||s" + std::to_string(i) + "|| ";
