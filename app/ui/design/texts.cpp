@@ -32,6 +32,8 @@ std::string addedText(const model::BookSummary& book) {
 std::string readable(const core::CoreError& error) {
   for (const char* const start : {"network: ", "identity provider unreachable: "})
     if (error.message.starts_with(start)) return "Can't reach Quarrendel. Check your connection and try again.";
+  if (error.message.starts_with("unexpected HTTP 5"))
+    return "Quarrendel's service has a problem. Try again in a few minutes.";
   for (const char* const part : {"disk is full", "No space left on device"})
     if (error.message.contains(part)) return "This computer's disk is full. Make some room on it and try again.";
   return error.message;
