@@ -183,6 +183,15 @@ static unsigned effects(const Node& before, const Node& now) {
   return effect;
 }
 
+// At the end of a turn an element may have another description than when its hook was called for. Closures of the old
+// one point into a view that has gone.
+template <class T>
+static auto runNewest(const Element& e, size_t i) {
+  const auto node = e.node;  // lasts as long as its handler runs
+  const T* const hook = nth<T>(e, i);
+  return hook ? hook->f() : decltype(hook->f())();
+}
+
 void Tree::update(Element& e, const std::shared_ptr<const Node>& next) {
   if (e.node == next) return;
   const auto before = std::exchange(e.node, next);
@@ -214,13 +223,13 @@ void Tree::update(Element& e, const std::shared_ptr<const Node>& next) {
     makeRowsAgain(e);
   }
 
-  pairs<ChangeAttribute>(*before, *next, [&](size_t, const ChangeAttribute* a, const ChangeAttribute* b) {
-    if (a && b && !(a->value == b->value)) afterwards(e, b->f);
+  pairs<ChangeAttribute>(*before, *next, [&](size_t i, const ChangeAttribute* a, const ChangeAttribute* b) {
+    if (a && b && !(a->value == b->value)) afterwards(e, [&e, i] { runNewest<ChangeAttribute>(e, i); });
   });
   pairs<TaskAttribute>(*before, *next, [&](size_t i, const TaskAttribute* a, const TaskAttribute* b) {
     if (a && b && a->key == b->key) return;
     if (i < e.tasks_.size()) cancel(e, e.tasks_[i]);
-    if (b) begin(e, i, *b);
+    if (b) begin(e, i);
   });
   e.watches_.clear();
   input_->described(e);
@@ -238,15 +247,16 @@ void Tree::appeared(Element& e) {
       });
     });
   size_t i = 0;
-  e.node->each<TaskAttribute>([&](const TaskAttribute& a) { begin(e, i++, a); });
+  e.node->each<TaskAttribute>([&](const TaskAttribute&) { begin(e, i++); });
   input_->described(e);
   presenter_->described(e);
 }
 
-void Tree::begin(Element& e, size_t i, const TaskAttribute& task) {
+void Tree::begin(Element& e, size_t i) {
   if (i >= e.tasks_.size()) e.tasks_.resize(i + 1);
-  afterwards(e, [&e, i, f = task.f, begun = ++e.tasks_[i].begun] {
-    if (begun == e.tasks_[i].begun) e.tasks_[i].cancel = f();  // else its key has changed again
+  afterwards(e, [&e, i, begun = ++e.tasks_[i].begun] {
+    if (begun != e.tasks_[i].begun) return;  // its key has changed again
+    e.tasks_[i].cancel = runNewest<TaskAttribute>(e, i);
   });
 }
 

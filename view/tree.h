@@ -10,6 +10,16 @@ class Input;      // input.h
 class Animator;   // animation.h
 class Presenter;  // present.h
 
+// Of the attributes of one type; null: there are fewer.
+template <class T>
+const T* nth(const Element& e, size_t i) {
+  const T* found = nullptr;
+  e.node->each<T>([&](const T& a) {
+    if (i-- == 0) found = &a;
+  });
+  return found;
+}
+
 class Tree {
  public:
   // `host` is the element that shows this tree as a sheet, popover or menu: environment and State reach through it.
@@ -72,7 +82,7 @@ class Tree {
   void evaluate(Element&);
   void restyle(Element&);
   void appeared(Element&);
-  void begin(Element&, size_t i, const TaskAttribute&);
+  void begin(Element&, size_t task);
   static void cancel(Element&, Element::Task&);
   void wake();
 

@@ -237,3 +237,26 @@ TEST(Tree, OnlyReadersOfAnEnvironmentValueAreEvaluated) {
   EXPECT_TRUE(page.has("depth 1") && page.has("depth 6"));
   EXPECT_EQ(evaluations, 6);  // the inner one too: it asks for the same value
 }
+
+TEST(Tree, HooksAreThoseOfTheNewestDescription) {
+  struct Reader {
+    std::string name;
+    std::vector<std::string>* done;
+    View body() const {
+      return Text(name).task([this] { done->push_back("begin " + name); }).onChange(name.size(), [this] {
+        done->push_back("change " + name);
+      });
+    }
+  };
+  struct Writer {  // in the same turn
+    Prop<std::string>* name;
+    View body() const {
+      *name = name->get().size() < 40 ? name->peek() + " and a long name more" : name->peek();
+      return Text(*name);
+    }
+  };
+  Prop<std::string> name{"a name that is long"};
+  std::vector<std::string> done;
+  Probe page(Later{[&] { return VStack({Reader{name, &done}, Writer{&name}}); }});
+  EXPECT_EQ(done, (std::vector<std::string>{"begin " + *name, "change " + *name}));
+}

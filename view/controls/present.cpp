@@ -58,15 +58,6 @@ Presenter& Presenter::window() {
   return *tree->presenter_;
 }
 
-template <class T>
-static const T* nth(const Element& e, size_t i) {
-  const T* found = nullptr;
-  e.node->each<T>([&](const T& a) {
-    if (i-- == 0) found = &a;
-  });
-  return found;
-}
-
 // --- What is asked for
 
 void Presenter::described(Element& e) {
