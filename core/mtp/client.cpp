@@ -161,7 +161,13 @@ std::vector<Entry> Client::enumerate(StorageId storage, Handle folder, const cor
     }
   }
   std::vector<Entry> entries;
-  for (const Handle handle : handles) entries.push_back(is_new(handle) ? describe(handle, stop) : known_[handle]);
+  for (const Handle handle : handles) {
+    try {
+      entries.push_back(is_new(handle) ? describe(handle, stop) : known_[handle]);
+    } catch (const MtpError& error) {
+      if (error.code != ResponseCode::invalid_object_handle) throw;  // the device has removed it since
+    }
+  }
   if (session != initiator_.session()) throw session_lost();
   return entries;
 }
@@ -176,9 +182,9 @@ std::vector<Entry> Client::settled(StorageId storage, Handle folder, const core:
     if (entry.folded.ends_with(temp_ending)) {
       removed += tried([&] { remove(entry); });
     } else if (const auto name = restored_name(entry.name)) {
-      const std::string folded = core::lower(*name);
+      // By its exact name: "EMMA.epub" may be another book than "Emma.epub".
       const bool is_replaced =
-          std::ranges::any_of(entries, [&](const Entry& other) { return !other.is_folder && other.folded == folded; });
+          std::ranges::any_of(entries, [&](const Entry& other) { return !other.is_folder && other.name == *name; });
       removed += tried([&] { is_replaced ? remove(entry) : rename(entry, *name); });
     }
   }

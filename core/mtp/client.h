@@ -92,7 +92,7 @@ class Client {
   Handle announce(const ObjectInfo&, const core::Stop&);
   Handle announce_file(ObjectInfo, const core::Stop&);
   Entry upload(ObjectInfo, std::string_view folder, const DataSource&, const core::Stop&);
-  void replace_with(const Entry& sent, std::string_view name, const std::vector<Entry>& existing);
+  void replace_with(const Entry& sent, std::string_view name, const std::optional<Entry>& old);
   void undo_replacement(StorageId, std::string_view path, bool had_old_file);
 
   Initiator initiator_;

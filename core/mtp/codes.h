@@ -35,6 +35,7 @@ enum class ResponseCode : std::uint16_t {
   session_not_open = 0x2003,
   operation_not_supported = 0x2005,
   parameter_not_supported = 0x2006,
+  invalid_object_handle = 0x2009,
   invalid_object_format_code = 0x200B,
   store_full = 0x200C,
   object_write_protected = 0x200D,

@@ -115,21 +115,16 @@ Entry Client::upload(ObjectInfo info, std::string_view folder, const DataSource&
   }
 }
 
-void Client::replace_with(const Entry& sent, std::string_view name, const std::vector<Entry>& existing) {
-  const std::string backup = std::string(name).append(backup_ending);
-  if (existing.empty() || utf16_length(backup) > string_limit) {
-    for (const Entry& old : existing) remove(old);
-    return rename(sent, name);
-  }
-  rename(existing[0], backup);
+// Nothing has changed when the old file cannot take its backup's name.
+void Client::replace_with(const Entry& sent, std::string_view name, const std::optional<Entry>& old) {
+  if (old) rename(*old, std::string(name).append(backup_ending));
   rename(sent, name);
-  for (const Entry& old : existing) {
-    try {
-      remove(old);
-    } catch (const core::Failure& failure) {
-      core::log(core::Level::warn, log_target, "couldn't delete the replaced file",
-                {{"error", failure}, {"handle", old.handle}});
-    }
+  if (!old) return;
+  try {
+    remove(*old);
+  } catch (const core::Failure& failure) {
+    core::log(core::Level::warn, log_target, "couldn't delete the replaced file",
+              {{"error", failure}, {"handle", old->handle}});
   }
 }
 
@@ -158,20 +153,22 @@ Entry Client::send(StorageId storage, std::string_view path, const DataSource& s
   ObjectInfo info{.storage_id = storage,
                   .format = format_code_for(name, device_info_.playback_formats),
                   .parent = ensure_folder(storage, folder, stop)};
-  std::vector<Entry> existing = settled(storage, info.parent, stop);
-  std::erase_if(existing, [&](const Entry& child) { return child.folded != folded; });
-  if (std::ranges::any_of(existing, &Entry::is_folder)) throw MtpError::other("a folder exists with this name");
+  // Only one is replaced: a device that has "Emma" beside "EMMA" has two books.
+  const std::vector<Entry> children = settled(storage, info.parent, stop);
+  const Entry* const found = named(children, name);
+  const auto old = found ? std::optional(*found) : std::nullopt;
+  if (old && old->is_folder) throw MtpError::other("a folder exists with this name");
 
   Entry sent;
   if (can_rename_) {
     info.filename = temp_name(name);
     sent = upload(info, folder, source, stop);
     try {
-      replace_with(sent, name, existing);
+      replace_with(sent, name, old);
       sent.name = name;
       sent.folded = folded;
     } catch (const core::Failure& failure) {
-      undo_replacement(storage, path, !existing.empty());
+      undo_replacement(storage, path, old.has_value());
       const auto* refusal = dynamic_cast<const MtpError*>(&failure);
       if (!refusal ||
           !is_answer(*refusal, {operation_not_supported, object_prop_not_supported, invalid_object_prop_code}))
@@ -181,7 +178,7 @@ Entry Client::send(StorageId storage, std::string_view path, const DataSource& s
       return send(storage, path, source, stop);
     }
   } else {
-    for (const Entry& old : existing) remove(old, stop);
+    if (old) remove(*old, stop);
     info.filename = name;
     sent = upload(info, folder, source, stop);
   }
@@ -212,7 +209,9 @@ void Client::delete_file(StorageId storage, std::string_view path, const core::S
 
 bool Client::delete_empty_folder(StorageId storage, std::string_view folder) {
   const auto entry = find(storage, folder, {});
-  if (!entry || !entry->is_folder || !enumerate(storage, entry->handle, {}).empty()) return false;
+  if (!entry || !entry->is_folder ||
+      !decode_u32_array(query(get_object_handles, {storage, 0, entry->handle}, {})).empty())
+    return false;
   remove(*entry);
   return true;
 }

@@ -148,6 +148,28 @@ TEST(MtpSend, WithoutRenamesABookThatHasArrivedStaysThoughItsSizeCannotBeAsked) 
   EXPECT_EQ(device.files(), (Files{{"Dune.epub", "new"}}));
 }
 
+TEST(MtpSend, ABookWhoseNameDiffersOnlyInItsLettersCaseStays) {
+  for (const std::uint16_t refusal : {0, 0x2002}) {  // of the rename that gives the new file its name
+    Device device;
+    for (const char* path : {"Emma.epub", "EMMA.epub"}) device.add(path, path);
+    device.refusal = [&](Operation asked) {
+      return asked == set_object_prop_value && device.counts[asked] == 2 ? refusal : 0;
+    };
+    Client client = connect(device);
+    EXPECT_EQ(tried([&] { client.send(storage, "Emma.epub", DataSource::of("new"), {}); }), refusal == 0);
+    EXPECT_EQ(device.files(), (Files{{"EMMA.epub", "EMMA.epub"}, {"Emma.epub", refusal ? "Emma.epub" : "new"}}));
+  }
+}
+
+TEST(MtpSend, AnOldBookWhoseNameLeavesNoRoomForABackupStays) {
+  const std::string name = std::string(245, 'a') + ".epub";
+  Device device;
+  device.add(name, "old");
+  Client client = connect(device);
+  EXPECT_THROW(client.send(storage, name, DataSource::of("new"), {}), MtpError);
+  EXPECT_EQ(device.files(), (Files{{name, "old"}}));
+}
+
 TEST(MtpSend, WhatCannotBeSentIsRefusedBeforeAnythingIsWritten) {
   Device device;
   device.add("Books/Dune.epub", "old");
@@ -166,15 +188,26 @@ TEST(MtpSend, WhatCannotBeSentIsRefusedBeforeAnythingIsWritten) {
 TEST(MtpClient, AListingSettlesWhatInterruptedSendsHaveLeftAndShowsOnlyBooks) {
   Device device;
   for (const char* path :
-       {"a/b/Cut.epub.KVZOLD", "a/b/Cut.kvzpart", "a/Done.epub.kvzold", "a/done.epub", "a b/Z.PDF", "a/._Z.pdf",
+       {"a/b/Cut.epub.KVZOLD", "a/b/Cut.kvzpart", "a/Done.epub.kvzold", "a/Done.epub", "a b/Z.PDF", "a/._Z.pdf",
         "notes.txt", "a/notes.txt", "Music/x.epub", ".morvenhale/x.epub", "a/README", "a/.kvzold"})
     device.add(path, path);
-  device.objects[device.add("trap", "")].name = "a/done.epub";
+  device.objects[device.add("trap", "")].name = "a/Done.epub";
   Client client = connect(device);
-  EXPECT_EQ(books_of(client), (std::vector<std::string>{"a/b/Cut.epub", "a/done.epub", "a/notes.txt", "a b/Z.PDF"}));
+  EXPECT_EQ(books_of(client), (std::vector<std::string>{"a/Done.epub", "a/b/Cut.epub", "a/notes.txt", "a b/Z.PDF"}));
   EXPECT_EQ(client.read_path(storage, "A/B/cut.epub", 100, {}), "a/b/Cut.epub.KVZOLD");
   EXPECT_FALSE(device.handle_of("a/b/Cut.kvzpart") || device.handle_of("a/Done.epub.kvzold"));
   EXPECT_TRUE(device.handle_of("a/.kvzold"));
+}
+
+TEST(MtpClient, WhatTheDeviceRemovesDuringAListingIsLeftOut) {
+  Device device;
+  for (const char* path : {"Books/a.epub", "Books/b.epub", "Books/c.epub"}) device.add(path, path);
+  device.refusal = [&](Operation asked) {
+    if (asked == get_object_info && device.counts[asked] == 2) device.objects.erase(device.handle_of("Books/b.epub"));
+    return 0;
+  };
+  Client client = connect(device);
+  EXPECT_EQ(books_of(client), (std::vector<std::string>{"Books/a.epub", "Books/c.epub"}));
 }
 
 TEST(MtpClient, OneMoreBookCostsTheSameAmongFewAndMany) {
