@@ -167,10 +167,13 @@ std::optional<std::string> canonical_id(std::string_view text) {
   return id ? std::optional(id.text()) : std::nullopt;
 }
 
-// Of a time such as "1965-08-01 00:00:00+00:00". calibre writes the year 101 when it knows none.
+// calibre stores the midnight of where it ran, "1990-05-09 22:00:00+00:00" for 10 May in Paris, or that of Greenwich:
+// the nearest one is meant. It writes the year 101 when it knows none.
 std::optional<std::string> day_of(std::string_view time) {
-  const std::string_view day = time.substr(0, 10);
-  return day >= "0102" && core::parse_day(day) ? std::optional<std::string>(day) : std::nullopt;
+  const auto day = core::parse_day(time.substr(0, 10));
+  if (!day || time < "0102") return {};
+  const bool is_past_noon = time.size() > 12 && time.substr(11, 2) >= "12";
+  return core::day_text(*day + std::chrono::days(is_past_noon));
 }
 
 // The place of a format among those of one book: the first is imported.

@@ -70,7 +70,7 @@ struct Calibre : testing::Test {
 TEST_F(Calibre, GivesItsBooksWithAllThatItKnowsOfThem) {
   write(R"(
     INSERT INTO library_id VALUES (1, '0B1D2F3A-0000-4000-8000-000000000001');
-    INSERT INTO books VALUES (7, 'Good Omens', '', '1990-05-10 22:00:00+00:00', 2.5, '', 'Terry Pratchett/Good Omens (7)',
+    INSERT INTO books VALUES (7, 'Good Omens', '', '1990-05-09 22:00:00+00:00', 2.5, '', 'Terry Pratchett/Good Omens (7)',
                               '5d2c0a0e-0000-4000-8000-000000000007'),
                              (3, 'Untold', '', '0101-01-01 00:00:00+00:00', 1.0, '', '', 'none');
     INSERT INTO authors VALUES (1, 'Neil Gaiman', 'Gaiman, Neil'), (2, 'Terry Pratchett| OBE', '');
