@@ -36,6 +36,12 @@ fs::path path_of(const fs::path& folder, const BlobHash& hash) {
   return folder / hash.text().substr(0, 2) / hash.text();
 }
 
+// One that was cut short, by a failing disk or a half restored backup, is fetched and stored anew.
+bool is_stored(const fs::path& file, std::uint64_t size) {
+  std::error_code unknown;
+  return fs::file_size(file, unknown) == size && !unknown;
+}
+
 // Known to be gone, and not just out of reach: on a volume that is not there, behind a folder without rights.
 bool is_gone(const fs::path& folder, const fs::path& file) {
   std::error_code unknown;
@@ -59,14 +65,21 @@ std::optional<Blob> read_blob(core::Database& database, const BlobHash& hash) {
 }  // namespace
 
 void Cache::write_uses(core::Database& database) {
-  const Uses uses = std::exchange(*uses_.lock(), {});
+  Uses uses = std::exchange(*uses_.lock(), {});
   if (uses.blobs.empty() && uses.pages.empty()) return;
-  core::Transaction transaction(database);
-  for (const auto& [hash, time] : uses.blobs)
-    database.run("UPDATE blobs SET last_access = max(last_access, ?2) WHERE hash = ?1", hash.text(), time);
-  for (const auto& [row, time] : uses.pages)
-    database.run("UPDATE page_cache SET last_access = ?2 WHERE rowid = ?1", row, time);
-  transaction.commit();
+  try {
+    core::Transaction transaction(database);
+    for (const auto& [hash, time] : uses.blobs)
+      database.run("UPDATE blobs SET last_access = max(last_access, ?2) WHERE hash = ?1", hash.text(), time);
+    for (const auto& [row, time] : uses.pages)
+      database.run("UPDATE page_cache SET last_access = ?2 WHERE rowid = ?1", row, time);
+    transaction.commit();
+  } catch (...) {  // on a full disk, say: what is in use must not look unused later
+    auto later = uses_.lock();
+    later->blobs.merge(uses.blobs);
+    later->pages.merge(uses.pages);
+    throw;
+  }
 }
 
 std::optional<Blob> Cache::note_blob(const Blob& stored) {
@@ -87,8 +100,7 @@ Blob Cache::put_blob(std::string_view bytes, BlobKind kind, const std::optional<
   const BlobHash hash(core::blake3(bytes));
   const fs::path path = path_of(blobs_, hash);
   for (;;) {
-    std::error_code unknown;
-    if (!fs::exists(path, unknown)) {
+    if (!is_stored(path, bytes.size())) {
       core::make_private_folder(path.parent_path());
       core::NewFile file(blobs_ / "new");  // where a later start finds what is left of it
       file.write(bytes);
@@ -105,8 +117,7 @@ Blob Cache::put_blob_file(const fs::path& source, BlobKind kind, const std::opti
     core::NewFile copy(blobs_ / "new");
     const core::FileDigest digest = core::copy_file(source, copy, stop);
     const fs::path path = path_of(blobs_, digest.hash);
-    std::error_code unknown;
-    if (!fs::exists(path, unknown)) {
+    if (!is_stored(path, digest.size)) {
       core::make_private_folder(path.parent_path());
       copy.commit_as(path);
     }
@@ -117,12 +128,12 @@ Blob Cache::put_blob_file(const fs::path& source, BlobKind kind, const std::opti
 std::optional<Blob> Cache::blob(const BlobHash& hash) const { return read_blob(*lookups_.lock(), hash); }
 
 std::optional<fs::path> Cache::blob_path(const BlobHash& hash) {
-  if (!blob(hash)) return {};
+  const auto known = blob(hash);
+  if (!known) return {};
   const std::int64_t now = now_seconds();
   uses_.lock()->blobs[hash] = now;  // before the look at the file: what was just used is not evicted
   fs::path path = path_of(blobs_, hash);
-  std::error_code unknown;
-  if (fs::exists(path, unknown)) return path;
+  if (is_stored(path, known->size)) return path;
   auto writer = writer_.lock();
   if (is_gone(blobs_, path)) writer->database.run("DELETE FROM blobs WHERE hash = ?", hash.text());
   return {};

@@ -39,22 +39,28 @@ void copy_rows(core::Database& from, core::Database& to, const std::string& tabl
 
   std::vector<std::vector<std::optional<std::string>>> rows;
   std::int64_t last = 0;
-  for (int gap = 0; gap < longest_gap; ++gap) {
+  // False when it came to a damaged page.
+  const auto read = [&](const std::string& sql, std::int64_t first) {
     try {
-      for (core::Statement row = from.query(select, last + 1 + gap); row.next();) {
-        if (row.integer(count) <= last) continue;
-        last = row.integer(count);
-        gap = 0;
+      for (core::Statement row = from.query(sql, first); row.next();) {
+        last = std::max(last, row.integer(count));
         rows.emplace_back();
         for (int i = 0; i < count; ++i) rows.back().push_back(row.optional_text(i));
       }
-      break;
     } catch (const core::DatabaseError& error) {
-      if (error.is_damaged()) continue;
-      if (!std::string_view(error.what()).contains("no such")) throw;
-      break;  // an older library, without this table
+      if (error.is_damaged()) return false;
+      if (!std::string_view(error.what()).contains("no such")) throw;  // an older library, without this table
     }
+    return true;
+  };
+  bool is_whole = read(select, 1);
+  for (int gap = 1; !is_whole && gap < longest_gap; ++gap) {
+    const std::int64_t before = last;
+    is_whole = read(select, last + 1 + gap);
+    if (last != before) gap = 0;
   }
+  // Where many edits had gone out, the numbers leap. What lies behind is read from the end.
+  if (!is_whole) read(select + " DESC", last + 1);
   for (const auto& row : rows) to.start(insert, std::vector<core::SqlValue>(row.begin(), row.end())).next();
 }
 

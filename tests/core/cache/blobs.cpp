@@ -61,6 +61,19 @@ TEST_F(Blobs, AFileWithoutRowIsAdoptedAndARowWithoutFileIsForgotten) {
   EXPECT_EQ(cache.blob_path(hash), file_of(hash));
 }
 
+TEST_F(Blobs, AFileThatWasCutShortIsNotGivenOutAndIsStoredAnew) {
+  const BlobHash hash = cache.put_blob("text", BlobKind::original, book).hash;
+  const fs::path source = library.folder / "text";
+  core::write_file(source, "text");
+  for (const bool as_file : {false, true}) {
+    fs::resize_file(file_of(hash), 2);
+    EXPECT_EQ(cache.blob_path(hash), std::nullopt);
+    as_file ? cache.put_blob_file(source, BlobKind::original, book, false, {})
+            : cache.put_blob("text", BlobKind::original, book);
+    EXPECT_EQ(core::read_file(cache.blob_path(hash).value(), 100), "text");
+  }
+}
+
 TEST_F(Blobs, AFileOutOfReachKeepsItsRow) {
   const BlobHash hash = cache.put_blob("text", BlobKind::original, book, true).hash;
   const fs::path away = library.folder / "away";
@@ -103,6 +116,16 @@ TEST_F(Blobs, WhatWasNotUsedForLongestGoesFirst) {
   EXPECT_EQ(result.removed, std::vector{cover});
   EXPECT_TRUE(result.over_budget);
   EXPECT_TRUE(cache.blob(opened) && cache.blob(waiting) && cache.blob(fresh));
+}
+
+TEST_F(Blobs, AFileInUseIsKeptAlsoWhenItsUseCouldNotBeNotedAtOnce) {
+  const BlobHash hash = cache.put_blob("text", BlobKind::original, book).hash;
+  pass(2 * day);
+  EXPECT_TRUE(cache.blob_path(hash));
+  library.file.script("CREATE TRIGGER full AFTER UPDATE ON blobs BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  EXPECT_THROW(cache.put_blob("other", BlobKind::original, book), core::DatabaseError);
+  library.file.script("DROP TRIGGER full");
+  EXPECT_EQ(cache.evict(0, day).removed, std::vector<BlobHash>{});
 }
 
 TEST_F(Blobs, ListsABooksFilesAndPinsTheBookNotItsCover) {

@@ -1,0 +1,32 @@
+#include "core/cache/salvage.h"
+
+#include "core/base/files.h"
+#include "tests/core/cache/library.h"
+
+// As after a large import of which most edits have gone out: the first page left is the damaged one.
+TEST(Salvage, EditsBehindADamagedPageAreKeptHoweverFarTheirNumbersLeap) {
+  constexpr std::uint32_t count = 300;
+  const support::Folder folder;
+  const support::ManualClock clock;
+  {
+    cache::Cache cache(folder.path, clock);
+    for (std::uint32_t i = 0; i < count; ++i)
+      cache.record({core::sync::set_field("book", core::Id::random().text(), "title", "Mine")});
+  }
+  const auto file = cache::database_in(folder.path);
+  std::int64_t page = 0, lost = 0;
+  {
+    core::Database database(file);
+    database.run("UPDATE pending_ops SET rowid = rowid + 1000000");
+    core::Statement leaf = database.query(
+        "SELECT pageno, ncell FROM dbstat WHERE name = 'pending_ops' AND pagetype = 'leaf' ORDER BY path LIMIT 1");
+    ASSERT_TRUE(leaf.next());
+    page = leaf.integer(0), lost = leaf.integer(1);
+  }
+  core::write_file(file, core::read_file(file, 1 << 26).replace((page - 1) * 4096, 100, 100, 'x'));
+
+  EXPECT_TRUE(cache::note_damage(folder.path));
+  EXPECT_TRUE(cache::salvage(folder.path));
+  cache::Cache cache(folder.path, clock);
+  EXPECT_EQ(cache.pending_batch(1'000).ops.size(), count - lost);
+}
