@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 
 #include "core/base/ascii.h"
 #include "core/sync/op.h"
@@ -10,6 +11,11 @@
 
 namespace core::sync {
 namespace {
+
+struct Setting {
+  std::string_view key;
+  std::span<const std::string_view> choices;  // the first one is the default; none: true or false, false by default
+};
 
 constexpr std::string_view themes[] = {"system", "light", "dark", "ink", "oled", "library"};
 constexpr std::string_view dark_palettes[] = {"standard", "ink", "oled", "library"};
@@ -23,6 +29,11 @@ constexpr Setting all[] = {
     {"auto_mark_read_on_finish", {}},
     {"lore_always_show_spoilers", {}},
 };
+
+const Setting* find_setting(std::string_view key) {
+  const auto* found = std::ranges::find(all, key, &Setting::key);
+  return found == std::end(all) ? nullptr : found;
+}
 
 constexpr std::string_view goal_prefix = "reading_goal_";
 constexpr std::uint64_t highest_goal = 999;
@@ -44,11 +55,6 @@ std::expected<model::SyncOp, OpError> checked(std::string_view field, const json
 }
 
 }  // namespace
-
-const Setting* find_setting(std::string_view key) {
-  const auto* found = std::ranges::find(all, key, &Setting::key);
-  return found == std::end(all) ? nullptr : found;
-}
 
 std::optional<std::string> get_choice(const model::EntityState& settings, std::string_view key) {
   const Setting* setting = find_setting(key);

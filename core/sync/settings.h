@@ -2,7 +2,6 @@
 #include <cstdint>
 #include <expected>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 
@@ -11,12 +10,6 @@
 
 // The reader's preferences, which follow them to all their devices. They are the fields of the one entity "settings".
 namespace core::sync {
-
-struct Setting {
-  std::string_view key;
-  std::span<const std::string_view> choices;  // the first one is the default; none: true or false, false by default
-};
-const Setting* find_setting(std::string_view key);
 
 // What stands there, or the default. Nothing when the setting is of the other kind.
 std::optional<std::string> get_choice(const model::EntityState& settings, std::string_view key);
