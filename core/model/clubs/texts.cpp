@@ -101,14 +101,9 @@ std::optional<std::string> pick_due_text(const ClubPickSummary& pick, core::Day 
 std::optional<std::string> friends_text(const ClubFriends& friends) {
   std::vector<std::string> names = named_friends(friends);
   if (names.empty()) return {};
+  const bool is_one = friends.total <= 1 && names.size() == 1;
   if (friends.total > names.size()) names.push_back(core::counted(friends.total - names.size(), "other"));
-  return core::listed(names);
-}
-
-std::optional<std::string> friends_member_text(const ClubFriends& friends) {
-  const auto names = friends_text(friends);
-  if (!names) return {};
-  return *names + (friends.total > 1 || named_friends(friends).size() > 1 ? " are members" : " is a member");
+  return core::listed(names) + (is_one ? " is a member" : " are members");
 }
 
 std::optional<std::string> match_text(const DiscoveredClub& found) {

@@ -24,10 +24,9 @@ std::string due_text(std::int64_t days);                       // "Due tomorrow"
 std::string starts_text(std::int64_t days);
 std::optional<std::string> pick_due_text(const ClubPickSummary& pick, core::Day today);
 
-std::optional<std::string> friends_text(const ClubFriends& friends);         // "Ana, Bo and 2 others"
-std::optional<std::string> friends_member_text(const ClubFriends& friends);  // "Ana is a member"
-std::optional<std::string> match_text(const DiscoveredClub& found);          // "Reading Emma by Jane Austen"
-std::optional<std::string> club_search_query(std::string_view typed);        // nothing: there is nothing to look for
+std::optional<std::string> friends_text(const ClubFriends& friends);   // "Ana, Bo and 2 others are members"
+std::optional<std::string> match_text(const DiscoveredClub& found);    // "Reading Emma by Jane Austen"
+std::optional<std::string> club_search_query(std::string_view typed);  // nothing: there is nothing to look for
 
 SharedClub shared_club(const Club& club);           // for share_card
 std::string club_share_url(std::string_view path);  // on the web site

@@ -170,9 +170,9 @@ TEST(Clubs, TextsCountAsPeopleDo) {
       {rsvp_text({3, 0, 1}), "3 going · 1 can't go"},
       {pick_due_text(pick, day("2026-02-28")), "Starts tomorrow"},
       {pick_due_text(pick, day("2026-04-01")), "1 day overdue"},
-      {friends_member_text({{{"a", "Ana"}}, 1}), "Ana is a member"},
-      {friends_member_text({{{"a", "Ana"}, {"x", " "}, {"b", "Bo"}}, 2}), "Ana and Bo are members"},
-      {friends_text({{{"a", "Ana"}, {"b", "Bo"}, {"c", "Cy"}, {"d", "Di"}}, 4}), "Ana, Bo, Cy and 1 other"},
+      {friends_text({{{"a", "Ana"}}, 1}), "Ana is a member"},
+      {friends_text({{{"a", "Ana"}, {"x", " "}, {"b", "Bo"}}, 2}), "Ana and Bo are members"},
+      {friends_text({{{"a", "Ana"}, {"b", "Bo"}, {"c", "Cy"}, {"d", "Di"}}, 4}), "Ana, Bo, Cy and 1 other are members"},
   };
   for (const auto& [text, wanted] : cases) EXPECT_EQ(text, wanted);
 }
