@@ -48,7 +48,6 @@ struct Capabilities {
   DeviceMode mode;
   bool list_books = false, send_books = false, delete_books = false, replace_books = false;
   bool read_annotations = false, read_progress = false, maintenance = false;
-  bool requires_manual_eject = false;
   DeviceAccess collections_access{}, reading_status_access{};
   bool operator==(const Capabilities&) const = default;
 };
