@@ -28,7 +28,7 @@ bool json_read(json::Reader& reader, IdentifierScheme& to) {
   const bool is_object = reader.next() == json::Reader::Next::object;
   if (!is_object) {
     if (!reader.text(word, expected)) return false;
-  } else if (!reader.open('{', expected) || !reader.more('}') || !reader.key(word)) {
+  } else if (!reader.open('{', expected) || !reader.more('{') || !reader.key(word)) {
     return reader.fail("expected value");
   }
   const auto known = std::ranges::find(schemes, word);
@@ -42,7 +42,7 @@ bool json_read(json::Reader& reader, IdentifierScheme& to) {
     return reader.fail("unknown variant `" + std::string(word) +
                        "`, expected one of `isbn`, `asin`, `uuid`, `doi`, `other`");
   }
-  if (is_object && reader.more('}')) return reader.fail("expected value");
+  if (is_object && reader.more('{')) return reader.fail("expected value");
   return !reader.failed();
 }
 

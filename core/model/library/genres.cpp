@@ -114,7 +114,6 @@ constexpr Genre table[] = {
 // clang-format on
 
 // Folded texts that name no genre by themselves.
-// They carry no genre on their own.
 bool is_noise(std::string_view part) {
   static const std::unordered_set<std::string_view> noise = {"general",
                                                              "fiction",
