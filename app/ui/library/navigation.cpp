@@ -11,6 +11,7 @@
 #include "app/ui/phone/navigator.h"
 #include "app/ui/reading/board_model.h"
 #include "app/ui/reading/year_model.h"
+#include "app/ui/social/lists.h"
 #include "app/ui/social/profile_views.h"
 #include "core/base/text.h"
 #include "core/model/clubs/texts.h"
@@ -179,6 +180,8 @@ bool Navigation::openLink(const std::string& address) {
     openSeries("", core::Id::parse(target->id));
   else if (target->kind == model::ShareTarget::profile)
     openProfile(target->id);
+  else if (target->kind == model::ShareTarget::list && library_.clients.community)
+    push(listPage(library_, core::Id::parse(target->id)));
   else
     openOnWeb(*target);
   return true;

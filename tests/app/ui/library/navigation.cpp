@@ -20,7 +20,7 @@ TEST_F(NavigationTest, LinksOpenTheLibrarysBookOrTheWebPage) {
       {site + "works/" + work + "?from=mail", "book/" + here, ""},
       {site + "works/" + other, "work/" + other, ""},
       {site + "reviews/" + other, "", site + "reviews/" + other},
-      {"https://elsewhere.example/lists/" + other, "", site + "lists/" + other},
+      {"https://elsewhere.example/lists/" + other, "list/" + other, ""},
       {"quarrendel://series/" + other, "series/" + other, ""},
       {site + "clubs/" + other, "club/" + other, ""},
       {site + "clubs/join/0123456789abcdef#x", "", ""},
