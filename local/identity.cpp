@@ -289,6 +289,8 @@ void Identity::revoke(Visit& visit) {
 }
 
 void Identity::credentials(Visit& visit) {
+  if (!visit.header("Accept").contains("application/json"))
+    return visit.answer(200, "<!doctype html><title>Your account</title>", {{"Content-Type", "text/html"}});
   const std::int64_t count = accounts_.passkeys(reader(visit));
   json::Value::List passkeys;
   for (std::int64_t i = 1; i <= count; ++i)

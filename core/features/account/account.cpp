@@ -180,7 +180,9 @@ class Account final : public interface::AccountClient {
   bool has_passkey(const Stop& stop) {
     const auto credential = session_.fresh_credential(*session_.account(stop), stop);
     const api_client::ApiClient provider(core_.api.http(), core_.clock, *net::Url::parse(core_.configuration.issuer));
-    const auto groups = provider.get<json::Value>("/account/credentials", credential, stop);
+    // Without that header it answers with a page.
+    const api_client::Request asked{.address = "/account/credentials", .headers = {{"Accept", "application/json"}}};
+    const auto groups = provider.ask<json::Value>(asked, credential, stop).value;
     return groups.list() && std::ranges::any_of(*groups.list(), [](const json::Value& group) {
              const json::Value::List* passkeys = group["userCredentialMetadatas"].list();
              return group["type"] == json::Value("webauthn-passwordless") && passkeys && !passkeys->empty();
@@ -196,7 +198,6 @@ class Account final : public interface::AccountClient {
     }
   }
   std::shared_ptr<auth::Dpop> new_signer() const {
-    if (!core_.configuration.binds_tokens) return nullptr;
     return std::make_shared<auth::Dpop>(auth::DpopKey::generate(), core_.clock);
   }
   static auth::Parameters hint(std::optional<SocialProvider> provider) {

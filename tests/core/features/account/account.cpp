@@ -183,11 +183,11 @@ TEST_F(AccountTest, SaysWhyAnAccountCannotBeMade) {
 
 TEST_F(AccountTest, SignsInInTheBrowser) {
   sign_up("ada@example.org");
-  EXPECT_FALSE(*result(account.hasPasskey()));
+  EXPECT_FALSE(result(account.hasPasskey()).value());
   browser.visit = fill_in("email=ada%40example.org&password=a+long+walk+by+the+sea");
   const auto added = result(account.addPasskey(browser));
   ASSERT_TRUE(added) << added.error().message;
-  EXPECT_TRUE(*result(account.hasPasskey()));
+  EXPECT_TRUE(result(account.hasPasskey()).value());
   EXPECT_TRUE(pages.back().ends_with(
       "&code_challenge_method=S256&kc_action=webauthn-register-passwordless&login_hint=ada%40example.org"))
       << pages.back();
