@@ -22,7 +22,8 @@ service::Configuration checked(service::Configuration configuration) {
     *address = trimmed(*address);
     const auto url = net::Url::parse(*address);
     if (!configuration.requires_https || (url && url->scheme == "https")) continue;
-    core::log(core::Level::error, "startup", "misconfigured: QVLAPIBase/QVLOIDCIssuer missing or not https");
+    core::log(core::Level::error, "app", "misconfigured: QVLAPIBase/QVLOIDCIssuer missing or not https",
+              {{"category", "startup"}});
     throw core::Failure(core::ErrorCategory::invalid_input,
                         "Quarrendel is misconfigured: this build needs https QVLAPIBase and QVLOIDCIssuer in its "
                         "Info.plist.");

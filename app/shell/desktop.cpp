@@ -21,7 +21,7 @@ struct Computer::Inside {
     try {
       return core::read_file_if_there(file, 1 << 20).value_or("");
     } catch (const core::Failure& failure) {
-      core::log(core::Level::warn, "startup", "preferences can't be read", {{"error", failure}});
+      core::log(core::Level::warn, "app", "preferences can't be read", {{"category", "startup"}, {"error", failure}});
       return {};
     }
   }
@@ -33,7 +33,7 @@ struct Computer::Inside {
       try {
         core::write_file(file, *newest);
       } catch (const core::Failure& failure) {
-        core::log(core::Level::warn, "startup", "preferences can't be kept", {{"error", failure}});
+        core::log(core::Level::warn, "app", "preferences can't be kept", {{"category", "startup"}, {"error", failure}});
       }
     });
   }

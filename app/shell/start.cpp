@@ -73,7 +73,8 @@ class Program {
           });
       job_.run(std::move(start), [this](core::Result<std::unique_ptr<service::Core>> core) {
         if (core) return open(*std::move(core));
-        core::log(core::Level::error, "startup", "core failed to start: " + core.error().message);
+        core::log(core::Level::error, "app", "core failed to start: " + core.error().message,
+                  {{"category", "startup"}});
         fail("Quarrendel core failed to start: " + app::readable(core.error()));
       });
     } catch (const core::Failure& misconfigured) { fail(misconfigured.error().message); }

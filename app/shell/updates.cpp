@@ -85,7 +85,7 @@ void Updates::check(Asker asker) {
       page_ = newest->page;
       version = numbers_of(newest->version) > numbers_of(core::program_version) ? newest->version : "";
     } else {
-      core::log(core::Level::warn, "updates", newest.error().message);
+      core::log(core::Level::warn, "app", newest.error().message, {{"category", "updates"}});
     }
     if (asker == Asker::nobody) return;
     failure_ = newest ? "" : readable(newest.error());

@@ -44,7 +44,6 @@ Features::Features(service::Core& core, ServiceCall::Credentials credentials)
 Features::Features(service::Core& core, ServiceCall::Credentials mine, service::Credentials of_account)
     : service_(core.api, std::move(mine)), context_(core, service_, std::move(of_account)) {
   clients_.core = keep(make_library(context_));
-  // Each line joins when its maker stands.
   clients_.settings = keep(make_settings(context_));
   clients_.covers = keep(make_covers(context_));
   clients_.calibre = keep(make_calibre(context_));

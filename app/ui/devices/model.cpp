@@ -141,7 +141,8 @@ void DevicesModel::say(std::string message, Toast::Style style) {
 }
 
 static void logShown(const core::CoreError& error) {
-  core::log(core::Level::warn, "devices", "shown: " + json::encode(error.category) + ' ' + error.message);
+  core::log(core::Level::warn, "app", "shown: " + json::encode(error.category) + ' ' + error.message,
+            {{"category", "devices"}});
 }
 
 void DevicesModel::report(const core::CoreError& error) {

@@ -112,8 +112,9 @@ void AppModel::quit(std::function<void(bool)> then) {
 
 void AppModel::presentError(const core::CoreError& error, bool quiet) {
   if (error.is_cancelled) return;
-  core::log(core::Level::warn, "library",
-            (quiet ? "quiet: " : "shown: ") + json::encode(error.category) + ' ' + error.message);
+  core::log(core::Level::warn, "app",
+            (quiet ? "quiet: " : "shown: ") + json::encode(error.category) + ' ' + error.message,
+            {{"category", "library"}});
   const bool ends = error.category == core::ErrorCategory::unauthenticated;
   if (ends && phase.peek() == Phase::ready) {
     phase = Phase::signedOut;

@@ -65,7 +65,7 @@ model::PdfPage ReaderSession::pdf_page(std::uint32_t page, const core::Stop& sto
     try {
       pdf_pages_ = formats::pdf::read_pages(core::read_file(book.path, formats::input_file.most));
     } catch (const formats::FormatError& error) {
-      core::log(core::Level::info, "reader", std::string("pages of a PDF can't be read: ") + error.what());
+      core::log(core::Level::info, "qvl_core::reader", std::string("pages of a PDF can't be read: ") + error.what());
     }
   }
   return page < pdf_pages_->size() ? (*pdf_pages_)[page] : model::PdfPage();
