@@ -1,7 +1,6 @@
 #include "core/convert/kepub.h"
 
 #include <algorithm>
-#include <array>
 #include <span>
 #include <unordered_set>
 
@@ -10,7 +9,6 @@
 #include "core/convert/markup.h"
 #include "core/convert/source.h"
 #include "core/convert/text.h"
-#include "core/formats/text.h"
 #include "core/formats/zip_writer.h"
 
 namespace convert {
@@ -134,22 +132,6 @@ class Marker {
   std::size_t paragraph_ = 0, sentence_ = 0;
 };
 
-// Whether a page says that it is in an encoding which `decode_text` would misread.
-bool is_foreign(std::string_view bytes) {
-  if (!formats::first_utf8_fault(bytes) || bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) return false;
-  const std::string head = core::lower(bytes.substr(0, 1024));
-  for (const std::string_view key : {"encoding=", "charset="}) {
-    const std::size_t found = head.find(key);
-    if (found == head.npos) continue;
-    std::string_view name = std::string_view(head).substr(found + key.size());
-    name.remove_prefix(std::min(name.find_first_not_of("\"' "), name.size()));
-    name = name.substr(0, name.find_first_of("\"' ;>"));
-    return !is_one_of(name,
-                      std::array<std::string_view, 5>{"utf-8", "us-ascii", "iso-8859-1", "windows-1252", "cp1252"});
-  }
-  return false;
-}
-
 // The package, with its cover marked so that the reader shows it.
 std::string mark_cover(const Source& source) {
   const auto& package = source.package();
@@ -218,8 +200,9 @@ class KepubWriter {
       source_.left_out.push_back({std::string(path), "copied unchanged: " + std::string(reason)});
       return std::nullopt;
     };
-    if (is_foreign(bytes)) return leave("unknown encoding");
-    const auto page = strict_xml(decode_text(bytes));
+    const auto text = decode_known(bytes);
+    if (!text) return leave("unknown encoding");
+    const auto page = strict_xml(*text);
     if (!page) return leave("not well-formed");
     core::check(stop_);
     const formats::Limit size{document_size.label, std::min(document_size.most, page->size() + growth_left_)};

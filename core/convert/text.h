@@ -1,11 +1,14 @@
 #pragma once
+#include <optional>
 #include <string>
 
 #include "core/formats/bytes.h"
 
 namespace convert {
 
-// A page's text in whatever encoding it is: marked UTF-8 or UTF-16, UTF-8, else Windows-1252. Never fails.
+// A page's text in whatever encoding it is: marked UTF-8 or UTF-16, UTF-8, what it says itself, else Windows-1252.
 std::string decode_text(formats::ByteView bytes);
+// Nothing for a page that names an encoding which nobody knows.
+std::optional<std::string> decode_known(formats::ByteView bytes);
 
 }  // namespace convert

@@ -115,7 +115,7 @@ TEST(Kepub, LeavesPagesThatItCannotMark) {
                                "<html><body><p a=b>x</p></body></html>",
                                "<html><body><p>&unknown;</p></body></html>",
                                "<html><frameset/></html>",
-                               "<?xml version='1.0' encoding='windows-1251'?><html><body>\xCF</body></html>"};
+                               "<?xml version='1.0' encoding='wingdings'?><html><body>\xCF</body></html>"};
   for (const auto& page : pages) {
     const auto kepub = convert(book({"<body/>", page}));
     EXPECT_EQ(read(kepub, "1.xhtml"), page);

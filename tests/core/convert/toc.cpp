@@ -66,13 +66,18 @@ TEST(Toc, GivesWhatComesBeforeALimit) {
 }
 
 TEST(Text, IsDecodedWhateverItsEncoding) {
-  const std::pair<std::string, std::string> cases[] = {{"\xEF\xBB\xBFé", "é"},
-                                                       {"é", "é"},
-                                                       {"\xFF\xFE\xE9\0"s, "é"},
-                                                       {"\xFE\xFF\0\xE9\xD8\0"s, "é\uFFFD"},
-                                                       {"\xE9\x80", "é€"},
-                                                       {"\xC3\xA9\xE9", "Ã©é"},
-                                                       {"", ""}};
+  const std::pair<std::string, std::string> cases[] = {
+      {"\xEF\xBB\xBFé", "é"},
+      {"é", "é"},
+      {"\xFF\xFE\xE9\0"s, "é"},
+      {"\xFE\xFF\0\xE9\xD8\0"s, "é\uFFFD"},
+      {"\xE9\x80", "é€"},
+      {"\xC3\xA9\xE9", "Ã©é"},
+      {"<?xml encoding='windows-1251'?>\xCF", "<?xml encoding='windows-1251'?>П"},
+      {"<p>\xC4\xE3<meta charset=GB2312>", "<p>你<meta charset=GB2312>"},
+      {"<?xml encoding='utf-16'?>\xE9", "<?xml encoding='utf-16'?>é"},
+      {"<meta charset=utf-8>\xE9", "<meta charset=utf-8>é"},
+      {"", ""}};
   for (const auto& [bytes, text] : cases) EXPECT_EQ(decode_text(bytes), text);
 }
 
