@@ -17,7 +17,7 @@ DeviceClassification classify_device(const UsbDeviceInfo& device) {
     const bool is_android_debugging = codes == std::tuple(vendor_class, 0x42, 1);
     if (face.class_code == mass_storage_class) {
       found.has_mass_storage = true;
-    } else if (!may_speak_mtp || is_android_debugging || face.endpoint_count.value_or(3) != 3) {
+    } else if (!may_speak_mtp || is_android_debugging) {
       continue;
     } else if (face.name && face.name->contains("MTP")) {
       if (!found.mtp_interface) found.mtp_interface = face.number;

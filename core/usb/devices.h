@@ -9,7 +9,6 @@ namespace usb {
 struct UsbInterfaceInfo {
   std::uint8_t number = 0, class_code = 0, subclass = 0, protocol = 0;
   std::optional<std::string> name;
-  std::optional<std::uint8_t> endpoint_count;
   bool operator==(const UsbInterfaceInfo&) const = default;
 };
 

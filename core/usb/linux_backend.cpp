@@ -82,7 +82,6 @@ VolumeInfo volume_of(Node block, const Mount* mount) {
   const Node scsi = block.above("scsi", "scsi_device");
   const std::string address = scsi.name();  // host:channel:target:LUN
   return {.node = block.name(),
-          .whole_disk = disk.name(),
           .name = unescaped(block.property("ID_FS_LABEL_ENC").value_or("")),
           .usb_key = key_of(block.above("usb", "usb_device")),
           .mount_path = mount ? std::optional(mount->path) : std::nullopt,

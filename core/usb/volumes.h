@@ -15,10 +15,9 @@ FsKind fs_kind(std::string_view name);  // "vfat"
 
 // A file system on a USB disk: a partition, or a whole disk that has none.
 struct VolumeInfo {
-  std::string node;        // the kernel's name: "sdb1"
-  std::string whole_disk;  // "sdb"
-  std::string name;        // its label; may be empty
-  std::string usb_key;     // of the device that it sits on
+  std::string node;     // the kernel's name: "sdb1"
+  std::string name;     // its label; may be empty
+  std::string usb_key;  // of the device that it sits on
   std::optional<std::filesystem::path> mount_path;
   std::optional<std::string> uuid;
   std::optional<std::string> vendor, model;  // as SCSI has them, trimmed

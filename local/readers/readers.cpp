@@ -54,8 +54,8 @@ std::string Readers::plug(const ReaderKind& kind, const std::filesystem::path& f
     if (kind.mtp_extensions) reader.responder = std::make_shared<Responder>(reader.kind, reader.folder);
     for (std::uint32_t unit = 0; const ReaderVolume& volume : kind.volumes) {
       const std::string node = disk_name(first_disk + bus->disks++);
-      reader.volumes.push_back({node, node, volume.label, key, reader.folder / volume.folder,
-                                serial + '-' + volume.folder, kind.scsi_vendor, kind.scsi_model, unit++});
+      reader.volumes.push_back({node, volume.label, key, reader.folder / volume.folder, serial + '-' + volume.folder,
+                                kind.scsi_vendor, kind.scsi_model, unit++});
       reader.volumes.back().fs = volume.fs;
     }
     bus->readers[key] = std::make_shared<core::Guarded<Plugged>>(std::move(reader));

@@ -15,7 +15,6 @@ TEST(UsbDevice, InterfacesThatMaySpeakMtpAreFound) {
                                       {1, 6, 1, 1},
                                       {2, 0xFF, 0x42, 1, "MTP"},  // Android's debugging, whatever its name
                                       {3, 0xFF, 0, 0, "mtp"},
-                                      {4, 6, 1, 1, "MTP", 2},
                                       {5, 0xFF, 0, 0, "Kindle MTP"},
                                       {6, 0xFF, 0, 0, "MTP"},
                                       {7, 3}}};
