@@ -75,7 +75,9 @@ model::SentBook choose_place(Storage& storage, std::string_view wanted, const Ca
     if (entry == entries.end()) return {path, path, false};
     if (entry->second.is_folder) continue;
     if (has_content(storage.files, path, book, stop)) return {path, path, true};
-    if (is_older_copy(storage.placed.get(path), book)) return {path, path, false};
+    const CachedBook* const there = storage.placed.get(path);
+    // Some readers write notes into the file itself. Such a copy stays.
+    if (is_older_copy(there, book) && has_content(storage.files, path, *there, stop)) return {path, path, false};
   }
   throw DeviceError::io("no free name");
 }

@@ -134,6 +134,15 @@ TEST_F(DiskReader, OnlyAnOlderCopyOfTheSameBookIsReplaced) {
   EXPECT_EQ(send(kepub).path, "Books/Ito/Sea - Ito_2.kepub.epub");
 }
 
+TEST_F(DiskReader, ACopyIntoWhichTheReaderHasWrittenNotesStays) {
+  open();
+  send(request("text", "a"));
+  disk.lay(dune, "text and notes");
+  send(request("text", "a"));
+  send(request("revised", "a"));
+  EXPECT_EQ(disk.files(), (Files{{dune, "text and notes"}, {dune_2, "revised"}}));
+}
+
 TEST_F(DiskReader, ASidecarStaysWhileAnotherBookUsesIt) {
   for (const char* name : {"Dune.pdf", "dune.fb2", "Dune.sdr/notes", "Dune.apnx", "Dune.pdf.sdr/own"}) disk.lay(name);
   open();
