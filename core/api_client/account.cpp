@@ -4,7 +4,6 @@ namespace api_client {
 
 constexpr const char* deletion = "/v1/social/me/deletion";
 
-RequestFor<model::Me> me() { return {{.address = "/v1/me"}}; }
 RequestFor<model::AccountDeletion> account_deletion() { return {{.address = deletion}}; }
 RequestFor<model::AccountDeletion> set_account_deletion(bool is_wanted) {
   return {{.method = is_wanted ? "POST" : "DELETE", .address = deletion}};

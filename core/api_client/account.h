@@ -6,7 +6,6 @@
 
 namespace api_client {
 
-RequestFor<model::Me> me();
 RequestFor<model::AccountDeletion> account_deletion();
 RequestFor<model::AccountDeletion> set_account_deletion(bool is_wanted);
 Request social_export();

@@ -11,6 +11,7 @@
 
 #include "core/base/ascii.h"
 #include "core/base/guarded.h"
+#include "core/base/version.h"
 #include "core/net/url.h"
 
 namespace net {
@@ -21,6 +22,7 @@ using core::Stop;
 
 constexpr std::size_t most_unread = 256 << 10;  // beyond it, receiving pauses
 constexpr int most_unsent = 128 << 10;          // in the system's buffer of a connection
+const std::string user_agent = "quarrendel-core/" + std::string(core::program_version);
 
 std::string in_seconds(Clock::Time time) { return std::to_string(time.count() / 1000) + " s"; }
 
@@ -37,9 +39,6 @@ struct Transfer {
     Headers headers;
     std::string unread;
     bool is_full = false;  // receiving pauses until `unread` is taken
-
-    std::optional<std::string> piece;  // what goes up next; empty: the end
-    bool is_sending_paused = false;
   };
 
   explicit Transfer(const Clock& clock) : clock(clock) {}
@@ -88,8 +87,7 @@ struct Transfer {
   Headers headers;
   std::string received;
   std::string outgoing;
-  std::size_t sent = 0;                      // bytes of `outgoing` that libcurl has taken
-  bool has_source = false, is_last = false;  // pieces follow `outgoing`; no more do
+  std::size_t sent = 0;  // bytes of `outgoing` that libcurl has taken
 };
 
 struct NetworkThread {
@@ -168,7 +166,7 @@ struct NetworkThread {
     Transfer& transfer = *active.at(curl);
     long connections = 0;
     curl_easy_getinfo(curl, CURLINFO_NUM_CONNECTS, &connections);
-    if (connections || transfer.status || transfer.has_source) return false;
+    if (connections || transfer.status) return false;
     curl_multi_remove_handle(multi, curl);
     transfer.sent = 0;
     curl_easy_setopt(curl, CURLOPT_FRESH_CONNECT, 1L);
@@ -223,15 +221,6 @@ int on_connected(void* of, char*, char*, int, int) {
 std::size_t on_upload(char* to, std::size_t, std::size_t room, void* of) {
   auto& transfer = *static_cast<Transfer*>(of);
   transfer.moved = transfer.clock.now();
-  if (transfer.sent == transfer.outgoing.size() && transfer.has_source && !transfer.is_last) {
-    auto state = transfer.state.lock();
-    state->is_sending_paused = !state->piece;
-    if (!state->piece) return CURL_READFUNC_PAUSE;
-    transfer.outgoing = std::move(*state->piece);
-    transfer.sent = 0;
-    transfer.is_last = transfer.outgoing.empty();
-    state->piece.reset();
-  }
   const std::size_t size = transfer.outgoing.copy(to, room, transfer.sent);
   transfer.sent += size;
   return size;
@@ -239,8 +228,8 @@ std::size_t on_upload(char* to, std::size_t, std::size_t room, void* of) {
 
 // A kept connection that the other side had closed: the same bytes go out once more on a new one.
 int on_rewind(void* of, curl_off_t offset, int origin) {
+  if (origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
   auto& transfer = *static_cast<Transfer*>(of);
-  if (transfer.has_source || origin != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
   transfer.sent = static_cast<std::size_t>(offset);
   return CURL_SEEKFUNC_OK;
 }
@@ -264,11 +253,6 @@ std::size_t on_header(char* text, std::size_t, std::size_t size, void* of) {
     curl_easy_getinfo(transfer.curl, CURLINFO_RESPONSE_CODE, &status);
     if (status < 200) return size;  // "100 Continue"
     transfer.status = static_cast<int>(status);
-    if (transfer.has_source && !transfer.is_last) {
-      // Answered before all was sent. Nobody feeds the upload any more, so the connection has no further use.
-      transfer.is_last = true;
-      curl_easy_setopt(transfer.curl, CURLOPT_FORBID_REUSE, 1L);
-    }
   }
   return size;
 }
@@ -303,7 +287,6 @@ void add_headers(Transfer& transfer, const Request& request, bool has_body) {
   if (!has_body) return;
   add("Expect:");
   if (!request.headers.find("Content-Type")) add("Content-Type:");
-  if (request.source && request.source_size < 0) add("Transfer-Encoding: chunked");
 }
 
 // Whether it does no harm when the other side gets the request twice.
@@ -312,8 +295,8 @@ bool is_repeatable(const Request& request) {
 }
 
 void prepare(Transfer& transfer, const Url& url, Request& request, const Options& options) {
-  const bool has_body = request.source || !request.body.empty() || request.method == "POST" ||
-                        request.method == "PUT" || request.method == "PATCH";
+  const bool has_body =
+      !request.body.empty() || request.method == "POST" || request.method == "PUT" || request.method == "PATCH";
   add_headers(transfer, request, has_body);
 
   CURL* curl = transfer.curl = curl_easy_init();
@@ -325,7 +308,7 @@ void prepare(Transfer& transfer, const Url& url, Request& request, const Options
   set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
   set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2});
   if (!options.ca_file.empty()) set(CURLOPT_CAINFO, options.ca_file.c_str());
-  set(CURLOPT_USERAGENT, options.user_agent.c_str());
+  set(CURLOPT_USERAGENT, user_agent.c_str());
   set(CURLOPT_HTTPHEADER, transfer.lines);
   set(CURLOPT_NOSIGNAL, 1L);
   set(CURLOPT_QUICK_EXIT, 1L);  // else the program's end waits for name look-ups
@@ -339,7 +322,7 @@ void prepare(Transfer& transfer, const Url& url, Request& request, const Options
   set(CURLOPT_WRITEDATA, &transfer);
   if (has_body) {
     set(CURLOPT_POST, 1L);
-    set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.source ? request.source_size : request.body.size()));
+    set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.body.size()));
     set(CURLOPT_READFUNCTION, on_upload);
     set(CURLOPT_READDATA, &transfer);
     set(CURLOPT_SEEKFUNCTION, on_rewind);
@@ -351,14 +334,10 @@ void prepare(Transfer& transfer, const Url& url, Request& request, const Options
     set(CURLOPT_FRESH_CONNECT, 1L);
     set(CURLOPT_FORBID_REUSE, 1L);
   }
-  if (request.method == "HEAD")
-    set(CURLOPT_NOBODY, 1L);
-  else if (request.method != (has_body ? "POST" : "GET"))
-    set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
+  if (request.method != (has_body ? "POST" : "GET")) set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
 
-  transfer.has_source = static_cast<bool>(request.source);
   transfer.is_single_use = static_cast<bool>(request.single_use);
-  if (!request.source) transfer.outgoing = request.single_use ? request.body : std::move(request.body);
+  transfer.outgoing = request.single_use ? request.body : std::move(request.body);
 }
 
 }  // namespace
@@ -393,8 +372,7 @@ Response Client::send(Request request, const Stop& stop) const {
     core::check(stop);  // else the request would be on its way before the first wait ends it
     Response response = send_to(*url, request, stop);
     const std::string* target = response.headers.find("Location");
-    const bool is_redirect = response.status / 100 == 3 && response.status != 304 && target &&
-                             (request.method == "GET" || request.method == "HEAD");
+    const bool is_redirect = response.status / 100 == 3 && response.status != 304 && target && request.method == "GET";
     if (!is_redirect || !options_.max_redirects) return response;
     if (!left) throw Error("too many redirects");
 
@@ -427,50 +405,30 @@ Response Client::send_to(const Url& url, Request& request, const Stop& stop, boo
   const auto exchange = std::make_shared<Exchange>(thread, std::move(fresh));
   Transfer& transfer = *exchange->transfer;
 
-  std::optional<std::string> piece;  // read ahead while others go up
-  std::int64_t given = 0;
-  bool is_read = !request.source, is_spent = false;
-  for (bool is_answered = false; !is_answered;) {
-    if (!is_read && !piece) {
-      piece = request.source();
-      given += static_cast<std::int64_t>(piece->size());
-      is_read = piece->empty();
-      if (request.source_size >= 0 && (given > request.source_size || (is_read && given < request.source_size)))
-        throw Error("what is uploaded has changed its size");
-      transfer.moved = thread.clock.now();  // the line was not silent, we were
-    }
-    bool resumes = false;
-    {
-      auto state = transfer.state.lock();
+  Response response;
+  bool is_spent = false;
+  {
+    auto state = transfer.state.lock();
+    while (!state->is_answered) {
       const bool was_connected = state->is_connected;
       auto deadline = [&] {
         return state->is_connected ? transfer.moved.load() + options_.silence : started + options_.connect;
       };
-      auto takes_piece = [&] { return piece && !state->piece; };
       const bool in_time = state.wait_until(thread.clock, deadline(), stop, [&] {
-        return state->is_answered || state->is_ended || state->is_connected != was_connected || takes_piece();
+        return state->is_answered || state->is_ended || state->is_connected != was_connected;
       });
-      is_answered = state->is_answered;
-      is_spent = state->is_ended && state->is_spent && !is_anew && !request.source;
+      if (state->is_answered) break;
+      is_spent = state->is_ended && state->is_spent && !is_anew;
       if (is_spent) break;
-      if (!is_answered && state->is_ended) throw Error(state->failure);
+      if (state->is_ended) throw Error(state->failure);
       if (!in_time && deadline() <= thread.clock.now())
         throw Error(was_connected ? "nothing moved for " + in_seconds(options_.silence)
                                   : "no connection within " + in_seconds(options_.connect));
-      if (!is_answered && takes_piece()) state->piece = std::exchange(piece, std::nullopt);
-      if (is_answered || state->piece) resumes = std::exchange(state->is_sending_paused, false);
     }
-    if (resumes) exchange->resume();
-  }
-
-  if (is_spent) return send_to(url, request, stop, true);
-
-  Response response;
-  {
-    auto state = transfer.state.lock();
     response.status = state->status;
     response.headers = std::move(state->headers);
   }
+  if (is_spent) return send_to(url, request, stop, true);
   response.silence_ = options_.silence;
   response.exchange_ = exchange;
   return response;

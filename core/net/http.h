@@ -10,7 +10,6 @@
 #include "core/base/clock.h"
 #include "core/base/error.h"
 #include "core/base/stop.h"
-#include "core/base/version.h"
 
 namespace net {
 
@@ -36,20 +35,16 @@ struct Request {
   std::string method = "GET", url;
   Headers headers;
   std::string body;
-  // Instead of `body`: gives the next piece to upload, empty at the end. Runs on the thread that sends.
-  std::function<std::string()> source;
-  std::int64_t source_size = -1;  // bytes that `source` will give; -1 when that is not known
   // Makes a header that must never go out twice, such as a proof. Asked again, on the thread that sends, when a kept
   // connection turns out dead and the request is made anew.
   std::function<Header()> single_use;
 };
 
 struct Options {
-  int max_redirects = 0;  // only GET and HEAD follow; another host gets none of the request's headers
+  int max_redirects = 0;  // only GET follows; another host gets none of the request's headers
   bool https_only = false;
   core::Clock::Time connect{10'000}, silence{60'000};  // `silence`: the longest time without a byte moved
-  std::string user_agent = "quarrendel-core/" + std::string(core::program_version);
-  std::string ca_file;  // trusted instead of the system's authorities
+  std::string ca_file;                                 // trusted instead of the system's authorities
 };
 
 struct Exchange;

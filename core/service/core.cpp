@@ -7,6 +7,7 @@
 namespace service {
 namespace {
 
+constexpr std::uint64_t file_budget = 2ull << 30;  // bytes of book files and covers that an account keeps here
 constexpr std::int64_t shortest_stay = 86'400;  // seconds that a file is kept after its last use, whatever the budget
 
 net::Url parsed(std::string_view key, const std::string& address) {
@@ -62,7 +63,7 @@ Core::Core(const Configuration& configuration, const core::Clock& clock, TokenSt
 
 void Core::make_room(const Account& account, std::string_view after) const {
   try {
-    account.cache->evict(configuration.file_budget, shortest_stay);
+    account.cache->evict(file_budget, shortest_stay);
   } catch (const std::exception& failure) {
     core::log(core::Level::warn, "qvl_core", "eviction after " + std::string(after) + " failed", {{"error", failure}});
   }

@@ -21,9 +21,7 @@ struct Configuration {
   std::string issuer;    // and of its identity provider
   std::filesystem::path data_folder;
   bool requires_https = true;  // off: plain http to this computer is allowed
-  bool binds_tokens = true;    // to a key of each sign-in, which signs every request
   std::string client_id = "quarrendel-apple", redirect_uri = "quarrendel://oauth/callback";
-  std::uint64_t file_budget = 2ull << 30;  // bytes of book files and covers that an account keeps on this computer
 };
 
 void check_addresses(const Configuration& configuration);  // throws what to tell the person who configured them
@@ -33,7 +31,7 @@ class Core {
  public:
   Core(const Configuration& configuration, const core::Clock& clock, TokenStore& tokens);
 
-  // After a file was stored for the account: removes those not used for longest until the rest is within the budget.
+  // After a file was stored for the account: removes those not used for longest until the rest is within 2 GiB.
   // Never fails; `after` is for the log ("a book download").
   void make_room(const Account& account, std::string_view after) const;
 

@@ -52,7 +52,6 @@ struct Requests : testing::Test {
 TEST_F(Requests, AskTheServiceForWhatTheyAreNamedAfter) {
   const std::string social = "/v1/social/", work = social + "works/" + A, uploads = "/v1/uploads";
 
-  expect(me(), "GET /v1/me", {.id = id, .subject = "s"});
   const model::AccountDeletion deletion{.state = model::AccountState::pending_deletion};
   expect(account_deletion(), "GET /v1/social/me/deletion", deletion);
   expect(set_account_deletion(true), "POST /v1/social/me/deletion", deletion);

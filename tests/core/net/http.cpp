@@ -9,6 +9,7 @@
 #include <chrono>
 #include <latch>
 
+#include "core/base/version.h"
 #include "core/base/workers.h"
 #include "tests/support/clock.h"
 #include "tests/support/scripted_server.h"
@@ -157,32 +158,6 @@ TEST_F(Http, AnUploadMayTakeLongerThanTheLongestSilence) {
     visit.answer(heard == book ? 200 : 400);
   });
   EXPECT_EQ(client.send({.method = "PUT", .url = server.url(), .body = book}, {}).status, 200);
-
-  std::size_t at = 0;
-  auto source = [&] { return book.substr(std::exchange(at, std::min(at + 100'000, book.size())), 100'000); };
-  for (std::int64_t size : {std::int64_t(book.size()), std::int64_t(-1)}) {
-    at = 0;
-    EXPECT_EQ(client.send({.method = "PUT", .url = server.url(), .source = source, .source_size = size}, {}).status,
-              200);
-  }
-}
-
-TEST_F(Http, AFileThatChangesWhileItIsUploadedIsNotSentAsAWhole) {
-  std::atomic<int> uploads = 0;
-  ScriptedServer server([&](Visit& visit) {
-    visit.body();
-    ++uploads;
-    visit.answer(200);
-  });
-  for (std::int64_t size : {2, 4}) {
-    bool is_read = false;
-    auto source = [&] { return std::exchange(is_read, true) ? "" : "abc"; };
-    EXPECT_EQ(failure({.method = "PUT", .url = server.url(), .source = source, .source_size = size}),
-              "what is uploaded has changed its size");
-  }
-  auto unreadable = []() -> std::string { throw std::runtime_error("unreadable"); };
-  EXPECT_THROW(client.send({.method = "PUT", .url = server.url(), .source = unreadable}, {}), std::runtime_error);
-  EXPECT_EQ(uploads, 0);
 }
 
 TEST_F(Http, AnAnswerInTheMiddleOfAnUploadIsAnAnswer) {
@@ -193,16 +168,10 @@ TEST_F(Http, AnAnswerInTheMiddleOfAnUploadIsAnAnswer) {
   });
   for (const char* path : {"/413?stay", "/200?stay", "/413?close"}) {
     SCOPED_TRACE(path);
-    std::size_t given = 0;
-    auto source = [&] { return given++ < 1000 ? std::string(100'000, 'x') : std::string(); };
-    for (std::int64_t size : {100'000'000, -1}) {
-      given = 0;
-      net::Response response =
-          client.send({.method = "PUT", .url = server.url(path), .source = source, .source_size = size}, {});
-      EXPECT_EQ(response.status, std::stoi(path + 1));
-      EXPECT_EQ(response.all({}), "enough");
-      EXPECT_LT(given, 1000);
-    }
+    net::Response response =
+        client.send({.method = "PUT", .url = server.url(path), .body = std::string(100'000'000, 'x')}, {});
+    EXPECT_EQ(response.status, std::stoi(path + 1));
+    EXPECT_EQ(response.next({}), "enough");
   }
 }
 
