@@ -58,8 +58,8 @@ class Client {
   // Nothing for what is missing, a folder or larger than `limit`.
   std::optional<std::string> read_path(StorageId, std::string_view path, std::uint64_t limit, const core::Stop&);
 
-  // Makes missing folders, and replaces files of that name. On a device that can rename, the old file or the whole new
-  // one is there whatever happens.
+  // Makes missing folders, and replaces the file of that name. On a device that can rename, the old file or the whole
+  // new one is there whatever happens; on any other, unless it is unplugged meanwhile.
   Entry send(StorageId, std::string_view path, const DataSource&, const core::Stop&);
   Entry write_path(StorageId, std::string_view path, const DataSource&, const core::Stop&);  // not to ignored folders
 

@@ -178,9 +178,19 @@ Entry Client::send(StorageId storage, std::string_view path, const DataSource& s
       return send(storage, path, source, stop);
     }
   } else {
-    if (old) remove(*old, stop);
+    // Here the old file must go first, and comes back when the new one does not arrive.
+    const std::string copy = old ? read_chunked(*old, stop) : "";
     info.filename = name;
-    sent = upload(info, folder, source, stop);
+    try {
+      if (old) remove(*old, stop);
+      sent = upload(info, folder, source, stop);
+    } catch (const std::exception& error) {
+      const auto restore = [&] {
+        if (!find(storage, path, {})) upload(info, folder, DataSource::of(copy), {});
+      };
+      if (old && !is_disconnected(error)) tried(restore);
+      throw;
+    }
   }
   free_space_[storage].sent(source.size);
   tried([&] { storage_info(storage, {}); });

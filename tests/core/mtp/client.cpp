@@ -96,26 +96,30 @@ TEST(MtpSend, SizesAroundFourGibibytesArriveWhole) {
 }
 
 TEST(MtpSend, ASourceThatStopsFailsOrLiesLeavesTheOldBook) {
-  Device device;
-  device.add("Dune.epub", "old");
-  Client client = connect(device);
-  const std::string chunk(mebibyte, 'x');
-  std::stop_source stop;
-  int reads = 0;
-  const auto send = [&](std::uint64_t size, const std::function<std::string_view()>& third) {
-    reads = 0;
-    const std::string failure = failure_of([&] {
-      client.send(storage, "Dune.epub", {size, [&] { return ++reads < 3 ? std::string_view(chunk) : third(); }},
-                  stop.get_token());
-    });
-    EXPECT_EQ(device.files(), (Files{{"Dune.epub", "old"}})) << failure;
-    return failure;
-  };
-  EXPECT_EQ(send(3 * mebibyte, [] { return ""; }), "incomplete transfer: 2097152 of 3145728 bytes");
-  EXPECT_EQ(send(2 * mebibyte, [] { return "x"; }), "incomplete transfer: 2097153 of 2097152 bytes");
-  EXPECT_EQ(send(3 * mebibyte, []() -> std::string_view { throw std::runtime_error("disk"); }), "disk");
-  EXPECT_EQ(send(9 * mebibyte, [&] { return stop.request_stop(), std::string_view(chunk); }), "cancelled");
-  EXPECT_EQ(reads, 3);
+  for (const std::uint16_t refusal : {0, 0x2005}) {  // of renames
+    Device device;
+    device.add("Dune.epub", "old");
+    device.refusal = [&](Operation asked) { return asked == set_object_prop_value ? refusal : 0; };
+    Client client = connect(device);
+    client.send(storage, "Emma.epub", DataSource::of("other"), {});
+    const std::string chunk(mebibyte, 'x');
+    std::stop_source stop;
+    int reads = 0;
+    const auto send = [&](std::uint64_t size, const std::function<std::string_view()>& third) {
+      reads = 0;
+      const std::string failure = failure_of([&] {
+        client.send(storage, "Dune.epub", {size, [&] { return ++reads < 3 ? std::string_view(chunk) : third(); }},
+                    stop.get_token());
+      });
+      EXPECT_EQ(device.files(), (Files{{"Dune.epub", "old"}, {"Emma.epub", "other"}})) << failure;
+      return failure;
+    };
+    EXPECT_EQ(send(3 * mebibyte, [] { return ""; }), "incomplete transfer: 2097152 of 3145728 bytes");
+    EXPECT_EQ(send(2 * mebibyte, [] { return "x"; }), "incomplete transfer: 2097153 of 2097152 bytes");
+    EXPECT_EQ(send(3 * mebibyte, []() -> std::string_view { throw std::runtime_error("disk"); }), "disk");
+    EXPECT_EQ(send(9 * mebibyte, [&] { return stop.request_stop(), std::string_view(chunk); }), "cancelled");
+    EXPECT_EQ(reads, 3);
+  }
 }
 
 TEST(MtpSend, RefusedRenamesDatesAndFormatsAreWorkedAround) {
