@@ -84,7 +84,7 @@ class ScriptedDesk {
   Folder folder;
   ScriptedServer server{[this](Visit& visit) { serve(visit); }};
   MemoryStore store;
-  service::Core core{{server.url(""), server.url("/id"), folder / "data", false, false}, clock, store};
+  service::Core core{{server.url(""), server.url("/id"), folder / "data", false}, clock, store};
   features::Features features{core};
   const interface::Clients& clients = features.clients();
 };
