@@ -42,11 +42,13 @@ std::string fault(const SyncOp& op) {
 void apply_one(core::Database& database, const SyncOp& op) {
   const std::string table(entity_table(op.entity)), &id = op.entity_id, &op_id = op.op_id.text();
   const std::string field = op.field.value_or("");
-  database.run("INSERT OR IGNORE INTO " + table + "(id) VALUES (?)", id);
+  if (op.kind != OpKind::create) database.run("INSERT OR IGNORE INTO " + table + "(id) VALUES (?)", id);
   switch (op.kind) {
     case OpKind::create:
-      database.run("UPDATE " + table + " SET created_hlc = min(coalesce(created_hlc, ?2), ?2) WHERE id = ?1", id,
-                   op.hlc);
+      database.run("INSERT INTO " + table +
+                       "(id, created_hlc) VALUES (?, ?) ON CONFLICT(id) DO UPDATE "
+                       "SET created_hlc = min(coalesce(created_hlc, excluded.created_hlc), excluded.created_hlc)",
+                   id, op.hlc);
       if (const auto* members = op.value.object()) {
         for (const auto& [name, value] : *members) write_field(database, id, name, value, op.hlc, op_id);
       }

@@ -74,16 +74,17 @@ std::optional<std::string> due(const Highlight& highlight) {
   return highlight.review ? std::optional(highlight.review->due) : std::nullopt;
 }
 
-void write_columns(core::Database& database, std::string_view id, const Highlight& highlight) {
+void write_row(core::Database& database, std::string_view id, const Highlight& highlight,
+               const std::optional<std::string>& modified, std::string_view document) {
   // A live value of 2 hides a highlight whose deletion can still be undone.
   database.run(
       "UPDATE highlights SET live = CASE WHEN deleted <> 0 THEN 0 WHEN live = 2 THEN 2 ELSE 1 END, book_id = ?2, "
       "source = ?3, source_key = nullif(?4, ''), source_title = ?5, kind = ?6, favourite = ?7, hidden_at_source = ?8, "
-      "due = ?9, highlighted_at = ?10, loc_sort = ?11 WHERE id = ?1",
+      "due = ?9, highlighted_at = ?10, loc_sort = ?11, modified_hlc = ?12, doc = ?13 WHERE id = ?1",
       id, highlight.book_id ? std::optional(highlight.book_id->text()) : std::nullopt, highlight.source,
       highlight.source_key, highlight.source_title.value_or(""), highlight.kind, highlight.favourite,
       highlight.hidden_at_source, due(highlight), highlight.highlighted_at,
-      highlight.location ? core::sync::sort_key(*highlight.location) : std::nullopt);
+      highlight.location ? core::sync::sort_key(*highlight.location) : std::nullopt, modified, document);
 }
 
 }  // namespace
@@ -98,16 +99,19 @@ void project_highlight(core::Database& database, std::string_view id) {
   highlight.deleted = before.is_deleted;
   std::optional<model::Hlc> newest;
   for (const auto& [name, field] : state.fields) newest = std::max(newest, std::optional(field.hlc));
-  database.run("UPDATE highlights SET modified_hlc = ?2, doc = ?3 WHERE id = ?1", id,
-               newest ? std::optional(newest->text()) : std::nullopt, json::encode(highlight));
+  const auto modified = newest ? std::optional(newest->text()) : std::nullopt;
+  const std::string document = json::encode(highlight);
 
   // What stays the same is left alone: these rows lie in many indexes.
   const std::optional<Highlight>& old = before.highlight;
-  if (!old || !has_same_origin(*old, highlight))
-    write_columns(database, id, highlight);
-  else if (old->favourite != highlight.favourite || due(*old) != due(highlight))
-    database.run("UPDATE highlights SET favourite = ?2, due = ?3 WHERE id = ?1", id, highlight.favourite,
-                 due(highlight));
+  if (!old || !has_same_origin(*old, highlight)) {
+    write_row(database, id, highlight, modified, document);
+  } else {
+    database.run("UPDATE highlights SET modified_hlc = ?2, doc = ?3 WHERE id = ?1", id, modified, document);
+    if (old->favourite != highlight.favourite || due(*old) != due(highlight))
+      database.run("UPDATE highlights SET favourite = ?2, due = ?3 WHERE id = ?1", id, highlight.favourite,
+                   due(highlight));
+  }
   if (highlight.deleted) return delete_texts(database, id);
   if (!old || old->tags != highlight.tags) write_tags(database, id, highlight.tags);
   if (!old || !has_same_texts(*old, highlight)) write_texts(database, id, highlight);
