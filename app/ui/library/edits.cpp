@@ -88,7 +88,7 @@ void Edits::addTag(const std::string& tag, const core::Id& id) {
   tags.push_back(tag);
   job_.run(library_.clients.core->replaceTags(id, tags), [this](const core::Result<model::BookSummary>& done) {
     if (!done) return library_.account.presentError(done.error());
-    library_.browse.reload(Browse::bookList | Browse::facets);
+    library_.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
   });
 }
 
@@ -96,7 +96,7 @@ void Edits::setGenreHidden(const std::string& genre, bool hidden, const core::Id
   job_.run(library_.clients.core->setGenreHidden(book, genre, hidden),
            [this](const core::Result<model::BookSummary>& done) {
              if (!done) return library_.account.presentError(done.error());
-             library_.browse.reload(Browse::bookList | Browse::facets);
+             library_.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
            });
 }
 

@@ -73,6 +73,23 @@ TEST(StatusBar, SaysThatItCouldNotSyncUntilItCould) {
   EXPECT_TRUE(says("Couldn't sync 2 changes")) << bar.dump();
 }
 
+TEST(StatusBar, CountsATagAndAHiddenGenreAmongTheChanges) {
+  support::TestLoop loop;
+  fakes::FakeClients fakes;
+  fakes::FakeSurroundings computer{loop};
+  AppModel root{fakes.clients(), computer.surroundings()};
+  Edits& edits = root.library->edits;
+  Probe bar(SyncStatusBar{*root.library.peek()});
+  const auto says = [&](const char* text) { return loop.run_steps(), bar.settle(), bar.has(text); };
+  ASSERT_TRUE(says("Up to date"));
+  fakes.core.pending.queued = 1;
+  edits.addTag("north", fakes::id(2));
+  EXPECT_TRUE(says("1 change to sync")) << bar.dump();
+  fakes.core.pending.queued = 2;
+  edits.setGenreHidden("Essays", true, fakes::id(2));
+  EXPECT_TRUE(says("2 changes to sync")) << bar.dump();
+}
+
 TEST(StatusBar, WhatTheServiceRefusedGoesOutAgain) {
   support::TestLoop loop;
   fakes::FakeClients fakes;
