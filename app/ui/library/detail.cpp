@@ -55,15 +55,27 @@ static View inspectorButton(LibraryModel& library) {
       .shortcut("Ctrl+Alt+I");
 }
 
+// In place of their books, an author has a page.
+static bool listsBooks(const LibraryModel& library) {
+  const bool has_page = library.clients.book_page && library.navigation.selection->kind == SidebarItem::author;
+  return library.browse.isBrowsingBooks() && !has_page;
+}
+
 struct Tools {
   LibraryModel& library;
   Binding<int> found;  // rises when the reader goes from the search to what it has found
 
   Place::Search bookSearch() const {
     return {library.browse.query.bind(), "Search, or tag:sf author:\"Austen\"",
-            [found = found, &books = library.browse.books](const KeyPress& key) {
-              if (key.modifiers || (key.key != "Down" && key.key != "Return") || books.peek().empty()) return false;
-              found.set(found.get() + 1);
+            [found = found, &library = library](const KeyPress& key) {
+              if (key.modifiers || (key.key != "Down" && key.key != "Return")) return false;
+              if (!listsBooks(library)) {  // what is found would stay out of sight
+                if (library.browse.query.peek().empty()) return false;
+                library.navigation.selection = SidebarItem{};
+              } else {
+                if (library.browse.books.peek().empty()) return false;
+                found.set(found.get() + 1);
+              }
               return true;
             }};
   }
@@ -89,7 +101,7 @@ struct Tools {
 
   View wide() const {
     Browse& browse = library.browse;
-    const View arrange = If(browse.isBrowsingBooks(), [&] {
+    const View arrange = If(listsBooks(library), [&] {
       return Group({layoutPicker(browse, true),
                     sortMenu(browse, Icon("arrow.up.arrow.down")).label("Sort").tooltip("Sort"),
                     groupMenu(browse, Icon("rectangle.3.group")).label("Group By").tooltip("Group By"),
@@ -102,7 +114,7 @@ struct Tools {
   // What does not fit stands in one menu.
   View narrow() const {
     Browse& browse = library.browse;
-    const View arrange = If(browse.isBrowsingBooks(), [&] {
+    const View arrange = If(listsBooks(library), [&] {
       return Group({layoutPicker(browse, false), Divider(), sortMenu(browse, Label("Sort", "arrow.up.arrow.down")),
                     groupMenu(browse, Label("Group By", "rectangle.3.group")), Divider(),
                     SendToDeviceToolbarButton(library, true)});

@@ -65,6 +65,19 @@ TEST_F(DetailTest, KeysLeadFromTheSearchToWhatItFound) {
   }
 }
 
+TEST_F(DetailTest, ReturnShowsWhatASearchHasFoundWhereNoBooksAreListed) {
+  for (const SidebarItem& from : {SidebarItem{SidebarItem::suggestions}, SidebarItem{SidebarItem::author, "Ann Lee"}}) {
+    library.navigation.selection = from;
+    library.browse.query = "";
+    rest();
+    EXPECT_FALSE(page.has("Sort")) << from.id();
+    page.type("Search", "clouds").key("Return");
+    rest();
+    EXPECT_TRUE(page.text().contains("A Field Guide to Clouds")) << from.id();
+    EXPECT_TRUE(page.has("Sort")) << from.id();
+  }
+}
+
 TEST_F(DetailTest, OrderGroupsAndLayoutAreAsLeftAfterARestart) {
   page.menu("Sort").menu("Sort By").press("Date Added");
   page.menu("Sort").press("Ascending");
