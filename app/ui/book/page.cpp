@@ -136,7 +136,7 @@ class BookPage final : public Page, public std::enable_shared_from_this<BookPage
 
 View BookAwaited(BookPageModel& page) {
   const auto failure = [](const core::CoreError& error) {
-    return EmptyState("book.closed", "Couldn't open this book", error.message);
+    return EmptyState("book.closed", "Couldn't open this book", readable(error));
   };
   return If(*page.error, failure, Spinner).fillWidth().padding(Top, 48);
 }
