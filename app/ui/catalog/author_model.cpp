@@ -24,8 +24,8 @@ AuthorPageModel::AuthorPageModel(LibraryModel& owner, std::string author, std::o
 }
 
 void AuthorPageModel::load() {
-  if (has_local_) profile_.run();
-  loadLocal();
+  if (has_local_) profile_.run();  // else the library's answer starts it
+  local_.run();
 }
 
 void AuthorPageModel::takeLocal(core::Result<model::AuthorPage> answer) {

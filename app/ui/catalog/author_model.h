@@ -23,7 +23,6 @@ class AuthorPageModel {
   std::optional<std::string> statsLine() const;
 
   void load();
-  void loadLocal() { local_.run(); }  // the first answer also starts the catalog's part
 
  private:
   void takeLocal(core::Result<model::AuthorPage>);
