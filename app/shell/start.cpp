@@ -8,7 +8,9 @@
 #include <QScreen>
 #include <cstdlib>
 #include <filesystem>
+#include <future>
 #include <iostream>
+#include <thread>
 
 #include "app/shell/browser_sign_in.h"
 #include "app/shell/configuration.h"
@@ -49,9 +51,11 @@ void browse(const std::string& page, const std::function<void()>& failed) {
 // From the first window to the last.
 class Program {
  public:
-  Program(const service::Configuration& wanted, service::TokenStore& tokens, const features::DeviceBackend& readers,
-          const std::string& update_feed, const core::Clock& clock, Layout layout)
-      : readers_(readers),
+  Program(OneProgram& door, const service::Configuration& wanted, service::TokenStore& tokens,
+          const features::DeviceBackend& readers, const std::string& update_feed, const core::Clock& clock,
+          Layout layout)
+      : door_(door),
+        readers_(readers),
         layout_(layout),
         computer_(std::make_unique<Computer>(wanted.data_folder, clock)),
         updates_(computer_->surroundings(), {update_feed, wanted.requires_https}),
@@ -87,7 +91,7 @@ class Program {
     root_.reset();
     if (widgets_) widgets_->write_last();
     widgets_.reset();
-    if (core_) core_->finish();
+    if (core_) finish();
     if (core_ || has_failed_) return;
     computer_.reset();
     std::_Exit(0);  // the token store may wait for ever
@@ -118,6 +122,29 @@ class Program {
   }
 
  private:
+  // No stop reaches a thread in a file of a disk that has stalled. Without it the program ends as it is, with all
+  // changes of the reader stored, while who starts it anew still waits.
+  void finish() {
+    constexpr std::chrono::seconds patience{8};
+    std::promise<void> ended;
+    std::thread finishing([&] {
+      core_->finish();
+      ended.set_value();
+    });
+    if (ended.get_future().wait_for(patience) == std::future_status::ready) return finishing.join();
+    core::log(core::Level::error, "app", "a job hangs and is left behind", {{"category", "quit"}});
+    try {
+      core_->leave(core_->accounts.current());
+    } catch (const std::exception&) {
+      // No account is open.
+    }
+    computer_.reset();
+    // That thread would keep their locks until its disk answers.
+    std::destroy_at(&core_->data_folder);
+    std::destroy_at(&door_);
+    std::_Exit(1);
+  }
+
   app::Preferences& preferences() const { return computer_->surroundings().preferences; }
 
   // Not before the sign-in has ended, which puts all errors away.
@@ -183,6 +210,7 @@ class Program {
     app::useTheme(theme.value_or(app::QvlTheme::system), palette.value_or(app::QvlPalette::standard), is_dark_);
   }
 
+  OneProgram& door_;
   const features::DeviceBackend& readers_;
   const Layout layout_;
   std::unique_ptr<Computer> computer_;
@@ -226,7 +254,7 @@ int open(std::vector<std::string> arguments, const service::Configuration& confi
   const core::SystemClock clock;
   MainLoop loop;
   EndRequests others;
-  Program all(configuration, tokens, readers, update_feed, clock, layout);
+  Program all(program, configuration, tokens, readers, update_feed, clock, layout);
   all.listen(others);
   program.received = [&all](const std::vector<std::string>& more) { all.receive(more); };
   all.receive(arguments);
