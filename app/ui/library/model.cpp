@@ -110,9 +110,14 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
   const auto stored = [this, alive] {
     if (!alive.expired() && hooks.writeWidgets) hooks.writeWidgets(false);
   };
+  const std::string title = book ? displayTitle(*book) : "";
+  const auto lost = [this, alive, title](const std::string& why) {
+    if (!alive.expired()) toasts.failure({"Your place in “" + title + "” couldn’t be saved. " + why});
+  };
   reader = std::make_shared<ReaderModel>(
-      id, book ? displayTitle(*book) : "", *clients.reader, clients.reading, surroundings,
-      ReaderModel::Hooks{.refresh = refresh, .closed = closed, .highlightsChanged = marked, .placeStored = stored});
+      id, title, *clients.reader, clients.reading, surroundings,
+      ReaderModel::Hooks{
+          .refresh = refresh, .closed = closed, .highlightsChanged = marked, .placeStored = stored, .placeLost = lost});
   return reader;
 }
 

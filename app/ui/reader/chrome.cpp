@@ -121,17 +121,20 @@ View Scrubber::body() const {
   };
   std::string shown = there ? there->label : label;
   // Else the number would join a chapter's name that runs to the left, and part from its sign.
-  if (const std::size_t dot = shown.rfind(" · "); dot != shown.npos && model.isRightToLeft())
-    shown.insert(dot, "\u200E");
-  return VStack({.gap = 4}, {Text(shown).font(Caption).equalDigits().lines(1).opacity(0.7),
+  constexpr std::string_view dot = " · ", leftToRight = "\u200E";
+  if (const std::size_t at = shown.rfind(dot); at != shown.npos && model.isRightToLeft())
+    shown.insert(at + dot.size(), leftToRight).append(leftToRight);
+  const bool has_notice = bool(*model.notice);  // in the place of the label, so that it hides no line of the page
+  return VStack({.gap = 4}, {If(!has_notice || *dragged,
+                                [&] { return Text(shown).font(Caption).equalDigits().lines(1).opacity(0.7); }),
                              Slider("", value, 0, 1, 0, released)
                                  .tint(Color::hex(colours.link))
                                  .background(Filled(capsule(), Color::hex(colours.text, 0.14)).frame(Ideal, 4))
                                  .label("Position in book")
                                  .value(label)})
       .padding(Horizontal, 16)
-      .padding(Vertical, 10)
-      .with(below(theme));
+      .padding(Top, has_notice ? 0 : 10)
+      .padding(Bottom, has_notice ? 4 : 10);
 }
 
 struct Actions {
@@ -183,9 +186,9 @@ View banner(ReaderModel& model, const ReaderNotice& notice) {
   return FirstThatFits(Axis::horizontal, {HStack({.gap = 12}, {icon, message.limit({.min_w = 240}), actions}),
                                           VStack({.gap = 12}, {HStack({.gap = 12, .align = Baseline}, {icon, message}),
                                                                HStack({.gap = 12}, {Spacer(), actions})})})
-      .padding(12)
-      .live()
-      .with(below(theme));
+      .padding(Horizontal, 12)
+      .padding(Vertical, 8)
+      .live();
 }
 
 }  // namespace
@@ -197,10 +200,13 @@ View ReaderChrome::body() const {
   const bool visible = model->chromeVisible;
   const std::optional<ReaderNotice>& notice = model->notice;
   const auto from = [](Side edge) { return Transition{.from = reducedMotion ? Center : edge}; };
-  return VStack({.gap = 0},
-                {If(visible, [&] { return topBar(*model).transition(from(Top)); }), Spacer(),
-                 If(notice, [&](const ReaderNotice& now) { return banner(*model, now).transition(from(Bottom)); }),
-                 If(visible, [&] { return View(Scrubber{*model}).transition(from(Bottom)); })})
+  const auto panel = [&] {
+    const View said = If(notice, [&](const ReaderNotice& now) { return banner(*model, now); });
+    const View slider = If(visible, [&] { return Scrubber{*model}; });
+    return VStack({.gap = 0}, {said, slider}).with(below(model->settings->theme)).transition(from(Bottom));
+  };
+  return VStack({.gap = 0}, {If(visible, [&] { return topBar(*model).transition(from(Top)); }), Spacer(),
+                             If(visible || notice, panel)})
       .animate(reducedMotion ? Motion() : QvlMotion::quick, std::pair(visible, notice.has_value()));
 }
 

@@ -140,6 +140,13 @@ class Epub : public std::enable_shared_from_this<Epub> {
     turns_ += forward ? 1 : -1;  // once the page is there
   }
 
+  // One at a time, since each may lead to another chapter.
+  void turnOn() {
+    if (turns_ == 0) return;
+    page->run(turns_ > 0 ? "qvl.next()" : "qvl.prev()");
+    turns_ += turns_ > 0 ? -1 : 1;
+  }
+
   // From a chapter that can't be shown; the model still knows the place before it.
   void goBeside(bool forward) {
     if (!forward && spine_ == 0) return;
@@ -174,12 +181,16 @@ class Epub : public std::enable_shared_from_this<Epub> {
     };
     if (*type == "position") {
       reported(message);
+      if (phase.peek() == Phase::shown) turnOn();
     } else if (*type == "loaded") {
       phase = Phase::shown;
-      for (; turns_ != 0; turns_ += turns_ > 0 ? -1 : 1) page->run(turns_ > 0 ? "qvl.next()" : "qvl.prev()");
       askForText();
+      turnOn();
     } else if (*type == "edge") {
+      const int left = std::exchange(turns_, 0);  // they go on in the chapter beside
+      const std::uint64_t document = document_;
       model_->spineEdge(says("dir", "next"));
+      if (document != document_) turns_ = left;
     } else if (*type == "tap") {
       if (says("zone", "left") || says("zone", "right"))
         model_->turnTo(says("zone", "left") ? ReaderModel::left : ReaderModel::right);
@@ -236,13 +247,14 @@ class Epub : public std::enable_shared_from_this<Epub> {
   }
 
   void highlight(std::optional<std::string> colour, bool with_note) {
-    if (!text_) return;
     page->ask("qvl.selection()",
               [=, document = document_, here = weak_from_this()](const std::optional<std::string>& json) {
                 const auto self = here.lock();
                 Value selection;
                 json::Error error;
-                if (!self || !json || document != self->document_ || !json::decode(*json, selection, error)) return;
+                // The text was asked for before, so it is here by now.
+                if (!self || !json || document != self->document_ || !self->text_) return;
+                if (!json::decode(*json, selection, error)) return;
                 const auto start = selection["start"].natural(), end = selection["end"].natural();
                 if (!start || !end) return;
                 self->page->run("qvl.clearSelection()");
@@ -294,7 +306,8 @@ View EpubPages::body() const {
   // the engine puts the whole window together again, and a spinner would make it load five times as long.
   Motion patience = easeOut(0);
   patience.delay = is_loading ? 0.3 : 0;
-  const View menu = SelectionMenu(model, [now] { now->copy(); });
+  // Not over what still stands there of the chapter before.
+  const View menu = is_loading ? View() : SelectionMenu(model, [now] { now->copy(); });
   const auto loading = [&] {  // the chapter before may still stand below
     return Text("Loading…")
         .padding(Horizontal, 16)

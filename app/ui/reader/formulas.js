@@ -17,6 +17,7 @@ var formulas = (() => {
   const shrunk = [90, 80, 70, 60, 50, 40, 30];  // percent
   const sheet = (spaces, counts) => `
     @namespace url(${namespace});
+    :where(semantics > :first-child) { display: inline; }  /* the engine hides all that a tool has annotated */
     /* White space between the elements means nothing. */
     * { word-spacing: -0.25em; }
     math { font-family: serif; font-style: normal; text-indent: 0; direction: ltr; unicode-bidi: isolate;

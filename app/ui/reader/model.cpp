@@ -245,6 +245,10 @@ void ReaderModel::save(bool force, Action then) {
 
 void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
   if (!book.peek() || (!outcome && outcome.error().is_cancelled)) return;
+  if (!outcome && isClosed.peek()) {
+    if (!is_unsaved_ && hooks_.placeLost) hooks_.placeLost(readable(outcome.error()));
+    return;
+  }
   if (!outcome) {
     if (!std::exchange(is_unsaved_, true))
       notice =

@@ -52,6 +52,7 @@ class ReaderModel {
     Action closed{};                              // and its place is stored
     Action highlightsChanged{};
     Action placeStored{};
+    std::function<void(std::string why)> placeLost{};  // it could not be stored when the book closed
   };
   ReaderModel(core::Id book, std::string title, interface::ReaderClient&, interface::ReadingClient*,
               const Surroundings&, Hooks);

@@ -121,6 +121,12 @@
 
   const topOf = (page) => first(flat().text.length, (index) => pageOf(index) >= page);
 
+  // The first character that can be read on a page; null: it has no text.
+  const textOn = (page) => {
+    const start = topOf(page), index = flat().text[start] === " " ? start + 1 : start;
+    return pageOf(index) === page ? index : null;
+  };
+
   // Without halves of a character at its ends, which no message can carry.
   const cut = (from, to) => flat().text.slice(Math.max(from, 0), to)
       .replace(/^[\uDC00-\uDFFF]/, "").replace(/[\uD800-\uDBFF]$/, "");
@@ -150,7 +156,20 @@
           anchor: anchorAt(Math.max(top ?? topOf(page), reached))});
   };
 
-  const isOnPage = (element) => [...element.getClientRects()].some((box) => pageAt(box) === page);
+  const isOnPage = (element, at = page) => [...element.getClientRects()].some((box) => pageAt(box) === at);
+
+  const isSeen = (element) => {
+    const {borderStyle, backgroundColor, backgroundImage} = getComputedStyle(element);
+    return element.matches("img, svg, video, object, iframe") || borderStyle !== "none" ||
+        backgroundColor !== "rgba(0, 0, 0, 0)" || backgroundImage !== "none";
+  };
+  const hasText = (node, page) => {  // a float's text may stand behind what follows it
+    const range = document.createRange();
+    range.selectNodeContents(node);
+    return /\S/.test(node.data) && isOnPage(range, page);
+  };
+  const isEmpty = (page) => textOn(page) === null && !flat().nodes.some((node) => hasText(node, page)) &&
+      ![...body?.querySelectorAll("*") ?? []].some((element) => isOnPage(element, page) && isSeen(element));
 
   const show = (to) => {
     page = within(to);
@@ -163,9 +182,7 @@
     if (document.activeElement && !isOnPage(document.activeElement)) document.activeElement.blur();
     if (hasSelection) post({type: "selection", box: null});  // it stood on the page before
     hasSelection = false;
-    top = topOf(page);
-    if (flat().text[top] === " ") ++top;
-    if (pageOf(top) !== page) top = null;
+    top = textOn(page);
     report();
   };
 
@@ -206,7 +223,7 @@
       :where(svg) { color: #000; background-color: #fff; }` : ""}
       a, a * { color: ${link} !important; }
       img, svg, video { max-block-size: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px)) !important; }
-      table { max-block-size: ${depth}px !important; inline-size: auto !important; table-layout: auto !important; }
+      table { inline-size: auto !important; table-layout: auto !important; }
       table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */
       img, svg, video, table { object-fit: contain; break-inside: avoid; }
       body *:not(math *) { max-inline-size: 100% !important; }
@@ -305,10 +322,22 @@
     for (const element of document.querySelectorAll("[style]")) if (element.style) change(element.style);
   };
 
+  // General tools write Arabic and Hebrew without a word about their direction, and headings for the left.
+  const isWrittenLeftwards = () => {
+    const letters = flat().text.slice(0, 5000).match(/\p{L}/gu) ?? [];
+    const leftwards = letters.filter((letter) => /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFF]/.test(letter));
+    return leftwards.length > letters.length / 2;
+  };
+  const unfix = (style) => {
+    if (style.textAlign === "left") style.setProperty("text-align", "start", style.getPropertyPriority("text-align"));
+  };
+
   // The writing mode may be that of an element around all of the text.
   const findFlow = () => {
     let around = body ?? root;
     flow.direction = getComputedStyle(around).direction;
+    if (flow.direction === "ltr" && !root.dir && !body?.dir && isWrittenLeftwards())
+      flow.direction = "rtl", changeStyles(unfix);
     const hasNoText = ({childNodes}) => [...childNodes].every((node) => !(node instanceof Text && node.data.trim()));
     while (around.childElementCount === 1 && hasNoText(around)) around = around.firstElementChild;
     flow.mode = getComputedStyle(around).writingMode;
@@ -365,6 +394,7 @@
     if (isFirst) tame();
     formulas.fit(overflowOf);
     count = Math.max(1, Math.ceil((flow.length - 2) / flow.step));
+    while (count > 1 && isEmpty(count - 1)) --count;  // nobody turns to what an empty paragraph leaves at the end
     // The last column ends before its page does; the window scrolls to whole pages only.
     root.style.setProperty(flow.extent, `${count * flow.step}px`, "important");
   };
@@ -506,7 +536,7 @@
   addEventListener("keydown", (event) => {
     if (event.key !== "Tab" || event.ctrlKey || event.altKey) return;
     event.preventDefault();
-    const links = [...document.querySelectorAll("a[*|href]")].filter(isOnPage);
+    const links = [...document.querySelectorAll("a[*|href]")].filter((link) => isOnPage(link));
     const at = links.indexOf(document.activeElement);
     for (const link of event.shiftKey ? links.slice(0, Math.max(at, 0)).reverse() : links.slice(at + 1)) {
       link.focus({preventScroll: true});

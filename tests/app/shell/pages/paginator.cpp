@@ -174,6 +174,7 @@ TEST_F(Paginator, FormulasHaveTheirShape) {
        "a.top === b.top && b.right < innerWidth"},
       {"<mtable><mtr><mtd>1</mtd><mtd id='a'>2</mtd></mtr><mtr><mtd id='b' columnspan='2'>and so</mtd></mtr></mtable>",
        "a.bottom <= b.top && b.left < a.left && Math.abs(a.right - b.right) < 1"},
+      {"<semantics><mrow><mi id='a'>x</mi></mrow><annotation id='b'>x</annotation></semantics>", "a.width > b.width"},
       {"<mmultiscripts><mi id='a'>C</mi><mprescripts/><none/><mn id='b'>14</mn></mmultiscripts>",
        "b.right <= a.left + 1 && b.bottom < a.bottom - 4"},
   };
@@ -245,6 +246,43 @@ TEST_F(Paginator, APictureAsHighAsThePageLeavesNoEmptyOneBeforeIt) {
   EXPECT_EQ(ask("(({right, bottom}) => right < innerWidth && bottom <= innerHeight - 32)"
                 "(document.images[0].getBoundingClientRect())"),
             "true");
+}
+
+TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
+  const std::pair<std::string, int> cases[] = {
+      {"<p class='new'>&#160;</p><p class='new'> </p>", 1},
+      {"<div style='block-size: 3000px'></div>", 1},
+      {"<p class='new'>&#160;</p><hr class='new'/>", 3},
+      {"<p class='new'>&#160;</p><p class='new'>Words</p>", 3},
+  };
+  for (const char* look : directions)
+    for (const auto& [ending, pages] : cases) {
+      book->files["chapter"] = {Author::document("<p>First</p>" + ending, look), "application/xhtml+xml"};
+      EXPECT_EQ(show("chapter")["count"], Value(pages)) << look << ending;
+    }
+}
+
+TEST_F(Paginator, TextStandsBelowATableOfSeveralPages) {
+  std::string rows;
+  for (int i = 0; i < 70; ++i) rows += "<tr><td>Ishmael</td><td>" + std::to_string(i) + "</td></tr>";
+  write("<table>" + rows + "</table><p>After</p>");
+  show("chapter");
+  EXPECT_EQ(
+      ask("((row, after) => after.left > 2 * innerWidth && after.top >= row.bottom)(...['tr:last-child', 'p'].map("
+          "(name) => document.querySelector(name).getBoundingClientRect()))"),
+      "true");
+}
+
+TEST_F(Paginator, ATextWithoutADirectionHasThatOfItsLetters) {
+  const std::string text = "<h1 style='text-align: left'>פרק א</h1><p>טוב שם משמן טוב (Kohelet 7).</p>";
+  write(text);
+  show("chapter");
+  EXPECT_EQ(ask("(range = new Range(), range.selectNodeContents(document.querySelector('h1')), "
+                "range.getBoundingClientRect().left > innerWidth / 2)"),
+            "true");
+  write("<div dir='ltr'>" + text + "</div>");
+  show("chapter");
+  EXPECT_EQ(ask("getComputedStyle(document.querySelector('p')).direction"), "\"ltr\"");
 }
 
 // They arrive after the engine has laid out the text for the first time.

@@ -25,6 +25,8 @@ struct FakePage final : BookPage {
   bool is_loading = false;
   std::uint64_t document = 0, page = 0;
   std::string selection = "null";
+  std::deque<std::function<void()>> asked;
+  bool holds_answers = false;
   std::set<std::pair<std::string, std::uint64_t>> seen;
 
   void open(std::string now) override { path = std::move(now), is_loading = true; }
@@ -54,7 +56,11 @@ struct FakePage final : BookPage {
     }
   }
   void ask(std::string command, std::function<void(std::optional<std::string>)> answer) override {
-    answer(command == "qvl.text()" ? "\"The words of Chapter 1.\"" : selection);
+    asked.push_back([=, this] { answer(command == "qvl.text()" ? "\"The words of Chapter 1.\"" : selection); });
+    if (!holds_answers) answerAll();
+  }
+  void answerAll() {
+    for (; !asked.empty(); asked.pop_front()) asked.front()();
   }
 
   void post(Value::Object message) {
@@ -229,6 +235,25 @@ TEST_F(Epub, PagesTurnedDuringALoadAreTurnedAfterIt) {
   page->end(true);
   settle();
   EXPECT_EQ(page->page, 2u);
+
+  model->go({.spine = 1});
+  for (int i = 0; i < 3; ++i) model->next();  // over the one page of this chapter, and on
+  while (page->is_loading || !page->messages.empty()) page->is_loading ? page->end(true) : page->hear();
+  EXPECT_EQ(page->shown, "chapter3.xhtml");
+  EXPECT_EQ(page->page, 2u);
+}
+
+TEST_F(Epub, ASelectionMadeBeforeTheTextIsKnownBecomesAMarkToo) {
+  shown();
+  page->selection = R"({"start": 4, "end": 9, "text": "words"})";
+  page->holds_answers = true;
+  model->go({.spine = 2});
+  page->end(true);
+  settle();
+  model->highlightSelection({}, false);
+  page->answerAll();
+  loop.run_steps();
+  EXPECT_EQ(fakes.library.highlights.size(), 1u);
 }
 
 // Whatever the reader presses, and however late or badly chapters load.

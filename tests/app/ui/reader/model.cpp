@@ -201,6 +201,17 @@ TEST_F(Reader, APlaceThatCannotBeStoredIsToldOnceAndTriedAgain) {
   EXPECT_EQ(saved(), 2u);
 }
 
+TEST_F(Reader, APlaceThatIsLostAsTheBookClosesIsTold) {
+  std::vector<std::string> lost;
+  auto reader = open({.placeLost = [&](std::string why) { lost.push_back(std::move(why)); }});
+  reader->reported({.spine = 1});
+  loop.run_steps();
+  fakes.library.errors["savePosition"] = {.message = "database or disk is full"};
+  reader->close();
+  loop.run_steps();
+  EXPECT_EQ(lost, std::vector<std::string>{"This computer's disk is full. Make some room on it and try again."});
+}
+
 // The widgets follow a book while it is open.
 TEST_F(Reader, SaysWhenAPlaceIsStoredAndNotWhileItIsHeldBack) {
   int stored = 0;

@@ -190,6 +190,9 @@ TEST_F(ReaderScreen, NoticesStandAboveTheSliderAndAlsoWithoutControls) {
   fakes.reader.resume_plan = model::ResumeOffer{place(0), place(2), "Phone", "Continue from Phone, Chapter 3"};
   Probe& page = show();
   EXPECT_LT(page.place("Not Now").bottom(), page.place("Position in book").y);
+  model->selectionBox = Rect{300, 0, 80, 900};  // down to the last line
+  page.settle();
+  EXPECT_LT(page.place("Note").bottom(), page.place("Not Now").y) << "lines lie below the notice";
   model->toggleChrome();
   page.settle();
   EXPECT_TRUE(page.has("Not Now"));
