@@ -66,7 +66,7 @@ class CatalogSearch final : public interface::CatalogSearchClient {
   }
 
   Outcome run(const std::string& query, const Plan& plan, const Stop& stop) {
-    const std::string key = core::lower(query);
+    const std::string key = std::to_string(context_.accounts.current()->generation) + " " + core::lower(query);
     if (auto hits = plan.recalls ? live_.recall(key) : std::nullopt)
       return catalog_outcome(*context_.accounts.current()->cache, query, *std::move(hits), true,
                              CatalogAnswer::arrived);
@@ -88,7 +88,7 @@ class CatalogSearch final : public interface::CatalogSearchClient {
   }
 
   const Context context_;
-  Live live_;
+  Live live_;  // its keys begin with the account's generation
 };
 
 }  // namespace

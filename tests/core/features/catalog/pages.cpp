@@ -311,6 +311,17 @@ TEST_F(LiveCatalogSearch, HitsAreNotMarkedWithTheBooksOfTheReaderBefore) {
   EXPECT_FALSE(get(search.retryCatalogSearch("salt")).items.at(0).library_book_id);
 }
 
+TEST_F(LiveCatalogSearch, HitsAreKeptForTheReaderWhoSearched) {
+  will_find();
+  get(search.retryCatalogSearch("salt"));
+  EXPECT_TRUE(get(search.searchCatalog("salt")).cached);
+  change_account();
+  start(search.searchCatalog("salt"));
+  clock.await_waiter(250ms);  // then it asks anew
+  search.cancelCatalogSearch();
+  until_all_answer();
+}
+
 TEST_F(LiveCatalogSearch, HoweverAnswersAndKeystrokesCrossOnlyTheNewestGivesResults) {
   const unsigned seed = std::random_device()();
   SCOPED_TRACE(seed);
