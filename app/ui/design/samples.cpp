@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "app/ui/design/highlight_colours.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/placeholder.h"
 #include "core/base/text.h"
@@ -131,12 +132,11 @@ View ListSample() {
 }
 
 static View highlight(const std::string& quote, const std::string& note, const TitleAndAuthor& book) {
-  // Over a dark page the second colour looks like the first at 30 %.
-  constexpr Color marker = Color::pair(0xF2C94C, 0xC4A340, 0.38);
-  return panel({VStack({.gap = 6, .align = Leading},
-                       {Text({{.text = quote, .color = QvlColor::ink, .background = marker}}).serif(Body),
-                        If(!note.empty(), [&] { return small(note).italic(); }),
-                        small(book.title + " · " + book.author, QvlColor::inkTertiary)})});
+  return panel(
+      {VStack({.gap = 6, .align = Leading},
+              {Text({{.text = quote, .color = QvlColor::ink, .background = highlightFill("yellow")}}).serif(Body),
+               If(!note.empty(), [&] { return small(note).italic(); }),
+               small(book.title + " · " + book.author, QvlColor::inkTertiary)})});
 }
 View HighlightSample() {
   return VStack({.gap = 12}, {highlight("Call me Ishmael.", "The best first line, and it knows it.", moby),
