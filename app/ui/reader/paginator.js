@@ -366,6 +366,12 @@
     for (const [element, name, value] of changes) element.style?.setProperty(name, value, "important");
   };
 
+  // A table that fits on no page would leave the rest of the page before it empty.
+  const openTables = () => {
+    for (const table of body?.querySelectorAll("table") ?? [])
+      if (table.rows.length > 30) table.style.setProperty("break-inside", "auto", "important");
+  };
+
   const overflowOf = (formula) => {
     const {column, depth} = margins(), across = flow.isVertical ? "width" : "height";
     const parts = [formula, ...formula.children].flatMap((part) => [...part.getClientRects()]);
@@ -384,7 +390,7 @@
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);
-      else changeStyles(loosen), findFlow();
+      else changeStyles(loosen), findFlow(), openTables();
       formulaStyle.replaceSync(formulas.prepare());
     }
     style.replaceSync((piece ? pieceSheet() : textSheet()) + markSheet(options));

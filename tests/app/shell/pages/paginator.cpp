@@ -262,15 +262,16 @@ TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
     }
 }
 
-TEST_F(Paginator, TextStandsBelowATableOfSeveralPages) {
+TEST_F(Paginator, ATableOfSeveralPagesStandsBetweenItsNeighbours) {
   std::string rows;
   for (int i = 0; i < 70; ++i) rows += "<tr><td>Ishmael</td><td>" + std::to_string(i) + "</td></tr>";
-  write("<table>" + rows + "</table><p>After</p>");
+  write("<p>Before</p><table>" + rows + "</table><p>After</p>");
   show("chapter");
-  EXPECT_EQ(
-      ask("((row, after) => after.left > 2 * innerWidth && after.top >= row.bottom)(...['tr:last-child', 'p'].map("
-          "(name) => document.querySelector(name).getBoundingClientRect()))"),
-      "true");
+  page->run(
+      "[before, after, first, last] = ['p', 'p:last-child', 'tr', 'tr:last-child'].map("
+      "(name) => document.querySelector(name).getBoundingClientRect())");
+  EXPECT_EQ(ask("first.left < innerWidth && first.top >= before.bottom"), "true");
+  EXPECT_EQ(ask("after.left > 2 * innerWidth && after.top >= last.bottom"), "true");
 }
 
 TEST_F(Paginator, ATextWithoutADirectionHasThatOfItsLetters) {
