@@ -77,11 +77,31 @@ class GenericReader final : public MtpReader {
     if (!std::ranges::count(formats_, request.format)) throw DeviceError::format_rejected(request.format);
     const mtp::StorageId id = storage(request.storage);
     const std::string folder = over_mtp([&] { return upload_folder(id, stop); });
-    return place({id, build_path(request.metadata, file_extension(request.format), folder, {})}, *request.source,
-                 report, stop);
+    const std::string path = build_path(request.metadata, file_extension(request.format), folder, {});
+    return place(choose_place(id, path, request.library_book_id.value_or(""), stop), *request.source, report, stop);
+  }
+
+  void delete_book(const model::DeviceBook& book, const core::Stop& stop) override {
+    MtpReader::delete_book(book, stop);
+    if (context_.listing_cache) context_.listing_cache->remove(info_.stable_id, book.device_key);
   }
 
  private:
+  // The first of the wanted name and its numbered forms that is free, or that this book was sent to before. What else
+  // has the name may be another edition, or the reader's own.
+  MtpKey choose_place(mtp::StorageId storage, const std::string& wanted, const std::string& book,
+                      const core::Stop& stop) {
+    ListingCache* const cache = context_.listing_cache;
+    for (int number = 1;; ++number) {
+      const std::string name = number == 1 ? std::string(name_of(wanted)) : numbered(name_of(wanted), number);
+      const MtpKey place{storage, join_path(folder_of(wanted), name)};
+      const bool is_ours = cache && cache->get(info_.stable_id, place.text()) == book;
+      if (!is_ours && over_mtp([&] { return client().find(storage, place.path, stop); })) continue;
+      if (cache) cache->put(info_.stable_id, place.text(), book);
+      return place;
+    }
+  }
+
   std::string upload_folder(mtp::StorageId storage, const core::Stop& stop) {
     for (const std::string_view candidate : client().rules().upload_candidates)
       if (const auto found = client().find(storage, candidate, stop); found && found->is_folder)

@@ -251,6 +251,14 @@ std::string build_path(const BookMetadata& book, std::string_view extension, std
   return join_path(folder, joined(names, "/", std::identity()) + ending);
 }
 
+// A Kobo knows a KEPUB only by its whole ending.
+std::string numbered(std::string_view name, int number) {
+  constexpr std::string_view kepub = ".kepub.epub";
+  const std::size_t end = name.ends_with(kepub) ? name.size() - kepub.size() : stem_of(name).size();
+  const std::string ending = "_" + std::to_string(number) + std::string(name.substr(end));
+  return std::string(core::cut_bytes(name.substr(0, end), name_limit - ending.size())) + ending;
+}
+
 BookMetadata infer_from_filename(std::string_view stem, std::string_view pattern) {
   const std::size_t number = stem.find_last_not_of("0123456789");
   if (number != stem.npos && number + 1 < stem.size() && stem[number] == '_') stem = stem.substr(0, number);

@@ -38,14 +38,6 @@ std::string resolve_folder(VolumeFiles& files, std::string_view folder) {
   return path;
 }
 
-// "Dune_2.epub". A Kobo knows a KEPUB only by its whole ending.
-std::string numbered(std::string_view name, int number) {
-  constexpr std::string_view kepub = ".kepub.epub";
-  const std::size_t end = name.ends_with(kepub) ? name.size() - kepub.size() : stem_of(name).size();
-  const std::string ending = "_" + std::to_string(number) + std::string(name.substr(end));
-  return std::string(core::cut_bytes(name.substr(0, end), name_limit - ending.size())) + ending;
-}
-
 bool has_content(VolumeFiles& files, const std::string& path, const CachedBook& book, const core::Stop& stop) {
   const auto facts = files.stat(path);
   if (!facts || facts->size != book.size) return false;

@@ -10,6 +10,7 @@
 #include "core/features/devices/open_mtp.h"
 #include "local/readers/readers.h"
 #include "tests/support/folder.h"
+#include "tests/support/listing_cache.h"
 
 namespace {
 
@@ -29,7 +30,7 @@ class EveryReader : public testing::TestWithParam<const char*> {
   void open() {
     device.reset();
     core::make_private_folder(folder / "scratch");
-    const devices::OpenContext context{workers, clock, {}, folder / "scratch", folder / "devices"};
+    const devices::OpenContext context{workers, clock, {}, folder / "scratch", folder / "devices", nullptr, &listings};
     device = is_disk() ? features::open_mounted(readers.opening(key, context), {})
                        : features::open_mtp(readers, readers.mtp_opening(key, context), {});
   }
@@ -119,6 +120,7 @@ class EveryReader : public testing::TestWithParam<const char*> {
   local::Readers readers;
   core::SystemClock clock;
   core::Workers workers;
+  support::MemoryListingCache listings;
   std::string key;
   std::unique_ptr<devices::Device> device;
 };

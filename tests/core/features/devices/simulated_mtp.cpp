@@ -6,6 +6,7 @@
 #include "core/features/devices/open_mtp.h"
 #include "local/readers/readers.h"
 #include "tests/support/folder.h"
+#include "tests/support/listing_cache.h"
 
 namespace {
 
@@ -25,7 +26,8 @@ class SimulatedMtp : public testing::Test {
   }
   void open() {
     device.reset();
-    devices::MtpOpening opening = readers.mtp_opening(key, {workers, clock});
+    devices::MtpOpening opening =
+        readers.mtp_opening(key, {.workers = workers, .clock = clock, .listing_cache = &listings});
     opening.storage_wait = {};
     device = features::open_mtp(readers, opening, {});
   }
@@ -46,6 +48,7 @@ class SimulatedMtp : public testing::Test {
   local::Readers readers;
   core::SystemClock clock;
   core::Workers workers;
+  support::MemoryListingCache listings;
   std::string key;
   std::shared_ptr<local::Responder> responder;
   std::unique_ptr<devices::Device> device;
@@ -74,6 +77,23 @@ TEST_F(SimulatedMtp, AHarmedReplacementLeavesTheOldBookOrTheNewOne) {
     }
     EXPECT_GT(failures, 0);
   }
+}
+
+TEST_F(SimulatedMtp, OnlyAnOlderCopyOfTheSameBookIsReplaced) {
+  const auto send_edition = [&](const char* id, const char* text) {
+    return stored(device->send_book({.format = model::BookFormat::epub,
+                                     .metadata = {"Dune"},
+                                     .source = devices::bytes_source(text),
+                                     .library_book_id = id},
+                                    {}, {}));
+  };
+  open();
+  const model::SentBook theirs = send("theirs");
+  listings.entries.clear();
+  for (const char* text : {"first", "second"})
+    for (const char* id : {"a", "b"}) EXPECT_EQ(send_edition(id, text), text);
+  EXPECT_EQ(stored(theirs), "theirs");
+  EXPECT_EQ(device->list_books({}, {}, {}).size(), 5u);
 }
 
 TEST_F(SimulatedMtp, EachObstacleIsToldAndPasses) {
