@@ -66,16 +66,18 @@ View SectionHeader::body() const {
   const View all = HStack({.gap = 2}, {"View All", Icon("chevron.right", IconSize::small)})
                        .font(Subheadline, Weight::medium)
                        .color(QvlColor::accent);
-  return HStack(
-      {.align = Baseline},
-      {VStack({.gap = 2, .align = Leading},
-              {Text(title).serif(Title).color(QvlColor::ink),
-               If(subtitle,
-                  [](const std::string& text) { return Text(text).font(Subheadline).color(QvlColor::inkSecondary); })})
-           .combine()
-           .heading(),
-       Spacer(12),
-       If(viewAll, [&] { return Button(all, viewAll).buttonLook(PlainButton).label("View all " + title); })});
+  const View name =
+      VStack({.gap = 2, .align = Leading},
+             {Text(title).serif(Title).color(QvlColor::ink),
+              If(subtitle,
+                 [](const std::string& text) { return Text(text).font(Subheadline).color(QvlColor::inkSecondary); })})
+          .combine()
+          .heading();
+  const View link =
+      If(viewAll, [&] { return Button(all, viewAll).buttonLook(PlainButton).label("View all " + title); });
+  const View line = HStack({.align = Baseline}, {name, Spacer(12), link});
+  if (!qvlLargeText() || !link) return line;
+  return FirstThatFits(Axis::horizontal, {line, VStack({.align = Leading}, {name, link})});
 }
 
 View PageSectionTitle(std::string title, std::optional<std::string> trailing) {
