@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <iostream>
+#include <set>
 
 #include "app/gallery/gallery.h"
 #include "app/shell/main_loop.h"
@@ -21,15 +22,26 @@ static void after(std::chrono::milliseconds time, const Action& step) { QTimer::
 
 static int drawPictures(const std::filesystem::path& folder, const std::vector<std::string>& wanted) {
   std::filesystem::create_directories(folder);
+  std::set<std::string> seen;
+  const auto load = [] {  // one answer may ask for the next
+    for (int step = 0; step < 20; ++step) QApplication::processEvents();
+  };
   const auto draw = [&](const std::string& name, const View& view, double width, double text) {
     const std::string file = name + '-' + std::to_string(int(width)) + ".png";
     if (!wanted.empty() && std::ranges::none_of(wanted, [&](const std::string& word) { return file.contains(word); }))
       return;
-    const bool saved = savePicture(folder / file, view, {.size = {width, width == 600 ? 900.0 : 820.0}, .text = text});
-    if (!saved) throw std::runtime_error("cannot write " + (folder / file).string());
+    const auto save = [&] {
+      const bool saved =
+          savePicture(folder / file, view, {.size = {width, width == 600 ? 900.0 : 820.0}, .text = text});
+      if (!saved) throw std::runtime_error("cannot write " + (folder / file).string());
+    };
+    save();
+    if (!seen.insert(name.substr(0, name.rfind('-'))).second) return;
+    load();  // what a page asked for when it was first shown
+    save();
   };
   Gallery gallery(after);
-  for (int step = 0; step < 20; ++step) QApplication::processEvents();  // the library reads one list after the other
+  load();
   for (const QvlTheme theme : {QvlTheme::light, QvlTheme::dark, QvlTheme::ink, QvlTheme::oled, QvlTheme::library}) {
     useTheme(theme, {}, false);
     const std::string colours(idOf(theme));
