@@ -25,8 +25,7 @@ service::Configuration checked(service::Configuration configuration) {
     core::log(core::Level::error, "app", "misconfigured: QVLAPIBase/QVLOIDCIssuer missing or not https",
               {{"category", "startup"}});
     throw core::Failure(core::ErrorCategory::invalid_input,
-                        "Quarrendel is misconfigured: this build needs https QVLAPIBase and QVLOIDCIssuer in its "
-                        "Info.plist.");
+                        "Quarrendel is misconfigured: this build needs https QVLAPIBase and QVLOIDCIssuer.");
   }
   return configuration;
 }

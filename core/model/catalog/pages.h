@@ -9,7 +9,7 @@
 namespace model {
 
 // Written as the pair [name, author id].
-struct AuthorLink {  // also called BookAuthorLink
+struct AuthorLink {
   std::string name;
   Id author_id;
 };
@@ -31,7 +31,7 @@ struct CatalogWork {
 };
 JSON_DECLARE(CatalogWork);
 
-struct BibliographyEntry {  // also called BibliographyEntryData
+struct BibliographyEntry {
   Id work_id;
   std::string title;
   std::optional<std::string> year;
@@ -45,7 +45,7 @@ struct BibliographyEntry {  // also called BibliographyEntryData
 };
 JSON_DECLARE(BibliographyEntry);
 
-struct BibliographyGroup {  // also called BibliographyGroupData
+struct BibliographyGroup {
   std::string title;
   bool is_series = false;
   std::optional<Id> series_id;
@@ -53,7 +53,7 @@ struct BibliographyGroup {  // also called BibliographyGroupData
 };
 JSON_DECLARE(BibliographyGroup);
 
-struct AuthorSeriesSummary {  // also called AuthorSeriesData
+struct AuthorSeriesSummary {
   Id id;
   std::string name, books_line;
   std::vector<Id> work_ids;

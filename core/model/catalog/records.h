@@ -68,7 +68,7 @@ struct Attribution {
 };
 JSON_DECLARE(Attribution);
 
-struct WorkSummary {  // also called SuggestedWork
+struct WorkSummary {
   Id id;
   std::string title;
   std::optional<std::string> original_title, title_language;

@@ -12,25 +12,25 @@ namespace model {
 enum class ClubVisibility { private_, public_ };
 JSON_DECLARE(ClubVisibility);
 
-enum class JoinPolicy { open, request };  // also called ClubJoinPolicy
+enum class JoinPolicy { open, request };
 JSON_DECLARE(JoinPolicy);
 
 enum class ClubState { active, pending_deletion };
 JSON_DECLARE(ClubState);
 
-enum class Role { member, moderator, owner };  // also called ClubRole
+enum class Role { member, moderator, owner };
 JSON_DECLARE(Role);
 
-enum class MemberState { active, invited, requested, banned };  // also called ClubMemberState
+enum class MemberState { active, invited, requested, banned };
 JSON_DECLARE(MemberState);
 
-enum class PickState { upcoming, current, past };  // also called ClubPickState
+enum class PickState { upcoming, current, past };
 JSON_DECLARE(PickState);
 
-enum class SectionMode { chapters, percent };  // also called ClubSectionMode
+enum class SectionMode { chapters, percent };
 JSON_DECLARE(SectionMode);
 
-enum class ThreadKind { general, section, book };  // also called ClubThreadKind
+enum class ThreadKind { general, section, book };
 JSON_DECLARE(ThreadKind);
 
 enum class ClubModAction {
@@ -72,7 +72,7 @@ struct ClubPickSummary {
 };
 JSON_DECLARE(ClubPickSummary);
 
-struct Club {  // also called ClubCard
+struct Club {
   Id id;
   std::string name, description;
   std::optional<std::string> emoji;
@@ -94,7 +94,7 @@ struct ClubFriends {
 };
 JSON_DECLARE(ClubFriends);
 
-struct ClubMember {  // also called ClubMemberRow
+struct ClubMember {
   ProfileSummary member;
   Role role{};
   MemberState state{};
@@ -103,7 +103,7 @@ struct ClubMember {  // also called ClubMemberRow
 };
 JSON_DECLARE(ClubMember);
 
-struct ClubInviteLink {  // also called ClubInviteLinkRow
+struct ClubInviteLink {
   Id id;
   std::optional<std::string> token, path;
   std::string token_suffix;
@@ -181,7 +181,7 @@ struct ClubPost {
 };
 JSON_DECLARE(ClubPost);
 
-struct ClubNomination {  // also called ClubNominationRow
+struct ClubNomination {
   Id id;
   WorkRef work;
   std::vector<std::string> authors;
@@ -249,7 +249,7 @@ struct ClubModerationEntry {
 };
 JSON_DECLARE(ClubModerationEntry);
 
-struct ClubJoinResult {  // also called ClubJoinOutcome
+struct ClubJoinResult {
   JoinResult result{};
   Club club;
 };

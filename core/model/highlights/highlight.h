@@ -9,7 +9,7 @@
 
 namespace model {
 
-struct Highlight {  // also called HighlightItem
+struct Highlight {
   Id id;
   std::optional<Id> book_id;
   std::string source, source_key;

@@ -20,7 +20,7 @@ struct Position : std::variant<double, std::string> {
 bool json_read(json::Reader&, Position&);
 void json_write(json::Writer&, const Position&);
 
-struct Location {  // also called HighlightPlace
+struct Location {
   std::string scheme;
   Position start;
   std::optional<Position> end, page;

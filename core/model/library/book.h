@@ -166,7 +166,7 @@ struct BookDocument {
 JSON_DECLARE(BookDocument);
 
 // A book of the library, as lists and pages show it.
-struct BookSummary : BookDocument {  // also called CachedBook
+struct BookSummary : BookDocument {
   Id id;
   std::optional<std::string> created_hlc, modified_hlc;
   bool has_pending = false;  // changes that the service has not seen

@@ -134,7 +134,7 @@ struct PlanOffer {
 };
 JSON_DECLARE(PlanOffer);
 
-struct PlanStatus {  // also called AccountPlan
+struct PlanStatus {
   std::string plan, name;
   std::optional<std::string> status, renews_at;
   bool cancel_at_period_end = false;

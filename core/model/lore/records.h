@@ -9,7 +9,7 @@
 
 namespace model {
 
-enum class EntityKind {  // also called LoreKind
+enum class EntityKind {
   character,
   creature,
   place,
@@ -24,7 +24,7 @@ enum class EntityKind {  // also called LoreKind
 };
 JSON_DECLARE(EntityKind);
 
-enum class Prominence { main, supporting, minor, unknown };  // also called LoreProminence
+enum class Prominence { main, supporting, minor, unknown };
 JSON_DECLARE(Prominence);
 
 enum class ScopeKind { series, work, unknown };
@@ -97,7 +97,7 @@ struct LorePosition {
 };
 JSON_DECLARE(LorePosition);
 
-struct LoreScope {  // also called LoreScopeRef
+struct LoreScope {
   ScopeKind kind{};
   Id id;
   std::string title;
@@ -111,7 +111,7 @@ struct LoreEntityRef {
 };
 JSON_DECLARE(LoreEntityRef);
 
-struct LoreItem {  // also called LoreBlock
+struct LoreItem {
   Id id;
   Reveal revealed;
   std::optional<std::string> text;
@@ -262,7 +262,7 @@ struct LoreOverview {
 };
 JSON_DECLARE(LoreOverview);
 
-struct LoreDirectoryItem {  // also called LoreDirectoryEntry
+struct LoreDirectoryItem {
   LoreScope scope;
   std::uint32_t books = 0, entries = 0;
   bool yours = false;
@@ -270,13 +270,13 @@ struct LoreDirectoryItem {  // also called LoreDirectoryEntry
 JSON_DECLARE(LoreDirectoryItem);
 JSON_DECLARE(Page<LoreDirectoryItem>);
 
-struct LoreBookOverviewItem {  // also called BookOverviewItem
+struct LoreBookOverviewItem {
   std::string name, line;
   std::optional<Id> entity_id;
 };
 JSON_DECLARE(LoreBookOverviewItem);
 
-struct LoreBookOverview {  // also called BookOverview
+struct LoreBookOverview {
   Id work_id;
   std::uint32_t chapter = 0, chapters = 0;
   std::optional<LorePosition> position;

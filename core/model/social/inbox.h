@@ -69,7 +69,7 @@ JSON_DECLARE(ReportStatus);
 enum class PushPlatform { apns, apns_sandbox };
 JSON_DECLARE(PushPlatform);
 
-struct Notification {  // also called InboxItem
+struct Notification {
   Id id;
   NotificationKind kind{};
   ProfileSummary actor;
@@ -205,7 +205,7 @@ struct HighlightImportError {
 };
 JSON_DECLARE(HighlightImportError);
 
-struct HighlightImport {  // also called HighlightImportStatus
+struct HighlightImport {
   Id id;
   std::string format, state, created_at;
   std::optional<std::string> finished_at;

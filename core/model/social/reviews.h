@@ -29,7 +29,7 @@ struct Review {
 };
 JSON_DECLARE(Review);
 
-struct Quote {  // also called QuoteItem
+struct Quote {
   Id id;
   WorkRef work;
   std::vector<std::string> authors;
@@ -93,7 +93,7 @@ struct ReadingStatus {
 };
 JSON_DECLARE(ReadingStatus);
 
-struct CustomShelf {  // also called PublicShelf
+struct CustomShelf {
   Id id;
   ProfileSummary owner;
   std::string name, description;
@@ -105,7 +105,7 @@ struct CustomShelf {  // also called PublicShelf
 };
 JSON_DECLARE(CustomShelf);
 
-struct CustomShelfWork {  // also called PublicShelfWork
+struct CustomShelfWork {
   WorkRef work;
   std::vector<std::string> authors;
   std::optional<CatalogCover> cover;

@@ -90,7 +90,7 @@ struct DiscoverList {
 };
 JSON_DECLARE(DiscoverList);
 
-struct DiscoveredClub {  // also called FoundClub
+struct DiscoveredClub {
   Club club;
   std::optional<ClubFriends> friends;
   std::optional<ClubMatch> matched;

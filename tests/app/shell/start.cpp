@@ -60,8 +60,7 @@ TEST(Start, OnlyALocalRunTakesOtherThanHttpsAddresses) {
       } catch (const core::Failure& failure) {
         EXPECT_FALSE(installed ? row.installed : row.local);
         EXPECT_STREQ(failure.what(),
-                     "Quarrendel is misconfigured: this build needs https QVLAPIBase and QVLOIDCIssuer in its "
-                     "Info.plist.");
+                     "Quarrendel is misconfigured: this build needs https QVLAPIBase and QVLOIDCIssuer.");
       }
     }
   }
