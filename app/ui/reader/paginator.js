@@ -160,7 +160,7 @@
 
   const isSeen = (element) => {
     const {borderStyle, backgroundColor, backgroundImage} = getComputedStyle(element);
-    return element.matches("img, svg, video, object, iframe") || borderStyle !== "none" ||
+    return element.matches("img, svg, video, audio, object, iframe") || borderStyle !== "none" ||
         backgroundColor !== "rgba(0, 0, 0, 0)" || backgroundImage !== "none";
   };
   const hasText = (node, page) => {  // a float's text may stand behind what follows it
@@ -369,7 +369,7 @@
   // A table that fits on no page would leave the rest of the page before it empty.
   const openTables = () => {
     for (const table of body?.querySelectorAll("table") ?? [])
-      if (table.rows.length > 30) table.style.setProperty("break-inside", "auto", "important");
+      if (table.rows?.length > 30) table.style.setProperty("break-inside", "auto", "important");
   };
 
   const overflowOf = (formula) => {

@@ -250,9 +250,8 @@ TEST_F(Paginator, APictureAsHighAsThePageLeavesNoEmptyOneBeforeIt) {
 
 TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
   const std::pair<std::string, int> cases[] = {
-      {"<p class='new'>&#160;</p><p class='new'> </p>", 1},
-      {"<div style='block-size: 3000px'></div>", 1},
-      {"<p class='new'>&#160;</p><hr class='new'/>", 3},
+      {"<p class='new'>&#160;</p><p class='new'> </p>", 1},     {"<div style='block-size: 3000px'></div>", 1},
+      {"<p class='new'>&#160;</p><hr class='new'/>", 3},        {"<p class='new'><audio controls=''/></p>", 2},
       {"<p class='new'>&#160;</p><p class='new'>Words</p>", 3},
   };
   for (const char* look : directions)
@@ -265,7 +264,7 @@ TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
 TEST_F(Paginator, ATableOfSeveralPagesStandsBetweenItsNeighbours) {
   std::string rows;
   for (int i = 0; i < 70; ++i) rows += "<tr><td>Ishmael</td><td>" + std::to_string(i) + "</td></tr>";
-  write("<p>Before</p><table>" + rows + "</table><p>After</p>");
+  write("<p>Before<table xmlns=''/></p><table>" + rows + "</table><p>After</p>");  // one is none of HTML
   show("chapter");
   page->run(
       "[before, after, first, last] = ['p', 'p:last-child', 'tr', 'tr:last-child'].map("
