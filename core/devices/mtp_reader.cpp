@@ -78,7 +78,11 @@ class GenericReader final : public MtpReader {
     const mtp::StorageId id = storage(request.storage);
     const std::string folder = over_mtp([&] { return upload_folder(id, stop); });
     const std::string path = build_path(request.metadata, file_extension(request.format), folder, {});
-    return place(choose_place(id, path, request.library_book_id.value_or(""), stop), *request.source, report, stop);
+    const std::string book = request.library_book_id.value_or("");
+    const MtpKey key = choose_place(id, path, book, stop);
+    model::SentBook sent = place(key, *request.source, report, stop);
+    if (context_.listing_cache) context_.listing_cache->put(info_.stable_id, key.text(), book);
+    return sent;
   }
 
   void delete_book(const model::DeviceBook& book, const core::Stop& stop) override {
@@ -96,9 +100,7 @@ class GenericReader final : public MtpReader {
       const std::string name = number == 1 ? std::string(name_of(wanted)) : numbered(name_of(wanted), number);
       const MtpKey place{storage, join_path(folder_of(wanted), name)};
       const bool is_ours = cache && cache->get(info_.stable_id, place.text()) == book;
-      if (!is_ours && over_mtp([&] { return client().find(storage, place.path, stop); })) continue;
-      if (cache) cache->put(info_.stable_id, place.text(), book);
-      return place;
+      if (is_ours || !over_mtp([&] { return client().find(storage, place.path, stop); })) return place;
     }
   }
 
