@@ -40,10 +40,6 @@ Modifier qvlFill(Color color, const Shape& shape) {
   return [=](const View& view) { return view.background(color, shape).border(QvlColor::edge, 0.5, shape); };
 }
 
-Modifier capsuleOutline() {
-  return [](const View& view) { return view.border(QvlColor::edge, 0.5, QvlShape::capsule); };
-}
-
 Modifier qvlRule(bool shown) {
   return [=](const View& view) {
     return shown ? view.overlay(Filled(rectangle(), QvlColor::rule).frame(Ideal, 1), Bottom, false) : view;
@@ -58,6 +54,17 @@ View Banner(std::string text, std::string symbol) {
       .fillWidth(Leading)
       .background(Color::hex(0xFFCC00, 0.15), QvlShape::chip)
       .combine();
+}
+
+View SidebarBar(const View& content, std::string label, std::string tag) {
+  return VStack({.gap = 0}, {content.font(Caption)
+                                 .color(QvlColor::inkSecondary)
+                                 .padding(Horizontal, 12)
+                                 .padding(Vertical, 8)
+                                 .role(Role::group)
+                                 .label(std::move(label))
+                                 .tag(std::move(tag)),
+                             Divider().padding(Horizontal, 12)});
 }
 
 // --- Headers

@@ -12,8 +12,7 @@ using Modifier = std::function<View(const View&)>;
 Modifier qvlCoverStyle(double width, bool lifted = false, bool moves = true);
 Modifier qvlLift(bool lifted);
 Modifier qvlFill(Color, const Shape&);  // with an edge where surface and page have one colour
-Modifier capsuleOutline();
-Modifier qvlRule(bool shown = true);  // a line along the lower edge
+Modifier qvlRule(bool shown = true);    // a line along the lower edge
 
 struct SectionHeader {
   std::string title;
@@ -45,6 +44,7 @@ Modifier qvlPill(Pill = {});
 
 // A yellow strip across the page: something that the reader should know.
 View Banner(std::string text, std::string symbol);
+View SidebarBar(const View& content, std::string label, std::string tag);  // of work that goes on
 
 // What is wrong with the field above.
 View IssueLabel(const std::string& message);

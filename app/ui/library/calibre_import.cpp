@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <ranges>
 
+#include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/model.h"
 
@@ -144,14 +145,7 @@ View CalibreImportBar::body() const {
        Text(model.summary()).equalDigits().lines(is_running ? 2 : 0).fixed(false, true).tag("calibre-import-summary"),
        If(report && !report->failed.empty(),
           [&] { return Disclosure("What couldn’t be added", showsFailures.bind(), Failures(report->failed)); })});
-  return VStack({.gap = 0}, {bar.font(Caption)
-                                 .color(QvlColor::inkSecondary)
-                                 .padding(Horizontal, 12)
-                                 .padding(Vertical, 8)
-                                 .role(Role::group)
-                                 .label("Import from calibre")
-                                 .tag("calibre-import-bar"),
-                             Divider().padding(Horizontal, 12)});
+  return SidebarBar(bar, "Import from calibre", "calibre-import-bar");
 }
 
 }  // namespace app

@@ -1,3 +1,4 @@
+#include "app/ui/design/looks.h"
 #include "app/ui/social/import.h"
 #include "core/model/social/import_texts.h"
 
@@ -25,14 +26,7 @@ View ReadingImportBar::body() const {
              {top, If(import.isRunning(), [&] { return ProgressBar(import.progress()).tint(QvlColor::accent); }),
               Text(statusLine(summary)).fixed(false, true),
               Button(open.color(QvlColor::accent), [this] { import.open(); }).buttonLook(PlainButton)});
-  return VStack({.gap = 0}, {bar.font(Caption)
-                                 .color(QvlColor::inkSecondary)
-                                 .padding(Horizontal, 12)
-                                 .padding(Vertical, 8)
-                                 .role(Role::group)
-                                 .label("Reading history import")
-                                 .tag("reading-import-bar"),
-                             Divider().padding(Horizontal, 12)});
+  return SidebarBar(bar, "Reading history import", "reading-import-bar");
 }
 
 }  // namespace app
