@@ -206,6 +206,7 @@ int main(int argument_count, char** arguments) {
   bench::report("review session", ours([&] { return cache.review_session(now / 1000, 5); }),
                 scan("SELECT id, doc FROM highlights"), 0.3);
 
+  bench::report("the best 8 of all books, for one letter", ours([&] { return cache.search("w", 8); }), 100);
   bench::report("first 100 books", ours([&] { return cache.list_books({}, 100); }), 2);
   bench::report("newest 100 highlights", ours([&] { return cache.list_highlights({.limit = 100}); }), 2);
   bench::report("highlights with a tag", ours([&] { return cache.list_highlights({.tag = "tag 7"}); }), 10);

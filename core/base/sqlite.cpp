@@ -50,7 +50,6 @@ DamageWatch::~DamageWatch() {
 DatabaseError::DatabaseError(int code, const std::string& text)
     : Failure(ErrorCategory::internal, "sqlite: " + text), code(code) {}
 
-bool DatabaseError::is_locked() const { return (code & 0xFF) == SQLITE_BUSY || (code & 0xFF) == SQLITE_LOCKED; }
 bool DatabaseError::is_damaged() const { return (code & 0xFF) == SQLITE_CORRUPT || (code & 0xFF) == SQLITE_NOTADB; }
 
 Statement::Statement(Statement&& other) noexcept : kept_(std::exchange(other.kept_, nullptr)) {}

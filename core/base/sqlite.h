@@ -20,8 +20,7 @@ namespace core {
 class DatabaseError : public Failure {  // "sqlite: " and SQLite's own text
  public:
   DatabaseError(int code, const std::string& text);
-  const int code;          // SQLite's extended result code
-  bool is_locked() const;  // another connection held on to it for longer than we wait
+  const int code;  // SQLite's extended result code
   bool is_damaged() const;
 };
 

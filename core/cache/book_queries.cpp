@@ -83,13 +83,16 @@ std::size_t Cache::count_books() const {
   return static_cast<std::size_t>(row.integer(0));
 }
 
-std::vector<model::BookSummary> Cache::search(std::string_view words) const {
+std::vector<model::BookSummary> Cache::search(std::string_view words,
+                                              std::optional<std::uint32_t> limit) const {
   const std::string match = match_text(words);
   if (match.empty()) return {};
+  // The hits are chosen before their documents are read: one letter finds most of a library.
   return read_books(*lists_.lock(),
-                    "JOIN books_fts f ON f.id = b.id WHERE books_fts MATCH ? AND b.deleted = 0 "
+                    "JOIN (SELECT f.id, f.rank AS rank FROM books_fts f JOIN books USING (id) WHERE books_fts MATCH ? "
+                    "AND deleted = 0 ORDER BY f.rank, sort_title, id LIMIT ?) f ON f.id = b.id "
                     "ORDER BY f.rank, b.sort_title, b.id",
-                    {match});
+                    {match, limit ? std::int64_t{*limit} : -1});
 }
 
 // Names that differ only in case are one, shown as the smallest of them.

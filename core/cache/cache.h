@@ -151,7 +151,8 @@ class Cache {
   std::vector<model::BookSummary> list_books(model::BookSort sort = {}, std::optional<std::uint32_t> limit = {}) const;
   std::vector<model::BookSummary> books_with(const BookClues& clues) const;  // by title; reads indexes, not all books
   std::size_t count_books() const;
-  std::vector<model::BookSummary> search(std::string_view words) const;  // the best first
+  std::vector<model::BookSummary> search(std::string_view words,
+                                         std::optional<std::uint32_t> limit = {}) const;  // the best first
   std::vector<model::Facet> authors() const;
   std::vector<model::Facet> series() const;
   std::vector<model::Facet> set_facets(std::string_view set) const;            // "tags", "genres", "collections"

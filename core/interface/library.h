@@ -58,7 +58,7 @@ class CoreClient {
 
   virtual core::Result<model::BookSummary> book(const core::Id& id) = 0;
   virtual core::Call<Books> listBooks(model::BookSort) = 0;
-  virtual core::Call<Books> search(std::string words) = 0;  // the best first
+  virtual core::Call<Books> search(std::string words, std::optional<std::uint32_t> limit = {}) = 0;  // the best first
   virtual core::Call<Books> queryBooks(std::string query, model::BookSort) = 0;
   virtual core::Call<model::LibraryStart> libraryStart(model::BookSort) = 0;
   virtual core::Call<Books> browse(model::BrowseScope, std::string text, model::BookSort) = 0;

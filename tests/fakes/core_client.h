@@ -36,7 +36,11 @@ class FakeCoreClient final : public interface::CoreClient {
 
   core::Result<Book> book(const Id& id) override;
   core::Call<Books> listBooks(model::BookSort sort) override { return give("listBooks", find({}, {}, sort)); }
-  core::Call<Books> search(std::string words) override { return give("search", find({}, words, {})); }
+  core::Call<Books> search(std::string words, std::optional<std::uint32_t> limit) override {
+    Books found = find({}, words, {});
+    if (limit && found.size() > *limit) found.resize(*limit);
+    return give("search", std::move(found));
+  }
   core::Call<Books> queryBooks(std::string query, model::BookSort sort) override;
   core::Call<model::LibraryStart> libraryStart(model::BookSort sort) override;
   core::Call<Books> browse(model::BrowseScope scope, std::string text, model::BookSort sort) override;

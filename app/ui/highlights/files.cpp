@@ -16,7 +16,7 @@ static core::Failure fileFailure(const std::filesystem::path& file, const char* 
 
 // --- Export
 
-// The service writes the file, so it first gets what was changed here.
+// The service writes the file, so it is first offered what was changed here.
 void HighlightFiles::exportFile(interface::HighlightExportFormat format, const std::optional<core::Id>& book) {
   if (isExporting.peek()) return;
   isExporting = true;
@@ -25,8 +25,7 @@ void HighlightFiles::exportFile(interface::HighlightExportFormat format, const s
     file ? offer(std::move(*file)) : highlights_.failed(file.error());
   };
   export_.run(library_.clients.core->sync([](const model::Progress&) {}),
-              [=, this](const Result<interface::SyncReport>& synced) {
-                if (!synced) return exported(std::unexpected(synced.error()));
+              [=, this](const Result<interface::SyncReport>&) {
                 if (!library_.account.isReady()) return exported(std::unexpected(core::CoreError::cancelled()));
                 library_.browse.reload();
                 export_.run(highlights_.client.exportHighlights(format, book), exported);

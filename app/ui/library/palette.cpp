@@ -1,6 +1,5 @@
 #include "app/ui/library/palette.h"
 
-#include <algorithm>
 #include <memory>
 
 #include "app/ui/design/texts.h"
@@ -24,11 +23,10 @@ void Palette::search() {
   const std::string words(core::trim(text.peek()));
   is_searching_ = !words.empty();
   if (!is_searching_) return books.set({});
-  job_.run(library_.clients.core->search(words), [this](core::Result<Browse::Books> found) {
+  job_.run(library_.clients.core->search(words, mostBooks), [this](core::Result<Browse::Books> found) {
     if (!found && found.error().is_cancelled) return;
     is_searching_ = false;
-    books = found ? Browse::Books(found->begin(), found->begin() + long(std::min(found->size(), mostBooks)))
-                  : Browse::Books();
+    books = found ? std::move(*found) : Browse::Books();
     if (std::exchange(opens_first_, false)) openFirstBook();
   });
 }

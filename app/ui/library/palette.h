@@ -17,7 +17,7 @@ struct PaletteCommand {
 class Palette final : public AccountModel {
  public:
   explicit Palette(LibraryModel&);
-  static constexpr std::size_t mostBooks = 8;
+  static constexpr std::uint32_t mostBooks = 8;
 
   Prop<bool> shown{false};
   Prop<std::string> text{};

@@ -43,7 +43,10 @@ interface::HighlightExportFile export_highlights(const Context& context, interfa
   if (book && !*book) throw invalid("book_id", "Not a book id.");
 
   const auto account = context.core.session.account(stop);
-  const auto known = book ? account->cache->book(*book) : std::nullopt;
+  std::optional<model::BookSummary> known;
+  try {
+    if (book) known = account->cache->book(*book);
+  } catch (const core::Failure&) {}  // only the file's name is lost
   api_client::Answer answer = context.service_for(*account).send(
       Errors::plain,
       {.address =

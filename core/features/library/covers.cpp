@@ -98,6 +98,12 @@ bool is_shown(std::string_view media_type) {
   return type == "image/jpeg" || type == "image/png" || type == "image/webp";
 }
 
+// A header that is no plain text says nothing.
+bool is_refused(const std::string* type) {
+  return type && std::ranges::all_of(*type, [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); }) &&
+         !is_shown(*type);
+}
+
 bool is_picture(const std::string& bytes) {
   const auto type = formats::sniff_image(bytes);
   return type && is_shown(formats::media_type(*type));
@@ -117,7 +123,7 @@ void check_picture(const std::string& bytes) {
 
 std::string read_picture(net::Response response, std::uint64_t most_bytes, const Stop& stop) {
   const std::string* const type = response.headers.find("Content-Type");
-  if (type && !is_shown(*type)) throw refusal("the cover arrived as " + *type + ", not an image we show");
+  if (is_refused(type)) throw refusal("the cover arrived as " + *type + ", not an image we show");
   if (const std::string* const length = response.headers.find("Content-Length")) {
     std::uint64_t announced = 0;
     std::from_chars(length->data(), length->data() + length->size(), announced);
@@ -138,7 +144,7 @@ std::string catalog_picture(api_client::Answer answer, Pictured pictured) {
                                               : "the portrait isn't a JPEG, PNG or WebP image within the size limit");
   };
   const std::string* const type = answer.headers.find("Content-Type");
-  if (type && !is_shown(*type)) throw refuse("is " + *type + ", not an image we show");
+  if (is_refused(type)) throw refuse("is " + *type + ", not an image we show");
   if (answer.body.size() > kind_of(CoverSize::cover).most_bytes) throw refuse("is too large");
   if (!is_picture(answer.body)) throw refuse("isn't a JPEG, PNG or WebP image");
   check_picture(answer.body);

@@ -105,8 +105,8 @@ class Library final : public interface::CoreClient {
   Call<Books> listBooks(BookSort sort) override {
     return context_.read([=](service::Account& account) { return account.cache->list_books(sort); });
   }
-  Call<Books> search(std::string words) override {
-    return context_.read([=](service::Account& account) { return account.cache->search(words); });
+  Call<Books> search(std::string words, std::optional<std::uint32_t> limit) override {
+    return context_.read([=](service::Account& account) { return account.cache->search(words, limit); });
   }
   Call<Books> queryBooks(std::string query, BookSort sort) override {
     return context_.read([=](service::Account& account) { return account.cache->query_books(query, sort); });

@@ -121,6 +121,7 @@ TEST(BookQueries, SearchFindsWordsByTheirBeginning) {
       {"-", ""},
   };
   for (const auto& [words, expected] : cases) EXPECT_EQ(ids(library.cache.search(words)), expected) << words;
+  EXPECT_EQ(ids(library.cache.search("sea", 1)), two);
 }
 
 TEST(BookQueries, AHiddenBookIsNowhereUntilItIsShownAgain) {
