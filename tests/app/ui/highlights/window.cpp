@@ -121,6 +121,15 @@ TEST_F(HighlightsWindow, ABadFileGetsItsSentenceAndNoRequest) {
   EXPECT_TRUE(alert().contains("“out.md” couldn't be saved"));
 }
 
+TEST_F(HighlightsWindow, ARefusedEditDoesNotKeepHighlightsFromBeingExported) {
+  fakes.library.errors["sync"] = full;
+  computer.desktop.files = {folder / "out.md"};
+  page.menu("Export").press("Markdown (Obsidian)");
+  loop.until([&] { return !files.isExporting; });
+  rest();
+  EXPECT_TRUE(core::read_file(folder / "out.md", 1000).contains("passage 5"));
+}
+
 TEST_F(HighlightsWindow, AnExportDuringAnImportEndsNeither) {
   core::write_file(folder / "in.csv", "brought");
   fakes.library.hold("waitForHighlightImport");
