@@ -10,6 +10,7 @@
 #include <QPdfWriter>
 #include <QProcess>
 #include <QTimer>
+#include <atomic>
 #include <csignal>
 #include <cstdlib>
 #include <source_location>
@@ -21,6 +22,7 @@
 #include "core/interface/library.h"
 #include "core/interface/reader.h"
 #include "local/file_store.h"
+#include "local/readers/hub.h"
 #include "local/service.h"
 #include "tests/support/folder.h"
 #include "tests/support/loop.h"
@@ -129,7 +131,8 @@ void begin() {
 }
 
 // One application a process: Qt keeps fonts of the first.
-int run(const service::Configuration& configuration, const std::function<void()>& hands) {
+int run(const service::Configuration& configuration, const std::function<void()>& hands,
+        const features::DeviceBackend& readers = {}) {
   reader = [&] {
     try {
       hands();
@@ -143,7 +146,7 @@ int run(const service::Configuration& configuration, const std::function<void()>
   local::FileStore tokens(configuration.data_folder);
   std::string name = "quarrendel";
   char* words[] = {name.data(), nullptr};
-  return shell::run(1, words, configuration, tokens);
+  return shell::run(1, words, configuration, tokens, readers);
 }
 
 void live_in(const std::filesystem::path& folder, Variables& variables) {
@@ -252,26 +255,35 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
   core.finish();
 }
 
+// Signs in by the browser, and does the rest.
+static int live(const support::Folder& folder, const std::function<void()>& hands,
+                const features::DeviceBackend& readers = {}) {
+  const std::filesystem::path data = folder / "library";
+  const core::SystemClock clock;
+  const local::LocalService service(folder / "state", clock);
+  Variables variables;
+  live_in(folder.path, variables);
+  variables.set("XDG_CURRENT_DESKTOP", "X-Generic");
+  variables.set("BROWSER", std::filesystem::absolute("tests/app/shell/browser.py"));
+  variables.set("DISPLAY", ":none");
+  const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "quarrendel-local";
+  if (std::system(("script/open-links " + program.string() + " --data " + data.string()).c_str())) return 1;
+  const auto signed_in = [&] {
+    await_sight("Sign In").press();
+    await_sight("Continue with Google").press();
+    await([] { return !see("Continue with Google"); });
+    hands();
+  };
+  return run({service.url(), service.issuer(), data, false}, signed_in, readers);
+}
+
 TEST(Program, SaysThatALibraryWasDamagedWhenTheSignInMeetsIt) {
   const auto sign_in = [] {
     const support::Folder folder;
-    const std::filesystem::path data = folder / "library";
-    core::make_private_folder(data / "accounts/legacy");  // which the first reader claims
-    core::write_file(data / "accounts/legacy/library.sqlite3", std::string(5000, 'x'));
-    const core::SystemClock clock;
-    const local::LocalService service(folder / "state", clock);
-    Variables variables;
-    live_in(folder.path, variables);
-    variables.set("XDG_CURRENT_DESKTOP", "X-Generic");
-    variables.set("BROWSER", std::filesystem::absolute("tests/app/shell/browser.py"));
-    variables.set("DISPLAY", ":none");
-    const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "quarrendel-local";
-    if (std::system(("script/open-links " + program.string() + " --data " + data.string()).c_str())) return 1;
+    core::make_private_folder(folder / "library/accounts/legacy");  // which the first reader claims
+    core::write_file(folder / "library/accounts/legacy/library.sqlite3", std::string(5000, 'x'));
     bool is_told = false;
-    run({service.url(), service.issuer(), data, false}, [&] {
-      await_sight("Sign In").press();
-      await_sight("Continue with Google").press();
-      await([] { return !see("Continue with Google"); });
+    live(folder, [&] {
       await_sight("The library on this computer was damaged");
       is_told = true;
       QApplication::exit(0);
@@ -280,6 +292,32 @@ TEST(Program, SaysThatALibraryWasDamagedWhenTheSignInMeetsIt) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(std::_Exit(sign_in()), testing::ExitedWithCode(0), "");
+}
+
+TEST(Program, EndsAlthoughTheDiskOfAnEReaderHangs) {
+  const auto end = [] {
+    const support::Folder folder;
+    std::atomic<bool> hangs = false;
+    local::Hub hub(folder / "readers");
+    features::DeviceBackend readers = hub.backend();
+    readers.step_hook = [&](const std::string&) {
+      return [&](devices::FileStep, std::string_view) -> int {
+        hangs = true;
+        for (;;) ::pause();
+      };
+    };
+    hub.plug("kobo");
+    live(
+        folder,
+        [&] {
+          await([&] { return hangs.load(); });
+          QApplication::exit(0);
+        },
+        readers);
+    return 2;  // the program ends by itself, as it is
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(std::_Exit(end()), testing::ExitedWithCode(1), "");
 }
 
 TEST(Program, EndsByItsKeyFromEachWindow) {
