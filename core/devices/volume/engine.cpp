@@ -11,18 +11,20 @@ namespace {
 
 using model::StorageId;
 
-// A sidecar named by the stem ("Dune.sdr") serves every book of that stem, and stays for the others.
+// A sidecar has the stem of its book ("Dune.sdr") or the whole name ("Dune.pdf.sdr"). Each stays while another book
+// uses it: one of that stem, or one of just that name.
 void remove_sidecars(VolumeFiles& files, std::string_view path, const std::vector<std::string>& endings) {
   if (endings.empty()) return;
-  const std::string stem(stem_of(name_of(path))), key = path_key(stem);
-  const bool is_shared = std::ranges::any_of(files.list(folder_of(path)), [&](const FolderEntry& entry) {
-    const std::string_view other = stem_of(entry.name);
-    return !entry.is_folder && path_key(other) == key &&
-           !std::ranges::count(endings, core::lower_ascii(entry.name.substr(other.size())));
-  });
-  for (const std::string& ending : endings) {
-    if (!is_shared) files.remove(join_path(folder_of(path), stem + ending));
-    files.remove(std::string(path) + ending);
+  const std::vector<FolderEntry> others = files.list(folder_of(path));
+  for (const std::string_view base : {stem_of(name_of(path)), name_of(path)}) {
+    const bool is_shared = std::ranges::any_of(others, [&, key = path_key(base)](const FolderEntry& entry) {
+      const std::string_view stem = stem_of(entry.name);
+      return !entry.is_folder && (path_key(entry.name) == key ||
+                                  (path_key(stem) == key &&
+                                   !std::ranges::count(endings, core::lower_ascii(entry.name.substr(stem.size())))));
+    });
+    if (is_shared) continue;
+    for (const std::string& ending : endings) files.remove(join_path(folder_of(path), std::string(base) + ending));
   }
 }
 

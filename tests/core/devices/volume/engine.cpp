@@ -153,6 +153,17 @@ TEST_F(DiskReader, ASidecarStaysWhileAnotherBookUsesIt) {
   EXPECT_EQ(disk.files(), Files());
 }
 
+TEST_F(DiskReader, ASidecarStaysForABookWhoseNameHasOneEndingMoreOrLess) {
+  for (const auto& [removed, left] : {std::pair("a.pdf", "a.pdf.fb2"), std::pair("a.pdf.fb2", "a.pdf")}) {
+    for (const char* name : {removed, left, "a.pdf.sdr/notes"}) disk.lay(name);
+    open();
+    remove(removed);
+    EXPECT_EQ(disk.files(), (Files{{left, "x"}, {"a.pdf.sdr/notes", "x"}}));
+    remove(left);
+    EXPECT_EQ(disk.files(), Files());
+  }
+}
+
 TEST_F(DiskReader, ARemovalFailsOnlyWhileTheBookIsThere) {
   open();
   for (int failing = 0, steps = 1; failing < steps; ++failing) {
