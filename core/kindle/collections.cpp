@@ -57,7 +57,7 @@ std::vector<model::DeviceCollection> read(std::string_view file, const std::vect
       }
     }
     model::DeviceCollection& collection = collections.emplace_back(key.substr(0, key.find('@')));  // "Novels@en-US"
-    for (const std::size_t i : members) collection.device_keys.push_back(books[i].path);
+    for (const std::size_t i : members) collection.device_keys.push_back(books[i].device_key);
   }
   std::ranges::stable_sort(collections, {}, &model::DeviceCollection::name);
   return collections;

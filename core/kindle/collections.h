@@ -15,9 +15,10 @@ constexpr std::string_view path = "system/collections.json";
 struct BookKey {
   std::string path;
   std::optional<std::string> asin;
+  std::string device_key;
 };
 
-// By name, each with the paths of its books in the order given. A damaged file has none.
+// By name, each with the keys of its books in the order given. A damaged file has none.
 std::vector<model::DeviceCollection> read(std::string_view file, const std::vector<BookKey>& books);
 
 std::string sha1_hex(std::string_view bytes);

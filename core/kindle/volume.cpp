@@ -151,7 +151,7 @@ class KindleVolume final : public devices::Engine {
       const auto facts = extension == "mobi" || extension == "azw3"
                              ? apnx::mobi_facts(keys_of(present(book.storage).files, book))
                              : std::nullopt;
-      keys.push_back({book.path, facts ? facts->asin : std::nullopt});
+      keys.push_back({book.path, facts ? facts->asin : std::nullopt, book.device_key});
     }
     return collections::read(*file, keys);
   }

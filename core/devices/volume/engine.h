@@ -51,7 +51,7 @@ class Engine : public Device {
   std::vector<model::StorageInfo> storages(const core::Stop&) override;
   void add_storage(model::StorageId, const usb::VolumeInfo&, const core::Stop&) override;
   void remove_storage(model::StorageId, const core::Stop&) override;
-  // Keys are paths. A storage that the reader lacks is an error.
+  // A storage that the reader lacks is an error.
   std::vector<model::DeviceBook> list_books(std::optional<model::StorageId>, const Report&, const core::Stop&) override;
   std::unique_ptr<BookSource> read_book(const model::DeviceBook&, const core::Stop&) override;
   void delete_book(const model::DeviceBook&, const core::Stop&) override;  // with its sidecars and emptied folders
@@ -67,12 +67,15 @@ class Engine : public Device {
   Storage& writable(model::StorageId id);  // also "not allowed in mode ReadOnly"
   bool all_read_only() const { return all_read_only_; }
 
+  // Of a book in the main memory its path; on a card, which can hold the same path, also the card.
+  static std::string key_of(model::StorageId id, std::string_view path);
+
   std::vector<model::DeviceBook> list_storage(model::StorageId id, const Report& report, const core::Stop& stop);
 
   // The first of the layout's folders for new books that is there, as the reader spells it; else one that it makes.
   std::string upload_folder(Storage& storage);
   // Writes the book to the request's storage at `path`, or beside it when another book has that name, unless it is
-  // there already. Its key is its path.
+  // there already.
   model::SentBook place(const SendRequest& request, std::string_view path, const Report& report,
                         const core::Stop& stop);
 

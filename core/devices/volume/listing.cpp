@@ -45,6 +45,11 @@ void Engine::forget_listed(model::StorageId id, std::string_view path) const {
   if (context_.listing_cache) context_.listing_cache->remove(info_.stable_id, listing_key(id, path));
 }
 
+std::string Engine::key_of(model::StorageId id, std::string_view path) {
+  if (id == model::StorageId::main) return std::string(path);
+  return std::string(storage_name(id)).append(":").append(path);  // no path on FAT has a ":"
+}
+
 std::vector<model::DeviceBook> Engine::list_storage(model::StorageId id, const Report& report, const core::Stop& stop) {
   Storage& storage = present(id);
   const StorageLayout& layout = storage.layout;
@@ -66,7 +71,7 @@ std::vector<model::DeviceBook> Engine::list_storage(model::StorageId id, const R
                                                                                    : embedded_metadata(storage, file);
     const std::string_view name = name_of(file.path);
     if (!metadata) metadata = infer_from_filename(name.substr(0, name.find('.')), params_.naming.pattern);
-    books.push_back({file.path, id, file.path, file.format, file.stat.size, std::move(*metadata)});
+    books.push_back({key_of(id, file.path), id, file.path, file.format, file.stat.size, std::move(*metadata)});
   }
   present(id);  // of a reader that was pulled meanwhile, the rest was only skipped
   return books;

@@ -64,12 +64,12 @@ model::SentBook choose_place(Storage& storage, std::string_view wanted, const Ca
     const std::string name = number == 1 ? std::string(name_of(wanted)) : numbered(name_of(wanted), number);
     const auto entry = entries.find(path_key(name));
     const std::string path = join_path(folder, entry == entries.end() ? name : entry->second.name);
-    if (entry == entries.end()) return {path, path, false};
+    if (entry == entries.end()) return {.path = path};
     if (entry->second.is_folder) continue;
-    if (has_content(storage.files, path, book, stop)) return {path, path, true};
+    if (has_content(storage.files, path, book, stop)) return {.path = path, .already_present = true};
     const CachedBook* const there = storage.placed.get(path);
     // Some readers write notes into the file itself. Such a copy stays.
-    if (is_older_copy(there, book) && has_content(storage.files, path, *there, stop)) return {path, path, false};
+    if (is_older_copy(there, book) && has_content(storage.files, path, *there, stop)) return {.path = path};
   }
   throw DeviceError::io("no free name");
 }
@@ -119,11 +119,13 @@ model::SentBook Engine::place(const SendRequest& request, std::string_view path,
   for (const CachedBook& placed : storage.placed.books) {
     if (placed.blake3 != book.blake3 || placed.size != book.size) continue;
     const auto facts = storage.files.try_stat(placed.rel_path);
-    if (facts && !facts->is_folder && facts->size == book.size) return {placed.rel_path, placed.rel_path, true};
+    if (facts && !facts->is_folder && facts->size == book.size)
+      return {key_of(storage.id, placed.rel_path), placed.rel_path, true};
   }
 
   check_space(storage, book.size);
-  const model::SentBook sent = choose_place(storage, path, book, stop);
+  model::SentBook sent = choose_place(storage, path, book, stop);
+  sent.device_key = key_of(storage.id, sent.path);
   if (!sent.already_present) {
     forget_listed(storage.id, sent.path);  // FAT counts time in steps of two seconds
     write_book(storage.files, sent.path, *request.source, report, stop);

@@ -97,9 +97,8 @@ TEST(KindleCollections, NameBooksByAsinOrByADigestOfTheirPath) {
   const auto read = collections::read(
       R"({"Z@en-US": {"items": ["#B000000001^EBOK", 7, "*F1FE5AF67FA33B73837B7A9B2D863866BCEDC05E"]}, "Old": {"items": ["*a7a90a7e87c0e43f49432fa48dc992a9"]},
     "@x": {"items": ["*aa7a90a7e87c0e43f49432fa48dc992a9", "#"]}, "Odd": []})",
-      {{"/documents/a.azw3"}, {"b.mobi", "B000000001"}});
-  EXPECT_EQ(read, (std::vector<model::DeviceCollection>{
-                      {"", {}}, {"Odd", {}}, {"Old", {"/documents/a.azw3"}}, {"Z", {"/documents/a.azw3", "b.mobi"}}}));
+      {{.path = "/documents/a.azw3", .device_key = "a"}, {"b.mobi", "B000000001", "b"}});
+  EXPECT_EQ(read, (std::vector<model::DeviceCollection>{{"", {}}, {"Odd", {}}, {"Old", {"a"}}, {"Z", {"a", "b"}}}));
   for (const char* damaged : {"[]", "{", ""}) EXPECT_TRUE(collections::read(damaged, {}).empty());
 }
 

@@ -231,6 +231,21 @@ TEST_F(OnReader, AKindleGetsANewTitleInPlace) {
   EXPECT_EQ(details().size(), 3u);
 }
 
+TEST_F(OnReader, ABookOnItsCardIsAnotherThanThatOfTheSamePathInItsMemory) {
+  connect("generic");
+  const fs::path path = "Books/book.epub", in_memory = hub.folder / kind / "main" / path,
+                 on_card = hub.folder / kind / "card" / path;
+  core::write_file(on_card, epub("On the card"));
+  put(path, epub("In the memory"));
+  EXPECT_EQ(sync().added.size(), 4u);
+  EXPECT_NE(detail("On the card").library_book_id, detail("In the memory").library_book_id);
+
+  EXPECT_TRUE(features::delete_books(devices, id, {detail("On the card").device_key}, {}).empty());
+  EXPECT_FALSE(fs::exists(on_card));
+  EXPECT_TRUE(fs::exists(in_memory));
+  EXPECT_EQ(details().size(), 3u);
+}
+
 TEST_F(OnReader, ADeletedBookComesBackOnlyWhenAskedFor) {
   connect("generic");
   devices.set_auto_add_books(id, false);
