@@ -57,7 +57,8 @@ void remove_thumbnail(devices::ReaderFiles& storage, std::string_view name) {
     attempt([&] { storage.remove(join_path(folder, name), {}); });
 }
 
-std::uint64_t restore_covers(devices::ReaderFiles& storage, const core::Stop& stop) {
+std::uint64_t restore_covers(devices::ReaderFiles& storage, const core::Stop& stop,
+                             const std::function<bool()>& is_late) {
   bool is_shown = false;
   attempt([&] { is_shown = shows_thumbnails(storage, stop); });
   if (!is_shown) return 0;
@@ -69,6 +70,7 @@ std::uint64_t restore_covers(devices::ReaderFiles& storage, const core::Stop& st
     attempt([&] { copies = storage.list(folder, stop); });
     for (const devices::FolderEntry& entry : copies) {
       core::check(stop);
+      if (is_late && is_late()) return restored;
       if (entry.is_folder || !seen.insert(entry.name).second) continue;
       const std::string from = join_path(folder, entry.name), to = join_path(shown_thumbnails, entry.name);
       attempt([&] {

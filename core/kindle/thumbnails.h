@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -27,8 +28,9 @@ std::optional<ThumbRecord> write_thumbnail(devices::ReaderFiles& storage, format
 void remove_thumbnail(devices::ReaderFiles& storage, std::string_view name);  // with its copy; never fails
 
 // Both give how many they have put back. On a disk: every copy whose thumbnail is missing or of another size, passing
-// over what fails. Over MTP: those of the ThumbIndex that have lost their digest.
-std::uint64_t restore_covers(devices::ReaderFiles& storage, const core::Stop& stop);
+// over what fails, until `is_late` says so. Over MTP: those of the ThumbIndex that have lost their digest.
+std::uint64_t restore_covers(devices::ReaderFiles& storage, const core::Stop& stop,
+                             const std::function<bool()>& is_late = {});
 std::uint64_t restore_recorded_covers(devices::ReaderFiles& storage, const devices::Report& report,
                                       const core::Stop& stop);
 std::vector<model::MaintenanceReport> report_of_restored(std::uint64_t count);

@@ -20,6 +20,7 @@ using devices::attempt, devices::DeviceError, devices::only_log, devices::Volume
 using model::DeviceBook, model::StorageId;
 
 constexpr std::string_view target = "qvl_kindle::msc";
+constexpr std::chrono::seconds longest_restoring{30};  // at an opening
 
 devices::EngineParams params_of(std::uint16_t product_id) {
   const auto mode = mode_of(product_id);
@@ -72,7 +73,10 @@ class KindleVolume final : public devices::Engine {
         model_(model_from_serial(opening.usb.serial.value_or(""))) {
     info_.display_name = model_.name;
     devices::Storage& main = storage(StorageId::main);
-    if (const auto restored = is_modern() && !main.read_only ? restore_covers(main.files, stop) : 0)
+    if (!is_modern() || main.read_only) return;
+    // The user waits for this. What is left comes back at the next opening.
+    const auto is_late = [this, end = context_.clock.now() + longest_restoring] { return context_.clock.now() >= end; };
+    if (const auto restored = restore_covers(main.files, stop, is_late))
       core::log(core::Level::info, target, "restored Kindle covers", {{"restored", restored}});
   }
 

@@ -63,7 +63,8 @@ class Kindle : public testing::Test {
     opening.usb.serial = serial;
     opening.volumes[0].mount_path = disk.path;
     opening.volumes[0].writable = true;
-    opening.on_file_step = [this](devices::FileStep, std::string_view path) {
+    opening.on_file_step = [this](devices::FileStep step, std::string_view path) {
+      if (step == devices::FileStep::rename) clock.advance(time_of_file);
       return !failing.empty() && path.contains(failing) ? EIO : 0;
     };
     reader = open_volume(opening, {});
@@ -90,7 +91,8 @@ class Kindle : public testing::Test {
   const bool over_mtp;
   Disk disk;
   mtp_test::Device usb;
-  std::string failing;  // on the disk: steps on paths with this in them
+  std::string failing;                  // on the disk: steps on paths with this in them
+  std::chrono::seconds time_of_file{};  // on the disk: that writing one takes
   support::MemoryListingCache listings;
   support::ManualClock clock;
   core::Workers workers;
@@ -261,6 +263,18 @@ TEST_F(KindleDisk, ARemovalSucceedsThoughItsIndexCannotBeWritten) {
   failing = "kvzpart";
   reader->delete_book(book, {});
   EXPECT_EQ(names(), Names{});
+}
+
+TEST_F(KindleDisk, AnOpeningRestoresCoversForHalfAMinuteAtMost) {
+  for (const char* name : {"a", "b", "c", "d", "e"}) lay(".morvenhale/kindle-thumbnails/" + std::string(name));
+  const auto restored = [this] {
+    return std::ranges::count_if(names(), [](const std::string& name) { return name.starts_with("system/"); });
+  };
+  time_of_file = std::chrono::seconds(20);
+  open();
+  EXPECT_EQ(restored(), 2);
+  EXPECT_EQ(reader->maintain({}, {}).at(0).count, 3);
+  EXPECT_EQ(restored(), 5);
 }
 
 TEST_F(KindleDisk, ItsCollectionsAreReadAndNeverWritten) {
