@@ -130,11 +130,22 @@ class KindleVolume final : public devices::Engine {
   }
 
   void delete_book(const DeviceBook& book, const core::Stop& stop) override {
-    VolumeFiles& files = writable(book.storage).files;
+    devices::Storage& storage = writable(book.storage);
+    VolumeFiles& files = storage.files;
+    const devices::CachedBook* const placed = storage.placed.get(book.path);
+    const auto library_book = placed ? placed->library_book_id : std::nullopt;
     const auto thumbnail = is_modern() ? thumbnail_of(keys_of(files, book)) : std::nullopt;
     Engine::delete_book(book, stop);
 
-    if (thumbnail) remove_thumbnail(files, *thumbnail);
+    // Another copy of the same library book can show it too.
+    const auto shows_it = [&](const devices::CachedBook& other) {
+      return other.library_book_id == library_book &&
+             thumbnail_of(keys_of(files, {.path = other.rel_path,
+                                          .format = model::format_of_extension(other.format),
+                                          .size = other.size})) == thumbnail;
+    };
+    if (thumbnail && !(library_book && std::ranges::any_of(storage.placed.books, shows_it)))
+      remove_thumbnail(files, *thumbnail);
     only_log(target, "page index not written", [&] {
       // A page file that stays for another book of this stem stays ours.
       ApnxIndex index = ApnxIndex::load(files);

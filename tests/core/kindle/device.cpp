@@ -277,6 +277,19 @@ TEST_F(KindleDisk, AnOpeningRestoresCoversForHalfAMinuteAtMost) {
   EXPECT_EQ(restored(), 5);
 }
 
+TEST_F(KindleDisk, AThumbnailOfTwoCopiesGoesWithTheSecond) {
+  open();
+  for (const char* title : {"Dune", "Arrakis"}) {
+    devices::SendRequest copy = request(title);
+    copy.library_book_id = "dune";
+    send(std::move(copy));
+  }
+  reader->delete_book(listed("documents/Arrakis - Ann Lee.azw3"), {});
+  EXPECT_TRUE(names().contains(shown) && names().contains(kept));
+  reader->delete_book(listed(dune + ".azw3"), {});
+  EXPECT_EQ(names(), Names{});
+}
+
 TEST_F(KindleDisk, ItsCollectionsAreReadAndNeverWritten) {
   lay("documents/a.azw3", azw3("A", {{113, "B000000001"}}));
   lay("system/collections.json", R"({"Novels@en-US": {"items": ["#B000000001^EBOK"]}})");
