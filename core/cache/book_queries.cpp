@@ -83,8 +83,7 @@ std::size_t Cache::count_books() const {
   return static_cast<std::size_t>(row.integer(0));
 }
 
-std::vector<model::BookSummary> Cache::search(std::string_view words,
-                                              std::optional<std::uint32_t> limit) const {
+std::vector<model::BookSummary> Cache::search(std::string_view words, std::optional<std::uint32_t> limit) const {
   const std::string match = match_text(words);
   if (match.empty()) return {};
   // The hits are chosen before their documents are read: one letter finds most of a library.

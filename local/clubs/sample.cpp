@@ -4,8 +4,8 @@
 namespace local::clubs {
 namespace {
 
-const char *const mira = "mira_reads", *const tomas = "tomas_v", *const hana = "hana_s", *const juniper = "juniper",
-                  *const idris = "idris", *const pell = "old_pell", *const dev = "dev_anand";
+constexpr const char *mira = "mira_reads", *tomas = "tomas_v", *hana = "hana_s", *juniper = "juniper", *idris = "idris",
+                     *pell = "old_pell", *dev = "dev_anand";
 
 constexpr std::pair<const char*, std::uint8_t> percents[] = {{mira, 100}, {hana, 100}, {tomas, 78}, {juniper, 55},
                                                              {dev, 80},   {idris, 31}, {pell, 26}};

@@ -166,9 +166,7 @@ TEST_F(Sqlite, ErrorsSayWhatHappened) {
   try {
     late.run("UPDATE books SET pages = 12");  // would overwrite what it has not seen
     FAIL();
-  } catch (const DatabaseError& error) {
-    EXPECT_STREQ(error.what(), "sqlite: database is locked");
-  }
+  } catch (const DatabaseError& error) { EXPECT_STREQ(error.what(), "sqlite: database is locked"); }
 
   write_file(folder / "damaged", std::string(5000, 'x'));
   try {
