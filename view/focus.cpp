@@ -57,14 +57,34 @@ static bool isSilent(const Element& e) {
   return silent;
 }
 
-void Input::stopsBelow(Element& e, std::vector<Stop>& out) const {
+// The arrow keys go through its rows.
+static bool isList(const Element& e) {
+  bool is_list = false;
+  e.node->each<FocusAttribute>([&](const FocusAttribute& a) { is_list |= a.alone; });
+  return is_list;
+}
+
+static Element* scrollAround(const Element& lazy) {
+  for (const Element* x = &lazy; x; x = x->above())
+    if (isList(*x)) return nullptr;
+  Element* x = lazy.parent;
+  while (x && x->kind() != Kind::scroll) x = x->parent;
+  return x;
+}
+
+void Input::stopsBelow(Element& e, bool backwards, std::vector<Stop>& out) const {
   if (e.skipped || isSilent(e)) return;
   if (takesKeys(e) && isEnabled(e)) out.push_back({&e, -1});
   if (e.kind() == Kind::text)
     for (size_t i = 0; i < e.find<TextAttribute>()->runs.size(); ++i)
       if (selection_.isLive(e, i)) out.push_back({&e, int(i)});
   if (e.find<AdjustAttribute>()) return;  // the arrow keys do what its buttons do
-  for (auto& child : e.children) stopsBelow(*child, out);
+  const bool lazy = (e.kind() == Kind::lazyList || e.kind() == Kind::lazyGrid) && scrollAround(e);
+  for (size_t i = 0; i <= e.children.size(); ++i) {
+    if (lazy)
+      if (std::string row = missingRow(e, i, backwards); !row.empty()) out.push_back({&e, -1, std::move(row)});
+    if (i < e.children.size()) stopsBelow(*e.children[i], backwards, out);
+  }
 }
 
 static Element* receiver(Element& e) {
@@ -77,9 +97,7 @@ static Element* receiver(Element& e) {
 
 static Element* firstList(Element& e) {
   if (e.skipped) return nullptr;
-  bool is_list = false;
-  e.node->each<FocusAttribute>([&](const FocusAttribute& a) { is_list |= a.alone; });
-  if (is_list && takesKeys(e)) return &e;
+  if (isList(e) && takesKeys(e)) return &e;
   for (auto& child : e.children)
     if (Element* found = firstList(*child)) return found;
   return nullptr;
@@ -137,9 +155,10 @@ void Input::fieldFocused(Element& field, bool on) {
     give(nullptr, -1);
 }
 
-bool Input::focusNext(bool backwards) {
+bool Input::focusNext(bool backwards, std::vector<const Element*> searched) {
   std::vector<Stop> all;
-  stopsBelow(tree_.root(), all);
+  stopsBelow(tree_.root(), backwards, all);
+  std::erase_if(all, [&](const Stop& s) { return !s.row.empty() && std::ranges::count(searched, s.element); });
   if (all.empty()) return false;
   auto at = std::find(all.begin(), all.end(), Stop{focused_, focused_run_});
   if (at != all.end()) {
@@ -149,6 +168,7 @@ bool Input::focusNext(bool backwards) {
       at = at + 1 == all.end() ? all.begin() : at + 1;
   } else if (lost_) {  // the next one to what has gone
     at = std::find_if(all.begin(), all.end(), [&](const Stop& s) {
+      if (!s.row.empty()) return false;
       const Rect r = canvasPlace(*s.element);
       return r.y > lost_->y + 1 || (r.y > lost_->y - 1 && r.x >= lost_->x);
     });
@@ -157,9 +177,19 @@ bool Input::focusNext(bool backwards) {
     at = backwards ? all.end() - 1 : all.begin();
   }
   const Stop next = *at;
+  Element& e = *next.element;
   showFocus(true);
-  focus(next.element, next.run);
-  bringIntoSight(*next.element);
+  if (!next.row.empty()) {
+    scrollTo(*scrollAround(e), next.row, AllSides);
+    searched.push_back(&e);
+    tree_.afterwards(e, [this, backwards, searched] { focusNext(backwards, searched); });
+    return true;
+  }
+  focus(&e, next.run);
+  bringIntoSight(e);
+  tree_.afterwards(e, [this, &e] {  // rows that were made above it may have moved it away
+    if (focused_ == &e) bringIntoSight(e);
+  });
   return true;
 }
 

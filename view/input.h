@@ -40,7 +40,8 @@ class Input {
   Element* focused() const { return focused_; }
   int focusedRun() const { return focused_run_; }
   void focus(Element*, int run = -1);  // or what is inside of it and takes keys
-  bool focusNext(bool backwards);
+  // `searched`: lazy lists in which no row takes keys.
+  bool focusNext(bool backwards, std::vector<const Element*> searched = {});
   bool showsFocus() const { return keys_used_; }
   Element* hit(Point);  // the uppermost element at a place that a click would reach; null: none
   bool isEnabled(const Element&) const;
@@ -64,6 +65,7 @@ class Input {
   struct Stop {  // what can be pressed: an element, or a run of a text
     Element* element = nullptr;
     int run = -1;
+    std::string row{};  // where Tab goes on in a lazy list, but the row does not exist yet
     bool operator==(const Stop&) const = default;
   };
   struct Held {  // the mouse, from press to release
@@ -94,7 +96,7 @@ class Input {
   void rest(Element* tip);
   void rollAtEdges();
 
-  void stopsBelow(Element&, std::vector<Stop>&) const;
+  void stopsBelow(Element&, bool backwards, std::vector<Stop>&) const;
   void give(Element*, int run);
   void showFocus(bool);
   bool offerKey(const KeyPress&);

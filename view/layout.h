@@ -58,6 +58,9 @@ bool scrollTo(Element& scroll, const std::string& id, Align);
 void bringIntoSight(Element&);  // moves all scrolls around it, as little as needed
 ScrollPlace scrollPlace(const Element& scroll);
 size_t columnsOf(Element& lazy_grid);
+// The id of a row that does not exist, between the last child before this number and the child itself: the lower of
+// them or the upper. Empty: none is missing there.
+std::string missingRow(Element& lazy, size_t child, bool lower);
 // The track and thumb of a bar within the scroll, for painting and for the mouse; empty when all is in sight.
 struct ScrollBar {
   Rect track, thumb;

@@ -237,6 +237,13 @@ bool lacksRows(Element& e) {
   return false;
 }
 
+std::string missingRow(Element& e, size_t child, bool lower) {
+  const KeptLazy& k = e.kept<KeptLazy>();
+  const size_t from = child ? k.cells[child - 1].i + 1 : 0;
+  const size_t to = std::min(child < k.cells.size() ? k.cells[child].i : k.n, items(e).items.n);
+  return from < to ? idOf(e, lower ? to - 1 : from) : std::string();
+}
+
 std::optional<Rect> lazyPlace(Element& e, const std::string& id) {
   KeptLazy& k = e.kept<KeptLazy>();
   const auto i = find(e, id, k.cells.empty() ? 0 : k.cells.front().i);

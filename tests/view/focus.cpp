@@ -42,6 +42,24 @@ TEST(Focus, TabGoesThroughWhatCanBeUsedInReadingOrder) {
   EXPECT_EQ(size, 2);
 }
 
+TEST(Focus, TabReachesRowsThatDoNotExistYet) {
+  const auto row = [](size_t i) {
+    return VStack({Text("text"), Button(std::to_string(i), [] {}), Filled({}, Clear).frame(10, 900)});
+  };
+  const auto space = Filled({}, Clear).frame(10, 2000);
+  const auto text = [](size_t) { return Text("text"); };
+  Probe page(Scroll(VStack({Button("before", [] {}), space, LazyList(0, {.n = 4, .make = row}), space,
+                            LazyList(0, {.n = 1000, .make = text}), LazyList(0, {.n = 1000, .make = text}),
+                            Button("after", [] {})})));
+  const Lines order{"before", "0", "1", "2", "3", "after"};
+  for (const std::string& name : order) {
+    EXPECT_EQ(focused(page.key("Tab")), name);
+    const Rect place = page.place(name);
+    EXPECT_TRUE(place.y >= 0 && place.bottom() <= 700) << name << " is out of sight";
+  }
+  for (auto name = order.rbegin() + 1; name != order.rend(); ++name) EXPECT_EQ(focused(page.key("Shift+Tab")), *name);
+}
+
 TEST(Focus, AfterTheFocusedRowHasGoneTabGoesOnFromThere) {
   Prop<std::vector<std::string>> rows{{"a", "b", "c", "d"}};
   struct Page {
