@@ -125,8 +125,7 @@ TEST_F(HighlightsWindow, ARefusedEditDoesNotKeepHighlightsFromBeingExported) {
   fakes.library.errors["sync"] = full;
   computer.desktop.files = {folder / "out.md"};
   page.menu("Export").press("Markdown (Obsidian)");
-  loop.until([&] { return !files.isExporting; });
-  rest();
+  loop.until([&] { return exists(folder / "out.md"); });
   EXPECT_TRUE(core::read_file(folder / "out.md", 1000).contains("passage 5"));
 }
 
