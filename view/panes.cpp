@@ -74,18 +74,22 @@ struct SplitView {
   }
   View panes(double width) const {
     SplitOptions o = options;
-    // Large letters need a broader sidebar, as far as there is room.
-    for (double* side : {&o.sidebar_least, &o.sidebar_ideal, &o.sidebar_most})
-      *side *= std::clamp(textScale.get(), 1.0, width >= 900 ? 1.4 : 1.2);
-    o.sidebar_most = std::clamp(width - least_detail, o.sidebar_least, o.sidebar_most);
+    // Large letters need broader panes, as far as there is room.
+    const double letters = std::clamp(textScale.get(), 1.0, width >= 900 ? 1.4 : 1.2);
+    for (double* side : {&o.sidebar_least, &o.sidebar_ideal, &o.sidebar_most, &o.inspector_least, &o.inspector_ideal,
+                         &o.inspector_most})
+      *side *= letters;
+    o.sidebar_most = std::clamp(width - least_detail * letters, o.sidebar_least, o.sidebar_most);
     const bool left = sidebar && (!o.sidebar_shown.bound() || o.sidebar_shown.get());
     const bool right = inspector && (!o.inspector_shown.bound() || o.inspector_shown.get());
     const double left_width =
         sidebar_width > 0 ? std::clamp(sidebar_width.get(), o.sidebar_least, o.sidebar_most) : o.sidebar_ideal;
-    const double right_width = inspector_width > 0 ? inspector_width.get() : o.inspector_ideal;
-
     double room = width - (left ? left_width + 1 : 0);
-    const bool beside = right && room - right_width - 1 >= least_detail;  // else the inspector lies over the detail
+    const double free = room - least_detail * letters - 1;
+    const double right_width = inspector_width > 0               ? inspector_width.get()
+                               : free >= options.inspector_ideal ? std::min(free, o.inspector_ideal)
+                                                                 : o.inspector_ideal;
+    const bool beside = right && right_width <= free;  // else the inspector lies over the detail
     if (beside) room -= right_width + 1;
     const View panel = If(right, [&] {
       return HStack({.gap = 0},

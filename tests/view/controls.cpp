@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "view/desktop.h"
+#include "view/layout.h"
 #include "view/probe.h"
 
 using namespace view;
@@ -23,6 +24,25 @@ struct Shown {
 };
 
 }  // namespace
+
+TEST(Controls, InTheLargestLettersNamesAreWhole) {
+  Prop<std::string> chosen{"hide"}, place{"books"};
+  Prop<std::int64_t> day{0};
+  const View picker = Picker<std::string>("When locked", chosen.bind(), {{"hide", "Hide Highlights"}});
+  const View form =
+      Form({Section({}, {picker, DateField("Started", day.bind()), Button("Export Highlights…", [] {})})});
+  Probe page(
+      HStack({List(place.bind(), {Row("books", Label("Recently Added", "clock"), 3)}, {.sidebar = true}).frame(240),
+              form.frame(360)}));
+  page.with(textScale, 2.0);
+  const auto look = [](const auto& self, Element& e) -> void {
+    if (e.skipped) return;
+    const auto block = e.kind() == Kind::text ? e.kept<KeptText>().block : nullptr;
+    EXPECT_FALSE(block && block->cut) << e.find<TextAttribute>()->runs[0].text;
+    for (auto& child : e.children) self(self, *child);
+  };
+  look(look, page.tree().root());
+}
 
 TEST(Controls, AButtonsWholeRectangleCanBePressedUnlessItIsDisabled) {
   int presses = 0;

@@ -84,7 +84,7 @@ static View filled(const ButtonState& s, Color ink, Color fill) {
   return drawn(withArrow(s)
                    .font(m.text, Weight::medium)
                    .color(ink)
-                   .lines(1)
+                   .lines(nameLines())
                    .padding(Horizontal, icon ? m.y : m.x)
                    .padding(Vertical, m.y)
                    .limit({.min_w = m.least, .min_h = m.least})

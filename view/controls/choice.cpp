@@ -43,6 +43,11 @@ View beside(const View& label, const View& control) {
   return insideForm ? HStack({shown, Spacer(12), control}) : HStack({shown, control});
 }
 
+View besideOrBelow(const View& label, const View& control) {
+  if (!insideForm || !(touchMode || nameLines() > 1) || words(label).empty()) return beside(label, control);
+  return FirstThatFits(Axis::horizontal, {beside(label, control), FormField(label, control)});
+}
+
 struct ToggleView {
   View label;
   Binding<bool> on;
@@ -116,12 +121,6 @@ struct PickerView {
     return together(VStack({.gap = 0, .align = Leading}, all), now, -1);
   }
 
-  // On a phone the label stands above a choice that would be cut beside it.
-  View named(const View& control) const {
-    if (!insideForm || !touchMode || words(label).empty()) return beside(label, control);
-    return FirstThatFits(Axis::horizontal, {beside(label, control), FormField(label, control)});
-  }
-
   View body() const {
     const int now = index.get();
     if (insideMenu) {
@@ -129,7 +128,7 @@ struct PickerView {
       for (int i = 0; i < int(choices.size()); ++i) all.push_back(choice(i, now, choices[size_t(i)]));
       return look == PickerLook::menu ? Menu(label, all) : Group(all);
     }
-    if (look == PickerLook::segments) return insideForm ? named(segments(now)) : segments(now);
+    if (look == PickerLook::segments) return insideForm ? besideOrBelow(label, segments(now)) : segments(now);
     if (look == PickerLook::lines) return lines(now);
     std::vector<View> items;
     for (int i = 0; i < int(choices.size()); ++i) items.push_back(choice(i, now, choices[size_t(i)]));
@@ -138,7 +137,7 @@ struct PickerView {
     if (const std::string name = words(label); !name.empty()) speak.label = name, speak.value = words(chosen);
     const View menu =
         Pressable(chosen, {}, std::move(speak), ButtonRole::normal, attribute(MenuAttribute{Group(items), false}));
-    return named(menu);
+    return besideOrBelow(label, menu);
   }
 };
 View PickerOf(View label, Binding<int> index, std::vector<View> choices, PickerLook look) {

@@ -214,7 +214,7 @@ struct DateView {
             shown, [open = open.bind()] { open.set(!open.get()); }, std::move(speak), ButtonRole::normal,
             attribute(AdjustAttribute{by(1), by(-1)}))
             .popover(open.bind(), [moment = moment, options = options] { return CalendarView{moment, options}; });
-    return beside(label, button);
+    return besideOrBelow(label, button);
   }
 };
 View DateField(View label, Binding<int64_t> moment, DateOptions options) {

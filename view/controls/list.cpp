@@ -24,7 +24,8 @@ struct RowView {
     const Color tint = nearestTint;
     View row = sidebar ? sidebarLabel(content, on) : content;
     if (isPlain(content)) row = row.silent();
-    if (sidebar) row = row.lines(1).weight(on ? Weight::semibold : Weight::automatic);
+    if (sidebar)
+      row = row.lines(nameLines()).shrink(nameLines() > 1 ? 0.8 : 1).weight(on ? Weight::semibold : Weight::automatic);
     const View number =
         badge > 0 ? Text(std::to_string(badge)).font(Subheadline).color(ColorRole::inkSecondary).equalDigits().silent()
                   : View();

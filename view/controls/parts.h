@@ -30,6 +30,9 @@ constexpr Color shade(double part) { return Color(ColorRole::ink).opacity(part);
 // Marks, knobs and rows grow with the reader's text size, and do not shrink with it.
 inline double scaled(double size) { return size * std::max(1.0, textScale.get()); }
 
+// In the largest letters, names take a second line before they lose their end.
+inline int nameLines() { return textScale > 1.6 ? 2 : 1; }
+
 // All that a description says; nothing of what a struct would make.
 std::string words(const View&);
 // Only texts, icons and shapes: can be read out as one thing.
@@ -37,6 +40,8 @@ bool isPlain(const View&);
 
 // A control and its label, which stand at both ends of a row in a form. The control says the label itself.
 View beside(const View& label, const View& control);
+// On a phone and in the largest letters, the label stands above a control that would be cut beside it.
+View besideOrBelow(const View& label, const View& control);
 
 // A button that speaks as something else: a toggle, a choice, a link. With a MenuAttribute it opens that menu, with an
 // AdjustAttribute it takes the arrow keys.

@@ -191,8 +191,11 @@ void Presenter::open(Element& host, What what, size_t i, const void* object) {
   Tree* const over = what == What::popover || stack.empty() ? &host.tree : stack.back()->tree.get();
   const Rect beside = what == What::popover ? host.tree.input().seenPlace(host) : Rect{};
   auto shown = std::make_unique<Shown>(Shown{&host, what, i, object, over, nullptr, nullptr});
-  shown->surface =
-      over->surface.open(what == What::popover ? SurfaceKind::popover : SurfaceKind::sheet, beside, now.size);
+  // Large letters need a larger sheet, as far as there is room.
+  Size size = now.size;
+  for (double* side : {&size.w, &size.h})
+    if (*side != Ideal) *side *= Tree::run(host, [] { return std::clamp(*textScale, 1.0, 1.5); });
+  shown->surface = over->surface.open(what == What::popover ? SurfaceKind::popover : SurfaceKind::sheet, beside, size);
   shown->tree = std::make_unique<Tree>(begunAnew(now.content).environment(dismiss, now.close), *shown->surface, &host);
   Tree& tree = *shown->tree;
   tree.afterwards(tree.root(), [&tree, what] {

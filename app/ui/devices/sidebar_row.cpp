@@ -11,7 +11,6 @@ struct DropRow {
   State<bool> targeted{false};
   View body() const {
     const View row = Label(device.name, symbolOf(device))
-                         .lines(1)
                          .padding(Leading, 12)
                          .padding(Vertical, 2)
                          .fillWidth(Leading)

@@ -28,7 +28,7 @@ View withCount(const View& label, std::uint32_t count) {
 
 View withIcon(const View& icon, const std::string& title) {
   const double side = 18 * std::max(1.0, textScale.get());  // as in the rows above
-  return HStack({icon.frame(side).silent(), Text(title).lines(1)});
+  return HStack({icon.frame(side).silent(), Text(title)});
 }
 
 struct HighlightSidebarBookLabel {

@@ -108,7 +108,7 @@ struct Facets final : BookPlace {
     return Rows({all->size(), [this](std::size_t i) { return rowId(all.peek()[i].name); },
                  [this](std::size_t i) {
                    const model::Facet& facet = all.peek()[i];
-                   return HStack({Text(facet.name).lines(1), Spacer(),
+                   return HStack({Text(facet.name), Spacer(),
                                   Text(std::to_string(facet.count))
                                       .font(Subheadline, Weight::regular)
                                       .color(QvlColor::inkSecondary)
@@ -127,7 +127,8 @@ struct Facets final : BookPlace {
 
 View NewRowButton(const std::string& title, Action press) {
   const double icon = 18 * std::max(1.0, textScale.get());  // as in the rows above it
-  return Button(HStack({Icon("plus").frame(icon, icon).silent(), Text(title).lines(1)}), std::move(press))
+  return Button(HStack({Icon("plus").frame(icon, icon).silent(), Text(title).lines(qvlLargeText() ? 2 : 1)}),
+                std::move(press))
       .buttonLook(PlainButton)
       .color(QvlColor::inkSecondary)
       .padding(Horizontal, 10)
