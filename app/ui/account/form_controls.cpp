@@ -83,7 +83,8 @@ View QuietButton(const std::string& text, const std::string& bold, Action action
   return Button(Text({{.text = text + " "}, {.text = bold, .weight = Weight::bold}}), std::move(action))
       .buttonLook(PlainButton)
       .font(Subheadline)
-      .color(QvlColor::inkSecondary);
+      .color(QvlColor::inkSecondary)
+      .textAlign(Center);
 }
 
 static View column(const View& content) { return content.padding(Horizontal, 24).limit({.max_w = 480}).fillWidth(); }
@@ -158,10 +159,11 @@ std::vector<Run> agreement(std::string lead) {
 
 View TermsToggle::body() const {
   const bool on = accepted.get();
+  const double size = std::max(1.0, *textScale);
   const View box = Button(Icon(on ? "checkmark.square.fill" : "square")
                               .font(Title3)
                               .color(on ? QvlColor::accent : QvlColor::inkSecondary)
-                              .frame(22, 22),
+                              .frame(22 * size, 22 * size),
                           [accepted = accepted] { accepted.set(!accepted.get()); })
                        .buttonLook(PlainButton)
                        .label("Agree to the Terms of Use and Privacy Policy")
@@ -173,8 +175,9 @@ View TermsToggle::body() const {
            {.gap = 12, .align = Top},
            {box,
             Text(agreement("I agree to")).font(Subheadline).color(QvlColor::ink).fixed(false, true).padding(Top, 3)}),
-       If(!error.empty(),
-          [&] { return Text(error).font(Footnote).color(QvlColor::red).fixed(false, true).padding(Leading, 34); })});
+       If(!error.empty(), [&] {
+         return Text(error).font(Footnote).color(QvlColor::red).fixed(false, true).padding(Leading, 12 + 22 * size);
+       })});
 }
 
 View PasswordMeter::body() const {

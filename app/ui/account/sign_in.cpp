@@ -46,6 +46,8 @@ static View hero(double art) {  // 0: without covers
                  Text("Quarrendel")
                      .font(Font{.size = 44, .weight = Weight::semibold, .family = Family::serif})
                      .color(QvlColor::ink)
+                     .lines(1)
+                     .shrink(0.3)
                      .heading(),
                  Text("Every book you own and every line you've loved, on every device. Private unless you choose to "
                       "share.")

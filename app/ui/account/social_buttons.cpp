@@ -72,9 +72,11 @@ static View outlined(const ButtonState& button) {
   return look(button, QvlColor::ink, QvlColor::paper, QvlColor::inkTertiary.opacity(0.45));
 }
 
-// The title stands in the middle of the button, wherever the icon is.
+// The title stands in the middle of the button, wherever the icon is, or beside it where that leaves no room.
 static View provider(const std::string& title, View icon, const char* tag, Action action, bool fills = false) {
-  return Button(ZStack(Leading, {Text(title).fillWidth(), icon.font(Title3).silent()}), std::move(action))
+  const View mark = icon.font(Title3).silent(), name = Text(title);
+  const View centred = ZStack(Leading, {name.fillWidth().padding(Horizontal, 26 * textScale), mark});
+  return Button(FirstThatFits(Axis::horizontal, {centred, HStack({mark, name}).fillWidth()}), std::move(action))
       .buttonLook({fills ? filled : outlined})
       .label(title)
       .tag(tag);

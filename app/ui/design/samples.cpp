@@ -105,10 +105,10 @@ View DeviceSample() {
                           .frame(150, 210)
                           .background(Color::hex(0x292929), QvlShape::largeCard)
                           .shadow({.color = Black.opacity(0.25), .radius = 16, .y = 10});
-  return HStack({.gap = 24},
-                {reader, VStack({.align = Leading}, {card(middlemarch, small("On the reader", QvlColor::accent)),
-                                                     card(odyssey, small("Sending…"))})
-                             .limit({.max_w = 220})});
+  const View books = VStack({.align = Leading}, {card(middlemarch, small("On the reader", QvlColor::accent)),
+                                                 card(odyssey, small("Sending…"))});
+  if (qvlLargeText()) return VStack({.gap = 24}, {reader, books});
+  return HStack({.gap = 24}, {reader, books.limit({.max_w = 220})});
 }
 
 View NotificationSample() {

@@ -122,19 +122,21 @@ View HighlightDetailView::body() const {
   const View content = Geometry([=, this](Size room) {
     const View tags = tagsCard(model, highlight, newTag.bind()), colour = colourCard(model, highlight);
     const bool is_wide = room.w >= 2 * 240 * textScale + 16 + 2 * 24;
-    const View page = VStack(
-        {.gap = 24, .align = Leading},
-        {HighlightPassage(highlight, qvlPhone ? Title : Display, Weight::regular).selectable().tag("highlight-passage"),
-         bookCard(model, highlight), noteCard(model, highlight, noteFocused.bind()),
-         is_wide ? HStack({.gap = 16, .align = Top, .equal = true}, {card(tags, true), card(colour, true)})
-                 : VStack({.gap = 16}, {card(tags), card(colour)}),
-         If(highlight.hidden_at_source,
-            [] {
-              return Text("Removed on the reader. It stays in your library.")
-                  .font(Caption)
-                  .color(QvlColor::inkSecondary);
-            }),
-         actions.buttonLook(PlainButton).font(Callout).color(QvlColor::inkSecondary)});
+    const View page =
+        VStack({.gap = 24, .align = Leading},
+               {HighlightPassage(highlight, qvlPhone || qvlLargeText() ? Title : Display, Weight::regular)
+                    .selectable()
+                    .tag("highlight-passage"),
+                bookCard(model, highlight), noteCard(model, highlight, noteFocused.bind()),
+                is_wide ? HStack({.gap = 16, .align = Top, .equal = true}, {card(tags, true), card(colour, true)})
+                        : VStack({.gap = 16}, {card(tags), card(colour)}),
+                If(highlight.hidden_at_source,
+                   [] {
+                     return Text("Removed on the reader. It stays in your library.")
+                         .font(Caption)
+                         .color(QvlColor::inkSecondary);
+                   }),
+                actions.buttonLook(PlainButton).font(Callout).color(QvlColor::inkSecondary)});
     return Scroll(page.limit({.max_w = 760}).padding(24).fillWidth());
   });
   return content.onDisappear([&model = model, id] { model.saveNote(id); }).alert(confirmDelete.bind(), [remove] {

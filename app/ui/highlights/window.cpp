@@ -33,9 +33,10 @@ struct HighlightsListHeader {
     const View count = Text(dotted({model.isListed ? std::to_string(model.items->size()) : "", model.orderLabel()}))
                            .font(Callout)
                            .color(QvlColor::inkSecondary);
-    return HStack({.gap = 12, .align = Baseline},
-                  {Text(model.title()).serif(Title).color(QvlColor::ink).lines(1).shrink(0.75).heading(), Spacer(8),
-                   (qvlStatic ? count : orderMenu(count)).fixed()});
+    return HStack(
+        {.gap = 12, .align = Baseline},
+        {Text(model.title()).serif(Title).color(QvlColor::ink).lines(qvlLargeText() ? 2 : 1).shrink(0.75).heading(),
+         Spacer(8), (qvlStatic ? count : orderMenu(count)).fixed()});
   }
 };
 
