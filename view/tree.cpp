@@ -391,7 +391,7 @@ void Tree::readAgain(Element& below, const void* key) {
   };
   tell(tell, below);
   if (key == &textScale) layoutChanged(below);
-  if (key == &enabled) semanticsChanged(below), paintChanged(below);
+  if (key == &enabled) semanticsChanged(below), paintChanged(below), layoutChanged(*root_);  // native fields follow it
   if (key == &sheetTheme) paintChanged(below);
   presenter_->readAgain(key);
 }

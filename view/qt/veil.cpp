@@ -60,7 +60,7 @@ void Veil::hold(QWidget& sheet) {
   show();
   raise();
   sheet.setFocus();
-  connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* to) { focusMoved(to); });
+  connect(qApp, &QApplication::focusChanged, this, [this](QWidget* from, QWidget* to) { focusMoved(from, to); });
 }
 
 void Veil::lift() {
@@ -83,10 +83,11 @@ void Veil::lift() {
 }
 
 // A page that has loaded or a view behind may ask for the keys: they get them afterwards.
-void Veil::focusMoved(QWidget* to) {
+void Veil::focusMoved(const QWidget* from, QWidget* to) {
   if (!to || to->window() != window() || isAncestorOf(to) || uppermostSheet(*window()) != sheet_) return;
-  behind_ = to;
-  (sheet_->focusWidget() ? sheet_->focusWidget() : sheet_)->setFocus();
+  if (!from || from->isEnabled()) behind_ = to;  // else Qt has taken them from a field that was disabled
+  QWidget* const last = sheet_->focusWidget();
+  (last && last->isEnabled() ? last : sheet_)->setFocus();
 }
 
 void Veil::arrange() {

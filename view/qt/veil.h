@@ -25,7 +25,7 @@ class Veil final : public QWidget {
  private:
   bool standsAtFoot() const { return sheet_->width() == width(); }
   void arrange();
-  void focusMoved(QWidget* to);
+  void focusMoved(const QWidget* from, QWidget* to);
 
   QWidget* sheet_ = nullptr;
   QPointer<QWidget> behind_;   // has the keys after the sheet

@@ -355,6 +355,32 @@ TEST(Window, ASheetGetsTheKeysBackFromTheOneAboveIt) {
   EXPECT_FALSE(*lower);
 }
 
+TEST(Window, ASheetKeepsTheKeysWhenItsFieldIsDisabledAndGoes) {
+  Prop<bool> shown{false}, sends{false}, sent{false};
+  Prop<std::string> search, name;
+  const auto form = [&] {
+    if (sent) return Button("Done", [&] { shown = false; });
+    return VStack({Field(name.bind(), {.from = 2, .to = 6}).disabled(sends), Button("Send", [] {})});
+  };
+  Window window(VStack({Button("Behind", [] {}), Field(search.bind())}).fill().sheet(shown.bind(), form), {800, 700});
+  window.show();
+  settle();
+  auto* const behind = window.widget()->findChild<QLineEdit*>();
+  behind->setFocus();
+  shown = true;
+  settle();
+  auto* const field = sheetOf(window)->findChild<QPlainTextEdit*>();
+  sends = true;
+  settle();
+  EXPECT_FALSE(field->isEnabled());
+  sent = true;
+  settle();
+  press(Qt::Key_Tab);
+  press(Qt::Key_Return);
+  EXPECT_FALSE(*shown);
+  EXPECT_EQ(QApplication::focusWidget(), behind);
+}
+
 TEST(Window, ClosesOverASheetThatStaysUnlessThatHoldsInput) {
   struct Staying {
     const Prop<bool>& typed;
