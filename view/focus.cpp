@@ -125,6 +125,7 @@ void Input::give(Element* e, int run) {
   Element* const before = std::exchange(focused_, e);
   focused_run_ = run;
   lost_.reset();
+  entered_ = nullptr;
   const auto tell = [](Element* from, const Element* other, bool on) {
     for (Element* x = from; x; x = x->above()) {
       const auto node = x->node;
@@ -148,6 +149,20 @@ void Input::focus(Element* e, int run) {
   tree_.surface.focusNative(e && (e->kind() == Kind::field || e->kind() == Kind::native) ? e : nullptr);
 }
 
+// What is covered keeps no focus, but gets it back. Not a field, since a phone would show its keyboard.
+void Input::coveredAnew(Element& stack) {
+  const Element* const top = stack.children.back().get();
+  for (const Element* x = focused_; x; x = x->above()) {
+    if (!x->skipped) continue;
+    if (focused_->kind() != Kind::field && focused_->kind() != Kind::native) covered_[x] = {focused_, focused_run_};
+    focus(nullptr);
+    break;
+  }
+  if (focused_) return;
+  entered_ = top;
+  if (const auto before = covered_.extract(top)) focus(before.mapped().element, before.mapped().run);
+}
+
 void Input::fieldFocused(Element& field, bool on) {
   if (on)
     give(&field, -1);
@@ -166,12 +181,20 @@ bool Input::focusNext(bool backwards, std::vector<const Element*> searched) {
       at = at == all.begin() ? all.end() - 1 : at - 1;
     else
       at = at + 1 == all.end() ? all.begin() : at + 1;
-  } else if (lost_) {  // the next one to what has gone
-    at = std::find_if(all.begin(), all.end(), [&](const Stop& s) {
-      if (!s.row.empty()) return false;
-      const Rect r = canvasPlace(*s.element);
-      return r.y > lost_->y + 1 || (r.y > lost_->y - 1 && r.x >= lost_->x);
-    });
+  } else if (entered_) {
+    const auto inside = [this](const Stop& s) { return holds(*entered_, s.element); };
+    at = std::ranges::find_if(all, inside);
+    while (backwards && at != all.end() && at + 1 != all.end() && inside(*(at + 1))) ++at;
+    if (at == all.end()) at = all.begin();
+  } else if (lost_) {  // the next one to what has gone, rather below it than beside
+    for (const bool below : {true, false}) {
+      at = std::find_if(all.begin(), all.end(), [&](const Stop& s) {
+        const Rect r = canvasPlace(*s.element);
+        if (!s.row.empty() || (below && (r.x >= lost_->right() || r.right() <= lost_->x))) return false;
+        return r.y > lost_->y + 1 || (r.y > lost_->y - 1 && r.x >= lost_->x);
+      });
+      if (at != all.end()) break;
+    }
     if (at == all.end() || (backwards && at != all.begin())) --at;
   } else {
     at = backwards ? all.end() - 1 : all.begin();

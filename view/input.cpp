@@ -559,6 +559,9 @@ void Input::gone(Element& e) {
   selection_.gone(e);
   finger_->gone(e);
   counters_.erase(&e);
+  covered_.erase(&e);
+  std::erase_if(covered_, [&e](const auto& layer) { return layer.second.element == &e; });
+  if (entered_ == &e) entered_ = nullptr;
   places_.erase(&e);
   if (const auto at = std::find(hovered_.begin(), hovered_.end(), &e); at != hovered_.end()) {
     hovered_.erase(at);

@@ -56,6 +56,7 @@ class Input {
   // From the tree.
   void described(Element&);
   void gone(Element&);
+  void coveredAnew(Element& stack);        // another of its layers lies on top
   void turned();                           // after a layout: another element may have come under the mouse
   Rect canvasPlace(const Element&) const;  // also where it is out of sight
   Rect seenPlace(const Element&) const;    // cut by what clips it
@@ -124,7 +125,9 @@ class Input {
 
   Element* focused_ = nullptr;
   int focused_run_ = -1;
-  std::optional<Rect> lost_;  // where the focus was when its element went
+  std::optional<Rect> lost_;                // where the focus was when its element went
+  const Element* entered_ = nullptr;        // a page that has come up: while nothing has the focus, Tab begins there
+  std::map<const Element*, Stop> covered_;  // by a layer that others cover: what had the focus there
   bool keys_used_ = false;
   std::map<const Element*, int> counters_;          // of `.focusWhen`, as last seen
   std::map<Element*, std::optional<Rect>> places_;  // of those with a PlaceAttribute, as last told

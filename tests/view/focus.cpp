@@ -3,6 +3,7 @@
 #include "tests/view/log.h"
 #include "view/input.h"
 #include "view/probe.h"
+#include "view/touch.h"
 
 using namespace view;
 
@@ -65,14 +66,38 @@ TEST(Focus, AfterTheFocusedRowHasGoneTabGoesOnFromThere) {
   struct Page {
     Prop<std::vector<std::string>>* rows;
     View body() const {
-      return VStack({ForEach(rows->get(), [this](const std::string& id) {
-        return Button(id, [this, id] { rows->edit([&](auto& r) { std::erase(r, id); }); }).id(id);
-      })});
+      const View side = VStack({Button("x", [] {}), Button("y", [] {}), Button("z", [] {})});
+      return HStack({.align = Top},
+                    {side, VStack({ForEach(rows->get(), [this](const std::string& id) {
+                       return Button(id, [this, id] { rows->edit([&](auto& r) { std::erase(r, id); }); }).id(id);
+                     })})});
     }
   };
   Probe page(Page{&rows});
-  page.key("Tab").key("Tab").key("Return").key("Tab");
+  for (int i = 0; i < 5; ++i) page.key("Tab");
+  page.key("Return").key("Tab");
   EXPECT_EQ(focused(page), "c");
+}
+
+TEST(Focus, TabBeginsInAPageThatComesUpAndReturnsWithTheOneBelow) {
+  struct Pair {
+    Prop<std::size_t>* shown;
+    View body() const {
+      const auto page = [](const char* one, const char* other) {
+        return VStack({Button(one, [] {}), Button(other, [] {})});
+      };
+      return HStack({Button("menu", [] {}), OneOf(*shown, {page("a", "b"), page("c", "d")})});
+    }
+  };
+  Prop<std::size_t> shown{0};
+  Probe page(Pair{&shown});
+  EXPECT_EQ(focused(page.key("Tab").key("Tab").key("Tab")), "b");
+  shown = 1;
+  page.settle();
+  EXPECT_EQ(focused(page.key("Tab")), "c");
+  shown = 0;
+  page.settle();
+  EXPECT_EQ(focused(page), "b");
 }
 
 TEST(Focus, BindingsCountersAndOpeningMoveIt) {

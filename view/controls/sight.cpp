@@ -31,10 +31,9 @@ View topOnly(std::vector<View> all) {
   const bool seen = inSight;
   for (View& one : all) one = one.environment(inSight, seen && &one == &all.back());
   const std::string top = all.back().node()->id;
-  return add(ZStack(std::move(all)), TopOnlyAttribute{}).onChange(top, [] {  // what is covered keeps no focus
-    Input& input = Tree::running()->tree.input();
-    for (const Element* x = input.focused(); x; x = x->above())
-      if (x->skipped) return input.focus(nullptr);
+  return add(ZStack(std::move(all)), TopOnlyAttribute{}).onChange(top, [] {
+    Element& stack = *Tree::running();
+    stack.tree.input().coveredAnew(stack);
   });
 }
 
