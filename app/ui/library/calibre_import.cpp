@@ -136,8 +136,9 @@ View CalibreImportBar::body() const {
                        .buttonLook(PlainButton)
                        .label(name)
                        .tooltip(name);
-  const View top = HStack({Icon("books.vertical").silent(),
-                           Text("calibre: " + *model.libraryName).weight(Weight::semibold).lines(1), Spacer(), end});
+  const View top = HStack(
+      {Icon("books.vertical").silent(),
+       Text("calibre: " + *model.libraryName).weight(Weight::semibold).lines(qvlLargeText() ? 2 : 1), Spacer(), end});
   const auto* const report = stateAs<CalibreImportReport>(model);
   const View bar = VStack(
       {.gap = 6, .align = Leading},
