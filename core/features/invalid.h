@@ -23,7 +23,7 @@ T valid(std::string field, std::expected<T, std::string> checked) {
   if (!checked) throw invalid(std::move(field), checked.error());
   return *std::move(checked);
 }
-inline const core::Id& valid(const std::string& field, const core::Id& id) {
+inline core::Id valid(const std::string& field, const core::Id& id) {
   if (!id) throw invalid(field, field + " must be a UUID");
   return id;
 }
