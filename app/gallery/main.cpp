@@ -76,7 +76,7 @@ int main(int count, char** arguments) {
     Gallery gallery(after);
     const auto colour = [&gallery] { useTheme(gallery.theme.peek(), {}, darkDesktop()); };
     gallery.theme.react(colour);
-    onDesktopColours(colour);
+    onDesktopLook(colour);
     colour();
     Window window(View(GalleryView{gallery}).environment(desktop, outside.get()));
     window.setTitle("Gallery");

@@ -64,9 +64,10 @@ class Program {
     start_system_log(preferences().get(app::verboseLogging) == "on");
     const auto desktop_changed = [this] {
       is_dark_ = view::darkDesktop();
+      windows_->set_text_scale(view::desktopTextScale());
       colour();
     };
-    view::onDesktopColours(desktop_changed);
+    view::onDesktopLook(desktop_changed);
     desktop_changed();
     windows_->show();
     try {

@@ -77,6 +77,7 @@ struct Windows::Inside {
         content.shortcut("Ctrl+Q", quit).environment(quitProgram, quit).environment(desktop, &computer.desktop);
     auto window = std::make_unique<Window>(is_phone() ? onPhone(all) : all, size);
     new Sharpness(*window);
+    window->tree().environment(textScale, text_scale);
     if (is_phone()) return fill_phone(*window->widget()), std::move(window);
     if (least.w > 0) window->widget()->setMinimumSize(int(least.w), int(least.h));
     const std::string place = computer.preferences.get("window-" + kind);
@@ -126,6 +127,7 @@ struct Windows::Inside {
   Prop<AppModel*> root{nullptr};
   WidgetRefresher* widgets = nullptr;
   Prop<std::string> problem{};
+  double text_scale = 1;
   bool is_quitting = false;
   std::unique_ptr<Window> main{}, settings{};
   std::map<core::Id, Reader> readers{};
@@ -182,6 +184,15 @@ Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updat
 }
 
 Windows::~Windows() = default;
+
+void Windows::set_text_scale(double scale) {
+  Inside& all = *inside_;
+  all.text_scale = scale;
+  for (Window* window : {all.main.get(), all.settings.get()})
+    if (window) window->tree().environment(textScale, scale);
+  for (auto& [book, reader] : all.readers)
+    if (reader.window) reader.window->tree().environment(textScale, scale);
+}
 
 void Windows::show() { inside_->main->show(); }
 void Windows::open(AppModel& root, WidgetRefresher* widgets) {

@@ -13,7 +13,8 @@ class Windows {
  public:
   Windows(const app::Surroundings&, app::PageMakers, Updates&, Layout = Layout::desktop);
   ~Windows();
-  void show();  // the main window, or raises it
+  void set_text_scale(double);  // of all windows
+  void show();                  // the main window, or raises it
   // Until then it says that the program starts. Without `widgets` the settings have none.
   void open(app::AppModel&, WidgetRefresher* widgets);
   void fail(const std::string&);  // or why it doesn't

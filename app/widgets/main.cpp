@@ -21,7 +21,7 @@ static int run(const std::filesystem::path& data_folder) {
   }
   view::setIcons(app::icon);
   const auto colour = [] { view::setTheme(widgets::widgetTheme(view::darkDesktop())); };
-  view::onDesktopColours(colour);
+  view::onDesktopLook(colour);
   colour();
 
   const core::SystemClock clock;

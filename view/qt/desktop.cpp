@@ -15,6 +15,7 @@
 #include <QFileInfo>
 #include <QScreen>
 #include <QUrl>
+#include <algorithm>
 #include <map>
 
 #include "view/qt/bitmap.h"
@@ -47,7 +48,7 @@ class Bus : public QObject {
 
   std::function<void(bool)> onSleep;
   std::function<void(uint)> onChosen, onClosed;
-  std::vector<std::function<void()>> onColours;
+  std::vector<std::function<void()>> onLook;
 
   static Bus& one() {
     static auto* const bus = new Bus;  // lives as long as the application
@@ -65,36 +66,48 @@ class Bus : public QObject {
     if (onClosed) onClosed(id);
   }
   void setting(const QString& group, const QString& key, const QDBusVariant&) {
-    if (group == "org.freedesktop.appearance" && key == "color-scheme") colours();
+    if ((group == "org.freedesktop.appearance" && key == "color-scheme") ||
+        (group == "org.gnome.desktop.interface" && key == "text-scaling-factor"))
+      look();
   }
 
  protected:
   bool eventFilter(QObject* object, QEvent* event) override {
-    if (object == qApp && event->type() == QEvent::ApplicationPaletteChange) colours();
+    if (object == qApp && event->type() == QEvent::ApplicationPaletteChange) look();
     return false;
   }
 
  private:
-  void colours() {
-    for (const auto& f : onColours) f();
+  void look() {
+    for (const auto& f : onLook) f();
   }
 };
 
-bool darkDesktop() {
+// Nothing where the desktop has no such setting.
+static QVariant setting(const char* group, const char* key) {
   QDBusMessage ask = QDBusMessage::createMethodCall("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
                                                     "org.freedesktop.portal.Settings", "Read");
-  ask << "org.freedesktop.appearance" << "color-scheme";
+  ask << group << key;
   const QDBusMessage answer = QDBusConnection::sessionBus().call(ask, QDBus::Block, 500);
-  if (answer.type() == QDBusMessage::ReplyMessage && !answer.arguments().isEmpty()) {
-    QVariant value = answer.arguments().constFirst();
-    while (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant();
-    if (value.toUInt() != 0) return value.toUInt() == 1;
-  }
+  if (answer.type() != QDBusMessage::ReplyMessage || answer.arguments().isEmpty()) return {};
+  QVariant value = answer.arguments().constFirst();
+  while (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant();
+  return value;
+}
+
+bool darkDesktop() {
+  if (const uint scheme = setting("org.freedesktop.appearance", "color-scheme").toUInt()) return scheme == 1;
   const QPalette palette = QApplication::palette();
   return palette.color(QPalette::WindowText).lightness() > palette.color(QPalette::Window).lightness();
 }
 
-void onDesktopColours(std::function<void()> f) { Bus::one().onColours.push_back(std::move(f)); }
+double desktopTextScale() {
+  if (QGuiApplication::platformName() == "xcb") return 1;  // there Qt enlarges the whole program by it
+  const double scale = setting("org.gnome.desktop.interface", "text-scaling-factor").toDouble();
+  return scale > 0 ? std::clamp(scale, 0.5, 3.0) : 1;
+}
+
+void onDesktopLook(std::function<void()> f) { Bus::one().onLook.push_back(std::move(f)); }
 
 // --- The desktop
 

@@ -12,8 +12,10 @@ std::unique_ptr<Desktop> makeDesktop();
 std::unique_ptr<Decoder> makeDecoder();
 bool decoding();  // some picture has been asked for and not answered
 
-// Whether this computer's desktop is dark now, and a call when that may have changed.
+// Whether this computer's desktop is dark now, how large it wants letters (1 as delivered), and a call when one of the
+// two may have changed.
 bool darkDesktop();
-void onDesktopColours(std::function<void()>);
+double desktopTextScale();
+void onDesktopLook(std::function<void()>);
 
 }  // namespace view

@@ -3,6 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVariant>
+#include <QDBusVirtualObject>
 #include <QImage>
 #include <QWidget>
 
@@ -39,6 +43,34 @@ TEST(Desktop, AKeyHasOneWindowThatKnowsTheDesktop) {
   EXPECT_EQ(windows().size(), 1);
   outside->closeWindow("about");
   EXPECT_TRUE(windows().isEmpty());
+}
+
+namespace {
+
+// The part of a desktop that tells its settings.
+struct Settings final : QDBusVirtualObject {
+  double scale = 1.25;
+  QString introspect(const QString&) const override { return {}; }
+  bool handleMessage(const QDBusMessage& asked, const QDBusConnection& bus) override {
+    const bool known = asked.arguments() == QVariantList{"org.gnome.desktop.interface", "text-scaling-factor"};
+    const QVariant inner = QVariant::fromValue(QDBusVariant(scale));
+    return bus.send(known ? asked.createReply(QVariant::fromValue(QDBusVariant(inner)))
+                          : asked.createErrorReply(QDBusError::InvalidArgs, "no such setting"));
+  }
+};
+
+}  // namespace
+
+TEST(Desktop, TellsHowLargeLettersAreWanted) {
+  EXPECT_EQ(desktopTextScale(), 1);
+  QDBusConnection bus = QDBusConnection::sessionBus();
+  Settings settings;
+  ASSERT_TRUE(bus.registerVirtualObject("/org/freedesktop/portal/desktop", &settings));
+  ASSERT_TRUE(bus.registerService("org.freedesktop.portal.Desktop"));
+  EXPECT_EQ(desktopTextScale(), 1.25);
+  settings.scale = 1000;
+  EXPECT_EQ(desktopTextScale(), 3);
+  bus.unregisterService("org.freedesktop.portal.Desktop");
 }
 
 TEST(Desktop, DrawsAViewIntoAFile) {
