@@ -48,7 +48,7 @@ void AuthorPageModel::showStored() {
 
 void AuthorPageModel::takeProfile(core::Result<std::optional<model::AuthorProfile>> answer) {
   if (answer) {
-    profile = *std::move(answer);
+    profile = std::move(*answer);
     unknown = !profile.peek();
   }
   const auto& shown = profile.peek();

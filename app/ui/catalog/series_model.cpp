@@ -15,7 +15,7 @@ SeriesPageModel::SeriesPageModel(LibraryModel& owner, core::Id series, std::stri
           [this] { fresh_.run(); }),
       stored_([this] { return library.clients.book_page->cachedSeriesPage(seriesID); },
               [this](core::Result<std::optional<model::SeriesPage>> answer) {
-                if (answer && *answer) take(**std::move(answer));
+                if (answer && *answer) take(*std::move(*answer));
               }),
       fresh_([this] { return library.clients.book_page->seriesPage(seriesID); },
              [this](core::Result<model::SeriesPage> answer) {
@@ -47,7 +47,7 @@ void SeriesPageModel::load() {
 void SeriesPageModel::take(core::Result<model::SeriesPage> answer) {
   using enum core::ErrorCategory;
   if (answer)
-    page = *std::move(answer);
+    page = std::move(*answer);
   else if (answer.error().category == forbidden || answer.error().category == not_found)
     page = std::nullopt;
   failed = page.peek() ? std::nullopt : std::optional(answer.error());
@@ -66,7 +66,7 @@ SeriesBlockModel::SeriesBlockModel(LibraryModel& library, core::Id series, std::
                                    std::optional<core::Id> book)
     : stored_([=, &library] { return library.clients.book_page->cachedSeriesBlock(series, work, book); },
               [this](core::Result<std::optional<model::SeriesBlock>> answer) {
-                if (answer) block = *std::move(answer);
+                if (answer) block = std::move(*answer);
               }),
       fresh_([=, &library] { return library.clients.book_page->seriesPage(series); },
              [this](const auto&) { reloadLocal(); }) {}

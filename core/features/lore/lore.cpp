@@ -28,7 +28,7 @@ using Service = const Asking&;
 constexpr std::size_t longest_search = 100;
 constexpr std::uint32_t whole_book = INT32_MAX;  // as a chapter; the service counts with a sign
 
-const Id& checked(const Id& id, const std::string& name) {
+Id checked(const Id& id, const std::string& name) {
   if (!id) throw Failure(core::ErrorCategory::invalid_input, name + " is not an id");
   return id;
 }

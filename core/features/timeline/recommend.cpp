@@ -11,7 +11,7 @@ using core::Id;
 using model::RecommendationSettings;
 using Service = const Asking&;
 
-const Id& in_catalog(const Id& work) {
+Id in_catalog(const Id& work) {
   if (!work) throw core::Failure(core::ErrorCategory::not_found, "That book isn't in the catalog.");
   return work;
 }
