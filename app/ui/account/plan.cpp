@@ -70,7 +70,10 @@ View StoragePlanSection::body() const {
   const View content = *model.plan    ? PlanRows(**model.plan, library.surroundings.desktop)
                        : model.failed ? Text("Your plan couldn't be loaded.").color(QvlColor::inkSecondary)
                                       : Spinner().controlSize(ControlSize::small).label("Loading your plan");
-  return Section("Storage", {VStack({.align = Leading}, {content}).task(&model, [&model] { model.loading.run(); })});
+  return Section("Storage",
+                 {VStack({.align = Leading}, {content}).task(std::pair(&model, *library.sync.returns), [&model] {
+                   model.loading.run();
+                 })});
 }
 
 }  // namespace app

@@ -19,7 +19,10 @@ AccountDataModel::AccountDataModel(LibraryModel& library)
       client_(*library.clients.community),
       deletion_([this] { return client_.accountDeletion(); },
                 [this](Result<std::optional<AccountDeletion>> state) {
-                  state ? deletion.set(std::move(*state)) : social_.handle(state.error());
+                  if (state)
+                    deletion = std::move(*state);
+                  else if (state.error().category != core::ErrorCategory::unavailable)  // which the other sections tell
+                    social_.handle(state.error());
                 }) {}
 
 void AccountDataModel::exportData() {
@@ -108,9 +111,9 @@ View ReadingProfileSettings::body() const {
       DeletionSection{data},
       If(qvlPhone ? *logFiles : nullptr,
          [&](const LogFiles& log) { return DiagnosticsSection(library.surroundings, log); })};
-  const View form = Form(sections).task(*social.profileState, [&data] { data.load(); }).onDisappear([&import] {
-    import.closeIn(ImportModel::Window::settings);
-  });
+  const View form = Form(sections)
+                        .task(std::pair(*social.profileState, *library.sync.returns), [&data] { data.load(); })
+                        .onDisappear([&import] { import.closeIn(ImportModel::Window::settings); });
   return WithSocialErrors(social, WithImportSheet(import, ImportModel::Window::settings, form))
       .environment(covers, library.covers.get());
 }

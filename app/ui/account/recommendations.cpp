@@ -58,7 +58,9 @@ View RecommendationSettingsSection(LibraryModel& library) {
       {Toggle(labels.title, on).disabled(!setting.loaded || setting.isSaving).tag("recommendations-personalized"),
        small(labels.footnote, QvlColor::inkSecondary),
        If(*setting.errorMessage, [&](const std::string& why) { return small(why, QvlColor::red).live(); })});
-  return Section("Recommendations", {row.padding(Vertical, 4).task(&setting, [&setting] { setting.load(); })});
+  return Section(
+      "Recommendations",
+      {row.padding(Vertical, 4).task(std::pair(&setting, *library.sync.returns), [&setting] { setting.load(); })});
 }
 
 }  // namespace app

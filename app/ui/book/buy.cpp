@@ -7,7 +7,7 @@ namespace app {
 namespace {
 
 struct BuyModel {
-  BuyModel(interface::BuyClient& client, const core::Id& work) {
+  void load(interface::BuyClient& client, const core::Id& work) {
     job.run(client.buyLinks(work), [this](const core::Result<model::BuyMenu>& found) {
       if (found) menu = *found;
     });
@@ -16,20 +16,16 @@ struct BuyModel {
   Job job;
 };
 
-struct BuyMenuButton {
-  LibraryModel& library;
-  core::Id work;
-  State<std::shared_ptr<BuyModel>> offers{};
+struct Offers {  // stands also while there are none, to carry the task
+  Desktop& desktop;
+  std::shared_ptr<BuyModel> known;
 
   View body() const {
-    const std::shared_ptr<BuyModel> known = offers;
-    if (!known)
-      return Spacer().frame(0, 0).onAppear([this] { offers = std::make_shared<BuyModel>(*library.clients.buy, work); });
     const model::BuyMenu& menu = known->menu;
     if (menu.items.empty()) return {};
     const View items = ForEach(menu.items, [&](const model::BuyItem& item) {
       return Button(Label(item.title + (item.detail.empty() ? "" : " · " + item.detail), item.symbol),
-                    [&outside = library.surroundings.desktop, link = webLink(item.url)] {
+                    [&outside = desktop, link = webLink(item.url)] {
                       if (link) outside.openAddress(*link);
                     });
     });
@@ -38,6 +34,19 @@ struct BuyMenuButton {
                             .hint("Paid links: Quarrendel may earn a commission.")
                             .tag("buy-menu");
     return qvlPhone ? button.limit({.max_w = phoneActionWidth}) : button.fixed();
+  }
+};
+
+struct BuyMenuButton {
+  LibraryModel& library;
+  core::Id work;
+  State<std::shared_ptr<BuyModel>> offers{std::make_shared<BuyModel>()};  // the first stays
+
+  View body() const {
+    const std::shared_ptr<BuyModel> known = offers;
+    return View(Offers{library.surroundings.desktop, known}).task(*library.sync.returns, [this, known] {
+      known->load(*library.clients.buy, work);
+    });
   }
 };
 

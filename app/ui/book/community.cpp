@@ -51,7 +51,7 @@ struct Community {
   View body() const {
     return VStack({.gap = 24, .align = Leading},
                   {PageSectionTitle("Ratings & reviews"), content(), ComposeButton(page).with(qvlPill()).fixed()})
-        .task(*page->social.relations, [this] { page->load(); });
+        .task(std::pair(*page->social.relations, *page->social.library.sync.returns), [this] { page->load(); });
   }
 };
 

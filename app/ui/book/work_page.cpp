@@ -83,7 +83,7 @@ struct CatalogWorkView {
   View body() const {
     return View(PageFrame{.tint = coverTint({}, page->workID, page->title()),
                           .parts = [page = page](bool wide) { return content(*page, wide); }})
-        .task([this] { page->load(); });
+        .task(page->library.sync.returns.get(), [this] { page->load(); });
   }
 };
 

@@ -59,7 +59,7 @@ struct Block {
 
   View body() const {
     return View(Shown{library.navigation, model})
-        .task([this] { model->load(); })
+        .task(library.sync.returns.get(), [this] { model->load(); })
         .onChange(library.get<LibraryChanges>().count.get(), [this] { model->reloadLocal(); });
   }
 };

@@ -176,7 +176,7 @@ struct SeriesView {
               books(*series, wide)};
     };
     return View(PageFrame{.tint = tint(), .parts = parts})
-        .task([this] { series->load(); })
+        .task(series->library.sync.returns.get(), [this] { series->load(); })
         .onChange(series->library.get<LibraryChanges>().count.get(), [this] { series->reloadLocal(); });
   }
 };

@@ -1,6 +1,7 @@
 #include "app/ui/clubs/model.h"
 
 #include "app/ui/clubs/list_model.h"
+#include "app/ui/design/texts.h"
 #include "app/ui/library/leave_question.h"
 #include "core/base/time.h"
 
@@ -32,7 +33,7 @@ core::Feed<core::Id>::Listening ClubsModel::onChange(const core::Id& club, Actio
 void ClubsModel::failed(std::string_view what, const core::CoreError& error) {
   if (error.is_cancelled || error.is_profile_required) return;
   if (error.category == core::ErrorCategory::unauthenticated) return social.handle(error);
-  library.toasts.failure(model::optimistic_failure(what, error));
+  library.toasts.failure({"Couldn't " + std::string(what) + ". " + readable(error)});
 }
 
 void ClubsModel::save(const std::function<void(bool)>& then) {

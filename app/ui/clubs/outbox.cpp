@@ -192,6 +192,10 @@ void ClubOutbox::flush() {
   queue_.run();
 }
 
+void ClubOutbox::reload() {
+  if (!queued.peek().empty() && !clubs.library.sync.hasFailed.peek()) flush();  // the service may be back
+}
+
 void ClubOutbox::take(const Result<std::vector<model::QueuedPost>>& queue) {
   if (!isOurs()) return;
   const bool is_told = std::exchange(is_unreadable_, !queue);

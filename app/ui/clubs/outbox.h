@@ -78,6 +78,7 @@ class ClubOutbox final : public AccountModel {
   ClubComposerModel& composer(const core::Id& club, const core::Id& thread);
   void start();  // at each sign-in
   void flush();
+  void reload() override;
   void retry(const std::string& pendingID);
   void discard(const std::string& pendingID);
   // Hears the thread in which the service has taken or refused a post.

@@ -43,9 +43,11 @@ void ClubPageModel::load(bool sync) {
 void ClubPageModel::take(core::Result<model::ClubPageData> data) {
   if (!data) {
     if (data.error().is_refusal()) page = std::nullopt;  // the reader was removed, or the club is gone
+    const bool is_told =
+        clubs.library.sync.hasFailed.peek() && data.error().category == core::ErrorCategory::unavailable;
     if (!page.peek())
       loadError = data.error();
-    else if (std::exchange(told_, data.error()) != data.error())
+    else if (!is_told && std::exchange(told_, data.error()) != data.error())
       clubs.failed("refresh the club", data.error());
     return;
   }

@@ -31,6 +31,7 @@ ClubPollModel::ClubPollModel(ClubsModel& clubs, Id club)
           [this](core::Result<std::optional<ClubPollData>> answer) { take(std::move(answer)); }) {}
 
 void ClubPollModel::take(core::Result<std::optional<ClubPollData>> answer) {
+  failed = answer ? std::nullopt : std::optional(answer.error());
   if (!answer) return clubs_.social.handle(answer.error());
   loaded = true;
   // One that has closed before the sheet opened would stand in the way of the next.
@@ -159,11 +160,14 @@ static View ClubNominationRowView(const Poll& model, const ClubPollData& poll, c
 
 static View ClubPollContent(const Poll& model) {
   const auto poll = model->poll();
+  if (!poll && model->loaded)
+    return EmptyState(
+        "checklist", "No poll open", "Open one and members nominate and vote for the next book.",
+        Button(Label("Open a Poll", "checklist"), [model] { model->open(); }).with(qvlPill({.prominent = true})));
   if (!poll)
-    return If(*model->loaded, [&] {
-      return EmptyState(
-          "checklist", "No poll open", "Open one and members nominate and vote for the next book.",
-          Button(Label("Open a Poll", "checklist"), [model] { model->open(); }).with(qvlPill({.prominent = true})));
+    return If(*model->failed, [&](const core::CoreError& error) {
+      return EmptyState("exclamationmark.icloud", "Couldn't load the poll", readable(error),
+                        Button("Try Again", [model] { model->load(); }));
     });
   const bool isOpen = poll->state == PollState::open;
   const View header =

@@ -147,9 +147,8 @@ struct WorkClubs {
     return [job] { job->cancel(); };
   }
   View body() const {
-    return Group({FoundClubsSection(library->get<ClubListModel>(), "Clubs Reading This", found)}).task(work, [this] {
-      return load();
-    });
+    return Group({FoundClubsSection(library->get<ClubListModel>(), "Clubs Reading This", found)})
+        .task(std::pair(work, *library->sync.returns), [this] { return load(); });
   }
 };
 }  // namespace

@@ -17,9 +17,10 @@ void SyncRuns::start(Action ended) {
   const auto report = run_.report<model::Progress>([this](model::Progress now) { progress = now; });
   run_.run(library_.clients.core->sync(report), [this](const core::Result<interface::SyncReport>& done) {
     if (!done && done.error().is_cancelled) return;  // `cancel` has set everything back
-    hasFailed = is_behind_ = !done;
+    hasFailed = !done;
+    const bool was_behind = std::exchange(is_behind_, !done);
     if (done) {
-      reached();
+      reached(was_behind);
     } else {
       const bool is_away = done.error().category == core::ErrorCategory::unavailable;
       library_.account.presentError(done.error(), std::exchange(is_away_, is_away) && is_away);
@@ -35,8 +36,9 @@ void SyncRuns::syncNow() {
   start();
 }
 
-void SyncRuns::reached() {
+void SyncRuns::reached(bool was_behind) {
   is_away_ = false;
+  if (was_behind) returns = returns.peek() + 1;
   if (!library_.account.user.peek()) library_.account.refreshUser();  // the program has started without the service
 }
 
@@ -95,9 +97,10 @@ void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
   if (!library_.account.isReady()) return ended();
   other_.run(library_.clients.core->backgroundSync(budget),
              [this, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
+               const bool was_behind = is_behind_;
                if (done || !done.error().is_cancelled) hasFailed = is_behind_ = !done;
                if (done)
-                 reached();
+                 reached(was_behind);
                else
                  library_.account.presentError(done.error(), true);
                library_.browse.reload();
@@ -114,9 +117,11 @@ void SyncRuns::heard(model::LiveState now) {
 
 // Nobody asked for it, so nobody is told when it fails.
 void SyncRuns::catchUp() {
-  if (isSyncing.peek()) return void(is_wanted_ = true);  // it may have passed what was missed
+  if (isSyncing.peek()) return void(is_wanted_ = is_behind_ = true);  // it may have passed what was missed
   background(std::chrono::seconds(10), [this] {
-    if (!is_behind_) settle();
+    if (is_behind_) return;
+    returns = returns.peek() + 1;
+    settle();
   });
 }
 

@@ -21,6 +21,9 @@ class SyncRuns {
   Prop<bool> hasFailed{false};  // the last run that came to an end
   Prop<std::optional<model::Progress>> progress{};
   Prop<model::PendingSummary> pending{};  // read by Browse::reload
+  // Rises when the service is there again after it was out of reach, or live events were missed. What has no "Try
+  // Again" of its own is read anew then: view.onChange(library.sync.returns.get(), [&] { model.load(); })
+  Prop<int> returns{0};
 
   // Before it has ended, an empty library may only be new on this computer.
   bool isFirst() const { return isSyncing && !has_run_; }
@@ -42,7 +45,7 @@ class SyncRuns {
 
  private:
   void settleOnce();
-  void reached();
+  void reached(bool was_behind);
   void finish();
   void heard(model::LiveState);
 

@@ -44,14 +44,14 @@ class LoreDirectory final : public Place {
     const View intro = Text("Characters, places and events of the books you read, never past where you are.")
                            .font(Subheadline)
                            .color(QvlColor::inkSecondary);
-    return LoreColumn({intro, groups()}).id(kind).task([this] {
-      if (!entries_.peek() && !refresh_.isLoading.peek()) refresh_.run();
+    return LoreColumn({intro, groups()}).id(kind).task(*library.sync.returns, [this] {
+      if ((!entries_.peek() || failed_.peek()) && !refresh_.isLoading.peek()) refresh_.run();
     });
   }
 
  private:
   View groups() {
-    if (!*entries_ || (entries_->empty() && *failed_)) return LoreWaiting(failed_);
+    if (!*entries_ || (entries_->empty() && *failed_)) return LoreWaiting(failed_, [this] { refresh_.run(); });
     if (entries_->empty())
       return EmptyState("books.vertical", "No lore yet", "Lore appears here as it's published for the books you read.")
           .tag("lore-directory-empty");

@@ -91,7 +91,7 @@ Views content(LoreEntityModel& lore) {
     return {LoreInfobox(lore, *entity),
             ForEach(entity->sections, [&](const auto& section) { return digest(lore, section); }),
             relationships(lore, *entity), appearance(*entity), facts(lore, *entity)};
-  if (!lore.notYet()) return {LoreWaiting(lore.failed, "Couldn't load this entry")};
+  if (!lore.notYet()) return {LoreWaiting(lore.failed, [&lore] { lore.load(); }, "Couldn't load this entry")};
   return {EmptyState("eye.slash", "Not introduced yet",
                      "This entry comes later in the story than where you are. It'll appear once you get there.")
               .tag("lore-not-yet")};

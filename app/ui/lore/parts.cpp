@@ -28,8 +28,8 @@ View LoreColumn(Views blocks) {
       .background(QvlColor::paper);
 }
 
-View LoreWaiting(const std::optional<core::CoreError>& error, const std::string& failure) {
-  return error ? EmptyState("exclamationmark.icloud", failure, readable(*error))
+View LoreWaiting(const std::optional<core::CoreError>& error, Action again, const std::string& failure) {
+  return error ? EmptyState("exclamationmark.icloud", failure, readable(*error), Button("Try Again", std::move(again)))
                : Spinner().fillWidth().padding(Top, QvlSpace::xl);
 }
 

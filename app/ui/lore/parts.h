@@ -11,7 +11,8 @@ Modifier loreLoading(std::shared_ptr<LoreHolder>);
 
 View LoreColumn(Views blocks);  // a page that scrolls
 // In place of what is not there: why it did not come, or that it is on its way.
-View LoreWaiting(const std::optional<core::CoreError>&, const std::string& failure = "Couldn't load lore");
+View LoreWaiting(const std::optional<core::CoreError>&, Action again,
+                 const std::string& failure = "Couldn't load lore");
 
 const char* symbolOf(model::LoreKind);
 View LoreKindIcon(model::LoreKind, double size);

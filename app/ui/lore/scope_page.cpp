@@ -114,7 +114,9 @@ struct LoreScopeView {
   View body() const {
     const auto& page = *lore->page;
     const View field = If(page && page->available, [&] { return SearchField{lore, page->search_prompt}; });
-    const View content = !page ? LoreWaiting(lore->failed) : *lore->search ? results(lore) : sections(lore);
+    const View content = !page           ? LoreWaiting(lore->failed, [lore = lore] { lore->load(); })
+                         : *lore->search ? results(lore)
+                                         : sections(lore);
     return LorePositionSheet(lore, LoreColumn({heading(*lore), LoreBoundaryCard(*lore, false), field, content}))
         .with(loreLoading(lore));
   }

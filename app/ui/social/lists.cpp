@@ -1,6 +1,7 @@
 #include "app/ui/social/lists.h"
 
 #include "app/ui/design/empty.h"
+#include "app/ui/design/texts.h"
 #include "app/ui/social/lists_model.h"
 #include "app/ui/social/paging.h"
 #include "app/ui/social/profile_views.h"
@@ -82,7 +83,15 @@ class MyLists final : public Place {
   View rows() override { return Row(rowId(), Label("Lists", "list.number")); }
   std::string title(const std::string&) override { return "My Lists"; }
   View content(const std::string&) override {
-    return page() ? page()->view() : EmptyState("person.crop.circle.badge.plus", "Create your reader profile first");
+    if (page()) return page()->view();
+    SocialModel& social = library.get<SocialModel>();
+    if (social.profileState == SocialModel::ProfileState::missing)
+      return EmptyState("person.crop.circle.badge.plus", "Create your reader profile first");
+    const auto failure = [&social](const core::CoreError& error) {
+      return EmptyState("exclamationmark.icloud", "Couldn't load your lists", readable(error),
+                        Button("Try Again", [&social] { social.loadMe(); }));
+    };
+    return If(*social.meError, failure, [] { return Spinner().label("Loading your lists").fill(); });
   }
   View tools(const std::string&) override { return page() ? page()->tools() : View(); }
   bool refresh(const std::string&) override { return page() && page()->refresh(); }

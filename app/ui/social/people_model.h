@@ -26,6 +26,7 @@ class PeopleModel final : public AccountModel {
 
   bool isSearching() const;
   SearchPhase phase() const;
+  void search();  // again
   void clear();
   void moveHighlight(int step);
   void activateHighlighted();
@@ -52,7 +53,6 @@ class PeopleModel final : public AccountModel {
     std::vector<T> people{};
     Wishes::Moment asked = 0;
   };
-  void search();
   bool layWishesOver(model::PersonResult&, Wishes::Moment asked) const;  // false: they are not shown
 
   Prop<SearchPhase> phase_{SearchPhase::idle};

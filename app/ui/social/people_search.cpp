@@ -133,8 +133,9 @@ View PeopleSearchResults::body() const {
       break;
     case noResults: rows = {nobodyFound(people, showSuggestionsOnEmpty)}; break;
     case failed:
-      rows = {
-          Label(people.failure, "exclamationmark.triangle").font(Caption).color(QvlColor::inkSecondary).padding(10)};
+      rows = {HStack({Label(people.failure, "exclamationmark.triangle").font(Caption).color(QvlColor::inkSecondary),
+                      Button("Try Again", [this] { people.search(); }).controlSize(ControlSize::small).fixed()})
+                  .padding(10)};
   }
   return VStack({.gap = 2, .align = Leading}, rows).fillWidth(Leading).animate(easeOut(0.15), handles);
 }

@@ -86,9 +86,10 @@ View PublicShelfView::body() const {
                       return workRow(page->social.library.navigation, (*page->works)[i], close);
                     }});
   const View nothing = If(page->works->empty() && !page->isLoading, [this] {
-    return (*page->loadError ? Label(readable(**page->loadError), "exclamationmark.icloud")
-                             : Text("This shelf is empty."))
-        .color(QvlColor::inkSecondary);
+    if (!*page->loadError) return Text("This shelf is empty.").color(QvlColor::inkSecondary);
+    return HStack({.gap = 12},
+                  {Label(readable(**page->loadError), "exclamationmark.icloud").color(QvlColor::inkSecondary),
+                   Button("Try Again", [page = page] { page->load(); }).fixed()});
   });
   const View more = If(*page->nextCursor, [this] { return Button("Load More", [this] { page->loadMore(); }); });
   const View report =

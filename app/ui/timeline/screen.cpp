@@ -234,7 +234,11 @@ View contentOf(TimelineModel& timeline, const View& header) {
   const TimelineModel::Phase phase = timeline.phase();
   if (phase == loaded && timeline.isEmpty && !timeline.hasMore) return withoutPosts(timeline, header);
   if (timeline.people.isSearching())
-    return Scroll(column(View(PeopleSearchResults{timeline.people}).padding(Vertical, 16), 680)).id("readers");
+    return Scroll(column(View(PeopleSearchResults{timeline.people})
+                             .padding(Top, timeline.connectionNote() ? 44 : 16)  // below the badge
+                             .padding(Bottom, 16),
+                         680))
+        .id("readers");
   switch (phase) {
     case loaded: return TimelineList{timeline, header};
     case needsProfile: return EmptyTimeline([&timeline] { timeline.social.editProfile(); });

@@ -123,6 +123,27 @@ TEST_F(SyncTest, WhatWasMissedIsFetchedWhenTheServiceIsBack) {
   EXPECT_EQ(asked(), 4);
 }
 
+TEST_F(SyncTest, PagesAreToldOnceThatTheServiceIsBack) {
+  using enum model::LiveState;
+  const auto told = [&](const auto& happens) {
+    const int before = library.sync.returns.peek();
+    happens();
+    computer.wait(1s);
+    return library.sync.returns.peek() - before;
+  };
+  const auto syncs = [&] { library.sync.start(); };
+  const auto breaks = [&] { fakes.live.set(offline); };
+  const auto stands = [&] { fakes.live.set(live); };
+  EXPECT_EQ(told(syncs), 0) << "it was never away";
+  fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  EXPECT_EQ(told(breaks) + told(syncs), 0);
+  fakes.library.errors.clear();
+  EXPECT_EQ(told(syncs), 1);
+  EXPECT_EQ(told(stands), 0);
+  EXPECT_EQ(told(breaks), 0);
+  EXPECT_EQ(told(stands), 1);
+}
+
 TEST_F(SyncTest, EventsRestWhileTheProgramDoes) {
   using enum fakes::LiveLifecycle;
   using Steps = std::vector<fakes::LiveLifecycle>;
