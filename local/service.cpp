@@ -27,8 +27,21 @@ LocalService::LocalService(const std::filesystem::path& state, const core::Clock
   SUBJECT(add_highlights);
   SUBJECT(add_updates);
 #undef SUBJECT
-  server_.emplace([this](Visit& visit) { serve(visit); }, nullptr, port);
+  listen(port);
 }
+
+void LocalService::listen(int port) {
+  server_.emplace([this](Visit& visit) { serve(visit); }, nullptr, port);
+  url_ = server_->url();
+}
+
+void LocalService::go_away() {
+  state_.end.request_stop();
+  server_.reset();
+  state_.end = {};  // once no visit waits for it any more
+}
+
+void LocalService::come_back() { listen(port()); }
 
 void LocalService::add_sample_world() {
   state_.has_sample_world = true;

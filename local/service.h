@@ -29,9 +29,13 @@ class LocalService {
   LocalService(const std::filesystem::path& state, const core::Clock& clock, int port = 0);
   ~LocalService() { state_.end.request_stop(); }
 
-  std::string url() const { return server_->url(); }
-  std::string issuer() const { return server_->url("/identity"); }
+  std::string url() const { return url_; }
+  std::string issuer() const { return url_ + "identity"; }
   int port() const { return net::Url::parse(url())->port.value(); }
+
+  // As one that is out of reach: nobody listens there, and all connections break. Its address stays the same.
+  void go_away();
+  void come_back();
 
   void add_sample_world();  // until then it is empty
   void publish_lore(const lore::Story& story);
@@ -67,6 +71,7 @@ class LocalService {
     HttpServer::Script answer;
   };
 
+  void listen(int port);
   void serve(Visit& visit);
 
   State state_;
@@ -79,6 +84,7 @@ class LocalService {
   social::Imports imports_{routes_, state_, live_};
   mutable core::Guarded<std::deque<Request>> requests_;
   core::Guarded<std::list<Reply>> replies_;
+  std::string url_;
   std::optional<HttpServer> server_;  // goes first: the others serve it
 };
 

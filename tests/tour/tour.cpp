@@ -92,6 +92,10 @@ bool scrolls_sideways(const view::Element& e) {
   return (scroll && scroll->axis != view::Axis::vertical) || (e.parent && scrolls_sideways(*e.parent));
 }
 
+bool is_loading(const Spoken& s) {
+  return (s.role == Role::progress && s.value.empty()) || s.label.starts_with("Loading");
+}
+
 // What stands beside a warning sign, and what says that something has failed.
 void gather_errors(view::Element& e, std::vector<std::string>& errors) {
   if (e.skipped) return;
@@ -177,6 +181,22 @@ Tour& Tour::wait_for(const std::string& name) {
 
 Tour& Tour::wait_until_gone(const std::string& name) {
   until("the end of \"" + name + '"', [&] { return !see(name); });
+  return *this;
+}
+
+Tour& Tour::rest() {
+  until("the end of all loading", [] { return !first(view::semantics(uppermost().root()), is_loading); });
+  return *this;
+}
+
+Tour& Tour::go_on() {
+  until("a screen on which nothing has failed", [] {
+    std::vector<std::string> errors;
+    gather_errors(uppermost().root(), errors);
+    const auto again = see("Try Again", [](const Spoken& s) { return s.pressable && s.enabled; });
+    if (again) uppermost().input().press(*again->element, again->run);
+    return errors.empty() && !again && !first(view::semantics(uppermost().root()), is_loading);
+  });
   return *this;
 }
 

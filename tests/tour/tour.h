@@ -37,6 +37,8 @@ class Tour {
 
   Tour& wait_for(const std::string& name);
   Tour& wait_until_gone(const std::string& name);
+  Tour& rest();   // until nothing in sight is loading
+  Tour& go_on();  // until nothing in sight has failed either; presses "Try Again" where that is offered
   Tour& press(const std::string& name);
   Tour& select(const std::string& row);                           // of a list, grid or table
   Tour& act(const std::string& name, const std::string& action);  // a named action
