@@ -35,7 +35,7 @@ class Live final : public interface::LiveClient {
     if (line_) disconnect();
   }
   void resume() override {
-    if (is_started_ && !line_) connect();
+    if (is_started_ && (!line_ || is_waiting_)) connect();
   }
   void stop() override {
     is_started_ = false;
@@ -54,6 +54,7 @@ class Live final : public interface::LiveClient {
   };
 
   void connect() {
+    is_waiting_ = false;
     const auto reports = std::make_shared<Feed<LiveReport>>();
     line_.emplace().reports = reports->listen([this](LiveReport report) { take(std::move(report)); });
     core_.workers.run(line_->end, [&core = core_, place = place_, reports](const core::Stop& stop) {
@@ -66,7 +67,10 @@ class Live final : public interface::LiveClient {
   }
 
   void take(LiveReport report) {
-    if (const auto* state = std::get_if<LiveState>(&report)) return tell(*state);
+    if (const auto* state = std::get_if<LiveState>(&report)) {
+      is_waiting_ = *state == LiveState::offline;
+      return tell(*state);
+    }
     if (state_ != LiveState::live) tell(LiveState::live);  // that report was dropped while this thread was busy
     auto& news = std::get<service::LiveNews>(report);
     place_ = std::move(news.place);
@@ -81,7 +85,7 @@ class Live final : public interface::LiveClient {
   Feed<LiveEvent> events_;
   Feed<LiveState> states_{8};
   LiveState state_ = LiveState::offline;
-  bool is_started_ = false;
+  bool is_started_ = false, is_waiting_ = false;
   service::LivePlace place_;
   std::optional<Line> line_;  // none while paused
 };

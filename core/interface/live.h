@@ -17,7 +17,7 @@ class LiveClient {
 
   virtual void start() = 0;
   virtual void pause() = 0;
-  virtual void resume() = 0;
+  virtual void resume() = 0;  // a line that waits for its next try makes it now
   virtual void stop() = 0;
 };
 

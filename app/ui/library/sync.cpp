@@ -38,7 +38,10 @@ void SyncRuns::syncNow() {
 
 void SyncRuns::reached(bool was_behind) {
   is_away_ = false;
-  if (was_behind) returns = returns.peek() + 1;
+  if (was_behind) {
+    returns = returns.peek() + 1;
+    if (library_.clients.live && !is_resting_) library_.clients.live->resume();
+  }
   if (!library_.account.user.peek()) library_.account.refreshUser();  // the program has started without the service
 }
 
@@ -127,6 +130,7 @@ void SyncRuns::catchUp() {
 
 void SyncRuns::appActive() {
   inactive_.cancel();
+  is_resting_ = false;
   if (library_.account.isReady() && library_.clients.live) library_.clients.live->resume();
 }
 
@@ -134,12 +138,14 @@ void SyncRuns::appInactive() {
   if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
   if (!library_.account.isReady() || !library_.clients.live || inactive_.isRunning()) return;
   inactive_.start(inactivePause, [this] {
+    is_resting_ = true;
     if (library_.account.isReady()) library_.clients.live->pause();
   });
 }
 
 void SyncRuns::appBackgrounded() {
   inactive_.cancel();
+  is_resting_ = true;
   library_.send([] {});
   if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
   if (library_.account.isReady() && library_.clients.live) library_.clients.live->pause();

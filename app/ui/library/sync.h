@@ -55,8 +55,9 @@ class SyncRuns {
   bool is_behind_ = false;       // the last run has failed, or the service was out of reach since
   bool is_away_ = false;         // the service, and the reader was told: the next runs fail in silence
   bool was_live_ = false;
-  bool is_wanted_ = false;  // another run
-  int settlings_ = 0;       // the newest counts
+  bool is_resting_ = false;  // the live line, while the program is not used
+  bool is_wanted_ = false;   // another run
+  int settlings_ = 0;        // the newest counts
   core::Clock::Time settle_end_{};
   std::chrono::milliseconds settle_pause_{};
   Timer settling_, inactive_;

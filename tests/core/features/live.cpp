@@ -123,6 +123,16 @@ TEST_F(Live, WaitsLongerAfterEachFailureOrAsLongAsItIsAsked) {
   until(LiveState::live);
 }
 
+TEST_F(Live, ResumedItWaitsNoLonger) {
+  sign_in("anns");
+  service.answer_next("GET", "/v1/live", [](Visit& visit) { visit.answer(503); });
+  live->start();
+  until(LiveState::connecting);
+  until(LiveState::offline);
+  live->resume();
+  until(LiveState::live);
+}
+
 TEST_F(Live, LooksEachMinuteWhetherSomebodyIsSignedIn) {
   live->start();
   until(LiveState::connecting);

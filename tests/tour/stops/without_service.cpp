@@ -47,6 +47,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.wait_for("5 stars:").wait_for("buy-menu").go_on();
   for (const char* place : {"Timeline", "Explore", "Notifications", "Lists", "Lore", "Book Clubs", "The Lamplighters"})
     tour.select(place).go_on();
+  tour.select("Timeline").wait_until_gone("Offline").select("The Lamplighters");
   tour.press("General").wait_until_gone("Waiting to send").wait_for("I am reading by candlelight.").picture("sent");
 
   tour.select("Books").act("A Study in Scarlet", "Open Book").press("Go to Ratings & Reviews").press("5 comments");

@@ -138,7 +138,9 @@ TEST_F(SyncTest, PagesAreToldOnceThatTheServiceIsBack) {
   fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
   EXPECT_EQ(told(breaks) + told(syncs), 0);
   fakes.library.errors.clear();
+  fakes.live.lifecycle.clear();
   EXPECT_EQ(told(syncs), 1);
+  EXPECT_EQ(fakes.live.lifecycle, std::vector{fakes::LiveLifecycle::resume}) << "its next try may be a minute away";
   EXPECT_EQ(told(stands), 0);
   EXPECT_EQ(told(breaks), 0);
   EXPECT_EQ(told(stands), 1);
