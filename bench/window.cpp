@@ -16,9 +16,11 @@
 #include "bench/bench.h"
 #include "core/base/files.h"
 #include "core/features/features.h"
+#include "core/interface/account.h"
 #include "core/interface/library.h"
 #include "core/interface/reading.h"
 #include "core/interface/social.h"
+#include "core/model/account/onboarding.h"
 #include "core/model/account/session.h"
 #include "core/sync/op.h"
 #include "local/readers/hub.h"
@@ -102,6 +104,7 @@ struct Core {
 
 void Reader::add_books(int count, const std::string& cover) {
   Core open(*this);
+  wait(open.features.clients().account->finishOnboarding(model::onboarding_version));  // or its sheet is measured too
   cache::Cache& cache = *open.core.accounts.current()->cache;
   if (!cover.empty()) cache.put_blob(cover, cache::BlobKind::thumbnail, {});
   std::mt19937 random(1);
