@@ -238,7 +238,13 @@ void PainterCanvas::fill(const Shape& shape, const Rect& r, const Fill& fill) {
   const Place p = place(r);
   if (p.rect.isEmpty()) return;
   const QBrush brush = brushOf(fill, p.rect);
-  if (shape.kind == Shape::rectangle && upright()) return painter().fillRect(p.rect, brush);
+  if (shape.kind == Shape::rectangle && upright()) {
+    // Qt would share a higher one among threads, and waking them takes longer than filling it.
+    constexpr double most = 64;
+    for (double y = p.rect.top(); y < p.rect.bottom(); y += most)
+      painter().fillRect(QRectF(p.rect.left(), y, p.rect.width(), std::min(most, p.rect.bottom() - y)), brush);
+    return;
+  }
   draw(outline(shape, p.rect, p.scale), brush);
 }
 

@@ -1,6 +1,7 @@
 #include "core/interface/social.h"
 
 #include <atomic>
+#include <memory>
 
 #include "core/interface/highlights.h"
 #include "core/sync/op.h"
@@ -185,19 +186,19 @@ TEST_F(Social, TheFeedLeavesOutWhatItCannotReadAndStoresItsFirstPage) {
 }
 
 TEST_F(Social, AnAnswerThatComesAfterTheSignOutIsNotTheNextReaders) {
-  core::Guarded<int> step;
-  on("GET /v1/social/feed/all", [&](Visit& visit, const std::string&) {
-    auto now = step.lock();
+  const auto step = std::make_shared<core::Guarded<int>>();  // the server may still hold it at the end
+  on("GET /v1/social/feed/all", [step](Visit& visit, const std::string&) {
+    auto now = step->lock();
     *now = 1, now.wait({}, [&] { return *now == 2; });
     visit.answer(200, R"({"items":[]})");
   });
   const auto change = core.workers.start([&](core::Stop) {
     {
-      auto now = step.lock();
+      auto now = step->lock();
       now.wait({}, [&] { return *now == 1; });
     }
     sign_in();
-    *step.lock() = 2;
+    *step->lock() = 2;
   });
   loop.result(social.feed({}));
   change.wait({});
