@@ -1,4 +1,6 @@
 #include "app/ui/social/avatar_stack.h"
+
+#include <algorithm>
 #include "app/ui/timeline/club_cards.h"
 
 namespace app {
@@ -73,8 +75,8 @@ static View BooksSuggestionView(TimelineModel& model, const model::FeedSuggestio
   return VStack({.gap = 16, .align = Leading},
                 {SuggestionWhy("sparkles", CardTone::gold, card.explanation, dismiss),
                  If(!card.traits.empty(), [&] { return Flow(8, {ForEach(card.traits, chip)}); }),
-                 FirstThatFits(Axis::horizontal,
-                               {HStack(row, {tiles(118)}), HStack(row, {tiles(72)}), Flow(row.gap, {tiles(72)})})});
+                 FirstThatFits(Axis::horizontal, {HStack(row, {tiles(118)}), HStack(row, {tiles(72)}),
+                                                  Flow(row.gap, {tiles(72 * std::max(1.0, *textScale))})})});
 }
 
 // --- A book that several of those whom the reader follows have rated
