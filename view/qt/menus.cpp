@@ -188,6 +188,7 @@ void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
   for (size_t i = 0; alike && i < items.size(); ++i)
     alike = old[qsizetype(i)]->isSeparator() == (items[i].separator || items[i].header) &&
             bool(old[qsizetype(i)]->menu()) == !items[i].items.empty();
+  const QString chosen = !alike && menu.activeAction() ? menu.activeAction()->text() : QString();
   if (!alike) menu.clear();
   for (size_t i = 0; i < items.size(); ++i) {
     const MenuItem& item = items[i];
@@ -209,6 +210,7 @@ void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
       if (!action) action = menu.addAction(QString());
       describe(*action, item);
     }
+    if (!chosen.isEmpty() && action->text() == chosen && !action->menu()) menu.setActiveAction(action);
   }
 }
 

@@ -449,6 +449,32 @@ TEST(Window, APopoverStaysInItsWindowAndStepsAsideForItsSheet) {
   EXPECT_FALSE(sheetOf(window) || QApplication::activePopupWidget());
 }
 
+struct GrowingMenu {
+  const Prop<bool>& all;
+  Action second;
+  View body() const {
+    return Menu("More", {If(all, [] { return Button("First", [] {}); }), Button("Second", second)});
+  }
+};
+
+TEST(Window, AnOpenMenuThatGetsMoreKeepsItsPlace) {
+  Prop<bool> all{false};
+  int chosen = 0;
+  Window window(GrowingMenu{all, [&] { ++chosen; }}, {400, 300});
+  window.show();
+  settle();
+  click(window.widget(), find(QAccessible::queryAccessibleInterface(window.widget()), "More")->rect().center() -
+                             window.widget()->mapToGlobal(QPoint()));
+  auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+  ASSERT_TRUE(menu);
+  menu->setActiveAction(menu->actions()[0]);
+  all = true;
+  settle();
+  ASSERT_EQ(menu->actions().size(), 2);
+  press(Qt::Key_Return);
+  EXPECT_EQ(chosen, 1);
+}
+
 TEST(Window, MenusInARowBehaveAsOne) {
   const auto menu = [](std::string title) {
     return Menu(title, {Button(title + " item", [] {})}).shortcut("Alt+" + title.substr(0, 1));
