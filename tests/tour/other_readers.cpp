@@ -20,4 +20,11 @@ std::string send(const Tour& tour, const std::string& handle, const char* method
       .all({});
 }
 
+std::string open_thread(const Tour& tour) {
+  std::string path;
+  for (const auto& request : tour.service.requests())
+    if (request.path.ends_with("/posts")) path = request.path;
+  return path;
+}
+
 }  // namespace tour

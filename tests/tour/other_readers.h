@@ -10,5 +10,6 @@ void add_reader(Tour&, const std::string& handle, const std::string& name);  // 
 // As their program would: the body of the answer.
 std::string send(const Tour&, const std::string& handle, const char* method, const std::string& path,
                  const std::string& body = "");
+std::string open_thread(const Tour&);  // the path of the club posts that were last asked for or sent
 
 }  // namespace tour

@@ -350,6 +350,11 @@ void SurfaceWidget::keyPressEvent(QKeyEvent* e) {
     opener_->tree_->presenter().wantsToClose();
     return;
   }
+  // A sheet keeps all keys but the one that quits the program.
+  if (veil_ && key.key == "Q" && key.modifiers == Ctrl) {
+    static_cast<SurfaceWidget*>(window())->tree_->input().key(key);
+    return;
+  }
   e->ignore();
 }
 

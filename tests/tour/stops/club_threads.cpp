@@ -2,20 +2,13 @@
 #include "core/model/clubs/club.h"
 #include "local/sample/highlights.h"
 #include "local/service.h"
-#include "tests/tour/tour.h"
+#include "tests/tour/other_readers.h"
 
 static constexpr const char* prompt = "Add to the discussion";
 
 static void nominate(tour::Tour& tour, const std::string& title, const std::string& note) {
   tour.press("Nominate a Book").type("A note for the club", note).type("Any book: title", title).wait_for(title);
   tour.picture("nominate").press(title).wait_until_gone("Why this one?");
-}
-
-static std::string open_thread(tour::Tour& tour) {
-  std::string path;
-  for (const auto& request : tour.service.requests())
-    if (request.path.ends_with("/posts")) path = request.path;
-  return path;
 }
 
 const tour::Stops stops([](tour::Tour& tour) {
@@ -47,7 +40,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.key("Ctrl+Return").wait_until_gone("Waiting to send").wait_for("Like, 0 likes");
   tour.menu("post-more", "Delete Post").wait_until_gone("Unlike, 1 like").press("Undo").wait_for("Unlike, 1 like");
 
-  const std::string path = open_thread(tour);
+  const std::string path = tour::open_thread(tour);
   tour.service.answer_next("POST", path, [](auto& visit) { visit.answer(500); });
   tour.type(prompt, "This one waits.").press("Send").wait_for("Waiting to send").resize(820, 700).picture("thread");
   tour.expect_error("post your message").type(prompt, "And this one is half");

@@ -1,19 +1,12 @@
 // An evening on which the service is out of reach: what is there shows, what is missing says why, and what was typed is
 // sent when it is back. Then a sign-out cuts off a post on its way, and the next reader sees nothing of it.
 #include "local/service.h"
-#include "tests/tour/tour.h"
+#include "tests/tour/other_readers.h"
 
 static constexpr const char *password = "a long walk by the sea", *prompt = "Add to the discussion";
 
 static tour::Tour& lose_service(tour::Tour& tour) { return tour.service.go_away(), tour; }
 static tour::Tour& regain_service(tour::Tour& tour) { return tour.service.come_back(), tour; }
-
-static std::string open_thread(tour::Tour& tour) {
-  std::string path;
-  for (const auto& request : tour.service.requests())
-    if (request.path.ends_with("/posts")) path = request.path;
-  return path;
-}
 
 const tour::Stops stops([](tour::Tour& tour) {
   tour.create_account().add_sample_books().resize(1200, 1000).expect_error("must be");
@@ -59,7 +52,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   regain_service(tour).press("Post").wait_for("Comment by Ada").press("Done");
 
   tour.select("The Lamplighters").press("General").wait_for("11/4000");
-  tour.service.answer_next("POST", open_thread(tour), [](auto& visit) { visit.wait_until_closed(); });
+  tour.service.answer_next("POST", tour::open_thread(tour), [](auto& visit) { visit.wait_until_closed(); });
   tour.type(prompt, "Good night.").press("Send").type(prompt, "Or not").wait_for("6/4000").select("Books");
   tour.menu("Account", "Sign Out").press("create-account").type("Your name", "Bo").type("Email", "bo@example.org");
   tour.type("Password", password).press("accept-terms").press("submit-create-account").press("onboarding-skip");
