@@ -34,9 +34,17 @@ class Tokenizer {
  public:
   explicit Tokenizer(std::string_view text) : text_(text) {}
 
-  std::vector<Token> all() {
+  std::vector<Token> all() {  // adjoining plain ones as one, or a thousand unfinished links would be as many tokens
     std::vector<Token> tokens;
-    while (at_ < text_.size()) tokens.push_back(next());
+    while (at_ < text_.size()) {
+      const Token token = next();
+      const bool continues = !tokens.empty() && token.kind == Inline::plain && tokens.back().kind == Inline::plain &&
+                             tokens.back().text.end() == token.text.begin();
+      if (continues)
+        tokens.back().text = {tokens.back().text.begin(), token.text.end()};
+      else
+        tokens.push_back(token);
+    }
     return tokens;
   }
 
@@ -222,13 +230,11 @@ bool is_web_address(std::string_view url) {
 
 std::string with_line_feeds(std::string_view text) {
   std::string result;
-  for (std::size_t at = 0; at < text.size(); ++at) {
-    if (text[at] != '\r')
-      result += text[at];
-    else if (!text.substr(at + 1).starts_with('\n'))
-      result += '\n';
+  for (std::size_t end; (end = text.find('\r')) != none; text.remove_prefix(end + 1)) {
+    result += text.substr(0, end);
+    if (!text.substr(end + 1).starts_with('\n')) result += '\n';
   }
-  return result;
+  return result.append(text);
 }
 
 std::string normalize_post(std::string_view text) { return with_line_feeds(core::trim(text)); }
