@@ -167,6 +167,7 @@ std::size_t separator(std::string_view rest) {
 
 std::vector<std::string> parts_of(std::string_view text) {
   std::vector<std::string> parts;
+  parts.reserve(4);  // few subjects have more
   for (std::size_t begin = 0, at = 0; at <= text.size(); ++at) {
     const std::size_t length = at < text.size() ? separator(text.substr(at)) : 1;
     if (length == 0) continue;
@@ -183,16 +184,18 @@ struct TextHash {
 };
 
 std::string without_brackets(std::string_view text) {
-  std::string kept;
+  std::string kept(text);
+  std::size_t size = 0;
   int depth = 0;
-  while (!text.empty()) {
-    const std::size_t bracket = std::min(text.find_first_of("()[]"), text.size());
-    if (depth == 0) kept += text.substr(0, bracket);
-    if (bracket == text.size()) break;
-    const bool opens = text[bracket] == '(' || text[bracket] == '[';
-    depth = opens ? depth + 1 : std::max(depth - 1, 0);
-    text.remove_prefix(bracket + 1);
+  for (const char c : text) {
+    if (c == '(' || c == '[')
+      ++depth;
+    else if (c == ')' || c == ']')
+      depth = std::max(depth - 1, 0);
+    else if (depth == 0)
+      kept[size++] = c;
   }
+  kept.resize(size);
   return kept;
 }
 
@@ -200,17 +203,17 @@ std::string without_brackets(std::string_view text) {
 template <class Takes>
 void find_key(std::string_view subject, const Takes& takes) {
   const std::vector<std::string> parts = parts_of(without_brackets(subject));
+  std::string key = core::joined(parts, " ");  // the folded text, for separators fold to blanks
+  if (takes(key)) return;
+
   std::vector<std::string_view> kept;
   for (const std::string& part : parts) {
     if (!is_noise(part)) kept.push_back(part);
   }
-  std::string key = core::joined(parts, " ");  // the folded text, for separators fold to blanks
   const auto takes_both = [&](std::string_view first, std::string_view second) {
     key.assign(first).append(" ").append(second);
     return takes(key);
   };
-
-  if (takes(key)) return;
   for (std::size_t at = kept.size(); at-- > 1;) {
     if (takes_both(kept[at], kept[at - 1]) || takes_both(kept[at - 1], kept[at])) return;
   }
