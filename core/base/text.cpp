@@ -95,16 +95,14 @@ bool is_word_character(char32_t character) {
 bool is_white_space(char32_t character) { return u_isUWhiteSpace(static_cast<UChar32>(character)); }
 
 std::string_view trim(std::string_view text) {
-  std::size_t begin = 0, end = 0;
-  bool started = false;
-  for (std::size_t at = 0; at < text.size();) {
-    const std::size_t from = at;
-    if (is_white_space(next_character(text, at))) continue;
-    if (!started) begin = from;
-    started = true;
-    end = at;
+  for (std::size_t at = 0; !text.empty() && is_white_space(next_character(text, at)); at = 0) text.remove_prefix(at);
+  while (!text.empty()) {
+    const std::string_view before = cut_bytes(text, text.size() - 1);
+    std::size_t at = before.size();
+    if (!is_white_space(next_character(text, at))) break;
+    text = before;
   }
-  return text.substr(begin, end - begin);
+  return text;
 }
 
 std::string collapse(std::string_view text) {

@@ -50,6 +50,7 @@ TEST(Text, TakesMalformedBytes) {
   EXPECT_EQ(decomposed("é\xFF"), "e\u0301\xFF");
   EXPECT_EQ(length(broken), 5u);
   EXPECT_EQ(cut(broken, 2), "a\xFF");
+  EXPECT_EQ(trim(" \xA0 a\u00A0\xA0 "), "\xA0 a\u00A0\xA0");  // half a blank is none
 }
 
 TEST(Words, CountThings) {
