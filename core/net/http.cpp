@@ -22,6 +22,7 @@ using core::Stop;
 
 constexpr std::size_t most_unread = 256 << 10;  // beyond it, receiving pauses
 constexpr int most_unsent = 128 << 10;          // in the system's buffer of a connection
+constexpr std::size_t least_moved = 10'000;     // bytes of a body; fewer in the time of the longest silence are a drip
 const std::string user_agent = "quarrendel-core/" + std::string(core::program_version);
 
 std::string in_seconds(Clock::Time time) { return std::to_string(time.count() / 1000) + " s"; }
@@ -236,7 +237,7 @@ int on_rewind(void* of, curl_off_t offset, int origin) {
 
 std::size_t on_header(char* text, std::size_t, std::size_t size, void* of) {
   auto& transfer = *static_cast<Transfer*>(of);
-  transfer.touch();
+  transfer.is_changed = true;        // and nothing counts as moved: a head could go on line by line for minutes
   if (transfer.status) return size;  // what follows the body
   std::string_view line(text, size);
   while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
@@ -436,13 +437,14 @@ Response Client::send_to(const Url& url, Request& request, const Stop& stop, boo
 
 std::optional<std::string> Response::next(const Stop& stop, Clock::Time silence) {
   const Clock& clock = exchange_->transfer->clock;
-  if (silence == Clock::Time{}) silence = silence_;
-  const auto deadline = clock.now() + silence;
+  const bool may_drip = silence != Clock::Time{};
+  if (!may_drip) silence = silence_;
+  const auto started = clock.now();
   std::string piece;
   bool resumes = false;
   {
     auto state = exchange_->transfer->state.lock();
-    if (!state.wait_until(clock, deadline, stop, [&] { return !state->unread.empty() || state->is_ended; }))
+    if (!state.wait_until(clock, started + silence, stop, [&] { return !state->unread.empty() || state->is_ended; }))
       throw Error("nothing moved for " + in_seconds(silence));
     if (state->unread.empty()) {
       if (!state->failure.empty()) throw Error(state->failure);
@@ -452,6 +454,12 @@ std::optional<std::string> Response::next(const Stop& stop, Clock::Time silence)
     resumes = std::exchange(state->is_full, false);
   }
   if (resumes) exchange_->resume();
+  waited_ += clock.now() - started;
+  came_ += piece.size();
+  if (waited_ >= silence) {
+    if (came_ < least_moved && !may_drip) throw Error("next to nothing moved for " + in_seconds(silence));
+    waited_ = {}, came_ = 0;
+  }
   return piece;
 }
 

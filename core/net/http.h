@@ -58,7 +58,8 @@ class Response {
   Headers headers;
 
   bool ok() const { return status >= 200 && status < 300; }
-  // The bytes that have arrived since the last call; waits for some. None at the end of the body.
+  // The bytes that have arrived since the last call; waits for some. None at the end of the body. Without a `silence`
+  // of its own, as a stream of events has, a body that only drips is given up too.
   std::optional<std::string> next(const core::Stop& stop, core::Clock::Time silence = {});
   // The whole body. Fails when it is larger than `limit`.
   std::string all(const core::Stop& stop, std::size_t limit = 256u << 20);
@@ -66,7 +67,8 @@ class Response {
  private:
   friend class Client;
   std::shared_ptr<Exchange> exchange_;
-  core::Clock::Time silence_{};
+  core::Clock::Time silence_{}, waited_{};
+  std::size_t came_ = 0;  // bytes while it `waited_`
 };
 
 // The one thread that speaks with the network, and the connections that all clients share. What is under way when it

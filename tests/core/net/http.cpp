@@ -8,6 +8,7 @@
 #include <atomic>
 #include <chrono>
 #include <latch>
+#include <semaphore>
 
 #include "core/base/version.h"
 #include "core/base/workers.h"
@@ -127,6 +128,35 @@ TEST_F(Http, ASilentServerIsGivenUpAfterAMinute) {
     clock.await_waiter(silence);
     clock.advance(silence);
     EXPECT_TRUE(is_given_up.wait({}));
+  }
+}
+
+TEST_F(Http, AnAnswerThatOnlyDripsIsGivenUpToo) {
+  std::counting_semaphore drops(0);
+  ScriptedServer server([&](Visit& visit) {
+    visit.write("HTTP/1.1 200 OK\r\n\r\n");
+    for (int i = 0; i < 2; ++i) drops.acquire(), visit.write("a");
+    visit.wait_until_closed();
+  });
+  const auto drip = [&](core::Clock::Time silence) {
+    clock.await_waiter(silence);
+    clock.advance(40s);
+    drops.release();
+  };
+  net::Response answer = client.send({.url = server.url()}, {});
+  auto ended = workers.start([&](Stop stop) -> std::string {
+    try {
+      return answer.all(stop);
+    } catch (const net::Error& error) { return error.what(); }
+  });
+  drip(60s), drip(60s);
+  EXPECT_EQ(ended.wait({}), "next to nothing moved for 60 s");
+
+  net::Response stream = client.send({.url = server.url()}, {});
+  for (int i = 0; i < 2; ++i) {
+    auto heard = workers.start([&](Stop stop) { return stream.next(stop, 45s); });
+    drip(45s);
+    EXPECT_EQ(heard.wait({}), "a");
   }
 }
 
