@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <limits>
 #include <tuple>
 
 #include "core/base/ascii.h"
@@ -86,12 +87,16 @@ std::size_t Cache::count_books() const {
 std::vector<model::BookSummary> Cache::search(std::string_view words, std::optional<std::uint32_t> limit) const {
   const std::string match = match_text(words);
   if (match.empty()) return {};
-  // The hits are chosen before their documents are read: one letter finds most of a library.
-  return read_books(*lists_.lock(),
-                    "JOIN (SELECT f.id, f.rank AS rank FROM books_fts f JOIN books USING (id) WHERE books_fts MATCH ? "
-                    "AND deleted = 0 ORDER BY f.rank, sort_title, id LIMIT ?) f ON f.id = b.id "
-                    "ORDER BY f.rank, b.sort_title, b.id",
-                    {match, limit ? std::int64_t{*limit} : -1});
+  // One letter finds most of a library: all but the best are left out by their ranks alone.
+  return read_books(*lists_.lock(), R"(
+JOIN (
+  WITH hits AS MATERIALIZED (
+    SELECT rowid AS text, rank FROM books_fts WHERE books_fts MATCH ?1 AND rowid NOT IN (
+      SELECT t.id FROM books d CROSS JOIN books_fts_content t ON t.c0 = d.id WHERE d.deleted <> 0))
+  SELECT c0 AS id, rank FROM hits JOIN books_fts_content t ON t.id = text
+  WHERE rank <= coalesce((SELECT rank FROM hits ORDER BY rank LIMIT 1 OFFSET ?2 - 1), 0)
+) f ON f.id = b.id ORDER BY f.rank, b.sort_title, b.id LIMIT ?2)",
+                    {match, limit.value_or(std::numeric_limits<std::uint32_t>::max())});
 }
 
 // Names that differ only in case are one, shown as the smallest of them.

@@ -140,6 +140,17 @@ DELETE FROM applied_ops WHERE op_id NOT IN (SELECT op_id FROM pending_ops);
 // Stands while the rows for lists and searches are older than the schema.
 constexpr const char* note_projection = "INSERT OR REPLACE INTO meta(key, value) VALUES ('schema.project', '1');";
 
+// One letter is in most books. Without an index of its own, each search for it gathers thousands of words. As other
+// indexes, this one needs no version.
+constexpr const char* index_letters = R"(
+ALTER TABLE books_fts RENAME TO books_fts_before;
+CREATE VIRTUAL TABLE books_fts USING fts5(
+  id UNINDEXED, title, authors, series, tags, description, prefix = '1', tokenize = 'unicode61 remove_diacritics 2');
+INSERT INTO books_fts(rowid, id, title, authors, series, tags, description)
+  SELECT rowid, id, title, authors, series, tags, description FROM books_fts_before;
+DROP TABLE books_fts_before;
+)";
+
 // Indexes need no version: programs that do not know them keep them up to date. The text of a full-text table lies in
 // its table "_content", where c0 is the id; without an index there, replacing one text reads them all.
 constexpr const char* indexes = R"(
@@ -185,6 +196,9 @@ void migrate(core::Database& database) {
   }
 
   core::Transaction transaction(database);
+  const bool has_letters =
+      database.query("SELECT 1 FROM sqlite_schema WHERE name = 'books_fts' AND instr(sql, 'prefix')").next();
+  if (!has_letters) database.script(index_letters);
   database.script(indexes);
   if (database.run("DELETE FROM meta WHERE key = 'schema.project'") > 0) project_all(database);
   transaction.commit();

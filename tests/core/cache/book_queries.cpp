@@ -124,6 +124,16 @@ TEST(BookQueries, SearchFindsWordsByTheirBeginning) {
   EXPECT_EQ(ids(library.cache.search("sea", 1)), two);
 }
 
+TEST(BookQueries, OfEquallyGoodHitsTheFirstByTitleAreChosen) {
+  Library library;
+  const Id third = Id::random();
+  library.cache.apply_remote(
+      {{book(third, {{"title", "Sea C"}}), book(id, {{"title", "Sea B"}}), book(second, {{"title", "Sea A"}})}}, "c");
+  EXPECT_EQ(ids(library.cache.search("s", 2)), second.text() + "\n" + id.text() + "\n");
+  library.cache.set_books_hidden({{second}}, true);
+  EXPECT_EQ(ids(library.cache.search("s", 2)), id.text() + "\n" + third.text() + "\n");
+}
+
 TEST(BookQueries, AHiddenBookIsNowhereUntilItIsShownAgain) {
   Library library;
   library.cache.apply_remote(

@@ -55,6 +55,20 @@ TEST_F(Schema, AnOlderDatabaseKeepsItsEditsAndReadsTheLogAgain) {
   EXPECT_EQ(all(database, "SELECT key FROM meta"), "replica.id\n");
 }
 
+TEST_F(Schema, TheTextsOfAnOlderDatabaseAreIndexedByLetter) {
+  Database database(path);
+  cache::migrate(database);
+  const std::string newest = definitions(database);
+  database.script(R"(
+    DROP TABLE books_fts;
+    CREATE VIRTUAL TABLE books_fts USING fts5(
+      id UNINDEXED, title, authors, series, tags, description, tokenize = 'unicode61 remove_diacritics 2');
+    INSERT INTO books_fts(rowid, id, title, description) VALUES (7, 'b', 'Sea', 'Waves'))");
+  cache::migrate(database);
+  EXPECT_EQ(definitions(database), newest);
+  EXPECT_EQ(all(database, "SELECT rowid || id || title || description FROM books_fts('w*')"), "7bSeaWaves\n");
+}
+
 TEST_F(Schema, ANewerDatabaseIsRefusedUnchanged) {
   Database database(path);
   database.script("CREATE TABLE theirs(x); PRAGMA user_version = 12");
