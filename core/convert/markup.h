@@ -39,7 +39,6 @@ std::optional<std::string> strict_xml(std::string_view document);
 // When the reader stands at a declaration or tag that names the document's encoding, makes it UTF-8.
 void declare_utf8(Rewriter& rewriter, const formats::xml::Reader& at);
 
-// The character of an HTML 4 name ("nbsp"), without "&" and ";".
-std::optional<char32_t> html_entity(std::string_view name);
+using formats::xml::html_entity;
 
 }  // namespace convert

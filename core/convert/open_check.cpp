@@ -44,9 +44,9 @@ std::vector<model::TocEntry> read_toc(const ZipArchive& archive, const Package& 
   const auto read = [&](const ManifestItem& item, auto from) -> std::vector<model::TocEntry> {
     const auto index = archive.find(item.path);
     if (!index) return {};
-    const std::string text = decode_text(archive.read(*index, budget));
+    std::string text = decode_text(archive.read(*index, budget));
     budget.most -= archive.entries()[*index].size;
-    return from(text, item.path);
+    return from(std::move(text), item.path);
   };
   const auto first = [&](auto matches) {
     const auto found = std::ranges::find_if(package.manifest, matches);

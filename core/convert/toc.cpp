@@ -5,7 +5,6 @@
 #include <string>
 
 #include "core/base/text.h"
-#include "core/convert/markup.h"
 #include "core/formats/epub.h"
 #include "core/formats/xml.h"
 
@@ -43,13 +42,7 @@ class Contents {
     entries_[entry].href = links_.resolve(href);
     entries_[entry].fragment = formats::epub::fragment(href);
   }
-  void add_label(std::size_t entry, const Reader& at) {
-    const auto character = at.token() == Token::reference ? html_entity(at.content()) : std::nullopt;
-    if (character)
-      core::append(entries_[entry].label, *character);
-    else
-      at.append_text(entries_[entry].label);
-  }
+  void add_label(std::size_t entry, const Reader& at) { at.append_text(entries_[entry].label); }
 
  private:
   std::vector<model::TocEntry> finish() {
@@ -83,7 +76,8 @@ std::string_view contents_list(std::string_view text) {
 
 }  // namespace
 
-std::vector<model::TocEntry> from_nav(std::string_view text, std::string_view path) {
+std::vector<model::TocEntry> from_nav(std::string text, std::string_view path) {
+  text = formats::xml::mend_references(std::move(text));
   Contents contents(path);
   std::size_t lists = 0;
   std::vector<bool> items;                // the open ones, and whether they have had their link
@@ -111,7 +105,8 @@ std::vector<model::TocEntry> from_nav(std::string_view text, std::string_view pa
   });
 }
 
-std::vector<model::TocEntry> from_ncx(std::string_view text, std::string_view path) {
+std::vector<model::TocEntry> from_ncx(std::string text, std::string_view path) {
+  text = formats::xml::mend_references(std::move(text));
   struct Point {
     std::size_t entry, depth;
     bool has_label = false;

@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -8,7 +9,7 @@
 // The entries name no page of the spine yet.
 namespace convert::toc {
 
-std::vector<model::TocEntry> from_nav(std::string_view text, std::string_view path);
-std::vector<model::TocEntry> from_ncx(std::string_view text, std::string_view path);
+std::vector<model::TocEntry> from_nav(std::string text, std::string_view path);
+std::vector<model::TocEntry> from_ncx(std::string text, std::string_view path);
 
 }  // namespace convert::toc

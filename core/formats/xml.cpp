@@ -23,6 +23,10 @@ bool is_character(std::uint32_t c) {
          (c >= 0x10000 && c < 0x110000);
 }
 
+bool is_name_character(char c) {
+  return core::is_letter(c) || core::is_digit(c) || (c & 0x80) || std::string_view("#_:-.").contains(c);
+}
+
 std::optional<char32_t> character_of(std::string_view name) {
   if (name.starts_with('#')) {
     const bool hexadecimal = name.starts_with("#x");
@@ -77,12 +81,34 @@ std::string decode(ByteView bytes, std::string_view document) {
     bool damaged = false;
     std::string text = decode_utf16(bytes.from(2), bytes[0] == 0xFE, &damaged);
     if (damaged) throw FormatError::xml(document, "invalid UTF-16: unpaired surrogate");
-    return text;
+    return mend_references(std::move(text));
   }
   if (bytes.starts_with("\xEF\xBB\xBF")) bytes = bytes.from(3);
   if (const auto fault = first_utf8_fault(bytes))
     throw FormatError::xml(document, "invalid UTF-8 at byte " + std::to_string(*fault));
-  return std::string(bytes.text());
+  return mend_references(std::string(bytes.text()));
+}
+
+std::string mend_references(std::string text) {
+  constexpr std::string_view section_mark = "<![CDATA[";  // in there "&" is a character as any other
+  std::string mended;
+  std::size_t copied = 0, section = text.find(section_mark), section_end = 0;
+  for (std::size_t at = text.find('&'); at != text.npos; at = text.find('&', at + 1)) {
+    for (; section < at; section = text.find(section_mark, section_end))
+      section_end = std::min(text.find("]]>", section), text.size());
+    if (at < section_end) continue;
+    const auto end = std::find_if_not(text.begin() + at + 1, text.end(), is_name_character);
+    const std::string_view name(text.begin() + at + 1, end);
+    if (name.empty() || end == text.end() || *end != ';') {
+      mended.append(text, copied, at + 1 - copied) += "amp;";
+      copied = at + 1;
+    } else if (const auto character = html_entity(name); character && !character_of(name)) {
+      core::append(mended.append(text, copied, at - copied), *character);
+      copied = at + name.size() + 2;
+    }
+  }
+  if (copied == 0) return text;
+  return std::move(mended.append(text, copied));
 }
 
 std::string_view local_name(std::string_view name) { return name.substr(name.rfind(':') + 1); }

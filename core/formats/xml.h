@@ -11,8 +11,15 @@
 // absent.
 namespace formats::xml {
 
-// The text of a document in UTF-8 or, by its mark, UTF-16. `document` names it in the error.
+// The text of a document in UTF-8 or, by its mark, UTF-16, with mended references. `document` names it in the error.
 std::string decode(ByteView bytes, std::string_view document);
+
+// The same text as XML where somebody wrote it as in a web page: "&amp;" for a bare "&", and the characters of names
+// that only HTML knows, such as "&nbsp;".
+std::string mend_references(std::string text);
+
+// The character of an HTML 4 name ("nbsp"), without "&" and ";".
+std::optional<char32_t> html_entity(std::string_view name);
 
 std::string_view local_name(std::string_view name);  // what follows the last colon
 

@@ -77,5 +77,16 @@ TEST(Xml, DecodesUtf8AndMarkedUtf16) {
   EXPECT_EQ(error_of([] { decode("caf\xE9", "a.xml"); }), "malformed XML in a.xml: invalid UTF-8 at byte 3");
 }
 
+TEST(Xml, MendsWhatWasWrittenAsInAWebPage) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"&amp;&#38;&#x26;&own.name;&lt;", "&amp;&#38;&#x26;&own.name;&lt;"},
+      {"Tom & Jerry&Co; R&D &", "Tom &amp; Jerry&Co; R&amp;D &amp;"},
+      {"<a b='c&d;e&'>&nbsp;&eacute</a>", "<a b='c&d;e&amp;'>\u00A0&amp;eacute</a>"},
+      {"&<![CDATA[&]]>&<![CDATA[]]><![CDATA[& &nbsp;]]>&",
+       "&amp;<![CDATA[&]]>&amp;<![CDATA[]]><![CDATA[& &nbsp;]]>&amp;"},
+      {"<![CDATA[&", "<![CDATA[&"}};
+  for (const auto& [text, mended] : cases) EXPECT_EQ(decode(text, "a.xml"), mended);
+}
+
 }  // namespace
 }  // namespace formats::xml

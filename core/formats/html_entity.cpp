@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/convert/markup.h"
+#include "core/formats/xml.h"
 
-namespace convert {
+namespace formats::xml {
 namespace {
 
 using Entity = std::pair<std::string_view, char32_t>;
@@ -61,4 +61,4 @@ std::optional<char32_t> html_entity(std::string_view name) {
   return found->second;
 }
 
-}  // namespace convert
+}  // namespace formats::xml
