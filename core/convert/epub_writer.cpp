@@ -78,6 +78,14 @@ std::string title_of(const model::BookMetadata& metadata) {
   return core::trim(metadata.title).empty() ? "Untitled" : metadata.title;
 }
 
+std::string container_of(std::string_view package) {
+  return std::string(xml) + R"(<container version="1.0" xmlns="urn:oasis:names:tc:opendocument:xmlns:container">
+<rootfiles><rootfile full-path=")" +
+         escape(package) + R"(" media-type="application/oebps-package+xml"/></rootfiles>
+</container>
+)";
+}
+
 EpubWriter::EpubWriter(std::string_view input)
     : fallback_identifier_("urn:uuid:" + core::Id::from_digest(core::blake3(input)).text()) {}
 
@@ -159,12 +167,7 @@ std::string EpubWriter::finish(const model::BookMetadata& metadata, const std::v
 
   formats::ZipWriter epub;
   epub.store("mimetype", "application/epub+zip");
-  epub.deflate("META-INF/container.xml",
-               std::string(xml) +
-                   R"(<container version="1.0" xmlns="urn:oasis:names:tc:opendocument:xmlns:container">
-<rootfiles><rootfile full-path="OEBPS/content.opf" media-type="application/oebps-package+xml"/></rootfiles>
-</container>
-)");
+  epub.deflate("META-INF/container.xml", container_of("OEBPS/content.opf"));
   epub.deflate("OEBPS/content.opf", package(metadata, spine, cover));
   epub.deflate(
       "OEBPS/nav.xhtml", std::string(xml) +

@@ -14,6 +14,9 @@ namespace convert {
 
 std::string title_of(const model::BookMetadata& metadata);  // never empty
 
+// The META-INF/container.xml of a book whose package document lies at `package`.
+std::string container_of(std::string_view package);
+
 // Writes an EPUB 3 that also old readers open. The same book always gives the same bytes.
 class EpubWriter {
  public:

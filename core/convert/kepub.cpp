@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "core/base/text.h"
+#include "core/convert/epub_writer.h"
 #include "core/convert/error.h"
 #include "core/convert/markup.h"
 #include "core/convert/source.h"
@@ -22,6 +23,8 @@ constexpr std::string_view blocks[] = {"p",  "li", "dt", "dd", "h1",  "h2",     
                                        "h5", "h6", "td", "th", "pre", "blockquote", "figcaption", "caption"};
 // Nothing is marked inside.
 constexpr std::string_view unmarked[] = {"head", "style", "script", "svg", "math", "textarea"};
+
+constexpr std::string_view container = "META-INF/container.xml";
 
 bool is_one_of(std::string_view name, std::span<const std::string_view> names) {
   return std::ranges::find(names, name) != names.end();
@@ -168,16 +171,19 @@ class KepubWriter {
     for (const auto* page : source_.pages())
       if (page->media_type == "application/xhtml+xml" || page->media_type == "text/html") pages.insert(page->path);
 
+    const std::vector<std::string_view> names = names_in_book();
     kepub_.store("mimetype", "application/epub+zip");
     std::size_t done = 0, unreadable = 0;
     for (std::size_t i = 0; i < archive.entries().size(); ++i) {
-      const std::string_view name = archive.entries()[i].name;
+      const std::string_view entry = archive.entries()[i].name, name = names[i].empty() ? entry : names[i];
       core::check(stop_);
-      if (name == "mimetype" || Source::is_clutter(name) || archive.find(name) != i) continue;
+      if (name == "mimetype" || Source::is_clutter(name) || archive.find(entry) != i) continue;
       if (name == source_.package().path) {
         kepub_.deflate(name, mark_cover(source_), stop_);
+      } else if (name == container && !leads_to_package()) {
+        kepub_.deflate(name, container_of(source_.package().path), stop_);
       } else if (!pages.contains(name)) {
-        copy(i);
+        copy(i, name);
       } else {
         if (progress) progress(static_cast<float>(done) / static_cast<float>(pages.size()));
         ++done;
@@ -186,7 +192,7 @@ class KepubWriter {
         if (const auto page = bytes ? marked(name, *bytes) : std::nullopt)
           kepub_.deflate(name, *page, stop_);
         else
-          copy(i);
+          copy(i, name);
       }
       converted_size.check(kepub_.size());
     }
@@ -212,12 +218,30 @@ class KepubWriter {
     return marked;
   }
 
-  void copy(std::size_t index) {
+  // What the book itself calls each entry: the e-reader finds a file only by exactly that name. Empty: nothing.
+  std::vector<std::string_view> names_in_book() const {
+    const auto& archive = source_.archive();
+    std::vector<std::string_view> names(archive.entries().size());
+    const auto take = [&](std::string_view name) {
+      const auto index = archive.find(name);
+      if (index && names[*index] != archive.entries()[*index].name) names[*index] = name;
+    };
+    take(container), take(source_.package().path);
+    for (const auto& item : source_.package().manifest) take(item.path);
+    return names;
+  }
+
+  bool leads_to_package() const {
+    const std::string text = formats::read_xml_entry(source_.archive(), container, container);
+    return formats::epub::rootfile_path(text) == source_.package().path;
+  }
+
+  void copy(std::size_t index, std::string_view name) {
     const auto& entry = source_.archive().entries()[index];
     try {
       if (entry.flags & 1) throw formats::FormatError::not_container("encrypted entry");
-      kepub_.add(entry.name, source_.archive().packed(index).text(), entry.method, entry.crc, entry.size);
-    } catch (const formats::FormatError& error) { source_.left_out.push_back({std::string(entry.name), error.what()}); }
+      kepub_.add(name, source_.archive().packed(index).text(), entry.method, entry.crc, entry.size);
+    } catch (const formats::FormatError& error) { source_.left_out.push_back({std::string(name), error.what()}); }
   }
 
   Source source_;

@@ -36,7 +36,7 @@ constexpr std::pair<std::string_view, std::string_view> types[] = {{"xhtml", "ap
 Publication::Publication(std::vector<model::SpineEntry> spine, std::vector<model::TocEntry> toc,
                          std::vector<model::ResourceEntry> manifest)
     : spine_(std::move(spine)), toc_(std::move(toc)), manifest_(std::move(manifest)) {
-  for (std::size_t i = 0; i < spine_.size(); ++i) pages_.try_emplace(spine_[i].href, i);
+  for (std::size_t i = 0; i < spine_.size(); ++i) pages_.add(spine_[i].href, i);
   for (std::size_t i = 0; i < manifest_.size(); ++i) resources_.try_emplace(manifest_[i].href, i);
   for (auto& entry : toc_) entry.spine = spine_index(entry.href);
 }
@@ -50,8 +50,8 @@ std::vector<std::uint64_t> Publication::weights() const {
 
 std::optional<std::uint32_t> Publication::spine_index(std::string_view href) const {
   const auto found = pages_.find(href);
-  if (found == pages_.end() || found->second > std::numeric_limits<std::uint32_t>::max()) return {};
-  return static_cast<std::uint32_t>(found->second);
+  if (!found || *found > std::numeric_limits<std::uint32_t>::max()) return {};
+  return static_cast<std::uint32_t>(*found);
 }
 
 std::optional<std::size_t> Publication::chapter(std::uint32_t spine_index,

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/convert/drm.h"
+#include "core/formats/names.h"
 #include "core/model/reader/publication.h"
 
 namespace convert {
@@ -41,7 +42,8 @@ class Publication {
   std::vector<model::TocEntry> toc_;
   std::vector<model::ResourceEntry> manifest_;
   // The first of each href. The names lie in the lists, which is why a publication moves but is never copied.
-  std::unordered_map<std::string_view, std::size_t> pages_, resources_;
+  formats::Names pages_;
+  std::unordered_map<std::string_view, std::size_t> resources_;
 };
 
 }  // namespace convert

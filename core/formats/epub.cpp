@@ -280,6 +280,8 @@ Opf parse_opf(std::string_view text, std::string path) { return PackageReader(te
 
 Opf read_package(const ZipArchive& archive) {
   std::string path = rootfile_path(read_xml_entry(archive, container_path, container_path));
+  // Some write it as a link, such as "/OEBPS/content.opf".
+  if (const auto index = archive.find(path); !index || archive.entries()[*index].name != path) path = resolve(path, "");
   const std::string text = read_xml_entry(archive, path, "OPF package document");
   return parse_opf(text, std::move(path));
 }
@@ -298,7 +300,8 @@ Links::Links(std::string_view document) : document_(document) {
 }
 
 std::string Links::resolve(std::string_view href) {
-  const std::string file = percent_decoded(href.substr(0, href.find('#')));
+  std::string file = percent_decoded(href.substr(0, href.find('#')));
+  std::ranges::replace(file, '\\', '/');
   std::string path;
   if (file.empty()) {
     path = document_;

@@ -2,6 +2,7 @@
 
 #include <libdeflate.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <memory>
 
@@ -86,9 +87,25 @@ ZipArchive::ZipArchive(ByteView file) : file_(file) {
   const Directory directory = find_directory();
   entry_count.check(directory.count);
   entries_.reserve(directory.count);
-  by_name_.reserve(directory.count);
+  names_.reserve(directory.count);
   std::uint64_t at = directory.start;
   for (std::uint64_t i = 0; i < directory.count; ++i) read_entry(at, directory.shift);
+  leave_folder();
+  for (std::size_t i = 0; i < entries_.size(); ++i) names_.add(entries_[i].name, i);
+}
+
+// Somebody may have unpacked a book, and packed it again with the folder in which it then lay.
+void ZipArchive::leave_folder() {
+  constexpr std::string_view container = "META-INF/container.xml";
+  const auto found = std::ranges::find_if(entries_, [](const auto& entry) { return entry.name.ends_with(container); });
+  if (found == entries_.end()) return;
+  const std::string_view folder = found->name.substr(0, found->name.size() - container.size());
+  const auto is_inside = [&](const auto& entry) {
+    return entry.name.starts_with(folder) || entry.name.starts_with("__MACOSX/");
+  };
+  if (!folder.ends_with('/') || !std::ranges::all_of(entries_, is_inside)) return;
+  for (auto& entry : entries_)
+    if (entry.name.starts_with(folder) && entry.name != folder) entry.name.remove_prefix(folder.size());
 }
 
 void ZipArchive::read_entry(std::uint64_t& at, std::uint64_t shift) {
@@ -112,19 +129,12 @@ void ZipArchive::read_entry(std::uint64_t& at, std::uint64_t shift) {
   entry.header += shift;
 
   if (!is_safe_entry_name(entry.name)) throw damaged("unsafe zip entry name " + quoted(entry.name));
-  by_name_.emplace(entry.name, entries_.size());
   entries_.push_back(entry);
   at = extra_end + *file_.u16le(at + 32);
 }
 
 std::string_view ZipArchive::decoded(std::string_view name) {
   return core::is_utf8(name) ? name : decoded_names_.emplace_back(decode_cp437(name));
-}
-
-std::optional<std::size_t> ZipArchive::find(std::string_view name) const {
-  const auto found = by_name_.find(name);
-  if (found == by_name_.end()) return {};
-  return found->second;
 }
 
 ByteView ZipArchive::packed(std::size_t index) const {

@@ -4,11 +4,11 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "core/formats/bytes.h"
 #include "core/formats/error.h"
+#include "core/formats/names.h"
 
 namespace formats {
 
@@ -30,8 +30,7 @@ class ZipArchive {
   ZipArchive(ZipArchive&&) = default;
 
   const std::vector<ZipEntry>& entries() const { return entries_; }  // in directory order
-  // Exactly this name; of several the first, for everyone.
-  std::optional<std::size_t> find(std::string_view name) const;
+  std::optional<std::size_t> find(std::string_view name) const { return names_.find(name); }
 
   // The entry unpacked and checked. `budget` bounds it before and while memory is taken.
   std::string read(std::size_t index, const Limit& budget) const;
@@ -46,11 +45,12 @@ class ZipArchive {
   Directory find_directory() const;
   std::optional<Directory> directory_at(std::uint64_t end_record) const;
   void read_entry(std::uint64_t& at, std::uint64_t shift);
+  void leave_folder();
   std::string_view decoded(std::string_view name);
 
   ByteView file_;
   std::vector<ZipEntry> entries_;
-  std::unordered_map<std::string_view, std::size_t> by_name_;
+  Names names_;
   std::deque<std::string> decoded_names_;
 };
 

@@ -43,11 +43,11 @@ const convert::Publication& ReaderSession::publication() const {
 model::ReaderResource ReaderSession::resource(std::string_view path, const core::Stop& stop) const {
   if (!book.epub) throw not_found("This book has no resources.");
   path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
-  const std::string name = core::lower(path);
-  const bool is_about_protection = name == "meta-inf/rights.xml" || name == "meta-inf/encryption.xml";
   const formats::ZipArchive& archive = book.epub->archive();
-  const auto entry = is_about_protection ? std::nullopt : archive.find(path);
-  if (!entry) throw not_found(std::string(path) + " isn't in this book");
+  const auto entry = archive.find(path);
+  const bool is_about_protection =
+      entry == archive.find("META-INF/rights.xml") || entry == archive.find("META-INF/encryption.xml");
+  if (!entry || is_about_protection) throw not_found(std::string(path) + " isn't in this book");
 
   const auto alone = reading_.enter(stop);
   try {

@@ -128,6 +128,7 @@ TEST(Epub, ResolvesLinksInsideTheBook) {
       {"OEBPS/text/ch1.xhtml", "#note", "OEBPS/text/ch1.xhtml"},
       {"a//b/c.xhtml", "../../../../x", "x"},
       {"content.opf", "a/./b/../c.xhtml", "a/c.xhtml"},
+      {"OEBPS/content.opf", "..\\images\\c.jpg", "images/c.jpg"},
       {"content.opf", "p%2", "p%2"},
       {"content.opf", "p%41%zz%C3%A9%FF", "pA%zzé\uFFFD"}};
   for (const auto& [document, href, path] : cases) EXPECT_EQ(resolve(href, document), path);
@@ -176,7 +177,7 @@ TEST(Epub, GivesTheCoverFile) {
   EXPECT_FALSE(cover_bytes(book(item, {})));
   EXPECT_FALSE(cover_bytes(book("", {{"c d", "picture"}})));
   EXPECT_EQ(
-      error_of([] { read(crafted_zip({{"META-INF/container.xml", "<rootfile full-path='P.opf'/>"}, {"p.opf", ""}})); }),
+      error_of([] { read(crafted_zip({{"META-INF/container.xml", "<rootfile full-path='a.opf'/>"}, {"p.opf", ""}})); }),
       "required entry missing: OPF package document");
 }
 

@@ -23,7 +23,7 @@ TEST(Zip, GivesEachEntryUnpacked) {
     EXPECT_EQ(archive.read(*archive.find("mimetype"), budget), "application/epub+zip");
     EXPECT_EQ(archive.read(*archive.find("a/b.txt"), budget), text);
     EXPECT_EQ(archive.packed(1).text(), deflated(text));
-    EXPECT_FALSE(archive.find("A/b.txt"));
+    EXPECT_FALSE(archive.find("b.txt"));
   }
 }
 
@@ -55,6 +55,29 @@ TEST(Zip, TakesTheFirstOfSeveralEntriesOfOneName) {
   const std::string file = crafted_zip({{"a", "first"}, {"a", "second"}});
   const ZipArchive archive(file);
   EXPECT_EQ(archive.read(*archive.find("a"), budget), "first");
+}
+
+TEST(Zip, FindsNamesThatOtherSystemsTakeForTheSame) {
+  const std::string file = crafted_zip({{"A/b.txt", ""}, {"a/B.txt", ""}, {"a/b.txt", ""}, {"E\u0301\\x", ""}});
+  const ZipArchive archive(file);
+  EXPECT_EQ(archive.find("a/b.txt"), 2u);
+  EXPECT_EQ(archive.find("a\\B.TXT"), 0u);
+  EXPECT_EQ(archive.find("é/X"), 3u);
+}
+
+TEST(Zip, LeavesTheFolderInWhichABookWasPacked) {
+  const auto names = [](const std::vector<CraftedEntry>& entries) {
+    const std::string file = crafted_zip(entries);
+    const ZipArchive archive(file);
+    std::string names;
+    for (const auto& entry : archive.entries()) names.append(entry.name) += ' ';
+    return names;
+  };
+  const CraftedEntry container{"b/META-INF/container.xml", ""};
+  EXPECT_EQ(names({{"b/", ""}, {"b/p.opf", ""}, container, {"__MACOSX/b/._p.opf", ""}}),
+            "b/ p.opf META-INF/container.xml __MACOSX/b/._p.opf ");
+  EXPECT_EQ(names({{"a/p.opf", ""}, container}), "a/p.opf b/META-INF/container.xml ");
+  EXPECT_EQ(names({container, {"META-INF/container.xml", ""}}), "b/META-INF/container.xml META-INF/container.xml ");
 }
 
 TEST(Zip, ReadsNamesThatAreNotUtf8AsCodePage437) {

@@ -135,7 +135,7 @@ TEST_F(ReaderSessions, UndoTheObfuscationOfFonts) {
 
 TEST_F(ReaderSessions, GiveOutOnlyWhatABookShows) {
   const ReaderSession epub = open(small_epub({"<html/>"}, {{"a b.css", "p {}"},
-                                                           {"meta-inf/RIGHTS.xml", "key"},
+                                                           {"meta-inf/RIGHTS.xml", ""},
                                                            {"large.png", "", 8, 0, (256 << 20) + 1},
                                                            {"broken.png", "x", 8, 0, -1, 1}}));
   const auto read = [](const ReaderSession& session, const char* path) {
