@@ -179,8 +179,10 @@ class PackageReader {
     };
     const auto is_image = [](const ManifestItem& item) { return item.media_type.starts_with("image/"); };
     const ManifestItem* item = first([](const auto& item) { return item.has("cover-image"); });
-    if (!item && cover_) item = first([&](const auto& item) { return item.id == *cover_; });
-    if (!item && cover_) item = first([&](const auto& item) { return item.href == *cover_; });
+    // Some name the page that shows the cover.
+    const auto is_page = [](const ManifestItem& item) { return item.media_type.contains("html"); };
+    if (!item && cover_) item = first([&](const auto& item) { return item.id == *cover_ && !is_page(item); });
+    if (!item && cover_) item = first([&](const auto& item) { return item.href == *cover_ && !is_page(item); });
     if (!item) item = first([&](const auto& item) { return is_image(item) && contains_cover(item.id); });
     if (!item) item = first([&](const auto& item) { return is_image(item) && contains_cover(item.href); });
     return item;

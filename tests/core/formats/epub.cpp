@@ -104,6 +104,7 @@ TEST(Epub, ChoosesTheCover) {
       {page + by_id + named + "<meta name='cover' content='i3'/>", "i3.jpg"},
       {page + by_id + named + "<meta name='cover' content='i3.jpg'/>", "i3.jpg"},
       {page + by_id + named + "<meta name='cover' content='gone'/>", "i2.jpg"},
+      {page + by_id + "<meta name='cover' content='cover'/>", "i2.jpg"},
       {"<meta name='cover' content='i3'/>" + named + marked, "i4.jpg"}};
   for (const auto& [manifest, path] : cases) EXPECT_EQ(parse(manifest, "content.opf").details.cover_path, path);
 }
