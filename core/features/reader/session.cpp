@@ -7,7 +7,10 @@
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
+#include "core/convert/clean_html.h"
 #include "core/convert/error.h"
+#include "core/convert/markup.h"
+#include "core/convert/text.h"
 #include "core/formats/pdf/pages.h"
 #include "core/sync/locator.h"
 
@@ -20,6 +23,15 @@ using model::ReaderFormat;
 constexpr formats::Limit resource_size{"content document size", 256 << 20};
 
 core::Failure not_found(const std::string& message) { return {core::ErrorCategory::not_found, message}; }
+
+// The web engine shows a page of XHTML only up to its first fault, such as a bare "&".
+std::string sound_page(std::string bytes, const core::Stop& stop) {
+  const std::string text = convert::decode_text(bytes);
+  auto sound = convert::strict_xml(text);
+  if (sound == text) return bytes;
+  if (!sound) sound = convert::clean_html(text, {}, stop);
+  return "\xEF\xBB\xBF" + *std::move(sound);  // whatever encoding it says
+}
 
 double share(std::uint32_t page, std::uint32_t pages) {
   if (pages < 2) return pages;
@@ -53,7 +65,9 @@ model::ReaderResource ReaderSession::resource(std::string_view path, const core:
   try {
     std::string bytes = archive.read(*entry, resource_size);
     publication().fonts.unscramble(path, bytes);
-    return {std::move(bytes), publication().media_type(path)};
+    std::string type = publication().media_type(path);
+    if (type == "application/xhtml+xml") bytes = sound_page(std::move(bytes), stop);
+    return {std::move(bytes), std::move(type)};
   } catch (const formats::FormatError& error) { throw convert::ConvertError::from(error); }
 }
 

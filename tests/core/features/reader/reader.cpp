@@ -9,7 +9,7 @@ namespace {
 
 struct Readers : testing::Test, support::Desk {
   Id add_epub() {
-    const std::string epub = small_epub({"<p>One", "<p>Two", "<p>Six"});
+    const std::string epub = small_epub({"<p>One</p>", "<p>Two</p>", "<p>Six</p>"});
     cache().put_blob(epub, cache::BlobKind::original, {});
     return add_book({{"title", "Emma"}, {"blake3", core::hex(core::blake3(epub))}});
   }
@@ -31,7 +31,7 @@ TEST_F(Readers, ABookOpensWhereItWasClosed) {
   EXPECT_EQ(book->id(), id);
   EXPECT_EQ(book->title(), "Emma");
   EXPECT_EQ(book->spine().size(), 3);
-  EXPECT_EQ(get(book->resource("1.xhtml")).bytes, "<p>Two");
+  EXPECT_EQ(get(book->resource("1.xhtml")).bytes, "<p>Two</p>");
   EXPECT_EQ(failure(book->resource("../1.xhtml")), "../1.xhtml isn't in this book");
   EXPECT_EQ(place(*book), -1);
 

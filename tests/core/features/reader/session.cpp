@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "core/base/files.h"
+#include "core/convert/clean_html.h"
+#include "core/convert/markup.h"
+#include "core/convert/text.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/support/folder.h"
 
@@ -131,6 +134,20 @@ TEST_F(ReaderSessions, UndoTheObfuscationOfFonts) {
   EXPECT_EQ(epub.resource("a b.otf", {}).bytes, scrambled(sha1_of_abc, 1040));
   EXPECT_EQ(epub.resource("old.otf", {}).bytes, scrambled("0123456789abcdef", 1024));
   EXPECT_EQ(epub.resource("plain.otf", {}).bytes, zeros);
+}
+
+TEST_F(ReaderSessions, GivePagesThatTheWebEngineShowsToTheirEnd) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"<html><body><p>Tom & Jerry</p><p>End</p></body></html>", "Tom & Jerry End"},
+      {"<!DOCTYPE html><html><body><p>Tom&nbsp;Jerry</p><p>End</p></body></html>", "Tom Jerry End"},
+      {"<?xml version='1.0' encoding='iso-8859-1'?><body><p>Caf\xE9<br>Jerry<p>End", "Café Jerry End"}};
+  for (const auto& [page, words] : cases) {
+    const std::string shown = open(small_epub({page})).resource("0.xhtml", {}).bytes;
+    EXPECT_TRUE(shown.starts_with("\xEF\xBB\xBF")) << shown;
+    EXPECT_TRUE(convert::strict_xml(convert::decode_text(shown))) << shown;
+    EXPECT_EQ(shown.find("&nbsp;"), shown.npos);
+    EXPECT_EQ(convert::plain_text(convert::decode_text(shown)), words);
+  }
 }
 
 TEST_F(ReaderSessions, GiveOutOnlyWhatABookShows) {
