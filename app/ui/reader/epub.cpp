@@ -225,13 +225,9 @@ class Epub : public std::enable_shared_from_this<Epub> {
 
   void followLink(const Value& message) {
     if (const std::string* address = message["address"].text()) return model_->requestExternalLink(*address);
-    const std::string* const path = message["path"].text();
-    const std::string* const fragment = message["fragment"].text();
-    const auto& spine = book_->spine();
-    const auto entry = path ? std::ranges::find(spine, *path, &model::SpineEntry::href) : spine.end();
-    if (entry == spine.end()) return;
-    model_->go({.href = *path, .spine = std::uint32_t(entry - spine.begin())},
-               fragment && !fragment->empty() ? std::optional(*fragment) : std::nullopt);
+    auto path = textOf(message["path"]), fragment = textOf(message["fragment"]);
+    if (fragment == "") fragment.reset();
+    if (path) model_->open({.href = *std::move(path), .fragment = std::move(fragment)});
   }
 
   // The core finds marks in just the text that the page paints them in.

@@ -171,7 +171,9 @@ void ReaderModel::open(const model::TocEntry& entry) {
   showContents = false;
   if (!book.peek()) return;
   const auto& spine = book.peek()->spine();
-  const auto place = std::ranges::find(spine, entry.href, &model::SpineEntry::href);
+  auto place = std::ranges::find(spine, entry.href, &model::SpineEntry::href);
+  if (place == spine.end())  // some books write links in other letter case than the names of their files
+    place = std::ranges::find(spine, core::lower(entry.href), [](const auto& page) { return core::lower(page.href); });
   if (!entry.spine && place == spine.end()) return;
   model::Locator to;
   to.href = entry.href;

@@ -142,6 +142,8 @@ TEST_F(Epub, MessagesOfThePageBecomeWhatTheReaderDid) {
   EXPECT_EQ(model->pendingLink.peek(), "");
   hear(R"({"document":1,"type":"link","path":"chapter1.xhtml","fragment":"a\"b"})");
   EXPECT_NE(last().find(R"("fragment":"a\"b")"), std::string::npos) << last();
+  hear(R"({"document":1,"type":"link","path":"Chapter1.XHTML","fragment":"c"})");
+  EXPECT_NE(last().find(R"("fragment":"c")"), std::string::npos) << last();
 
   page->commands.clear();
   for (const char* ignored :
