@@ -10,7 +10,6 @@
 #include "app/shell/system_log.h"
 #include "app/ui/account/settings.h"
 #include "app/ui/library/views.h"
-#include "app/ui/onboarding/onboarding.h"
 #include "app/ui/phone/screens.h"
 #include "app/ui/reader/model.h"
 #include "core/base/version.h"
@@ -73,8 +72,7 @@ struct Windows::Inside {
     const int room = QGuiApplication::primaryScreen()->availableSize().height() - title_bar;
     if (is_phone()) size = phone_size;
     size.h = std::min(size.h, double(std::max(room, least_room)));
-    const View all =
-        content.shortcut("Ctrl+Q", quit).environment(quitProgram, quit).environment(desktop, &computer.desktop);
+    const View all = content.shortcut("Ctrl+Q", quit).environment(desktop, &computer.desktop);
     auto window = std::make_unique<Window>(is_phone() ? onPhone(all) : all, size);
     new Sharpness(*window);
     window->tree().environment(textScale, text_scale);

@@ -40,8 +40,6 @@ class Onboarding final : public AccountModel {
   Job job_;
 };
 
-extern const Environment<Action> quitProgram;  // a sheet keeps all keys, and this one cannot be closed
-
 // view.cpp: the sheet with the steps, over a window's content.
 struct OnboardingPresenter {
   LibraryModel& library;

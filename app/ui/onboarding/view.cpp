@@ -6,8 +6,6 @@ namespace app {
 
 using Step = OnboardingModel::Step;
 
-const Environment<Action> quitProgram{[] {}};
-
 // --- Pictures
 
 static View badge(const char* symbol, double size) {
@@ -150,12 +148,10 @@ struct OnboardingView {
 
   View body() const {
     OnboardingModel& m = model;
-    const Action quit = quitProgram;
     return ZStack({m.step() == Step::goal_set ? View(GoalSetBeat{m}).transition() : step(m)})
         .fill()
         .background(QvlColor::paper)
         .animate(QvlMotion::pick(QvlMotion::standard), m.step())
-        .shortcut("Ctrl+Q", quit)
         .keepOpen();
   }
 };

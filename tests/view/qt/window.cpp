@@ -401,6 +401,17 @@ TEST(Window, ClosesOverASheetThatStaysUnlessThatHoldsInput) {
   EXPECT_TRUE(shown);
 }
 
+TEST(Window, TheKeyThatQuitsPassesThroughASheetThatStays) {
+  Prop<bool> shown{true};
+  Prop<std::string> name;
+  int quits = 0;
+  const auto steps = [&] { return Field(name.bind()).keepOpen(); };
+  Window window(Text("page").sheet(shown.bind(), steps).shortcut("Ctrl+Q", [&] { ++quits; }), {400, 300});
+  window.show(), settle();
+  press(Qt::Key_Q, Qt::ControlModifier);
+  EXPECT_EQ(quits, 1);
+}
+
 TEST(Window, ASheetShrinksWithItsWindowAndScrolls) {
   Desk desk;
   desk.form = true;

@@ -43,7 +43,6 @@ struct Newcomer {
   fakes::FakeWebAuthenticator browser;
   TwoBooks catalog;
   Asks permission;
-  int quits = 0;
   std::optional<AppModel> root;
   std::optional<Probe> window;
 
@@ -57,10 +56,7 @@ struct Newcomer {
     clients.catalog_search = &catalog;
     root.emplace(clients, computer.surroundings(), ShellHooks{.web = &browser});
     if (on_phone) onboarding().notifications = &permission;
-    window.emplace(View(LibraryWindow{*root}).environment(qvlPhone, on_phone).environment(quitProgram, Action([this] {
-                                                                                            ++quits;
-                                                                                          })),
-                   Size{on_phone ? 360. : 900., 740});
+    window.emplace(View(LibraryWindow{*root}).environment(qvlPhone, on_phone), Size{on_phone ? 360. : 900., 740});
     settle();
   }
   void settle() {
@@ -81,8 +77,7 @@ struct FirstSteps : testing::Test, Newcomer {};
 TEST_F(FirstSteps, EachStepDoesItsWork) {
   start();
   EXPECT_TRUE(sheet().has("Step 1 of 5"));
-  window->close(), sheet().key("Ctrl+Q");
-  EXPECT_EQ(quits, 1);
+  window->close();
   press("Continue");
   EXPECT_TRUE(says("That handle is taken."));
   type("Handle", " @ann_reads ");
