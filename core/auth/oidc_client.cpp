@@ -155,7 +155,7 @@ OidcClient OidcClient::discover(OidcConfig config, net::Client http, const core:
   json::Error error;
   try {
     if (!json::decode(response.all(stop, longest_answer), document, error)) throw invalid(error.message);
-  } catch (const net::Error& broken) { throw invalid(broken.what()); }
+  } catch (const net::Error& broken) { throw AuthError(Kind::unreachable, broken.what()); }
   Discovery discovery{document.issuer,
                       endpoint(document.authorization_endpoint, *configured),
                       endpoint(document.token_endpoint, *configured),

@@ -316,6 +316,8 @@ TEST_F(Oidc, IsUnreachableWhenNoWholeAnswerComes) {
     EXPECT_EQ(error.error().category, core::ErrorCategory::unavailable);
     EXPECT_TRUE(error.error().message.starts_with("identity provider unreachable: "));
   }
+  const auto begin = [&] { OidcClient::discover({broken.url(), "reader", "a:b"}, net::Client(network), clock, {}); };
+  EXPECT_TRUE(error_of(begin).starts_with("identity provider unreachable: "));
 }
 
 }  // namespace
