@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -13,7 +14,7 @@
 namespace local {
 namespace {
 
-constexpr std::chrono::milliseconds breath{100};  // between looks at the stop
+constexpr std::chrono::milliseconds breath{100};  // between tries for the lock
 
 // At both ends, so that it neither waits for the other side nor ends with it.
 int open_pipe(const std::filesystem::path& path) {
@@ -31,13 +32,15 @@ Remote::Remote(Hub& hub, const std::filesystem::path& data_folder, std::vector<s
   core::make_private_folder(data_folder);
   in_ = open_pipe(data_folder / "readers-in");
   out_ = open_pipe(data_folder / "readers-out");
+  end_ = ::eventfd(0, EFD_CLOEXEC);
   thread_ = std::jthread([this, kinds = std::move(plugged_at_start)](const core::Stop& stop) { listen(kinds, stop); });
 }
 
 Remote::~Remote() {
+  thread_.request_stop();
+  ::eventfd_write(end_, 1);
   thread_ = {};
-  ::close(in_);
-  ::close(out_);
+  for (const int each : {in_, out_, end_}) ::close(each);
 }
 
 void Remote::listen(const std::vector<std::string>& kinds, const core::Stop& stop) {
@@ -46,7 +49,7 @@ void Remote::listen(const std::vector<std::string>& kinds, const core::Stop& sto
   for (const std::string& kind : kinds) std::cout << answer("plug " + kind).substr(3) << std::flush;
 
   std::string line;
-  for (pollfd pipe{in_, POLLIN}; !stop.stop_requested(); ::poll(&pipe, 1, breath.count())) {
+  for (pollfd sources[]{{in_, POLLIN, 0}, {end_, POLLIN, 0}}; !stop.stop_requested(); ::poll(sources, 2, -1)) {
     for (char letter; ::read(in_, &letter, 1) == 1;) {
       if (letter != '\n') {
         line += letter;

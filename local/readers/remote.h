@@ -21,7 +21,7 @@ class Remote {
   std::string answer(const std::string& line);
 
   Hub& hub_;
-  int in_ = -1, out_ = -1;
+  int in_ = -1, out_ = -1, end_ = -1;
   std::jthread thread_;
 };
 
