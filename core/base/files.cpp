@@ -12,7 +12,7 @@ namespace core {
 namespace fs = std::filesystem;
 namespace {
 
-constexpr std::size_t piece = 64 << 10;  // BLAKE3 is at its fastest from here on
+constexpr std::size_t piece = 256 << 10;  // by 64 KiB, the hash of a large file takes a tenth longer
 
 class File {
  public:
