@@ -6,11 +6,11 @@
 
 namespace bench {
 
-// Milliseconds of the best of five runs.
+// Milliseconds of the best run. Where threads wait for each other, a busy computer spoils most, so it takes many.
 template <class Body>
-double best(const Body& body) {
+double best(const Body& body, int runs = 5) {
   double least = std::numeric_limits<double>::max();
-  for (int run = 0; run < 5; ++run) {
+  while (runs-- > 0) {
     const auto start = std::chrono::steady_clock::now();
     body();
     least =

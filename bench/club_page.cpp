@@ -46,11 +46,12 @@ double twenty_loads(std::uint32_t books) {
   }
   core.accounts.current()->cache->apply_remote(ops, "");
 
-  const double time = bench::best([&] {
+  const auto load = [&] {
     for (int i = 0; i < 20; ++i)
       if (!loop.result(features.clients().clubs->clubPage(page.club.id, "2025-03-07", {})).value().pick->local_book_id)
         throw std::logic_error("the reader's copy was not found");
-  });
+  };
+  const double time = bench::best(load, 100);
   core.finish();
   return time;
 }

@@ -30,9 +30,10 @@ int main() {
   interface::CoreClient& client = *features.clients().core;
 
   const auto time_of = [](const auto& call) {
-    return bench::best([&] {
+    const auto calls = [&] {
       for (int i = 0; i < 300; ++i) call();
-    });
+    };
+    return bench::best(calls, 30);
   };
   const double bare = time_of([&] { core.api.http().send({.url = server.url("/v1/me")}, {}).all({}); });
   bench::report("me, 300 one after the other", time_of([&] { loop.result(client.me()).value(); }), bare, 1.3);
