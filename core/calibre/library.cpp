@@ -1,5 +1,7 @@
 #include "core/calibre/library.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <array>
 #include <fstream>
@@ -320,23 +322,40 @@ class Reader {
       std::ranges::stable_sort(book.files, {}, [](const BookFile& file) { return place(file.format); });
   }
 
+  struct Place {
+    fs::path path;                      // without links
+    std::optional<std::uint64_t> size;  // of a regular file
+  };
+  static std::optional<Place> follow(fs::path path) {
+    struct stat found {};
+    if (::lstat(path.c_str(), &found) != 0) return {};
+    if (S_ISLNK(found.st_mode)) {
+      std::error_code missing;
+      path = fs::canonical(path, missing);
+      if (missing || ::lstat(path.c_str(), &found) != 0) return {};
+    }
+    return Place{std::move(path), S_ISREG(found.st_mode) ? std::optional(found.st_size) : std::nullopt};
+  }
+
   // The path and size of a file of the library. What lies elsewhere is not the library's to hand out.
-  std::optional<std::pair<fs::path, std::uint64_t>> file_inside(const std::string& folder,
-                                                                const std::string& name) const {
+  std::optional<std::pair<fs::path, std::uint64_t>> file_inside(const std::string& folder, const std::string& name) {
     const fs::path inner = fs::path(folder) / name;
     if ((folder + name).contains('\0') || name.contains('/') || inner.is_absolute()) return {};
     // Only links and ".." can lead out. To look each step up is quicker than fs::canonical for every book.
-    fs::path real = root_;
-    std::error_code missing;
+    std::optional<Place> place;
     for (const fs::path& step : inner) {
       if (step.native() == "..") return {};
-      if (fs::is_symlink(real /= step, missing)) real = fs::canonical(real, missing);
-      if (missing) return {};
+      if (place) {
+        place = follow(place->path / step);
+      } else {
+        const auto [author, is_new] = authors_.try_emplace(step.native());
+        if (is_new) author->second = follow(root_ / step);
+        place = author->second;
+      }
+      if (!place) return {};
     }
-    if (std::ranges::mismatch(root_, real).in1 != root_.end()) return {};
-    const std::uint64_t size = fs::file_size(real, missing);  // fails for all but a regular file
-    if (missing) return {};
-    return std::pair(folder_ / inner, size);
+    if (!place->size || std::ranges::mismatch(root_, place->path).in1 != root_.end()) return {};
+    return std::pair(folder_ / inner, *place->size);
   }
 
   void read_columns() {
@@ -383,8 +402,9 @@ class Reader {
   Database database_;
   const Stop& stop_;
   Library library_;
-  std::vector<std::string> paths_;                // of the books' folders
-  std::uint64_t shared_text_ = most_shared_text;  // still allowed
+  std::vector<std::string> paths_;                                 // of the books' folders
+  std::unordered_map<std::string, std::optional<Place>> authors_;  // their folders, which hold those of their books
+  std::uint64_t shared_text_ = most_shared_text;                   // still allowed
 };
 
 }  // namespace
