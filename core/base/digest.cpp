@@ -1,19 +1,8 @@
 #include "core/base/digest.h"
 
-#include <openssl/rand.h>
-#include <openssl/sha.h>
-
-#include <climits>
-
-#include "core/base/error.h"
+#include <cstdlib>
 
 namespace core {
-
-Digest sha256(std::string_view bytes) {
-  Digest digest;
-  SHA256(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size(), digest.data());
-  return digest;
-}
 
 Digest blake3(std::string_view bytes) { return Blake3().add(bytes).digest(); }
 
@@ -44,9 +33,7 @@ Digest Blake3::digest() const {
 
 std::string random_bytes(std::size_t count) {
   std::string bytes(count, '\0');
-  if (count > INT_MAX || RAND_bytes(reinterpret_cast<std::uint8_t*>(bytes.data()), static_cast<int>(count)) != 1) {
-    throw Failure(ErrorCategory::internal, "no random bytes");
-  }
+  ::arc4random_buf(bytes.data(), count);
   return bytes;
 }
 

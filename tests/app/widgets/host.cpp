@@ -117,6 +117,6 @@ TEST_F(Desktop, TheProgramStartsWithoutWebEngineOrNetwork) {
   ASSERT_TRUE(libraries.waitForFinished());
   const QByteArray needed = libraries.readAll();
   EXPECT_TRUE(needed.contains("libQt6Widgets"));
-  for (const char* heavy : {"WebEngine", "libcurl", "libsqlite", "Qt6Network"})
+  for (const char* heavy : {"WebEngine", "libcurl", "libsqlite", "libcrypto", "Qt6Network"})
     EXPECT_FALSE(needed.contains(heavy)) << heavy;
 }
