@@ -169,6 +169,7 @@ class Pull {
     queue_ = std::move(found.books);
     result_.matched = found.matched;
     const std::uint64_t count = queue_.size(), total = count * units_of_book;
+    std::optional<std::uint64_t> told;  // percent; a book has many steps, and each report wakes who listens
 
     while (!queue_.empty() && result_.end == End::complete) {
       core::check(stop_);
@@ -177,9 +178,11 @@ class Pull {
       const std::uint64_t before = std::min<std::uint64_t>(handled_.size(), count - 1) * units_of_book;
       add(book, [&](model::Progress step) {
         const std::uint64_t all = step.total.value_or(0);
-        if (report)
-          report({step.phase == Phase::done ? Phase::finishing : step.phase,
-                  before + (all ? std::min(step.done, all) * units_of_book / all : 0), total});
+        const std::uint64_t done = before + (all ? std::min(step.done, all) * units_of_book / all : 0);
+        const std::uint64_t percent = 100 * done / total;
+        if (!report || told == percent) return;
+        told = percent;
+        report({step.phase == Phase::done ? Phase::finishing : step.phase, done, total});
       });
     }
     if (count && report) report({Phase::done, total, total});
