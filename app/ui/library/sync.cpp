@@ -4,6 +4,12 @@
 
 namespace app {
 
+static constexpr std::chrono::seconds retryPause{30};
+
+static bool isAway(const core::Result<interface::SyncReport>& done) {
+  return !done && done.error().category == core::ErrorCategory::unavailable;
+}
+
 SyncRuns::SyncRuns(LibraryModel& library)
     : library_(library), settling_(library.surroundings.after), inactive_(library.surroundings.after) {
   if (library.clients.live) states_ = library.clients.live->onState([this](model::LiveState now) { heard(now); });
@@ -22,8 +28,9 @@ void SyncRuns::start(Action ended) {
     if (done) {
       reached(was_behind);
     } else {
-      const bool is_away = done.error().category == core::ErrorCategory::unavailable;
+      const bool is_away = isAway(done);
       library_.account.presentError(done.error(), std::exchange(is_away_, is_away) && is_away);
+      if (is_away) retryLater();
     }
     finish();
     if (std::exchange(is_wanted_, false) && done) return start();
@@ -98,14 +105,21 @@ void SyncRuns::settleOnce() {
 
 void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
   if (!library_.account.isReady()) return ended();
+  const auto end = library_.surroundings.clock.now() + budget;
   other_.run(library_.clients.core->backgroundSync(budget),
-             [this, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
+             [this, end, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
+               // Out of time is no failure, but the service may not have said a word.
+               const bool is_cut = done && library_.surroundings.clock.now() >= end;
                const bool was_behind = is_behind_;
-               if (done || !done.error().is_cancelled) hasFailed = is_behind_ = !done;
-               if (done)
-                 reached(was_behind);
-               else
+               if (is_cut)
+                 is_behind_ = true;
+               else if (done || !done.error().is_cancelled)
+                 hasFailed = is_behind_ = !done;
+               if (!done)
                  library_.account.presentError(done.error(), true);
+               else if (!is_cut)
+                 reached(was_behind);
+               if (is_cut || isAway(done)) retryLater();
                library_.browse.reload();
                if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
                ended();
@@ -116,6 +130,14 @@ void SyncRuns::heard(model::LiveState now) {
   const bool is_live = now == model::LiveState::live;
   if (std::exchange(was_live_, is_live) && !is_live) is_behind_ = true;
   if (is_live && std::exchange(is_behind_, false)) catchUp();
+}
+
+// The live line tells when the service is back, unless it stood all the while.
+void SyncRuns::retryLater() {
+  if (settling_.isRunning()) return;
+  settling_.start(retryPause, [this] {
+    if (was_live_) heard(model::LiveState::live);
+  });
 }
 
 // Nobody asked for it, so nobody is told when it fails.

@@ -48,6 +48,7 @@ class SyncRuns {
   void reached(bool was_behind);
   void finish();
   void heard(model::LiveState);
+  void retryLater();
 
   LibraryModel& library_;
   std::vector<Action> waiting_;  // for the end of the run

@@ -41,7 +41,8 @@ TEST_F(SyncTest, SettlingEndsAfterItsTimeAndAfterAFailure) {
   computer.wait(100s);
   EXPECT_EQ(syncs(), last);
 
-  fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  for (const char* method : {"sync", "backgroundSync"})
+    fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
   library.sync.settle();
   computer.wait(100s);
   EXPECT_EQ(syncs(), last + 1);
@@ -144,6 +145,32 @@ TEST_F(SyncTest, PagesAreToldOnceThatTheServiceIsBack) {
   EXPECT_EQ(told(stands), 0);
   EXPECT_EQ(told(breaks), 0);
   EXPECT_EQ(told(stands), 1);
+}
+
+TEST_F(SyncTest, AFailedRunIsRepeatedWhenTheLiveLineNeverBroke) {
+  const auto asked = [&] { return fakes.library.asked("backgroundSync"); };
+  for (const char* method : {"sync", "backgroundSync"})
+    fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  library.sync.start();
+  computer.wait(100s);
+  EXPECT_EQ(asked(), 3);
+  EXPECT_TRUE(library.sync.hasFailed);
+
+  fakes.library.errors.clear();
+  fakes.library.hold("backgroundSync");
+  bool has_ended = false;
+  library.sync.background(3s, [&] { has_ended = true; });
+  computer.wait(3s);
+  fakes.library.release("backgroundSync");
+  loop.until([&] { return has_ended; });
+  EXPECT_TRUE(library.sync.hasFailed) << "its time ran out, so the service may have said nothing";
+  EXPECT_EQ(library.sync.returns, 0);
+  computer.wait(30s);
+  EXPECT_FALSE(library.sync.hasFailed);
+  EXPECT_EQ(library.sync.returns, 1);
+  const int last = asked();
+  computer.wait(100s);
+  EXPECT_EQ(asked(), last);
 }
 
 TEST_F(SyncTest, EventsRestWhileTheProgramDoes) {
