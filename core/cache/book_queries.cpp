@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <limits>
 #include <tuple>
 
 #include "core/base/ascii.h"
@@ -87,16 +86,21 @@ std::size_t Cache::count_books() const {
 std::vector<model::BookSummary> Cache::search(std::string_view words, std::optional<std::uint32_t> limit) const {
   const std::string match = match_text(words);
   if (match.empty()) return {};
-  // One letter finds most of a library: all but the best are left out by their ranks alone.
-  return read_books(*lists_.lock(), R"(
+  std::string hits = R"(
 JOIN (
   WITH hits AS MATERIALIZED (
     SELECT rowid AS text, rank FROM books_fts WHERE books_fts MATCH ?1 AND rowid NOT IN (
       SELECT t.id FROM books d CROSS JOIN books_fts_content t ON t.c0 = d.id WHERE d.deleted <> 0))
-  SELECT c0 AS id, rank FROM hits JOIN books_fts_content t ON t.id = text
-  WHERE rank <= coalesce((SELECT rank FROM hits ORDER BY rank LIMIT 1 OFFSET ?2 - 1), 0)
-) f ON f.id = b.id ORDER BY f.rank, b.sort_title, b.id LIMIT ?2)",
-                    {match, limit.value_or(std::numeric_limits<std::uint32_t>::max())});
+  SELECT c0 AS id, rank FROM hits JOIN books_fts_content t ON t.id = text)";
+  std::string order = ") f ON f.id = b.id ORDER BY f.rank, b.sort_title, b.id";
+  std::vector<core::SqlValue> values{match};
+  if (limit) {
+    // One letter finds most of a library: all but the best are left out by their ranks alone.
+    hits += " WHERE rank <= coalesce((SELECT rank FROM hits ORDER BY rank LIMIT 1 OFFSET ?2 - 1), 0)";
+    order += " LIMIT ?2";
+    values.emplace_back(*limit);
+  }
+  return read_books(*lists_.lock(), hits + order, values);
 }
 
 // Names that differ only in case are one, shown as the smallest of them.
