@@ -80,7 +80,7 @@ std::optional<std::string> Statement::optional_text(int column) const {
   return is_null(column) ? std::nullopt : std::optional<std::string>(text(column));
 }
 
-Database::Database(const std::filesystem::path& path, Access access) {
+Database::Database(const std::filesystem::path& path, Access access, std::string first) : first_(std::move(first)) {
   // Nobody asks how much memory SQLite has; counting it, all connections would wait for each other at each allocation.
   [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
   const bool writing = access == Access::write;
@@ -113,6 +113,7 @@ Database::~Database() {
 }
 
 Statement Database::start(std::string_view sql, std::span<const SqlValue> values) {
+  if (!first_.empty()) script(std::exchange(first_, {}));
   auto [found, end] = kept_.equal_range(sql);
   while (found != end && !found->second.is_free) ++found;
   if (found == end) {

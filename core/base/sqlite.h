@@ -73,7 +73,8 @@ class Database {
   enum class Access { write, read, foreign };
   // Writing makes the file (0600) where there is none, and keeps a write-ahead log beside it. A foreign file is a copy
   // of another program's database: it can be changed, stays in its form, and nothing in its schema is trusted.
-  explicit Database(const std::filesystem::path& path, Access access = Access::write);
+  // `first` runs before the first statement, on the thread that needs it: the first look into a file takes longest.
+  explicit Database(const std::filesystem::path& path, Access access = Access::write, std::string first = {});
   Database(const Database&) = delete;
   ~Database();  // its statements must be gone
 
@@ -97,6 +98,7 @@ class Database {
   friend class Transaction;
   std::int64_t finish(Statement statement);
   sqlite3* database_ = nullptr;
+  std::string first_;
   std::multimap<std::string, Statement::Kept, std::less<>> kept_;
 };
 

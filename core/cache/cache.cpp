@@ -69,9 +69,8 @@ Cache::Cache(const std::filesystem::path& folder, const core::Clock& clock)
       clock_(clock),
       writer_(path_, clock),
       lookups_(path_, core::Database::Access::read),
-      lists_(path_, core::Database::Access::read),
+      lists_(path_, core::Database::Access::read, cache_size),
       replica_id_(writer_.lock()->stamps.replica()) {
-  lists_.lock()->script(cache_size);
   remove_unfinished(blobs_, clock.unix_ms());
 }
 

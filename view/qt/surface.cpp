@@ -232,6 +232,10 @@ const QImage& SurfaceWidget::picture() {
   return kept_;
 }
 
+void SurfaceWidget::showEvent(QShowEvent*) {
+  if (kind_ == SurfaceKind::window) turn();  // or it would be painted empty first
+}
+
 void SurfaceWidget::paintEvent(QPaintEvent* e) {
   refresh();
   QPainter painter(this);

@@ -62,6 +62,7 @@ class SurfaceWidget final : public QWidget, public Surface {
  protected:
   bool event(QEvent*) override;
   bool eventFilter(QObject* menu, QEvent*) override;
+  void showEvent(QShowEvent*) override;
   void paintEvent(QPaintEvent*) override;
   void resizeEvent(QResizeEvent*) override;
   void closeEvent(QCloseEvent*) override;

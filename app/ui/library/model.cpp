@@ -56,16 +56,20 @@ LibraryModel::~LibraryModel() {
   while (!models_.empty()) models_.pop_back();
 }
 
-// A model that has work to do before anybody asks for it gets a line here.
+// A model that has work to do before anybody asks for it gets a line here. What the first window does not show waits
+// for a moment, or it would hold up the drawing.
 void LibraryModel::start() {
   browse.reload();
   if (clients.social) get<SocialModel>().loadMe();
-  if (clients.social && clients.community) get<NotificationsModel>().refreshBadge();
-  if (hasTimeline(clients)) get<TimelineModel>().start();
-  if (clients.social && clients.community) get<ImportModel>().start();
-  if (hasClubs(clients)) get<ClubListModel>().load();
   if (hasClubs(clients)) get<ClubOutbox>().start();
   if (clients.devices) get<DevicesModel>().watch();
+  surroundings.after(std::chrono::milliseconds(20), [this, alive = weak_from_this()] {
+    if (alive.expired() || !account.isReady()) return;
+    if (clients.social && clients.community) get<NotificationsModel>().refreshBadge();
+    if (hasTimeline(clients)) get<TimelineModel>().start();
+    if (clients.social && clients.community) get<ImportModel>().start();
+    if (hasClubs(clients)) get<ClubListModel>().load();
+  });
 }
 
 void LibraryModel::end() {

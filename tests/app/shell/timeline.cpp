@@ -33,6 +33,7 @@ struct SharedTimeline : support::Readers {
     service.accept_token(token, reader.handle + "@example.org");
     shared.session.adopt({token, {}, {}, 2'000'000'000, "Bearer"}, {}, service::SignIn::anybody, {});
     root->signedIn();
+    computer.wait(std::chrono::seconds(1));
     Titles ever;
     loop.until([&] {
       ever.merge(shown());

@@ -96,7 +96,7 @@ TEST_F(History, ABarThatWasDismissedStaysAwayAtTheNextStart) {
   hear(ImportState::done), rest();
   press(page, "Dismiss");
   AppModel next{fakes.clients(), computer.surroundings()};
-  loop.run_steps();
+  computer.wait(1s);
   const ImportModel& shown = next.library.peek()->get<ImportModel>();
   EXPECT_TRUE(*shown.summary);
   EXPECT_FALSE(shown.showsBanner());
