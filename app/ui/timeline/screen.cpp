@@ -25,8 +25,10 @@ struct SkeletonCard {
   State<bool> dim{false};
 
   View body() const {
-    const auto bar = [](double w, double h) { return Filled(rounded(3), QvlColor::well).frame(w, h); };
-    const View book = HStack({.gap = 16}, {bar(64, 96), VStack({.align = Leading}, {bar(200, 12), bar(110, 10)})});
+    const View shape = Filled(rounded(3), QvlColor::well);
+    const auto bar = [&](double w, double h) { return shape.limit({.max_w = w, .min_h = h, .max_h = h}); };
+    const View book =
+        HStack({.gap = 16}, {shape.frame(64, 96), VStack({.align = Leading}, {bar(200, 12), bar(110, 10)})});
     return HStack({.gap = 12, .align = Top}, {Filled(circle(), QvlColor::well).frame(36, 36),
                                               VStack({.gap = 12, .align = Leading}, {bar(180, 11), book}), Spacer()})
         .opacity(dim ? 0.55 : 1)
