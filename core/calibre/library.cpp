@@ -327,7 +327,7 @@ class Reader {
     std::optional<std::uint64_t> size;  // of a regular file
   };
   static std::optional<Place> follow(fs::path path) {
-    struct stat found {};
+    struct stat found{};
     if (::lstat(path.c_str(), &found) != 0) return {};
     if (S_ISLNK(found.st_mode)) {
       std::error_code missing;
