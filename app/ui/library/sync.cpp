@@ -10,6 +10,10 @@ static bool isAway(const core::Result<interface::SyncReport>& done) {
   return !done && done.error().category == core::ErrorCategory::unavailable;
 }
 
+static bool mayPass(const core::Result<interface::SyncReport>& done) {
+  return isAway(done) || (!done && done.error().category == core::ErrorCategory::rate_limited);
+}
+
 SyncRuns::SyncRuns(LibraryModel& library)
     : library_(library), settling_(library.surroundings.after), inactive_(library.surroundings.after) {
   if (library.clients.live) states_ = library.clients.live->onState([this](model::LiveState now) { heard(now); });
@@ -30,7 +34,7 @@ void SyncRuns::start(Action ended) {
     } else {
       const bool is_away = isAway(done);
       library_.account.presentError(done.error(), std::exchange(is_away_, is_away) && is_away);
-      if (is_away) retryLater();
+      if (mayPass(done)) retryLater();
     }
     finish();
     if (std::exchange(is_wanted_, false) && done) return start();
@@ -108,18 +112,15 @@ void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
   const auto end = library_.surroundings.clock.now() + budget;
   other_.run(library_.clients.core->backgroundSync(budget),
              [this, end, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
-               // Out of time is no failure, but the service may not have said a word.
+               // Out of time is no failure, but the service may not have said a word: all stays as it was.
                const bool is_cut = done && library_.surroundings.clock.now() >= end;
                const bool was_behind = is_behind_;
-               if (is_cut)
-                 is_behind_ = true;
-               else if (done || !done.error().is_cancelled)
-                 hasFailed = is_behind_ = !done;
+               if (!is_cut && (done || !done.error().is_cancelled)) hasFailed = is_behind_ = !done;
                if (!done)
                  library_.account.presentError(done.error(), true);
                else if (!is_cut)
                  reached(was_behind);
-               if (is_cut || isAway(done)) retryLater();
+               if (mayPass(done)) retryLater();
                library_.browse.reload();
                if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
                ended();
@@ -140,10 +141,10 @@ void SyncRuns::retryLater() {
   });
 }
 
-// Nobody asked for it, so nobody is told when it fails.
+// Nobody asked for it, so nobody is told when it fails. Much may have been missed, so it has time.
 void SyncRuns::catchUp() {
   if (isSyncing.peek()) return void(is_wanted_ = is_behind_ = true);  // it may have passed what was missed
-  background(std::chrono::seconds(10), [this] {
+  background(std::chrono::minutes(10), [this] {
     if (is_behind_) return;
     returns = returns.peek() + 1;
     settle();

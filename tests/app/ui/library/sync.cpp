@@ -156,6 +156,11 @@ TEST_F(SyncTest, AFailedRunIsRepeatedWhenTheLiveLineNeverBroke) {
   EXPECT_EQ(asked(), 3);
   EXPECT_TRUE(library.sync.hasFailed);
 
+  for (const char* method : {"sync", "backgroundSync"})
+    fakes.library.errors[method] = {.category = core::ErrorCategory::rate_limited, .message = "Wait a minute."};
+  computer.wait(60s);
+  EXPECT_EQ(asked(), 5);
+
   fakes.library.errors.clear();
   fakes.library.hold("backgroundSync");
   bool has_ended = false;
