@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "core/base/ascii.h"
+#include "core/base/graphemes.h"
 #include "core/base/text.h"
 
 namespace formats {
@@ -31,8 +32,9 @@ class Names {
  private:
   struct Alike {
     static std::string key(std::string_view name) {
+      constexpr std::size_t longest = 500;  // the time that accents take grows with the square of their number
       const bool is_plain = std::ranges::all_of(name, [](char c) { return (c & 0x80) == 0; });  // as most are
-      std::string key = is_plain ? core::lower_ascii(name) : core::lower(core::decomposed(name));
+      std::string key = is_plain || name.size() > longest ? core::lower_ascii(name) : core::lower(core::composed(name));
       std::ranges::replace(key, '\\', '/');
       return key;
     }

@@ -90,6 +90,8 @@ std::string decode(ByteView bytes, std::string_view document) {
 }
 
 std::string mend_references(std::string text) {
+  constexpr std::size_t longest = 8'388'608;  // what is mended may be five times as long
+  if (text.size() > longest) return text;
   constexpr std::string_view section_mark = "<![CDATA[";  // in there "&" is a character as any other
   std::string mended;
   std::size_t copied = 0, section = text.find(section_mark), section_end = 0;

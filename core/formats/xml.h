@@ -15,7 +15,7 @@ namespace formats::xml {
 std::string decode(ByteView bytes, std::string_view document);
 
 // The same text as XML where somebody wrote it as in a web page: "&amp;" for a bare "&", and the characters of names
-// that only HTML knows, such as "&nbsp;".
+// that only HTML knows, such as "&nbsp;". A text of more than 8 MiB stays as it is.
 std::string mend_references(std::string text);
 
 // The character of an HTML 4 name ("nbsp"), without "&" and ";".

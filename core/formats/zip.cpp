@@ -101,7 +101,8 @@ void ZipArchive::leave_folder() {
   if (found == entries_.end()) return;
   const std::string_view folder = found->name.substr(0, found->name.size() - container.size());
   const auto is_inside = [&](const auto& entry) {
-    return entry.name.starts_with(folder) || entry.name.starts_with("__MACOSX/");
+    if (!entry.name.starts_with(folder)) return entry.name.starts_with("__MACOSX/");
+    return entry.name == folder || is_safe_entry_name(entry.name.substr(folder.size()));
   };
   if (!folder.ends_with('/') || !std::ranges::all_of(entries_, is_inside)) return;
   for (auto& entry : entries_)

@@ -174,6 +174,15 @@ std::string growing_pages() {
   return small_epub({page, page, page, page, page, page, page, page, page, page});
 }
 
+std::string accents() {
+  const std::string path = repeated(1'000'000, "\u0301") + repeated(1'000'000, "\u0323");
+  return small_epub({"<html/>"}, {}, "<item id='x' href='" + path + "'/><itemref idref='x'/>");
+}
+
+std::string ampersands() {
+  return small_epub({"<html/>"}, {{"n", std::string(67'000'000, '&'), 8}}, "<item id='n' href='n' properties='nav'/>");
+}
+
 }  // namespace
 
 TEST(HostileBooks, EndSoonAndInLittleMemory) {
@@ -187,6 +196,8 @@ TEST(HostileBooks, EndSoonAndInLittleMemory) {
       {"paths", [] { return long_paths("<item id='' href='x'/>"); }, info, "input exceeds safety limit: XML entry"},
       {"pages", [] { return long_paths("<itemref idref='n'/>"); }, open, "input exceeds safety limit: XML entry"},
       {"contents", [] { return long_paths("", contents()); }, open, ""},
+      {"contents of references", ampersands, open, ""},
+      {"accents", accents, open, ""},
       {"items", many_items, open, ""},
       {"items to convert", many_items, to_azw3, ""},
       {"directory", unending_directory, info, "required entry missing: page images in CBZ"},

@@ -58,11 +58,14 @@ TEST(Zip, TakesTheFirstOfSeveralEntriesOfOneName) {
 }
 
 TEST(Zip, FindsNamesThatOtherSystemsTakeForTheSame) {
-  const std::string file = crafted_zip({{"A/b.txt", ""}, {"a/B.txt", ""}, {"a/b.txt", ""}, {"E\u0301\\x", ""}});
+  const std::string file =
+      crafted_zip({{"A/b.txt", ""}, {"a/B.txt", ""}, {"a/b.txt", ""}, {"E\u0301\\x", ""}, {"x²", ""}});
   const ZipArchive archive(file);
   EXPECT_EQ(archive.find("a/b.txt"), 2u);
   EXPECT_EQ(archive.find("a\\B.TXT"), 0u);
   EXPECT_EQ(archive.find("é/X"), 3u);
+  EXPECT_EQ(archive.find("X²"), 4u);
+  EXPECT_FALSE(archive.find("x2"));
 }
 
 TEST(Zip, LeavesTheFolderInWhichABookWasPacked) {
@@ -78,6 +81,8 @@ TEST(Zip, LeavesTheFolderInWhichABookWasPacked) {
             "b/ p.opf META-INF/container.xml __MACOSX/b/._p.opf ");
   EXPECT_EQ(names({{"a/p.opf", ""}, container}), "a/p.opf b/META-INF/container.xml ");
   EXPECT_EQ(names({container, {"META-INF/container.xml", ""}}), "b/META-INF/container.xml META-INF/container.xml ");
+  for (const std::string unsafe : {"b//x", "b/C:/x", "b/\\x"})
+    EXPECT_EQ(names({container, {unsafe, ""}}), "b/META-INF/container.xml " + unsafe + " ");
 }
 
 TEST(Zip, ReadsNamesThatAreNotUtf8AsCodePage437) {
