@@ -171,6 +171,10 @@ class KepubWriter {
     for (const auto* page : source_.pages())
       if (page->media_type == "application/xhtml+xml" || page->media_type == "text/html") pages.insert(page->path);
 
+    std::unordered_set<std::string_view> guides{container};  // by which the e-reader finds its way
+    for (const auto& item : source_.package().manifest)
+      if (item.has("nav") || core::lower(item.media_type) == "application/x-dtbncx+xml") guides.insert(item.path);
+
     const std::vector<std::string_view> names = names_in_book();
     kepub_.store("mimetype", "application/epub+zip");
     std::size_t done = 0, unreadable = 0;
@@ -183,7 +187,10 @@ class KepubWriter {
       } else if (name == container && !leads_to_package()) {
         kepub_.deflate(name, container_of(source_.package().path), stop_);
       } else if (!pages.contains(name)) {
-        copy(i, name);
+        if (const auto text = guides.contains(name) ? mended(name) : std::nullopt)
+          kepub_.deflate(name, *text, stop_);
+        else
+          copy(i, name);
       } else {
         if (progress) progress(static_cast<float>(done) / static_cast<float>(pages.size()));
         ++done;
@@ -206,9 +213,9 @@ class KepubWriter {
       source_.left_out.push_back({std::string(path), "copied unchanged: " + std::string(reason)});
       return std::nullopt;
     };
-    const auto text = decode_known(bytes);
+    auto text = decode_known(bytes);
     if (!text) return leave("unknown encoding");
-    const auto page = strict_xml(*text);
+    const auto page = strict_xml(formats::xml::mend_references(*std::move(text)));
     if (!page) return leave("not well-formed");
     core::check(stop_);
     const formats::Limit size{document_size.label, std::min(document_size.most, page->size() + growth_left_)};
@@ -218,6 +225,15 @@ class KepubWriter {
     return marked;
   }
 
+  // A guide with references that any program can read; nothing when it is damaged otherwise.
+  std::optional<std::string> mended(std::string_view path) const try {
+    const std::string text = formats::read_xml_entry(source_.archive(), path, path);
+    Rewriter rewriter(text);
+    Reader reader(text, {});
+    while (reader.next() != Token::finished) declare_utf8(rewriter, reader);
+    return rewriter.finish();
+  } catch (const formats::FormatError&) { return {}; }
+
   // What the book itself calls each entry: the e-reader finds a file only by exactly that name. Empty: nothing.
   std::vector<std::string_view> names_in_book() const {
     const auto& archive = source_.archive();
@@ -226,7 +242,7 @@ class KepubWriter {
       const auto index = archive.find(name);
       if (index && names[*index] != archive.entries()[*index].name) names[*index] = name;
     };
-    take(container), take(source_.package().path);
+    take(container), take("META-INF/encryption.xml"), take(source_.package().path);
     for (const auto& item : source_.package().manifest) take(item.path);
     return names;
   }

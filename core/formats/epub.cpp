@@ -282,8 +282,9 @@ Opf parse_opf(std::string_view text, std::string path) { return PackageReader(te
 
 Opf read_package(const ZipArchive& archive) {
   std::string path = rootfile_path(read_xml_entry(archive, container_path, container_path));
-  // Some write it as a link, such as "/OEBPS/content.opf".
-  if (const auto index = archive.find(path); !index || archive.entries()[*index].name != path) path = resolve(path, "");
+  // Some write it as a link, such as "/OEBPS/content.opf", or with "\".
+  const auto index = archive.find(path);
+  if (!index || archive.entries()[*index].name != path || path.contains('\\')) path = resolve(path, "");
   const std::string text = read_xml_entry(archive, path, "OPF package document");
   return parse_opf(text, std::move(path));
 }

@@ -17,15 +17,18 @@ using model::BookFormat;
 using Files = std::map<std::string, std::string>;  // by name
 
 const Files sound = {
-    {"META-INF/container.xml", "<container><rootfile full-path='Text/p.opf'/></container>"},
+    {"META-INF/container.xml", "<container><rootfile full-path='Text/p.opf' title='A &amp; B'/></container>"},
+    {"META-INF/encryption.xml", "<encryption/>"},
     {"Text/p.opf",
      "<package><metadata><title>Tom &amp; Jerry</title><meta name='cover' content='c'/></metadata><manifest>"
      "<item id='c' href='../Images/é.gif' media-type='image/gif'/>"
+     "<item id='v' href='nav.xhtml' media-type='application/xhtml+xml' properties='nav'/>"
      "<item id='n' href='n.ncx' media-type='application/x-dtbncx+xml'/>"
      "<item id='1' href='one.xhtml' media-type='application/xhtml+xml'/></manifest>"
      "<spine><itemref idref='1'/></spine></package>"},
     {"Text/n.ncx",
      "<ncx><navPoint><navLabel><text>Cat &amp; mouse</text></navLabel><content src='one.xhtml'/></navPoint></ncx>"},
+    {"Text/nav.xhtml", "<html><body title='A &amp; B'/></html>"},
     {"Text/one.xhtml", "<html><body><p>Words</p></body></html>"},
     {"Images/é.gif", pixel}};
 
@@ -52,6 +55,9 @@ TEST(BooksOfOtherPrograms, OpenAndConvert) {
       {"sound", [](Files&) {}},
       {"bare & in the package", [](Files& book) { replace(book["Text/p.opf"], "&amp;", "&"); }},
       {"bare & in the contents", [](Files& book) { replace(book["Text/n.ncx"], "&amp;", "&"); }},
+      {"bare & in the new contents", [](Files& book) { replace(book["Text/nav.xhtml"], "&amp;", "&"); }},
+      {"bare & in a page", [](Files& book) { replace(book["Text/one.xhtml"], "Words", "Q & A"); }},
+      {"bare & in the container", [](Files& book) { replace(book["META-INF/container.xml"], "&amp;", "&"); }},
       {"path with a slash", [](Files& book) { replace(book["META-INF/container.xml"], "Text", "/Text"); }},
       {"encoded path", [](Files& book) { replace(book["META-INF/container.xml"], "Text", "%54ext"); }},
       {"package in other case", [](Files& book) { rename(book, "p.opf", "P.opf"); }},
@@ -61,6 +67,11 @@ TEST(BooksOfOtherPrograms, OpenAndConvert) {
       {"accent as its own character", [](Files& book) { rename(book, "é", "e\u0301"); }},
       {"link in other case", [](Files& book) { replace(book["Text/n.ncx"], "one", "ONE"); }},
       {"backslashes in names", [](Files& book) { rename(book, "/", "\\"); }},
+      {"backslashes in names and in the path",
+       [](Files& book) {
+         replace(book["META-INF/container.xml"], "Text/", "Text\\");
+         rename(book, "/", "\\");
+       }},
       {"backslashes in links", [](Files& book) { replace(book["Text/p.opf"], "../Images/", "..\\Images\\"); }},
       {"packed with its folder", [](Files& book) {
          for (auto& [name, bytes] : std::exchange(book, {})) book["My book/" + name] = bytes;
@@ -89,9 +100,15 @@ TEST(BooksOfOtherPrograms, OpenAndConvert) {
       if (!index || archive.entries()[*index].name != name) return ADD_FAILURE() << name, std::string();
       return archive.read(*index, document_size);
     };
-    EXPECT_TRUE(strict_xml(read(formats::epub::rootfile_path(read("META-INF/container.xml")))));
+    const std::string container = read("META-INF/container.xml");
+    EXPECT_TRUE(strict_xml(container)) << container;
+    EXPECT_TRUE(strict_xml(read(formats::epub::rootfile_path(container))));
+    read("META-INF/encryption.xml");
     const auto package = formats::epub::read_package(archive).package;
-    for (const auto& item : package.manifest) read(item.path);
+    for (const auto& item : package.manifest) {
+      const std::string bytes = read(item.path);
+      EXPECT_TRUE(!item.media_type.contains("xml") || strict_xml(bytes)) << bytes;
+    }
     EXPECT_NE(read("Text/one.xhtml").find("koboSpan"), std::string::npos);
   }
 }
