@@ -110,7 +110,7 @@ class Azw3Writer {
 
   Converted write() {
     const auto& pages = source_.pages();
-    for (std::size_t i = 0; i < pages.size(); ++i) page_numbers_.add(pages[i]->path, i);
+    for (std::size_t i = 0; i < pages.size(); ++i) page_numbers_.emplace(source_.archive().find(pages[i]->path), i);
     const auto contents = open_check(source_.archive()).toc();
     book_.metadata = metadata_of(source_.opf().metadata);
     if (source_.package().right_to_left)
@@ -166,9 +166,9 @@ class Azw3Writer {
       }
       const std::string path = paths.resolve(link);
       if (leads_on) {
-        const auto target = page_numbers_.find(path);
-        if (!target) return {};
-        return targets_.link(*target, formats::epub::fragment(link));
+        const auto target = page_numbers_.find(source_.archive().find(path));
+        if (target == page_numbers_.end()) return {};
+        return targets_.link(target->second, formats::epub::fragment(link));
       }
       return element == "link" ? style_link(path) : image_link(path);
     };
@@ -248,9 +248,9 @@ class Azw3Writer {
     };
     std::vector<Entry> entries;
     for (const auto& entry : contents) {
-      const auto page = page_numbers_.find(entry.href);
-      if (!page || entries.size() == most_toc_entries) continue;
-      entries.push_back({&entry, *page, entry.fragment ? targets_.add(*page, *entry.fragment) : nullptr});
+      const auto page = page_numbers_.find(source_.archive().find(entry.href));
+      if (page == page_numbers_.end() || entries.size() == most_toc_entries) continue;
+      entries.push_back({&entry, page->second, entry.fragment ? targets_.add(page->second, *entry.fragment) : nullptr});
     }
 
     struct Link {
@@ -301,9 +301,9 @@ class Azw3Writer {
   KindleStyles styles_;
   kf8::NewBook book_;
   Targets targets_{source_.pages().size()};
-  formats::Names page_numbers_;
-  std::unordered_map<std::string, std::optional<std::string>> sheets_;    // links, by path
-  std::unordered_map<std::string, std::optional<std::uint64_t>> images_;  // numbers, by path
+  std::unordered_map<std::optional<std::size_t>, std::size_t> page_numbers_;  // by their place in the archive
+  std::unordered_map<std::string, std::optional<std::string>> sheets_;        // links, by path
+  std::unordered_map<std::string, std::optional<std::uint64_t>> images_;      // numbers, by path
   std::uint64_t text_size_ = 0, resource_size_ = 0;
 };
 

@@ -51,6 +51,7 @@ std::vector<std::uint64_t> Publication::weights() const {
 std::optional<std::uint32_t> Publication::spine_index(std::string_view href) const {
   const auto found = pages_.find(href);
   if (!found || *found > std::numeric_limits<std::uint32_t>::max()) return {};
+  if (spine_[*found].href != href && resources_.contains(href)) return {};  // there is a file of exactly this name
   return static_cast<std::uint32_t>(*found);
 }
 

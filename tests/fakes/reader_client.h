@@ -1,4 +1,5 @@
 #pragma once
+#include "core/base/text.h"
 #include "core/interface/reader.h"
 #include "tests/fakes/library.h"
 
@@ -85,7 +86,13 @@ class FakeReaderClient final : public interface::ReaderClient {
       }
       return resolve(locator, at.pages);
     }
-    model::ReaderPosition resolve(const model::Locator& locator, std::optional<std::uint32_t> pages) override {
+    model::ReaderPosition resolve(const model::Locator& place, std::optional<std::uint32_t> pages) override {
+      model::Locator locator = place;
+      if (locator.href && !locator.spine) {
+        const auto page = std::ranges::find(spine_, core::lower(*locator.href), &model::SpineEntry::href);
+        locator.spine = page == spine_.end() ? 0 : std::uint32_t(page - spine_.begin());
+        if (page == spine_.end()) locator.href = spine_.front().href;
+      }
       const double percent = locator.total * 100;
       std::string label = std::to_string(static_cast<int>(percent)) + " %";
       if (locator.spine) label = "Chapter " + std::to_string(*locator.spine + 1) + " · " + label;

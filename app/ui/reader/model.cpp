@@ -170,15 +170,9 @@ void ReaderModel::go(const model::Locator& to, std::optional<std::string> fragme
 void ReaderModel::open(const model::TocEntry& entry) {
   showContents = false;
   if (!book.peek()) return;
-  const auto& spine = book.peek()->spine();
-  auto place = std::ranges::find(spine, entry.href, &model::SpineEntry::href);
-  if (place == spine.end())  // some books write links in other letter case than the names of their files
-    place = std::ranges::find(spine, core::lower(entry.href), [](const auto& page) { return core::lower(page.href); });
-  if (!entry.spine && place == spine.end()) return;
-  model::Locator to;
-  to.href = entry.href;
-  to.spine = entry.spine.value_or(std::uint32_t(place - spine.begin()));
-  go(to, entry.fragment);
+  model::Locator to{.href = entry.href, .spine = entry.spine};
+  if (!to.spine) to = book.peek()->resolve(to, {}).locator;  // another page if the link leads to none
+  if (to.href == entry.href) go(to, entry.fragment);
 }
 
 void ReaderModel::spineEdge(bool forward) {

@@ -40,9 +40,11 @@ const std::string package = R"(<metadata><dc:title>Title</dc:title><dc:creator>A
 TEST(Azw3, KeepsWordsPicturesContentsAndLinksOnTheWayThereAndBack) {
   const std::string epub = small_epub(
       {R"(<html><head><link rel="stylesheet" href="a.css"/></head><body class="x"><p>one <img src="i/c.gif"/></p>
-<p><a href="1.xhtml#two">to two</a> <a href="gone.xhtml">nowhere</a> <a href="https://host/">away</a></p></body></html>)",
+<p><a href="1.xhtml#two">to two</a> <a href="gone.xhtml">nowhere</a> <a href="1.XHTML">else</a>
+<a href="https://host/">away</a></p></body></html>)",
        R"(<html><body><p>before &mdash; é</p><h1 id="two">two</h1><a href="0.xhtml">back</a></body></html>)"},
-      {{"a.css", "p{background:url(i/d.gif)}"},
+      {{"1.XHTML", "<p>no page of the book</p>"},
+       {"a.css", "p{background:url(i/d.gif)}"},
        {"i/c.gif", pixel},
        {"i/d.gif", pixel + "x"},
        {"nav.xhtml",
@@ -63,9 +65,10 @@ TEST(Azw3, KeepsWordsPicturesContentsAndLinksOnTheWayThereAndBack) {
   ASSERT_EQ(book.spine().size(), 2u);
   const std::string first = file(archive, book.spine()[0].href), second = file(archive, book.spine()[1].href);
   EXPECT_TRUE(strict_xml(first) && strict_xml(second)) << first << second;
-  EXPECT_EQ(plain_text(first), "one to two nowhere away");
+  EXPECT_EQ(plain_text(first), "one to two nowhere else away");
   EXPECT_EQ(plain_text(second), "before — é two back");
-  EXPECT_TRUE(first.contains(R"(<a href="part0002.xhtml#two">to two</a> <a>nowhere</a> <a href="https://host/">)"))
+  EXPECT_TRUE(first.contains(R"(<a href="part0002.xhtml#two">to two</a> <a>nowhere</a> <a>else</a>
+<a href="https://host/">)"))
       << first;
   EXPECT_TRUE(first.contains(R"(<img src="../images/00001.gif"/>)")) << first;
   EXPECT_TRUE(first.contains(R"(href="../styles/flow0001.css")")) << first;

@@ -133,6 +133,14 @@ TEST(Publication, NamesTheChapterOfAPlaceInAPage) {
   EXPECT_EQ(book.chapter_label(2, ""), "Notes");
 }
 
+TEST(Publication, FindsPagesByLinksInOtherLetterCase) {
+  const Publication book({{"a"}, {"Notes"}}, {}, {{"notes", ""}, {"a", ""}, {"Notes", ""}});
+  EXPECT_EQ(book.spine_index("A"), 0u);
+  EXPECT_EQ(book.spine_index("Notes"), 1u);
+  EXPECT_EQ(book.spine_index("NOTES"), 1u);
+  EXPECT_FALSE(book.spine_index("notes"));  // another file
+}
+
 TEST(Publication, KnowsMediaTypes) {
   Publication first({}, {}, {{"x.css", "own"}, {"x.css", "second"}});
   const Publication book = std::move(first);
