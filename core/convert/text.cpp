@@ -6,9 +6,23 @@
 #include <array>
 
 #include "core/base/ascii.h"
+#include "core/base/text.h"
 #include "core/formats/text.h"
 
 namespace convert {
+namespace {
+
+// A few damaged bytes don't make UTF-8 another encoding.
+bool is_mostly_utf8(std::string_view text) {
+  std::int64_t sound = 0, damaged = 0;
+  for (std::size_t at = 0; at < text.size();) {
+    const char32_t c = core::next_character(text, at);
+    if (c >= 0x80) ++(c == 0xFFFD ? damaged : sound);
+  }
+  return sound > damaged;
+}
+
+}  // namespace
 
 std::optional<std::string> decode_known(formats::ByteView bytes) {
   if (bytes.starts_with("\xEF\xBB\xBF")) return formats::decode_utf8(bytes.from(3));
@@ -30,7 +44,7 @@ std::optional<std::string> decode_known(formats::ByteView bytes) {
     // One in which the page would not begin as it does is no encoding of this page.
     return text.starts_with(bytes.text().front()) ? std::optional(std::move(text)) : std::nullopt;
   }
-  return formats::decode_cp1252(bytes);
+  return is_mostly_utf8(bytes.text()) ? formats::decode_utf8(bytes) : formats::decode_cp1252(bytes);
 }
 
 std::string decode_text(formats::ByteView bytes) {

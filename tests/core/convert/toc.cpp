@@ -73,6 +73,7 @@ TEST(Text, IsDecodedWhateverItsEncoding) {
       {"\xFE\xFF\0\xE9\xD8\0"s, "é\uFFFD"},
       {"\xE9\x80", "é€"},
       {"\xC3\xA9\xE9", "Ã©é"},
+      {"<?xml encoding='utf-8'?>мир\xFF", "<?xml encoding='utf-8'?>мир\uFFFD"},
       {"<?xml encoding='windows-1251'?>\xCF", "<?xml encoding='windows-1251'?>П"},
       {"<p>\xC4\xE3<meta charset=GB2312>", "<p>你<meta charset=GB2312>"},
       {"<?xml encoding='utf-16'?>\xE9", "<?xml encoding='utf-16'?>é"},
