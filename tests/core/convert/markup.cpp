@@ -39,6 +39,7 @@ TEST(StrictXml, KnowsWhatOtherReadersRefuse) {
 TEST(StrictXml, WritesCharactersThatOnlyHtmlNames) {
   EXPECT_EQ(strict_xml("<a b='&nbsp;&quot;&#233;&#9;'>&eacute;&lt;&gt;&amp;&quot;&#39;&#10;&#146;</a>"),
             "<a b='\u00A0&quot;é&#9;'>é&lt;&gt;&amp;\"'&#10;&#146;</a>");
+  EXPECT_EQ(strict_xml("<a>&lang;&rang;</a>"), "<a>\u27E8\u27E9</a>");  // as browsers have them
 }
 
 }  // namespace
