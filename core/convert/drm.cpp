@@ -100,14 +100,15 @@ ScrambledFonts::ScrambledFonts(const formats::ZipArchive& archive, const std::ve
     if (reader.local_name() == "EncryptionMethod") {
       key = core::trim(reader.tag().attribute("Algorithm").value_or("")) == font_scrambling[0] ? &standard : &older;
     } else if (reader.local_name() == "CipherReference") {
-      if (key && !key->bytes.empty()) keys_[links.resolve(reader.tag().attribute("URI").value_or(""))] = *key;
+      const auto entry = archive.find(links.resolve(reader.tag().attribute("URI").value_or("")));
+      if (entry && key && !key->bytes.empty()) keys_[*entry] = *key;
       key = nullptr;
     }
   }
 }
 
-void ScrambledFonts::unscramble(std::string_view path, std::string& bytes) const {
-  const auto found = keys_.find(path);
+void ScrambledFonts::unscramble(std::size_t entry, std::string& bytes) const {
+  const auto found = keys_.find(entry);
   if (found == keys_.end()) return;
   const Key& key = found->second;
   for (std::size_t at = 0; at < std::min(key.reach, bytes.size()); ++at) bytes[at] ^= key.bytes[at % key.bytes.size()];

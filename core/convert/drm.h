@@ -20,14 +20,14 @@ class ScrambledFonts {
   // Of a book that is not protected. `identifiers` as its package has them, the unique one first.
   ScrambledFonts(const formats::ZipArchive& archive, const std::vector<std::string>& identifiers);
 
-  void unscramble(std::string_view path, std::string& bytes) const;  // leaves other files as they are
+  void unscramble(std::size_t entry, std::string& bytes) const;  // leaves other files as they are
 
  private:
   struct Key {
     std::string bytes;
     std::size_t reach = 0;  // so many bytes at the front of a font are scrambled
   };
-  std::map<std::string, Key, std::less<>> keys_;
+  std::map<std::size_t, Key> keys_;  // by the archive's entries
 };
 
 }  // namespace convert

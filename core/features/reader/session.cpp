@@ -64,7 +64,7 @@ model::ReaderResource ReaderSession::resource(std::string_view path, const core:
   const auto alone = reading_.enter(stop);
   try {
     std::string bytes = archive.read(*entry, resource_size);
-    publication().fonts.unscramble(path, bytes);
+    publication().fonts.unscramble(*entry, bytes);
     std::string type = publication().media_type(path);
     if (type == "application/xhtml+xml") bytes = sound_page(std::move(bytes), stop);
     return {std::move(bytes), std::move(type)};

@@ -132,7 +132,8 @@ TEST_F(ReaderSessions, UndoTheObfuscationOfFonts) {
   };
   const std::string sha1_of_abc = "\xA9\x99\x3E\x36\x47\x06\x81\x6A\xBA\x3E\x25\x71\x78\x50\xC2\x6C\x9C\xD0\xD8\x9D";
   EXPECT_EQ(epub.resource("a b.otf", {}).bytes, scrambled(sha1_of_abc, 1040));
-  EXPECT_EQ(epub.resource("old.otf", {}).bytes, scrambled("0123456789abcdef", 1024));
+  for (const char* path : {"old.otf", "Old.OTF"})
+    EXPECT_EQ(epub.resource(path, {}).bytes, scrambled("0123456789abcdef", 1024));
   EXPECT_EQ(epub.resource("plain.otf", {}).bytes, zeros);
 }
 
