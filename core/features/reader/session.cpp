@@ -26,9 +26,12 @@ core::Failure not_found(const std::string& message) { return {core::ErrorCategor
 
 // The web engine shows a page of XHTML only up to its first fault, such as a bare "&".
 std::string sound_page(std::string bytes, const core::Stop& stop) {
+  constexpr std::size_t largest = 32 << 20;  // mending takes several times the memory of the page
+  if (bytes.size() > largest) return bytes;
   const std::string text = convert::decode_text(bytes);
+  if (text.contains("<!ENTITY")) return bytes;  // only the web engine knows what its own entities stand for
   auto sound = convert::strict_xml(text);
-  if (sound == text) return bytes;
+  if (sound == bytes) return bytes;
   if (!sound) sound = convert::clean_html(text, {}, stop);
   return "\xEF\xBB\xBF" + *std::move(sound);  // whatever encoding it says
 }
@@ -66,7 +69,8 @@ model::ReaderResource ReaderSession::resource(std::string_view path, const core:
     std::string bytes = archive.read(*entry, resource_size);
     publication().fonts.unscramble(*entry, bytes);
     std::string type = publication().media_type(path);
-    if (type == "application/xhtml+xml") bytes = sound_page(std::move(bytes), stop);
+    const bool is_page = type == "application/xhtml+xml" && publication().spine_index(path);  // pictures may say so too
+    if (is_page) bytes = sound_page(std::move(bytes), stop);
     return {std::move(bytes), std::move(type)};
   } catch (const formats::FormatError& error) { throw convert::ConvertError::from(error); }
 }

@@ -141,6 +141,7 @@ TEST_F(ReaderSessions, GivePagesThatTheWebEngineShowsToTheirEnd) {
   const std::pair<std::string, std::string> cases[] = {
       {"<html><body><p>Tom & Jerry</p><p>End</p></body></html>", "Tom & Jerry End"},
       {"<!DOCTYPE html><html><body><p>Tom&nbsp;Jerry</p><p>End</p></body></html>", "Tom Jerry End"},
+      {"<html><body><p>Caf\xE9</p><p>End</p></body></html>", "Café End"},
       {"<?xml version='1.0' encoding='iso-8859-1'?><body><p>Caf\xE9<br>Jerry<p>End", "Café Jerry End"}};
   for (const auto& [page, words] : cases) {
     const std::string shown = open(small_epub({page})).resource("0.xhtml", {}).bytes;
@@ -149,6 +150,16 @@ TEST_F(ReaderSessions, GivePagesThatTheWebEngineShowsToTheirEnd) {
     EXPECT_EQ(shown.find("&nbsp;"), shown.npos);
     EXPECT_EQ(convert::plain_text(convert::decode_text(shown)), words);
   }
+}
+
+TEST_F(ReaderSessions, LeaveAsItIsWhatMendingWouldHarm) {
+  const std::string with_entity = "<!DOCTYPE html [<!ENTITY co 'Smith &#38; Sons'>]><html><body>&co;</body></html>";
+  const std::string huge = "<html><body>Tom & Jerry" + std::string(33 << 20, ' ') + "</body></html>";
+  const ReaderSession epub = open(small_epub({with_entity, huge}, {{"a.gif", pixel}},
+                                             "<item id='a' href='a.gif' media-type='application/xhtml+xml'/>"));
+  EXPECT_EQ(epub.resource("0.xhtml", {}).bytes, with_entity);
+  EXPECT_TRUE(epub.resource("1.xhtml", {}).bytes == huge);
+  EXPECT_EQ(epub.resource("a.gif", {}).bytes, pixel);
 }
 
 TEST_F(ReaderSessions, GiveOutOnlyWhatABookShows) {
