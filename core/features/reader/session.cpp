@@ -29,7 +29,8 @@ std::string sound_page(std::string bytes, const core::Stop& stop) {
   constexpr std::size_t largest = 32 << 20;  // mending takes several times the memory of the page
   if (bytes.size() > largest) return bytes;
   const std::string text = convert::decode_text(bytes);
-  if (text.contains("<!ENTITY")) return bytes;  // only the web engine knows what its own entities stand for
+  // Only the web engine knows what a page's own entities stand for, and reads UTF-16 that does not say so.
+  if (text.contains("<!ENTITY") || text.contains('\0')) return bytes;
   auto sound = convert::strict_xml(text);
   if (sound == bytes) return bytes;
   if (!sound) sound = convert::clean_html(text, {}, stop);

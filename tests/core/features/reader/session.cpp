@@ -155,10 +155,13 @@ TEST_F(ReaderSessions, GivePagesThatTheWebEngineShowsToTheirEnd) {
 TEST_F(ReaderSessions, LeaveAsItIsWhatMendingWouldHarm) {
   const std::string with_entity = "<!DOCTYPE html [<!ENTITY co 'Smith &#38; Sons'>]><html><body>&co;</body></html>";
   const std::string huge = "<html><body>Tom & Jerry" + std::string(33 << 20, ' ') + "</body></html>";
-  const ReaderSession epub = open(small_epub({with_entity, huge}, {{"a.gif", pixel}},
+  std::string utf16;  // that doesn't say so
+  for (const char c : std::string("<html><body>Tom</body></html>")) (utf16 += c) += '\0';
+  const ReaderSession epub = open(small_epub({with_entity, huge, utf16}, {{"a.gif", pixel}},
                                              "<item id='a' href='a.gif' media-type='application/xhtml+xml'/>"));
   EXPECT_EQ(epub.resource("0.xhtml", {}).bytes, with_entity);
   EXPECT_TRUE(epub.resource("1.xhtml", {}).bytes == huge);
+  EXPECT_EQ(epub.resource("2.xhtml", {}).bytes, utf16);
   EXPECT_EQ(epub.resource("a.gif", {}).bytes, pixel);
 }
 
