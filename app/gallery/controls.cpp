@@ -10,8 +10,7 @@ namespace gallery {
 static void nothing() {}
 
 static View inRow(const Views& all) {  // of different heights, and as many lines as it takes
-  return Flow(
-      10, {ForEach(all, [](const View& one) { return one.limit({.min_h = 36 * std::max(1.0, textScale.get())}); })});
+  return Flow(10, {ForEach(all, [](const View& one) { return one.limit({.min_h = 36 * letterGrowth()}); })});
 }
 
 // --- Buttons and menus

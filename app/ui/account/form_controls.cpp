@@ -1,7 +1,5 @@
 #include "app/ui/account/form_controls.h"
 
-#include <algorithm>
-
 #include "app/ui/design/looks.h"
 #include "core/model/web_site.h"
 
@@ -12,7 +10,7 @@ namespace app {
 View FloatingField::body() const {
   const bool active = focused.get(), floats = active || !text.get().empty(), wrong = !error.empty();
   const bool thick = active || wrong;  // what stands below does not move for it
-  const double size = std::max(1.0, *textScale);
+  const double size = letterGrowth();
   const Color line = wrong ? QvlColor::red : active ? QvlColor::accent : QvlColor::inkTertiary.opacity(0.5);
   const View name = Text(label)
                         .font(floats ? Caption : Body, floats ? Weight::medium : Weight::automatic)
@@ -159,7 +157,7 @@ std::vector<Run> agreement(std::string lead) {
 
 View TermsToggle::body() const {
   const bool on = accepted.get();
-  const double size = std::max(1.0, *textScale);
+  const double size = letterGrowth();
   const View box = Button(Icon(on ? "checkmark.square.fill" : "square")
                               .font(Title3)
                               .color(on ? QvlColor::accent : QvlColor::inkSecondary)

@@ -93,7 +93,7 @@ struct RatingPromptView {
                    review.buttonLook(PlainButton).font(Subheadline, Weight::medium).color(QvlColor::accent),
                    qvlPhone ? Group({remove, answers}) : HStack({.gap = 0}, {remove, answers})})
         .padding(24)
-        .frame(qvlPhone ? Ideal : 340 * std::max(1.0, *textScale));
+        .frame(qvlPhone ? Ideal : 340 * letterGrowth());
   }
 };
 

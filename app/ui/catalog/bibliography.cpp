@@ -1,6 +1,4 @@
 #include "app/ui/catalog/views.h"
-
-#include <algorithm>
 #include "app/ui/catalog/work_tile.h"
 #include "app/ui/design/looks.h"
 #include "core/base/words.h"
@@ -35,7 +33,7 @@ static View groupView(Navigator& navigator, const model::BibliographyGroup& grou
   const View header = HStack({.gap = 8, .align = Baseline},
                              {TitleText(group.title).heading(),
                               DetailText(core::counted(group.entries.size(), "book")).fixed(), Spacer(), link});
-  const double width = (wide ? 120 : 100) * std::max(1.0, textScale / 1.15);
+  const double width = (wide ? 120 : 100) * letterGrowth(1.15);
   const auto kept = std::make_shared<const model::BibliographyGroup>(group);
   const Items tiles{group.entries.size(), [kept](std::size_t i) { return kept->entries[i].work_id.text(); },
                     [&navigator, kept, author, width](std::size_t i) {

@@ -88,7 +88,7 @@ View card(Navigator& navigator, const Entry& entry, const Action& want) {
   });
   const View tile = WorkTile{.navigator = navigator,
                              .work = listedWork(entry),
-                             .width = 132 * std::max(1.0, textScale / 1.15),
+                             .width = 132 * letterGrowth(1.15),
                              .above = DetailText(lineOf({entry.position_label, entry.year})),
                              .below = rating,
                              .spoken = spoken(entry),
@@ -155,8 +155,7 @@ View books(SeriesPageModel& series, bool wide) {
   return VStack(
       {.gap = 24, .align = Leading},
       {SectionHeader{.title = "In reading order", .subtitle = page->books_line},
-       wide ? LazyGrid({.least = 132 * std::max(1.0, textScale / 1.15), .gap = 24, .row_gap = 24}, items)
-            : LazyList(0, items),
+       wide ? LazyGrid({.least = 132 * letterGrowth(1.15), .gap = 24, .row_gap = 24}, items) : LazyList(0, items),
        VStack({.gap = 4, .align = Leading}, {DetailText(page->gaps_line), looking, DetailText(page->attribution)})});
 }
 

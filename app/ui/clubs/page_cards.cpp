@@ -41,7 +41,7 @@ static View stripCell(const model::ClubStripRow& row) {
                                  .color(QvlColor::ink)
                                  .lines(1),
                              Text(percent + '%').font(Caption2).color(QvlColor::inkSecondary).equalDigits()})
-      .frame(64 * std::max(1.0, *textScale))
+      .frame(64 * letterGrowth())
       .padding(Top, 2)
       .combine()
       .label(row.label)

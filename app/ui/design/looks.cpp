@@ -4,6 +4,8 @@
 
 namespace app {
 
+double letterGrowth(double up_to) { return std::max(1.0, textScale / up_to); }
+
 // --- Covers
 
 Modifier qvlLift(bool lifted) {

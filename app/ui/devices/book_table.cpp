@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "app/ui/design/looks.h"
 #include "app/ui/devices/model.h"
 #include "app/ui/devices/views.h"
 #include "core/base/words.h"
@@ -44,7 +45,7 @@ std::vector<Column> columnsOf(DevicesModel& devices) {
       {.id = "inLibrary", .title = "In Library", .cell = cell(libraryCell), .least = 80, .ideal = 80},
       {.id = "format", .title = "Format", .cell = cell(format), .least = 70, .most = 70, .hidden = true},
       {.id = "size", .title = "Size", .cell = cell(size), .least = 80, .most = 80, .hidden = true}};
-  const double letters = std::max(1.0, textScale.get());
+  const double letters = letterGrowth();
   for (Column& column : all) column.least *= letters, column.ideal *= letters, column.most *= letters;
   return all;
 }

@@ -1,6 +1,7 @@
 // The places of highlights and of the daily review.
 #include <algorithm>
 
+#include "app/ui/design/looks.h"
 #include "app/ui/highlights/views.h"
 
 namespace app {
@@ -27,7 +28,7 @@ View withCount(const View& label, std::uint32_t count) {
 }
 
 View withIcon(const View& icon, const std::string& title) {
-  const double side = 18 * std::max(1.0, textScale.get());  // as in the rows above
+  const double side = 18 * letterGrowth();  // as in the rows above
   return HStack({icon.frame(side).silent(), Text(title)});
 }
 

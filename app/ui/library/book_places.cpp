@@ -1,5 +1,4 @@
 // The places that list books: all of them, those of a shelf, and those with an author, series, genre or tag.
-#include <algorithm>
 
 #include "app/ui/catalog/views.h"
 #include "app/ui/design/empty.h"
@@ -126,7 +125,7 @@ struct Facets final : BookPlace {
 }  // namespace
 
 View NewRowButton(const std::string& title, Action press) {
-  const double icon = 18 * std::max(1.0, textScale.get());  // as in the rows above it
+  const double icon = 18 * letterGrowth();  // as in the rows above it
   return Button(HStack({Icon("plus").frame(icon, icon).silent(), Text(title).lines(qvlLargeText() ? 2 : 1)}),
                 std::move(press))
       .buttonLook(PlainButton)

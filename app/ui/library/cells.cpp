@@ -72,7 +72,7 @@ View BookRow(const model::BookSummary& book) {
 }
 
 View RailBook::body() const {
-  const double wide = width * std::max(1.0, textScale / 1.15);  // room for a long word in large letters
+  const double wide = width * letterGrowth(1.15);  // room for a long word in large letters
   const View cover = View(BookCover{.book = book.id,
                                     .title = displayTitle(book),
                                     .author = firstAuthor(book),

@@ -2,6 +2,7 @@
 #include <iterator>
 
 #include "app/ui/design/covers.h"
+#include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/views.h"
 #include "app/ui/library/cells.h"
@@ -186,7 +187,7 @@ struct Rows {
          .least = 60,
          .ideal = 110,
          .hidden = true}};
-    const double letters = std::max(1.0, textScale.get());
+    const double letters = letterGrowth();
     for (Column& column : all) column.least *= letters, column.ideal *= letters;
     const Binding<std::string> kept{[this] { return *columns; },
                                     [this](const std::string& now) {

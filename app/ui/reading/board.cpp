@@ -53,7 +53,7 @@ struct ReadingColumnView {
                    Scroll(Axis::vertical, list.padding(Horizontal, 10).padding(Vertical, 6), {.to = scrollTo.bind()})
                        .fill(Top)})
         .padding(Bottom, 4)
-        .frame(260 * std::max(1.0, textScale / 1.15))
+        .frame(260 * letterGrowth(1.15))
         .background(targeted ? QvlColor::accent.opacity(0.1) : QvlColor::inkSecondary.opacity(0.06), QvlShape::tile)
         .border(QvlColor::accent.opacity(targeted ? 0.5 : 0), 1.5, QvlShape::tile)
         .animate(QvlMotion::pick(settle), *targeted)

@@ -16,7 +16,7 @@ using model::ReadingYear;
 
 static View goalRing(const ReadingYear& year) {
   const auto percent = goal_percent(year);
-  const double size = 76 * std::max(1.0, textScale.get());
+  const double size = 76 * letterGrowth();
   const View done = If(percent.value_or(0), [&] {
     return Stroked(arc(0, *percent / 100.0), QvlColor::accent, {.width = 7, .round = true});
   });
@@ -33,7 +33,7 @@ static View goalRing(const ReadingYear& year) {
 }
 
 static View monthChart(const ReadingYear& year) {
-  const double height = 64 * std::max(1.0, textScale.get()), peak = std::max(1u, std::ranges::max(year.by_month));
+  const double height = 64 * letterGrowth(), peak = std::max(1u, std::ranges::max(year.by_month));
   Views bars;
   for (unsigned month = 0; const std::uint32_t count : year.by_month) {
     const std::string name(core::month_name(++month));

@@ -1,6 +1,4 @@
 #include "app/ui/design/looks.h"
-
-#include <algorithm>
 #include "app/ui/design/share.h"
 #include "app/ui/social/people_views.h"
 #include "core/model/social/share_card.h"
@@ -29,7 +27,7 @@ View SuggestionCard(PeopleModel& people, const model::SuggestedPerson& suggestio
                      .buttonLook(PlainButton),
                  FollowButton(people, person, true)})
       .padding(12)
-      .frame(168 * std::max(1.0, *textScale))
+      .frame(168 * letterGrowth())
       .with(qvlFill(QvlColor::surface, QvlShape::card))
       .overlay(CrossButton("Not interested", hide).padding(4), TopTrailing)
       .role(Role::group)

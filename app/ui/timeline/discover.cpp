@@ -44,7 +44,7 @@ struct DiscoverBookCard {
   }
 
   View body() const {
-    const double width = 120 * std::max(1.0, *textScale);  // as the button below it
+    const double width = 120 * letterGrowth();  // as the button below it
     const std::string byline = model::byline(book);
     const View lines = VStack(
         {.gap = 4, .align = Leading},

@@ -1,6 +1,5 @@
+#include "app/ui/design/looks.h"
 #include "app/ui/social/avatar_stack.h"
-
-#include <algorithm>
 #include "app/ui/timeline/club_cards.h"
 
 namespace app {
@@ -76,7 +75,7 @@ static View BooksSuggestionView(TimelineModel& model, const model::FeedSuggestio
                 {SuggestionWhy("sparkles", CardTone::gold, card.explanation, dismiss),
                  If(!card.traits.empty(), [&] { return Flow(8, {ForEach(card.traits, chip)}); }),
                  FirstThatFits(Axis::horizontal, {HStack(row, {tiles(118)}), HStack(row, {tiles(72)}),
-                                                  Flow(row.gap, {tiles(72 * std::max(1.0, *textScale))})})});
+                                                  Flow(row.gap, {tiles(72 * letterGrowth())})})});
 }
 
 // --- A book that several of those whom the reader follows have rated
