@@ -233,7 +233,8 @@ const QImage& SurfaceWidget::picture() {
 }
 
 void SurfaceWidget::showEvent(QShowEvent*) {
-  if (kind_ == SurfaceKind::window) turn();  // or it would be painted empty first
+  if (kind_ != SurfaceKind::window) return;
+  for (int turns = 0; woken_ && turns < 5; ++turns) turn();  // or it would be painted empty first, or half done
 }
 
 void SurfaceWidget::paintEvent(QPaintEvent* e) {

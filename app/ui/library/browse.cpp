@@ -86,7 +86,7 @@ void Browse::reload(unsigned parts) {
     // The first failure is shown, and leaves the rest of these as it was.
     const auto take = [this](auto& into, auto answer) {
       if (!answer) return library_.account.presentError(answer.error()), false;
-      into.edit([&](auto& value) { value = std::move(*answer); });
+      into = std::move(*answer);
       return true;
     };
     const bool goes_on = (!(parts & shelfList) || take(shelves, core.shelves())) &&
@@ -100,8 +100,10 @@ void Browse::reload(unsigned parts) {
     if (parts & settings && library_.settings) library_.settings->reload();
     if (parts & marks)
       for (const auto& [id, reader] : library_.readers()) reader->marksVersion = reader->marksVersion.peek() + 1;
-    if (parts & models) library_.reloadModels();
-    if (parts & (facets | pending)) library_.get<LibraryChanges>().rise();  // not when only the question is another
+    if (std::exchange(has_begun_, true)) {  // at the start all that is shown is read anyway
+      if (parts & models) library_.reloadModels();
+      if (parts & (facets | pending)) library_.get<LibraryChanges>().rise();  // not when only the question is another
+    }
     if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(false);
   });
 }
@@ -118,7 +120,7 @@ void Browse::readFacets(std::size_t from) {
   if (from == std::size(lists)) return;
   facets_.run((library_.clients.core->*lists[from].first)(), [this, from](core::Result<Facets> answer) {
     if (!answer) return library_.account.presentError(answer.error());
-    (this->*lists[from].second).edit([&](Facets& list) { list = std::move(*answer); });
+    this->*lists[from].second = std::move(*answer);
     readFacets(from + 1);
   });
 }

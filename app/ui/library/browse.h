@@ -106,6 +106,7 @@ class Browse {
   bool is_old_ = false;            // its answer: something has changed since
   Ids revealed_;                   // until it is listed
   bool is_revealing_ = false;
+  bool has_begun_ = false;
   unsigned dirty_ = 0;
   std::vector<Books> old_;  // long lists on their way out
   Timer typing_, freeing_;
