@@ -56,7 +56,7 @@ LibraryModel::~LibraryModel() {
   while (!models_.empty()) models_.pop_back();
 }
 
-// A model that has work to do before anybody asks for it gets a line here. What the first window does not show waits
+// A model that has work to do before anybody asks for it gets a line here. What the first window can do without waits
 // for a moment, or it would hold up the drawing.
 void LibraryModel::start() {
   browse.reload();
@@ -65,6 +65,7 @@ void LibraryModel::start() {
   if (clients.devices) get<DevicesModel>().watch();
   surroundings.after(std::chrono::milliseconds(20), [this, alive = weak_from_this()] {
     if (alive.expired() || !account.isReady()) return;
+    if (clients.highlights) get<HighlightsModel>().reload();
     if (clients.social && clients.community) get<NotificationsModel>().refreshBadge();
     if (hasTimeline(clients)) get<TimelineModel>().start();
     if (clients.social && clients.community) get<ImportModel>().start();

@@ -30,6 +30,8 @@ struct HighlightsAtRandom : Marked {
   }
 };
 
+struct HighlightsAtStart : Screen {};
+
 }  // namespace
 
 TEST_F(HighlightsAtRandom, TheListIsThatOfTheNewestFilterAndHoldsTheSelection) {
@@ -119,6 +121,12 @@ TEST_F(HighlightsAtRandom, NothingTypedIsLost) {
     for (const auto& [id, note] : notes) ASSERT_EQ(model.noteOf(*fakes.highlights.highlight(id)), note);
     for (const std::string& quote : quotes) ASSERT_TRUE(isStored(quote) || model.draft->text == quote);
   }
+}
+
+TEST_F(HighlightsAtStart, AreCountedThoughNoSyncHasEnded) {
+  computer.wait(std::chrono::milliseconds(20));
+  loop.run_steps();
+  EXPECT_TRUE(library.get<HighlightsModel>().counts.peek());
 }
 
 TEST_F(Marked, AListIsReadOnlyWhileItIsShownAndAFilterReadsNothingElse) {
