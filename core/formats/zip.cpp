@@ -96,7 +96,7 @@ ZipArchive::ZipArchive(ByteView file) : file_(file) {
 
 // Somebody may have unpacked a book, and packed it again with the folder in which it then lay.
 void ZipArchive::leave_folder() {
-  constexpr std::string_view container = "META-INF/container.xml";
+  static constexpr std::string_view container = "META-INF/container.xml";
   const auto found = std::ranges::find_if(entries_, [](const auto& entry) { return entry.name.ends_with(container); });
   if (found == entries_.end()) return;
   const std::string_view folder = found->name.substr(0, found->name.size() - container.size());

@@ -100,7 +100,7 @@ void Browse::reload(unsigned parts) {
     if (parts & settings && library_.settings) library_.settings->reload();
     if (parts & marks)
       for (const auto& [id, reader] : library_.readers()) reader->marksVersion = reader->marksVersion.peek() + 1;
-    if (std::exchange(has_begun_, true)) {  // at the start all that is shown is read anyway
+    if (std::exchange(has_begun_, true)) {  // LibraryModel::start reads what is shown at first
       if (parts & models) library_.reloadModels();
       if (parts & (facets | pending)) library_.get<LibraryChanges>().rise();  // not when only the question is another
     }

@@ -59,8 +59,11 @@ class Browse {
   Prop<int> version{0};                          // rises with `books`
   Prop<std::size_t> count{0};                    // of the books; of a long list only the first are there at once
   Prop<Books> recentlyAdded{};
+
+  // Compared, so that the sidebar is made anew only for what has changed.
   Prop<std::vector<model::SmartShelf>> shelves{};
   Prop<Facets> authors{}, series{}, tags{}, genres{}, collections{};
+
   Prop<bool> isLoading{false};  // the first list of a selection is on its way
 
   Prop<Ids> selectedBooks{};  // ids as text; each change is told to Editing::follow
