@@ -233,8 +233,7 @@ const QImage& SurfaceWidget::picture() {
 }
 
 void SurfaceWidget::showEvent(QShowEvent*) {
-  if (kind_ != SurfaceKind::window) return;
-  for (int turns = 0; woken_ && turns < 5; ++turns) turn();  // or it would be painted empty first, or half done
+  if (kind_ == SurfaceKind::window) turn();  // or it would be painted empty first
 }
 
 void SurfaceWidget::paintEvent(QPaintEvent* e) {
