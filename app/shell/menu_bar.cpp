@@ -3,7 +3,7 @@
 #include "app/shell/focused_text.h"
 #include "app/ui/devices/model.h"
 #include "app/ui/library/calibre_import.h"
-#include "app/ui/library/palette.h"
+#include "app/ui/window/palette.h"
 #include "view/menu_row.h"
 
 namespace shell {

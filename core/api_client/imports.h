@@ -4,7 +4,7 @@
 #include <string>
 
 #include "core/api_client/client.h"
-#include "core/model/social/inbox.h"
+#include "core/model/social/imports.h"
 
 // Reading histories that the service takes over from other services.
 namespace api_client {

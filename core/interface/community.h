@@ -10,6 +10,7 @@
 #include "core/model/account/account.h"
 #include "core/model/social/community_forms.h"
 #include "core/model/social/history_csv.h"
+#include "core/model/social/imports.h"
 #include "core/model/social/inbox.h"
 #include "core/model/social/reviews.h"
 

@@ -332,6 +332,13 @@ constexpr Field field(std::string_view key, std::size_t offset, TypeGetter type,
   return field;
 }
 
+// Whether an enumerator of E has this value: the compiler spells any other one as "(E)7".
+template <auto Value>
+constexpr bool is_named() {
+  const std::string_view spelled = __PRETTY_FUNCTION__;
+  return spelled[spelled.find("Value = ") + 8] != '(';
+}
+
 // How tests reach every declared record and union of a program; see tests/support/json_types.h.
 struct Listed {
   const Type* type;
@@ -390,12 +397,14 @@ void drop(void* made) {
 #define JSON_ENUM(T, ...) JSON_CHOICE_(T, false, __VA_ARGS__)
 #define JSON_OPEN_ENUM(T, ...) JSON_CHOICE_(T, true, __VA_ARGS__)
 
-#define JSON_CHOICE_(T, OPEN, ...)                                                                   \
-  const json::Type& json_type(const T*) {                                                            \
-    static constexpr std::string_view words[] = {__VA_ARGS__};                                       \
-    static constexpr json::Type type{                                                                \
-        .kind = json::Kind::choice, .name = #T, .size = sizeof(T), .is_open = OPEN, .words = words}; \
-    return type;                                                                                     \
+#define JSON_CHOICE_(T, OPEN, ...)                                                                     \
+  const json::Type& json_type(const T*) {                                                              \
+    static constexpr std::string_view words[] = {__VA_ARGS__};                                         \
+    static_assert(json::is_named<T(std::size(words) - 1)>() && !json::is_named<T(std::size(words))>(), \
+                  "one text each");                                                                    \
+    static constexpr json::Type type{                                                                  \
+        .kind = json::Kind::choice, .name = #T, .size = sizeof(T), .is_open = OPEN, .words = words};   \
+    return type;                                                                                       \
   }
 
 #define JSON_LISTED_(T, KIND, ...)                                                            \

@@ -1,13 +1,13 @@
 #include <algorithm>
 
 #include "app/ui/book/community.h"
-#include "app/ui/book/enrichment.h"
-#include "app/ui/book/frame.h"
 #include "app/ui/book/views.h"
 #include "app/ui/catalog/views.h"
 #include "app/ui/clubs/views.h"
+#include "app/ui/design/page_frame.h"
 #include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/enrichment.h"
 #include "app/ui/lore/views.h"
 #include "app/ui/phone/book/views.h"
 #include "app/ui/reading/views.h"

@@ -53,7 +53,7 @@ void BookPageModel::useFileValue(const std::string& field) {
 void BookPageModel::changeField(core::Call<model::BookSummary> change) {
   job_.run(std::move(change), [this](const core::Result<model::BookSummary>& book) {
     if (!book) return void(linkError = book.error());
-    library.browse.reload();
+    library.reload();
     library.sync.start();
   });
 }
@@ -75,7 +75,7 @@ void BookPageModel::link(core::Call<void> (BookPageClient::*change)(core::Id)) {
     linkError = std::nullopt;
     is_link_changed_ = true;
     page_.changing()();  // an answer that is on its way has the old link
-    library.browse.reload();
+    library.reload();
   });
 }
 

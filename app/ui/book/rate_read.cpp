@@ -111,7 +111,7 @@ void RateReadModel::send(const Rating& rating) {
 void RateReadModel::changed(const model::WorkShelf& now) {
   said_ = now;
   library.wishes.settle(shelfKey(workID), now.shelf);
-  library.browse.reload();
+  library.reload();
   library.sync.start();
 }
 

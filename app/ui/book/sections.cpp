@@ -1,6 +1,6 @@
-#include "app/ui/book/frame.h"
 #include "app/ui/book/views.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/design/page_frame.h"
 #include "app/ui/devices/views.h"
 #include "app/ui/highlights/style.h"
 #include "app/ui/highlights/views.h"

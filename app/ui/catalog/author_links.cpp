@@ -9,8 +9,8 @@ std::optional<core::Id> authorID(const std::vector<model::AuthorLink>& links, co
   return found == links.end() ? std::nullopt : std::optional(found->author_id);
 }
 
-View AuthorLinks(Navigator& navigator, const std::vector<std::string>& names, const std::vector<model::AuthorLink>& ids,
-                 const std::string& prefix) {
+View AuthorLinks(Navigation& navigation, const std::vector<std::string>& names,
+                 const std::vector<model::AuthorLink>& ids, const std::string& prefix) {
   if (names.empty()) return {};
   std::vector<Run> runs;
   if (!prefix.empty()) runs.push_back({.text = prefix + ' ', .color = QvlColor::inkSecondary});
@@ -18,8 +18,8 @@ View AuthorLinks(Navigator& navigator, const std::vector<std::string>& names, co
     const std::string& name = names[i];
     const auto id = authorID(ids, name);
     if (i > 0) runs.push_back({.text = i + 1 < names.size() ? ", " : i == 1 ? " and " : ", and "});
-    runs.push_back({.text = name, .color = QvlColor::accent, .action = [&navigator, name, id] {
-                      navigator.openAuthor(name, id);
+    runs.push_back({.text = name, .color = QvlColor::accent, .action = [&navigation, name, id] {
+                      navigation.openAuthor(name, id);
                     }});
   }
   return Text(std::move(runs)).fixed(false, true).hint("Opens the author's page");

@@ -1,6 +1,6 @@
 #pragma once
 #include "app/refresh.h"
-#include "app/ui/book/enrichment.h"
+#include "app/ui/library/enrichment.h"
 #include "core/model/catalog/author.h"
 
 namespace app {

@@ -1,10 +1,10 @@
 #include <algorithm>
 
-#include "app/ui/book/frame.h"
 #include "app/ui/catalog/author_model.h"
 #include "app/ui/catalog/views.h"
 #include "app/ui/catalog/work_tile.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/design/page_frame.h"
 #include "app/ui/design/placeholder.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/cells.h"
@@ -66,21 +66,21 @@ std::optional<std::string> caption(const model::BookMetadata& book) {
                  book.series->index.transform([](double index) { return "Book\u00A0" + core::number_text(index); })});
 }
 
-View ownBooks(Navigator& navigator, const std::vector<model::BookSummary>& books) {
+View ownBooks(Navigation& navigation, const std::vector<model::BookSummary>& books) {
   if (books.empty()) return {};
   const auto entry = [&](const model::BookSummary& book) {
     const auto line = caption(book.metadata);
     return View(RailBook{.book = book,
                          .lines = DetailText(line),
                          .spoken = *lineOf({displayTitle(book), line}, ", "),
-                         .open = [&navigator, id = book.id] { navigator.openBook(id); }})
+                         .open = [&navigation, id = book.id] { navigation.openBook(id); }})
         .id(book.id.text());
   };
   return VStack({.gap = 16, .align = Leading},
                 {SectionHeader{.title = "In your library"}, Rail(24, 0, {ForEach(books, entry)})});
 }
 
-View seriesCard(Navigator& navigator, const model::AuthorSeriesSummary& series, const std::string& author) {
+View seriesCard(Navigation& navigation, const model::AuthorSeriesSummary& series, const std::string& author) {
   Views stack;  // the first lies on top
   for (std::size_t i = std::min<std::size_t>(series.work_ids.size(), 4); i-- > 0;)
     stack.push_back(View(BookCover{.work = series.work_ids[i], .title = series.name, .author = author, .width = 46})
@@ -91,19 +91,19 @@ View seriesCard(Navigator& navigator, const model::AuthorSeriesSummary& series, 
   return Button(ChevronCard({If(!stack.empty(), [&] { return ZStack(Leading, stack).fixed().silent(); }),
                              text.fillWidth(Leading)},
                             16),
-                [&navigator, name = series.name, id = series.id] { navigator.openSeries(name, id); })
+                [&navigation, name = series.name, id = series.id] { navigation.openSeries(name, id); })
       .buttonLook(PlainButton)
       .label(*lineOf({series.name, series.books_line, series.progress_line}, ", "))
       .hint("Opens the series");
 }
 
-View seriesSection(Navigator& navigator, const model::AuthorProfile& author, bool wide) {
+View seriesSection(Navigation& navigation, const model::AuthorProfile& author, bool wide) {
   if (author.series.empty()) return {};
   SectionHeader header{.title = "Series"};
   if (author.series.size() > 1) header.subtitle = std::to_string(author.series.size()) + " series";
   Views cards;
   for (const model::AuthorSeriesSummary& series : author.series)
-    cards.push_back(seriesCard(navigator, series, author.name).frame(wide ? 344 : Ideal).id(series.id.text()));
+    cards.push_back(seriesCard(navigation, series, author.name).frame(wide ? 344 : Ideal).id(series.id.text()));
   return VStack({.gap = 24, .align = Leading}, {header, wide ? Flow(24, cards) : VStack({.gap = 16}, cards)});
 }
 
@@ -133,10 +133,10 @@ struct AuthorView {
   View body() const {
     const std::shared_ptr<AuthorPageModel> page = model;
     const auto parts = [page](bool wide) -> Views {
-      Navigator& navigator = page->library.navigation;
-      return {hero(*page, wide), If(*page->profile, about), ownBooks(navigator, page->books),
+      Navigation& navigation = page->library.navigation;
+      return {hero(*page, wide), If(*page->profile, about), ownBooks(navigation, page->books),
               If(*page->profile,
-                 [&](const model::AuthorProfile& author) { return seriesSection(navigator, author, wide); }),
+                 [&](const model::AuthorProfile& author) { return seriesSection(navigation, author, wide); }),
               works(*page, wide)};
     };
     // The bibliography's marks come with the profile, so a change of the library asks for both.

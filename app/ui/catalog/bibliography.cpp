@@ -5,13 +5,13 @@
 
 namespace app {
 
-static View item(Navigator& navigator, const model::BibliographyEntry& entry, const std::string& author, bool inSeries,
-                 double width) {
+static View item(Navigation& navigation, const model::BibliographyEntry& entry, const std::string& author,
+                 bool inSeries, double width) {
   const ListedWork work{entry.work_id, entry.library_book_id, entry.title, author, entry.status};
   auto position = entry.position_label;
   if (!position && entry.series_index) position = "Book " + core::number_text(*entry.series_index);
   const auto detail = lineOf({inSeries ? position : std::nullopt, entry.year});
-  return View(WorkTile{.navigator = navigator,
+  return View(WorkTile{.navigation = navigation,
                        .work = work,
                        .width = width,
                        .below = DetailText(detail),
@@ -22,11 +22,11 @@ static View item(Navigator& navigator, const model::BibliographyEntry& entry, co
       .fillWidth(Leading);
 }
 
-static View groupView(Navigator& navigator, const model::BibliographyGroup& group, const std::string& author,
+static View groupView(Navigation& navigation, const model::BibliographyGroup& group, const std::string& author,
                       bool wide) {
   const View link = If(group.series_id, [&] {
     return ChevronLink("Series",
-                       [&navigator, name = group.title, id = group.series_id] { navigator.openSeries(name, id); })
+                       [&navigation, name = group.title, id = group.series_id] { navigation.openSeries(name, id); })
         .font(Caption, Weight::medium)
         .label("Open the series " + group.title);
   });
@@ -36,8 +36,8 @@ static View groupView(Navigator& navigator, const model::BibliographyGroup& grou
   const double width = (wide ? 120 : 100) * letterGrowth(1.15);
   const auto kept = std::make_shared<const model::BibliographyGroup>(group);
   const Items tiles{group.entries.size(), [kept](std::size_t i) { return kept->entries[i].work_id.text(); },
-                    [&navigator, kept, author, width](std::size_t i) {
-                      return item(navigator, kept->entries[i], author, kept->is_series, width);
+                    [&navigation, kept, author, width](std::size_t i) {
+                      return item(navigation, kept->entries[i], author, kept->is_series, width);
                     }};
   return VStack({.gap = 16, .align = Leading},
                 {header.padding(Bottom, 4).with(qvlRule()),
@@ -45,12 +45,12 @@ static View groupView(Navigator& navigator, const model::BibliographyGroup& grou
       .id(group.series_id ? group.series_id->text() : group.title);
 }
 
-View Bibliography(Navigator& navigator, const std::vector<model::BibliographyGroup>& groups, const std::string& author,
-                  bool wide) {
+View Bibliography(Navigation& navigation, const std::vector<model::BibliographyGroup>& groups,
+                  const std::string& author, bool wide) {
   SectionHeader header{.title = "Bibliography"};
   if (groups.size() > 1) header.subtitle = "By series, then the other books";
   return VStack({.gap = 32, .align = Leading}, {header, ForEach(groups, [&](const model::BibliographyGroup& group) {
-                                                  return groupView(navigator, group, author, wide);
+                                                  return groupView(navigation, group, author, wide);
                                                 })});
 }
 

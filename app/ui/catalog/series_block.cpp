@@ -7,7 +7,7 @@
 namespace app {
 namespace {
 
-View neighbour(Navigator& navigator, const std::string& caption, const std::optional<model::SeriesEntry>& entry) {
+View neighbour(Navigation& navigation, const std::string& caption, const std::optional<model::SeriesEntry>& entry) {
   if (!entry) return {};
   const ListedWork work = listedWork(*entry);
   const View text = VStack(
@@ -17,20 +17,20 @@ View neighbour(Navigator& navigator, const std::string& caption, const std::opti
            .tracking(0.6)
            .color(QvlColor::inkSecondary),
        Text(work.title).serif(Body).color(QvlColor::ink).lines(2).textAlign(Leading), StatusText(work.status())});
-  return work.button(navigator, HStack({.gap = 12}, {View(work.cover(44)).frame(44), text}).fillWidth(Leading),
+  return work.button(navigation, HStack({.gap = 12}, {View(work.cover(44)).frame(44), text}).fillWidth(Leading),
                      caption + " book: " + work.title);
 }
 
-View nextUp(Navigator& navigator, const model::NextUp& next, const model::SeriesEntry& entry) {
+View nextUp(Navigation& navigation, const model::NextUp& next, const model::SeriesEntry& entry) {
   const std::string text =
       next.label + ": " + entry.title + (entry.position_label ? " (" + *entry.position_label + ")" : "");
   return listedWork(entry).button(
-      navigator, Label(text, "bookmark").font(Subheadline, Weight::medium).color(QvlColor::accent), text);
+      navigation, Label(text, "bookmark").font(Subheadline, Weight::medium).color(QvlColor::accent), text);
 }
 
-View content(Navigator& navigator, const model::SeriesBlock& block) {
-  const View all = ChevronLink(block.see_all, [&navigator, name = block.name,
-                                               id = block.series_id] { navigator.openSeries(name, id); })
+View content(Navigation& navigation, const model::SeriesBlock& block) {
+  const View all = ChevronLink(block.see_all, [&navigation, name = block.name,
+                                               id = block.series_id] { navigation.openSeries(name, id); })
                        .font(Subheadline, Weight::medium)
                        .label(block.see_all + " in " + block.name);
   return VStack({.gap = 16, .align = Leading},
@@ -40,17 +40,17 @@ View content(Navigator& navigator, const model::SeriesBlock& block) {
                  ReadProgress(block.progress, block.progress_line),
                  If(block.previous || block.next,
                     [&] {
-                      return HStack({.gap = 24, .align = Top}, {neighbour(navigator, "Previous", block.previous),
-                                                                neighbour(navigator, "Next", block.next)});
+                      return HStack({.gap = 24, .align = Top}, {neighbour(navigation, "Previous", block.previous),
+                                                                neighbour(navigation, "Next", block.next)});
                     }),
                  If(block.next_up && block.next_up_entry,
-                    [&] { return nextUp(navigator, *block.next_up, *block.next_up_entry); })});
+                    [&] { return nextUp(navigation, *block.next_up, *block.next_up_entry); })});
 }
 
 struct Shown {  // stands also while there is no block, to carry the tasks
-  Navigator& navigator;
+  Navigation& navigation;
   std::shared_ptr<SeriesBlockModel> model;
-  View body() const { return *model->block ? content(navigator, **model->block) : View(); }
+  View body() const { return *model->block ? content(navigation, **model->block) : View(); }
 };
 
 struct Block {

@@ -1,14 +1,14 @@
 #include <algorithm>
 
-#include "app/ui/book/frame.h"
 #include "app/ui/catalog/series_model.h"
 #include "app/ui/catalog/views.h"
 #include "app/ui/catalog/work_tile.h"
+#include "app/ui/design/hero_target.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/design/page_frame.h"
 #include "app/ui/design/placeholder.h"
 #include "app/ui/design/share.h"
 #include "app/ui/lore/views.h"
-#include "app/ui/phone/hero_target.h"
 
 namespace app {
 namespace {
@@ -56,7 +56,7 @@ View hero(const SeriesPageModel& series, bool wide) {
       {Kicker("SERIES"), Text(series.name()).serif(Display).color(QvlColor::ink).fixed(false, true).heading(), facts});
 }
 
-View nextUpCard(Navigator& navigator, const model::SeriesPage& page) {
+View nextUpCard(Navigation& navigation, const model::SeriesPage& page) {
   if (!page.next_up) return {};
   const auto entry = std::ranges::find(page.entries, page.next_up->work_id, &Entry::work_id);
   if (entry == page.entries.end()) return {};
@@ -65,7 +65,7 @@ View nextUpCard(Navigator& navigator, const model::SeriesPage& page) {
                            {Kicker(page.next_up->label), TitleText(work.title),
                             DetailText(lineOf({entry->position_label, entry->year})), StatusText(work.status())});
   return work
-      .button(navigator, ChevronCard({View(work.cover(64)).frame(64), text.fillWidth(Leading)}, 24),
+      .button(navigation, ChevronCard({View(work.cover(64)).frame(64), text.fillWidth(Leading)}, 24),
               page.next_up->label + ": " + work.title)
       .limit({.max_w = QvlTokens::readingWidth, .align = Leading});
 }
@@ -82,11 +82,11 @@ std::string spoken(const Entry& entry) {
   return *lineOf({position, entry.title, entry.year, listedWork(entry).status()}, ", ");
 }
 
-View card(Navigator& navigator, const Entry& entry, const Action& want) {
+View card(Navigation& navigation, const Entry& entry, const Action& want) {
   const View rating = If(entry.rating, [](float stars) {
     return Label(starsText(stars), "star.fill").font(Caption).color(QvlColor::inkSecondary);
   });
-  const View tile = WorkTile{.navigator = navigator,
+  const View tile = WorkTile{.navigation = navigation,
                              .work = listedWork(entry),
                              .width = 132 * letterGrowth(1.15),
                              .above = DetailText(lineOf({entry.position_label, entry.year})),
@@ -104,7 +104,7 @@ View card(Navigator& navigator, const Entry& entry, const Action& want) {
   return VStack({.gap = 8, .align = Leading}, {tile, add}).fillWidth(Leading);
 }
 
-View row(Navigator& navigator, const Entry& entry, const Action& want, bool isLast) {
+View row(Navigation& navigation, const Entry& entry, const Action& want, bool isLast) {
   const ListedWork work = listedWork(entry);
   const View position = If(entry.position_label, [&](const std::string& label) {
     return Text(label)
@@ -122,7 +122,7 @@ View row(Navigator& navigator, const Entry& entry, const Action& want, bool isLa
         Icon("plus").color(QvlColor::accent).frame(30, 30).background(QvlColor::accent.opacity(0.12), circle());
     return Button(plus, want).buttonLook(PlainButton).label("Want to Read " + entry.title);
   });
-  return VStack({.gap = 0}, {HStack({.gap = 16}, {work.button(navigator, line, spoken(entry)), add}),
+  return VStack({.gap = 0}, {HStack({.gap = 16}, {work.button(navigation, line, spoken(entry)), add}),
                              If(!isLast, [] { return Divider().padding(Leading, 64); })});
 }
 
@@ -134,8 +134,8 @@ struct Book {
     const Entry now = series.shown(entry);
     Action want;
     if (series.canWantToRead(now)) want = [this] { series.wantToRead(entry.work_id); };
-    Navigator& navigator = series.library.navigation;
-    return wide ? card(navigator, now, want) : row(navigator, now, want, isLast);
+    Navigation& navigation = series.library.navigation;
+    return wide ? card(navigation, now, want) : row(navigation, now, want, isLast);
   }
 };
 

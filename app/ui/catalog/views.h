@@ -12,7 +12,7 @@ std::shared_ptr<Page> seriesPage(LibraryModel&, const core::Id& series, const st
 View AuthorPageView(LibraryModel&, const std::string& name);  // with a model of its own, for the sidebar's authors
 
 // author_links.cpp: "by A, B, and C", in the font around it. Each name leads to its author.
-View AuthorLinks(Navigator&, const std::vector<std::string>& names, const std::vector<model::AuthorLink>& ids,
+View AuthorLinks(Navigation&, const std::vector<std::string>& names, const std::vector<model::AuthorLink>& ids,
                  const std::string& prefix = "by");
 std::optional<core::Id> authorID(const std::vector<model::AuthorLink>&, const std::string& name);
 
@@ -21,6 +21,6 @@ View SeriesBlockView(LibraryModel&, const core::Id& series, const std::optional<
                      const std::optional<core::Id>& book);
 
 // bibliography.cpp
-View Bibliography(Navigator&, const std::vector<model::BibliographyGroup>&, const std::string& author, bool wide);
+View Bibliography(Navigation&, const std::vector<model::BibliographyGroup>&, const std::string& author, bool wide);
 
 }  // namespace app

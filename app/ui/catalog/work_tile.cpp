@@ -36,12 +36,12 @@ View ListedWork::markedCover(double width, bool lifted) const {
   return View(shown).frame(width).overlay(badge, TopTrailing, false);
 }
 
-Action ListedWork::opener(Navigator& navigator) const {
-  return [&navigator, *this] { copy ? navigator.openBook(*copy) : navigator.openWork(work, title); };
+Action ListedWork::opener(Navigation& navigation) const {
+  return [&navigation, *this] { copy ? navigation.openBook(*copy) : navigation.openWork(work, title); };
 }
 
-View ListedWork::button(Navigator& navigator, const View& label, const std::string& spoken) const {
-  return Button(label, opener(navigator))
+View ListedWork::button(Navigation& navigation, const View& label, const std::string& spoken) const {
+  return Button(label, opener(navigation))
       .buttonLook(PlainButton)
       .label(spoken)
       .hint(copy ? "Opens your copy" : "Opens the book's page");
@@ -58,7 +58,7 @@ View WorkTile::body() const {
                              If(awaitsDetails, [] { return DetailText("Details on the way").redacted().silent(); })});
   const View tile =
       VStack({.gap = 8, .align = Leading}, {work.markedCover(width, hovering).opacity(isMain ? 1 : 0.85), lines});
-  return work.button(navigator, tile.frame(width, Ideal, Leading), spoken).onHover(hovering.bind());
+  return work.button(navigation, tile.frame(width, Ideal, Leading), spoken).onHover(hovering.bind());
 }
 
 std::optional<std::string> lineOf(std::initializer_list<std::optional<std::string>> parts, std::string_view between) {

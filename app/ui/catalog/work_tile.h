@@ -16,14 +16,14 @@ struct ListedWork {
   std::optional<std::string> status() const;  // "Reading"; without a shelf "In your library", or nothing
   BookCover cover(double width) const;
   View markedCover(double width, bool lifted = false) const;  // with a check mark when there is a copy
-  Action opener(Navigator&) const;                            // of the copy, else of the work
-  View button(Navigator&, const View& label, const std::string& spoken) const;
+  Action opener(Navigation&) const;                           // of the copy, else of the work
+  View button(Navigation&, const View& label, const std::string& spoken) const;
 };
 ListedWork listedWork(const model::SeriesEntry&);
 
 // A cover with some lines below it.
 struct WorkTile {
-  Navigator& navigator;
+  Navigation& navigation;
   ListedWork work;
   double width = 120;
   View above{}, below{};  // the title

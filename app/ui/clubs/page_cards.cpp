@@ -137,7 +137,7 @@ static View ClubPollCard(ClubPageModel& page, const model::ClubPoll& poll) {
       .buttonLook(PlainButton);
 }
 
-static View ClubUpcoming(Navigator& navigator, const std::vector<model::ClubPickSummary>& picks) {
+static View ClubUpcoming(Navigation& navigation, const std::vector<model::ClubPickSummary>& picks) {
   const auto row = [&](const model::ClubPickSummary& pick) {
     const View cover = BookCover{.work = pick.work.id,
                                  .title = pick.work.title,
@@ -148,7 +148,7 @@ static View ClubUpcoming(Navigator& navigator, const std::vector<model::ClubPick
                               {Text(pick.work.title).font(Subheadline, Weight::semibold).color(QvlColor::ink).lines(2),
                                Text(clubDayText(pick.starts_on)).font(Caption).color(QvlColor::inkSecondary)});
     return Button(HStack({.gap = 12}, {cover.frame(36, 54).silent(), texts.fillWidth(Leading)}),
-                  [&navigator, work = pick.work] { navigator.openWork(work.id, work.title); })
+                  [&navigation, work = pick.work] { navigation.openWork(work.id, work.title); })
         .buttonLook(PlainButton)
         .id(pick.id.text());
   };
@@ -156,18 +156,18 @@ static View ClubUpcoming(Navigator& navigator, const std::vector<model::ClubPick
 }
 
 View ClubCards(ClubPageModel& page, const model::ClubPageData& data) {
-  Navigator& navigator = page.clubs.library.navigation;
+  Navigation& navigation = page.clubs.library.navigation;
   const View requests = If(data.pending_requests > 0 && data.permissions.moderate, [&] {
     return ClubTextButton(
                Label(counted(data.pending_requests, "request") + " to join", "person.crop.circle.badge.questionmark"),
-               [&navigator, club = page.clubID] { navigator.openClubMembers(club); })
+               [&navigation, club = page.clubID] { navigation.openClubMembers(club); })
         .font(Subheadline, Weight::medium);
   });
   return Group(
       {If(!data.strip.empty(), [&] { return ClubProgressStrip(data.strip); }),
        If(page.nextMeeting(), [&](const ClubMeetingView& meeting) { return ClubMeetingCard(page, meeting); }),
        If(data.poll && data.poll->state == model::PollState::open, [&] { return ClubPollCard(page, *data.poll); }),
-       If(!data.upcoming.empty(), [&] { return ClubUpcoming(navigator, data.upcoming); }), requests});
+       If(!data.upcoming.empty(), [&] { return ClubUpcoming(navigation, data.upcoming); }), requests});
 }
 
 }  // namespace app

@@ -1,12 +1,12 @@
 #include <algorithm>
 #include <span>
 
-#include "app/ui/book/enrichment.h"
 #include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/thread_views.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/enrichment.h"
 #include "app/ui/library/window_toasts.h"
 
 namespace app {

@@ -5,7 +5,7 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/texts.h"
 #include "app/ui/devices/views.h"
-#include "app/ui/library/views.h"
+#include "app/ui/window/views.h"
 
 namespace app {
 namespace {

@@ -89,7 +89,7 @@ void DevicesModel::refresh() {
   if (!is_pulling)
     readAgain();
   else if (!pull_pause_.isRunning())
-    pull_pause_.start(Imports::refreshPause, [this] { library.browse.reload(); });
+    pull_pause_.start(Imports::refreshPause, [this] { library.reload(); });
   nextChore();
 }
 

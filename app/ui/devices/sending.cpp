@@ -1,10 +1,10 @@
 // From the library to a reader: books, their details, and that they were read.
 #include <algorithm>
 
-#include "app/ui/book/enrichment.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/model.h"
 #include "app/ui/devices/texts.h"
+#include "app/ui/library/enrichment.h"
 #include "core/interface/reading.h"
 
 namespace app {
@@ -119,7 +119,7 @@ void DevicesModel::saveEdit(std::function<void(bool)> ended) {
   editing->editor->save([this, edit = editing.peek().get(), ended = std::move(ended)](bool saved) {
     if (saved) {
       edit->saved = true;
-      library.browse.reload();
+      library.reload();
       library.sync.start();
     } else if (const auto& error = edit->editor->error.peek()) {
       library.account.presentError(*error);
@@ -146,7 +146,7 @@ void DevicesModel::markRead(const Book& book, const std::string& id) {
                                                                                const core::Result<void>& marked) {
     if (has_ended_) return;
     if (!marked) return say(readable(marked.error()), Toast::failure);
-    library.browse.reload();
+    library.reload();
     library.sync.start();
     control_.run(client_.markReadOnDevice(id, key), [this](const core::Result<model::DeviceMarkReadOutcome>& outcome) {
       say(outcome ? outcome->message : "Marked as read in your library", Toast::success);

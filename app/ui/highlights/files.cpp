@@ -27,7 +27,7 @@ void HighlightFiles::exportFile(interface::HighlightExportFormat format, const s
   export_.run(library_.clients.core->sync([](const model::Progress&) {}),
               [=, this](const Result<interface::SyncReport>&) {
                 if (!library_.account.isReady()) return exported(std::unexpected(core::CoreError::cancelled()));
-                library_.browse.reload();
+                library_.reload();
                 export_.run(highlights_.client.exportHighlights(format, book), exported);
               });
 }
@@ -94,7 +94,7 @@ void HighlightFiles::importFile(const std::filesystem::path& file) {
     importStep(highlights_.client.waitForHighlightImport(job.id, report), [this](const HighlightImport& last) {
       importStatus = last;
       isImporting = false;
-      library_.browse.reload();
+      library_.reload();
     });
   };
   importStep(core::Call<std::string>(files_, [file](const core::Stop&) { return readImport(file); }),

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <random>
 
-#include "app/ui/book/enrichment.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/enrichment.h"
 #include "app/ui/library/leave_question.h"
 #include "core/base/text.h"
 
@@ -179,7 +179,7 @@ std::optional<std::string> HighlightsModel::reviewLabel() const {
 
 void HighlightsModel::changed() {
   reload();
-  library.browse.reload(Browse::marks | Browse::pending);
+  library.reload(LibraryModel::marks | LibraryModel::pending);
 }
 
 void HighlightsModel::failed(const core::CoreError& error) {

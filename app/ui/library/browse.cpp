@@ -3,12 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
-#include "app/ui/account/settings_model.h"
-#include "app/ui/book/enrichment.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/model.h"
-#include "app/ui/reader/model.h"
-#include "app/ui/reading/shelves_model.h"
 
 namespace app {
 
@@ -38,16 +34,16 @@ Browse::Browse(LibraryModel& library)
     : library_(library), typing_(library.surroundings.after), freeing_(library.surroundings.after) {
   using namespace std::chrono_literals;
   restore();
-  query.react([this] { typing_.start(100ms, [this] { reload(bookList); }); });
+  query.react([this] { typing_.start(100ms, [this] { library_.reload(LibraryModel::bookList); }); });
   layout.react([this] { keep(); });
   sort.react([this] {
     keep();
-    reload(bookList);
+    library_.reload(LibraryModel::bookList);
   });
   groupBy.react([this] {
     keep();
     collapsedGroups = std::set<std::string>();
-    reload(bookList);
+    library_.reload(LibraryModel::bookList);
   });
   selectedBooks.react([this] { library_.editing.follow(); });
 }
@@ -75,37 +71,9 @@ void Browse::keep() const {
     if (option.key == order.key) kept.set(kept_sort, std::string(option.id) + (order.ascending ? "" : " down"));
 }
 
-void Browse::reload(unsigned parts) {
-  if (!library_.account.isReady()) return;
-  if (std::exchange(dirty_, dirty_ | parts)) return;
-  // A call without work: its answer comes in the next turn, and not when this has gone.
-  reads_.run(core::Call<void>(core::Result<void>()), [this](const core::Result<void>&) {
-    const unsigned parts = std::exchange(dirty_, 0);
-    if (!library_.account.isReady()) return;
-    interface::CoreClient& core = *library_.clients.core;
-    // The first failure is shown, and leaves the rest of these as it was.
-    const auto take = [this](auto& into, auto answer) {
-      if (!answer) return library_.account.presentError(answer.error()), false;
-      into = std::move(*answer);
-      return true;
-    };
-    const bool goes_on = (!(parts & shelfList) || take(shelves, core.shelves())) &&
-                         (!(parts & pending) || take(library_.sync.pending, core.pendingSummary()));
-    if (parts & bookList) listBooks();  // first, since the core reads one long list after the other
-    if (goes_on && parts & facets) {
-      facets_.cancel();
-      readFacets(0);
-    }
-    library_.get<CustomShelvesModel>().follow(parts);
-    if (parts & settings && library_.settings) library_.settings->reload();
-    if (parts & marks)
-      for (const auto& [id, reader] : library_.readers()) reader->marksVersion = reader->marksVersion.peek() + 1;
-    if (std::exchange(has_begun_, true)) {  // LibraryModel::start reads what is shown at first
-      if (parts & models) library_.reloadModels();
-      if (parts & (facets | pending)) library_.get<LibraryChanges>().rise();  // not when only the question is another
-    }
-    if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(false);
-  });
+void Browse::listFacets() {
+  facets_.cancel();
+  readFacets(0);
 }
 
 // One after the other, while nothing fails.
@@ -272,7 +240,7 @@ void Browse::selected() {
   library_.navigation.path.edit([](auto& pages) { pages.clear(); });
   selectedBooks = is_revealing_ ? revealed_ : Ids();
   isLoading = isBrowsingBooks();
-  reload(bookList);
+  library_.reload(LibraryModel::bookList);
 }
 
 void Browse::reveal(const core::Id& book) {
@@ -283,7 +251,7 @@ void Browse::reveal(const core::Id& book) {
   query = "";
   listing_.cancel();  // it may not hold the book
   asked_.reset();
-  reload(bookList);
+  library_.reload(LibraryModel::bookList);
   selectedBooks = revealed_;
 }
 

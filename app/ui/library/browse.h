@@ -68,19 +68,6 @@ class Browse {
 
   Prop<Ids> selectedBooks{};  // ids as text; each change is told to Editing::follow
 
-  // What has changed is read once, in the next turn.
-  enum Part : unsigned {
-    bookList = 1,
-    facets = 2,
-    shelfList = 4,
-    settings = 8,
-    pending = 16,
-    marks = 32,
-    models = 64,
-    all = 127
-  };
-  void reload(unsigned parts = all);
-
   bool isBrowsingBooks() const;                            // the selection lists books
   std::optional<model::BrowseScope> scope() const;         // of the selection
   std::string currentQuery() const;                        // that finds the books shown, for a new shelf
@@ -89,6 +76,8 @@ class Browse {
   void showRecentlyAdded();
   void toggleCollapsed(const std::string& key);
 
+  void listBooks();
+  void listFacets();
   void selected();               // the sidebar's selection has changed
   void reveal(const core::Id&);  // in the whole library; is never without a selection meanwhile
 
@@ -96,7 +85,6 @@ class Browse {
   void restore();
   void keep() const;
   void readFacets(std::size_t from);
-  void listBooks();
   void begin(model::LibraryStart);
   void letGo(Books);
   void freeSome();
@@ -109,11 +97,9 @@ class Browse {
   bool is_old_ = false;            // its answer: something has changed since
   Ids revealed_;                   // until it is listed
   bool is_revealing_ = false;
-  bool has_begun_ = false;
-  unsigned dirty_ = 0;
   std::vector<Books> old_;  // long lists on their way out
   Timer typing_, freeing_;
-  Job reads_, facets_, listing_;  // the newest lists win: these two are cancelled for them
+  Job facets_, listing_;  // the newest lists win: these two are cancelled for them
 };
 
 }  // namespace app

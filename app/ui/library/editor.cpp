@@ -152,7 +152,7 @@ void Editing::stored(bool all) {
   const auto selected = library_.browse.selectedBook();
   const bool is_left = leaving_ || !selected || selected->id != now.book.peek().id;
   if (all) {
-    library_.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
+    library_.reload(LibraryModel::bookList | LibraryModel::facets | LibraryModel::pending);
     library_.sync.start();
     if (leaving_)
       leave(std::exchange(leaving_, {}));

@@ -44,7 +44,7 @@ void Edits::deleteBooks(Books books) {
     Ids selected = library_.browse.selectedBooks.peek();
     for (const core::Id& book : books) selected.erase(book.text());
     library_.browse.selectedBooks = selected;
-    library_.browse.reload();
+    library_.reload();
   };
   if (!library_.clients.undo)
     return job_.run(library_.clients.core->deleteBooks(books), [=, this](const core::Result<std::uint32_t>& done) {
@@ -55,7 +55,7 @@ void Edits::deleteBooks(Books books) {
   job_.run(library_.clients.undo->deleteBooksUndoable(books, library_.toasts.isAssistive()),
            [=, this](const core::Result<model::UndoToast>& toast) {
              if (!toast) return library_.account.presentError(toast.error());
-             library_.toasts.show(*toast, {.restore = [this](const auto&) { library_.browse.reload(); },
+             library_.toasts.show(*toast, {.restore = [this](const auto&) { library_.reload(); },
                                            .committed = [this] { library_.sync.start(); }});
              deleted();
            });
@@ -63,7 +63,7 @@ void Edits::deleteBooks(Books books) {
 
 void Edits::setCollection(const std::string& collection, const Books& books, bool present) {
   const auto changed = [this] {
-    library_.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
+    library_.reload(LibraryModel::bookList | LibraryModel::facets | LibraryModel::pending);
     library_.sync.start();
   };
   if (present || !library_.clients.undo)
@@ -75,7 +75,7 @@ void Edits::setCollection(const std::string& collection, const Books& books, boo
   job_.run(library_.clients.undo->removeFromCollectionUndoable(books, collection, library_.toasts.isAssistive()),
            [=, this](const core::Result<model::UndoToast>& toast) {
              if (!toast) return library_.account.presentError(toast.error());
-             library_.toasts.show(*toast, {.restore = [this](const auto&) { library_.browse.reload(); }});
+             library_.toasts.show(*toast, {.restore = [this](const auto&) { library_.reload(); }});
              changed();
            });
 }
@@ -88,7 +88,7 @@ void Edits::addTag(const std::string& tag, const core::Id& id) {
   tags.push_back(tag);
   job_.run(library_.clients.core->replaceTags(id, tags), [this](const core::Result<model::BookSummary>& done) {
     if (!done) return library_.account.presentError(done.error());
-    library_.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
+    library_.reload(LibraryModel::bookList | LibraryModel::facets | LibraryModel::pending);
   });
 }
 
@@ -96,7 +96,7 @@ void Edits::setGenreHidden(const std::string& genre, bool hidden, const core::Id
   job_.run(library_.clients.core->setGenreHidden(book, genre, hidden),
            [this](const core::Result<model::BookSummary>& done) {
              if (!done) return library_.account.presentError(done.error());
-             library_.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
+             library_.reload(LibraryModel::bookList | LibraryModel::facets | LibraryModel::pending);
            });
 }
 
@@ -104,7 +104,7 @@ void Edits::setReadingStatus(const core::Id& book, const std::optional<std::stri
   const auto answered = [this, ended = std::move(ended)](const auto& done) {
     if (ended) ended();
     if (!done) return library_.toasts.failure(model::optimistic_failure("change the reading status", done.error()));
-    library_.browse.reload(Browse::bookList | Browse::pending);
+    library_.reload(LibraryModel::bookList | LibraryModel::pending);
     library_.sync.start();
   };
   if (status || !library_.clients.undo)
@@ -112,7 +112,7 @@ void Edits::setReadingStatus(const core::Id& book, const std::optional<std::stri
   job_.run(library_.clients.undo->setReadingStatusUndoable(book, status, library_.toasts.isAssistive()),
            [=, this](const core::Result<std::optional<model::UndoToast>>& toast) {
              if (toast && *toast)
-               library_.toasts.show(**toast, {.restore = [this](const auto&) { library_.browse.reload(); }});
+               library_.toasts.show(**toast, {.restore = [this](const auto&) { library_.reload(); }});
              answered(toast);
            });
 }
@@ -124,7 +124,7 @@ void Edits::createShelf(const std::string& name, const std::string& query,
              if (!shelf) return ended(shelf.error());
              library_.browse.shelves.edit([&](auto& shelves) { shelves.push_back(*shelf); });
              library_.navigation.goTo({SidebarItem::shelf, shelf->id.text()});
-             library_.browse.reload(Browse::shelfList);
+             library_.reload(LibraryModel::shelfList);
              ended({});
            });
 }
@@ -134,7 +134,7 @@ void Edits::deleteShelf(const core::Id& shelf) {
     const SidebarItem item{SidebarItem::shelf, shelf.text()};
     if (library_.navigation.selection.peek() == item) library_.navigation.selection = SidebarItem{};
     if (PhoneNavigator* const phone = library_.navigation.phone) phone->removeBooks(item);
-    library_.browse.reload(Browse::shelfList);
+    library_.reload(LibraryModel::shelfList);
   };
   if (!library_.clients.undo)
     return job_.run(library_.clients.core->deleteShelf(shelf), [=, this](const core::Result<void>& done) {
@@ -145,7 +145,7 @@ void Edits::deleteShelf(const core::Id& shelf) {
            [=, this](const core::Result<model::UndoToast>& toast) {
              if (!toast) return library_.account.presentError(toast.error());
              library_.toasts.show(*toast,
-                                  {.restore = [this](const auto&) { library_.browse.reload(Browse::shelfList); }});
+                                  {.restore = [this](const auto&) { library_.reload(LibraryModel::shelfList); }});
              deleted();
            });
 }

@@ -1,5 +1,6 @@
 #include "app/ui/library/model.h"
 
+#include "app/ui/account/settings_model.h"
 #include "app/ui/clubs/list_model.h"
 #include "app/ui/clubs/outbox.h"
 #include "app/ui/design/texts.h"
@@ -7,8 +8,10 @@
 #include "app/ui/highlights/model.h"
 #include "app/ui/library/app_model.h"
 #include "app/ui/library/calibre_import.h"
+#include "app/ui/library/enrichment.h"
 #include "app/ui/phone/navigator.h"
 #include "app/ui/reader/model.h"
+#include "app/ui/reading/shelves_model.h"
 #include "app/ui/social/import_model.h"
 #include "app/ui/social/inbox_model.h"
 #include "app/ui/social/model.h"
@@ -59,7 +62,7 @@ LibraryModel::~LibraryModel() {
 // A model that has work to do before anybody asks for it gets a line here. What the first window can do without waits
 // for a moment, or it would hold up the drawing.
 void LibraryModel::start() {
-  browse.reload();
+  reload();
   if (clients.social) get<SocialModel>().loadMe();
   if (hasClubs(clients)) get<ClubOutbox>().start();
   if (clients.devices) get<DevicesModel>().watch();
@@ -83,8 +86,34 @@ void LibraryModel::end() {
   if (const auto edited = editing.editor.peek()) editing.drop({edited->book.peek().id});
 }
 
-void LibraryModel::reloadModels() {
-  for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->reload();  // more may be made meanwhile
+void LibraryModel::reload(unsigned parts) {
+  if (!account.isReady()) return;
+  if (std::exchange(dirty_, dirty_ | parts)) return;
+  // A call without work: its answer comes in the next turn, and not when this has gone.
+  reload_.run(core::Call<void>(core::Result<void>()), [this](const core::Result<void>&) {
+    const unsigned parts = std::exchange(dirty_, 0);
+    if (!account.isReady()) return;
+    // The first failure is shown, and leaves the rest of these as it was.
+    const auto take = [this](auto& into, auto answer) {
+      if (!answer) return account.presentError(answer.error()), false;
+      into = std::move(*answer);
+      return true;
+    };
+    const bool goes_on = (!(parts & shelfList) || take(browse.shelves, clients.core->shelves())) &&
+                         (!(parts & pending) || take(sync.pending, clients.core->pendingSummary()));
+    if (parts & bookList) browse.listBooks();  // first, since the core reads one long list after the other
+    if (goes_on && parts & facets) browse.listFacets();
+    get<CustomShelvesModel>().follow(parts);
+    if (parts & preferences && settings) settings->reload();
+    if (parts & marks)
+      for (const auto& [id, reader] : readers_) reader->marksVersion = reader->marksVersion.peek() + 1;
+    if (std::exchange(has_begun_, true)) {  // `start` reads what is shown at first
+      if (parts & models)
+        for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->reload();  // more may be made meanwhile
+      if (parts & (facets | pending)) get<LibraryChanges>().rise();             // not when only the question is another
+    }
+    if (hooks.writeWidgets) hooks.writeWidgets(false);
+  });
 }
 
 // --- Readers
@@ -101,8 +130,8 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
   const auto closed = [this, alive, id] {
     if (alive.expired()) return;
     if (const auto found = readers_.find(id); found != readers_.end() && found->second->isClosed.peek())
-      readers_.erase(found);                                             // unless it has been opened again meanwhile
-    browse.reload(Browse::bookList | Browse::pending | Browse::models);  // progress, and what it has changed
+      readers_.erase(found);              // unless it has been opened again meanwhile
+    reload(bookList | pending | models);  // progress, and what it has changed
     sync.start();
     if (!readers_.empty()) return;
     if (const Action saved = std::exchange(readers_saved_, {})) saved();
@@ -110,7 +139,7 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
   const auto marked = [this, alive] {
     if (alive.expired()) return;
     if (clients.highlights) get<HighlightsModel>().reload();
-    browse.reload(Browse::pending);
+    reload(pending);
   };
   const auto stored = [this, alive] {
     if (!alive.expired() && hooks.writeWidgets) hooks.writeWidgets(false);

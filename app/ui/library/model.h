@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "app/job.h"
 #include "app/ui/design/covers.h"
 #include "app/ui/design/surroundings.h"
 #include "app/ui/design/toasts.h"
@@ -84,7 +85,19 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
     }
     return static_cast<M&>(*model);
   }
-  void reloadModels();  // for Browse::reload
+
+  // What has changed is read once, in the next turn.
+  enum Part : unsigned {
+    bookList = 1,
+    facets = 2,
+    shelfList = 4,
+    preferences = 8,
+    pending = 16,
+    marks = 32,
+    models = 64,
+    all = 127
+  };
+  void reload(unsigned parts = all);
 
   // What happens at the service for this reader. Models and pages listen here, never at the client.
   core::Feed<model::LiveEvent>::Listening onEvent(std::function<void(model::LiveEvent)> hear) {
@@ -110,10 +123,13 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
 
   std::map<core::Id, std::shared_ptr<ReaderModel>> readers_;  // until their places are saved
   Action readers_saved_;
+  unsigned dirty_ = 0;  // parts
+  bool has_begun_ = false;
   std::vector<std::unique_ptr<AccountModel>> models_;
   std::map<const void*, AccountModel*> by_kind_;
   core::Feed<model::LiveEvent> events_;
   core::Feed<model::LiveEvent>::Listening listening_;
+  Job reload_;
 };
 
 }  // namespace app

@@ -45,25 +45,8 @@ class Page {
   virtual bool isOf(const core::Id& /*book*/) const { return false; }  // such a page goes with its book
 };
 
-// Leads to other places. Models get it when they are made.
-class Navigator {
- public:
-  virtual ~Navigator() = default;
-  virtual void push(std::shared_ptr<Page>) = 0;  // unless the page on top shows the same
-  virtual void openBook(const core::Id&) = 0;    // its page; without a client for pages, the reader
-  virtual void openWork(const core::Id&, const std::string& title) = 0;
-  virtual void openAuthor(const std::string& name, const std::optional<core::Id>& = {}) = 0;
-  virtual void openSeries(const std::string& name, const std::optional<core::Id>& = {}) = 0;
-  virtual void openProfile(const std::string& handle) = 0;
-  virtual void openClub(const core::Id&) = 0;  // these three do nothing without a client for clubs
-  virtual void openClubThread(const core::Id& club, const core::Id& thread, const std::string& title) = 0;
-  virtual void openClubMembers(const core::Id& club) = 0;
-  virtual void openReader(const core::Id& book) = 0;
-  virtual void revealBook(const core::Id&) = 0;           // in the library, with the inspector
-  virtual bool openLink(const std::string& address) = 0;  // false: not one for this program
-};
-
-class Navigation final : public Navigator {
+// Leads to other places.
+class Navigation {
  public:
   explicit Navigation(LibraryModel& library) : library_(library) {}
 
@@ -83,21 +66,21 @@ class Navigation final : public Navigator {
   void closePages(const std::function<bool(const Page&)>&);  // the first of them, and all above it
   void closePagesOf(const std::vector<core::Id>& books);
 
-  void push(std::shared_ptr<Page>) override;
-  void openBook(const core::Id&) override;
-  void openWork(const core::Id&, const std::string& title) override;
-  void openAuthor(const std::string& name, const std::optional<core::Id>&) override;
-  void openSeries(const std::string& name, const std::optional<core::Id>&) override;
-  void openProfile(const std::string& handle) override;
-  void openClub(const core::Id&) override;
-  void openClubThread(const core::Id& club, const core::Id& thread, const std::string& title) override;
-  void openClubMembers(const core::Id& club) override;
+  void push(std::shared_ptr<Page>);  // unless the page on top shows the same
+  void openBook(const core::Id&);    // its page; without a client for pages, the reader
+  void openWork(const core::Id&, const std::string& title);
+  void openAuthor(const std::string& name, const std::optional<core::Id>& = {});
+  void openSeries(const std::string& name, const std::optional<core::Id>& = {});
+  void openProfile(const std::string& handle);
+  void openClub(const core::Id&);  // these three do nothing without a client for clubs
+  void openClubThread(const core::Id& club, const core::Id& thread, const std::string& title);
+  void openClubMembers(const core::Id& club);
   void closeClub(const core::Id&);  // its pages, and all above them
   void goTo(SidebarItem);           // closes the open pages, also when it is selected already
   void searchIn(SidebarItem);       // goes there, and its search field takes the focus
-  void openReader(const core::Id& book) override;
-  void revealBook(const core::Id&) override;
-  bool openLink(const std::string& address) override;
+  void openReader(const core::Id& book);
+  void revealBook(const core::Id&);           // in the library, with the inspector
+  bool openLink(const std::string& address);  // false: not one for this program
 
  private:
   void openOnWeb(const model::ShareTarget&);

@@ -61,7 +61,7 @@ void SyncRuns::finish() {
   has_run_ = true;
   isSyncing = false;
   progress = std::nullopt;
-  library_.browse.reload();
+  library_.reload();
 }
 
 void SyncRuns::cancel() {
@@ -90,7 +90,7 @@ void SyncRuns::settle() {
 }
 
 void SyncRuns::settleInBackground() {
-  library_.browse.reload();
+  library_.reload();
   settle();
 }
 
@@ -121,7 +121,7 @@ void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
                else if (!is_cut)
                  reached(was_behind);
                if (mayPass(done)) retryLater();
-               library_.browse.reload();
+               library_.reload();
                if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
                ended();
              });

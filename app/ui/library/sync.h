@@ -20,7 +20,7 @@ class SyncRuns {
   Prop<bool> isSyncing{false};
   Prop<bool> hasFailed{false};  // the last run that came to an end
   Prop<std::optional<model::Progress>> progress{};
-  Prop<model::PendingSummary> pending{};  // read by Browse::reload
+  Prop<model::PendingSummary> pending{};  // read by LibraryModel::reload
   // Rises when the service is there again after it was out of reach, or live events were missed. What has no "Try
   // Again" of its own is read anew then: view.onChange(library.sync.returns.get(), [&] { model.load(); })
   Prop<int> returns{0};

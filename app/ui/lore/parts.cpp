@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "app/ui/book/enrichment.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/enrichment.h"
 
 namespace app {
 

@@ -42,7 +42,7 @@ void Onboarding::check(model::OnboardingPlatform platform) {
 void Onboarding::end() {
   if (isShown.peek()) {
     isShown = false;
-    library_.browse.reload(Browse::models);
+    library_.reload(LibraryModel::models);
   }
   is_recording_ = true;
   job_.run(library_.clients.account->finishOnboarding(model::onboarding_version), [this](const core::Result<void>&) {

@@ -4,7 +4,7 @@
 #include <map>
 #include <set>
 
-#include "app/ui/phone/hero_target.h"
+#include "app/ui/design/hero_target.h"
 #include "app/ui/phone/navigator.h"
 
 namespace app {

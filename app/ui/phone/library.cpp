@@ -6,10 +6,10 @@
 #include "app/ui/clubs/list_model.h"
 #include "app/ui/design/swipe.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/library/views.h"
 #include "app/ui/phone/rows.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/social/import.h"
+#include "app/ui/window/views.h"
 #include "core/base/text.h"
 #include "view/touch.h"
 
@@ -67,12 +67,12 @@ View CoverStack(const std::vector<model::BoardCard>& cards) {
 }
 
 // It reaches over the page's margins.
-View RecentRail(Navigator& navigator, const Browse::Books& books) {
+View RecentRail(Navigation& navigation, const Browse::Books& books) {
   const auto cover = [&](const model::BookSummary& book) {
     constexpr double width = 76;
     const View picture =
         BookCover{.book = book.id, .title = displayTitle(book), .author = firstAuthor(book), .width = width};
-    return Button(picture.frame(width), [&navigator, id = book.id] { navigator.openBook(id); })
+    return Button(picture.frame(width), [&navigation, id = book.id] { navigation.openBook(id); })
         .buttonLook(PlainButton)
         .label(displayTitle(book))
         .id(book.id.text());
@@ -220,7 +220,7 @@ View PhoneLibraryView(LibraryModel& library) {
     if (hasClubs(library.clients)) library.get<ClubListModel>().load();
     if (library.browse.query.peek().empty()) return;
     library.browse.query = "";
-    library.browse.reload(Browse::bookList);  // at once: nobody is typing
+    library.reload(LibraryModel::bookList);  // at once: nobody is typing
   });
   return showingBooksOf(library, {}, screen).title("Library").toolbar(Tools{library});
 }

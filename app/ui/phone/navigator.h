@@ -27,7 +27,7 @@ inline const PhoneFacet& phoneFacet(PhoneFacetKind kind) { return phoneFacets[st
 
 // The screens that can stand on a tab's stack.
 namespace route {
-struct Page {  // Navigator's `openBook`, `openAuthor` and the like push these
+struct Page {  // Navigation's `openBook`, `openAuthor` and the like push these
   std::shared_ptr<app::Page> page;
   bool operator==(const Page& other) const { return page->key() == other.page->key(); }
 };

@@ -2,9 +2,9 @@
 #include <ranges>
 
 #include "app/ui/account/settings.h"
-#include "app/ui/book/enrichment.h"
 #include "app/ui/clubs/rows.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/library/enrichment.h"
 #include "app/ui/phone/screens.h"
 #include "app/ui/reading/year.h"
 #include "app/ui/social/profile_views.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "app/ui/book/enrichment.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/enrichment.h"
 #include "core/interface/reading.h"
 
 namespace app {
@@ -114,7 +114,7 @@ void ReadingBoardModel::readNotices() {
 void ReadingBoardModel::ended(std::string_view wish, const core::Result<void>& done) {
   if (!done) library.toasts.failure(model::optimistic_failure(wish, done.error()));
   readNotices();
-  library.browse.reload(Browse::bookList | Browse::pending);
+  library.reload(LibraryModel::bookList | LibraryModel::pending);
   if (done) library.sync.start();
 }
 

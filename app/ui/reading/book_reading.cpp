@@ -1,4 +1,4 @@
-#include "app/ui/book/enrichment.h"
+#include "app/ui/library/enrichment.h"
 #include "app/ui/reading/views.h"
 #include "core/base/time.h"
 #include "core/interface/reading.h"

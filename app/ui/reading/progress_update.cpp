@@ -33,7 +33,7 @@ void ProgressUpdateModel::saveAndShare(Action done) {
              if (!saved) return saving = false, void(error = firstIssue(saved.error()));
              original = sent;
              is_recorded_ = true;
-             library_.browse.reload();
+             library_.reload();
              library_.sync.start();
              shareSaved(done);
            });

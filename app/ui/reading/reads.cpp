@@ -1,5 +1,5 @@
-#include "app/ui/book/enrichment.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/library/enrichment.h"
 #include "app/ui/reading/reads_model.h"
 #include "app/ui/reading/views.h"
 

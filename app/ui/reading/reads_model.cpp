@@ -46,7 +46,7 @@ void ReadsModel::load() {
 }
 
 void ReadsModel::changed() {
-  library_.browse.reload(Browse::bookList | Browse::pending);
+  library_.reload(LibraryModel::bookList | LibraryModel::pending);
   library_.sync.start();
 }
 

@@ -14,7 +14,7 @@ static View tile(LibraryModel& library, const std::string& shelf, const model::M
   const Action remove = [&library, shelf, subject = PageSubject{work.work_id, {}, work.title, work.authors}] {
     library.get<CustomShelvesModel>().set(shelf, subject, false);
   };
-  return View(WorkTile{.navigator = library.navigation,
+  return View(WorkTile{.navigation = library.navigation,
                        .work = listed,
                        .width = width,
                        .below = If(authors, [&] { return DetailText(authors).lines(1); }),

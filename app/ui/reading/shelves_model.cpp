@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "app/ui/book/enrichment.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/enrichment.h"
 #include "app/ui/library/leave_question.h"
 #include "app/ui/phone/navigator.h"
 #include "core/base/text.h"
@@ -66,8 +66,8 @@ CustomShelvesModel::CustomShelvesModel(LibraryModel& owner)
 
 void CustomShelvesModel::follow(unsigned parts) {
   if (!client_) return;
-  if (parts & Browse::facets) list_.run();
-  if (!(parts & Browse::bookList)) return;
+  if (parts & LibraryModel::facets) list_.run();
+  if (!(parts & LibraryModel::bookList)) return;
   const SidebarItem& place = library.navigation.selection.peek();
   const bool is_shelf = place.kind == SidebarItem::collection && library.browse.query.peek().empty();
   if (const auto shelf = is_shelf ? std::optional(place.name) : std::nullopt; shelf != shown_) {
@@ -93,7 +93,7 @@ std::optional<MyShelf> CustomShelvesModel::customShelf(const std::string& name) 
 }
 
 void CustomShelvesModel::changed() {
-  library.browse.reload(Browse::bookList | Browse::facets | Browse::pending);
+  library.reload(LibraryModel::bookList | LibraryModel::facets | LibraryModel::pending);
   library.sync.start();
 }
 

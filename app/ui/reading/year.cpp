@@ -91,7 +91,7 @@ View ReadingYearCard::body() const {
       .with(qvlFill(QvlColor::surface, QvlShape::largeCard));
 }
 
-static View finishedRow(Navigator& navigator, const model::FinishedBook& book) {
+static View finishedRow(Navigation& navigation, const model::FinishedBook& book) {
   const ListedWork listed{.work = book.in_library ? core::Id() : book.id,
                           .copy = book.in_library ? std::optional(book.id) : std::nullopt,
                           .title = book.title};
@@ -99,7 +99,7 @@ static View finishedRow(Navigator& navigator, const model::FinishedBook& book) {
   const View row =
       HStack({.gap = 12}, {View(listed.cover(44)).frame(44),
                            VStack({.gap = 2, .align = Leading}, {TitleText(book.title), DetailText(when)}), Spacer()});
-  return listed.button(navigator, row.padding(Vertical, 10).with(qvlRule()), book.title + ", " + when);
+  return listed.button(navigation, row.padding(Vertical, 10).with(qvlRule()), book.title + ", " + when);
 }
 
 View PhoneYearView::body() const {

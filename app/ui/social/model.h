@@ -8,8 +8,8 @@
 #include "app/refresh.h"
 #include "app/ui/design/avatars.h"
 #include "app/ui/library/model.h"
-#include "core/model/social/inbox.h"
 #include "core/model/social/people.h"
+#include "core/model/social/report.h"
 
 namespace app {
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "app/ui/book/frame.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/design/page_frame.h"
 #include "app/ui/design/placeholder.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/lists.h"

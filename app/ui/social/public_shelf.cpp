@@ -51,7 +51,7 @@ View ProfileShelvesSection(ProfilePageModel& page, std::function<void(const mode
 
 // --- The shelf
 
-static View workRow(Navigator& navigator, const model::CustomShelfWork& one, const Action& close) {
+static View workRow(Navigation& navigation, const model::CustomShelfWork& one, const Action& close) {
   const auto author = one.authors.empty() ? std::nullopt : std::optional(one.authors.front());
   const View label = HStack(
       {.gap = 12, .align = Top},
@@ -62,9 +62,9 @@ static View workRow(Navigator& navigator, const model::CustomShelfWork& one, con
                   [&] { return Text(core::listed(one.authors)).font(Subheadline).color(QvlColor::inkSecondary); })})
            .fillWidth(Leading)});
   return Button(label,
-                [&navigator, close, work = one.work] {
+                [&navigation, close, work = one.work] {
                   close();
-                  navigator.openWork(work.id, work.title);
+                  navigation.openWork(work.id, work.title);
                 })
       .buttonLook(PlainButton)
       .hint("Opens the book");

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "app/ui/design/tokens.h"
-#include "core/model/social/inbox.h"
+#include "core/model/social/report.h"
 
 namespace app {
 

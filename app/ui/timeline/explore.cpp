@@ -2,9 +2,9 @@
 
 #include "app/ui/catalog/explore_model.h"
 #include "app/ui/clubs/rows.h"
+#include "app/ui/design/hero_target.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/samples.h"
-#include "app/ui/phone/hero_target.h"
 #include "app/ui/social/people_views.h"
 #include "app/ui/timeline/model.h"
 #include "core/base/text.h"
@@ -21,7 +21,7 @@ View progressLine(const char* text) {
       .combine();
 }
 
-View CatalogHitRow(Navigator& navigator, const model::CatalogHit& hit) {
+View CatalogHitRow(Navigation& navigation, const model::CatalogHit& hit) {
   const std::string byline = model::byline(hit);
   const View lines =
       VStack({.gap = 2, .align = Leading},
@@ -38,8 +38,8 @@ View CatalogHitRow(Navigator& navigator, const model::CatalogHit& hit) {
                                .title = hit.title,
                                .author = hit.authors.empty() ? std::nullopt : std::optional(hit.authors.front()),
                                .width = 52};
-  const auto open = [&navigator, hit] {
-    hit.library_book_id ? navigator.openBook(*hit.library_book_id) : navigator.openWork(hit.work_id, hit.title);
+  const auto open = [&navigation, hit] {
+    hit.library_book_id ? navigation.openBook(*hit.library_book_id) : navigation.openWork(hit.work_id, hit.title);
   };
   return Button(HStack({.gap = 12, .align = Top}, {cover.frame(52).with(HeroContent{}), lines.fillWidth(Leading),
                                                    Icon("chevron.forward").font(Footnote).color(QvlColor::inkTertiary)})
@@ -51,7 +51,7 @@ View CatalogHitRow(Navigator& navigator, const model::CatalogHit& hit) {
 }
 
 struct Results {
-  Navigator& navigator;
+  Navigation& navigation;
   ExploreModel& explore;
 
   View retry(const std::string& title) const {
@@ -73,7 +73,7 @@ struct Results {
   View list() const {
     const auto hits = std::make_shared<const std::vector<model::CatalogHit>>(*explore.hits);
     const Items rows{hits->size(), [hits](std::size_t i) { return (*hits)[i].work_id.text(); },
-                     [hits, &navigator = navigator](std::size_t i) { return CatalogHitRow(navigator, (*hits)[i]); }};
+                     [hits, &navigation = navigation](std::size_t i) { return CatalogHitRow(navigation, (*hits)[i]); }};
     return VStack({.gap = 0, .align = Leading},
                   {LazyList(0, rows), If(*explore.moreComing, [] { return progressLine("Finding more books…"); }),
                    If(*explore.notice, [this](const auto& notice) { return noticeLine(notice); })});
@@ -192,7 +192,7 @@ struct Explore final : Place {
 
 }  // namespace
 
-View CatalogResults(Navigator& navigator, ExploreModel& explore) { return Results{navigator, explore}; }
+View CatalogResults(Navigation& navigation, ExploreModel& explore) { return Results{navigation, explore}; }
 
 std::unique_ptr<Place> explorePlace(LibraryModel& library) {
   return library.clients.catalog_search ? std::make_unique<Explore>(library) : nullptr;

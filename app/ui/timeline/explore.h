@@ -12,6 +12,6 @@ inline constexpr char exploreKind[] = "explore";  // of its SidebarItem
 bool canSearchAllBooks(const LibraryModel&);                       // for the words of the library's search
 void searchAllBooks(LibraryModel&, const std::string& text = {});  // without one, what was typed there stays
 
-View CatalogResults(Navigator&, ExploreModel&);  // while it is searching
+View CatalogResults(Navigation&, ExploreModel&);  // while it is searching
 
 }  // namespace app

@@ -104,14 +104,14 @@ std::optional<model::ConnectedDevice> DeviceService::device(const std::string& i
   return entry && entry->phase.kind != DevicePhase::ignored ? std::optional(entry->summary()) : std::nullopt;
 }
 
-std::shared_ptr<OpenReader> DeviceService::reader(const std::string& id) {
+std::shared_ptr<OpenDevice> DeviceService::reader(const std::string& id) {
   const auto state = state_->lock();
   const Entry* entry = state->find(id);
   return entry && entry->is_ready() ? entry->reader : nullptr;
 }
 
-std::vector<std::shared_ptr<OpenReader>> DeviceService::readers() {
-  std::vector<std::shared_ptr<OpenReader>> ready;
+std::vector<std::shared_ptr<OpenDevice>> DeviceService::readers() {
+  std::vector<std::shared_ptr<OpenDevice>> ready;
   const auto state = state_->lock();
   for (const auto& [id, entry] : state->entries)
     if (entry.is_ready()) ready.push_back(entry.reader);

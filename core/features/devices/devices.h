@@ -22,7 +22,7 @@ namespace features {
 
 // One opening of a reader, with all that was learnt of it since. Whoever still holds it after the reader has left or
 // was opened anew writes to nothing that is shown.
-class OpenReader {
+class OpenDevice {
  public:
   using Books = std::vector<model::DeviceBook>;
   struct Known {
@@ -31,7 +31,7 @@ class OpenReader {
     std::map<std::string, model::ProgressFacts> progress;  // by the keys of its books
   };
 
-  OpenReader(usb::UsbDeviceInfo usb, std::unique_ptr<devices::Device> device, std::shared_ptr<core::Gate> gate)
+  OpenDevice(usb::UsbDeviceInfo usb, std::unique_ptr<devices::Device> device, std::shared_ptr<core::Gate> gate)
       : usb(std::move(usb)), info(device->info()), device_(std::move(device)), gate_(std::move(gate)) {}
 
   std::shared_ptr<const Books> books() { return known.lock()->books; }
@@ -68,8 +68,8 @@ class DeviceService {
   // --- devices.cpp: these take a moment
   std::vector<model::ConnectedDevice> devices();  // by id
   std::optional<model::ConnectedDevice> device(const std::string& id);
-  std::shared_ptr<OpenReader> reader(const std::string& id);  // null unless it is ready
-  std::vector<std::shared_ptr<OpenReader>> readers();         // the ready ones, by id
+  std::shared_ptr<OpenDevice> reader(const std::string& id);  // null unless it is ready
+  std::vector<std::shared_ptr<OpenDevice>> readers();         // the ready ones, by id
   bool auto_add_books(const std::string& id);
   void set_auto_add_books(const std::string& id, bool on);
   void changed() { changes.send({}); }
@@ -97,7 +97,7 @@ class DeviceService {
 
   void watch(const core::Stop& stop);
   void mount(const usb::VolumeInfo& volume);
-  void follow_cards(const std::shared_ptr<OpenReader>& reader, const core::Stop& stop);
+  void follow_cards(const std::shared_ptr<OpenDevice>& reader, const core::Stop& stop);
   std::string store_key(const std::string& id);
 
   const DeviceBackend backend_;

@@ -6,7 +6,7 @@ namespace features {
 
 using devices::DeviceError;
 
-DeviceJob::Ticket::Ticket(DeviceService& service, std::shared_ptr<OpenReader> wanted)
+DeviceJob::Ticket::Ticket(DeviceService& service, std::shared_ptr<OpenDevice> wanted)
     : service(service), reader(std::move(wanted)) {
   if (!reader) throw DeviceError(DeviceError::Kind::disconnected);
   const DeviceService::Step step(service);
@@ -22,7 +22,7 @@ DeviceJob::Ticket::~Ticket() {
   if (entry && std::exchange(entry->is_notice_of_jobs, false)) entry->notice.reset();
 }
 
-DeviceJob::DeviceJob(DeviceService& service, std::shared_ptr<OpenReader> wanted, const core::Stop& stop)
+DeviceJob::DeviceJob(DeviceService& service, std::shared_ptr<OpenDevice> wanted, const core::Stop& stop)
     : ticket_(service, std::move(wanted)),
       caller_(stop),
       on_cancel_(stop, [this] { either_.request_stop(); }),

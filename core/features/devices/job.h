@@ -18,10 +18,10 @@ class DeviceJob {
   // Waits for its turn. Throws "disconnected" for a reader that is not ready or leaves meanwhile, and Cancelled.
   DeviceJob(DeviceService& service, const std::string& id, const core::Stop& stop)
       : DeviceJob(service, service.reader(id), stop) {}
-  DeviceJob(DeviceService& service, std::shared_ptr<OpenReader> reader, const core::Stop& stop);
+  DeviceJob(DeviceService& service, std::shared_ptr<OpenDevice> reader, const core::Stop& stop);
   DeviceJob(const DeviceJob&) = delete;
 
-  OpenReader& reader() const { return *ticket_.reader; }
+  OpenDevice& reader() const { return *ticket_.reader; }
   devices::Device& device() const { return *reader().device_; }
   core::Stop stop() const { return either_.get_token(); }  // requested when the caller cancels or the reader leaves
 
@@ -38,10 +38,10 @@ class DeviceJob {
 
  private:
   struct Ticket {
-    Ticket(DeviceService& service, std::shared_ptr<OpenReader> reader);
+    Ticket(DeviceService& service, std::shared_ptr<OpenDevice> reader);
     ~Ticket();
     DeviceService& service;
-    const std::shared_ptr<OpenReader> reader;
+    const std::shared_ptr<OpenDevice> reader;
   };
   using Link = std::stop_callback<std::function<void()>>;
 

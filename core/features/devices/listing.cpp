@@ -8,8 +8,8 @@
 namespace features {
 namespace {
 
-std::shared_ptr<const OpenReader::Books> or_empty(std::shared_ptr<const OpenReader::Books> books) {
-  return books ? std::move(books) : std::make_shared<const OpenReader::Books>();
+std::shared_ptr<const OpenDevice::Books> or_empty(std::shared_ptr<const OpenDevice::Books> books) {
+  return books ? std::move(books) : std::make_shared<const OpenDevice::Books>();
 }
 
 model::DeviceBookDetail detail_of(const model::DeviceBook& book) {
@@ -43,13 +43,13 @@ void list_books(DeviceService& service, const std::string& id, const DeviceRepor
 }
 
 void list_books(DeviceService& service, DeviceJob& job, const DeviceReport& report) {
-  auto books = std::make_shared<const OpenReader::Books>(job.run(
+  auto books = std::make_shared<const OpenDevice::Books>(job.run(
       [&] { return job.device().list_books({}, reporting(report, model::Progress::Phase::scanning), job.stop()); }));
   job.reader().known.lock()->books.swap(books);
   service.changed();
 }
 
-std::optional<model::DeviceBook> listed_book(OpenReader& reader, const std::string& key) {
+std::optional<model::DeviceBook> listed_book(OpenDevice& reader, const std::string& key) {
   const auto books = or_empty(reader.books());
   const auto found = std::ranges::find(*books, key, &model::DeviceBook::device_key);
   return found == books->end() ? std::nullopt : std::optional(*found);
@@ -57,7 +57,7 @@ std::optional<model::DeviceBook> listed_book(OpenReader& reader, const std::stri
 
 devices::DeviceError not_listed() { return devices::DeviceError::io("not on the device any more; refresh the list"); }
 
-MatchedListing::MatchedListing(DeviceService& service, OpenReader& reader, const service::Account& account,
+MatchedListing::MatchedListing(DeviceService& service, OpenDevice& reader, const service::Account& account,
                                const core::Stop& stop)
     : books(or_empty(reader.books())),
       links(service.store.links(reader.info.stable_id)),

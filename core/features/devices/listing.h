@@ -21,17 +21,17 @@ devices::Report reporting(DeviceReport report, model::Progress::Phase phase, std
 void list_books(DeviceService& service, const std::string& id, const DeviceReport& report, const core::Stop& stop);
 void list_books(DeviceService& service, DeviceJob& job, const DeviceReport& report);
 
-std::optional<model::DeviceBook> listed_book(OpenReader& reader, const std::string& key);
+std::optional<model::DeviceBook> listed_book(OpenDevice& reader, const std::string& key);
 devices::DeviceError not_listed();  // for a key that the last listing lacks
 
 // A reader's last listing beside the library, as both were at one moment.
 struct MatchedListing {
-  MatchedListing(DeviceService& service, OpenReader& reader, const service::Account& account, const core::Stop& stop);
+  MatchedListing(DeviceService& service, OpenDevice& reader, const service::Account& account, const core::Stop& stop);
 
   // By its link while that leads to a book, else by what it says about itself.
   std::optional<core::Id> library_book(const model::DeviceBook& book) const;
 
-  const std::shared_ptr<const OpenReader::Books> books;  // empty before the first listing
+  const std::shared_ptr<const OpenDevice::Books> books;  // empty before the first listing
   const DeviceLinks links;
   const std::shared_ptr<const MatchIndex> library;
 };

@@ -98,7 +98,7 @@ Facts with_marks(Facts facts, DeviceStore& store, const std::string& reader) {
 
 // --- Recording in the library
 
-SourceIds source_of(const OpenReader& reader, const service::Account& account) {
+SourceIds source_of(const OpenDevice& reader, const service::Account& account) {
   return source_device_ids(reader.info.vendor, reader.usb.serial, reader.info.stable_id,
                            device_id_salt(*account.cache));
 }
@@ -199,7 +199,7 @@ ProgressFacts compute_progress(const model::RawProgress& raw, const LibraryCopy&
   return facts;
 }
 
-std::uint32_t capture_progress(DeviceService& service, const std::shared_ptr<OpenReader>& reader,
+std::uint32_t capture_progress(DeviceService& service, const std::shared_ptr<OpenDevice>& reader,
                                service::Account& account, const core::Stop& stop) {
   const MatchedListing listing(service, *reader, account, stop);
   Facts facts;

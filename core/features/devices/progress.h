@@ -22,7 +22,7 @@ model::ProgressFacts compute_progress(const model::RawProgress& raw, const Libra
 
 // Of all listed books: kept for the reader's page, and recorded in the library. Gives the number of reading statuses
 // that this has changed.
-std::uint32_t capture_progress(DeviceService& service, const std::shared_ptr<OpenReader>& reader,
+std::uint32_t capture_progress(DeviceService& service, const std::shared_ptr<OpenDevice>& reader,
                                service::Account& account, const core::Stop& stop);
 
 // On a reader that can note it. The library is the caller's to change.

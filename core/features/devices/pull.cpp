@@ -37,7 +37,7 @@ struct Candidates {
 };
 
 // Links those that match. A link that leads nowhere is that of a book which the user has deleted.
-Candidates candidates(DeviceService& service, OpenReader& reader, const service::Account& account, bool with_deleted,
+Candidates candidates(DeviceService& service, OpenDevice& reader, const service::Account& account, bool with_deleted,
                       const core::Stop& stop) {
   const MatchedListing listing(service, reader, account, stop);
   const bool is_readable = reader.info.kind != model::DeviceKind::android_mtp;
@@ -126,7 +126,7 @@ struct PulledBook {
 };
 
 // Throws DeviceError for the reader's side, any other Failure for the library's.
-PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenReader>& reader,
+PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& reader,
                      const std::shared_ptr<service::Account>& account, const DeviceBook& book,
                      const DeviceReport& report, const core::Stop& stop) {
   const ScratchFolder scratch(service.scratch_folder);
@@ -156,7 +156,7 @@ bool hits_every_book(ErrorCategory category) {
 
 class Pull {
  public:
-  Pull(DeviceService& service, std::shared_ptr<OpenReader> reader, std::shared_ptr<service::Account> account,
+  Pull(DeviceService& service, std::shared_ptr<OpenDevice> reader, std::shared_ptr<service::Account> account,
        bool with_deleted, const core::Stop& stop)
       : service_(service),
         reader_(std::move(reader)),
@@ -241,7 +241,7 @@ class Pull {
   }
 
   DeviceService& service_;
-  const std::shared_ptr<OpenReader> reader_;
+  const std::shared_ptr<OpenDevice> reader_;
   const std::shared_ptr<service::Account> account_;
   const bool with_deleted_;
   const core::Stop stop_;
@@ -251,7 +251,7 @@ class Pull {
   model::DevicePullReport result_;
 };
 
-std::shared_ptr<OpenReader> ready_reader(DeviceService& service, const std::string& id) {
+std::shared_ptr<OpenDevice> ready_reader(DeviceService& service, const std::string& id) {
   auto reader = service.reader(id);
   if (!reader) throw DeviceError(DeviceError::Kind::disconnected);
   return reader;

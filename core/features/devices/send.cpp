@@ -66,7 +66,7 @@ devices::SendRequest prepare_file(DeviceJob& job, service::Account& account, con
 
 // Runs `work`, and lists the reader after it. Cancelled work has left books there too: then a job of its own lists.
 template <class Work>
-auto with_new_listing(DeviceService& service, const std::shared_ptr<OpenReader>& reader, DeviceJob& job,
+auto with_new_listing(DeviceService& service, const std::shared_ptr<OpenDevice>& reader, DeviceJob& job,
                       const Work& work) {
   const auto look = [&service](DeviceJob& job) {
     job.read_storages();
@@ -171,12 +171,12 @@ std::vector<model::DeviceDeleteFailure> delete_books(DeviceService& service, con
                                                      const std::vector<std::string>& keys, const core::Stop& stop) {
   DeviceJob job(service, id, stop);
   expect(job, &model::Capabilities::delete_books);
-  OpenReader& reader = job.reader();
+  OpenDevice& reader = job.reader();
 
   std::set<std::string> gone;
   const auto strike_off = [&] {
     if (gone.empty()) return;
-    auto left = std::make_shared<OpenReader::Books>(*reader.books());
+    auto left = std::make_shared<OpenDevice::Books>(*reader.books());
     std::erase_if(*left, [&](const model::DeviceBook& book) { return gone.contains(book.device_key); });
     {
       auto known = reader.known.lock();

@@ -15,9 +15,9 @@ namespace features {
 struct DeviceService::Entry {
   usb::UsbDeviceInfo usb;
   devices::DevicePhase phase;
-  std::shared_ptr<OpenReader> reader;       // while it is ready or ejecting
+  std::shared_ptr<OpenDevice> reader;       // while it is ready or ejecting
   std::optional<devices::DeviceInfo> info;  // of its last opening: it keeps its name after the eject
-  std::weak_ptr<OpenReader> closed;         // the one before, which the next opening sees off
+  std::weak_ptr<OpenDevice> closed;         // the one before, which the next opening sees off
   // Openings, jobs and ejects all pass it, so none of them meets what an older opening has left running.
   std::shared_ptr<core::Gate> gate = std::make_shared<core::Gate>();
   std::stop_source work;  // of the newest probe, opening or eject; the result of one that was stopped is dropped
@@ -78,7 +78,7 @@ class DeviceService::Step {
   void begin(Entry& entry, std::function<void(core::Stop)> work);
   void open(Entry& entry, Open open);
   void close(Entry& entry);
-  void change_card(Entry& entry, OpenReader::CardChange change);
+  void change_card(Entry& entry, OpenDevice::CardChange change);
 
   DeviceService& service_;
   const Announcement announcement_;

@@ -68,7 +68,7 @@ void DeviceService::mount(const usb::VolumeInfo& volume) {
 }
 
 // Ends when the driver knows of all cards, or with the reader.
-void DeviceService::follow_cards(const std::shared_ptr<OpenReader>& reader, const Stop& stop) {
+void DeviceService::follow_cards(const std::shared_ptr<OpenDevice>& reader, const Stop& stop) {
   const auto follow = [&] {
     DeviceJob job(*this, reader, stop);
     for (bool are_more = true; are_more;) {
@@ -178,10 +178,10 @@ void DeviceService::Step::open(Entry& entry, Open open) {
         [&service = service_, open, usb = entry.usb, gate = entry.gate, closed = entry.closed](const Stop& stop) {
           const auto pass = gate->enter(stop);
           if (const auto old = closed.lock()) old->device_.reset();  // it may still have its claim
-          std::shared_ptr<OpenReader> reader;
+          std::shared_ptr<OpenDevice> reader;
           input::OpenFinished finished{usb.key};
           try {
-            reader = std::make_shared<OpenReader>(usb, open(stop), gate);
+            reader = std::make_shared<OpenDevice>(usb, open(stop), gate);
             finished.storages = reader->info.volumes;
             attempt([&] {
               auto storages = reader->device_->storages(stop);
@@ -221,8 +221,8 @@ void DeviceService::Step::close(Entry& entry) {
   });
 }
 
-void DeviceService::Step::change_card(Entry& entry, OpenReader::CardChange change) {
-  const std::shared_ptr<OpenReader> reader = entry.reader;
+void DeviceService::Step::change_card(Entry& entry, OpenDevice::CardChange change) {
+  const std::shared_ptr<OpenDevice> reader = entry.reader;
   reader->card_changes_.push_back(std::move(change));
   if (reader->card_changes_.size() > 1) return;
   service_.context.workers.run(reader->gone_,

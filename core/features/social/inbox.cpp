@@ -3,6 +3,7 @@
 #include "core/api_client/notifications.h"
 #include "core/base/ascii.h"
 #include "core/features/invalid.h"
+#include "core/model/social/push.h"
 
 namespace features {
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "core/model/social/inbox.h"
+#include "core/model/social/imports.h"
 
 // A file of highlights that the service takes in.
 namespace model {

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "core/base/error.h"
-#include "core/model/social/inbox.h"
 #include "core/model/social/markdown.h"
+#include "core/model/social/report.h"
 
 // What forms check while the reader types, and the core again before it sends.
 namespace model {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core/base/error.h"
-#include "core/model/social/inbox.h"
+#include "core/model/social/imports.h"
 
 // A reading history as other services export it. Days are "YYYY-MM-DD".
 namespace model {

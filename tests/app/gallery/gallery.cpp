@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "app/ui/library/views.h"
+#include "app/ui/window/views.h"
 #include "tests/support/loop.h"
 #include "tests/view/random_actions.h"
 

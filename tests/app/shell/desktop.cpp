@@ -1,6 +1,6 @@
 #include "app/shell/desktop.h"
 
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace shell {
 namespace {

@@ -1,6 +1,6 @@
 #include "app/shell/menu_bar.h"
 
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace shell {
 namespace {

@@ -5,7 +5,9 @@
 #include "core/model/clubs/club.h"
 #include "core/model/library/storage.h"
 #include "core/model/lore/records.h"
+#include "core/model/social/imports.h"
 #include "core/model/social/inbox.h"
+#include "core/model/social/report.h"
 #include "core/model/social/reviews.h"
 
 namespace model {

@@ -1,11 +1,11 @@
 #include <algorithm>
 
 #include "app/ui/book/community.h"
-#include "app/ui/book/frame.h"
 #include "app/ui/book/views.h"
 #include "app/ui/catalog/views.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/design/page_frame.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/lore/views.h"
 #include "app/ui/phone/book/views.h"

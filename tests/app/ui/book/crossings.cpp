@@ -1,7 +1,7 @@
 // Matching, refusing, editing and syncing under an open page, with late and failing answers.
 #include <random>
 
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {
@@ -24,7 +24,7 @@ TEST_P(BookPageCrossings, AtRestAllBelongsToThePresentWork) {
   const auto press = [&](const std::string& name) {
     if (window.has(name) && window.find(name).enabled) window.press(name);
   };
-  const auto sync = [&](const std::function<void()>& change) { change(), library.browse.reload(); };
+  const auto sync = [&](const std::function<void()>& change) { change(), library.reload(); };
   for (int step = 0; step < 60; ++step) {
     const core::Id& work = works[random() % 2];
     switch (random() % 9) {

@@ -1,5 +1,5 @@
-#include "app/ui/book/enrichment.h"
-#include "tests/app/ui/library/screen.h"
+#include "app/ui/library/enrichment.h"
+#include "tests/app/ui/screen.h"
 
 using namespace app;
 using namespace std::chrono_literals;
@@ -50,7 +50,7 @@ TEST_F(BookPages, FollowsChangesAndClosesWithItsBook) {
   EXPECT_TRUE(window.has("1 hidden"));
 
   std::erase_if(fakes.library.books, [&](const model::BookSummary& book) { return book.id == id; });
-  library.browse.reload();
+  library.reload();
   rest();
   EXPECT_EQ(top(), "");
 }

@@ -1,6 +1,6 @@
 #include "app/ui/catalog/author_model.h"
 #include "app/ui/catalog/views.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {
@@ -92,7 +92,7 @@ TEST_F(CatalogPages, TheSidebarShowsEachAuthorsOwnPage) {
   EXPECT_TRUE(says("The catalog doesn't know this author yet"));
   EXPECT_TRUE(says("1 in your library"));
   fakes.library.books[0].metadata.authors = {{"Cora Finch"}};
-  library.browse.reload();
+  library.reload();
   rest();
   EXPECT_TRUE(says("2 in your library"));
 }
@@ -160,7 +160,7 @@ TEST_F(CatalogPages, ASeriesFollowsTheLibraryWithoutTheService) {
   EXPECT_TRUE(page.has("Start with: The Salt Road")) << page.text();
   fail("seriesPage");
   fakes.library.reading[id(1)].status = "read";
-  library.browse.reload();
+  library.reload();
   rest();
   EXPECT_TRUE(page.has("Next up: Winter Light")) << page.text();
   page.resize(600, 2400).press("Book 4, Thaw");
@@ -172,7 +172,7 @@ TEST_F(CatalogPages, OnlyAGroupThatTheCatalogKnowsHasALink) {
   rest();
   EXPECT_FALSE(page.has("Open the series River Saga"));
   catalog.series["River Saga"] = saga;
-  library.browse.reload();
+  library.reload();
   rest();
   page.press("Open the series River Saga");
   EXPECT_EQ(top(), "series/" + saga.text());

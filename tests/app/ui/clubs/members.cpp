@@ -1,6 +1,6 @@
 // A club's people, its invitations and its log.
 #include "app/ui/clubs/views.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 #include "tests/local/club_rights.h"
 
 namespace app {

@@ -8,7 +8,7 @@
 #include "app/ui/social/inbox_model.h"
 #include "core/base/files.h"
 #include "tests/app/late.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {

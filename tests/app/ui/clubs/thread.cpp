@@ -5,7 +5,7 @@
 #include "app/ui/clubs/views.h"
 #include "app/ui/library/leave_question.h"
 #include "tests/app/late.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {

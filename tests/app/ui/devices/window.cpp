@@ -1,6 +1,6 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/library/drags.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {
@@ -170,7 +170,7 @@ TEST_F(Devices, TheLibraryAsksWhereItsBooksAreOnlyWhileItShowsThat) {
   EXPECT_TRUE(page.text().contains("On Kobo"));
 
   fakes.library.books[0].metadata.title = "The Salt Way";
-  library.browse.reload();
+  library.reload();
   library.editing.editDetails(fakes::id(1));
   settle();
   page.press("Update");

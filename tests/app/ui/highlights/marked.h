@@ -1,6 +1,6 @@
 #pragma once
 #include "app/ui/highlights/model.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 
@@ -18,7 +18,7 @@ struct Marked : Screen {
                         .source = "reader",
                         .text = "passage " + std::to_string(number),
                         .colour = number % 2 ? "green" : "blue"});
-    library.browse.reload();
+    library.reload();
     loop.run_steps();
   }
 };

@@ -49,7 +49,7 @@ TEST_F(HighlightsAtRandom, TheListIsThatOfTheNewestFilterAndHoldsTheSelection) {
         case 4: below(2) ? model.addTag(id, " #sea") : model.removeTag(id, "sea"); break;
         case 5: model.link(id, below(2) ? std::nullopt : std::optional(fakes::id(1))); break;
         case 6: model.selectedID = model.find(id) ? id.text() : ""; break;
-        case 7: library.browse.reload(); break;
+        case 7: library.reload(); break;
         case 8: stored.size() == 5 ? model.remove(id) : library.toasts.performAction(); break;
         default: answerSome();
       }
@@ -140,7 +140,7 @@ TEST_F(Marked, AListIsReadOnlyWhileItIsShownAndAFilterReadsNothingElse) {
   EXPECT_EQ(fakes.library.asked("highlights"), 2);
   EXPECT_EQ(fakes.library.asked("highlightSummary"), summaries);
   unwatch();
-  library.browse.reload();
+  library.reload();
   loop.run_steps();
   EXPECT_EQ(fakes.library.asked("highlights"), 2);
 }
@@ -182,7 +182,7 @@ TEST_F(Marked, TheReviewsCardFollowsQuickStarsAndChangesMadeElsewhere) {
   EXPECT_FALSE(review.current()->favourite);
 
   stored[0].note = "From the other computer";
-  library.browse.reload();
+  library.reload();
   loop.run_steps();
   EXPECT_EQ(review.current()->note, stored[0].note);
 }

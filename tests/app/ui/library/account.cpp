@@ -1,7 +1,7 @@
 #include <chrono>
 
 #include "app/ui/reader/model.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 using namespace app;
 using namespace std::chrono_literals;
@@ -17,7 +17,7 @@ struct AccountChange : Screen {
     fakes.library.shelves = {{fakes::id(50), "At Sea", "tag:sea", {}}};
     fakes.core.account.display_name = "Ada";
     window = std::make_unique<Probe>(LibraryWindow{root}, Size{1200, 760});
-    root.library->browse.reload();
+    root.library->reload();
     settle(*window);
   }
 
@@ -199,8 +199,8 @@ TEST_F(AccountChange, NothingWaitsOn) {
       {"me", [&] { root.library->account.refreshUser(); }},
       {"browse", [&] { root.library->browse.query = "salt"; }},
       {"browseGrouped", [&] { root.library->browse.groupBy = model::GroupKey::tag; }},
-      {"authors", [&] { root.library->browse.reload(); }},
-      {"collections", [&] { root.library->browse.reload(); }},
+      {"authors", [&] { root.library->reload(); }},
+      {"collections", [&] { root.library->reload(); }},
       {"sync", [&] { root.library->sync.start(); }},
       {"queryBooks", [&] { root.library->sync.settle(); }},
       {"backgroundSync", [&] { root.library->sync.background(1s, [] {}); }},

@@ -1,7 +1,7 @@
 #include "app/ui/library/calibre_import.h"
 
 #include "app/ui/social/model.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {
@@ -23,7 +23,7 @@ struct CalibreImport : Screen {
 
 TEST_F(CalibreImport, TheEmptyLibraryTakesTheOneThatCalibreNamesElseAsks) {
   fakes.library.books.clear();
-  library.browse.reload();
+  library.reload();
   settle(page);
   calibre.libraries = {{"/books"}, {"/older"}};
   page.press("Import from calibre…").press("Import from calibre…");

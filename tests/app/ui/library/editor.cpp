@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 
@@ -70,7 +70,7 @@ TEST_F(EditingTest, TheFormOfABookDeletedElsewhereStaysUntilTheReaderGoesOn) {
   select(1);
   type("The Salt Roads");
   fakes.library.books.erase(fakes.library.books.begin());
-  library.browse.reload();
+  library.reload();
   rest();
   EXPECT_TRUE(window.sheet().text().contains("isn't in your library")) << window.sheet().text();
   window.sheet().press("Keep Editing");
@@ -220,7 +220,7 @@ struct Restless : EditingTest {
         if (any(2)) book.metadata.title = truth[book.id].title = word("theirs ");
         if (any(2)) book.metadata.publisher = truth[book.id].publisher = word("their press ");
         if (any(2)) tags.emplace(book.id, book.metadata.tags.emplace_back(word("tag ")));
-        if (any(2)) library.browse.reload();
+        if (any(2)) library.reload();
         break;
       }
       case 9:
@@ -238,7 +238,7 @@ struct Restless : EditingTest {
           if (any(2)) rest(), library.toasts.performAction();
         } else {
           books.erase(std::ranges::find(books, gone, &model::BookSummary::id));
-          library.browse.reload();
+          library.reload();
         }
         break;
       default:
@@ -258,7 +258,7 @@ TEST_F(Restless, NothingTypedIsLostAndNoOtherDeviceOverwritten) {
   }
   for (const model::BookSummary& book : fakes.library.books)
     truth[book.id] = {book.metadata.title, book.metadata.publisher.value_or("")};
-  library.browse.reload();
+  library.reload();
   rest();
   for (const unsigned seed : {1u, 2u, 3u}) {
     random.seed(seed);

@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {

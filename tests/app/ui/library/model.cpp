@@ -1,6 +1,6 @@
 #include "app/ui/library/app_model.h"
 
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 

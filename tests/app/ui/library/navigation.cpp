@@ -1,6 +1,6 @@
 #include "app/ui/library/navigation.h"
 
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 using namespace app;
 using namespace std::chrono_literals;

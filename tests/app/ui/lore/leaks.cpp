@@ -3,8 +3,8 @@
 #include <future>
 #include <random>
 
-#include "app/ui/library/views.h"
 #include "app/ui/lore/views.h"
+#include "app/ui/window/views.h"
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "local/lore.h"
@@ -263,7 +263,7 @@ struct Leaks : testing::Test, support::Desk, Dice {
     if (roll < 89) return window.has("lore-search") ? void(window.type("lore-search", below(4) ? "plot" : "")) : void();
     if (roll < 94) return computer.wait(LorePageModel::typingPause);
     if (roll < 97) return move();
-    if (roll < 99) return reader->showsSpoilers || below(3) == 0 ? flip() : library().browse.reload();
+    if (roll < 99) return reader->showsSpoilers || below(3) == 0 ? flip() : library().reload();
     if (below(2)) changeAccount();
   }
 };

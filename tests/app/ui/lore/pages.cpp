@@ -1,5 +1,5 @@
 #include "app/ui/lore/views.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 using namespace app;
 using namespace std::chrono_literals;
@@ -80,7 +80,7 @@ TEST_F(LorePages, APositionIsSavedOrSaysWhyNotAndEveryPageDropsWhatItHad) {
   window.press("Back"), rest();
   EXPECT_FALSE(shows("Wren"));
 
-  failing("lore", false), library.browse.reload(), rest();
+  failing("lore", false), library.reload(), rest();
   window.press("lore-change-position").sheet().press("Use my reading progress instead"), rest();
   EXPECT_TRUE(std::ranges::count(calls(), "clear w-glass"));
 }
@@ -90,7 +90,7 @@ TEST_F(LorePages, APositionThatGoesBackElsewhereReachesAnOpenEntityAndOneThatGoe
   window.press(wren), rest();
   for (const auto& [chapter, asked] : {std::pair(14u, "entity e-wren at 12"), {3u, "entity e-wren at -"}}) {
     fakes.lore.page_answer.position = demo::position(chapter), calls();
-    library.browse.reload(), rest(), rest();
+    library.reload(), rest(), rest();
     Calls all = calls();
     std::erase_if(all, [](const std::string& call) { return !call.starts_with("entity"); });
     ASSERT_FALSE(all.empty());
@@ -130,7 +130,7 @@ TEST_F(LorePages, TheSwitchRevealsOnOpenPagesAndHidesAgainThoughTheServiceIsAway
   EXPECT_EQ(calls().back(), "entity e-wren at 12");
 
   fakes.library.errors["loreEntity"] = {core::ErrorCategory::not_found, "No."};
-  library.browse.reload(), rest();
+  library.reload(), rest();
   EXPECT_TRUE(window.has("lore-not-yet"));
 }
 
@@ -173,7 +173,7 @@ TEST_F(LorePages, ABookShowsTheLoreOfItsPresentWorkOrElseItsDescription) {
 
   fakes.lore.page_answer = demo::empty_page(), fakes.lore.overview_answer.reset();
   fakes.library.book(fakes::id(2)).work_id = demo::id("w-quiet");
-  library.browse.reload(), rest();
+  library.reload(), rest();
   EXPECT_TRUE(window.has("A blurb.") && !shows("Wren") && !window.has("lore-all"));
   EXPECT_TRUE(std::ranges::count(calls(), "lore w-quiet character"));
 }

@@ -2,8 +2,8 @@
 
 #include <random>
 
-#include "app/ui/library/views.h"
 #include "app/ui/onboarding/model.h"
+#include "app/ui/window/views.h"
 #include "core/interface/catalog.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"

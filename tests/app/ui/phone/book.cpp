@@ -57,10 +57,10 @@ TEST_F(PhoneBook, ASegmentGivesWayWhileItIsNotOfferedAndComesBack) {
   EXPECT_TRUE(page.press("Highlights").text().contains("So it goes."));
 
   fakes.library.highlights.clear();
-  library.browse.reload();
+  library.reload();
   EXPECT_TRUE(rest().find("About").selected);
   fakes.library.highlights = marked;
-  library.browse.reload();
+  library.reload();
   EXPECT_TRUE(rest().find("Highlights").selected);
 }
 

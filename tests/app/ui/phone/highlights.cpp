@@ -13,7 +13,7 @@ struct PhoneHighlights : Phone {
   void add(int number, std::optional<core::Id> book) {
     stored.push_back({.id = mark(number), .book_id = book, .text = "passage " + std::to_string(number)});
   }
-  void reload() { library.browse.reload(), loop.run_steps(); }
+  void reload() { library.reload(), loop.run_steps(); }
   Probe& press(const std::string& name) { return window->press(name), settle(); }
 
   PhoneHighlights() {

@@ -32,7 +32,7 @@ struct PhoneLibrary : Phone {
     window->menu("View Options").press(option);
     settle();
   }
-  void reload() { library.browse.reload(), loop.run_steps(); }
+  void reload() { library.reload(), loop.run_steps(); }
   void addBooks(int count) {
     for (int i = 0; i < count; ++i) {
       model::BookSummary& book = fakes.library.books.emplace_back();

@@ -1,8 +1,8 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include "app/ui/library/views.h"
 #include "app/ui/phone/screens.h"
+#include "app/ui/window/views.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
 #include "view/probe.h"

@@ -100,7 +100,7 @@ TEST_F(PhoneRoot, WhatIsTypedStaysWhileTheLibraryIsListedAgain) {
   Probe& page = open(route::Books{{SidebarItem::tag, "of no book"}});
   library.editing.editDetails(id(1));
   settle().sheet().type("Title", "Half a ti");
-  library.browse.reload();  // as after each sync
+  library.reload();  // as after each sync
   ASSERT_TRUE(settle().hasSheet());
   EXPECT_EQ(page.sheet().find("Title").value, "Half a ti");
   EXPECT_NE(fakes.library.book(id(1)).metadata.title, "Half a ti");
@@ -109,19 +109,19 @@ TEST_F(PhoneRoot, WhatIsTypedStaysWhileTheLibraryIsListedAgain) {
 TEST_F(PhoneRoot, AShelfThatAnotherDeviceHasDeletedLeavesEveryStack) {
   fakes.library.shelves = {{id(70), "Smart", "a"}};
   fakes.custom_shelves.shelves = {{.name = "Stays"}, {.name = "Goes"}};
-  library.browse.reload();
+  library.reload();
   open(home);
   phone.push(route::Books{{SidebarItem::shelf, id(70).text()}});
   open(route::Books{{SidebarItem::collection, "Stays"}});
   open(route::Books{{SidebarItem::collection, "Goes"}});
-  library.browse.reload();
+  library.reload();
   settle();
   EXPECT_EQ(depth(home), 1u);
   EXPECT_EQ(depth(PhoneTab::library), 2u);
 
   fakes.library.shelves.clear();
   fakes.custom_shelves.shelves.pop_back();
-  library.browse.reload();
+  library.reload();
   settle();
   EXPECT_EQ(depth(home), 0u);
   EXPECT_EQ(depth(PhoneTab::library), 1u);

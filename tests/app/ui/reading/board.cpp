@@ -184,7 +184,7 @@ TEST_F(Board, AgreesWithAPlainMapWhateverCrosses) {
       const int number = 1 + random() % 3;
       const auto status = columns[random() % columns.size()].status;
       switch (random() % 7) {
-        case 0: fakes.library.reading[fakes::id(number)].status = status, library.browse.reload(); break;
+        case 0: fakes.library.reading[fakes::id(number)].status = status, library.reload(); break;
         case 1: loop.run_steps(); break;
         case 2: window.settle(); break;
         case 3:

@@ -1,7 +1,7 @@
 // The year with its goal, and progress set by hand.
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/reading/year.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 using namespace app;
 

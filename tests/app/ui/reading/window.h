@@ -1,7 +1,7 @@
 #pragma once
 #include "app/ui/library/leave_question.h"
 #include "app/ui/reading/views.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 
@@ -13,7 +13,7 @@ struct Window : Screen {
   Window() { rest(); }
   void rest() { settle(window), settle(window); }
   void go(SidebarItem item) { library.navigation.goTo(std::move(item)), rest(); }
-  void changed() { library.browse.reload(), rest(); }
+  void changed() { library.reload(), rest(); }
 
   // As before a sign-out or a quit; a reader who is asked `discards` or stays.
   enum class Leaving : std::uint8_t { unasked, discarded, stays };

@@ -5,7 +5,7 @@
 #include "app/ui/social/lists.h"
 #include "app/ui/social/lists_model.h"
 #include "tests/app/late.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 #include "view/input.h"
 
 namespace app {

@@ -3,7 +3,7 @@
 #include <random>
 
 #include "app/ui/account/settings.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {

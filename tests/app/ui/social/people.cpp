@@ -5,7 +5,7 @@
 #include "app/ui/social/profile_views.h"
 #include "app/ui/social/report.h"
 #include "app/ui/timeline/model.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {

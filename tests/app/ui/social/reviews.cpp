@@ -4,7 +4,7 @@
 #include "app/ui/social/report.h"
 #include "app/ui/social/share_quote.h"
 #include "core/base/time.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {

@@ -4,7 +4,7 @@
 #include "app/ui/social/report.h"
 #include "app/ui/timeline/views.h"
 #include "core/base/time.h"
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {

@@ -1,4 +1,4 @@
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 #include <random>
 

@@ -203,7 +203,7 @@ TEST_F(DeviceMachine, AReaderWhoseVolumeIsMountedAgainTakesJobs) {
 TEST_F(DeviceMachine, ACardThatGoesOrComesChangesTheStoragesAndAsksForANewListing) {
   const std::string id = plug("generic"), card = hub.readers.volumes_of(id).at(1).node;
   for (const bool is_in : {false, true}) {
-    devices.reader(id)->known.lock()->books = std::make_shared<features::OpenReader::Books>();
+    devices.reader(id)->known.lock()->books = std::make_shared<features::OpenDevice::Books>();
     desktop.set_mounted(card, is_in);
     loop.until([&] { return !shown(id).is_listed; });
     EXPECT_EQ(shown(id).storages.size(), is_in ? 2u : 1u);

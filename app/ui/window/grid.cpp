@@ -4,8 +4,8 @@
 #include "app/ui/library/cells.h"
 #include "app/ui/library/drags.h"
 #include "app/ui/library/listed.h"
-#include "app/ui/library/views.h"
 #include "app/ui/reading/views.h"
+#include "app/ui/window/views.h"
 
 namespace app {
 

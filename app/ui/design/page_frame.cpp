@@ -1,4 +1,4 @@
-#include "app/ui/book/frame.h"
+#include "app/ui/design/page_frame.h"
 
 #include "app/ui/design/covers.h"
 #include "app/ui/design/placeholder.h"

@@ -1,6 +1,6 @@
-#include "app/ui/library/palette.h"
+#include "app/ui/window/palette.h"
 
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 using namespace app;
 
@@ -45,7 +45,7 @@ TEST_F(PaletteTest, ListsTheCommandsThatHoldTheTextAndThenBooks) {
   add("", "Émile Zola");
   add("Ιθάκη", "Οδυσσέας");
   fakes.library.shelves = {{.id = fakes::id(50), .name = "Unread"}};
-  library.browse.reload();
+  library.reload();
   settle(window);
   const std::pair<const char*, std::vector<std::string>> cases[] = {
       {"  sync now\t", {"Sync Now"}},
@@ -89,7 +89,7 @@ TEST_F(PaletteTest, ListsEightBooksAtMostAndNoneOfAFailedSearch) {
 TEST_F(PaletteTest, FollowsTheLibraryWhileItIsOpen) {
   type("author: d");
   add("Ice", "Dora Holm");
-  library.browse.reload();
+  library.reload();
   settle(window);
   EXPECT_EQ(rows(), std::vector<std::string>{"Author: Dora Holm"});
 }

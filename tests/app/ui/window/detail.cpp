@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "app/ui/library/views.h"
+#include "app/ui/window/views.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
 #include "view/probe.h"
@@ -39,7 +39,7 @@ TEST_F(DetailTest, AnEmptyListSaysWhy) {
   for (const auto& [item, query, text] : cases) {
     library.navigation.selection = item;
     library.browse.query = query;
-    library.browse.reload();
+    library.reload();
     rest();
     EXPECT_TRUE(page.text().contains(text)) << text << " is not in\n" << page.text();
   }

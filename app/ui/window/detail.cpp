@@ -1,7 +1,7 @@
 #include "app/ui/devices/views.h"
-#include "app/ui/library/palette.h"
-#include "app/ui/library/views.h"
 #include "app/ui/library/window_toasts.h"
+#include "app/ui/window/palette.h"
+#include "app/ui/window/views.h"
 
 namespace app {
 

@@ -1,5 +1,5 @@
 #include "app/ui/design/texts.h"
-#include "app/ui/library/views.h"
+#include "app/ui/window/views.h"
 
 namespace app {
 

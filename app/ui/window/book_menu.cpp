@@ -3,8 +3,8 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/views.h"
 #include "app/ui/library/cells.h"
-#include "app/ui/library/views.h"
 #include "app/ui/reading/views.h"
+#include "app/ui/window/views.h"
 #include "core/interface/reading.h"
 #include "core/model/library/texts.h"
 

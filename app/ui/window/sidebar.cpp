@@ -1,6 +1,6 @@
 #include "app/ui/library/calibre_import.h"
-#include "app/ui/library/views.h"
 #include "app/ui/social/import.h"
+#include "app/ui/window/views.h"
 
 namespace app {
 

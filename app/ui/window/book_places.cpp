@@ -5,8 +5,8 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/library/calibre_import.h"
 #include "app/ui/library/cells.h"
-#include "app/ui/library/views.h"
 #include "app/ui/timeline/explore.h"
+#include "app/ui/window/views.h"
 
 namespace app {
 

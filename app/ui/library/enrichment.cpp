@@ -1,4 +1,4 @@
-#include "app/ui/book/enrichment.h"
+#include "app/ui/library/enrichment.h"
 
 namespace app {
 

@@ -1,4 +1,4 @@
-#include "tests/app/ui/library/screen.h"
+#include "tests/app/ui/screen.h"
 
 namespace app {
 namespace {
@@ -47,7 +47,7 @@ TEST_F(MetadataFormTest, ADateAsFilesWriteItBarsNoOtherEdit) {
   fakes.library.book(fakes::id(2)).metadata.published = "2003-02-01T00:00:00Z";
   for (const int number : {1, 2}) {
     library.browse.selectedBooks = Ids{book(number)};
-    library.browse.reload();
+    library.reload();
     Probe page(Inspector{library}, {300, 1400});
     settle(page);
     EXPECT_EQ(page.find("Published").value, number == 1 ? "Spring 1815" : "2003-02-01");
@@ -74,7 +74,7 @@ TEST_F(MetadataFormTest, ATagThatTheLibraryRefusesIsNamedAndCanBeMended) {
 
 TEST_F(MetadataFormTest, AnAuthorIsTakenOutAndTheOthersStay) {
   fakes.library.books[0].metadata.authors = {{"Ann Lee", {}}, {"Bo Berg", {}}, {"Cora Finch", {}}};
-  library.browse.reload();
+  library.reload();
   loop.run_steps();
   library.browse.selectedBooks = Ids{book(1)};
   Probe page(Inspector{library}, {300, 1400});
@@ -89,7 +89,7 @@ TEST_F(MetadataFormTest, AnAuthorIsTakenOutAndTheOthersStay) {
 
 TEST_F(MetadataFormTest, ShelvesAreSwitches) {
   fakes.custom_shelves.shelves = {{.name = "Study"}};
-  library.browse.reload();
+  library.reload();
   library.browse.selectedBooks = Ids{book(1)};
   Probe page(Inspector{library}, {300, 1400});
   settle(page);

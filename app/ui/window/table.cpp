@@ -7,7 +7,7 @@
 #include "app/ui/devices/views.h"
 #include "app/ui/library/cells.h"
 #include "app/ui/library/drags.h"
-#include "app/ui/library/views.h"
+#include "app/ui/window/views.h"
 #include "core/base/words.h"
 #include "core/model/library/texts.h"
 

@@ -6,13 +6,13 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/views.h"
 #include "app/ui/library/leave_question.h"
-#include "app/ui/library/palette.h"
-#include "app/ui/library/views.h"
 #include "app/ui/onboarding/onboarding.h"
 #include "app/ui/phone/screens.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/social/model.h"
+#include "app/ui/window/palette.h"
+#include "app/ui/window/views.h"
 #include "core/base/text.h"
 
 namespace app {

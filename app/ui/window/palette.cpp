@@ -1,4 +1,4 @@
-#include "app/ui/library/palette.h"
+#include "app/ui/window/palette.h"
 
 #include <memory>
 

@@ -1,6 +1,6 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
-#include "app/ui/library/views.h"
+#include "app/ui/window/views.h"
 #include "core/base/text.h"
 #include "core/model/library/query.h"
 
