@@ -3,7 +3,7 @@
 // Everything stands in points of the tree's own coordinates; the backend multiplies by the screen's scale and rounds
 // to whole device pixels.
 
-#include "view/view.h"
+#include "view/paper.h"
 
 namespace view {
 
@@ -61,6 +61,7 @@ class Canvas {
   virtual void scale(double factor, Point about) = 0;
   virtual void rotate(double degrees, Point about) = 0;
   virtual void clip(const Shape&, const Rect&) = 0;
+  virtual void ink() = 0;  // until `restore`, painting darkens what lies below
   // A layer of its own until endLayer, so that overlapping parts do not show through.
   virtual void beginLayer(const Rect&, double opacity, double blur, const Gradient* mask) = 0;
   virtual void endLayer() = 0;
@@ -109,7 +110,7 @@ class Surface {
   // and answers through Input::typed, submitted, fieldFocused and fieldSelected.
   virtual void placeNatives(const std::vector<NativePlace>&) = 0;
   virtual void focusNative(Element*) = 0;  // null: the canvas itself takes the keys
-  virtual void setCursor(bool hand) = 0;
+  virtual void setCursor(Cursor) = 0;
 
   // `chosen` of an item runs before `closed`.
   virtual void openMenu(Point, std::vector<MenuItem>, Action closed) = 0;
@@ -121,7 +122,8 @@ class Surface {
   // the reader wants to close it, the backend calls Presenter::wantsToClose of this surface's tree; destroying the
   // surface closes it.
   virtual std::unique_ptr<Surface> open(SurfaceKind, const Rect& beside, Size) = 0;
-  virtual void show(Tree&) = 0;  // the tree that this surface draws
+  virtual void show(Tree&) = 0;                 // the tree that this surface draws
+  virtual void follow(const Rect& beside) = 0;  // the place of a popover has moved
   virtual void setTitle(const std::string&) = 0;
   virtual void semanticsChanged(Element*) = 0;  // name, value, selection or focus, for screen readers
   virtual void announce(const std::string&) = 0;

@@ -100,7 +100,7 @@ static bool takesClicks(const Element& e) {
 }
 static bool takesHovering(const Element& e) {
   return e.find<HoverAttribute>() || e.find<TooltipAttribute>() || e.find<PressAttribute>() ||
-         e.find<PointerAttribute>() || hasLiveRuns(e);
+         e.find<PointerAttribute>() || e.find<CursorAttribute>() || hasLiveRuns(e);
 }
 static bool takesDrops(const Element& e) { return e.find<DropAttribute>(); }
 static bool hasContextMenu(const Element& e) {
@@ -355,13 +355,16 @@ void Input::hover(std::optional<Point> p) {
   Element* const lowest = p ? uppermost(tree_, *p, takesHovering) : nullptr;
   std::vector<Element*> now;
   Element *pointed = nullptr, *tip = nullptr;
-  bool hand = false;
+  std::optional<Cursor> cursor;
   for (Element* x = lowest; x; x = x->above()) {
     if (x->find<HoverAttribute>()) now.push_back(x);
     if (!tip && x->find<TooltipAttribute>()) tip = x;
     if (!pointed && x->find<PointerAttribute>()) pointed = x;
     const auto* speak = x->find<SpeakAttribute>();
-    hand |= (x->kind() == Kind::text && selection_.runAt(*x, *p) >= 0) || (speak && speak->role == Role::link);
+    if (const auto* own = x->find<CursorAttribute>(); own && !cursor)
+      cursor = Tree::run(*x, own->f, fromCanvas(*x, *p));
+    if ((x->kind() == Kind::text && selection_.runAt(*x, *p) >= 0) || (speak && speak->role == Role::link))
+      cursor = Cursor::hand;
   }
   const auto tell = [](Element& e, bool on) {
     const auto node = e.node;
@@ -379,7 +382,8 @@ void Input::hover(std::optional<Point> p) {
   Element* const left = std::exchange(pointed_, pointed);
   if (left && left != pointed) handled(*left, {.kind = PointerEvent::leave, .at = p.value_or(Point{-1, -1})});
   if (pointed) handled(*pointed, {.kind = PointerEvent::hover, .at = *p});
-  if (std::exchange(hand_, hand) != hand) tree_.surface.setCursor(hand);
+  const Cursor shape = cursor.value_or(Cursor::arrow);
+  if (std::exchange(cursor_, shape) != shape) tree_.surface.setCursor(shape);
   if (tip != tip_) rest(tip);
 }
 

@@ -118,7 +118,8 @@ class Input {
   Element* pointed_ = nullptr;  // gets hovering PointerEvents
   Element* tip_ = nullptr;      // has a tooltip
   unsigned rests_ = 0;
-  bool tooltip_ = false, hand_ = false;
+  bool tooltip_ = false;
+  Cursor cursor_ = Cursor::arrow;
   Element* drop_target_ = nullptr;
   std::optional<Point> drop_at_;
   bool rolling_ = false;

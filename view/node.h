@@ -12,7 +12,7 @@
 #include <map>
 #include <type_traits>
 
-#include "view/view.h"
+#include "view/paper.h"
 
 namespace view {
 
@@ -247,6 +247,10 @@ struct MaskAttribute {
   Gradient gradient;
   bool operator==(const MaskAttribute&) const = default;
 };
+struct InkAttribute {
+  static constexpr unsigned effect = Paints;
+  bool operator==(const InkAttribute&) const = default;
+};
 struct OffsetAttribute {
   static constexpr unsigned effect = Paints;
   double x, y;
@@ -325,6 +329,10 @@ struct HoverAttribute {
 struct PointerAttribute {
   static constexpr unsigned effect = NoEffect;
   std::function<bool(const PointerEvent&)> f;
+};
+struct CursorAttribute {
+  static constexpr unsigned effect = NoEffect;
+  std::function<Cursor(Point)> f;
 };
 struct WheelAttribute {
   static constexpr unsigned effect = NoEffect;

@@ -308,6 +308,12 @@ struct Painting {
           within(e, i, own);
         });
         return;
+      } else if (as<InkAttribute>(a)) {
+        saved([&] {
+          canvas.ink();
+          within(e, i, own);
+        });
+        return;
       } else if (const auto* opacity = as<OpacityAttribute>(a)) {
         const double now = e.tree.animator().opacity(e, *opacity, countBefore<OpacityAttribute>(*e.node, i));
         if (now < 1) return layer(e, i, own, now, 0, nullptr);
@@ -564,6 +570,7 @@ class LateCanvas final : public Canvas {
   void scale(double factor, Point about) override { to_.scale(factor, about); }
   void rotate(double degrees, Point about) override { to_.rotate(degrees, about); }
   void clip(const Shape& s, const Rect& r) override { to_.clip(s, r); }
+  void ink() override { to_.ink(); }
   void beginLayer(const Rect& r, double opacity, double blur, const Gradient* mask) override {
     to_.beginLayer(r, opacity, blur, mask);
   }

@@ -81,6 +81,7 @@ struct Probe::Desk final : Surface {
   Action menu_closed;  // while one is open
   std::optional<Drag> dragged;
   std::string title, tip;
+  Cursor cursor = Cursor::arrow;
   SurfaceKind kind = SurfaceKind::window;
   std::unique_ptr<Tree> tree;  // of the page under test
   Tree* shown = nullptr;       // what stands on this surface
@@ -104,7 +105,7 @@ struct Probe::Desk final : Surface {
   void scrolled(const Rect&, double, double) override {}
   void placeNatives(const std::vector<NativePlace>& places) override { natives = places; }
   void focusNative(Element*) override {}
-  void setCursor(bool) override {}
+  void setCursor(Cursor now) override { cursor = now; }
   void openMenu(Point, std::vector<MenuItem> items, Action closed) override {
     closeMenu();
     open_menu = std::move(items), menu_closed = std::move(closed);
@@ -132,6 +133,7 @@ struct Probe::Desk final : Surface {
     const double room = kind == SurfaceKind::sheet ? window->shown->size().w : Unbounded;
     t.resize({std::min(wanted.w == Ideal ? 540 : wanted.w, room), wanted.h == Ideal ? 600 : wanted.h});
   }
+  void follow(const Rect&) override {}
   void setTitle(const std::string& t) override { title = t; }
   void semanticsChanged(Element*) override {}
   void announce(const std::string&) override {}
@@ -232,6 +234,7 @@ std::string Probe::text() {
 }
 
 std::string Probe::tooltip() const { return desk().tip; }
+Cursor Probe::cursor() const { return desk().cursor; }
 
 // --- The mouse
 

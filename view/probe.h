@@ -12,6 +12,7 @@
 
 #include <chrono>
 
+#include "view/paper.h"
 #include "view/semantics.h"
 
 namespace view {
@@ -54,7 +55,8 @@ class Probe {
   Probe& resize(double w, double h);
   Probe& wait(std::chrono::duration<double>);  // moves the clock: animations, tooltips
   std::string tooltip() const;
-  void settle();  // after changing a model from outside
+  Cursor cursor() const;  // where the mouse was last
+  void settle();          // after changing a model from outside
 
   class Menu {  // open until it goes
    public:

@@ -237,6 +237,10 @@ void Presenter::turned() {
   for (const auto& shown : closed)
     std::erase_if(all.waiting_, [&](const auto& alert) { return shown->holds(alert.first); });
   for (auto& shown : closed) shown.reset();  // uppermost first, as they were closed
+  for (const auto& shown : all.shown_) {
+    if (shown->what != What::popover || &shown->host->tree != &tree_) continue;
+    if (const Rect place = tree_.input().seenPlace(*shown->host); !place.empty()) shown->surface->follow(place);
+  }
   if (all.shown_.empty() || !all.shown_.back()->asks())
     for (const auto& [host, i] : std::exchange(all.waiting_, {})) askAgain(*host, What::alert, i, &here);
   freshenMenu();

@@ -27,6 +27,10 @@ View onPlace(const View& content, std::function<void(const Rect&)> f) {
   return add(content, PlaceAttribute{std::move(f)});
 }
 
+View cursor(const View& content, std::function<Cursor(Point)> f) { return add(content, CursorAttribute{std::move(f)}); }
+
+View inked(const View& content) { return add(content, InkAttribute{}); }
+
 View topOnly(std::vector<View> all) {
   const bool seen = inSight;
   for (View& one : all) one = one.environment(inSight, seen && &one == &all.back());

@@ -195,6 +195,8 @@ void PainterCanvas::clip(const Shape& shape, const Rect& r) {
   now_.clip &= upright() ? p.rect.toRect() : mapped(r).toAlignedRect();
 }
 
+void PainterCanvas::ink() { painter().setCompositionMode(QPainter::CompositionMode_Multiply); }
+
 // --- Layers
 
 void PainterCanvas::beginLayer(const Rect& r, double opacity, double blur_radius, const Gradient* mask) {

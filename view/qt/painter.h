@@ -28,6 +28,7 @@ class PainterCanvas final : public Canvas {
   void scale(double factor, Point about) override;
   void rotate(double degrees, Point about) override;
   void clip(const Shape&, const Rect&) override;
+  void ink() override;
   void beginLayer(const Rect&, double opacity, double blur, const Gradient* mask) override;
   void endLayer() override;
   void fill(const Shape&, const Rect&, const Fill&) override;

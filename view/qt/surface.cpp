@@ -84,21 +84,25 @@ void SurfaceWidget::show(Tree& tree) {
   }
   tree.turn();
   fit();
-  if (kind_ == SurfaceKind::popover && opener_) {
-    const QPoint below =
-        opener_->mapToGlobal(QPoint(int(beside_.x + (beside_.w - width()) / 2), int(beside_.bottom() + 4)));
-    const QWidget& window = *opener_->window();
-    QRect room = opener_->screen()->availableGeometry();
-    const QRect inside = room & window.geometry().adjusted(4, 4, -4, -4);  // where it fits, it stays in its window
-    if (width() <= inside.width()) room.setLeft(inside.left()), room.setRight(inside.right());
-    if (height() <= inside.height() && opener_->mapToGlobal(QPoint(0, int(beside_.y))).y() - height() > inside.top())
-      room.setBottom(inside.bottom());
-    const int above = opener_->mapToGlobal(QPoint(0, int(beside_.y - 4))).y() - height();
-    QPoint at(std::clamp(below.x(), room.left(), std::max(room.left(), room.right() - width())), below.y());
-    if (at.y() + height() > room.bottom() && above >= room.top()) at.setY(above);
-    move(at);
-  }
+  if (kind_ == SurfaceKind::popover) follow(beside_);
   QWidget::show();
+}
+
+void SurfaceWidget::follow(const Rect& beside) {
+  beside_ = beside;
+  if (!opener_) return;
+  const QPoint below =
+      opener_->mapToGlobal(QPoint(int(beside_.x + (beside_.w - width()) / 2), int(beside_.bottom() + 4)));
+  const QWidget& window = *opener_->window();
+  QRect room = opener_->screen()->availableGeometry();
+  const QRect inside = room & window.geometry().adjusted(4, 4, -4, -4);  // where it fits, it stays in its window
+  if (width() <= inside.width()) room.setLeft(inside.left()), room.setRight(inside.right());
+  if (height() <= inside.height() && opener_->mapToGlobal(QPoint(0, int(beside_.y))).y() - height() > inside.top())
+    room.setBottom(inside.bottom());
+  const int above = opener_->mapToGlobal(QPoint(0, int(beside_.y - 4))).y() - height();
+  QPoint at(std::clamp(below.x(), room.left(), std::max(room.left(), room.right() - width())), below.y());
+  if (at.y() + height() > room.bottom() && above >= room.top()) at.setY(above);
+  move(at);
 }
 
 QSize SurfaceWidget::room() const {
@@ -439,7 +443,10 @@ void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
 void SurfaceWidget::placeNatives(const std::vector<NativePlace>& places) { natives_->place(places); }
 QWidget* SurfaceWidget::nativeOf(const Element& e) const { return natives_->widgetOf(e); }
 void SurfaceWidget::focusNative(Element* e) { natives_->focus(e); }
-void SurfaceWidget::setCursor(bool hand) { QWidget::setCursor(hand ? Qt::PointingHandCursor : Qt::ArrowCursor); }
+void SurfaceWidget::setCursor(Cursor cursor) {
+  constexpr Qt::CursorShape shapes[] = {Qt::ArrowCursor, Qt::PointingHandCursor, Qt::IBeamCursor};
+  QWidget::setCursor(shapes[int(cursor)]);
+}
 double SurfaceWidget::textSize() const {
   if (!tree_) return 1;
   Tree::Scope scope(tree_->root());

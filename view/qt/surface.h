@@ -45,13 +45,14 @@ class SurfaceWidget final : public QWidget, public Surface {
   void scrolled(const Rect& area, double dx, double dy) override;
   void placeNatives(const std::vector<NativePlace>&) override;
   void focusNative(Element*) override;
-  void setCursor(bool hand) override;
+  void setCursor(Cursor) override;
   void openMenu(Point, std::vector<MenuItem>, Action closed) override;
   void updateMenu(std::vector<MenuItem>) override;
   void tooltip(Point, const std::string&) override;
   void startDrag(const Drag&, const Rect& picture_of) override;
   std::unique_ptr<Surface> open(SurfaceKind, const Rect& beside, Size) override;
   void show(Tree&) override;
+  void follow(const Rect& beside) override;
   void setTitle(const std::string&) override;
   void semanticsChanged(Element*) override;
   void announce(const std::string&) override;

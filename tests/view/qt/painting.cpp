@@ -99,3 +99,12 @@ TEST(Painting, ScrollingByMovedPixelsEqualsPaintingEverything) {
       }
     }
 }
+
+TEST(Painting, BlackLettersStayBlackUnderAMark) {
+  const View letter = Filled(rectangle(), Black).frame(20, 20), mark = Filled(rectangle(), Color::hex(0xFFFF00, 0.5));
+  Window window(ZStack(TopLeading, {letter, inked(mark)}).background(White), {40, 20});
+  settle(window);
+  const QImage picture = paintedWhole(window);
+  EXPECT_EQ(QColor(picture.pixel(10, 10)), QColor(Qt::black));
+  EXPECT_EQ(QColor(picture.pixel(30, 10)), QColor(255, 255, 127));
+}

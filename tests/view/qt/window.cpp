@@ -442,6 +442,10 @@ TEST(Window, APopoverStaysInItsWindowAndStepsAsideForItsSheet) {
   const QPointer popup = QApplication::activePopupWidget();
   ASSERT_TRUE(popup);
   EXPECT_TRUE(window.widget()->geometry().contains(popup->geometry()));
+  const int right = window.widget()->width() - popup->x();
+  window.widget()->resize(600, 300);
+  settle();
+  EXPECT_EQ(window.widget()->width() - popup->x(), right);
 
   sheet = true;
   settle();
