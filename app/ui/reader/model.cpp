@@ -218,11 +218,12 @@ void ReaderModel::openLink() {
 
 // --- The place
 
-void ReaderModel::reported(const model::PagePosition& now) {
+void ReaderModel::reported(const model::PagePosition& now, bool is_whole) {
   if (!book.peek() || isClosed.peek()) return;
   if (last_reported_ && (now.spine != last_reported_->spine || now.page != last_reported_->page)) has_moved_ = true;
   last_reported_ = now;
   position = book.peek()->describe(now);
+  if (!is_whole) return;
   if (++reports_ >= 2 && shown<ReaderNotice::Offer>()) notice = std::nullopt;
   if (!isArriving()) save(false);
 }

@@ -95,7 +95,7 @@ class ReaderModel {
   std::optional<model::ReaderPosition> preview(double total) const;
   void pdfLoaded(std::uint32_t pages);
   void pdfTextsLoaded(std::vector<std::string>);
-  void reported(const model::PagePosition&);
+  void reported(const model::PagePosition&, bool is_whole = true);  // else its text is still to come
   void saveNow();
   void toggleChrome() { chromeVisible = !chromeVisible.peek(); }
   void requestExternalLink(const std::string& address);

@@ -1,46 +1,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "app/ui/reader/pdf_text.h"
 #include "app/ui/reader/window.h"
 #include "core/base/text.h"
+#include "view/paper.h"
 
 namespace app {
 namespace {
-
-// Calls `f` with each character and its place in UTF-16 units, until it answers false.
-template <class F>
-void eachCharacter(const std::string& text, const F& f) {
-  TextSpan place;
-  for (std::size_t at = 0; at < text.size(); place.start = place.end) {
-    const std::size_t start = at;
-    const char32_t character = core::next_character(text, at);
-    place.end = place.start + (character > 0xFFFF ? 2 : 1);
-    if (!f(character, place, std::string_view(text).substr(start, at - start))) return;
-  }
-}
-
-std::string textOf(const std::string& text, TextSpan span) {
-  std::string part;
-  eachCharacter(text, [&](char32_t, TextSpan place, std::string_view bytes) {
-    if (place.start >= span.start && place.start < span.end) part += bytes;
-    return place.end < span.end;
-  });
-  return part;
-}
-
-TextSpan wordAt(const std::string& text, std::uint32_t wanted) {
-  TextSpan word;
-  eachCharacter(text, [&](char32_t character, TextSpan place, std::string_view) {
-    if (core::is_word_character(character)) {
-      word.end = place.end;
-      return true;
-    }
-    if (word.end > wanted) return false;
-    word = {place.end, place.end};
-    return true;
-  });
-  return word.start <= wanted && wanted < word.end ? word : TextSpan{};
-}
 
 // Shows one page of a PDF at a time: follows the model's navigation, paints its marks, and tells it where the reader
 // is. Places are in the page's own points.
@@ -48,19 +15,19 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
  public:
   struct Painted {
     model::ReaderMark mark;
-    std::vector<Rect> lines;
+    std::vector<PageText::Line> lines;
     bool operator==(const Painted&) const = default;
   };
+  Prop<std::shared_ptr<PdfPages>> pages{};  // null: they are being opened
   Prop<std::uint32_t> page{0};
+  Prop<std::shared_ptr<const PageText>> text{std::make_shared<const PageText>()};  // empty until it has been read
   Prop<std::vector<Painted>> marks{};
   Prop<TextSpan> selected{};
   static constexpr const char* sheet = "sheet";  // the id of all that scrolls
   Prop<std::string> arriving{};                  // that id, until the page that was turned to is in sight
   Prop<Align> arrives_at{Top};
-  const std::shared_ptr<PdfPages> pages;
 
-  Pdf(std::shared_ptr<ReaderModel> model, std::shared_ptr<PdfPages> pages)
-      : pages(std::move(pages)), model_(std::move(model)), book_(model_->book.peek()) {
+  explicit Pdf(std::shared_ptr<ReaderModel> model) : model_(std::move(model)), book_(model_->book.peek()) {
     model_->selectionAction = [this](const std::optional<std::string>& colour, bool with_note) {
       highlight(colour, with_note);
     };
@@ -74,21 +41,32 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   Pdf(const Pdf&) = delete;
   Pdf& operator=(const Pdf&) = delete;
 
-  void start() {
-    model_->pdfLoaded(pages->count());  // which says where to go
-    follow();
-    pages->texts([this](std::vector<std::string> texts) { model_->pdfTextsLoaded(std::move(texts)); });
+  void open(const OpenPdf& open) {
+    open(book_->path(), [here = weak_from_this()](std::shared_ptr<PdfPages> pages) {
+      if (const auto self = here.lock()) self->opened(std::move(pages));
+    });
+  }
+
+  // To be shown so many times as large. Until the page has been drawn, what was drawn last.
+  struct Drawn {
+    std::uint32_t page = 0;
+    Picture picture{};
+  };
+  const Drawn& draw(double scale) {
+    if (Picture picture = pages.peek()->image(page.peek(), scale)) drawn_ = {page.peek(), std::move(picture)};
+    return drawn_;
   }
 
   void paint() {
-    if (text_.empty()) return void(marks = std::vector<Painted>());
-    model_->marks(page.peek(), text_,
-                  [painting = ++painting_, here = weak_from_this()](const std::vector<model::ReaderMark>& found) {
+    const std::shared_ptr<const PageText> text = this->text.peek();
+    if (text->text().empty()) return;
+    model_->marks(page.peek(), text->text(),
+                  [=, painting = ++painting_, here = weak_from_this()](const std::vector<model::ReaderMark>& found) {
                     const auto self = here.lock();
                     if (!self || painting != self->painting_) return;
                     std::vector<Painted> painted;
                     for (const model::ReaderMark& mark : found)
-                      painted.push_back({mark, self->pages->boxes(self->page.peek(), {mark.start, mark.end})});
+                      painted.push_back({mark, text->lines({mark.start, mark.end})});
                     self->marks = std::move(painted);
                   });
   }
@@ -98,7 +76,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     if (event.kind == PointerEvent::press) {
       pressed_.reset();
       selected = TextSpan();
-      if (event.clicks > 1) return selectWord(at), true;
+      if (event.clicks > 1) return selected = text.peek()->wordAt(at), true;
       if (const auto* mark = markAt(at)) return model_->editHighlight(mark->mark.highlight_id), true;
       pressed_ = at;
       return true;
@@ -107,12 +85,17 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     if (event.kind == PointerEvent::move) {
       const double least = 3;  // a click moves a little, too
       if (selected.peek() != TextSpan() || std::abs(at.x - pressed_->x) + std::abs(at.y - pressed_->y) > least)
-        selected = pages->between(page.peek(), *pressed_, at);
+        selected = text.peek()->between(*pressed_, at);
     } else if (event.kind == PointerEvent::release) {
       pressed_.reset();
-      if (selected.peek() == TextSpan()) openLink(at);
+      if (const auto* link = selected.peek() == TextSpan() ? linkAt(at) : nullptr) follow(*link);
     }
     return true;
+  }
+
+  Cursor cursorAt(Point at) const {
+    if (markAt(at) || linkAt(at)) return Cursor::hand;
+    return text.peek()->isAt(at) ? Cursor::text : Cursor::arrow;
   }
 
   // The wheel, where the page goes no further. Who scrolls back reads on at the foot of the page before.
@@ -125,15 +108,24 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     return true;
   }
 
-  std::string selectedText() const { return textOf(text_, selected.peek()); }
-  const std::string& text() const { return text_; }  // of the page
+  std::string selectedText() const { return text.peek()->part(selected.peek()); }
 
  private:
+  void opened(std::shared_ptr<PdfPages> found) {
+    if (!found) return model_->fail("This PDF can't be shown. It may be damaged, or locked with a password.");
+    pages = found;
+    model_->pdfLoaded(found->count());  // which says where to go
+    follow();
+    found->texts([here = weak_from_this()](std::vector<std::string> texts) {
+      if (const auto self = here.lock()) self->model_->pdfTextsLoaded(std::move(texts));
+    });
+  }
+
   void follow() {
     const std::optional<ReaderNavigation> asked = model_->navigation.peek();
-    if (!asked || asked->serial == serial_) return;
+    if (!pages.peek() || !asked || asked->serial == serial_) return;
     serial_ = asked->serial;
-    const std::uint32_t last = pages->count() - 1, now = page.peek();
+    const std::uint32_t last = pages.peek()->count() - 1, now = page.peek();
     switch (asked->kind) {
       case ReaderNavigation::next: return now < last ? show(now + 1) : void();
       case ReaderNavigation::previous: return now > 0 ? show(now - 1) : void();
@@ -142,74 +134,148 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   }
 
   void show(std::uint32_t shown) {
-    page = shown;
     arriving = sheet;
     arrives_at = Top;
-    text_ = pages->text(shown);
+    if (showing_ > 0 && shown == page.peek()) return report();
+    page = shown;
+    text = std::make_shared<const PageText>();
+    is_read_ = false;
     selected = TextSpan();
+    pressed_.reset();
     ++painting_;  // marks of the page before may still be on their way
     marks = std::vector<Painted>();
     links_.clear();
+    report();
     page_job_.cancel();
-    page_job_.run(book_->pdfPage(shown), [=, this](core::Result<model::PdfPage> found) {
-      if (shown != page.peek()) return;
-      if (found && found->matrix) pages->setMatrix(shown, *found->matrix);
+    page_job_.run(book_->pdfPage(shown), [this, shown, showing = ++showing_](core::Result<model::PdfPage> found) {
+      if (showing != showing_) return;
       if (found) links_ = std::move(found->links);
-      paint();
+      pages.peek()->letters(shown, found ? found->matrix : std::nullopt,
+                            [showing, here = weak_from_this()](PdfText letters) {
+                              const auto self = here.lock();
+                              if (!self || showing != self->showing_) return;
+                              self->text = std::make_shared<const PageText>(std::move(letters));
+                              self->is_read_ = true;
+                              self->report();
+                              self->paint();
+                            });
     });
+  }
 
-    model::PagePosition now{.page = shown, .pages = pages->count(), .at_end = shown + 1 == pages->count()};
+  void report() {
+    const std::uint32_t now = page.peek(), count = pages.peek()->count();
+    model::PagePosition position{.page = now, .pages = count, .at_end = now + 1 == count};
     const std::size_t quoted = 120;
-    if (!text_.empty()) now.quote = model::TextQuote{.highlight = std::string(core::cut(text_, quoted))};
-    model_->reported(now);
+    const std::string& text = this->text.peek()->text();
+    if (!text.empty()) position.quote = model::TextQuote{.highlight = std::string(core::cut(text, quoted))};
+    model_->reported(position, is_read_);
   }
 
   const Painted* markAt(Point at) const {
     const double near = 2;
     for (const Painted& painted : marks.peek())
-      for (const Rect& line : painted.lines)
-        if (Rect{line.x - near, line.y - near, line.w + 2 * near, line.h + 2 * near}.contains(at)) return &painted;
+      for (const auto& [box, is_vertical] : painted.lines)
+        if (Rect{box.x - near, box.y - near, box.w + 2 * near, box.h + 2 * near}.contains(at)) return &painted;
     return nullptr;
   }
 
-  void openLink(Point at) {
-    for (const model::PageLink& link : links_) {
-      if (!Rect{link.x, link.y, link.w, link.h}.contains(at)) continue;
-      if (link.page) return model_->go({.page = link.page, .pages = pages->count()});
-      return model_->requestExternalLink(link.address);
-    }
+  const model::PageLink* linkAt(Point at) const {
+    const auto link = std::ranges::find_if(
+        links_, [&](const model::PageLink& link) { return Rect{link.x, link.y, link.w, link.h}.contains(at); });
+    return link == links_.end() ? nullptr : &*link;
   }
 
-  void selectWord(Point at) {
-    const double beside = 4;
-    const TextSpan near = pages->between(page.peek(), {at.x - beside, at.y}, {at.x + beside, at.y});
-    if (near == TextSpan()) return;
-    const TextSpan word = wordAt(text_, near.start);
-    selected = word == TextSpan() ? wordAt(text_, near.end - 1) : word;
+  void follow(const model::PageLink& link) {
+    if (!link.page) return model_->requestExternalLink(link.address);
+    model_->go({.page = link.page, .pages = pages.peek()->count()});
   }
 
   void highlight(const std::optional<std::string>& colour, bool with_note) {
     const TextSpan span = selected.peek();
     if (span.start >= span.end) return;
     model::ReaderSelection selection{.segment = page.peek(),
-                                     .segment_text = text_,
+                                     .segment_text = text.peek()->text(),
                                      .start = span.start,
                                      .end = span.end,
                                      .text = selectedText(),
-                                     .pages = pages->count()};
+                                     .pages = pages.peek()->count()};
     selected = TextSpan();
     model_->highlight(std::move(selection), colour, with_note);
   }
 
   const std::shared_ptr<ReaderModel> model_;
   const std::shared_ptr<interface::ReaderBook> book_;
-  int serial_ = 0;  // of the last navigation followed
-  std::string text_;
+  int serial_ = 0;                  // of the last navigation followed
+  int showing_ = 0, painting_ = 0;  // the newest wins
+  bool is_read_ = false;            // the page's text
   std::vector<model::PageLink> links_;
   std::optional<Point> pressed_;
-  int painting_ = 0;  // the newest wins
+  Drawn drawn_;
   Job page_job_;
 };
+
+View marked(const std::vector<PageText::Line>& lines, double scale, Color colour, bool has_note = false) {
+  return ForEach(lines, [&](const PageText::Line& line) {
+    const Rect on{line.box.x * scale, line.box.y * scale, line.box.w * scale, line.box.h * scale};
+    const double dot = 1.5;
+    const auto dots = [&] {  // below the letters, or to their left
+      const Point end = line.is_vertical ? Point{0, on.h} : Point{on.w, 0};
+      return Stroked(path({{PathStep::move, {}}, {PathStep::line, end}}),
+                     Color::hex(coloursOf(ReaderTheme::light).text),
+                     {.width = dot, .dash = {0, 2 * dot}, .round = true})
+          .frame(end.x, end.y)
+          .offset(on.x - (line.is_vertical ? dot : 0), line.is_vertical ? on.y : on.bottom() + dot)
+          .mouseThrough();
+    };
+    return Group(
+        {inked(Filled(rectangle(), colour).frame(on.w, on.h)).offset(on.x, on.y).mouseThrough(), If(has_note, dots)});
+  });
+}
+
+// The page that is shown, so many times as large.
+struct Paper {
+  std::shared_ptr<Pdf> pdf;
+  double scale;
+  View body() const;
+  bool operator==(const Paper&) const = default;
+};
+
+View Paper::body() const {
+  PdfPages& pages = **pdf->pages;
+  const std::uint32_t page = pdf->page;
+  const PageText& text = **pdf->text;
+  const double w = std::round(pages.size(page).w * scale), h = std::round(pages.size(page).h * scale);
+  pages.drawn.get();  // another picture may be there
+  const Pdf::Drawn& drawn = pdf->draw(scale);
+  // White between two pages would flicker: the one that was turned away stays for a moment.
+  const bool is_here = drawn.page == page;
+  Motion patience;
+  if (!is_here) patience = easeOut(0), patience.delay = 0.15;
+  const View picture = Image(drawn.picture, w, h)
+                           .opacity(is_here ? 1 : 0)
+                           .animate(patience, is_here)
+                           .background(White)
+                           .label("Page " + std::to_string(page + 1))
+                           .value(text.text());
+  const auto sorry = [&] {
+    return Text("This page can't be shown.").color(Black).textAlign(Center).padding(16).frame(w, h);
+  };
+  const auto marks = [&] {
+    return Group({ForEach(*pdf->marks,
+                          [&](const Pdf::Painted& painted) {
+                            const Color colour = highlightTint(painted.mark.colour, false);
+                            return marked(painted.lines, scale, colour, painted.mark.note.has_value());
+                          }),
+                  marked(text.lines(pdf->selected), scale, Color::hex(0x3B82F6, 0.3))});
+  };
+  const View paper = ZStack(TopLeading, {picture, If(pages.isTooCostly(page), sorry), If(is_here, marks)})
+                         .frame(w, h)
+                         .border(Black.opacity(0.25), 1, {}, 1)
+                         .onPointer([pdf = pdf, scale = scale](const PointerEvent& event) {
+                           return pdf->pointed(event, {event.at.x / scale, event.at.y / scale});
+                         });
+  return cursor(paper, [pdf = pdf, scale = scale](Point at) { return pdf->cursorAt({at.x / scale, at.y / scale}); });
+}
 
 struct PdfPageView {
   std::shared_ptr<ReaderModel> model;
@@ -218,31 +284,17 @@ struct PdfPageView {
   View body() const;
 };
 
-View coloured(const std::vector<Rect>& lines, double scale, Color colour) {
-  return ForEach(lines, [&](const Rect& line) {
-    return Filled(rectangle(), colour)
-        .frame(line.w * scale, line.h * scale)
-        .offset(line.x * scale, line.y * scale)
-        .mouseThrough();
-  });
-}
-
 View PdfPageView::body() const {
   const std::shared_ptr<Pdf> now = pdf;
-  if (!now)
+  const std::shared_ptr<PdfPages> pages = now ? *now->pages : nullptr;
+  if (!pages)
     return ZStack({}).fill().onAppear([model = model, open = open, pdf = pdf.bind()] {
-      const auto book = model->book.peek();
-      auto pages = book && open ? open(book->path()) : nullptr;
-      if (!pages) return model->fail("This PDF can't be shown. It may be damaged, or locked with a password.");
-      auto opened = std::make_shared<Pdf>(model, std::move(pages));
+      const auto opened = std::make_shared<Pdf>(model);
       pdf.set(opened);
-      opened->start();
+      opened->open(open);
     });
 
-  const std::uint32_t page = now->page;
-  const TextSpan selected = now->selected;
-  const std::vector<Pdf::Painted> marks = now->marks;
-  const View menu = If(selected != TextSpan(), [&] {
+  const View menu = If(now->selected != TextSpan(), [&] {
     return SelectionMenu(model, [model = model, now] { model->copy(now->selectedText()); });
   });
   const double zoom = model->zoom->factor;
@@ -258,28 +310,16 @@ View PdfPageView::body() const {
   };
   return Geometry([=](Size area) -> View {
            constexpr double margin = 8;
-           const Size points = now->pages->size(page);
+           const Size points = pages->size(now->page);
            const double scale = zoom * std::min((area.w - 2 * margin) / points.w, (area.h - 2 * margin) / points.h);
            if (scale <= 0) return {};
-           const double w = std::round(points.w * scale), h = std::round(points.h * scale);
-           const View paper =
-               Image(now->pages->image(page, scale), w, h).label("Page " + std::to_string(page + 1)).value(now->text());
-           const View marked =
-               ZStack(TopLeading, {paper,
-                                   ForEach(marks,
-                                           [&](const Pdf::Painted& painted) {
-                                             const Color colour = highlightTint(painted.mark.colour, false);
-                                             return coloured(painted.lines, scale, colour);
-                                           }),
-                                   coloured(now->pages->boxes(page, selected), scale, Color::hex(0x3B82F6, 0.3))})
-                   .frame(w, h)
-                   .border(Black.opacity(0.25), 1, {}, 1)
-                   .onPointer([=](const PointerEvent& event) {
-                     return now->pointed(event, {event.at.x / scale, event.at.y / scale});
-                   });
-           const Size whole =
-               zoom > 1 ? Size{std::max(area.w, w + 2 * margin), std::max(area.h, h + 2 * margin)} : area;
-           return Scroll(Axis::both, ZStack({marked}).frame(whole.w, whole.h).id(Pdf::sheet), scrolling);
+           const auto side = [&](double shown, double length) {
+             return zoom > 1 ? std::max(shown, std::round(length * scale) + 2 * margin) : shown;
+           };
+           return Scroll(
+               Axis::both,
+               ZStack({Paper{now, scale}}).frame(side(area.w, points.w), side(area.h, points.h)).id(Pdf::sheet),
+               scrolling);
          })
       .onWheel([=](double dx, double dy) { return now->rolledPast(dx, dy); })
       .shortcut("Ctrl++", zoomed(&PdfZoom::grow))

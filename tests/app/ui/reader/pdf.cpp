@@ -8,29 +8,26 @@
 namespace app {
 namespace {
 
-// Pages of one line each. Its letters are 10 points wide and high, and begin 10 points from the corner.
+// Pages of one line each. Its letters are 10 points wide and high, and begin 10 points from the corner. The process
+// that draws and reads answers when `work` is run.
 struct LinePages final : PdfPages {
   std::vector<std::string> lines{"the salt road", "", "over the hills"};
-  std::function<void(std::vector<std::string>)> reading;
+  std::vector<Action> work;
+  std::optional<std::uint32_t> costly;
   double scale = 0;  // of the last picture
 
   std::uint32_t count() const override { return std::uint32_t(lines.size()); }
   Size size(std::uint32_t) const override { return {200, 100}; }
-  void setMatrix(std::uint32_t, const model::PageMatrix&) override {}
   Picture image(std::uint32_t, double drawn_at) override { return scale = drawn_at, Picture(); }
-  std::string text(std::uint32_t page) override { return lines[page]; }
-  std::vector<Rect> boxes(std::uint32_t, TextSpan span) override {
-    if (span.start == span.end) return {};
-    return {{10.0 + 10 * span.start, 10, 10.0 * (span.end - span.start), 10}};
+  bool isTooCostly(std::uint32_t page) const override { return page == costly; }
+  void letters(std::uint32_t page, const std::optional<model::PageMatrix>&,
+               std::function<void(PdfText)> answer) override {
+    PdfText text{.text = lines[page]};
+    for (std::uint32_t i = 0; i < text.text.size(); ++i)
+      if (text.text[i] != ' ') text.letters.push_back({{i, i + 1}, {10.0 + 10 * i, 10, 10, 10}});
+    work.push_back([answer = std::move(answer), text = std::move(text)] { answer(text); });
   }
-  TextSpan between(std::uint32_t page, Point from, Point to) override {
-    const auto letter = [&](double x) {
-      return std::uint32_t(std::clamp((x - 10) / 10 + 0.5, 0.0, double(lines[page].size())));
-    };
-    const auto a = letter(from.x), b = letter(to.x);
-    return {std::min(a, b), std::max(a, b)};
-  }
-  void texts(std::function<void(std::vector<std::string>)> answer) override { reading = std::move(answer); }
+  void texts(std::function<void(std::vector<std::string>)>) override {}
 };
 
 }  // namespace
@@ -41,14 +38,18 @@ struct PdfScreen : Reader {
   std::unique_ptr<Probe> window;
 
   Probe& show() {
-    const OpenPdf open = [this](const std::filesystem::path&) { return pages; };
+    const OpenPdf open = [this](const std::filesystem::path&, const auto& answer) {
+      loop.post([this, answer] { answer(pages); });
+    };
     window = std::make_unique<Probe>(ReaderWindow{model, {.pdf = open}}, Size{600, 700});
     settle();
     return *window;
   }
-  void settle() {
+  void settle(bool works = true) {
     for (int i = 0; i < 3; ++i) {
       loop.run_steps();
+      if (works && pages)
+        for (const Action& step : std::exchange(pages->work, {})) step();
       window->settle();
     }
   }
@@ -64,14 +65,19 @@ struct PdfScreen : Reader {
     input.pointer({.kind = PointerEvent::release, .at = to});
     settle();
   }
+  Cursor cursor(Point at) {
+    window->tree().input().pointer({.kind = PointerEvent::hover, .at = at});
+    return window->cursor();
+  }
   std::uint32_t page() const { return model->position->locator.page.value_or(99); }
+  std::string quote() const { return model->position->locator.text.value_or(model::TextQuote()).highlight; }
 };
 
 TEST_F(PdfScreen, TurnsPagesAndSaysWhereItIs) {
   Probe& window = show();
   EXPECT_EQ(*model->pageCount, 3u);
   EXPECT_EQ(page(), 0u);
-  EXPECT_EQ(model->position->locator.text->highlight, "the salt road");
+  EXPECT_EQ(quote(), "the salt road");
   window.key("Left");
   EXPECT_EQ(page(), 0u);
   window.key("Right");
@@ -160,6 +166,58 @@ TEST_F(PdfScreen, AnEnlargedPageIsReadToItsFootBeforeItTurns) {
   settle();
   EXPECT_EQ(page(), 0u);
   EXPECT_EQ(model->scrolled.left(), 0);
+}
+
+TEST_F(PdfScreen, TextThatComesLateBelongsToItsOwnPage) {
+  Probe& window = show();
+  model->go({.page = 2});
+  settle(false);
+  EXPECT_EQ(page(), 2u);
+  EXPECT_EQ(quote(), "");
+  EXPECT_EQ(window.find("Page 3").value, "");
+  EXPECT_EQ(fakes.reader.places[fakes::id(3)].page, 0u);  // nothing without its text is stored
+  drag(at(50, 15), at(90, 15));
+  EXPECT_EQ(window.find("Page 3").value, "over the hills");
+  EXPECT_EQ(quote(), "over the hills");
+  EXPECT_EQ(fakes.reader.places[fakes::id(3)].quote->highlight, "over the hills");
+
+  model->go({.page = 0});
+  settle(false);
+  model->go({.page = 2});
+  settle();  // both texts come now
+  EXPECT_EQ(window.find("Page 3").value, "over the hills");
+  EXPECT_EQ(quote(), "over the hills");
+}
+
+TEST_F(PdfScreen, ThePointerShowsWhatAClickDoes) {
+  fakes.reader.links[0] = {{.x = 10, .y = 40, .w = 30, .h = 10, .page = 2}};
+  show();
+  EXPECT_EQ(cursor(at(60, 15)), Cursor::text);
+  EXPECT_EQ(cursor(at(20, 45)), Cursor::hand);
+  EXPECT_EQ(cursor(at(120, 80)), Cursor::arrow);
+  drag(at(50, 15), at(90, 15));
+  model->highlightSelection("green", false);
+  settle();
+  EXPECT_EQ(cursor(at(60, 15)), Cursor::hand);
+  EXPECT_EQ(cursor(at(20, 15)), Cursor::text);
+}
+
+TEST_F(PdfScreen, ADoubleClickSelectsTheWordUnderIt) {
+  Probe& window = show();
+  window.tree().input().pointer({.kind = PointerEvent::press, .at = at(74, 12), .clicks = 2});
+  window.tree().input().pointer({.kind = PointerEvent::release, .at = at(74, 12), .clicks = 2});
+  window.key("Ctrl+C");
+  EXPECT_EQ(computer.desktop.clipboard(), "salt");
+}
+
+TEST_F(PdfScreen, APageThatCostsTooMuchIsSaidAndTheOthersGoOn) {
+  pages->costly = 1;
+  Probe& window = show();
+  EXPECT_FALSE(window.text().contains("can't be shown"));
+  window.key("Right");
+  EXPECT_TRUE(window.text().contains("This page can't be shown."));
+  window.key("Right");
+  EXPECT_FALSE(window.text().contains("can't be shown"));
 }
 
 TEST_F(PdfScreen, AFileThatCannotBeOpenedIsSaid) {

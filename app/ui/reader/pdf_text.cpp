@@ -1,0 +1,148 @@
+#include "app/ui/reader/pdf_text.h"
+
+#include <unicode/brkiter.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace app {
+
+using view::Point;
+using view::Rect;
+
+namespace {
+
+struct Range {  // of a box, along its line or across it
+  double from, to;
+  double length() const { return to - from; }
+  double middle() const { return (from + to) / 2; }
+  double away(double at) const { return std::max({from - at, at - to, 0.0}); }
+  double shared(const Range& o) const { return std::min(to, o.to) - std::max(from, o.from); }  // below 0: the gap
+};
+Range along(const Rect& box, bool is_vertical) {
+  return is_vertical ? Range{box.y, box.bottom()} : Range{box.x, box.right()};
+}
+Range across(const Rect& box, bool is_vertical) { return along(box, !is_vertical); }
+double along(Point at, bool is_vertical) { return is_vertical ? at.y : at.x; }
+double across(Point at, bool is_vertical) { return along(at, !is_vertical); }
+
+Rect united(const Rect& a, const Rect& b) {
+  const double x = std::min(a.x, b.x), y = std::min(a.y, b.y);
+  return {x, y, std::max(a.right(), b.right()) - x, std::max(a.bottom(), b.bottom()) - y};
+}
+
+}  // namespace
+
+PageText::PageText(PdfText page) : text_(std::move(page.text)) {
+  for (const PdfLetter& letter : page.letters) {
+    if (const std::optional<bool> is_vertical = continues(letter))
+      lines_.back() = {united(lines_.back().box, letter.box), *is_vertical};
+    else
+      lines_.push_back({letter.box});
+    letters_.push_back({letter.place, letter.box, lines_.size() - 1});
+  }
+  for (Letter& letter : letters_) {
+    const bool is_vertical = lines_[letter.line].is_vertical;
+    double way = 0;  // from the letter before or to the next, whichever is nearer: numbers run on their own way
+    for (const int beside : {-1, 1}) {
+      const std::size_t other = std::size_t(&letter - letters_.data()) + std::size_t(beside);
+      if (other >= letters_.size() || letters_[other].line != letter.line) continue;
+      const double step =
+          beside * (along(letters_[other].box, is_vertical).middle() - along(letter.box, is_vertical).middle());
+      if (step != 0 && (way == 0 || std::abs(step) < std::abs(way))) way = step;
+    }
+    letter.runs_back = way < 0;
+  }
+}
+
+// Whether a line that goes on with this letter is vertical; nothing: another line begins. The second letter decides. It
+// stands below the first one and follows it without a blank, which ends the short lines of a list.
+std::optional<bool> PageText::continues(const PdfLetter& next) const {
+  if (lines_.empty()) return {};
+  const Line& line = lines_.back();
+  const Letter& last = letters_.back();
+  const auto joins = [&](bool is_vertical) {
+    const Range wide = across(line.box, is_vertical), own = across(next.box, is_vertical);
+    const double gap = -along(last.box, is_vertical).shared(along(next.box, is_vertical));
+    return wide.shared(own) > std::min(wide.length(), own.length()) / 2 &&
+           gap < 2 * std::max(wide.length(), own.length());
+  };
+  const bool is_second = line.box == last.box && last.place.end == next.place.start;
+  if (!line.is_vertical && joins(false)) return false;
+  if ((line.is_vertical || is_second) && joins(true)) return true;
+  return {};
+}
+
+std::string PageText::part(TextSpan span) const {
+  std::string part;
+  return icu::UnicodeString::fromUTF8(text_)
+      .tempSubStringBetween(std::int32_t(span.start), std::int32_t(span.end))
+      .toUTF8String(part);
+}
+
+std::vector<PageText::Line> PageText::lines(TextSpan span) const {
+  std::vector<Line> found;
+  std::size_t last = lines_.size();
+  for (const Letter& letter : letters_) {
+    if (letter.place.end <= span.start || letter.place.start >= span.end) continue;
+    if (std::exchange(last, letter.line) == letter.line)
+      found.back().box = united(found.back().box, letter.box);
+    else
+      found.push_back({letter.box, lines_[letter.line].is_vertical});
+  }
+  return found;
+}
+
+const PageText::Letter* PageText::nearest(Point at) const {
+  const Letter* found = nullptr;
+  double least = 0;
+  for (const Letter& letter : letters_) {
+    const bool is_vertical = lines_[letter.line].is_vertical;
+    const Range length = along(letter.box, is_vertical), height = across(letter.box, is_vertical);
+    const double beside = length.away(along(at, is_vertical)), above = height.away(across(at, is_vertical));
+    // Rather along the line. Where two boxes overlap, the one whose middle is nearer.
+    const double distance = std::hypot(beside, 8 * above) + 0.01 * std::abs(across(at, is_vertical) - height.middle());
+    if (found && distance >= least) continue;
+    least = distance;
+    found = &letter;
+  }
+  return found;
+}
+
+// Also just beside a letter, and above a small one on its line.
+const PageText::Letter* PageText::letterAt(Point at) const {
+  const Letter* const letter = nearest(at);
+  if (!letter) return nullptr;
+  const Line& line = lines_[letter->line];
+  const double near = 0.3 * across(line.box, line.is_vertical).length();
+  const Rect& box = letter->box;
+  return Rect{box.x - near, box.y - near, box.w + 2 * near, box.h + 2 * near}.contains(at) ? letter : nullptr;
+}
+
+// A letter belongs to a selection when the mouse is past its middle.
+std::uint32_t PageText::boundary(Point at) const {
+  const Letter& letter = *nearest(at);
+  const bool is_vertical = lines_[letter.line].is_vertical;
+  const bool is_past = along(at, is_vertical) > along(letter.box, is_vertical).middle();
+  return is_past == letter.runs_back ? letter.place.start : letter.place.end;
+}
+
+TextSpan PageText::between(Point from, Point to) const {
+  if (letters_.empty()) return {};
+  const auto [start, end] = std::minmax({boundary(from), boundary(to)});
+  return start < end ? TextSpan{start, end} : TextSpan();
+}
+
+TextSpan PageText::wordAt(Point at) const {
+  const Letter* const letter = letterAt(at);
+  UErrorCode error = U_ZERO_ERROR;
+  const std::unique_ptr<icu::BreakIterator> words(icu::BreakIterator::createWordInstance("", error));
+  if (!letter || U_FAILURE(error)) return {};
+  const icu::UnicodeString text = icu::UnicodeString::fromUTF8(text_);
+  words->setText(text);
+  const std::int32_t end = words->following(std::int32_t(letter->place.start));
+  if (end == icu::BreakIterator::DONE || words->getRuleStatus() < UBRK_WORD_NONE_LIMIT) return {};
+  return {std::uint32_t(words->previous()), std::uint32_t(end)};
+}
+
+}  // namespace app

@@ -1,0 +1,42 @@
+#pragma once
+#include "app/ui/reader/pdf_pages.h"
+
+namespace app {
+
+// The text of the page that is shown, and where its letters stand. Places are in points of the page.
+class PageText {
+ public:
+  struct Line {
+    view::Rect box;
+    bool is_vertical = false;
+    bool operator==(const Line&) const = default;
+  };
+
+  PageText() = default;
+  explicit PageText(PdfText);
+
+  const std::string& text() const { return text_; }
+  std::string part(TextSpan) const;
+  std::vector<Line> lines(TextSpan) const;                   // what it covers of each
+  TextSpan between(view::Point from, view::Point to) const;  // empty: no text there
+  bool isAt(view::Point at) const { return letterAt(at); }
+  TextSpan wordAt(view::Point) const;  // empty: there is none
+
+ private:
+  struct Letter {
+    TextSpan place;
+    view::Rect box;
+    std::size_t line;
+    bool runs_back = false;  // the next one stands to the left, or above
+  };
+  std::optional<bool> continues(const PdfLetter&) const;
+  const Letter* nearest(view::Point) const;
+  const Letter* letterAt(view::Point) const;
+  std::uint32_t boundary(view::Point) const;
+
+  std::string text_;
+  std::vector<Line> lines_;
+  std::vector<Letter> letters_;
+};
+
+}  // namespace app

@@ -1,0 +1,72 @@
+#include "app/ui/reader/pdf_text.h"
+
+#include <gtest/gtest.h>
+
+namespace app {
+namespace {
+
+using view::Point;
+using view::Rect;
+
+// One line, each letter of so many points; `x` and `y` are the first one's corner. A blank takes room, but is no
+// letter.
+void write(PdfText& page, const std::string& line, Point at, Point step, double size) {
+  for (const char c : line) {
+    const auto place = std::uint32_t(page.text.size());
+    if (c != ' ') page.letters.push_back({{place, place + 1}, {at.x, at.y, size, size}});
+    page.text += c;
+    at.x += step.x, at.y += step.y;
+  }
+  page.text += ' ';
+}
+
+const PageText& sample() {
+  static const PageText page = [] {
+    PdfText page;
+    write(page, "Big salt", {100, 10}, {60, 0}, 58);   // a heading
+    write(page, "down we go", {20, 20}, {0, 10}, 9);   // beside it, from above
+    write(page, "up there", {40, 200}, {0, -10}, 9);   // from below
+    write(page, "leftward", {300, 100}, {-10, 0}, 9);  // from the right
+    write(page, "it's here", {100, 150}, {10, 0}, 9);
+    write(page, "a", {100, 170}, {10, 0}, 9);  // a list
+    write(page, "b", {100, 185}, {10, 0}, 9);
+    return PageText(page);
+  }();
+  return page;
+}
+
+TEST(PageText, WordsAreFoundUnderThePointer) {
+  const struct {
+    Point at;
+    const char* word;
+  } cases[] = {
+      {{101, 11}, "Big"},       {{159, 40}, "Big"},   {{250, 66}, "Big"}, {{305, 40}, ""},   {{345, 12}, "salt"},
+      {{24, 41}, "down"},       {{21, 75}, "we"},     {{25, 107}, "go"},  {{44, 195}, "up"}, {{44, 130}, "there"},
+      {{232, 104}, "leftward"}, {{101, 159}, "it's"}, {{104, 174}, "a"},  {{104, 189}, "b"}, {{104, 240}, ""},
+  };
+  for (const auto& [at, word] : cases) EXPECT_EQ(sample().part(sample().wordAt(at)), word) << at.x << ", " << at.y;
+}
+
+TEST(PageText, LettersBelongToASelectionThatIsPastTheirMiddle) {
+  const struct {
+    Point from, to;
+    const char* text;
+    std::size_t lines;
+  } cases[] = {
+      {{120, 40}, {200, 40}, "Bi", 1},     {{140, 40}, {200, 40}, "i", 1},
+      {{340, 30}, {900, 30}, "salt", 1},   {{24, 21}, {24, 56}, "down", 1},
+      {{24, 56}, {24, 21}, "down", 1},     {{44, 207}, {44, 192}, "up", 1},
+      {{308, 104}, {272, 104}, "left", 1}, {{104, 240}, {104, 241}, "", 0},
+      {{100, 174}, {109, 189}, "a b", 2},  {{103, 152}, {110, 175}, "it's here a", 2},
+  };
+  for (const auto& [from, to, text, lines] : cases) {
+    const TextSpan found = sample().between(from, to);
+    EXPECT_EQ(sample().part(found), text) << from.x << ", " << from.y;
+    EXPECT_EQ(sample().lines(found).size(), lines) << text;
+  }
+  EXPECT_EQ(sample().lines(sample().between({24, 21}, {24, 56})),
+            (std::vector<PageText::Line>{{{20, 20, 9, 39}, true}}));
+}
+
+}  // namespace
+}  // namespace app
