@@ -3,6 +3,6 @@
 
 namespace shell {
 
-std::shared_ptr<app::PdfPages> openPdf(const std::filesystem::path&);  // null: it can't be opened
+void openPdf(const std::filesystem::path&, std::function<void(std::shared_ptr<app::PdfPages>)>);
 
 }  // namespace shell

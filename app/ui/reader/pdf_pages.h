@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -16,19 +17,33 @@ struct TextSpan {  // of a page's text, in UTF-16 units
   bool operator==(const TextSpan&) const = default;
 };
 
-// An open PDF file. Pages count from 0; places are in points from the upper left corner of the page as it is shown.
+struct PdfLetter {
+  TextSpan place;
+  view::Rect box;  // in points from the upper left corner of the page as it is shown
+};
+
+struct PdfText {
+  std::string text;                // with a blank at the end of each line
+  std::vector<PdfLetter> letters;  // those that take room on the page, in the order of the text
+};
+
+// An open PDF file, which another process draws and reads. Pages count from 0. What takes a callback answers in a later
+// turn, and not once this has gone.
 class PdfPages {
  public:
   virtual ~PdfPages() = default;
   virtual std::uint32_t count() const = 0;
-  virtual view::Size size(std::uint32_t page) const = 0;
-  virtual void setMatrix(std::uint32_t page, const model::PageMatrix&) = 0;  // its texts are found by it
-  virtual view::Picture image(std::uint32_t page, double scale) = 0;         // to be shown so many times as large
-  virtual std::string text(std::uint32_t page) = 0;                          // with a blank at the end of each line
-  virtual std::vector<view::Rect> boxes(std::uint32_t page, TextSpan) = 0;   // one a line
-  virtual TextSpan between(std::uint32_t page, view::Point from, view::Point to) = 0;  // empty: no text there
-  virtual void texts(std::function<void(std::vector<std::string>)>) = 0;  // of all pages; later, unless this goes
+  virtual view::Size size(std::uint32_t page) const = 0;  // in points
+  // To be shown so many times as large. Empty until it has been drawn; then `drawn` rises.
+  virtual view::Picture image(std::uint32_t page, double scale) = 0;
+  virtual bool isTooCostly(std::uint32_t page) const = 0;  // it took more time or memory than a page may, and stays out
+  virtual void letters(std::uint32_t page, const std::optional<model::PageMatrix>&,
+                       std::function<void(PdfText)>) = 0;                 // before what `texts` still has to read
+  virtual void texts(std::function<void(std::vector<std::string>)>) = 0;  // of all pages
+
+  view::Prop<int> drawn{0};
 };
-using OpenPdf = std::function<std::shared_ptr<PdfPages>(const std::filesystem::path&)>;  // null: it can't be opened
+// Null: it can't be opened.
+using OpenPdf = std::function<void(const std::filesystem::path&, std::function<void(std::shared_ptr<PdfPages>)>)>;
 
 }  // namespace app

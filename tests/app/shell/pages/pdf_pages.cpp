@@ -4,8 +4,10 @@
 
 #include <QApplication>
 #include <QTemporaryDir>
+#include <csignal>
 #include <fstream>
 
+#include "app/ui/reader/pdf_text.h"
 #include "core/base/digest.h"
 #include "core/base/files.h"
 #include "core/formats/pdf/pages.h"
@@ -16,70 +18,104 @@
 
 namespace {
 
-// Two columns of two lines on the first page, one line on the second.
+void until(const std::function<bool()>& done) {
+  while (!done()) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
+std::shared_ptr<app::PdfPages> open(const std::filesystem::path& path) {
+  std::optional<std::shared_ptr<app::PdfPages>> opened;
+  shell::openPdf(path, [&](std::shared_ptr<app::PdfPages> pages) { opened = std::move(pages); });
+  until([&] { return opened.has_value(); });
+  return *opened;
+}
+
+QImage image(app::PdfPages& pages, std::uint32_t page) {
+  until([&] { return pages.image(page, 1) || pages.isTooCostly(page); });
+  const view::Picture picture = pages.image(page, 1);
+  return picture ? picture->image : QImage();
+}
+
+app::PdfText letters(app::PdfPages& pages, std::uint32_t page, const std::optional<model::PageMatrix>& matrix = {}) {
+  std::optional<app::PdfText> found;
+  pages.letters(page, matrix, [&](app::PdfText text) { found = std::move(text); });
+  EXPECT_FALSE(found);
+  until([&] { return found.has_value(); });
+  return *found;
+}
+
+std::vector<std::string> texts(app::PdfPages& pages) {
+  std::optional<std::vector<std::string>> found;
+  pages.texts([&](std::vector<std::string> texts) { found = std::move(texts); });
+  EXPECT_FALSE(found);
+  until([&] { return found.has_value(); });
+  return *found;
+}
+
+// A file of one page for each content, in Helvetica.
+std::string pages_of(const std::vector<std::string>& contents, const std::string& font = "",
+                     const std::vector<std::string>& more_objects = {}) {
+  std::string kids,
+      resources = "/Resources<</Font<</F 3 0 R>>/XObject<</X " + std::to_string(4 + 2 * contents.size()) + " 0 R>>>>";
+  std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", "",
+                                   "<</Type/Font/Subtype/Type1/BaseFont/Helvetica" + font + ">>"};
+  for (const std::string& content : contents) {
+    const std::string number = std::to_string(objects.size() + 1);
+    kids += number + " 0 R ";
+    objects.push_back("<</Type/Page/Parent 2 0 R/Contents " + std::to_string(objects.size() + 2) + " 0 R>>");
+    objects.push_back(pdf_stream("", content));
+  }
+  objects[1] = "<</Type/Pages/Count " + std::to_string(contents.size()) + "/Kids[" + kids + "]/MediaBox[0 0 400 300]" +
+               resources + ">>";
+  objects.insert(objects.end(), more_objects.begin(), more_objects.end());
+  return pdf_file(objects);
+}
+
 struct PdfFile : testing::Test {
   QTemporaryDir folder;
   std::filesystem::path path = folder.filePath("book.pdf").toStdString();
-  std::shared_ptr<app::PdfPages> pages;
 
-  PdfFile() {
-    const std::string page = "<</Type/Page/Parent 2 0 R/Resources<</Font<</F 5 0 R>>>>/Contents ";
-    std::ofstream(path) << pdf_file(
-        {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 400 300]>>",
-         page + "6 0 R>>", page + "7 0 R>>", "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>",
-         pdf_stream("",
-                    "BT /F 12 Tf 20 260 Td (Caf\\351 cr\\350me) Tj 0 -20 Td (\\340 Besan\\347on) Tj "
-                    "200 20 Td (\\334ber Stra\\337en) Tj 0 -20 Td (nach K\\366ln) Tj ET"),
-         pdf_stream("", "BT /F 12 Tf 20 260 Td (The end) Tj ET")});
-    pages = shell::openPdf(path);
-  }
-
-  // The letters of a span, whose offsets count UTF-16 units.
-  std::string letters(app::TextSpan span) {
-    return QString::fromStdString(pages->text(0)).mid(span.start, span.end - span.start).toStdString();
+  std::shared_ptr<app::PdfPages> open(const std::string& file) {
+    std::ofstream(path) << file;
+    return ::open(path);
   }
 };
 
+// Two columns of two lines on the first page, one line on the second.
+const std::string two_pages =
+    pages_of({"BT /F 12 Tf 20 260 Td (Caf\\351 cr\\350me) Tj 0 -20 Td (\\340 Besan\\347on) Tj "
+              "200 20 Td (\\334ber Stra\\337en) Tj 0 -20 Td (nach K\\366ln) Tj ET",
+              "BT /F 12 Tf 20 260 Td (The end) Tj ET"},
+             "/Encoding/WinAnsiEncoding");
+
 TEST_F(PdfFile, ShowsItsPages) {
+  const auto pages = open(two_pages);
   ASSERT_TRUE(pages);
   EXPECT_EQ(pages->count(), 2u);
   EXPECT_EQ(pages->size(0), (view::Size{400, 300}));
-  const view::Picture picture = pages->image(0, 2);
-  ASSERT_TRUE(picture);
-  const QImage& image = picture->image;
-  EXPECT_EQ(image.size(), QSize(800, 600) * qApp->devicePixelRatio());
-  EXPECT_EQ(image.pixelColor(2, 2), QColor(Qt::white));
-}
-
-TEST_F(PdfFile, TextBetweenTwoPointsIsWhereItsBoxesAre) {
-  const app::TextSpan line = pages->between(0, {20, 36}, {390, 36}), back = pages->between(0, {390, 56}, {215, 56});
-  EXPECT_EQ(letters(back), "nach Köln");
-  EXPECT_TRUE(letters(line).starts_with("Café crème"));
-  const std::vector<view::Rect> boxes = pages->boxes(0, back);
-  ASSERT_EQ(boxes.size(), 1u);
-  EXPECT_NEAR(boxes[0].x, 220, 3);
-  EXPECT_TRUE(boxes[0].contains({230, 56}));
-  EXPECT_EQ(pages->between(0, {boxes[0].x, 56}, {boxes[0].right(), 56}), back);
+  EXPECT_FALSE(pages->image(0, 2));
+  until([&] { return pages->drawn.peek() > 0; });
+  const QImage first = pages->image(0, 2)->image;
+  EXPECT_EQ(first.size(), QSize(800, 600) * qApp->devicePixelRatio());
+  EXPECT_EQ(first.pixelColor(2, 2), QColor(Qt::white));
+  until([&] { return bool(pages->image(1, 2)); });
+  EXPECT_NE(pages->image(1, 2)->image, first);
+  EXPECT_EQ(pages->image(0, 3)->image.size(), first.size());  // until it is drawn anew
 }
 
 // Every letter can be the first or the last of a selection.
 TEST_F(PdfFile, ASelectionBeginsAndEndsAtTheLettersUnderTheMouse) {
-  const QString text = QString::fromStdString(pages->text(0));
-  const auto box = [&](int letter) {
-    const auto boxes = pages->boxes(0, {std::uint32_t(letter), std::uint32_t(letter + 1)});
-    return boxes.empty() || text[letter].isSpace() ? view::Rect() : boxes[0];
-  };
+  const app::PdfText found = letters(*open(two_pages), 0);
+  EXPECT_EQ(found.text, "Café crème à Besançon Über Straßen nach Köln");
+  const app::PageText text(found);
   int compared = 0;
-  for (int first = 0; first < text.size(); ++first)
-    for (int last = first + 1; last < text.size(); last += 3) {
-      const view::Rect from = box(first), to = box(last);
-      if (from.empty() || to.empty()) continue;
+  for (const app::PdfLetter& first : found.letters)
+    for (const app::PdfLetter& last : found.letters) {
+      if (last.place.start <= first.place.start) continue;
+      const view::Point a{first.box.x + 0.3, first.box.y + first.box.h / 2},
+          b{last.box.right() - 0.3, last.box.y + last.box.h / 2};
+      const app::TextSpan expected{first.place.start, last.place.end};
       ++compared;
-      const view::Point a{from.x + 0.3, from.y + from.h / 2}, b{to.right() - 0.3, to.y + to.h / 2};
-      const app::TextSpan expected{std::uint32_t(first), std::uint32_t(last + 1)};
-      EXPECT_EQ(pages->between(0, a, b), expected)
-          << first << " to " << last << ": " << letters(pages->between(0, a, b));
-      EXPECT_EQ(pages->between(0, b, a), expected) << last << " to " << first;
+      EXPECT_EQ(text.between(a, b), expected) << text.part(expected) << ", not " << text.part(text.between(a, b));
     }
   EXPECT_GT(compared, 100);
 }
@@ -91,94 +127,146 @@ TEST_F(PdfFile, MarksStandWhereTheirTextWasSelected) {
     ~Loops() { core::Loop::current() = before; }
   } loops;
   support::Desk desk;
-  const std::string file = core::read_file(path, 1'000'000);
-  desk.cache().put_blob(file, cache::BlobKind::original, {});
-  const core::Id id = desk.add_book({{"title", "Atlas"}, {"blake3", core::hex(core::blake3(file))}, {"format", "pdf"}});
+  desk.cache().put_blob(two_pages, cache::BlobKind::original, {});
+  const core::Id id =
+      desk.add_book({{"title", "Atlas"}, {"blake3", core::hex(core::blake3(two_pages))}, {"format", "pdf"}});
   const auto book = desk.get(desk.clients.reader->openReader(id, "Desk", {}));
   ASSERT_EQ(book->format(), model::ReaderFormat::pdf);
-  pages = shell::openPdf(book->path());
+  const auto pages = ::open(book->path());
   ASSERT_TRUE(pages);
-  pages->setMatrix(0, *desk.get(book->pdfPage(0)).matrix);
-  book->setPageTexts({pages->text(0), pages->text(1)});
+  const app::PageText text(letters(*pages, 0, desk.get(book->pdfPage(0)).matrix));
+  book->setPageTexts(texts(*pages));
 
-  const app::TextSpan selected = pages->between(0, {48, 36}, {245, 36});
-  EXPECT_EQ(letters(selected).substr(0, 6), "crème");
-  EXPECT_TRUE(letters(selected).ends_with("Über")) << letters(selected);
+  const app::TextSpan selected = text.between({48, 36}, {245, 36});
+  EXPECT_EQ(text.part(selected), "crème à Besançon Über");
   desk.get(book->createHighlight({.segment = 0,
-                                  .segment_text = pages->text(0),
+                                  .segment_text = text.text(),
                                   .start = selected.start,
                                   .end = selected.end,
-                                  .text = letters(selected),
+                                  .text = text.part(selected),
                                   .pages = pages->count()},
                                  "blue", {}));
-  const auto marks = desk.get(book->highlightMarks(0, pages->text(0)));
+  const auto marks = desk.get(book->highlightMarks(0, text.text()));
   ASSERT_EQ(marks.size(), 1u);
   EXPECT_EQ((app::TextSpan{marks[0].start, marks[0].end}), selected);
 }
 
-TEST_F(PdfFile, LinesEndWithABlankOrTheirHyphen) {
-  std::ofstream(path) << pdf_file(
-      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 400 300]>>",
-       "<</Type/Page/Parent 2 0 R/Resources<</Font<</F 4 0 R>>>>/Contents 5 0 R>>",
-       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
-       pdf_stream("", "BT /F 12 Tf 20 TL 20 280 Td (a long moun-) ' (tain road) ' (to the) ' (sea) ' ET")});
-  pages = shell::openPdf(path);
-  ASSERT_EQ(pages->text(0), "a long moun-tain road to the sea");
-  EXPECT_EQ(pages->between(0, {19, 96}, {60, 96}), (app::TextSpan{29, 32}));
-  const std::vector<view::Rect> boxes = pages->boxes(0, {29, 32});
-  ASSERT_EQ(boxes.size(), 1u);
-  EXPECT_TRUE(boxes[0].contains({22, 97}) && boxes[0].contains({37, 97}));
-  EXPECT_EQ(pages->boxes(0, {7, 16}).size(), 2u);
+TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
+  // These codes are the letters of a Hebrew word.
+  const std::string hebrew =
+      pdf_stream("",
+                 "1 begincodespacerange <00> <ff> endcodespacerange 4 beginbfchar <41> <05E9> <42> <05DC> <43> <05D5> "
+                 "<44> <05DD> endbfchar");
+  const struct {
+    const char *name, *content, *font, *text;
+  } cases[] = {
+      {"lines end with a blank or their hyphen", "20 TL 20 280 Td (a long moun-) ' (tain road) ' (to the) ' (sea) '",
+       "", "a long moun-tain road to the sea"},
+      {"from right to left", "100 200 Td (DCBA CB) Tj", "/ToUnicode 6 0 R", "לו שלום"},
+      {"written letter by letter", "200 200 Td [(A) 1400 (B) 1400 (C) 1400 (D)] TJ -50 0 Td [(B) 1400 (C)] TJ",
+       "/ToUnicode 6 0 R", "שלום לו"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const auto pages = open(pages_of({std::string("BT /F 12 Tf ") + c.content + " ET"}, c.font, {hebrew}));
+    const app::PdfText found = letters(*pages, 0);
+    EXPECT_EQ(found.text, c.text);
+    EXPECT_EQ(texts(*pages), std::vector{found.text});
+    ASSERT_GT(found.letters.size(), 2u);
+    EXPECT_EQ(found.letters[0].box.x > found.letters[1].box.x, *c.font != 0);
+  }
 }
 
 // What is selected with the mouse is painted where its letters are, on cropped and turned pages too.
 TEST_F(PdfFile, TextIsFoundOnCroppedAndTurnedPages) {
+  std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", "",
+                                   "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"},
+      names;
+  std::string kids;
   for (const char* crop : {"", "/CropBox[50 40 350 280]"})
     for (const int turn : {0, 90, 180, 270})
       for (const char* letters_turned : {"1 0 0 1", "0 1 -1 0", "0 -1 1 0"}) {
-        SCOPED_TRACE(std::string(crop) + " turned by " + std::to_string(turn) + ", letters " + letters_turned);
-        const std::string file =
-            pdf_file({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 400 300]>>",
-                      "<</Type/Page/Parent 2 0 R/Rotate " + std::to_string(turn) + crop +
-                          "/Resources<</Font<</F 4 0 R>>>>/Contents 5 0 R>>",
-                      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
-                      pdf_stream("", "BT /F 12 Tf " + std::string(letters_turned) + " 200 150 Tm (HHHH) Tj ET")});
-        std::ofstream(path) << file;
-        pages = shell::openPdf(path);
-        ASSERT_TRUE(pages);
-        pages->setMatrix(0, *formats::pdf::read_pages(file).at(0).matrix);
-
-        const QImage image = pages->image(0, 1)->image;
-        QRect ink;
-        for (int y = 0; y < image.height(); ++y)
-          for (int x = 0; x < image.width(); ++x)
-            if (qGray(image.pixel(x, y)) < 128) ink |= QRect(x, y, 1, 1);
-        ASSERT_GT(ink.width() * ink.height(), 200);
-        QRectF marked;
-        for (const view::Rect& box : pages->boxes(0, {0, 4})) marked |= QRectF(box.x, box.y, box.w, box.h);
-        EXPECT_TRUE(marked.adjusted(-2, -2, 2, 2).contains(ink)) << marked.x() << ' ' << marked.y();
-        EXPECT_TRUE(QRectF(ink).adjusted(-4, -4, 4, 4).contains(marked)) << marked.x() << ' ' << marked.y();
-        const app::TextSpan found =
-            pages->between(0, {ink.left() - 1.0, ink.top() - 1.0}, {ink.right() + 2.0, ink.bottom() + 2.0});
-        EXPECT_EQ(letters(found), "HHHH");
+        names.push_back(std::string(crop) + " turned by " + std::to_string(turn) + ", letters " + letters_turned);
+        kids += std::to_string(objects.size() + 1) + " 0 R ";
+        objects.push_back("<</Type/Page/Parent 2 0 R/Rotate " + std::to_string(turn) + crop + "/Contents " +
+                          std::to_string(objects.size() + 2) + " 0 R>>");
+        objects.push_back(pdf_stream("", "BT /F 12 Tf " + std::string(letters_turned) + " 200 150 Tm (HHHH) Tj ET"));
       }
-}
-
-TEST_F(PdfFile, AllTextsArriveLater) {
-  std::optional<std::vector<std::string>> texts;
-  pages->texts([&](std::vector<std::string> found) { texts = std::move(found); });
-  EXPECT_FALSE(texts);
-  while (!texts) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
-  EXPECT_EQ(*texts, (std::vector{pages->text(0), pages->text(1)}));
-  EXPECT_TRUE(texts->at(1).starts_with("The end"));
+  objects[1] = "<</Type/Pages/Count " + std::to_string(names.size()) + "/Kids[" + kids +
+               "]/MediaBox[0 0 400 300]/Resources<</Font<</F 3 0 R>>>>>>";
+  const std::string file = pdf_file(objects);
+  const std::vector<model::PdfPage> described = formats::pdf::read_pages(file);
+  const auto pages = open(file);
+  ASSERT_TRUE(pages);
+  for (std::uint32_t page = 0; page < names.size(); ++page) {
+    SCOPED_TRACE(names[page]);
+    const QImage drawn = image(*pages, page);
+    QRect ink;
+    for (int y = 0; y < drawn.height(); ++y)
+      for (int x = 0; x < drawn.width(); ++x)
+        if (qGray(drawn.pixel(x, y)) < 128) ink |= QRect(x, y, 1, 1);
+    ASSERT_GT(ink.width() * ink.height(), 200);
+    QRectF marked;
+    const app::PdfText found = letters(*pages, page, described.at(page).matrix);
+    EXPECT_EQ(found.letters.size(), 4u);
+    for (const app::PdfLetter& letter : found.letters)
+      marked |= QRectF(letter.box.x, letter.box.y, letter.box.w, letter.box.h);
+    EXPECT_TRUE(marked.adjusted(-2, -2, 2, 2).contains(ink)) << marked.x() << ' ' << marked.y();
+    EXPECT_TRUE(QRectF(ink).adjusted(-4, -4, 4, 4).contains(marked)) << marked.x() << ' ' << marked.y();
+  }
 }
 
 TEST_F(PdfFile, WhatIsNoPdfIsNotOpened) {
-  EXPECT_FALSE(shell::openPdf("/work/nothing.pdf"));
-  std::FILE* const file = std::fopen(path.c_str(), "w");
-  std::fputs("%PDF-1.7 and nothing else", file);
-  std::fclose(file);
-  EXPECT_FALSE(shell::openPdf(path));
+  EXPECT_FALSE(::open("/work/nothing.pdf"));
+  EXPECT_FALSE(open("%PDF-1.7 and nothing else"));
+}
+
+const std::string line = "BT /F 12 Tf 20 260 Td (A line) Tj ET";
+
+std::vector<int> other_processes() {
+  std::ifstream list("/proc/self/task/" + std::to_string(::getpid()) + "/children");
+  return {std::istream_iterator<int>(list), {}};
+}
+
+// The second page draws a form that draws the next one ten times, and so on, a million times at last.
+TEST_F(PdfFile, APageThatCostsTooMuchIsLeftOutWhileOthersGoOn) {
+  std::vector<std::string> forms;
+  const int first = 4 + 2 * 4, levels = 6;
+  for (int level = 0; level < levels; ++level) {
+    const std::string next = std::to_string(first + level + 1);
+    std::string ten;
+    for (int i = 0; i < 10; ++i) ten += "/X Do ";
+    forms.push_back(
+        pdf_stream("/Type/XObject/Subtype/Form/BBox[0 0 400 300]/Resources<</XObject<</X " + next + " 0 R>>>>", ten));
+  }
+  forms.push_back(pdf_stream("/Type/XObject/Subtype/Form/BBox[0 0 400 300]", "0 0 1 1 re f"));
+  const auto hostile = open(pages_of({line, "/X Do", line, line}, "", forms));
+  const std::vector<int> processes = other_processes();
+  for (const int process : processes) ::kill(process, SIGSTOP);  // however fast this computer is
+  path = folder.filePath("other.pdf").toStdString();
+  const auto other = open(pages_of({line, line, line, line}));
+  ASSERT_TRUE(hostile && other);
+
+  EXPECT_FALSE(hostile->image(1, 1));
+  for (const std::uint32_t page : {0, 1, 2, 3}) EXPECT_FALSE(image(*other, page).isNull());
+  EXPECT_EQ(hostile->drawn.peek(), 0);
+  for (const int process : processes) ::kill(process, SIGCONT);
+  until([&] { return hostile->drawn.peek() > 0; });
+  EXPECT_TRUE(hostile->isTooCostly(1));
+  EXPECT_FALSE(hostile->image(1, 1));
+  for (const std::uint32_t page : {0, 2, 3}) EXPECT_FALSE(image(*hostile, page).isNull());
+  EXPECT_EQ(texts(*hostile), (std::vector<std::string>{"A line", "", "A line", "A line"}));
+}
+
+TEST_F(PdfFile, PagesAreDrawnAndReadAfterTheirProcessesHaveBeenKilled) {
+  const auto pages = open(pages_of({line, line, line, line}));
+  EXPECT_FALSE(image(*pages, 0).isNull());
+  EXPECT_EQ(letters(*pages, 0).text, "A line");
+  const std::vector<int> killed = other_processes();
+  EXPECT_GE(killed.size(), 2u);
+  for (const int process : killed) ::kill(process, SIGKILL);
+  EXPECT_FALSE(image(*pages, 3).isNull());
+  EXPECT_EQ(letters(*pages, 3).text, "A line");
 }
 
 }  // namespace

@@ -1,0 +1,248 @@
+// quarrendel-pdf FILE: draws and reads the pages of one PDF for the window of the book, which starts it and whose end
+// ends it. What a page may take is bounded, and who asks starts it anew.
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QPainter>
+#include <QPdfDocument>
+#include <QPdfLink>
+#include <QPdfSearchModel>
+#include <algorithm>
+#include <csignal>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "app/pdf/exchange.h"
+
+namespace {
+
+constexpr rlim_t most_memory = 1 << 30;
+constexpr rlim_t most_seconds = 10;  // of processor time, for one answer
+
+void send(const void* bytes, std::size_t size) {
+  for (auto* at = static_cast<const char*>(bytes); size > 0;) {
+    const ssize_t sent = ::send(STDIN_FILENO, at, size, MSG_NOSIGNAL);
+    if (sent <= 0) std::_Exit(0);  // nobody listens any more
+    at += sent, size -= std::size_t(sent);
+  }
+}
+
+void answer(const QByteArray& bytes) {
+  const auto size = std::uint32_t(bytes.size());
+  send(&size, sizeof size);
+  send(bytes.data(), size);
+}
+
+void give_up(int) {
+  send(&pdf::too_costly, sizeof pdf::too_costly);
+  std::_Exit(1);
+}
+
+template <class T>
+QByteArray bytes_of(const std::vector<T>& values) {
+  return {reinterpret_cast<const char*>(values.data()), qsizetype(values.size() * sizeof(T))};
+}
+
+void draw(QPdfDocument& document, const pdf::Question& asked, uchar* shared) {
+  const QSize size(int(asked.width), int(asked.height));
+  QImage paper(shared, size.width(), size.height(), QImage::Format_RGB32);
+  paper.fill(Qt::white);
+  QPdfDocumentRenderOptions options;  // with the marks and stamps of other programs
+  options.setRenderFlags(QPdfDocumentRenderOptions::RenderFlag::Annotations);
+  QPainter(&paper).drawImage(0, 0, document.render(int(asked.page), size, options));
+}
+
+bool is_right_to_left(QChar letter) { return letter.direction() == QChar::DirR || letter.direction() == QChar::DirAL; }
+
+// The text of a page as the library has it, and where its letters are.
+class Text {
+ public:
+  Text(QPdfDocument& document, int page)
+      : document_(document), page_(page), text_(document.getAllText(page).text()), boxes_(std::size_t(text_.size())) {
+    if (!is_backwards()) return;
+    find_letters();
+    turn_words();
+  }
+
+  // Asking for single letters would read the whole page for each of them: a search finds all that are alike at once.
+  void find_letters() {
+    if (std::exchange(are_found_, true)) return;
+    std::map<QString, std::vector<qsizetype>> alike;
+    for (qsizetype at = 0; at < text_.size(); at += length(at))
+      if (!text_[at].isSpace()) alike[text_.mid(at, length(at)).toLower()].push_back(at);
+    std::vector<std::pair<std::size_t, QString>> often;
+    for (const auto& [letter, places] : alike) often.emplace_back(places.size(), letter);
+    std::ranges::sort(often, std::greater());
+    if (often.size() > most_kinds) often.resize(few_kinds);
+    QPdfSearchModel search;
+    search.setDocument(&document_);
+    for (const auto& [count, letter] : often) {
+      search.setSearchString(letter);
+      const QList<QPdfLink> found = search.resultsOnPage(page_);
+      if (std::size_t(found.size()) != count) continue;
+      for (std::size_t i = 0; i < count; ++i)
+        for (const QRectF& box : found[qsizetype(i)].rectangles()) boxes_[std::size_t(alike[letter][i])] |= box;
+    }
+    for (qsizetype start = 0, end = 0; start < text_.size(); start = end + 1) {
+      end = text_.indexOf('\n', start);
+      if (end < 0) end = text_.size();
+      fill_gaps(start, end);
+    }
+  }
+
+  // As it is shown to the reader: the library ends a line with two characters, and has one of its own for the hyphen
+  // that divides a word.
+  QByteArray plain(std::vector<pdf::Letter>* letters = nullptr) const {
+    QString plain;
+    for (qsizetype at = 0; at < text_.size(); at += length(at)) {
+      const QChar letter = text_[at];
+      const auto start = std::uint32_t(plain.size());
+      if (letter == '\r')
+        plain += ' ';
+      else if (letter == QChar(0xFFFE) || letter == QChar(2))
+        plain += '-';
+      else
+        plain += QStringView(text_).mid(at, length(at));
+      const QRectF& box = boxes_[std::size_t(at)];
+      if (letters && !box.isEmpty())
+        letters->push_back({start, std::uint32_t(plain.size()), float(box.x()), float(box.y()), float(box.width()),
+                            float(box.height())});
+    }
+    return plain.toUtf8();
+  }
+
+ private:
+  // A page with more kinds of letters is Chinese or Japanese: there some are enough, see fill_gaps.
+  static constexpr std::size_t most_kinds = 100, few_kinds = 20;
+
+  qsizetype length(qsizetype at) const {
+    const bool is_pair = at + 1 < text_.size() && ((text_[at] == '\r' && text_[at + 1] == '\n') ||
+                                                   (text_[at].isHighSurrogate() && text_[at + 1].isLowSurrogate()));
+    return is_pair ? 2 : 1;
+  }
+
+  QRectF box_of(qsizetype at) const {
+    const QPdfSelection found = document_.getSelectionAtIndex(page_, int(at), int(length(at)));
+    return found.text() == text_.mid(at, length(at)) ? found.boundingRectangle() : QRectF();
+  }
+
+  // Letters of a line that were not searched for: the outer ones are asked for, those between share the room.
+  void fill_gaps(qsizetype start, qsizetype end) {
+    std::vector<qsizetype> letters;
+    for (qsizetype at = start; at < end; at += length(at))
+      if (text_[at].isLetter() || text_[at].isHighSurrogate()) letters.push_back(at);
+    if (letters.empty()) return;
+    const auto box = [&](qsizetype at) -> QRectF& { return boxes_[std::size_t(at)]; };
+    for (const qsizetype outer : {letters.front(), letters.back()})
+      if (box(outer).isEmpty()) box(outer) = box_of(outer);
+    qsizetype before = letters.front();
+    for (const qsizetype behind : letters) {
+      if (box(behind).isEmpty()) continue;
+      for (const qsizetype at : letters) {
+        if (at <= before || at >= behind || box(before).isEmpty()) continue;
+        const double part = double(at - before) / double(behind - before);
+        box(at).setSize(box(before).size() * (1 - part) + box(behind).size() * part);
+        box(at).moveCenter(box(before).center() * (1 - part) + box(behind).center() * part);
+      }
+      before = behind;
+    }
+  }
+
+  // Some programs write the letters of right-to-left words so that the library reads them from the left. The first
+  // letters of some long words tell.
+  bool is_backwards() const {
+    std::vector<std::pair<qsizetype, qsizetype>> words;  // their length and place
+    for (qsizetype at = 0; at < text_.size(); ++at) {
+      const qsizetype start = at;
+      while (at < text_.size() && is_right_to_left(text_[at])) ++at;
+      if (at - start > 1) words.emplace_back(at - start, start);
+    }
+    std::ranges::sort(words, std::greater());
+    int to_the_right = 0;
+    for (std::size_t i = 0; i < std::min<std::size_t>(words.size(), 3); ++i) {
+      const double way = box_of(words[i].second + 1).x() - box_of(words[i].second).x();
+      to_the_right += (way > 0) - (way < 0);
+    }
+    return to_the_right > 0;
+  }
+
+  // What was written as one piece stands to the right of the piece before. Vowels go with their letters.
+  void turn_words() {
+    const auto is_vowel = [&](qsizetype at) { return text_[at].direction() == QChar::DirNSM; };
+    const auto left = [&](qsizetype at) { return boxes_[std::size_t(at)].x(); };
+    for (qsizetype start = 0, end = 0; start < text_.size(); start = std::max(end, start + 1)) {
+      qsizetype last = start;
+      for (end = start; end < text_.size() && (is_right_to_left(text_[end]) || is_vowel(end)); ++end) {
+        if (is_vowel(end)) continue;
+        if (!is_vowel(last) && left(end) < left(last)) break;
+        last = end;
+      }
+      std::reverse(text_.begin() + start, text_.begin() + end);
+      std::reverse(boxes_.begin() + start, boxes_.begin() + end);
+    }
+  }
+
+  QPdfDocument& document_;
+  const int page_;
+  QString text_;
+  std::vector<QRectF> boxes_;  // of the letter that begins at each place
+  bool are_found_ = false;
+};
+
+QByteArray answer_to(const pdf::Question& asked, QPdfDocument& document, uchar* shared) {
+  const int page = int(asked.page);
+  switch (asked.kind) {
+    case pdf::Question::sizes: {
+      std::vector<pdf::PageSize> sizes;
+      for (int i = 0; i < document.pageCount(); ++i) {
+        const QSizeF size = document.pagePointSize(i);
+        sizes.push_back({float(size.width()), float(size.height())});
+      }
+      return bytes_of(sizes);
+    }
+    case pdf::Question::picture: draw(document, asked, shared); return {};
+    case pdf::Question::text: return Text(document, page).plain();
+    case pdf::Question::letters: {
+      Text found(document, page);
+      found.find_letters();
+      std::vector<pdf::Letter> letters;
+      const QByteArray text = found.plain(&letters);
+      return bytes_of(std::vector{std::uint32_t(text.size())}) + text + bytes_of(letters);
+    }
+  }
+  return {};
+}
+
+void set_limit(__rlimit_resource kind, rlim_t most) {
+  rlimit limit;
+  ::getrlimit(kind, &limit);
+  limit.rlim_cur = std::min(most, limit.rlim_max);
+  ::setrlimit(kind, &limit);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+  ::prctl(PR_SET_DUMPABLE, 0);  // a page that ends this leaves no file of its memory
+  for (const int signal : {SIGXCPU, SIGABRT, SIGSEGV, SIGBUS, SIGILL, SIGTRAP, SIGFPE}) std::signal(signal, give_up);
+  set_limit(RLIMIT_DATA, most_memory);
+  qInstallMessageHandler([](QtMsgType, const QMessageLogContext&, const QString&) {});
+  const QCoreApplication application(count, arguments);
+  void* const shared = ::mmap(nullptr, pdf::shared_bytes, PROT_READ | PROT_WRITE, MAP_SHARED, STDERR_FILENO + 1, 0);
+  if (shared == MAP_FAILED) return 1;
+  QPdfDocument document;
+  for (pdf::Question question; ::recv(STDIN_FILENO, &question, sizeof question, MSG_WAITALL) == sizeof question;) {
+    rusage used;
+    ::getrusage(RUSAGE_SELF, &used);
+    set_limit(RLIMIT_CPU, rlim_t(used.ru_utime.tv_sec + used.ru_stime.tv_sec) + 1 + most_seconds);
+    if (document.status() == QPdfDocument::Status::Null && count > 1) document.load(QFile::decodeName(arguments[1]));
+    answer(answer_to(question, document, static_cast<uchar*>(shared)));
+  }
+}
