@@ -104,6 +104,7 @@ void PdfProcess::receive() {
   if (got > 0 && !is_too_costly) {
     if (!is_told || received_.size() < sizeof size + size) return;
     std::string bytes = std::exchange(received_, {}).substr(sizeof size, size);
+    patience_.stop();
     if (Answer asked = std::exchange(answer_, {})) asked(std::move(bytes));
     return;
   }
