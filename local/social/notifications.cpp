@@ -2,6 +2,7 @@
 #include "local/social/notifications.h"
 
 #include "core/model/live_event.h"
+#include "core/model/social/push.h"
 #include "local/live.h"
 #include "local/social/asked.h"
 

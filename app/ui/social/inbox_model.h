@@ -5,6 +5,7 @@
 
 #include "app/paged.h"
 #include "app/ui/social/model.h"
+#include "core/model/social/inbox.h"
 
 namespace interface {
 class CommunityClient;
