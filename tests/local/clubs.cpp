@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "core/model/social/inbox.h"
 #include "core/model/timeline/feed.h"
 #include "local/sample/catalog.h"
 #include "tests/local/club_rights.h"

@@ -1,5 +1,6 @@
 // What likes, comments, lists and the inbox ask of the service.
 #include "core/interface/community.h"
+#include "core/model/social/push.h"
 
 #include "tests/core/features/scripted_desk.h"
 
