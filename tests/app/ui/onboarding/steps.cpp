@@ -120,7 +120,7 @@ TEST_F(FirstSteps, AProfileThatFailedToLoadIsWaitedForAndKept) {
   start();
   EXPECT_FALSE(window->hasSheet());
   fakes.library.errors.clear();
-  root->library.peek()->reloadModels(), settle();
+  root->library.peek()->reload(), settle();
   type("Handle", "second_thoughts");
   skip_to(Step::privacy), press("Continue");
   EXPECT_EQ(fakes.library.asked("saveProfile"), 1);
