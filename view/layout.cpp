@@ -176,4 +176,9 @@ void arrangeTree(Tree& tree) {
   if (had || !natives.empty()) placeNatives(tree);
 }
 
+Rect common(const Rect& a, const Rect& b) {
+  const double x = std::max(a.x, b.x), y = std::max(a.y, b.y);
+  return {x, y, std::max(0.0, std::min(a.right(), b.right()) - x), std::max(0.0, std::min(a.bottom(), b.bottom()) - y)};
+}
+
 }  // namespace view
