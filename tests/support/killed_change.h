@@ -17,7 +17,7 @@ inline void leave_killed_change(const std::filesystem::path& database, const std
   {
     core::Database writer(database, core::Database::Access::foreign);
     // More than is kept in memory.
-    writer.script("PRAGMA cache_size = 1; BEGIN;" + change +
+    writer.script("PRAGMA journal_mode = DELETE; PRAGMA cache_size = 1; BEGIN;" + change +
                   "; CREATE TABLE filling(text); WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n "
                   "WHERE i < 2000) INSERT INTO filling SELECT hex(zeroblob(500)) FROM n");
     half = core::read_file(database, 1 << 30);
