@@ -239,7 +239,7 @@ TEST(KoboDatabase, ASchemaThatNeverEndsIsStopped) {
   } kobo;
   // Looking through these takes minutes.
   kobo.change(
-      "PRAGMA ignore_check_constraints = ON; CREATE TABLE slow(i CHECK (length(hex(zeroblob(400000))) > i));"
+      "PRAGMA ignore_check_constraints = ON; CREATE TABLE slow(i CHECK (length(hex(zeroblob(400000 + i))) > i));"
       "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 200000) INSERT INTO slow SELECT i FROM "
       "n");
   const WorkingCopy::Folders folders{kobo.folder / "scratch", kobo.folder / "backups"};
