@@ -220,6 +220,15 @@ TEST_F(Calibre, IsReadAsItWasBeforeAChangeThatIsUnderWay) {
   }
 }
 
+TEST_F(Calibre, IsReadAsItWasAlsoWhereItsDatabaseIsALink) {
+  write("INSERT INTO books(id, title) VALUES (1, 'Before')");
+  support::leave_killed_change(file, "UPDATE books SET title = 'After'", folder / "none");
+  const fs::path real = folder / "real.db";  // SQLite keeps the journal beside this one
+  for (const std::string ending : {"", "-journal"}) fs::rename(file.string() + ending, real.string() + ending);
+  fs::create_symlink(real, file);
+  EXPECT_EQ(only_book().metadata.title, "Before");
+}
+
 TEST_F(Calibre, CanNotMakeSqliteDeleteOtherFiles) {
   write("INSERT INTO books(id, title) VALUES (1, 'Before')");
   const fs::path other = folder / "other", journal = file.string() + "-journal";
