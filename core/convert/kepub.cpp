@@ -21,8 +21,9 @@ using formats::xml::Token;
 // Each starts a new paragraph of the reader's count.
 constexpr std::string_view paragraph_ends[] = {"p",  "li", "dt", "dd", "h1",  "h2",         "h3",         "h4",
                                                "h5", "h6", "td", "th", "pre", "blockquote", "figcaption", "caption"};
-// Nothing is marked inside.
-constexpr std::string_view unmarked[] = {"head", "style", "script", "svg", "math", "textarea"};
+// Nothing is marked inside: it is no text, or may hold nothing else.
+constexpr std::string_view unmarked[] = {"head",     "style", "script", "svg",    "math",
+                                         "textarea", "rp",    "option", "iframe", "picture"};
 
 constexpr std::string_view container = "META-INF/container.xml";
 

@@ -78,6 +78,7 @@ TEST(Kepub, MarksEverySentence) {
       {"<p>a<img/>b<img></img></p>", "<p>[1.1 a][2.1 <img/>][3.1 b][4.1 <img></img>]</p>"},
       {"<svg><text>a</text><img/></svg><script>b.</script><math><mi>c</mi></math><textarea>d</textarea>f",
        "<svg><text>a</text><img/></svg><script>b.</script><math><mi>c</mi></math><textarea>d</textarea>[1.1 f]"},
+      {"<ruby>字<rp>(</rp><rt>ji</rt><rp>)</rp></ruby>", "<ruby>[1.1 字]<rp>(</rp><rt>[1.2 ji]</rt><rp>)</rp></ruby>"},
       {"<p>a<!-- b. c -->d<![CDATA[e. <f>]]></p>", "<p>[1.1 a]<!-- b. c -->[1.2 d]<![CDATA[e. <f>]]></p>"}};
   for (const auto& [body, result] : cases) EXPECT_EQ(marked(body), result);
 }
