@@ -113,7 +113,9 @@ void arrange(Element& e, Offer offer, Size size) {
   e.offered = offer;
   e.to_arrange = false;
   switch (e.kind()) {
-    case Kind::text: return arrangeText(e, offer, size);
+    case Kind::text:
+      if (arrangeText(e, offer, size) && !repainted) e.tree.paintChanged(e);
+      return;
     case Kind::scroll: return arrangeScroll(e, offer, size);
     case Kind::lazyList:
     case Kind::lazyGrid: return arrangeLazy(e, size);

@@ -142,12 +142,23 @@ static Rect moved(const Rect& r, const Move& move, Point about) {
   return out;
 }
 
+// Where a text is painted. A single letter may be wider than the room, and the lines higher.
+static Rect textPlace(const Element& e, const Rect& own) {
+  const auto& block = const_cast<Element&>(e).kept<KeptText>().block;
+  if (!block) return own;
+  const double rest = own.w - block->size.w;
+  return {own.x + (e.style->align == Center     ? rest / 2
+                   : e.style->align == Trailing ? rest
+                                                : 0),
+          own.y, block->size.w, block->size.h};
+}
+
 // In the coordinates that the parent places it in; `upTo`: only what lies within that attribute.
 static Rect reach(const Element& e);
 static Rect reach(const Element& e, size_t upTo) {
   if (e.skipped) return {};
   const Rect own{0, 0, e.place.w, e.place.h};
-  Rect all = own;
+  Rect all = e.kind() == Kind::text ? united(own, textPlace(e, own)) : own;
   if (!isScroll(e))
     for (const auto& child : e.children) {
       Rect r = reach(*child);
@@ -265,13 +276,8 @@ struct Painting {
     const auto block = e.kind() == Kind::text ? e.kept<KeptText>().block : nullptr;
     if (!block || run < 0) return draw(own);
     const auto [from, to] = e.tree.input().runs().runBytes(e, size_t(run));
-    const Point at = textPlace(e, own);
+    const Rect at = textPlace(e, own);
     for (const Rect& line : block->areas(from, to)) draw({at.x + line.x, at.y + line.y, line.w, line.h});
-  }
-
-  static Point textPlace(Element& e, const Rect& own) {
-    const double rest = own.w - e.kept<KeptText>().block->size.w;
-    return {own.x + (e.style->align == Center ? rest / 2 : e.style->align == Trailing ? rest : 0), own.y};
   }
 
   // Attributes from the outermost inwards, then the contents.
@@ -345,7 +351,7 @@ struct Painting {
 
   void contents(Element& e, const Rect& own) {
     if (&e == after) *passed = true;
-    if (own.touches(dirty)) leaf(e, own);
+    if ((e.kind() == Kind::text ? textPlace(e, own) : own).touches(dirty)) leaf(e, own);
     if (isScroll(e)) {
       if (!own.touches(dirty)) return;
       saved([&] {
@@ -381,11 +387,11 @@ struct Painting {
       case Kind::text: {
         const auto& block = e.kept<KeptText>().block;
         if (!block) return;
-        const Point at = textPlace(e, own);
+        const Rect at = textPlace(e, own);
         if (const auto selected = e.tree.input().selection(e))
           for (const Rect& line : block->areas(selected->first, selected->second))
             canvas.fill({}, {at.x + line.x, at.y + line.y, line.w, line.h}, e.style->tint.opacity(0.25));
-        if (!e.style->redacted) return canvas.text(*block, at);
+        if (!e.style->redacted) return canvas.text(*block, {at.x, at.y});
         for (const Rect& line : block->areas(0, size_t(-1) >> 33))
           canvas.fill(rounded(3), {at.x + line.x, at.y + line.y + line.h * 0.2, line.w, line.h * 0.6}, veil);
         return;
