@@ -107,8 +107,10 @@ std::string source_kind(model::DeviceKind kind) {
     case model::DeviceKind::generic_msc: return "reader";
     case model::DeviceKind::kobo: return "kobo";
     case model::DeviceKind::android_mtp: return "android";
-    default: return "kindle";
+    case model::DeviceKind::kindle_msc:
+    case model::DeviceKind::kindle_mtp: return "kindle";
   }
+  return {};
 }
 
 std::optional<model::ReadingProgress> wire_reading(const ProgressFacts& facts, const std::string& source,

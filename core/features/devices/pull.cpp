@@ -75,7 +75,13 @@ std::optional<std::string> file_protection(std::string_view file, const DeviceBo
       break;
     case BookFormat::azw4:
     case BookFormat::topaz: is_kindles = true; break;
-    default: break;
+    case BookFormat::pdf:
+    case BookFormat::cbz:
+    case BookFormat::txt:
+    case BookFormat::fb2:
+    case BookFormat::cbr:
+    case BookFormat::djvu:
+    case BookFormat::other: break;
   }
   return is_kindles ? std::optional(std::string(model::kindle_store)) : std::nullopt;
 }
