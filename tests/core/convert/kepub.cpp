@@ -15,6 +15,7 @@
 #include "tests/core/formats/error_of.h"
 #include "tests/core/formats/zip_maker.h"
 #include "tests/support/folder.h"
+#include "tests/support/seed.h"
 
 namespace convert {
 namespace {
@@ -89,9 +90,9 @@ TEST(Kepub, KeepsEveryWordOfAnyPage) {
       " ",       "word",   ". ",  "! ",      "”",      "&amp;",         "&nbsp;",
       "&#46;",   "&quot;", "…\n", "<br/>",   "<img/>", "<!-- x. y -->", "<![CDATA[a. <b> c]]>",
       "<?x y?>", "é",      ")",   "&eacute;"};
-  for (unsigned seed = 0; seed < 300; ++seed) {
-    SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+  for (unsigned round = 0; round < 300; ++round) {
+    SCOPED_TRACE(round);
+    std::mt19937 random(support::seed() + round);
     const std::function<std::string(int)> inside = [&](int depth) {
       std::string text;
       for (unsigned count = random() % 6; count > 0; --count) {
