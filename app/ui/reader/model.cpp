@@ -223,7 +223,7 @@ void ReaderModel::reported(const model::PagePosition& now) {
   if (last_reported_ && (now.spine != last_reported_->spine || now.page != last_reported_->page)) has_moved_ = true;
   last_reported_ = now;
   position = book.peek()->describe(now);
-  if (++reports_ >= 2 && shown<ReaderNotice::Offer>()) notice = std::nullopt;
+  if (has_moved_ && shown<ReaderNotice::Offer>()) notice = std::nullopt;
   if (!isArriving()) save(false);
 }
 
