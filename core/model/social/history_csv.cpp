@@ -22,42 +22,42 @@ using Text = std::optional<std::string>;
 constexpr std::size_t longest_title = 500, longest_review = 20'000, longest_note = 10'000, longest_name = 200,
                       longest_source_id = 64, most_authors = 20, most_reads = 50, most_tags = 30;
 
-// The columns of a field in each layout, in the order in which they are tried.
-struct Columns {
+// The names of a column in each layout, in the order in which they are tried.
+struct Heading {
   std::array<string_view, 2> goodreads, storygraph, generic;
 };
-constexpr Columns title{{"Title"}, {"Title"}, {"title"}};
-constexpr Columns authors{{"Author", "Additional Authors"}, {"Authors"}, {"author", "authors"}};
-constexpr Columns isbn{{"ISBN13", "ISBN"}, {"ISBN/UID"}, {"isbn"}};
-constexpr Columns rating{{"My Rating"}, {"Star Rating"}, {"rating"}};
-constexpr Columns shelf{{"Exclusive Shelf"}, {"Read Status"}, {"shelf"}};
-constexpr Columns review{{"My Review"}, {"Review"}, {"review"}};
-constexpr Columns spoiler{{"Spoiler"}, {}, {"spoiler"}};
-constexpr Columns date_read{{"Date Read"}, {"Last Date Read"}, {"date_read"}};
-constexpr Columns dates_read{{}, {"Dates Read"}, {}};
-constexpr Columns date_added{{"Date Added"}, {"Date Added"}, {"date_added"}};
-constexpr Columns shelves{{"Bookshelves", "Bookshelves with positions"}, {"Tags"}, {"shelves", "tags"}};
-constexpr Columns read_count{{"Read Count"}, {"Read Count"}, {"read_count"}};
-constexpr Columns private_note{{"Private Notes"}, {}, {"private_note", "note"}};
-constexpr Columns year{{"Original Publication Year", "Year Published"}, {}, {"year"}};
-constexpr Columns publisher{{"Publisher"}, {}, {"publisher"}};
-constexpr Columns pages{{"Number of Pages"}, {}, {"pages"}};
-constexpr Columns source_id{{"Book Id"}, {}, {"id"}};
+constexpr Heading title{{"Title"}, {"Title"}, {"title"}};
+constexpr Heading authors{{"Author", "Additional Authors"}, {"Authors"}, {"author", "authors"}};
+constexpr Heading isbn{{"ISBN13", "ISBN"}, {"ISBN/UID"}, {"isbn"}};
+constexpr Heading rating{{"My Rating"}, {"Star Rating"}, {"rating"}};
+constexpr Heading shelf{{"Exclusive Shelf"}, {"Read Status"}, {"shelf"}};
+constexpr Heading review{{"My Review"}, {"Review"}, {"review"}};
+constexpr Heading spoiler{{"Spoiler"}, {}, {"spoiler"}};
+constexpr Heading date_read{{"Date Read"}, {"Last Date Read"}, {"date_read"}};
+constexpr Heading dates_read{{}, {"Dates Read"}, {}};
+constexpr Heading date_added{{"Date Added"}, {"Date Added"}, {"date_added"}};
+constexpr Heading shelves{{"Bookshelves", "Bookshelves with positions"}, {"Tags"}, {"shelves", "tags"}};
+constexpr Heading read_count{{"Read Count"}, {"Read Count"}, {"read_count"}};
+constexpr Heading private_note{{"Private Notes"}, {}, {"private_note", "note"}};
+constexpr Heading year{{"Original Publication Year", "Year Published"}, {}, {"year"}};
+constexpr Heading publisher{{"Publisher"}, {}, {"publisher"}};
+constexpr Heading pages{{"Number of Pages"}, {}, {"pages"}};
+constexpr Heading source_id{{"Book Id"}, {}, {"id"}};
 
 struct Columns {
   std::vector<std::string> header;
   ImportFormat format;
 
-  const std::array<string_view, 2>& names(const Columns& role) const {
-    return format == ImportFormat::goodreads    ? role.goodreads
-           : format == ImportFormat::storygraph ? role.storygraph
-                                                : role.generic;
+  const std::array<string_view, 2>& names(const Heading& heading) const {
+    return format == ImportFormat::goodreads    ? heading.goodreads
+           : format == ImportFormat::storygraph ? heading.storygraph
+                                                : heading.generic;
   }
-  bool has(const Columns& role) const { return std::ranges::count(header, names(role)[0]); }
+  bool has(const Heading& heading) const { return std::ranges::count(header, names(heading)[0]); }
 
-  std::vector<string_view> cells(const CsvRow& row, const Columns& role) const {  // trimmed, and none empty
+  std::vector<string_view> cells(const CsvRow& row, const Heading& heading) const {  // trimmed, and none empty
     std::vector<string_view> found;
-    for (const string_view name : names(role)) {
+    for (const string_view name : names(heading)) {
       if (name.empty()) break;
       const std::size_t column = std::ranges::find(header, name) - header.begin();
       if (column >= std::min(header.size(), row.cells.size())) continue;
@@ -65,8 +65,8 @@ struct Columns {
     }
     return found;
   }
-  string_view cell(const CsvRow& row, const Columns& role) const {
-    const auto all = cells(row, role);
+  string_view cell(const CsvRow& row, const Heading& heading) const {
+    const auto all = cells(row, heading);
     return all.empty() ? string_view() : all.front();
   }
 };
@@ -221,7 +221,7 @@ Text encoding_fault(const CsvRow& row) {
 
 std::expected<ImportRow, std::string> row_of(const Columns& columns, const CsvRow& cells, std::uint32_t line) {
   if (Text fault = encoding_fault(cells)) return std::unexpected(*fault);
-  const auto cell = [&](const Columns& role) { return columns.cell(cells, role); };
+  const auto cell = [&](const Heading& heading) { return columns.cell(cells, heading); };
   ImportRow row{line, std::string(core::cut(cell(title), longest_title))};
   if (row.title.empty()) return std::unexpected(std::string(no_title));
   row.review = present(with_line_breaks(cell(review)));
