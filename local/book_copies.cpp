@@ -8,6 +8,7 @@
 #include "core/formats/book_file.h"
 #include "core/formats/sniff.h"
 #include "core/formats/thumbnail.h"
+#include "core/model/devices/listing.h"
 #include "core/model/library/media_type.h"
 
 namespace local {
@@ -99,7 +100,7 @@ BookFacts read_book(ByteView file, const std::string& filename) {
     else
       facts.damaged = formats::sniff_format(file).has_value();
   }
-  if (core::trim(facts.metadata.title).empty()) facts.metadata.title = filename;
+  if (core::trim(facts.metadata.title).empty()) facts.metadata.title = model::display_title({.path = filename});
   return facts;
 }
 

@@ -248,7 +248,12 @@ void add_detail(model::LoreEntity& page, const Story& story, const Detail& detai
       return page.later.push_back(
           {model::LaterKind::relationship, item, {}, item.text ? std::optional(relationship) : std::nullopt});
     }
-    default: return;
+    case Sort::summary:
+    case Sort::premise:
+    case Sort::frame:
+    case Sort::story:
+    case Sort::standing:
+    case Sort::theme: return;
   }
 }
 

@@ -64,7 +64,7 @@ static bool isList(const Element& e) {
   return is_list;
 }
 
-static Element* scrollAround(const Element& lazy) {
+static Element* scrollOfRows(const Element& lazy) {
   for (const Element* x = &lazy; x; x = x->above())
     if (isList(*x)) return nullptr;
   Element* x = lazy.parent;
@@ -79,7 +79,7 @@ void Input::stopsBelow(Element& e, bool backwards, std::vector<Stop>& out) const
     for (size_t i = 0; i < e.find<TextAttribute>()->runs.size(); ++i)
       if (selection_.isLive(e, i)) out.push_back({&e, int(i)});
   if (e.find<AdjustAttribute>()) return;  // the arrow keys do what its buttons do
-  const bool lazy = (e.kind() == Kind::lazyList || e.kind() == Kind::lazyGrid) && scrollAround(e);
+  const bool lazy = (e.kind() == Kind::lazyList || e.kind() == Kind::lazyGrid) && scrollOfRows(e);
   for (size_t i = 0; i <= e.children.size(); ++i) {
     if (lazy)
       if (std::string row = missingRow(e, i, backwards); !row.empty()) out.push_back({&e, -1, std::move(row)});
@@ -203,7 +203,7 @@ bool Input::focusNext(bool backwards, std::vector<const Element*> searched) {
   Element& e = *next.element;
   showFocus(true);
   if (!next.row.empty()) {
-    scrollTo(*scrollAround(e), next.row, AllSides);
+    scrollTo(*scrollOfRows(e), next.row, AllSides);
     searched.push_back(&e);
     tree_.afterwards(e, [this, backwards, searched] { focusNext(backwards, searched); });
     return true;

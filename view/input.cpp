@@ -24,11 +24,6 @@ bool Input::isEnabled(const Element& e) const {
 
 // --- Where things are
 
-static Rect common(const Rect& a, const Rect& b) {
-  const double x = std::max(a.x, b.x), y = std::max(a.y, b.y);
-  return {x, y, std::max(0.0, std::min(a.right(), b.right()) - x), std::max(0.0, std::min(a.bottom(), b.bottom()) - y)};
-}
-
 Rect Input::canvasPlace(const Element& e) const {
   const Point corners[] = {toCanvas(e, {}), toCanvas(e, {e.place.w, 0}), toCanvas(e, {0, e.place.h}),
                            toCanvas(e, {e.place.w, e.place.h})};

@@ -113,7 +113,9 @@ void arrange(Element& e, Offer offer, Size size) {
   e.offered = offer;
   e.to_arrange = false;
   switch (e.kind()) {
-    case Kind::text: return arrangeText(e, offer, size);
+    case Kind::text:
+      if (arrangeText(e, offer, size) && !repainted) e.tree.paintChanged(e);
+      return;
     case Kind::scroll: return arrangeScroll(e, offer, size);
     case Kind::lazyList:
     case Kind::lazyGrid: return arrangeLazy(e, size);
@@ -174,6 +176,11 @@ void arrangeTree(Tree& tree) {
   natives.clear();
   findNatives(root, natives);
   if (had || !natives.empty()) placeNatives(tree);
+}
+
+Rect common(const Rect& a, const Rect& b) {
+  const double x = std::max(a.x, b.x), y = std::max(a.y, b.y);
+  return {x, y, std::max(0.0, std::min(a.right(), b.right()) - x), std::max(0.0, std::min(a.bottom(), b.bottom()) - y)};
 }
 
 }  // namespace view

@@ -50,6 +50,8 @@ std::vector<StyledRun> styledRuns(const Element& text);
 
 double firstBaseline(Element&);  // from its top; its lower edge when there is no text
 
+Rect common(const Rect&, const Rect&);  // of two places; empty when they don't touch
+
 // --- Scrolling. Asked by input, focus and Probe; each keeps within the content and calls ScrollOptions::moved.
 bool scrollBy(Element& scroll, double dx, double dy);  // false: already at the edge
 // Brings the view with this id to the Top, Center or Bottom; AllSides moves as little as needed. Rows of lazy lists are

@@ -147,7 +147,7 @@ static Element* scrollAround(const Element& e) {
 }
 
 // The part of a list that is in sight, with the margin: from its top to its bottom, in its own coordinates.
-static std::pair<double, double> inSight(const Element& e) {
+static std::pair<double, double> partInSight(const Element& e) {
   double at = 0, top = -Unbounded, bottom = Unbounded;
   const Element* x = &e;
   for (; x->parent && &x->parent->tree == &e.tree; x = x->parent) {
@@ -161,7 +161,7 @@ static std::pair<double, double> inSight(const Element& e) {
 
 // Lines from, and up to.
 static std::pair<size_t, size_t> linesInSight(const Element& e, KeptLazy& k) {
-  const auto [top, bottom] = inSight(e);
+  const auto [top, bottom] = partInSight(e);
   const size_t lines = k.lines();
   if (lines == 0 || bottom <= top || bottom <= 0 || top >= k.heights.top(lines)) return {0, 0};
   size_t from = k.heights.first(top, lines);

@@ -56,13 +56,12 @@ static Size textSize(Element& e, Offer offer) {
   return {std::min(s.w, offer.w), s.h};  // a single letter may be wider than the room
 }
 
-void arrangeText(Element& e, Offer offer, Size size) {
+bool arrangeText(Element& e, Offer offer, Size size) {
+  std::shared_ptr<const TextBlock> next;
+  if (size.w > 0)
+    next = e.style->align == Leading ? textBlock(e, offer) : setText(e, size.w, offer.h == Ideal ? Unbounded : offer.h);
   auto& block = e.kept<KeptText>().block;
-  if (size.w <= 0)
-    block = nullptr;
-  else
-    block =
-        e.style->align == Leading ? textBlock(e, offer) : setText(e, size.w, offer.h == Ideal ? Unbounded : offer.h);
+  return std::exchange(block, next) != next;
 }
 
 // The editor of a field is as high as its text, between the lines given.

@@ -17,10 +17,6 @@ static Rect united(const Rect& a, const Rect& b) {
   const double x = std::min(a.x, b.x), y = std::min(a.y, b.y);
   return {x, y, std::max(a.right(), b.right()) - x, std::max(a.bottom(), b.bottom()) - y};
 }
-static Rect common(const Rect& a, const Rect& b) {
-  const double x = std::max(a.x, b.x), y = std::max(a.y, b.y);
-  return {x, y, std::max(0.0, std::min(a.right(), b.right()) - x), std::max(0.0, std::min(a.bottom(), b.bottom()) - y)};
-}
 static Rect grown(const Rect& r, double by) { return {r.x - by, r.y - by, r.w + 2 * by, r.h + 2 * by}; }
 static Point anchorOf(const Rect& r, Align a) {
   return {r.x + r.w * (a & Leading ? 0 : a & Trailing ? 1 : 0.5), r.y + r.h * (a & Top ? 0 : a & Bottom ? 1 : 0.5)};
@@ -121,14 +117,14 @@ static Shape shapeOf(const Element& e, size_t upTo) {
 
 static constexpr double ring_gap = 2, ring_width = 2;
 
-static bool clips(const Element& e) { return e.kind() == Kind::scroll; }
+static bool isScroll(const Element& e) { return e.kind() == Kind::scroll; }
 
 // What begins where a scroll or the window does would have its ring cut there.
 static bool hasRoomAround(const Element& e) {
   const Point at = toCanvas(e, {});
   bool scrolls = false;
   for (const Element* x = above(e); x; x = above(*x)) {
-    if (!clips(*x)) continue;
+    if (!isScroll(*x)) continue;
     scrolls = true;
     const Point begin = toCanvas(*x, {});
     if (std::min(at.x - begin.x + x->scrolled.x, at.y - begin.y + x->scrolled.y) < ring_gap + ring_width) return false;
@@ -146,13 +142,24 @@ static Rect moved(const Rect& r, const Move& move, Point about) {
   return out;
 }
 
+// Where a text is painted. A single letter may be wider than the room, and the lines higher.
+static Rect textPlace(const Element& e, const Rect& own) {
+  const auto& block = const_cast<Element&>(e).kept<KeptText>().block;
+  if (!block) return own;
+  const double rest = own.w - block->size.w;
+  return {own.x + (e.style->align == Center     ? rest / 2
+                   : e.style->align == Trailing ? rest
+                                                : 0),
+          own.y, block->size.w, block->size.h};
+}
+
 // In the coordinates that the parent places it in; `upTo`: only what lies within that attribute.
 static Rect reach(const Element& e);
 static Rect reach(const Element& e, size_t upTo) {
   if (e.skipped) return {};
   const Rect own{0, 0, e.place.w, e.place.h};
-  Rect all = own;
-  if (!clips(e))
+  Rect all = e.kind() == Kind::text ? united(own, textPlace(e, own)) : own;
+  if (!isScroll(e))
     for (const auto& child : e.children) {
       Rect r = reach(*child);
       r.x -= e.scrolled.x, r.y -= e.scrolled.y;
@@ -196,7 +203,7 @@ static Rect onCanvas(const Element& e, Rect r) {
   for (const Element* x = above(e); x && !r.empty(); x = above(*x)) {
     r.x -= x->scrolled.x, r.y -= x->scrolled.y;
     const Rect own{0, 0, x->place.w, x->place.h};
-    if (clips(*x)) r = common(r, own);
+    if (isScroll(*x)) r = common(r, own);
     for (size_t i = 0; i < x->node->attributes.size(); ++i)
       if (as<ClipAttribute>(x->node->attributes[i]))
         r = common(r, own);
@@ -269,13 +276,8 @@ struct Painting {
     const auto block = e.kind() == Kind::text ? e.kept<KeptText>().block : nullptr;
     if (!block || run < 0) return draw(own);
     const auto [from, to] = e.tree.input().runs().runBytes(e, size_t(run));
-    const Point at = textPlace(e, own);
+    const Rect at = textPlace(e, own);
     for (const Rect& line : block->areas(from, to)) draw({at.x + line.x, at.y + line.y, line.w, line.h});
-  }
-
-  static Point textPlace(Element& e, const Rect& own) {
-    const double rest = own.w - e.kept<KeptText>().block->size.w;
-    return {own.x + (e.style->align == Center ? rest / 2 : e.style->align == Trailing ? rest : 0), own.y};
   }
 
   // Attributes from the outermost inwards, then the contents.
@@ -355,8 +357,8 @@ struct Painting {
 
   void contents(Element& e, const Rect& own) {
     if (&e == after) *passed = true;
-    if (own.touches(dirty)) leaf(e, own);
-    if (clips(e)) {
+    if ((e.kind() == Kind::text ? textPlace(e, own) : own).touches(dirty)) leaf(e, own);
+    if (isScroll(e)) {
       if (!own.touches(dirty)) return;
       saved([&] {
         canvas.clip({}, own);
@@ -391,11 +393,11 @@ struct Painting {
       case Kind::text: {
         const auto& block = e.kept<KeptText>().block;
         if (!block) return;
-        const Point at = textPlace(e, own);
+        const Rect at = textPlace(e, own);
         if (const auto selected = e.tree.input().selection(e))
           for (const Rect& line : block->areas(selected->first, selected->second))
             canvas.fill({}, {at.x + line.x, at.y + line.y, line.w, line.h}, e.style->tint.opacity(0.25));
-        if (!e.style->redacted) return canvas.text(*block, at);
+        if (!e.style->redacted) return canvas.text(*block, {at.x, at.y});
         for (const Rect& line : block->areas(0, size_t(-1) >> 33))
           canvas.fill(rounded(3), {at.x + line.x, at.y + line.y + line.h * 0.2, line.w, line.h * 0.6}, veil);
         return;
@@ -501,7 +503,7 @@ struct Surroundings {
     if (&e == &middle) {
       reached = true;
       for (const Axis axis : {Axis::horizontal, Axis::vertical})
-        if (const Rect bar = clips(e) ? scrollBar(e, axis).track : Rect{}; !bar.empty())
+        if (const Rect bar = isScroll(e) ? scrollBar(e, axis).track : Rect{}; !bar.empty())
           stands({own.x + bar.x, own.y + bar.y, bar.w, bar.h});
     } else {
       if (e.kind() == Kind::shape && !e.find<ShapeAttribute>()->stroke)
@@ -534,7 +536,7 @@ struct Surroundings {
 
 static Element* scrollAt(Element& e, const Rect& area) {
   if (e.skipped) return nullptr;
-  if (clips(e) && e.tree.input().seenPlace(e) == area) return &e;
+  if (isScroll(e) && e.tree.input().seenPlace(e) == area) return &e;
   for (auto& child : e.children)
     if (Element* found = scrollAt(*child, area)) return found;
   return nullptr;

@@ -21,7 +21,7 @@ std::vector<Element*> layer(Element&, size_t index);  // of an overlay or backgr
 // --- Leaves
 Size leafSize(Element&, Offer);
 std::shared_ptr<const TextBlock> textBlock(Element&, Offer);
-void arrangeText(Element&, Offer, Size);
+bool arrangeText(Element&, Offer, Size);  // whether it looks different now
 
 // --- Arrangements
 Size arrangedSize(Element&, Offer);

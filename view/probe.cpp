@@ -238,11 +238,6 @@ Cursor Probe::cursor() const { return desk().cursor; }
 
 // --- The mouse
 
-static Rect common(const Rect& a, const Rect& b) {
-  const double x = std::max(a.x, b.x), y = std::max(a.y, b.y);
-  return {x, y, std::min(a.right(), b.right()) - x, std::min(a.bottom(), b.bottom()) - y};
-}
-
 static bool any(const Spoken&) { return true; }
 
 // The first of this name that fits, scrolled to as a reader would.

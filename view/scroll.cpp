@@ -45,7 +45,7 @@ static bool holdsScroll(const Element& e) {
   });
 }
 
-static Offer offerInside(Element& e, Offer offer) {
+static Offer offerContent(Element& e, Offer offer) {
   if (e.find<LastResortAttribute>() && offer.h != Ideal) {
     if (holdsScroll(e)) return offer;
     Size own;
@@ -57,7 +57,7 @@ static Offer offerInside(Element& e, Offer offer) {
 
 Size measureScroll(Element& e, Offer offer) {
   Size content;
-  inside(e, offerInside(e, offer), content);
+  inside(e, offerContent(e, offer), content);
   if (e.find<LastResortAttribute>() && offer.h != Ideal) return {content.w, std::min(content.h, offer.h)};
   return {movesAside(e) && offer.w != Ideal ? offer.w : content.w,
           movesUp(e) && offer.h != Ideal ? offer.h : content.h};
@@ -174,7 +174,7 @@ void arrangeScroll(Element& e, Offer offer, Size size) {
   const bool at_end = options(e).options.startAtEnd && (!k.opened || k.left < 1);
   k.holds = !at_end && k.target.empty() && before.y > 0;
   k.held = nullptr;
-  std::vector<Placed> content = inside(e, offerInside(e, offer), k.content);
+  std::vector<Placed> content = inside(e, offerContent(e, offer), k.content);
   if (options(e).axis == Axis::both && k.arranged.w > 0 && k.arranged.h > 0)  // as a picture: its middle stays
     e.scrolled = {(before.x + size.w / 2) * (k.content.w / k.arranged.w) - size.w / 2,
                   (before.y + size.h / 2) * (k.content.h / k.arranged.h) - size.h / 2};

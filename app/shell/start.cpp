@@ -30,6 +30,7 @@
 #include "core/features/features.h"
 #include "view/icons.h"
 #include "view/qt/services.h"
+#include "view/qt/text.h"
 
 namespace shell {
 namespace {
@@ -189,7 +190,10 @@ class Program {
           tell_damage();
         },
         core_->accounts.last_damage());
-    root_->phase.react([this] { tell_damage(); });
+    root_->phase.react([this] {
+      tell_damage();
+      if (widgets_) widgets_->show(root_->phase.peek() == app::AppModel::Phase::ready);
+    });
     if (root_->settings) {
       root_->settings->theme.react([this] { colour(); });
       root_->settings->darkPalette.react([this] { colour(); });
@@ -278,7 +282,7 @@ int start(int count, char** words, const service::Configuration& configuration, 
     return open({words + 1, words + count}, configuration, tokens, readers, update_feed);
   } catch (const std::exception& error) {  // most readers see no terminal
     std::cerr << error.what() << '\n';
-    QMessageBox::critical(nullptr, "Quarrendel can't start", error.what());
+    QMessageBox::critical(nullptr, "Quarrendel can't start", view::plainText(error.what()));
     return 1;
   }
 }

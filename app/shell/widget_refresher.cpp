@@ -27,7 +27,12 @@ void WidgetRefresher::set_needs_write() {
 void WidgetRefresher::flush() {
   timer_.cancel();
   first_change_ = std::nullopt;
-  job_.run(client_.writeWidgetSnapshot(folder_), [](const core::Result<bool>&) {});  // the next change tries again
+  job_.run(client_.writeWidgetSnapshot(folder_, is_shown_),
+           [](const core::Result<bool>&) {});  // the next change tries again
+}
+
+void WidgetRefresher::show(bool now) {
+  if (std::exchange(is_shown_, now) != now) flush();
 }
 
 void WidgetRefresher::follow(interface::CoverClient& covers) {
@@ -48,7 +53,7 @@ void WidgetRefresher::write_last() {
   const std::future<void> ended = waiting->ended.get_future();
   timer_.cancel();
   job_.cancel();
-  client_.writeWidgetSnapshot(folder_).start({waiting, &waiting->caller}, {});
+  client_.writeWidgetSnapshot(folder_, is_shown_).start({waiting, &waiting->caller}, {});
   ended.wait();
 }
 

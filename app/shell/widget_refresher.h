@@ -14,6 +14,7 @@ class WidgetRefresher {
   WidgetRefresher(interface::WidgetSnapshotClient&, std::filesystem::path folder, const app::Surroundings&);
   void set_needs_write();
   void flush();
+  void show(bool);                       // whether there is a reader whose library may be seen
   void follow(interface::CoverClient&);  // a cover may come long after its book
   // At the program's end, and waits for it: the widgets stay, and must not keep the books of who has just signed out.
   void write_last();
@@ -26,6 +27,7 @@ class WidgetRefresher {
   const std::filesystem::path folder_;
   const core::Clock& clock_;
   app::Timer timer_;
+  bool is_shown_ = true;
   std::optional<core::Clock::Time> first_change_;
   core::Feed<interface::CoverReady>::Listening covers_;
   app::Job job_;

@@ -7,16 +7,16 @@ namespace {
 
 using core::Id;
 
-std::string work_address(const Id& work) { return "/v1/catalog/works/" + work.text(); }
+std::string catalog_address(const Id& work) { return "/v1/catalog/works/" + work.text(); }
 std::string author_address(const Id& author) { return "/v1/catalog/authors/" + author.text(); }
 std::string link_address(const Id& book) { return "/v1/books/" + book.text() + "/link"; }
 
 }  // namespace
 
-RequestFor<model::Work> catalog_work(const Id& work) { return {{.address = work_address(work)}}; }
+RequestFor<model::Work> catalog_work(const Id& work) { return {{.address = catalog_address(work)}}; }
 
 RequestFor<model::BuyLinks> buy_links(const Id& work, const std::optional<std::string>& country) {
-  return {{.address = with_query(work_address(work) + "/buy", {{"country", country}})}};
+  return {{.address = with_query(catalog_address(work) + "/buy", {{"country", country}})}};
 }
 
 RequestFor<model::CatalogSeries> catalog_series(const Id& series) {

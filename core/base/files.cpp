@@ -43,9 +43,12 @@ std::size_t read_some(const File& file, const fs::path& path, char* buffer, std:
   }
 }
 
+void flush(int file, const fs::path& path) {
+  if (::fsync(file) != 0 && errno != EINVAL) throw FileError(errno, path);  // EINVAL: cannot be flushed there
+}
+
 void flush_folder(const fs::path& folder) {
-  const File file(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY);
-  if (::fsync(file.number) != 0 && errno != EINVAL) throw FileError(errno, folder);  // EINVAL: cannot be flushed there
+  flush(File(folder.empty() ? "." : folder, O_RDONLY | O_DIRECTORY).number, folder);
 }
 
 template <class Take>
@@ -73,6 +76,12 @@ FileError::FileError(int code, const fs::path& path)
       code(code) {}
 
 NewFile::NewFile(fs::path path) : path_(std::move(path)) {
+  struct stat there{};
+  if (::stat(path_.c_str(), &there) == 0 && !S_ISREG(there.st_mode) && !S_ISDIR(there.st_mode)) {
+    file_ = ::open(path_.c_str(), O_WRONLY | O_NOCTTY | O_CLOEXEC);
+    if (file_ < 0) throw FileError(errno, path_);
+    return;
+  }
   const std::string random = random_bytes(8);
   temporary_ = path_.parent_path() /
                (std::string(prefix) + hex({reinterpret_cast<const std::uint8_t*>(random.data()), random.size()}));
@@ -97,8 +106,9 @@ void NewFile::write(std::string_view bytes) {
 void NewFile::commit() { commit_as(path_); }
 
 void NewFile::commit_as(const fs::path& path) {
-  if (::fsync(file_) != 0) throw FileError(errno, path);
+  flush(file_, path);
   if (::close(std::exchange(file_, -1)) != 0) throw FileError(errno, path);
+  if (temporary_.empty()) return;
   if (::rename(temporary_.c_str(), path.c_str()) != 0) throw FileError(errno, path);
   temporary_.clear();
   flush_folder(path.parent_path());
@@ -122,6 +132,16 @@ std::string read_file(const fs::path& path, std::uint64_t limit) {
     if (end > limit) throw FileError(EFBIG, path);
     if (end == bytes.size()) bytes.resize(bytes.size() + piece);
   }
+  bytes.resize(end);
+  return bytes;
+}
+
+std::string read_start(const fs::path& path, std::size_t most) {
+  const File file = open_for_reading(path);
+  regular_size(file, path);
+  std::string bytes(most, '\0');
+  std::size_t end = 0;
+  while (const std::size_t count = read_some(file, path, bytes.data() + end, most - end)) end += count;
   bytes.resize(end);
   return bytes;
 }

@@ -18,6 +18,7 @@ class FileError : public Failure {
 };
 
 // A file that appears whole under its name or not at all, whatever happens meanwhile. Readable by its owner only.
+// Where a pipe or a device has the name, the bytes go into that as they come.
 class NewFile {
  public:
   static constexpr std::string_view prefix = ".new-";  // of names that only a killed program leaves behind
@@ -37,6 +38,7 @@ class NewFile {
 
 void write_file(const std::filesystem::path& path, std::string_view bytes);     // as NewFile
 std::string read_file(const std::filesystem::path& path, std::uint64_t limit);  // a larger file is an error
+std::string read_start(const std::filesystem::path& path, std::size_t most);    // the first bytes of a larger one
 std::optional<std::string> read_file_if_there(const std::filesystem::path& path, std::uint64_t limit);
 
 struct FileDigest {

@@ -18,11 +18,17 @@ namespace {
 
 constexpr int lock_wait_ms = 5'000;
 constexpr std::size_t most_kept = 256;  // statements; searches bring ever new texts
+constexpr int steps_between_looks = 1'000;
+
+// What one step of a statement may cost where a foreign schema has written it.
+constexpr std::pair<int, int> foreign_limits[] = {
+    {SQLITE_LIMIT_LENGTH, 16 << 20}, {SQLITE_LIMIT_VDBE_OP, 250'000}, {SQLITE_LIMIT_LIKE_PATTERN_LENGTH, 1'000}};
 
 std::mutex watches_mutex;  // held while one is told, so that it cannot go meanwhile
 std::vector<const DamageWatch*> watches;
 
 [[noreturn]] void fail(sqlite3* database) {
+  if (sqlite3_errcode(database) == SQLITE_INTERRUPT) throw Cancelled();
   DatabaseError error(sqlite3_extended_errcode(database), sqlite3_errmsg(database));
   if (const char* file = error.is_damaged() ? sqlite3_db_filename(database, "main") : nullptr) {
     const std::lock_guard lock(watches_mutex);
@@ -32,6 +38,16 @@ std::vector<const DamageWatch*> watches;
         static_cast<Failure&>(error) = Failure({ErrorCategory::internal, watch->found()}, error.what());
   }
   throw DatabaseError(error);
+}
+
+// The end of a journal may name a file that ties it to those of other databases. SQLite deletes that file when it has
+// taken the changes back, wherever it lies. With one byte more behind it, it finds no name.
+void forget_other_files(const char* journal) {
+  const int file = ::open(journal, O_WRONLY | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  if (file < 0 && errno == ENOENT) return;
+  const int error = file >= 0 && ::write(file, "", 1) == 1 ? 0 : errno;
+  if (file >= 0) ::close(file);
+  if (error != 0) throw FileError(error, journal);
 }
 
 }  // namespace
@@ -98,6 +114,8 @@ Database::Database(const std::filesystem::path& path, Access access, std::string
     sqlite3_busy_timeout(database_, lock_wait_ms);
     if (writing) script("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON");
     if (access == Access::foreign) {
+      forget_other_files(sqlite3_filename_journal(sqlite3_db_filename(database_, "main")));
+      for (const auto& [kind, most] : foreign_limits) sqlite3_limit(database_, kind, most);
       sqlite3_db_config(database_, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
       sqlite3_db_config(database_, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
     }
@@ -166,6 +184,12 @@ std::int64_t Database::finish(Statement statement) {
 
 void Database::script(const std::string& sql) {
   if (sqlite3_exec(database_, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK) fail(database_);
+}
+
+void Database::stop_with(Stop stop) {
+  stop_ = std::move(stop);
+  const auto is_asked = [](void* stop) -> int { return static_cast<const Stop*>(stop)->stop_requested(); };
+  sqlite3_progress_handler(database_, steps_between_looks, is_asked, &stop_);
 }
 
 std::int64_t Database::last_row_id() const { return sqlite3_last_insert_rowid(database_); }

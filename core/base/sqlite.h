@@ -10,7 +10,7 @@
 #include <string_view>
 #include <variant>
 
-#include "core/base/error.h"
+#include "core/base/stop.h"
 
 struct sqlite3;
 struct sqlite3_stmt;
@@ -72,7 +72,8 @@ class Database {
  public:
   enum class Access { write, read, foreign };
   // Writing makes the file (0600) where there is none, and keeps a write-ahead log beside it. A foreign file is a copy
-  // of another program's database: it can be changed, stays in its form, and nothing in its schema is trusted.
+  // of another program's database: it can be changed, stays in its form, and neither its schema nor its journal is
+  // trusted. Opening it makes the journal harmless, also to other programs.
   // `first` runs before the first statement, on the thread that needs it: the first look into a file takes longest.
   explicit Database(const std::filesystem::path& path, Access access = Access::write, std::string first = {});
   Database(const Database&) = delete;
@@ -92,6 +93,7 @@ class Database {
     return finish(query(sql, values...));
   }
   void script(const std::string& sql);  // several statements without values, as for a schema
+  void stop_with(Stop stop);            // ends all statements from now on: a foreign schema can make any run for ever
   std::int64_t last_row_id() const;
 
  private:
@@ -99,6 +101,7 @@ class Database {
   std::int64_t finish(Statement statement);
   sqlite3* database_ = nullptr;
   std::string first_;
+  Stop stop_;
   std::multimap<std::string, Statement::Kept, std::less<>> kept_;
 };
 

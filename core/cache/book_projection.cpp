@@ -48,7 +48,7 @@ std::optional<std::string> folded(const std::optional<std::string>& text) {
 }
 
 // What stands. Nothing for a new book, and for one whose rows are all to be made anew.
-std::optional<model::BookDocument> read_stored(core::Database& database, std::string_view id) {
+std::optional<model::BookDocument> stored_book(core::Database& database, std::string_view id) {
   core::Statement row = database.query("SELECT doc FROM books WHERE id = ? AND doc <> '{}'", id);
   json::Error unread;
   model::BookDocument stored;
@@ -127,7 +127,7 @@ void project_book(core::Database& database, std::string_view id) {
   const std::string text = json::encode(book);
   if (database.run("UPDATE books SET modified_hlc = ? WHERE id = ? AND doc = ?", modified, id, text) > 0) return;
 
-  const std::optional<model::BookDocument> old = read_stored(database, id);
+  const std::optional<model::BookDocument> old = stored_book(database, id);
   const model::BookMetadata& metadata = book.metadata;
   std::string author_sort;
   if (!metadata.authors.empty()) author_sort = metadata.authors[0].sort.value_or(metadata.authors[0].name);

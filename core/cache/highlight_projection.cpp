@@ -24,7 +24,7 @@ struct Stored {
   std::optional<Highlight> highlight;
 };
 
-Stored read_stored(core::Database& database, std::string_view id) {
+Stored stored_highlight(core::Database& database, std::string_view id) {
   Stored stored;
   core::Statement row =
       database.query("SELECT created_hlc IS NOT NULL, deleted, live, doc FROM highlights WHERE id = ?", id);
@@ -90,7 +90,7 @@ void write_row(core::Database& database, std::string_view id, const Highlight& h
 }  // namespace
 
 void project_highlight(core::Database& database, std::string_view id) {
-  const Stored before = read_stored(database, id);
+  const Stored before = stored_highlight(database, id);
   const model::Id known = model::Id::parse(id);
   if (!before.is_created || !known) return;  // there are no rows yet
 

@@ -15,7 +15,7 @@ using model::Highlight;
 using model::HighlightOrder;
 
 // One damaged document must not cost the reader the whole list.
-std::optional<Highlight> parse(std::string_view document) {
+std::optional<Highlight> parse_highlight(std::string_view document) {
   std::optional<Highlight> highlight(std::in_place);
   json::Error error;
   if (json::read_whole(document, json::TypeOf<Highlight>::get(), &*highlight, error)) return highlight;
@@ -26,7 +26,7 @@ std::optional<Highlight> parse(std::string_view document) {
 std::vector<Highlight> read_all(core::Statement rows) {
   std::vector<Highlight> highlights;
   while (rows.next()) {
-    if (auto highlight = parse(rows.text(0))) highlights.push_back(std::move(*highlight));
+    if (auto highlight = parse_highlight(rows.text(0))) highlights.push_back(std::move(*highlight));
   }
   return highlights;
 }
@@ -35,7 +35,7 @@ std::vector<Highlight> read_all(core::Statement rows) {
 std::optional<Highlight> find(core::Database& database, std::string_view id) {
   core::Statement row =
       database.query("SELECT doc FROM highlights WHERE id = ? AND created_hlc IS NOT NULL AND doc <> '{}'", id);
-  return row.next() ? parse(row.text(0)) : std::nullopt;
+  return row.next() ? parse_highlight(row.text(0)) : std::nullopt;
 }
 
 // What follows "FROM highlights h", with the values for its "?".
@@ -135,7 +135,7 @@ std::vector<model::DatedHighlight> Cache::highlight_summary_entries() const {
   std::vector<model::DatedHighlight> entries;
   auto database = lists_.lock();
   for (core::Statement row = database->query("SELECT doc, created_hlc FROM highlights WHERE live = 1"); row.next();) {
-    auto highlight = parse(row.text(0));
+    auto highlight = parse_highlight(row.text(0));
     const auto created = model::Hlc::parse(row.text(1));
     if (highlight) entries.push_back({std::move(*highlight), created ? created->ms / 1000 : 0});
   }

@@ -143,8 +143,17 @@ class Translation {
       case Field::tag: return {in_sets("'tags'", matches("element_fold", op, value))};
       case Field::genre: return {in_sets("'genres'", matches("element_fold", op, value))};
       case Field::collection: return {in_sets("'collections'", matches("element_fold", op, value))};
-      default: return {"coalesce(" + matches(column(compare.field), op, value) + ", 0)"};
+      case Field::title:
+      case Field::series_index:
+      case Field::language:
+      case Field::publisher:
+      case Field::published:
+      case Field::description:
+      case Field::status:
+      case Field::format:
+      case Field::size: break;
     }
+    return {"coalesce(" + matches(column(compare.field), op, value) + ", 0)"};
   }
 
   std::vector<core::SqlValue> values_;

@@ -36,7 +36,7 @@ std::vector<model::SmartShelf> read_shelves(core::Statement rows) {
   return shelves;
 }
 
-model::query::Query parse(std::string_view text) {
+model::query::Query parse_query(std::string_view text) {
   auto query = model::query::parse(text);
   if (!query) throw CacheError::invalid_query(query.error().message, query.error().position);
   return std::move(*query);
@@ -47,7 +47,7 @@ CacheError no_shelf(const Id& id) { return CacheError::not_found("shelf " + id.t
 }  // namespace
 
 std::vector<model::BookSummary> Cache::query_books(std::string_view query, model::BookSort sort) const {
-  return find_books(parse(query), sort);
+  return find_books(parse_query(query), sort);
 }
 
 std::vector<model::BookSummary> Cache::find_books(const model::query::Query& query, model::BookSort sort) const {
@@ -75,7 +75,7 @@ std::vector<model::BookSummary> Cache::shelf_books(const Id& id) const {
 }
 
 model::SmartShelf Cache::create_shelf(std::string_view name, std::string_view query, model::BookSort sort) {
-  parse(query);
+  parse_query(query);
   model::SmartShelf shelf{Id::at(clock_.unix_ms()), std::string(core::trim(name)), std::string(query), sort};
   auto writer = writer_.lock();
   {
@@ -88,7 +88,7 @@ model::SmartShelf Cache::create_shelf(std::string_view name, std::string_view qu
 }
 
 void Cache::update_shelf(const Id& id, std::string_view name, std::string_view query, model::BookSort sort) {
-  parse(query);
+  parse_query(query);
   if (writer_.lock()->database.run("UPDATE smart_shelves SET name = ?2, query = ?3, sort = ?4 WHERE id = ?1", id.text(),
                                    core::trim(name), query, text_of(sort)) == 0)
     throw no_shelf(id);

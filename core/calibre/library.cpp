@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <fstream>
 #include <unordered_map>
 
 #include "core/base/files.h"
@@ -24,6 +23,7 @@ using core::Stop;
 using model::BookFormat;
 
 constexpr int most_copies = 4;
+constexpr std::uint64_t largest_database = 4ull << 30;
 constexpr std::size_t most_books = 1'000'000;
 constexpr std::size_t longest_text = 1 << 20;
 // A name that is stored once may stand in a million books, and each gets a text of its own.
@@ -33,10 +33,11 @@ constexpr std::uint64_t most_shared_text = 256 << 20;
 class Snapshot {
  public:
   Snapshot(const fs::path& library, const fs::path& scratch, const Stop& stop)
-      : folder_(scratch / ("calibre-" + core::Id::random().text())) {
+      : original_(fs::canonical(library / "metadata.db")),  // SQLite's other files lie beside that one
+        folder_(scratch / ("calibre-" + core::Id::random().text())) {
     try {
       core::make_private_folder(folder_);
-      copy(library, stop);
+      copy(stop);
     } catch (...) {
       remove();
       throw;
@@ -45,62 +46,48 @@ class Snapshot {
   Snapshot(const Snapshot&) = delete;
   ~Snapshot() { remove(); }
 
-  fs::path database() const { return folder_ / names[0]; }
+  fs::path database() const { return folder_ / "metadata.db"; }
 
  private:
-  // The database, and what belongs to it while it is being changed.
-  static constexpr std::array names{"metadata.db", "metadata.db-wal", "metadata.db-journal"};
+  // Of the database, and of what belongs to it while it is being changed.
+  static constexpr std::array endings{"", "-wal", "-journal"};
 
   struct State {
-    std::array<std::uintmax_t, names.size()> sizes{};
-    std::array<fs::file_time_type, names.size()> times{};
-    std::array<char, 100> header{};  // counts the changes, of which two may bear the same time
+    std::array<std::uintmax_t, endings.size()> sizes{};
+    std::array<fs::file_time_type, endings.size()> times{};
+    std::string header;  // counts the changes, of which two may bear the same time
     bool operator==(const State&) const = default;
   };
 
-  static State state(const fs::path& library) {
+  State state() const {
     State state;
-    std::error_code missing;
-    for (std::size_t i = 0; i < names.size(); ++i) {
-      state.sizes[i] = fs::file_size(library / names[i], missing);
-      state.times[i] = fs::last_write_time(library / names[i], missing);
+    for (std::size_t i = 0; i < endings.size(); ++i) {
+      const fs::path file = original_.string() + endings[i];
+      std::error_code missing;
+      state.sizes[i] = fs::file_size(file, missing);
+      if (!missing && state.sizes[i] > largest_database) throw CalibreError::copy_failed("it is too large");
+      state.times[i] = fs::last_write_time(file, missing);
     }
-    std::ifstream(library / names[0], std::ios::binary).read(state.header.data(), state.header.size());
+    state.header = core::read_start(original_, 100);
     return state;
   }
 
-  void copy(const fs::path& library, const Stop& stop) {
+  void copy(const Stop& stop) {
     for (int i = 0; i < most_copies; ++i) {
-      const State before = state(library);
-      for (const char* name : names) {
+      const State before = state();
+      for (const std::string ending : endings) {
         core::check(stop);
-        fs::remove(folder_ / name);
+        const fs::path copied = database().string() + ending;
+        fs::remove(copied);
         std::error_code error;
-        fs::copy_file(library / name, folder_ / name, error);
-        if (error == std::errc::no_such_file_or_directory && name != names[0]) continue;
+        fs::copy_file(original_.string() + ending, copied, error);
+        if (error == std::errc::no_such_file_or_directory && !ending.empty()) continue;
         if (error) throw CalibreError::copy_failed(error.message());
-        fs::permissions(folder_ / name, fs::perms::owner_read | fs::perms::owner_write);
+        fs::permissions(copied, fs::perms::owner_read | fs::perms::owner_write);
       }
-      if (state(library) != before) continue;
-      forget_other_databases();
-      return;
+      if (state() == before) return;
     }
     throw CalibreError::copy_failed("it is being changed all the time");
-  }
-
-  // The end of a journal may name a file that ties it to those of other databases. SQLite deletes that file when it
-  // has taken the changes back, wherever it lies.
-  void forget_other_databases() const {
-    constexpr std::string_view mark = "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
-    const fs::path journal = folder_ / names[2];
-    std::error_code missing;
-    const std::uintmax_t size = fs::file_size(journal, missing);
-    if (missing || size < mark.size()) return;
-    std::string end(mark.size(), '\0');
-    std::ifstream file(journal, std::ios::binary);
-    file.seekg(static_cast<std::streamoff>(size - end.size()))
-        .read(end.data(), static_cast<std::streamsize>(end.size()));
-    if (end == mark) fs::resize_file(journal, size - end.size());
   }
 
   void remove() const {
@@ -108,7 +95,7 @@ class Snapshot {
     fs::remove_all(folder_, ignored);
   }
 
-  const fs::path folder_;
+  const fs::path original_, folder_;
 };
 
 struct TableColumn {
@@ -192,6 +179,7 @@ class Reader {
  public:
   Reader(const fs::path& folder, const fs::path& database, const Stop& stop)
       : folder_(folder), root_(fs::canonical(folder)), database_(database, Database::Access::foreign), stop_(stop) {
+    database_.stop_with(stop);
     library_.folder = folder;
   }
 

@@ -11,11 +11,11 @@ namespace convert {
 namespace {
 
 constexpr int deepest_import = 8;
-constexpr std::string_view white_space = " \t\r\n\f";
+constexpr std::string_view css_space = " \t\r\n\f";
 
 std::string_view trim(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(white_space), text.size()));
-  return text.substr(0, text.find_last_not_of(white_space) + 1);
+  text.remove_prefix(std::min(text.find_first_not_of(css_space), text.size()));
+  return text.substr(0, text.find_last_not_of(css_space) + 1);
 }
 
 bool is_name_character(char c) { return core::is_letter(c) || core::is_digit(c) || c == '-' || c == '_' || (c & 0x80); }

@@ -17,7 +17,7 @@ namespace {
 
 using Names = std::initializer_list<std::string_view>;
 
-constexpr std::size_t deepest = 252;  // inside the body: XML readers give up below 256
+constexpr std::size_t deepest_open = 252;  // inside the body: XML readers give up below 256
 constexpr std::string_view xhtml_namespace = "http://www.w3.org/1999/xhtml",
                            svg_namespace = "http://www.w3.org/2000/svg",
                            math_namespace = "http://www.w3.org/1998/Math/MathML";
@@ -220,7 +220,7 @@ class Cleaner {
         if (const auto ended = find_open(ending.ended, ending.inside)) close_to(*ended);
 
     const bool is_empty = is_in(name, empty_elements);
-    if (!is_empty && open_.size() >= deepest) {
+    if (!is_empty && open_.size() >= deepest_open) {
       if (!tag.is_empty()) ++too_deep_;
       return;
     }

@@ -19,10 +19,11 @@ using formats::xml::Reader;
 using formats::xml::Token;
 
 // Each starts a new paragraph of the reader's count.
-constexpr std::string_view blocks[] = {"p",  "li", "dt", "dd", "h1",  "h2",         "h3",         "h4",
-                                       "h5", "h6", "td", "th", "pre", "blockquote", "figcaption", "caption"};
-// Nothing is marked inside.
-constexpr std::string_view unmarked[] = {"head", "style", "script", "svg", "math", "textarea"};
+constexpr std::string_view paragraph_ends[] = {"p",  "li", "dt", "dd", "h1",  "h2",         "h3",         "h4",
+                                               "h5", "h6", "td", "th", "pre", "blockquote", "figcaption", "caption"};
+// Nothing is marked inside: it is no text, or may hold nothing else.
+constexpr std::string_view unmarked[] = {"head",     "style", "script", "svg",    "math",
+                                         "textarea", "rp",    "option", "iframe", "picture"};
 
 constexpr std::string_view container = "META-INF/container.xml";
 
@@ -76,7 +77,7 @@ class Marker {
     const std::string_view name = reader_.name();
     const std::size_t begin = reader_.offset(), end = begin + reader_.source().size(), depth = reader_.depth();
     const bool is_start = reader_.token() == Token::start, is_end = reader_.token() == Token::end;
-    if (is_one_of(name, blocks)) in_paragraph_ = false;
+    if (is_one_of(name, paragraph_ends)) in_paragraph_ = false;
     if (is_marking() && name == "img") {
       if (!is_end) {
         in_paragraph_ = false;

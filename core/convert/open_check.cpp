@@ -54,9 +54,16 @@ std::vector<model::TocEntry> read_toc(const ZipArchive& archive, const Package& 
   };
   std::vector<model::TocEntry> toc;
   if (const auto* nav = first([](const auto& item) { return item.has("nav"); })) toc = read(*nav, toc::from_nav);
-  if (!toc.empty()) return toc;
   const auto* ncx = first([](const auto& item) { return core::lower(item.media_type) == "application/x-dtbncx+xml"; });
-  return ncx ? read(*ncx, toc::from_ncx) : toc;
+  if (toc.empty() && ncx) toc = read(*ncx, toc::from_ncx);
+  std::uint64_t named = 0;
+  for (auto& entry : toc) {
+    const auto page = package.replaced.find(entry.href);
+    if (page == package.replaced.end()) continue;
+    formats::epub::linked_paths.check(named += page->second.size());
+    entry.href = page->second;
+  }
+  return toc;
 } catch (const formats::FormatError&) { return {}; }
 
 bool is_written_leftwards(std::string_view language) {

@@ -6,6 +6,7 @@
 
 #include "core/base/ascii.h"
 #include "core/base/text.h"
+#include "core/convert/azw3_css.h"
 #include "core/convert/clean_html.h"
 #include "core/convert/epub_writer.h"
 #include "core/convert/error.h"
@@ -32,6 +33,13 @@ std::string numbered(std::string_view front, std::uint64_t number, std::size_t d
 }
 
 std::string page_name(std::uint64_t page) { return numbered("part", page + 1, 4, ".xhtml"); }
+
+// A page may lead out of the book, but shows nothing from there.
+std::optional<std::string> outer_link(std::string_view element, std::string_view link) {
+  const bool leads_on = element == "a" || element == "area";
+  if (!leads_on && core::lower(scheme_of(link)).starts_with("http")) return {};
+  return std::string(link);
+}
 
 // Where links and the contents lead: offsets in the text of a page. They become the ids of elements.
 struct Place {
@@ -156,7 +164,10 @@ class ReadingEpub {
     step(0.1f + 0.9f * pages_.size() / of);
     const std::string page = clean_html(html, rules, stop_);
     pages_.push_back("OEBPS/text/" + page_name(pages_.size()));
-    writer_.add(pages_.back(), page, "application/xhtml+xml", page.contains("<svg ") ? "svg" : "", stop_);
+    std::string properties;
+    for (const auto& [element, property] : {std::pair{"<svg ", "svg"}, {"<math ", "mathml"}, {"<form", "scripted"}})
+      if (page.contains(element)) (properties += properties.empty() ? "" : " ") += property;
+    writer_.add(pages_.back(), page, "application/xhtml+xml", properties, stop_);
   }
 
   void add_style(std::string_view path, std::string_view bytes, std::string_view media_type) {
@@ -229,12 +240,12 @@ class Kf8Book {
     epub.add_images(content_.resources);
     PageRules rules = epub.page_rules();
     rules.css = [&](std::string_view css) { return new_css(css, epub); };
-    rules.link = [&](std::string_view, std::string_view link) -> std::optional<std::string> {
+    rules.link = [&](std::string_view element, std::string_view link) -> std::optional<std::string> {
       if (const auto position = kf8::parse_pos_fid(link)) {
         const auto place = place_of(*position);
         return place ? std::optional(places_.link(*place)) : std::nullopt;
       }
-      return link.starts_with("kindle:") ? file_of(link, epub) : std::string(link);
+      return link.starts_with("kindle:") ? file_of(link, epub) : outer_link(element, link);
     };
     for (const auto& flow : content_.flows)
       flows_.push_back(numbered("styles/flow", flows_.size(), 4, is_drawing(flow) ? ".svg" : ".css"));
@@ -328,13 +339,13 @@ class Mobi7Book {
     epub.add_images(content_.images);
     PageRules rules = epub.page_rules();
     rules.is_mobi7 = true;
-    rules.link = [&](std::string_view, std::string_view link) -> std::optional<std::string> {
+    rules.link = [&](std::string_view element, std::string_view link) -> std::optional<std::string> {
       if (const auto offset = number_after("filepos:", link)) {
         const auto place = place_of(offset);
         return place ? std::optional(places_.link(*place)) : std::nullopt;
       }
       if (const auto number = number_after("recindex:", link)) return epub.image(*number - 1);
-      return std::string(link);
+      return outer_link(element, link);
     };
     for (auto& page : pages)
       epub.add_page(formats::mobi7::decode(std::exchange(page, {}), content_.utf8), rules, pages.size());

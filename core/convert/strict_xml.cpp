@@ -11,7 +11,7 @@ namespace {
 
 using formats::xml::Token;
 
-constexpr std::string_view white_space = " \t\r\n";
+constexpr std::string_view xml_space = " \t\r\n";
 
 // Whether a character may stand as it is: in text, which has no quotes to end, or also in an attribute's value.
 bool is_plain(char32_t c, bool in_text) {
@@ -53,7 +53,7 @@ class Strict {
       } else if (token == Token::other) {
         check_other(source);
       } else if (token != Token::end && reader_.depth() == 0) {
-        require(token == Token::text && source.find_first_not_of(white_space) == source.npos);
+        require(token == Token::text && source.find_first_not_of(xml_space) == source.npos);
       } else if (token == Token::reference) {
         check_reference(source, true);
       } else if (token == Token::text) {
@@ -66,19 +66,19 @@ class Strict {
 
  private:
   void check_tag(std::string_view inside) {
-    std::size_t at = std::min(inside.find_first_of(white_space), inside.size());
+    std::size_t at = std::min(inside.find_first_of(xml_space), inside.size());
     check_name(inside.substr(0, at));
     std::vector<std::string_view> names;
     while (true) {
-      const std::size_t begin = inside.find_first_not_of(white_space, at);
+      const std::size_t begin = inside.find_first_not_of(xml_space, at);
       if (begin == inside.npos) break;
       require(begin > at);
       const std::size_t name_end = inside.find_first_of(" \t\r\n=", begin);
-      const std::size_t equals = inside.find_first_not_of(white_space, name_end);
+      const std::size_t equals = inside.find_first_not_of(xml_space, name_end);
       require(equals != inside.npos && inside[equals] == '=');
       names.push_back(inside.substr(begin, name_end - begin));
       check_name(names.back());
-      const std::size_t quote = inside.find_first_not_of(white_space, equals + 1);
+      const std::size_t quote = inside.find_first_not_of(xml_space, equals + 1);
       require(quote != inside.npos && (inside[quote] == '"' || inside[quote] == '\''));
       const std::size_t end = inside.find(inside[quote], quote + 1);
       require(end != inside.npos);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 #include <string>
+#include <unordered_map>
 
 #include "core/base/text.h"
 #include "core/formats/epub.h"
@@ -43,9 +44,15 @@ class Contents {
     entries_[entry].fragment = formats::epub::fragment(href);
   }
   void add_label(std::size_t entry, const Reader& at) { at.append_text(entries_[entry].label); }
+  // What an entry is called that shows only pictures.
+  void describe(std::size_t entry, const std::optional<std::string>& text) {
+    if (text) (descriptions_[entry] += " ") += *text;
+  }
 
  private:
   std::vector<model::TocEntry> finish() {
+    for (const auto& [entry, text] : descriptions_)
+      if (core::trim(entries_[entry].label).empty()) entries_[entry].label = text;
     std::erase_if(entries_, [](const auto& entry) { return entry.href.empty(); });
     for (auto& entry : entries_) {
       entry.label = core::collapse(entry.label);
@@ -56,6 +63,7 @@ class Contents {
 
   formats::epub::Links links_;
   std::vector<model::TocEntry> entries_;
+  std::unordered_map<std::size_t, std::string> descriptions_;  // by entry
 };
 
 // From the list that is marked as contents, else from the first.
@@ -94,6 +102,8 @@ std::vector<model::TocEntry> from_nav(std::string text, std::string_view path) {
       entry = contents.add(std::max<std::size_t>(lists, 1) - 1);
       contents.lead(entry, *href);
       if (at.token() == Token::start) link_depth = at.depth();
+    } else if (link_depth && is_tag(at) && name == "img") {
+      contents.describe(entry, at.tag().attribute("alt"));
     } else if (at.token() == Token::end) {
       if (at.depth() < link_depth) link_depth = 0;
       if (name == "ol") --lists;

@@ -24,8 +24,15 @@ const char* plain_text(Kind kind) {
     case Kind::device_db_corrupt: return "the device database failed its integrity check";
     case Kind::needs_user_grant: return "access to the device folder needs your permission";
     case Kind::access_denied: return "access to the device was denied";
-    default: return "device failed";
+    case Kind::busy:
+    case Kind::format_rejected:
+    case Kind::device_io:
+    case Kind::file_too_large:
+    case Kind::storage_missing:
+    case Kind::read_only_mode:
+    case Kind::book_unavailable: break;
   }
+  return "device failed";
 }
 
 core::CoreError core_error(Kind kind, std::string text) {

@@ -123,8 +123,10 @@ DeviceError to_device_error(const usb::UsbError& error) {
     case in_use: return DeviceError::busy("in use by another process");
     case disconnected: return DeviceError(Kind::disconnected);
     case timeout: return DeviceError::io("timeout");
-    default: return DeviceError::io(error.detail);
+    case stall:
+    case io: break;
   }
+  return DeviceError::io(error.detail);
 }
 
 DeviceError to_device_error(const mtp::MtpError& error) {
@@ -136,8 +138,11 @@ DeviceError to_device_error(const mtp::MtpError& error) {
     case incomplete: return DeviceError::io("incomplete transfer");
     case no_storage: return DeviceError(Kind::needs_unlock);
     case no_space: return DeviceError(Kind::no_space);
-    default: return DeviceError::io(error.detail);
+    case protocol:
+    case encode:
+    case other: break;
   }
+  return DeviceError::io(error.detail);
 }
 
 MtpKey MtpKey::parse(std::string_view key) {

@@ -213,10 +213,10 @@ class Widgets final : public interface::WidgetSnapshotClient {
  public:
   explicit Widgets(const Context& context) : context_(context) {}
 
-  core::Call<bool> writeWidgetSnapshot(path folder) override {
+  core::Call<bool> writeWidgetSnapshot(path folder, bool is_shown) override {
     return {context_.workers, [=, this](Stop stop) {
               const auto alone = writing_.enter(stop);
-              if (!context_.core.session.is_signed_in()) return clear(folder);
+              if (!is_shown || !context_.core.session.is_signed_in()) return clear(folder);
               return write_snapshot(*context_.accounts.current(), context_.clock, folder, stop);
             }};
   }

@@ -23,6 +23,10 @@ constexpr std::string_view white_space = " \t\n\f\r";
 constexpr std::string_view captured[] = {"title",      "creator",     "subject", "language", "publisher",
                                          "identifier", "description", "date",    "meta"};
 
+bool is_readable(const ManifestItem& item) {
+  return item.media_type.contains("html") || item.media_type.contains("svg");
+}
+
 bool contains_cover(std::string_view text) { return core::lower_ascii(text).contains("cover"); }
 
 // What other elements say of the element with an id; of several the first counts.
@@ -105,7 +109,8 @@ class PackageReader {
     // An item that names no file stands for the folder, not for this document.
     std::string path = links_.resolve(href->empty() || href->starts_with('#') ? "." : *href);
     package_.manifest.push_back({std::move(*id), std::move(*href), std::move(path),
-                                 tag.attribute("media-type").value_or(""), tag.attribute("properties").value_or("")});
+                                 tag.attribute("media-type").value_or(""), tag.attribute("properties").value_or(""),
+                                 tag.attribute("fallback")});
   }
 
   void end_capture() {
@@ -172,6 +177,23 @@ class PackageReader {
     return model::Series{chosen->name, position ? parse_number(*position) : std::nullopt};
   }
 
+  // Every program reads these two types; for another one the book names a page that says the same.
+  void use_fallbacks() {
+    constexpr int longest_chain = 16;
+    std::uint64_t named = 0;
+    for (std::string& id : package_.spine) {
+      const ManifestItem *own = package_.item(id), *shown = own;
+      for (int i = 0; shown && !is_readable(*shown); ++i)
+        shown = shown->fallback && i < longest_chain ? package_.item(*shown->fallback) : nullptr;
+      if (!shown || shown == own) continue;
+      linked_paths.check(named += shown->id.size() + shown->path.size());
+      package_.replaced.try_emplace(own->path, shown->path);
+      if (const auto fixed = package_.fixed_by_id.find(id); fixed != package_.fixed_by_id.end())
+        package_.fixed_by_id.try_emplace(shown->id, fixed->second);
+      id = shown->id;
+    }
+  }
+
   const ManifestItem* cover() const {
     const auto first = [&](auto matches) {
       const auto found = std::ranges::find_if(package_.manifest, matches);
@@ -197,6 +219,7 @@ class PackageReader {
     opf_.metadata.series = series();
     if (const ManifestItem* item = cover()) package_.cover = item->id;
     package_.index();
+    use_fallbacks();
     opf_.details.version = package_.version;
     if (const ManifestItem* item = package_.cover_item()) opf_.details.cover_path = item->path;
     opf_.package = std::move(package_);

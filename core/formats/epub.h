@@ -18,7 +18,8 @@ struct ManifestItem {
   std::string id, href;  // as written
   std::string path;      // where the href leads, inside the archive
   std::string media_type;
-  std::string properties;  // words between white space
+  std::string properties;               // words between white space
+  std::optional<std::string> fallback;  // the id of what stands in for it where its type is not known
 
   bool has(std::string_view property) const;
 };
@@ -37,6 +38,8 @@ class Package {
   bool is_pre_paginated = false;                        // its pages are fixed, unless they say otherwise:
   std::unordered_map<std::string, bool> fixed_by_id;
   std::vector<std::string> identifiers;  // as written, the unique one first
+  // Paths of files that are no pages, though the book lists them as such, and of the pages that the spine has instead.
+  std::unordered_map<std::string, std::string> replaced;
 
   const ManifestItem* item(std::string_view id) const;  // the first one with this id
   const ManifestItem* cover_item() const;

@@ -6,7 +6,7 @@
 namespace formats::mobi {
 namespace {
 
-constexpr Limit exth_records{"EXTH record count", 4096};
+constexpr Limit most_exth_records{"EXTH record count", 4096};
 constexpr Limit exth_size{"EXTH block size", 0xFFFFF0};
 constexpr std::uint64_t most_32_bits = 0xFFFFFFFF;
 constexpr std::uint8_t has_exth = 0x40;  // in the header's byte 131
@@ -106,7 +106,7 @@ std::string rewrite_header(const HeaderRecord& header, const std::vector<ExthEdi
 }  // namespace
 
 std::string encode_exth(const std::vector<ExthRecord>& records) {
-  exth_records.check(records.size());
+  most_exth_records.check(records.size());
   std::uint64_t size = 0;
   for (const auto& record : records) size += 8 + record.data.size();
   exth_size.check(size);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr Limit most_pixels_a_side{image::too_large, 16'384};
 
-std::unique_ptr<image::Image> open(ByteView bytes) {
+std::unique_ptr<image::Image> open_picture(ByteView bytes) {
   const auto type = sniff_image(bytes);
   if (!type) throw FormatError::image("the format is not known");
   constexpr std::array openers = {image::open_jpeg, image::open_png, image::open_gif, image::open_webp,
@@ -82,7 +82,7 @@ void flatten(const std::uint8_t* from, int channels, std::vector<std::uint8_t>& 
 }  // namespace
 
 Thumbnail generate(ByteView bytes, const Spec& spec, const core::Stop& stop) {
-  const auto image = open(bytes);
+  const auto image = open_picture(bytes);
   image->stop = stop;
   most_pixels_a_side.check(std::max(image->width, image->height));
   image::most_memory.check(std::uint64_t{image->width} * image->height * image->channels * image->sample_bytes);
@@ -102,7 +102,7 @@ Thumbnail generate(ByteView bytes, const Spec& spec, const core::Stop& stop) {
 
 std::optional<Size> dimensions(ByteView bytes) {
   try {
-    const auto image = open(bytes);
+    const auto image = open_picture(bytes);
     return Size{image->width, image->height};
   } catch (const FormatError&) { return {}; }
 }

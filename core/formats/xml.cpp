@@ -10,13 +10,13 @@
 namespace formats::xml {
 namespace {
 
-constexpr std::string_view white_space = " \t\r\n";
+constexpr std::string_view xml_space = " \t\r\n";
 
 std::string_view trim_start(std::string_view text) {
-  return text.substr(std::min(text.find_first_not_of(white_space), text.size()));
+  return text.substr(std::min(text.find_first_not_of(xml_space), text.size()));
 }
 
-std::string_view trim_end(std::string_view text) { return text.substr(0, text.find_last_not_of(white_space) + 1); }
+std::string_view trim_end(std::string_view text) { return text.substr(0, text.find_last_not_of(xml_space) + 1); }
 
 bool is_character(std::uint32_t c) {
   return c == '\t' || c == '\n' || c == '\r' || (c >= 0x20 && c < 0xD800) || (c >= 0xE000 && c < 0xFFFE) ||
@@ -63,7 +63,7 @@ std::optional<Attribute> take_attribute(std::string_view& rest) {
     if (!rest.starts_with('=')) continue;  // a name without a value
     rest = trim_start(rest.substr(1));
     if (!rest.starts_with('"') && !rest.starts_with('\'')) {  // a value without quotes
-      rest.remove_prefix(std::min(rest.find_first_of(white_space), rest.size()));
+      rest.remove_prefix(std::min(rest.find_first_of(xml_space), rest.size()));
       continue;
     }
     const std::size_t end = rest.find(rest[0], 1);
@@ -131,7 +131,7 @@ std::optional<std::string> attribute_value(std::string_view raw) {
       if (!character) return {};
       core::append(value, *character);
       at = end;
-    } else if (white_space.find(c) == white_space.npos) {
+    } else if (xml_space.find(c) == xml_space.npos) {
       value += c;
     } else if (c != '\n' || at == 0 || raw[at - 1] != '\r') {  // CR LF is one line end
       value += ' ';
@@ -141,7 +141,7 @@ std::optional<std::string> attribute_value(std::string_view raw) {
 }
 
 Tag::Tag(std::string_view inside)
-    : name_(inside.substr(0, inside.find_first_of(white_space))), rest_(inside.substr(name_.size())) {}
+    : name_(inside.substr(0, inside.find_first_of(xml_space))), rest_(inside.substr(name_.size())) {}
 
 std::optional<std::string> Tag::attribute(std::string_view local_name) const {
   std::string_view rest = rest_;

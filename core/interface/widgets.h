@@ -11,7 +11,9 @@ namespace interface {
 class WidgetSnapshotClient {
  public:
   virtual ~WidgetSnapshotClient() = default;
-  virtual core::Call<bool> writeWidgetSnapshot(std::filesystem::path folder) = 0;  // whether it has changed
+  // Gives whether the file has changed. It goes with its covers when nobody is signed in, or nobody `is_shown`: the
+  // service may refuse a sign-in that this computer still keeps.
+  virtual core::Call<bool> writeWidgetSnapshot(std::filesystem::path folder, bool is_shown) = 0;
   virtual model::LockScreenPrivacy widgetLockScreenPrivacy() = 0;
   virtual core::Call<void> setWidgetLockScreenPrivacy(model::LockScreenPrivacy) = 0;
 };

@@ -376,8 +376,12 @@ bool is_empty(const Type& type, const void* value) {
     case Kind::optional:
     case Kind::list:
     case Kind::map: return type.access->count(value) == 0;
-    default: return false;
+    case Kind::own:
+    case Kind::choice:
+    case Kind::record:
+    case Kind::tagged: break;
   }
+  return false;
 }
 
 void write_members(Writer& writer, const Type& type, const void* from) {

@@ -339,6 +339,20 @@ constexpr bool is_named() {
   return spelled[spelled.find("Value = ") + 8] != '(';
 }
 
+// Whether a plain struct has as many members as this: it can be made of so many values, and of no more. All that it
+// inherits counts as one.
+struct Anything {
+  template <class T>
+  operator T() const;
+};
+template <class T, std::size_t... I>
+constexpr bool is_made_of(std::index_sequence<I...>) {
+  return requires { T{(void(I), Anything())...}; };
+}
+template <class T, std::size_t count>
+constexpr bool has_members =
+    is_made_of<T>(std::make_index_sequence<count>()) && !is_made_of<T>(std::make_index_sequence<count + 1>());
+
 // How tests reach every declared record and union of a program; see tests/support/json_types.h.
 struct Listed {
   const Type* type;
@@ -367,14 +381,15 @@ void drop(void* made) {
 #define JSON_STRICT(T, ...) JSON_FIELDS_(T, json::Form::strict, __VA_ARGS__)
 #define JSON_TUPLE(T, ...) JSON_FIELDS_(T, json::Form::tuple, __VA_ARGS__)
 
-#define JSON_FIELDS_(T, FORM, ...)                                      \
-  const json::Type& json_type(const T*) {                               \
-    using Record = T;                                                   \
-    using namespace json::trait;                                        \
-    static constexpr json::Field fields[] = {__VA_ARGS__};              \
-    static_assert(std::size(fields) <= 64, "one bit each");             \
-    JSON_LISTED_(T, json::Kind::record, .form = FORM, .fields = fields) \
-  }                                                                     \
+#define JSON_FIELDS_(T, FORM, ...)                                                                   \
+  const json::Type& json_type(const T*) {                                                            \
+    using Record = T;                                                                                \
+    using namespace json::trait;                                                                     \
+    static constexpr json::Field fields[] = {__VA_ARGS__};                                           \
+    static_assert(std::size(fields) <= 64, "one bit each");                                          \
+    static_assert(json::has_members<T, std::size(fields)> || json::has_members<T, 1>, "one F each"); \
+    JSON_LISTED_(T, json::Kind::record, .form = FORM, .fields = fields)                              \
+  }                                                                                                  \
   JSON_EQUAL_(T)
 
 #define JSON_EMPTY(T) \

@@ -264,7 +264,8 @@ model::DeviceAnnotation to_annotation(Clipping clipping) {
     case highlight: annotation.kind = AnnotationKind::highlight; break;
     case note: annotation.kind = AnnotationKind::note; break;
     case bookmark: annotation.kind = AnnotationKind::bookmark; break;
-    default:
+    case clip:
+    case unknown:
       annotation.kind = AnnotationKind::other;
       annotation.other_kind = clipping.kind == clip ? "clip" : "unknown";
   }

@@ -20,7 +20,7 @@ namespace {
 using devices::DeviceError, devices::MtpFiles, devices::MtpKey, devices::over_mtp, devices::Report;
 using model::DeviceBook;
 
-constexpr std::string_view target = "qvl_kindle::mtp";
+constexpr std::string_view mtp_log = "qvl_kindle::mtp";
 
 bool is_document(const mtp::Found& file) {
   return core::lower(file.path.substr(0, file.path.find('/'))) == documents && !clippings::is_clippings_file(file.path);
@@ -47,7 +47,7 @@ void add_thumbnail(MtpFiles& files, const std::string& path, const std::string& 
   });
   if (!cover) return;
   if (!shows_thumbnails(files))
-    return core::log(core::Level::warn, target,
+    return core::log(core::Level::warn, mtp_log,
                      "system/thumbnails is missing; no cover thumbnail (kindle-mtp §5.2, Q-16)");
   const auto record = write_thumbnail(files, book, *cover);
   if (!record) return;
@@ -105,7 +105,7 @@ class KindleMtp final : public devices::MtpReader {
         bytes = client().read_chunked(*file, stop);
       } catch (const core::Failure& failure) {
         // Without its path, which would tell the title.
-        core::log(core::Level::warn, target, "reading a book from the Kindle failed",
+        core::log(core::Level::warn, mtp_log, "reading a book from the Kindle failed",
                   {{"size", file->size}, {"error", failure}});
         throw;
       }
@@ -192,12 +192,12 @@ class KindleMtp final : public devices::MtpReader {
   model::SentBook upload(devices::SendRequest& request, const MtpKey& where, Rewrite rewrite, const Report& report,
                          const core::Stop& stop) {
     MtpFiles storage = files(where.storage);
-    const auto book = prepare(request, rewrite, target, stop);
+    const auto book = prepare(request, rewrite, mtp_log, stop);
     const model::SentBook sent = place(where, *request.source, report, stop);
     forget(where.path);
     if (!book) return sent;
-    if (apnx::applies_to(where.path)) write_apnx(storage, apnx_path(where.path, true), *book, target);
-    devices::only_log(target, "thumbnail not written",
+    if (apnx::applies_to(where.path)) write_apnx(storage, apnx_path(where.path, true), *book, mtp_log);
+    devices::only_log(mtp_log, "thumbnail not written",
                       [&] { add_thumbnail(storage, where.path, *book, request.cover); });
     return sent;
   }

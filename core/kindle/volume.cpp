@@ -19,7 +19,7 @@ namespace {
 using devices::attempt, devices::DeviceError, devices::only_log, devices::VolumeFiles;
 using model::DeviceBook, model::StorageId;
 
-constexpr std::string_view target = "qvl_kindle::msc";
+constexpr std::string_view volume_log = "qvl_kindle::msc";
 constexpr std::chrono::seconds longest_restoring{30};  // at an opening
 
 devices::EngineParams params_of(std::uint16_t product_id) {
@@ -77,7 +77,7 @@ class KindleVolume final : public devices::Engine {
     // The user waits for this. What is left comes back at the next opening.
     const auto is_late = [this, end = context_.clock.now() + longest_restoring] { return context_.clock.now() >= end; };
     if (const auto restored = restore_covers(main.files, stop, is_late))
-      core::log(core::Level::info, target, "restored Kindle covers", {{"restored", restored}});
+      core::log(core::Level::info, volume_log, "restored Kindle covers", {{"restored", restored}});
   }
 
   model::Capabilities capabilities() const override {
@@ -113,7 +113,7 @@ class KindleVolume final : public devices::Engine {
     if (request.format == model::BookFormat::kfx || !std::ranges::count(capabilities().formats, request.format))
       throw DeviceError::format_rejected(request.format);
     VolumeFiles& files = writable(request.storage).files;
-    const auto book = prepare(request, Rewrite::keys, target, stop);
+    const auto book = prepare(request, Rewrite::keys, volume_log, stop);
     const std::string path =
         devices::build_path(request.metadata, file_extension(request.format), documents, params_.naming);
     const model::SentBook sent = place(request, path, report, stop);
@@ -121,9 +121,9 @@ class KindleVolume final : public devices::Engine {
 
     if (mode_ != KindleMode::first && model_.code != "K2" && apnx::applies_to(sent.path)) {
       const bool in_sidecar_folder = product_id_ > 3 && has_sidecar_folders(files, devices::folder_of(sent.path));
-      write_apnx(files, apnx_path(sent.path, in_sidecar_folder), *book, target);
+      write_apnx(files, apnx_path(sent.path, in_sidecar_folder), *book, volume_log);
     }
-    only_log(target, "thumbnail not written", [&] {
+    only_log(volume_log, "thumbnail not written", [&] {
       if (request.cover && is_modern() && shows_thumbnails(files)) write_thumbnail(files, *book, *request.cover);
     });
     return sent;
@@ -146,7 +146,7 @@ class KindleVolume final : public devices::Engine {
     };
     if (thumbnail && !(library_book && std::ranges::any_of(storage.placed.books, shows_it)))
       remove_thumbnail(files, *thumbnail);
-    only_log(target, "page index not written", [&] {
+    only_log(volume_log, "page index not written", [&] {
       // A page file that stays for another book of this stem stays ours.
       ApnxIndex index = ApnxIndex::load(files);
       std::size_t gone = 0;

@@ -14,7 +14,7 @@ constexpr std::uint8_t jpeg_quality = 90;
 constexpr std::string_view full = " - N3_FULL.parsed", library_full = " - N3_LIBRARY_FULL.parsed",
                            library_grid = " - N3_LIBRARY_GRID.parsed", library_list = " - N3_LIBRARY_LIST.parsed",
                            tablet = " - AndroidBookLoadTablet_Aspect.parsed";
-constexpr std::string_view all_suffixes[] = {full,
+constexpr std::string_view all_pictures[] = {full,
                                              library_full,
                                              library_grid,
                                              library_list,
@@ -90,7 +90,7 @@ std::vector<std::string> Covers::all_paths(std::string_view content_id, const st
     for (const std::uint32_t version : {150, 200, 210})  // one for each way of naming
       paths.push_back(stem(*this, image_id(content_id, true, version), on_card));
   } else {
-    for (const std::string_view suffix : all_suffixes) paths.push_back(path + std::string(suffix));
+    for (const std::string_view suffix : all_pictures) paths.push_back(path + std::string(suffix));
   }
   return paths;
 }

@@ -162,9 +162,11 @@ WorkingCopy::WorkingCopy(VolumeFiles& files, const Folders& folders, const core:
   try {
     copy_from_reader(stop);
     const devices::Stall::Patience patience(stall);  // a large database takes a while, with no step on the reader
+    // Opened first, so that the backup's journal is harmless too. No lock is held before the first statement.
+    database_ = std::make_unique<Database>(local_.path, Database::Access::foreign);
     backup(local_.path, folders.backups, clock, stop);
     stall.progress();
-    database_ = std::make_unique<Database>(local_.path, Database::Access::foreign);
+    database_->stop_with(stop);
     if (!quick_check(*database_)) throw DeviceError(DeviceError::Kind::device_db_corrupt);
   } catch (const core::FileError& error) {
     throw DeviceError::from_io(error.code);
@@ -194,7 +196,7 @@ void WorkingCopy::copy_from_reader(const Stop& stop) {
 
 void WorkingCopy::commit(std::span<const Edit> edits, bool is_tolino, const std::string& now, const Stop& stop) {
   try {
-    core::Transaction transaction(*database_);
+    core::Transaction transaction(database(stop));
     const Editor editor{*database_, schema_, version_, is_tolino, now};
     for (const Edit& edit : edits) editor.apply(edit);
     transaction.commit();

@@ -29,7 +29,10 @@ class WorkingCopy {
   WorkingCopy(devices::VolumeFiles& files, const Folders& folders, const core::Clock& clock, devices::Stall& stall,
               const core::Stop& stop);
 
-  core::Database& database() { return *database_; }
+  core::Database& database(const core::Stop& stop = {}) {  // what runs in it from now on ends with `stop`
+    database_->stop_with(stop);
+    return *database_;
+  }
   const Schema& schema() const { return schema_; }
   std::uint32_t version() const { return version_; }
   bool is_unclean() const { return is_unclean_; }  // a recovery file lay beside it

@@ -82,25 +82,26 @@ class KoboDevice final : public devices::Engine {
   std::vector<DeviceBook> list_books(std::optional<StorageId>, const Report&, const Stop&) override;
   model::SentBook send_book(devices::SendRequest, const Report&, const Stop&) override;
   void delete_book(const DeviceBook&, const Stop&) override;
-  std::vector<model::DeviceCollection> collections(const Stop&) override { return read(shelves); }
+  std::vector<model::DeviceCollection> collections(const Stop& stop) override { return read(stop, shelves); }
   void apply_collection(const model::DeviceCollection&, const Stop&) override;
   std::vector<model::DeviceReadingState> reading_states(const Stop&) override;
   void set_reading_state(const DeviceBook&, const model::ReadingStateUpdate&, const Stop&) override;
-  std::vector<model::DeviceAnnotation> annotations(const std::optional<DeviceBook>& book, const Stop&) override {
-    return read(kobo::annotations, book ? std::optional(book->device_key) : std::nullopt);
+  std::vector<model::DeviceAnnotation> annotations(const std::optional<DeviceBook>& book, const Stop& stop) override {
+    return read(stop, kobo::annotations, book ? std::optional(book->device_key) : std::nullopt);
   }
   void flush(const Stop&) override;
 
  private:
   // Runs a function of rows.h. Without a database its answer is empty.
   template <class Result, class... Parameters, class... Arguments>
-  Result read(Result (*query)(core::Database&, const Schema&, Parameters...), const Arguments&... arguments) {
+  Result read(const Stop& stop, Result (*query)(core::Database&, const Schema&, Parameters...),
+              const Arguments&... arguments) {
     try {
-      return copy_ ? query(copy_->database(), copy_->schema(), arguments...) : Result();
+      return copy_ ? query(copy_->database(stop), copy_->schema(), arguments...) : Result();
     } catch (const core::DatabaseError& error) { throw db_error(error); }
   }
-  std::vector<ContentRow> rows();
-  std::optional<RowState> row(const std::string& content_id);  // nothing also after a failure
+  std::vector<ContentRow> rows(const Stop& stop);
+  std::optional<RowState> row(const std::string& content_id, const Stop& stop);  // nothing also after a failure
 
   DeviceMode mode_now() const { return has_failed_ ? DeviceMode{DeviceMode::degraded, failed_text} : mode_; }
   bool is_editable() const { return mode_now().kind == DeviceMode::full; }
@@ -111,7 +112,7 @@ class KoboDevice final : public devices::Engine {
                     std::string_view image);
   void forget_covers(StorageId id, const std::string& content_id, const std::optional<std::string>& image_id);
 
-  void replay();
+  void replay(const Stop& stop);
   void queue_lasting(const std::string& content_id, const model::PendingOp& op);
   void forget_stored_addition(const std::string& content_id, const std::string& shelf);
   void commit(const Stop& stop);
@@ -150,7 +151,7 @@ KoboDevice::KoboDevice(const devices::VolumeOpening& opening, Stall& stall, cons
     mode_ = {DeviceMode::degraded, unclean_text};
   }
   if (main.read_only) mode_ = {DeviceMode::read_only};
-  if (is_editable() && context_.pending_ops) replay();
+  if (is_editable() && context_.pending_ops) replay(stop);
 }
 
 model::Capabilities KoboDevice::capabilities() const {
@@ -174,15 +175,15 @@ model::Capabilities KoboDevice::capabilities() const {
           .reading_status_access = access};
 }
 
-std::vector<ContentRow> KoboDevice::rows() {
-  auto all = read(kobo::list_books);
+std::vector<ContentRow> KoboDevice::rows(const Stop& stop) {
+  auto all = read(stop, kobo::list_books);
   std::erase_if(all, [&](const ContentRow& row) { return purged_.contains(row.content_id); });
   return all;
 }
 
-std::optional<RowState> KoboDevice::row(const std::string& content_id) {
+std::optional<RowState> KoboDevice::row(const std::string& content_id, const Stop& stop) {
   std::optional<RowState> state;
-  if (!purged_.contains(content_id)) attempt([&] { state = read(row_state, content_id); });
+  if (!purged_.contains(content_id)) attempt([&] { state = read(stop, row_state, content_id); });
   return state;
 }
 
@@ -193,7 +194,7 @@ void KoboDevice::expect_editable() {
 
 std::vector<DeviceBook> KoboDevice::list_books(std::optional<StorageId> wanted, const Report& report,
                                                const Stop& stop) {
-  const auto all = rows();
+  const auto all = rows(stop);
   std::vector<DeviceBook> books;
   for (devices::Storage& storage : storages_) {
     if (wanted && *wanted != storage.id) continue;
@@ -225,7 +226,7 @@ model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report
   model::SentBook sent = place(request, book_path(request.metadata, request.format, params_.naming), report, stop);
   sent.device_key = content_id_of(sent.path, request.storage != StorageId::main);
 
-  const auto state = row(sent.device_key);
+  const auto state = row(sent.device_key, stop);
   const auto image_id = state ? state->image_id : std::nullopt;
   if (request.cover)
     only_log(kobo_target, "covers not written",
@@ -277,18 +278,18 @@ void KoboDevice::forget_covers(StorageId id, const std::string& content_id,
 void KoboDevice::delete_book(const DeviceBook& book, const Stop& stop) {
   if (!book.device_key.starts_with("file://")) throw DeviceError(DeviceError::Kind::unsupported);  // from the store
   Engine::delete_book(book, stop);
-  forget_covers(book.storage, book.device_key, row(book.device_key).value_or(RowState()).image_id);
+  forget_covers(book.storage, book.device_key, row(book.device_key, stop).value_or(RowState()).image_id);
   if (!is_editable()) return;
   edits_.push_back({book.device_key, PurgeBook()});
   purged_.insert(book.device_key);
 }
 
-void KoboDevice::apply_collection(const model::DeviceCollection& shelf, const Stop&) {
+void KoboDevice::apply_collection(const model::DeviceCollection& shelf, const Stop& stop) {
   expect_editable();
   if (!has_shelves(copy_->schema())) throw DeviceError(DeviceError::Kind::unsupported);
 
   std::set<std::string> members;  // as they will be after the edits that wait
-  for (const auto& known : read(shelves))
+  for (const auto& known : read(stop, shelves))
     if (known.name == shelf.name) members.insert(known.device_keys.begin(), known.device_keys.end());
   for (const auto& [content_id, change] : edits_) {
     const auto* added = std::get_if<AddToShelf>(&change);
@@ -306,25 +307,25 @@ void KoboDevice::apply_collection(const model::DeviceCollection& shelf, const St
   }
 }
 
-std::vector<model::DeviceReadingState> KoboDevice::reading_states(const Stop&) {
+std::vector<model::DeviceReadingState> KoboDevice::reading_states(const Stop& stop) {
   std::vector<model::DeviceReadingState> states;
-  for (const ContentRow& row : rows()) states.push_back({row.reading, row.content_id});
+  for (const ContentRow& row : rows(stop)) states.push_back({row.reading, row.content_id});
   return states;
 }
 
-void KoboDevice::set_reading_state(const DeviceBook& book, const model::ReadingStateUpdate& update, const Stop&) {
+void KoboDevice::set_reading_state(const DeviceBook& book, const model::ReadingStateUpdate& update, const Stop& stop) {
   expect_editable();
   if (!copy_->schema().has("content", "ReadStatus")) throw DeviceError(DeviceError::Kind::unsupported);
   // Without a row there is nothing to change yet: it waits for a connection at which the reader has made one.
-  if (context_.pending_ops && !row(book.device_key))
+  if (context_.pending_ops && !row(book.device_key, stop))
     context_.pending_ops->enqueue(info_.stable_id, book.device_key, update);
   else
     queue_lasting(book.device_key, update);
 }
 
-void KoboDevice::replay() {
+void KoboDevice::replay(const Stop& stop) {
   for (const devices::PendingEntry& entry : context_.pending_ops->take_for(info_.stable_id)) {
-    if (!row(entry.device_key)) continue;
+    if (!row(entry.device_key, stop)) continue;
     edits_.push_back(edit_of(entry.device_key, entry.op));
     queued_.push_back(entry.op_id);
   }

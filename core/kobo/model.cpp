@@ -11,7 +11,7 @@
 namespace kobo {
 namespace {
 
-constexpr std::string_view log_target = "qvl_kobo::ident";
+constexpr std::string_view model_log = "qvl_kobo::ident";
 
 // Of models with the same product id, the first is taken when nothing else is known.
 constexpr Model models[] = {
@@ -76,7 +76,7 @@ Firmware parse_firmware(std::string_view text) {
 Version parse_version(std::string_view text) {
   const auto fields = split(core::trim(text), ',');
   if (fields.size() < 6)
-    core::log(core::Level::warn, log_target, ".kobo/version has fewer than 6 fields", {{"fields", fields.size()}});
+    core::log(core::Level::warn, model_log, ".kobo/version has fewer than 6 fields", {{"fields", fields.size()}});
   Version version;
   if (fields.size() >= 3) version.firmware = parse_firmware(fields[2]);
   if (fields.size() >= 2) {
@@ -90,7 +90,7 @@ Version parse_version(std::string_view text) {
 Model resolve(std::uint16_t product_id, std::optional<std::uint32_t> model_id) {
   if (const auto known = std::ranges::find(models, model_id.value_or(0), &Model::id); known != std::end(models)) {
     if (!is_shared(product_id) && known->product_id != product_id) {
-      core::log(core::Level::info, log_target, "PID differs from the model table; trusting the model number",
+      core::log(core::Level::info, model_log, "PID differs from the model table; trusting the model number",
                 {{"pid", product_id}, {"model", known->id}});
     }
     return *known;

@@ -47,8 +47,11 @@ std::string_view reason(const core::CoreError& error) {
     case core::ErrorCategory::rate_limited: return "Too many changes at once. Try again in a moment.";
     case core::ErrorCategory::internal: return "Something went wrong on our side. It's back as it was.";
     case core::ErrorCategory::unavailable: return offline;
-    default: return error.message;
+    case core::ErrorCategory::invalid_input:
+    case core::ErrorCategory::conflict:
+    case core::ErrorCategory::quota_exceeded: break;
   }
+  return error.message;
 }
 
 }  // namespace

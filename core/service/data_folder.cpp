@@ -15,7 +15,7 @@ namespace service {
 namespace fs = std::filesystem;
 namespace {
 
-constexpr const char* log_target = "qvl_core::slots";
+constexpr const char* slots_log = "qvl_core::slots";
 
 void move(const fs::path& from, const fs::path& to) {
   std::error_code failure;
@@ -44,7 +44,7 @@ void move_old_library(const fs::path& folder, const fs::path& unclaimed) {
   if (!is_there(moving)) {
     if (!is_there(folder / "library.sqlite3")) return;
     if (is_there(unclaimed)) {
-      core::log(core::Level::warn, log_target,
+      core::log(core::Level::warn, slots_log,
                 "both a legacy library and accounts/legacy exist; leaving the root files alone");
       return;
     }
@@ -55,7 +55,7 @@ void move_old_library(const fs::path& folder, const fs::path& unclaimed) {
     if (is_there(folder / name)) move(folder / name, moving / name);
   }
   move(moving, unclaimed);
-  core::log(core::Level::info, log_target,
+  core::log(core::Level::info, slots_log,
             "moved the library into the per-account layout (unclaimed until the next session binds)");
 }
 
@@ -79,8 +79,7 @@ fs::path DataFolder::unclaimed() const { return path / "accounts" / "legacy"; }
 fs::path DataFolder::of_account(const core::Id& account) const {
   const fs::path folder = path / "accounts" / account.text();
   if (!is_there(folder) && is_there(unclaimed())) {
-    core::log(core::Level::info, log_target,
-              "this account claims the library kept from before per-account directories");
+    core::log(core::Level::info, slots_log, "this account claims the library kept from before per-account directories");
     move(unclaimed(), folder);
   }
   return folder;

@@ -18,7 +18,7 @@ using core::Stop;
 using model::LiveState;
 using Time = core::Clock::Time;
 
-constexpr const char* log_target = "qvl_core::live";
+constexpr const char* live_log = "qvl_core::live";
 constexpr Time longest_silence = 45s;  // the service says something every 15 s
 constexpr Time wait_without_credential = 60s;
 constexpr Time shortest_retry = 500ms, longest_retry = 60s;  // that the service may ask for
@@ -47,7 +47,7 @@ class Line {
       account = core_.session.account(stop);
       credential = core_.session.fresh_credential(*account, stop);
     } catch (const core::Failure& failure) {
-      core::log(Level::debug, log_target, "live: no credential", {{"error", failure}});
+      core::log(Level::debug, live_log, "live: no credential", {{"error", failure}});
       ++failures_;
       return wait_without_credential;
     }
@@ -57,7 +57,7 @@ class Line {
     try {
       stream = open(credential, stop);
     } catch (const core::Failure& failure) {
-      core::log(Level::debug, log_target, "live: connect failed", {{"error", failure}});
+      core::log(Level::debug, live_log, "live: connect failed", {{"error", failure}});
       const auto* refusal = dynamic_cast<const api_client::ApiError*>(&failure);
       if (!refusal || !refusal->retry_after) return next_wait();
       ++failures_;

@@ -12,21 +12,21 @@ namespace {
 using People = RecentPeople::People;
 
 constexpr std::size_t most = 10;
-constexpr std::uint64_t largest_file = 1 << 20;
+constexpr std::uint64_t largest_list = 1 << 20;
 
 // Nothing when the file is damaged.
-std::optional<People> read(const std::filesystem::path& file) {
+std::optional<People> read_people(const std::filesystem::path& file) {
   People people;
   json::Error error;
   try {
-    const auto text = core::read_file_if_there(file, largest_file);
+    const auto text = core::read_file_if_there(file, largest_list);
     if (!text || json::decode(*text, people, error)) return people;
   } catch (const core::FileError&) {}
   return {};
 }
 
 People change(const std::filesystem::path& file, std::string_view without, std::optional<model::ProfileSummary> first) {
-  std::optional<People> people = read(file);
+  std::optional<People> people = read_people(file);
   if (!people) {
     core::set_aside(file);
     people.emplace();
@@ -42,7 +42,7 @@ People change(const std::filesystem::path& file, std::string_view without, std::
 
 People RecentPeople::list() {
   const auto file = file_.lock();
-  return read(*file).value_or(People());
+  return read_people(*file).value_or(People());
 }
 
 People RecentPeople::add(model::ProfileSummary person) {

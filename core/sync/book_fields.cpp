@@ -26,9 +26,16 @@ std::optional<std::string> filled_text(const json::Value& value) {
   return text.empty() ? std::nullopt : std::optional<std::string>(text);
 }
 
-std::vector<model::Author> read_authors(const json::Value& value) {
-  std::vector<model::Author> authors;
-  if (!value.list()) return authors;
+// What the user wrote, for each type of a layered field. A title stays when there is none.
+void set(std::string& title, const json::Value& value) {
+  if (auto text = filled_text(value)) title = std::move(*text);
+}
+
+void set(std::optional<std::string>& text, const json::Value& value) { text = filled_text(value); }
+
+void set(std::vector<model::Author>& authors, const json::Value& value) {
+  authors.clear();
+  if (!value.list()) return;
   for (const json::Value& element : *value.list()) {
     model::Author author;
     json::Error unread;
@@ -38,8 +45,22 @@ std::vector<model::Author> read_authors(const json::Value& value) {
       continue;
     if (!trim(author.name).empty()) authors.push_back(std::move(author));
   }
-  return authors;
 }
+
+void set(std::optional<model::Series>& to, const json::Value& value) {
+  model::Series series;
+  json::Error unread;
+  to.reset();
+  if (json::from_value(value, series, unread) && !trim(series.name).empty()) to = std::move(series);
+}
+
+void set(std::vector<model::Identifier>& identifiers, const json::Value& value) {
+  json::Error unread;
+  if (!json::from_value(value, identifiers, unread)) identifiers.clear();
+}
+
+// Tags and subjects are neither the catalog's nor the user's alone.
+static_assert(json::has_members<model::BookMetadata, std::size(layered_fields) + 2>, "a layered field each");
 
 }  // namespace
 
@@ -58,26 +79,9 @@ json::Value source_value(Source source) {
 
 void set_meta_field(model::BookMetadata& metadata, std::string_view field, const json::Value& value) {
   if (is_source_shaped(value)) return;
-  json::Error unread;
-  if (field == "title") {
-    if (auto title = filled_text(value)) metadata.title = std::move(*title);
-  } else if (field == "authors") {
-    metadata.authors = read_authors(value);
-  } else if (field == "series") {
-    model::Series series;
-    metadata.series.reset();
-    if (json::from_value(value, series, unread) && !trim(series.name).empty()) metadata.series = std::move(series);
-  } else if (field == "identifiers") {
-    if (!json::from_value(value, metadata.identifiers, unread)) metadata.identifiers.clear();
-  } else if (field == "language") {
-    metadata.language = filled_text(value);
-  } else if (field == "publisher") {
-    metadata.publisher = filled_text(value);
-  } else if (field == "published") {
-    metadata.published = filled_text(value);
-  } else if (field == "description") {
-    metadata.description = filled_text(value);
-  }
+  each_layered_field([&](const auto& known) {
+    if (known.name == field) set(metadata.*known.own, value);
+  });
 }
 
 std::optional<std::string> protection(const model::EntityState& book) {

@@ -1,7 +1,9 @@
 #pragma once
+#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <vector>
 
 #include "core/model/library/book.h"
@@ -9,9 +11,32 @@
 
 namespace core::sync {
 
-// The fields whose value may come from the book's file, from the catalog or from the user.
-inline constexpr std::string_view layered_fields[] = {"title",     "authors",   "series",      "language",
-                                                      "publisher", "published", "description", "identifiers"};
+// A field whose value may come from the book's file, from the catalog or from the user. How the value is read and
+// taken over follows from the types of its members.
+template <class Own, class Catalog>
+struct LayeredField {
+  std::string_view name;
+  Own model::BookMetadata::* own;
+  Catalog model::CanonicalMetadata::* catalog;
+};
+
+inline constexpr std::tuple layered{
+    LayeredField{"title", &model::BookMetadata::title, &model::CanonicalMetadata::title},
+    LayeredField{"authors", &model::BookMetadata::authors, &model::CanonicalMetadata::authors},
+    LayeredField{"series", &model::BookMetadata::series, &model::CanonicalMetadata::series},
+    LayeredField{"language", &model::BookMetadata::language, &model::CanonicalMetadata::language},
+    LayeredField{"publisher", &model::BookMetadata::publisher, &model::CanonicalMetadata::publisher},
+    LayeredField{"published", &model::BookMetadata::published, &model::CanonicalMetadata::published},
+    LayeredField{"description", &model::BookMetadata::description, &model::CanonicalMetadata::description},
+    LayeredField{"identifiers", &model::BookMetadata::identifiers, &model::CanonicalMetadata::identifiers},
+};
+inline constexpr std::array layered_fields =
+    std::apply([](const auto&... field) { return std::array{field.name...}; }, layered);
+
+template <class Use>
+void each_layered_field(const Use& use) {
+  std::apply([&](const auto&... field) { (use(field), ...); }, layered);
+}
 
 // In place of a value, such a field may say whose value it shows: {"$source": "file"}.
 enum class Source { catalog, file };

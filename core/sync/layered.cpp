@@ -32,51 +32,40 @@ bool is_same(const Identifier& a, const Identifier& b) {
   return a.scheme == b.scheme && is_same_ascii(a.value, b.value);
 }
 
-struct TextField {
-  std::string_view name;
-  std::optional<std::string> BookMetadata::*own, CanonicalMetadata::*catalog;
-};
-constexpr TextField text_fields[] = {
-    {"language", &BookMetadata::language, &CanonicalMetadata::language},
-    {"publisher", &BookMetadata::publisher, &CanonicalMetadata::publisher},
-    {"published", &BookMetadata::published, &CanonicalMetadata::published},
-    {"description", &BookMetadata::description, &CanonicalMetadata::description},
-};
+// Whether the catalog has a value, for each type of a layered field; puts it into `to` unless that is null.
+template <class Text>  // a title, or a text that may be absent
+bool take(const std::optional<std::string>& text, Text* to) {
+  if (!text || is_blank(*text)) return false;
+  if (to) *to = std::string(trim(*text));
+  return true;
+}
 
-// Whether the catalog has a value for the field; puts it into `to` when there is one.
-bool take(const CanonicalMetadata& catalog, std::string_view field, BookMetadata* to) {
-  const auto take_text = [&](const std::optional<std::string>& text, auto BookMetadata::* member) {
-    if (!text || is_blank(*text)) return false;
-    if (to) to->*member = std::string(trim(*text));
-    return true;
-  };
-  if (field == "title") return take_text(catalog.title, &BookMetadata::title);
-  for (const TextField& text : text_fields) {
-    if (text.name == field) return take_text(catalog.*text.catalog, text.own);
+bool take(const std::optional<model::Series>& series, std::optional<model::Series>* to) {
+  if (!series || is_blank(series->name)) return false;
+  if (to) *to = series;
+  return true;
+}
+
+bool take(const std::vector<model::CanonicalAuthor>& known, std::vector<model::Author>* to) {
+  std::vector<model::Author> authors;
+  for (const model::CanonicalAuthor& author : known) {
+    if (!is_blank(author.name)) authors.push_back({author.name, author.sort_name});
   }
-  if (field == "series") {
-    if (!catalog.series || is_blank(catalog.series->name)) return false;
-    if (to) to->series = catalog.series;
-    return true;
+  if (authors.empty()) return false;
+  if (to) *to = std::move(authors);
+  return true;
+}
+
+// Those of the book that the catalog does not know stay.
+bool take(const std::vector<Identifier>& known, std::vector<Identifier>* to) {
+  if (known.empty()) return false;
+  if (!to) return true;
+  std::vector<Identifier> all = known;
+  for (Identifier& own : *to) {
+    if (std::ranges::none_of(all, [&](const Identifier& other) { return is_same(other, own); }))
+      all.push_back(std::move(own));
   }
-  if (field == "authors") {
-    std::vector<model::Author> authors;
-    for (const model::CanonicalAuthor& author : catalog.authors) {
-      if (!is_blank(author.name)) authors.push_back({author.name, author.sort_name});
-    }
-    if (authors.empty()) return false;
-    if (to) to->authors = std::move(authors);
-    return true;
-  }
-  if (catalog.identifiers.empty()) return false;
-  if (to) {
-    std::vector<Identifier> all = catalog.identifiers;
-    for (Identifier& own : to->identifiers) {
-      if (std::ranges::none_of(all, [&](const Identifier& known) { return is_same(known, own); }))
-        all.push_back(std::move(own));
-    }
-    to->identifiers = std::move(all);
-  }
+  *to = std::move(all);
   return true;
 }
 
@@ -88,6 +77,12 @@ std::optional<T> read(const model::EntityState& book, std::string_view field) {
 }
 
 }  // namespace
+
+BookMetadata catalog_metadata(const CanonicalMetadata& catalog) {
+  BookMetadata book;
+  each_layered_field([&](const auto& field) { take(catalog.*field.catalog, &(book.*field.own)); });
+  return book;
+}
 
 const FieldLayer* Layered::field(std::string_view name) const {
   const auto found = std::ranges::find(sources, name, &FieldLayer::field);
@@ -132,8 +127,13 @@ std::optional<Layered> layered_metadata(const model::EntityState& book) {
     const bool is_edited = edits[i] && !is_source_shaped(*edits[i]);
     source.pinned_file = edits[i] && read_source(*edits[i]) == Source::file;
     const bool shows_catalog = !is_edited && !source.pinned_file;
-    source.catalog_available =
-        layers.catalog && take(*layers.catalog, source.field, shows_catalog ? &layers.effective : nullptr);
+    if (layers.catalog) {
+      each_layered_field([&](const auto& field) {
+        if (field.name == source.field)
+          source.catalog_available =
+              take((*layers.catalog).*field.catalog, shows_catalog ? &(layers.effective.*field.own) : nullptr);
+      });
+    }
     if (is_edited) {
       source.origin = model::FieldOrigin::edited;
       set_meta_field(layers.effective, source.field, *edits[i]);

@@ -28,6 +28,8 @@ struct Layered {
 };
 std::optional<Layered> layered_metadata(const model::EntityState& book);  // nothing: nothing is known of it
 
+model::BookMetadata catalog_metadata(const model::CanonicalMetadata& catalog);  // what it alone says
+
 std::optional<model::CatalogLinkValue> catalog_link(const model::EntityState& book);
 std::optional<model::CatalogSuggestion> catalog_suggestion(const model::EntityState& book);  // only without a link
 

@@ -14,7 +14,7 @@ namespace {
 
 using model::EntityState;
 
-constexpr std::size_t longest_name = 512;  // bytes of a title or an author
+constexpr std::size_t longest_title = 512;  // bytes of a title or an author
 constexpr std::size_t most_authors = 16;
 constexpr std::size_t longest_snapshot = 4096;  // bytes as JSON, that the service takes
 
@@ -34,9 +34,9 @@ json::Value newest_value(const EntityState& book, const EntityState& work, const
 }  // namespace
 
 model::WorkSnapshot work_snapshot(std::string_view title, const std::vector<std::string>& authors) {
-  model::WorkSnapshot snapshot{std::string(cut_bytes(trim(title), longest_name))};
+  model::WorkSnapshot snapshot{std::string(cut_bytes(trim(title), longest_title))};
   for (const std::string& author : authors) {
-    const std::string_view name = cut_bytes(trim(author), longest_name);
+    const std::string_view name = cut_bytes(trim(author), longest_title);
     if (!name.empty() && snapshot.authors.size() < most_authors) snapshot.authors.emplace_back(name);
   }
   while (!snapshot.authors.empty() && json::encode(snapshot).size() > longest_snapshot) snapshot.authors.pop_back();
@@ -82,10 +82,10 @@ Refusal check_shelved_work_field(std::string_view field, const json::Value& valu
   model::WorkSnapshot work;
   json::Error unread;
   if (!json::from_value(value, work, unread)) return bad_value(field, unread.message);
-  const std::string limit = std::to_string(longest_name) + " bytes";
-  if (work.title.size() > longest_name || trim(work.title).empty())
+  const std::string limit = std::to_string(longest_title) + " bytes";
+  if (work.title.size() > longest_title || trim(work.title).empty())
     return bad_value(field, "title must be 1..=" + limit);
-  const auto is_long = [](const std::string& author) { return author.size() > longest_name; };
+  const auto is_long = [](const std::string& author) { return author.size() > longest_title; };
   if (work.authors.size() > most_authors || std::ranges::any_of(work.authors, is_long))
     return bad_value(field, "at most " + std::to_string(most_authors) + " authors of at most " + limit);
   return {};

@@ -22,8 +22,6 @@ namespace {
 
 constexpr const char* mountinfo = "/proc/self/mountinfo";
 
-template <class T, T* (*unref)(T*)>
-using Owned = std::unique_ptr<T, decltype([](T* held) { unref(held); })>;
 using Udev = Owned<udev, udev_unref>;
 
 [[noreturn]] void fail(int code) {

@@ -9,13 +9,6 @@
 namespace usb {
 namespace {
 
-template <class T, void (*release)(T*)>
-struct Release {
-  void operator()(T* held) const { release(held); }
-};
-template <class T, void (*release)(T*)>
-using Owned = std::unique_ptr<T, Release<T, release>>;
-
 void free_list(libusb_device** list) { libusb_free_device_list(list, 1); }
 
 void check(long status) {

@@ -54,7 +54,7 @@ model::ClubPage page(Asked& asked) {
   return page;
 }
 
-model::Club edit(Asked& asked) {
+model::Club edit_club(Asked& asked) {
   Club club = open(asked, &May::edit);
   if (const std::string tag = asked.request.visit.header("If-Match"); !tag.empty() && tag != etag(club))
     throw refused(412, "precondition-failed", core::ErrorCategory::conflict, "the club has changed meanwhile");
@@ -142,7 +142,7 @@ void add_clubs(Routes& routes, State& state) {
     return create_club(asked, asked.body<model::CreateClub>()).card();
   });
   social::add(routes, "GET /clubs/{id}", page);
-  social::add(routes, "PATCH /clubs/{id}", edit);
+  social::add(routes, "PATCH /clubs/{id}", edit_club);
   social::add(routes, "DELETE /clubs/{id}", [](Asked& asked) { return set_deleted(asked, true); });
   social::add(routes, "POST /clubs/{id}/restore", [](Asked& asked) { return set_deleted(asked, false); });
   social::add(routes, "GET /me/clubs", my_clubs);

@@ -43,7 +43,7 @@ model::Page<ClubMeeting> meetings(Asked& asked) {
   return page;
 }
 
-ClubMeeting edit(Asked& asked) {
+ClubMeeting edit_meeting(Asked& asked) {
   Club club = open(asked, &May::organise);
   Meeting& meeting = standing(club, asked.request.id());
   const std::string start = meeting.record.starts_at;
@@ -163,7 +163,7 @@ void add_meetings(Routes& routes) {
     asked.status = 201;
     return meeting_of(club, create_meeting(club, asked.body<model::CreateClubMeeting>()));
   });
-  add(routes, "PATCH /club-meetings/{id}", edit);
+  add(routes, "PATCH /club-meetings/{id}", edit_meeting);
   add(routes, "DELETE /club-meetings/{id}", cancel);
   add(routes, "PUT /club-meetings/{id}/rsvp", rsvp);
   routes.add("GET /v1/social/club-meetings/{id}/ics", calendar);

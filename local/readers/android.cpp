@@ -5,7 +5,7 @@
 namespace local {
 namespace {
 
-void fill(const std::filesystem::path& folder) {
+void fill_android(const std::filesystem::path& folder) {
   for (const char* name : {"Android/data", "Books", "Download"})
     std::filesystem::create_directories(folder / "main" / name);
   core::write_file(
@@ -26,7 +26,7 @@ ReaderKind android_reader() {
                   .product = "BOOX",
                   .interfaces = {mtp_interface}},
           .mtp_extensions = "microsoft.com: 1.0; android.com: 1.0;",
-          .fill = fill};
+          .fill = fill_android};
 }
 
 }  // namespace local

@@ -5,7 +5,7 @@
 namespace local {
 namespace {
 
-void fill(const std::filesystem::path& folder) {
+void fill_generic(const std::filesystem::path& folder) {
   std::filesystem::create_directories(folder / "main/Books");
   core::write_file(folder / "main/Books/The Rakers of Orle.epub",
                    sample::epub("The Rakers of Orle", "Imre Halloran",
@@ -35,7 +35,7 @@ ReaderKind generic_reader() {
           .scsi_vendor = "Linux",
           .scsi_model = "File-Stor Gadget",
           .volumes = {{"main", "PocketBook"}, {"card", "CARD", usb::FsKind::exfat}},
-          .fill = fill};
+          .fill = fill_generic};
 }
 
 }  // namespace local

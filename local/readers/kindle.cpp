@@ -44,7 +44,7 @@ void drop_new_thumbnails(const fs::path& folder) {
     if (fs::create_directories(folder / asked_folder / thumbnail.path().filename())) fs::remove(thumbnail, missing);
 }
 
-void fill(const fs::path& folder) {
+void fill_kindle(const fs::path& folder) {
   const auto put = [&](const std::string& path, std::string_view bytes) {
     fs::create_directories((folder / "main" / path).parent_path());
     core::write_file(folder / "main" / path, bytes);
@@ -100,7 +100,7 @@ ReaderKind kindle_reader() {
           .scsi_vendor = "Kindle",
           .scsi_model = "Internal Storage",
           .volumes = {{"main", "Kindle"}},
-          .fill = fill,
+          .fill = fill_kindle,
           .after_eject = drop_new_thumbnails};
 }
 
@@ -113,7 +113,7 @@ ReaderKind kindle_mtp_reader() {
                   .serial = "G09227",
                   .interfaces = {mtp_interface}},
           .mtp_extensions = "microsoft.com: 1.0;",
-          .fill = fill,
+          .fill = fill_kindle,
           .after_eject = drop_new_thumbnails};
 }
 

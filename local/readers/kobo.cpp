@@ -96,7 +96,7 @@ void index_new_files(const fs::path& folder) {
   }
 }
 
-void fill(const fs::path& folder) {
+void fill_kobo(const fs::path& folder) {
   const std::string half_read = "Marit Oyelaran/The Salt Ledger.kepub.epub",
                     unread = "Tobias Wrenfield/A Field Guide to Small Hours.epub";
   const std::vector<sample::Chapter> chapters{
@@ -172,7 +172,7 @@ ReaderKind kobo_reader() {
           .scsi_vendor = "Kobo",
           .scsi_model = "eReader-4.38.219",
           .volumes = {{"main", "KOBOeReader"}},
-          .fill = fill,
+          .fill = fill_kobo,
           .after_eject = index_new_files};
 }
 

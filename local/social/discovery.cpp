@@ -32,7 +32,7 @@ bool is_within(const Community& community, const Post& post, std::uint32_t days)
 
 std::uint8_t half_stars(const Post& rating) { return record_of<model::RatingView>(rating.record).half_stars; }
 
-RecommendationSettings settings(const Community& community, const Id& reader) {
+RecommendationSettings settings_of(const Community& community, const Id& reader) {
   core::Statement row =
       community.database.query("SELECT record FROM recommendation_settings WHERE reader = ?", reader.text());
   return row.next() ? record_of<RecommendationSettings>(row.text(0)) : RecommendationSettings{true};
@@ -59,7 +59,7 @@ using Picks = std::vector<Pick>;
 class Adviser {
  public:
   explicit Adviser(const Community& community)
-      : personalized(settings(community, community.viewer).personalized), community_(community) {
+      : personalized(settings_of(community, community.viewer).personalized), community_(community) {
     const std::map<Id, Id> library = library_books(community);
     for (const sample::Work& work : community.catalog.works) {
       const Id id = work.id();
@@ -131,7 +131,7 @@ class Adviser {
 
   // Who has switched recommendations off gives none to others.
   std::vector<Post> shared(std::vector<Post> posts) const {
-    std::erase_if(posts, [&](const Post& post) { return !settings(community_, post.reader).personalized; });
+    std::erase_if(posts, [&](const Post& post) { return !settings_of(community_, post.reader).personalized; });
     return posts;
   }
 
@@ -306,7 +306,7 @@ void add_discovery(Routes& routes) {
   add(routes, "POST /feed/suggestions/{id}/dismiss", dismiss, Profile::not_needed);
   add(routes, "GET /v1/discover", discover);
   add(routes, "GET /v1/recommendations", recommendations);
-  add(routes, "GET /v1/recommendations/settings", [](Asked& asked) { return settings(asked, asked.viewer); });
+  add(routes, "GET /v1/recommendations/settings", [](Asked& asked) { return settings_of(asked, asked.viewer); });
   add(routes, "PUT /v1/recommendations/settings", put_settings, Profile::not_needed);
   add(routes, "POST /v1/recommendations/feedback", take_feedback, Profile::not_needed);
   add(routes, "DELETE /v1/recommendations/feedback/{id}", drop_feedback, Profile::not_needed);

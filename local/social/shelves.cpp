@@ -19,7 +19,7 @@ struct Shelved {
   model::CustomShelfWork work;
 };
 
-struct Shelf {
+struct MadeShelf {
   std::int64_t number = 0;
   model::MyShelf own;
   model::CustomShelf shown;
@@ -56,18 +56,18 @@ std::vector<Shelved> works_on(const Community& community, const Id& owner, const
   return works;
 }
 
-std::vector<Shelf> shelves(const Asked& asked) {  // in their owner's order
+std::vector<MadeShelf> shelves(const Asked& asked) {  // in their owner's order
   const Id owner = asked.reader(asked.handle(), Sight::all);
   const model::Snapshot library = SyncLog(asked.database, owner).snapshot();
-  std::vector<Shelf> all;
+  std::vector<MadeShelf> all;
   for (const model::EntitySnapshot& entity : library.entities) {
     const Id id = Id::parse(entity.entity_id);
     const auto own = entity.entity == "collection" ? core::sync::read_collection(id, entity.state) : std::nullopt;
     if (!own || !asked.sees(owner, own->audience)) continue;
-    Shelf shelf{0,
-                *own,
-                {id, asked.summary(owner), own->name, own->description, own->audience},
-                works_on(asked, owner, library, own->name)};
+    MadeShelf shelf{0,
+                    *own,
+                    {id, asked.summary(owner), own->name, own->description, own->audience},
+                    works_on(asked, owner, library, own->name)};
     model::CustomShelf& shown = shelf.shown;
     shown.work_count = shelf.works.size();
     for (const auto& [name, field] : entity.state.fields)
@@ -79,13 +79,13 @@ std::vector<Shelf> shelves(const Asked& asked) {  // in their owner's order
     all.push_back(std::move(shelf));
   }
   std::ranges::sort(all, {},
-                    [](const Shelf& shelf) { return core::sync::shelf_order(shelf.own.position, shelf.own.name); });
-  for (std::int64_t number = std::ssize(all); Shelf & shelf : all) shelf.number = number--;
+                    [](const MadeShelf& shelf) { return core::sync::shelf_order(shelf.own.position, shelf.own.name); });
+  for (std::int64_t number = std::ssize(all); MadeShelf & shelf : all) shelf.number = number--;
   return all;
 }
 
-Shelf shelf(const Asked& asked) {
-  for (Shelf& shelf : shelves(asked))
+MadeShelf shelf(const Asked& asked) {
+  for (MadeShelf& shelf : shelves(asked))
     if (shelf.shown.id == asked.request.id()) return std::move(shelf);
   throw not_found("there is no such shelf");
 }
@@ -103,7 +103,7 @@ std::map<Id, Id> library_books(const Community& community) {
 
 void add_shelves(Routes& routes) {
   add(routes, "GET /users/{handle}/custom-shelves",
-      [](Asked& asked) { return asked.page(shelves(asked), [](const Shelf& row) { return row.shown; }); });
+      [](Asked& asked) { return asked.page(shelves(asked), [](const MadeShelf& row) { return row.shown; }); });
   add(routes, "GET /users/{handle}/custom-shelves/{id}", [](Asked& asked) { return shelf(asked).shown; });
   add(routes, "GET /users/{handle}/custom-shelves/{id}/works",
       [](Asked& asked) { return asked.page(shelf(asked).works, [](const Shelved& row) { return row.work; }); });

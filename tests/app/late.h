@@ -4,6 +4,7 @@
 #include <random>
 
 #include "core/base/call.h"
+#include "tests/support/seed.h"
 
 namespace app {
 
@@ -13,9 +14,7 @@ struct Late : testing::Test, core::Loop {
   ~Late() override { current() = nullptr; }
   void post(std::function<void()> step) override { running.push_back(std::move(step)); }
 
-  const unsigned seed = std::random_device()();
-  std::mt19937 random{seed};
-  const testing::ScopedTrace trace{__FILE__, __LINE__, "seed " + std::to_string(seed)};
+  std::mt19937 random{support::seed()};
   std::vector<std::function<void()>> running;  // answers on their way
 
   std::size_t below(std::size_t n) { return random() % n; }

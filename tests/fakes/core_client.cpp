@@ -103,16 +103,11 @@ auto FakeCoreClient::updateMetadata(Id id, model::MetadataInput input) -> core::
   return edit("updateMetadata", id, [&](Book& book) {
     auto clean = model::clean_metadata(input, model::metadata_input(book));
     if (!clean) throw core::Failure(clean.error());
-    model::BookMetadata& about = book.metadata;
-    about.title = clean->title;
-    about.authors.clear();
-    for (const std::string& author : clean->authors) about.authors.push_back({author, {}});
-    about.series.reset();
-    if (clean->series) about.series = {*clean->series, clean->series_index};
-    about.description = clean->description;
-    about.language = clean->language;
-    about.publisher = clean->publisher;
-    about.published = clean->published;
+    model::BookMetadata about = model::book_metadata(*std::move(clean));
+    about.identifiers = book.metadata.identifiers;
+    about.tags = book.metadata.tags;
+    about.subjects = book.metadata.subjects;
+    book.metadata = std::move(about);
   });
 }
 

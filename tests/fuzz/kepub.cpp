@@ -4,6 +4,7 @@
 
 #include "core/convert/error.h"
 #include "core/convert/text.h"
+#include "core/formats/xml.h"
 #include "core/formats/zip.h"
 #include "tests/core/convert/page_text.h"
 #include "tests/core/convert/small_epub.h"
@@ -16,7 +17,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     if (!kepub.left_out.empty()) continue;
     const formats::ZipArchive archive(kepub.bytes);
     const std::string marked = archive.read(archive.find("0.xhtml").value(), {"page", 1 << 30});
-    if (!convert::strict_xml(marked) || page_text(marked) != page_text(convert::decode_text(written))) std::abort();
+    const std::string text = formats::xml::mend_references(convert::decode_text(written));
+    if (!convert::strict_xml(marked) || page_text(marked) != page_text(text)) std::abort();
   }
   return 0;
 }

@@ -60,7 +60,7 @@ TEST_F(BookCopies, UploadedBooksShowWhatTheirFilesSay) {
   EXPECT_EQ(emma.cover_version, core::hex(core::blake3(pixel)));
   EXPECT_EQ(whale.metadata.title, "Moby-Dick");
   EXPECT_EQ(whale.cover_version, emma.cover_version);
-  EXPECT_EQ(other.metadata.title, "c.pdf");
+  EXPECT_EQ(other.metadata.title, "c");
   EXPECT_EQ(other.cover_version, std::nullopt);
   EXPECT_EQ(other.protection, std::nullopt);
 }

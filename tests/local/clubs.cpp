@@ -7,6 +7,7 @@
 #include "local/sample/catalog.h"
 #include "tests/local/club_rights.h"
 #include "tests/local/community.h"
+#include "tests/support/seed.h"
 
 namespace {
 
@@ -248,7 +249,7 @@ TEST_F(LocalClubs, WhatPassesTheCheckOfAFormIsAccepted) {
   found();
   const Id thread = page(ann).threads[0].id, poll = get(anns.openClubPoll(club, {}, {})).id;
   const Id meeting = get(anns.createClubMeeting(club, {"2030-01-01T18:00:00Z", {}, "UTC"})).id;
-  std::mt19937 random(23);
+  std::mt19937 random(support::seed());
   const auto one_of = [&]<class T>(std::initializer_list<T> all) { return all.begin()[random() % all.size()]; };
   const auto text = [&] {
     std::string made;

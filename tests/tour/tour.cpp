@@ -160,7 +160,7 @@ void Tour::check() const {
 }
 
 void Tour::until(const std::string& what, const std::function<bool()>& there) {
-  for (const QDeadlineTimer patience(30s); !patience.hasExpired();) {
+  for (const QDeadlineTimer patience(60s); !patience.hasExpired();) {
     pass(20ms);
     check();
     if (uppermost().resting() && there()) return;

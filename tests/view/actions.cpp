@@ -1,6 +1,7 @@
 // Whatever a reader does, in any order.
 #include <gtest/gtest.h>
 
+#include "tests/support/seed.h"
 #include "tests/view/random_actions.h"
 #include "view/desktop.h"
 
@@ -124,9 +125,9 @@ struct Library {
 
 TEST(Actions, NothingThatAReaderDoesBreaksAWindow) {
   const Theme before = theme();
-  for (unsigned seed = 0; seed < 8; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    std::mt19937 random(seed);
+  for (unsigned round = 0; round < 8; ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    std::mt19937 random(support::seed() + round);
     Shelf shelf;
     for (size_t i = 0; i < 200; ++i) shelf.add(i);
     FakeDesktop outside;

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "tests/support/seed.h"
 #include "tests/view/random_view.h"
 #include "view/probe.h"
 
@@ -171,12 +172,12 @@ bool mayOverflow(const Element& e) {  // says its size without asking what is in
 }  // namespace
 
 TEST(Layout, HoldsItsPropertiesOverRandomTrees) {
-  for (unsigned seed = 0; seed < 60; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    RandomView random(seed);
+  for (unsigned round = 0; round < 60; ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    RandomView random(support::seed() + round);
     const auto size = [&] { return Size{100 + double(random.below(800)), 100 + double(random.below(600))}; };
-    Probe page(RandomView(seed).view(4), size());
-    const View next = RandomView(seed, random.below(20)).view(4);
+    Probe page(RandomView(support::seed() + round).view(4), size());
+    const View next = RandomView(support::seed() + round, random.below(20)).view(4);
     const Size last = random.chance(2) ? page.tree().size() : size();
     page.resize(last.w, last.h).tree().show(next);
     page.settle();

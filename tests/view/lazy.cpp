@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "tests/support/seed.h"
 #include "view/input.h"
 #include "view/layout.h"
 #include "view/probe.h"
@@ -123,9 +124,9 @@ TEST(Lazy, AConversationOpensAtItsEndAndStaysThere) {
 
 // Whatever changes above or below: what is read now does not move.
 TEST(Lazy, TheFirstRowInSightKeepsItsPlace) {
-  for (unsigned seed = 0; seed < 10; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    std::mt19937 random(seed);
+  for (unsigned round = 0; round < 10; ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    std::mt19937 random(support::seed() + round);
     const auto below = [&](size_t n) { return size_t(random() % n); };
     Feed feed;
     std::vector<Item> all = rows(300, 0);

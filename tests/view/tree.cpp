@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "tests/support/seed.h"
 #include "view/input.h"
 #include "view/probe.h"
 
@@ -107,9 +108,9 @@ TEST(Tree, StateFocusAndTypedTextFollowTheId) {
     std::string text;
     bool operator==(const Known&) const = default;
   };
-  for (unsigned seed = 0; seed < 25; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    std::mt19937 random(seed);
+  for (unsigned round = 0; round < 25; ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    std::mt19937 random(support::seed() + round);
     const auto below = [&](size_t n) { return size_t(random() % n); };
     Prop<std::vector<std::string>> ids;
     std::map<std::string, Known> known;

@@ -9,6 +9,7 @@
 #include "core/mtp/client.h"
 #include "core/usb/backend.h"
 #include "tests/support/folder.h"
+#include "tests/support/seed.h"
 #include "tests/witness/bridge.h"
 
 namespace {
@@ -21,7 +22,7 @@ using namespace std::chrono_literals;
 constexpr mtp::StorageId storage = local::ptp::Objects::storage_id;
 
 std::string noise(std::size_t size) {
-  std::mt19937 random(size);
+  std::mt19937 random(support::seed());
   std::string bytes(size, '\0');
   for (char& byte : bytes) byte = static_cast<char>(random());
   return bytes;

@@ -16,7 +16,7 @@ View Label(std::string text, std::string symbol, std::string second_line) {
 
 // --- Forms
 
-static constexpr double side = 14, row_height = 44;
+static constexpr double edge = 14, row_height = 44;
 
 // A row for each view; groups, as ForEach makes them, are taken apart.
 static void addRows(const std::vector<View>& views, std::vector<View>& rows) {
@@ -26,8 +26,8 @@ static void addRows(const std::vector<View>& views, std::vector<View>& rows) {
       addRows(view.node()->children, rows);
       continue;
     }
-    if (!rows.empty()) rows.push_back(Divider().padding(Leading, side));
-    rows.push_back(view.padding(Horizontal, side)
+    if (!rows.empty()) rows.push_back(Divider().padding(Leading, edge));
+    rows.push_back(view.padding(Horizontal, edge)
                        .padding(Vertical, 6)
                        .limit({.max_w = Unbounded, .min_h = row_height, .align = Leading})
                        .id(view.node()->id));
@@ -57,8 +57,8 @@ struct SectionView {
                           .background(ColorRole::surface, rounded(10))
                           .border(ColorRole::rule, 1, rounded(10));
     return VStack({.gap = 8, .align = Leading},
-                  {header.font(Headline).heading().padding(Leading, side), card,
-                   footer.font(Subheadline).color(ColorRole::inkSecondary).padding(Horizontal, side)});
+                  {header.font(Headline).heading().padding(Leading, edge), card,
+                   footer.font(Subheadline).color(ColorRole::inkSecondary).padding(Horizontal, edge)});
   }
 };
 View Section(View header, Views content, View footer) {

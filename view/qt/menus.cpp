@@ -135,9 +135,9 @@ class MenuStyle final : public QProxyStyle {
     QString title, second, shortcut;
     explicit Parts(const QStyleOptionMenuItem& item) {
       const QStringList halves = item.text.split('\t');
-      title = halves[0].section('\n', 0, 0), second = halves[0].section('\n', 1);
       static const QRegularExpression marked("&(.)");  // a letter to press, or && for itself
-      title.replace(marked, "\\1");
+      const QString text = QString(halves[0]).replace(marked, "\\1");
+      title = text.section('\n', 0, 0), second = text.section('\n', 1);
       if (halves.size() > 1) shortcut = halves[1];
     }
   };
@@ -157,9 +157,9 @@ void styleMenu(QMenu& menu, double scale) {
 }
 
 static QString titleOf(const MenuItem& item) {
-  QString text =
-      QString::fromStdString(item.title).replace('&', QLatin1String("&&")).replace('\t', ' ').replace('\n', ' ');
-  if (!item.second_line.empty()) text += '\n' + QString::fromStdString(item.second_line).replace('\t', ' ');
+  QString text = QString::fromStdString(item.title).replace('\n', ' ');
+  if (!item.second_line.empty()) text += '\n' + QString::fromStdString(item.second_line);
+  text.replace('\t', ' ').replace('&', QLatin1String("&&"));  // a single & marks the letter that chooses the item
   if (!item.shortcut.empty()) text += '\t' + QString::fromStdString(item.shortcut);
   return text;
 }

@@ -534,7 +534,7 @@ void SurfaceWidget::tooltip(Point at, const std::string& text) {
   Font font = sansFont(Callout);
   font.size *= textSize();
   QToolTip::setFont(fontOf(font));
-  QToolTip::showText(mapToGlobal(QPoint(int(at.x), int(at.y))), QString::fromStdString(text), this);
+  QToolTip::showText(mapToGlobal(QPoint(int(at.x), int(at.y))), plainText(text), this);
 }
 
 std::unique_ptr<Surface> SurfaceWidget::open(SurfaceKind kind, const Rect& beside, Size size) {
@@ -550,7 +550,9 @@ std::unique_ptr<Surface> SurfaceWidget::open(SurfaceKind kind, const Rect& besid
 }
 
 void SurfaceWidget::setTitle(const std::string& title) {
-  veil_ ? setAccessibleName(QString::fromStdString(title)) : setWindowTitle(QString::fromStdString(title));
+  const QString text = QString::fromStdString(title);
+  // Qt puts a star in the place of a single [*] while a window has changes.
+  veil_ ? setAccessibleName(text) : setWindowTitle(QString(text).replace("[*]", "[*][*]"));
 }
 void SurfaceWidget::semanticsChanged(Element*) { speech_->changed(); }
 void SurfaceWidget::announce(const std::string& text) { speech_->announce(text); }

@@ -4,6 +4,7 @@
 #include <QGlyphRun>
 #include <QPainter>
 #include <QRawFont>
+#include <QTextDocument>
 #include <QTextLayout>
 #include <cmath>
 #include <list>
@@ -19,6 +20,12 @@ static constexpr size_t longest_text = 100'000;
 // what nobody reads as a word is cut.
 static constexpr size_t long_word = 500, longest_word = 5000;
 static constexpr size_t remembered = 3000;
+
+QString plainText(const std::string& text) {
+  const QString plain = QString::fromStdString(text);
+  if (!Qt::mightBeRichText(plain)) return plain;  // the other form wraps early
+  return Qt::convertFromPlainText(plain, Qt::WhiteSpaceNormal);
+}
 
 QFont fontOf(const Font& font) {
   static const char* const families[][2] = {

@@ -13,6 +13,9 @@ namespace view {
 Typesetter& letters();  // one for all windows; it remembers what was measured last
 QFont fontOf(const Font&);
 
+// For what Qt itself shows, such as tooltips: it takes a text that looks like HTML for that, and loads its pictures.
+QString plainText(const std::string&);
+
 // `at`: the pixel of the block's upper left corner. All lines stand on whole pixels.
 void drawText(QPainter&, const TextBlock&, QPointF at, double scale);
 

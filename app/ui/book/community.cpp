@@ -9,14 +9,14 @@
 namespace app {
 namespace {
 
-using WorkPage = std::shared_ptr<WorkPageModel>;
+using SocialPage = std::shared_ptr<WorkPageModel>;
 
-WorkPage pageOf(LibraryModel& library, const MaybeWork& work) {
+SocialPage pageOf(LibraryModel& library, const MaybeWork& work) {
   return work && library.clients.social ? library.get<Reviews>().page(*work) : nullptr;
 }
 
 struct ReviewList {
-  WorkPage page;
+  SocialPage page;
   bool operator==(const ReviewList&) const = default;
 
   View body() const {
@@ -37,7 +37,7 @@ struct ReviewList {
 };
 
 struct Community {
-  WorkPage page;
+  SocialPage page;
   bool operator==(const Community&) const = default;
 
   View content() const {
@@ -58,18 +58,18 @@ struct Community {
 }  // namespace
 
 View CommunitySection(LibraryModel& library, const MaybeWork& work) {
-  const WorkPage page = pageOf(library, work);
+  const SocialPage page = pageOf(library, work);
   return If(page, [&] { return VStack({View(Community{page}).id(work->text())}); });
 }
 
 View CommunityMenuItems(LibraryModel& library, const MaybeWork& work, const std::string& title) {
-  const WorkPage page = pageOf(library, work);
+  const SocialPage page = pageOf(library, work);
   if (!page) return {};
   return Group({ComposeButton(page), AddToListButton(library, {*work, title})});
 }
 
 View CommunityRating(LibraryModel& library, const MaybeWork& work, bool followed) {
-  const WorkPage page = pageOf(library, work);
+  const SocialPage page = pageOf(library, work);
   if (!page || !*page->summary || !page->summary->mean_half_stars) return {};
   return HStack({.gap = 4},
                 {Icon("star.fill", IconSize::small).color(QvlColor::accent).silent(),

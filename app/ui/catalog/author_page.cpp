@@ -53,7 +53,7 @@ View hero(const AuthorPageModel& page, bool wide) {
        If(!others.empty(), [&] { return DetailText("Also published as " + core::joined(others)); })});
 }
 
-View about(const model::AuthorProfile& author) {
+View aboutAuthor(const model::AuthorProfile& author) {
   if (author.bio.empty()) return {};
   return VStack({.gap = 16, .align = Leading},
                 {PageSectionTitle("About " + author.name), Paragraphs{author.bio}, DetailText(author.attribution)})
@@ -134,7 +134,7 @@ struct AuthorView {
     const std::shared_ptr<AuthorPageModel> page = model;
     const auto parts = [page](bool wide) -> Views {
       Navigation& navigation = page->library.navigation;
-      return {hero(*page, wide), If(*page->profile, about), ownBooks(navigation, page->books),
+      return {hero(*page, wide), If(*page->profile, aboutAuthor), ownBooks(navigation, page->books),
               If(*page->profile,
                  [&](const model::AuthorProfile& author) { return seriesSection(navigation, author, wide); }),
               works(*page, wide)};

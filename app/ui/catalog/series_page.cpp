@@ -70,7 +70,7 @@ View nextUpCard(Navigation& navigation, const model::SeriesPage& page) {
       .limit({.max_w = QvlTokens::readingWidth, .align = Leading});
 }
 
-View about(const model::SeriesPage& page) {
+View aboutSeries(const model::SeriesPage& page) {
   if (page.description.empty()) return {};
   return VStack({.gap = 16, .align = Leading}, {PageSectionTitle("About the series"), Paragraphs{page.description}})
       .limit({.max_w = QvlTokens::readingWidth, .align = Leading});
@@ -172,7 +172,7 @@ struct SeriesView {
     const auto parts = [series = series](bool wide) -> Views {
       const auto& page = *series->page;
       return {hero(*series, wide), If(page, [&] { return nextUpCard(series->library.navigation, *page); }),
-              If(page, about), LoreInlineSection(series->library, {true, series->seriesID, series->name()}),
+              If(page, aboutSeries), LoreInlineSection(series->library, {true, series->seriesID, series->name()}),
               books(*series, wide)};
     };
     return View(PageFrame{.tint = tint(), .parts = parts})

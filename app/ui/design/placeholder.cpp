@@ -19,7 +19,7 @@ int stablePaletteIndex(std::string_view text) {
 Color cloth(std::uint32_t index) { return Color::hex(cloths[index % std::size(cloths)]); }
 Color placeholderTint(std::string_view text) { return cloth(std::uint32_t(stablePaletteIndex(text))); }
 
-static Font letters(double size, Family family, Weight weight, double tracking = 0) {
+Font letters(double size, Family family, Weight weight, double tracking) {
   return qvlFixed({.size = size, .weight = weight, .family = family, .tracking = tracking});
 }
 

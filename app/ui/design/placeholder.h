@@ -17,4 +17,7 @@ struct CoverPlaceholder {
   bool operator==(const CoverPlaceholder&) const = default;
 };
 
+// For what is drawn as a picture: no setting of the reader enlarges them.
+Font letters(double size, Family, Weight = Weight::regular, double tracking = 0);
+
 }  // namespace app

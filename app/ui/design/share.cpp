@@ -37,9 +37,6 @@ static constexpr Size cardSize{600, 315};
 // The same in all themes and text sizes, since it leaves the program.
 static constexpr Color ground = Color::hex(0xF7F5ED), ink = Color::hex(0x1F1C17), grey = Color::hex(0x615950),
                        clay = Color::hex(0xA64A29);
-static Font letters(double size, Family family, Weight weight = Weight::regular, double tracking = 0) {
-  return qvlFixed({.size = size, .weight = weight, .family = family, .tracking = tracking});
-}
 
 static View picture(const ShareArt& art, const Picture& cover) {
   if (art.other) return art.other;

@@ -77,7 +77,6 @@ void AppModel::leave() {
   job_.run(clients.core->signOut(), [this](const core::Result<void>& done) {
     is_signing_out_ = false;
     if (auth) auth->busy = false;
-    if (hooks.writeWidgets) hooks.writeWidgets(true);
     if (!done) presentError(done.error());
     if (const auto quit = std::exchange(quitting_, {})) quit(true);
   });

@@ -10,8 +10,6 @@
 namespace app {
 namespace {
 
-constexpr double side = QvlSpace::pageCompact;
-
 struct BookListLook final : AccountModel {  // of all lists
   explicit BookListLook(LibraryModel& library) {
     static constexpr char kept[] = "phone.library.list";
@@ -63,7 +61,7 @@ View shelfWorkRows(LibraryModel& library, const std::string& shelf) {
   const auto works = std::make_shared<const CustomShelvesModel::Works>(*library.get<CustomShelvesModel>().shelfWorks);
   if (works->empty()) return {};
   return VStack({.gap = 0, .align = Leading},
-                {PageSectionTitle("Not in your library").padding(Horizontal, side).padding(Top, 24),
+                {PageSectionTitle("Not in your library").padding(Horizontal, QvlSpace::pageCompact).padding(Top, 24),
                  LazyList(0, {works->size(), [works](std::size_t i) { return (*works)[i].work_id.text(); },
                               [works, &library, shelf](std::size_t i) {
                                 return PhoneShelfWorkRow(library, shelf, (*works)[i]);
@@ -75,13 +73,15 @@ View books(LibraryModel& library, const SidebarItem& item, bool as_list, std::op
     return Book{&library, book, item, as_list};
   });
   if (as_list) return LazyList(0, all);
-  return LazyGrid({.least = qvlLargeText() ? 160.0 : 100.0, .gap = 16, .row_gap = 24}, all).padding(Horizontal, side);
+  return LazyGrid({.least = qvlLargeText() ? 160.0 : 100.0, .gap = 16, .row_gap = 24}, all)
+      .padding(Horizontal, QvlSpace::pageCompact);
 }
 
 View groups(LibraryModel& library, const SidebarItem& item, bool as_list) {
   const auto one = [&library, item, as_list](std::size_t i, const LibrarySection& section) {
-    return VStack({.gap = as_list ? 0.0 : 16.0, .align = Leading},
-                  {SectionTitle(library, section).padding(Horizontal, side), books(library, item, as_list, i)});
+    return VStack(
+        {.gap = as_list ? 0.0 : 16.0, .align = Leading},
+        {SectionTitle(library, section).padding(Horizontal, QvlSpace::pageCompact), books(library, item, as_list, i)});
   };
   return LazyList(as_list ? 24 : 32, listedSections(library.browse, one));
 }
@@ -111,7 +111,7 @@ struct Content {
         If(has_books, [&] { return is_grouped ? groups(library, item, as_list) : books(library, item, as_list); });
     const View works = If(has_works, [&] {
       return as_list ? shelfWorkRows(library, item.name)
-                     : View(ShelfWorksSection{library, true}).padding(Horizontal, side);
+                     : View(ShelfWorksSection{library, true}).padding(Horizontal, QvlSpace::pageCompact);
     });
     return Scroll(VStack({.gap = as_list ? 0.0 : 32.0, .align = Leading}, {own, works})
                       .padding(Vertical, as_list && !is_grouped ? 0 : 16))

@@ -124,17 +124,14 @@ View Scrubber::body() const {
   constexpr std::string_view dot = " · ", leftToRight = "\u200E";
   if (const std::size_t at = shown.rfind(dot); at != shown.npos && model.isRightToLeft())
     shown.insert(at + dot.size(), leftToRight).append(leftToRight);
-  const bool has_notice = bool(*model.notice);  // in the place of the label, so that it hides no line of the page
-  return VStack({.gap = 4}, {If(!has_notice || *dragged,
-                                [&] { return Text(shown).font(Caption).equalDigits().lines(1).opacity(0.7); }),
+  return VStack({.gap = 4}, {Text(shown).font(Caption).equalDigits().lines(1).opacity(0.7),
                              Slider("", value, 0, 1, 0, released)
                                  .tint(Color::hex(colours.link))
                                  .background(Filled(capsule(), Color::hex(colours.text, 0.14)).frame(Ideal, 4))
                                  .label("Position in book")
                                  .value(label)})
       .padding(Horizontal, 16)
-      .padding(Top, has_notice ? 0 : 10)
-      .padding(Bottom, has_notice ? 4 : 10);
+      .padding(Vertical, 10);
 }
 
 struct Actions {
@@ -198,16 +195,18 @@ double ReaderChrome::bottom() { return 64 + 16 * textScale; }
 
 View ReaderChrome::body() const {
   const bool visible = model->chromeVisible;
-  const std::optional<ReaderNotice>& notice = model->notice;
   const auto from = [](Side edge) { return Transition{.from = reducedMotion ? Center : edge}; };
-  const auto panel = [&] {
-    const View said = If(notice, [&](const ReaderNotice& now) { return banner(*model, now); });
-    const View slider = If(visible, [&] { return Scrubber{*model}; });
-    return VStack({.gap = 0}, {said, slider}).with(below(model->settings->theme)).transition(from(Bottom));
+  const auto slider = [&] {
+    return View(Scrubber{*model}).with(below(model->settings->theme)).transition(from(Bottom));
   };
-  return VStack({.gap = 0}, {If(visible, [&] { return topBar(*model).transition(from(Top)); }), Spacer(),
-                             If(visible || notice, panel)})
-      .animate(reducedMotion ? Motion() : QvlMotion::quick, std::pair(visible, notice.has_value()));
+  return VStack({.gap = 0},
+                {If(visible, [&] { return topBar(*model).transition(from(Top)); }), Spacer(), If(visible, slider)})
+      .animate(reducedMotion ? Motion() : QvlMotion::quick, visible);
+}
+
+View ReaderBanner::body() const {
+  return If(*model->notice,
+            [this](const ReaderNotice& now) { return banner(*model, now).with(below(model->settings->theme)); });
 }
 
 }  // namespace app

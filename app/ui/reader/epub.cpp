@@ -218,7 +218,10 @@ class Epub : public std::enable_shared_from_this<Epub> {
     model::TextQuote quote;
     json::Error error;
     if (json::from_value(message["quote"], quote, error)) now.quote = std::move(quote);
-    now.at_end = spine_ + 1 == book_->spine().size() && page + 1 >= count;
+    // Who has reached the end stays there, though larger letters or a notice make another page of its last lines.
+    is_at_end_ =
+        spine_ + 1 == book_->spine().size() && (page + 1 >= count || (is_at_end_ && message["again"].boolean()));
+    now.at_end = is_at_end_;
     now.anchor = textOf(message["anchor"]);
     model_->reported(now);
   }
@@ -272,7 +275,8 @@ class Epub : public std::enable_shared_from_this<Epub> {
   std::string target_ = "null";  // where to go in it
   int turns_ = 0;                // of pages, asked for while it was loading; below 0: back
   std::optional<std::string> text_;
-  int painting_ = 0;  // the newest wins
+  int painting_ = 0;        // the newest wins
+  bool is_at_end_ = false;  // as reported last
 };
 
 struct EpubPages {

@@ -76,6 +76,7 @@ var formulas = (() => {
 
     mtable { display: inline-table; vertical-align: middle; line-height: 1.3; }
     [qvl=block] > mtable { display: table; margin-inline: auto; }
+    math[qvl=block] { display: block; }
     math[qvl=block]::after { content: none; }
     mtr, mlabeledtr { display: table-row; break-inside: avoid; }
     mtd { display: table-cell; padding: 0.1em 0.35em; text-align: center; vertical-align: baseline; }

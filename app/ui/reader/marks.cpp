@@ -58,7 +58,7 @@ View SelectionBar::body() const {
     if (!box) return {};
     const bool in_words = area.w >= words;
     const double above = 26, least_above = 56, half_height = 22, half_width = in_words ? words / 2 : 150;
-    const double covered = 40;  // of the page, by the slider or a notice; lines of vertical text reach down there
+    const double covered = 40;  // of the page, by the slider; lines of vertical text reach down there
     const double wanted = box->y > least_above ? box->y - above : box->y + box->h + above;
     const double y = std::min(std::max(wanted, half_height), area.h - covered - half_height);
     const double x = std::clamp(box->x + box->w / 2, half_width, std::max(half_width, area.w - half_width));

@@ -224,7 +224,7 @@ void ReaderModel::reported(const model::PagePosition& now, bool is_whole) {
   last_reported_ = now;
   position = book.peek()->describe(now);
   if (!is_whole) return;
-  if (++reports_ >= 2 && shown<ReaderNotice::Offer>()) notice = std::nullopt;
+  if (has_moved_ && shown<ReaderNotice::Offer>()) notice = std::nullopt;
   if (!isArriving()) save(false);
 }
 

@@ -149,7 +149,7 @@ class ReaderModel {
   interface::ReadingClient* reading_;
   const Surroundings surroundings_;
   const Hooks hooks_;
-  int serial_ = 0, reports_ = 0;
+  int serial_ = 0;
   double rolled_ = 0;  // since the last page turn
   bool is_opening_ = false, has_resumed_ = false, is_closing_ = false;
   bool has_moved_ = false;                   // from the page that the book opened at

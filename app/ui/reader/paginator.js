@@ -149,11 +149,11 @@
     return passed.findLast(({element}) => !element || pageOfElement(element) <= page)?.id ?? "";
   };
 
-  const report = () => {
+  const report = (isSamePlace = false) => {
     const quote = top === null ? null
         : {before: cut(top - 40, top), highlight: cut(top, top + 60), after: cut(top + 60, top + 100)};
     post({type: "position", page, count, progression: page / count, quote,
-          anchor: anchorAt(Math.max(top ?? topOf(page), reached))});
+          anchor: anchorAt(Math.max(top ?? topOf(page), reached)), ...isSamePlace && {again: true}});
   };
 
   const isOnPage = (element, at = page) => [...element.getClientRects()].some((box) => pageAt(box) === at);
@@ -206,28 +206,46 @@
                            : {side, gap: 2 * side, column: line, depth: lines};
   };
 
+  // The important rules of a layer win over those of the book, however it names its elements.
   const textSheet = () => {
     const {bg, fg, link, scale, themed, my} = options, {side, gap, column, depth} = margins();
     return `
-      :root, body { writing-mode: ${flow.mode} !important; direction: ${flow.direction} !important;
-        margin: 0 !important; width: ${width}px !important; height: ${height}px !important; min-width: 0 !important;
-        min-height: 0 !important; max-width: none !important; max-height: none !important; }
-      :root { overflow: hidden !important; padding: 0 !important; background: ${bg} !important;
-        font-size: ${scale * 100}% !important; }
-      body { padding: ${my}px ${side}px !important; box-sizing: border-box !important;
-        columns: ${column}px auto !important; column-gap: ${gap}px !important; column-fill: auto !important;
-        overflow: visible !important; color: ${fg} !important; background: transparent !important;
-        line-height: 1.5; overflow-wrap: break-word; }
-      ${themed ? `body *:not(a, svg, svg *) { color: inherit !important; background-color: transparent !important;
-        border-color: currentColor; }
+      @layer {
+        :root, body { writing-mode: ${flow.mode} !important; direction: ${flow.direction} !important;
+          display: block !important; position: static !important; float: none !important; zoom: 1 !important;
+          margin: 0 !important; border: 0 !important; outline: 0 !important; box-shadow: none !important;
+          width: ${width}px !important; height: ${height}px !important; min-width: 0 !important;
+          min-height: 0 !important; max-width: none !important; max-height: none !important;
+          transform: none !important; translate: none !important; rotate: none !important; scale: none !important;
+          perspective: none !important; filter: none !important; clip-path: none !important;
+          -webkit-mask: none !important; contain: none !important; content-visibility: visible !important;
+          scroll-behavior: auto !important; scroll-snap-type: none !important; }
+        :root::before, :root::after, body::before, body::after { content: none !important; }
+        :root { overflow: hidden !important; padding: 0 !important; background: ${bg} !important;
+          font-size: ${scale * 100}% !important; }
+        body { padding: ${my}px ${side}px !important; box-sizing: border-box !important;
+          columns: ${column}px auto !important; column-gap: ${gap}px !important; column-fill: auto !important;
+          column-rule: none !important; overflow: visible !important; color: ${fg} !important;
+          background: transparent !important; }
+        body *:not(math *) { max-inline-size: 100% !important; }
+        body *:not(math *, svg *) { min-inline-size: auto !important; transform: none !important;
+          translate: none !important; rotate: none !important; scale: none !important; column-span: none !important;
+          contain: none !important; content-visibility: visible !important; }
+        h1, h2, h3, h4, h5, h6 { break-after: avoid !important; break-inside: avoid !important; }
+        /* The empty line of an anchor would part two headings. */
+        :is(h1, h2, h3, h4, h5, h6) + * > :empty:first-child + * { break-before: avoid !important; }
+        ${themed ? `body *:not(a, svg, svg *) { color: inherit !important; background-color: transparent !important; }`
+                 : ""}
+        a, a * { color: ${link} !important; }
+        img, svg, video { max-block-size: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px)) !important; }
+        table { inline-size: auto !important; table-layout: auto !important; }
+        table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */
+        pre { white-space: pre-wrap !important; }
+      }
+      body { line-height: 1.5; overflow-wrap: break-word; }
+      ${themed ? `body *:not(a, svg, svg *) { border-color: currentColor; }
       :where(svg) { color: #000; background-color: #fff; }` : ""}
-      a, a * { color: ${link} !important; }
-      img, svg, video { max-block-size: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px)) !important; }
-      table { inline-size: auto !important; table-layout: auto !important; }
-      table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */
-      img, svg, video, table { object-fit: contain; break-inside: avoid; }
-      body *:not(math *) { max-inline-size: 100% !important; }
-      pre { white-space: pre-wrap !important; }`;
+      img, svg, video, table { object-fit: contain; break-inside: avoid; }`;
   };
 
   // --- Pages that are one piece: those of a fixed layout, drawings, and pictures alone
@@ -343,15 +361,50 @@
     flow.mode = getComputedStyle(around).writingMode;
   };
 
-  // Negative side margins would push blocks out of their column, onto the next page. A picture must leave room for the
-  // margins around it, or it moves on and leaves an empty page.
-  const tame = () => {
-    const changes = [];  // all are read first, or each change would lay out the document again
-    for (const element of body?.getElementsByTagNameNS(body.namespaceURI, "*") ?? []) {
-      const {marginInlineStart, marginInlineEnd} = getComputedStyle(element);
-      if (parseFloat(marginInlineStart) < 0) changes.push([element, "margin-inline-start", "0"]);
-      if (parseFloat(marginInlineEnd) < 0) changes.push([element, "margin-inline-end", "0"]);
+  // What a book's rules can do to lines in columns: push them out, hide the rest of them, or tie them to one piece that
+  // fits on no page. Most books have no such rule, and then no element is asked.
+  const traps = /[ (]-[.\d]|position|overflow|white-space|writing-mode|inline-|grid|var\(/;
+  let hasTraps = false;
+  const lookForTraps = (style) => {
+    hasTraps ||= traps.test(style.cssText);
+  };
+
+  // What stands in the elements themselves would win over the page's own rules.
+  const giveWay = () => {
+    for (const {style} of [root, ...body ? [body] : []])
+      for (const name of [...style]) style.setProperty(name, style.getPropertyValue(name));
+  };
+
+  const tamed = (element, {column, depth, side}) => {
+    const look = getComputedStyle(element), [room, rooms] = flow.isVertical ? [depth, column] : [column, depth];
+    const px = (name) => parseFloat(look[name]) || 0, changes = {}, far = 48;  // more than lines hang or overlap
+    const box = element.getBoundingClientRect(), isPicture = element.matches("img, svg, video, audio, object, iframe");
+    if (px("marginInlineStart") < 0) changes["margin-inline-start"] = "0";
+    if (px("marginInlineEnd") < 0) changes["margin-inline-end"] = "0";
+    if (px("marginBlockStart") < -far) changes["margin-block-start"] = "0";
+    if (px("marginBlockEnd") < -far) changes["margin-block-end"] = "0";
+    if (px("textIndent") + px("marginInlineStart") + px("paddingInlineStart") < -side) changes["text-indent"] = "0";
+    const isSmall = box.width <= 1 || box.height <= 1;  // hidden from the eye only, for those who listen
+    if (look.position !== "static" && !isSmall) {
+      const isMoved = Math.abs(px("left")) > far || Math.abs(px("top")) > far, isLaidOver = look.position !== "relative";
+      if (isLaidOver && Math.min(px("left"), px("top")) < -999) changes.display = "none";
+      else if (isLaidOver || isMoved) changes.position = "static";
     }
+    if (look.overflow !== "visible" && !isSmall && !isPicture)
+      Object.assign(changes, {overflow: "visible", "block-size": "auto", "max-block-size": "none"});
+    if (/^(nowrap|pre)$/.test(look.whiteSpace) && element.textContent.length > 30)
+      changes["white-space"] = look.whiteSpace === "pre" ? "pre-wrap" : "normal";
+    const isPiece = /^inline-|grid/.test(look.display) || look.writingMode !== flow.mode;
+    const isTooLarge = box.width > room + 1 || box.height > rooms + 1 || element.scrollWidth > element.clientWidth + 1;
+    if (isPiece && isTooLarge && !isPicture)
+      Object.assign(changes, {display: "block", "writing-mode": flow.mode});
+    return Object.entries(changes).map((change) => [element, ...change]);
+  };
+
+  // A picture must leave room for the margins around it, or it moves on and leaves an empty page.
+  const tame = () => {
+    const elements = hasTraps ? [...body?.getElementsByTagNameNS(body.namespaceURI, "*") ?? []] : [], page = margins();
+    const changes = elements.flatMap((element) => tamed(element, page));
     const rem = 16 * options.scale;
     for (const picture of body?.querySelectorAll("img, svg, video") ?? []) {
       let around = rem / 2;  // below the line that it stands on
@@ -363,7 +416,19 @@
       }
       changes.push([picture, "--qvl-around", `${around / rem}rem`]);
     }
+    // All are read first, or each change would lay out the document again.
     for (const [element, name, value] of changes) element.style?.setProperty(name, value, "important");
+  };
+
+  // Of a block within an inline element, as a paragraph in a link, the engine tells a wrong place once it is broken.
+  const openInlines = () => {
+    const inlines = ":is(a, abbr, b, big, cite, code, del, em, font, i, ins, object, q, s, small, span, strong, tt, u)";
+    const blocks = ":is(article, blockquote, div, dl, figure, h1, h2, h3, h4, h5, h6, ol, p, pre, section, table, ul)";
+    const isInline = (element) => getComputedStyle(element).display === "inline", opened = new Set();
+    for (const block of body?.querySelectorAll(`${inlines} > ${blocks}`) ?? [])
+      for (let around = block.parentElement; !isInline(block) && isInline(around); around = around.parentElement)
+        opened.add(around);
+    for (const element of opened) element.style.setProperty("display", "block", "important");
   };
 
   // A table that fits on no page would leave the rest of the page before it empty.
@@ -390,15 +455,19 @@
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);
-      else changeStyles(loosen), findFlow(), openTables();
+      else changeStyles(loosen), changeStyles(lookForTraps), giveWay(), findFlow(), openTables(), openInlines();
       formulaStyle.replaceSync(formulas.prepare());
     }
     style.replaceSync((piece ? pieceSheet() : textSheet()) + markSheet(options));
-    if (piece) return void root.style.removeProperty("display");
-    root.style.setProperty(flow.extent, `${flow.step}px`, "important");
     root.style.removeProperty("display");
+    if (piece) return;
     if (isFirst) tame();
     formulas.fit(overflowOf);
+    countPages();
+  };
+
+  const countPages = () => {
+    root.style.setProperty(flow.extent, `${flow.step}px`, "important");
     count = Math.max(1, Math.ceil((flow.length - 2) / flow.step));
     while (count > 1 && isEmpty(count - 1)) --count;  // nobody turns to what an empty paragraph leaves at the end
     // The last column ends before its page does; the window scrolls to whole pages only.
@@ -446,15 +515,32 @@
         turnTo(pageOfTarget(to), element ? charactersBefore(element, 0) : 0);
       } else if (top === null) {
         turnTo(pageOfTarget({progression}));
-      } else {  // the same character again, however often the window changes its size
-        show(pageOf(top));
-        report();
-        if (hasSelection) reportSelection();
+      } else {
+        showAgain();
       }
       ended?.();
     };
     document.fonts.ready.then(settled, settled);
   };
+
+  const showAgain = () => {  // the same character, however often pages move
+    show(pageOf(top));
+    report(true);
+    if (hasSelection) reportSelection();
+  };
+
+  // What an <object> or <details> holds may appear only now.
+  const grown = () => {
+    if (!width || piece) return;
+    if (isSettling) return void (isStale = true);
+    const before = count;
+    countPages();
+    if (count === before) return;
+    if (top === null) turnTo(page);
+    else showAgain();
+  };
+  for (const type of ["load", "error", "toggle", "loadedmetadata"])
+    document.addEventListener(type, () => requestAnimationFrame(grown), true);
 
   const turn = (dir, to) => {
     if (to >= 0 && to < count) turnTo(to);

@@ -76,27 +76,23 @@ static bool turn(ReaderModel& model, const KeyPress& key) {
 }
 
 static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers& makers) {
-  constexpr double margin = 40;  // above and below the lines of an EPUB
-  const bool controls = model->chromeVisible;
-  View pages;
-  if (model->book->format() == model::ReaderFormat::pdf)
-    pages = PdfView(model, makers.pdf)
-                .padding(Top, controls ? ReaderChrome::top() : 0)
-                .padding(Bottom, controls || *model->notice ? ReaderChrome::bottom() : 0);
-  else  // whose margins take a part of the controls; its lines stay where they are when those go
-    pages = EpubView(model, makers.epub)
-                .overlay(SelectionBar{model})
-                .padding(Top, ReaderChrome::top() + 16 - margin)
-                .padding(Bottom, ReaderChrome::bottom() - margin);
-  return pages.action("Next Page", [model] { model->next(); })
+  const bool controls = model->chromeVisible, is_pdf = model->book->format() == model::ReaderFormat::pdf;
+  // Above and below the lines of an EPUB. They take a part of the controls, and stay where they are when those go.
+  const double margin = is_pdf ? 0 : 40;
+  const View page = is_pdf ? PdfView(model, makers.pdf) : EpubView(model, makers.epub).overlay(SelectionBar{model});
+  const View banner = If(bool(*model->notice), [&] { return View(ReaderBanner{model}).padding(Bottom, margin); });
+  // Only the page's own keys: the slider and the buttons beside it have others.
+  const View pages =
+      VStack({.gap = 0}, {page.onKey([model](const KeyPress& key) { return turn(*model, key); }), banner});
+  return pages.padding(Top, is_pdf ? (controls ? ReaderChrome::top() : 0) : ReaderChrome::top() + 16 - margin)
+      .padding(Bottom, is_pdf && !controls ? 0 : ReaderChrome::bottom() - margin)
+      .action("Next Page", [model] { model->next(); })
       .action("Previous Page", [model] { model->previous(); })
       .action(controls ? "Hide Controls" : "Show Controls", [model] { model->toggleChrome(); })
       .onTap([model] { model->toggleChrome(); })  // beside the page; an EPUB tells of clicks on it
       .onWheel([model](double dx, double dy) {
         return model->rolled(std::abs(dx) > std::abs(dy) ? (model->isRightToLeft() ? -dx : dx) : dy);
-      })
-      // Only here: the slider and the buttons beside the pages have keys of their own.
-      .onKey([model](const KeyPress& key) { return turn(*model, key); });
+      });
 }
 
 // --- The window

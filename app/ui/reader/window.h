@@ -28,9 +28,15 @@ bool scrollsPdf(const ReaderModel&, const KeyPress&);  // the key moves an enlar
 Modifier readerPill(ReaderTheme, bool prominent = false);  // of buttons
 Modifier readerPanel(ReaderTheme, const Shape& = QvlShape::panel);
 
-// chrome.cpp: the title with its buttons, what the book has to say, and a slider over the whole of it
+// chrome.cpp: the title with its buttons, and a slider over the whole book
 struct ReaderChrome {
   static double top(), bottom();  // heights of what hides with `chromeVisible`
+  std::shared_ptr<ReaderModel> model;
+  View body() const;
+};
+
+// What the book has to say; nothing while it is silent. Pages leave it room, so it hides no line.
+struct ReaderBanner {
   std::shared_ptr<ReaderModel> model;
   View body() const;
 };

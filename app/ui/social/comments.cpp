@@ -45,7 +45,7 @@ namespace {
 
 using Thread = std::shared_ptr<CommentsModel>;
 
-View note(const View& text) { return text.font(Caption).color(QvlColor::inkSecondary); }
+View aside(const View& text) { return text.font(Caption).color(QvlColor::inkSecondary); }
 View smallButton(View label, Action action) {
   return Button(std::move(label), std::move(action)).buttonLook(PlainButton).font(Caption).color(QvlColor::accent);
 }
@@ -76,7 +76,7 @@ struct CommentRow {
 
   View text() const {
     if (row.comment.moderation_state == model::ModerationState::hidden)
-      return note(Label("Hidden by moderators", "eye.slash"));
+      return aside(Label("Hidden by moderators", "eye.slash"));
     const auto document = model::parse_post(row.comment.body);
     const Action toggle = [this] { revealed = revealed->empty() ? allSpans(row.comment.body) : Spans(); };
     return Group({ReviewBodyView{row.comment.body, revealed.bind()}, If(document && document->spoiler_spans > 0, [&] {
@@ -99,7 +99,7 @@ struct CommentRow {
                                      {"Discard Changes", openAuthor, ButtonRole::destructive}}};
     const View author = Button(HStack({.gap = 6, .align = Baseline},
                                       {Text(comment.author.display_name).font(Subheadline, Weight::semibold),
-                                       note(Text("@" + comment.author.handle))}),
+                                       aside(Text("@" + comment.author.handle))}),
                                [this, openAuthor] { thread->hasInput() ? asking.set(true) : openAuthor(); })
                             .alert(asking.bind(), [question] { return question; })
                             .buttonLook(PlainButton)
@@ -151,7 +151,7 @@ struct CommentComposer {
   View form() const {
     const model::CommentCheck& check = thread->check;
     const View reply = If(*thread->replyingTo, [this](const model::Comment& parent) {
-      return HStack({note(Text("Replying to @" + parent.author.handle)), Spacer(),
+      return HStack({aside(Text("Replying to @" + parent.author.handle)), Spacer(),
                      smallButton("Cancel Reply", [this] { thread->replyingTo = std::nullopt; })});
     });
     const View field =
@@ -170,8 +170,8 @@ struct CommentComposer {
     std::string notified;
     for (const std::string& handle : check.mentions) notified += (notified.empty() ? "Notifies @" : ", @") + handle;
     const View last = HStack(
-        {If(!notified.empty(), [&] { return note(Text(notified)).lines(2); }), Spacer(),
-         note(Text(std::to_string(check.chars) + "/" + std::to_string(check.max_chars))).equalDigits().fixed(),
+        {If(!notified.empty(), [&] { return aside(Text(notified)).lines(2); }), Spacer(),
+         aside(Text(std::to_string(check.chars) + "/" + std::to_string(check.max_chars))).equalDigits().fixed(),
          Button("Post", [this] { thread->post(); }).buttonLook(ProminentButton).disabled(!thread->canPost()).fixed()});
     return Group(
         {reply, field, MentionSuggestions(thread->social, thread->draft.bind(), selection.bind()), issues, last});

@@ -58,7 +58,10 @@ std::vector<Token> tokens_of(std::string_view pattern) {
   std::vector<Token> tokens;
   while (!pattern.empty()) {
     const std::size_t open = pattern.find('{'), close = pattern.find('}', open);
-    if (close == pattern.npos) return tokens.push_back({pattern}), tokens;
+    if (close == pattern.npos) {
+      tokens.push_back({pattern});
+      break;
+    }
     if (open > 0) tokens.push_back({pattern.substr(0, open)});
     tokens.push_back({pattern.substr(open + 1, close - open - 1), true});
     pattern.remove_prefix(close + 1);

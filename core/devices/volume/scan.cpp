@@ -12,7 +12,7 @@ namespace {
 
 using model::BookFormat;
 
-constexpr std::string_view log_target = "qvl_devices::msc::scan";
+constexpr std::string_view scan_log = "qvl_devices::msc::scan";
 constexpr int deepest = 128;
 
 struct Walk {
@@ -39,7 +39,7 @@ struct Walk {
 
   void take_file(const std::string& folder, const std::string& name) {
     if (!core::is_utf8(name) || name.contains("\uFFFD"))
-      return core::log(core::Level::warn, log_target, "skipping undecodable file name", {{"dir", folder}});
+      return core::log(core::Level::warn, scan_log, "skipping undecodable file name", {{"dir", folder}});
     const auto format = accepted_format(name);
     if (!format) return;
     const std::string path = join_path(folder, name);
@@ -54,7 +54,7 @@ struct Walk {
       entries = files.list(folder, stop);
     } catch (const DeviceError& error) {
       if (!params.descend) throw;
-      core::log(core::Level::warn, log_target, "skipping unlistable folder", {{"dir", folder}, {"error", error}});
+      core::log(core::Level::warn, scan_log, "skipping unlistable folder", {{"dir", folder}, {"error", error}});
     }
     for (const FolderEntry& entry : entries) {
       core::check(stop);

@@ -57,8 +57,13 @@ Failure sign_in_error(const auth::AuthError& error) {
       core::log(core::Level::error, "qvl_core", "password sign-in is not enabled at the IdP",
                 {{"detail", error.detail}});
       return {ErrorCategory::unavailable, "In-app sign-in isn't available on this server yet. Try again later."};
-    default: return error;
+    case Kind::invalid_response:
+    case Kind::denied:
+    case Kind::state_mismatch:
+    case Kind::no_sign_in_in_progress:
+    case Kind::refresh_rejected: break;
   }
+  return error;
 }
 
 Failure sign_up_error(const api_client::ApiError& error) {

@@ -13,17 +13,6 @@ using model::BookMetadata;
 using model::FieldOrigin;
 using model::FieldSource;
 
-constexpr std::pair<const char*, const char*> labels[] = {
-    {"title", "Title"},
-    {"authors", "Authors"},
-    {"series", "Series"},
-    {"publisher", "Publisher"},
-    {"published", "Published"},
-    {"language", "Language"},
-    {"identifiers", "Identifiers"},
-    {"description", "Description"},
-};
-
 std::string provider_name(const std::string& id) {
   constexpr std::pair<std::string_view, const char*> names[] = {
       {"isbndb", "ISBNdb"},
@@ -36,18 +25,6 @@ std::string provider_name(const std::string& id) {
   return known == std::end(names) ? id : known->second;
 }
 
-BookMetadata as_book(const model::CanonicalMetadata& catalog) {
-  BookMetadata book{.title = catalog.title.value_or(""),
-                    .language = catalog.language,
-                    .publisher = catalog.publisher,
-                    .published = catalog.published,
-                    .description = catalog.description,
-                    .identifiers = catalog.identifiers,
-                    .series = catalog.series};
-  for (const model::CanonicalAuthor& author : catalog.authors) book.authors.push_back({author.name, author.sort_name});
-  return book;
-}
-
 // One line, without line breaks.
 std::string short_description(std::string_view description) {
   constexpr std::size_t longest = 120;  // characters
@@ -56,22 +33,38 @@ std::string short_description(std::string_view description) {
   return std::string(core::trim(core::cut(text, longest - 1))) + "…";
 }
 
-std::optional<std::string> shown(const BookMetadata& about, std::string_view field) {
-  std::string text;
-  const auto add = [&](const std::string& part) { text.append(text.empty() ? "" : ", ").append(part); };
-  if (field == "title") text = about.title;
-  if (field == "series" && about.series) text = model::series_line(*about.series);
-  if (field == "publisher") text = about.publisher.value_or("");
-  if (field == "published" && about.published) text = model::friendly_date(*about.published);
-  if (field == "language" && about.language) text = model::language_name(*about.language);
-  if (field == "description" && about.description) text = short_description(*about.description);
-  if (field == "authors") text = core::joined(model::author_names(about));
-  if (field == "identifiers") {
-    for (const model::Identifier& identifier : about.identifiers) {
-      if (identifier.scheme.kind != model::IdentifierScheme::uuid)
-        add(model::identifier_label(identifier.scheme) + " " + identifier.value);
-    }
+std::string identifiers(const BookMetadata& about) {
+  std::vector<std::string> all;
+  for (const model::Identifier& identifier : about.identifiers) {
+    if (identifier.scheme.kind != model::IdentifierScheme::uuid)
+      all.push_back(model::identifier_label(identifier.scheme) + " " + identifier.value);
   }
+  return core::joined(all);
+}
+
+struct ShownField {
+  std::string_view name;
+  const char* label;
+  std::string (*text)(const BookMetadata&);
+};
+constexpr ShownField shown_fields[] = {
+    {"title", "Title", [](const BookMetadata& about) { return about.title; }},
+    {"authors", "Authors", [](const BookMetadata& about) { return core::joined(model::author_names(about)); }},
+    {"series", "Series",
+     [](const BookMetadata& about) { return about.series.transform(model::series_line).value_or(""); }},
+    {"publisher", "Publisher", [](const BookMetadata& about) { return about.publisher.value_or(""); }},
+    {"published", "Published",
+     [](const BookMetadata& about) { return about.published.transform(model::friendly_date).value_or(""); }},
+    {"language", "Language",
+     [](const BookMetadata& about) { return about.language.transform(model::language_name).value_or(""); }},
+    {"identifiers", "Identifiers", identifiers},
+    {"description", "Description",
+     [](const BookMetadata& about) { return about.description.transform(short_description).value_or(""); }},
+};
+static_assert(std::size(shown_fields) == std::size(core::sync::layered_fields));
+
+std::optional<std::string> shown(const BookMetadata& about, const ShownField& field) {
+  std::string text = field.text(about);
   return core::trim(text).empty() ? std::nullopt : std::optional(std::move(text));
 }
 
@@ -101,19 +94,23 @@ model::MetadataSources metadata_sources(const core::sync::Layered& layers,
                                         std::optional<model::CatalogSuggestion> suggestion,
                                         std::optional<std::string> link_method) {
   model::MetadataSources sources;
-  const auto catalog = layers.catalog ? std::optional(as_book(*layers.catalog)) : std::nullopt;
-  for (const auto& [name, label] : labels) {
+  const auto catalog = layers.catalog ? std::optional(core::sync::catalog_metadata(*layers.catalog)) : std::nullopt;
+  for (const ShownField& shown_field : shown_fields) {
+    const std::string name(shown_field.name);
     const core::sync::FieldLayer* const layer = layers.field(name);
     if (!layer) continue;
-    FieldSource field{.field = name, .label = label, .origin = layer->origin, .file_value = shown(layers.file, name)};
-    if (catalog) field.catalog_value = shown(*catalog, name);
+    FieldSource field{.field = name,
+                      .label = shown_field.label,
+                      .origin = layer->origin,
+                      .file_value = shown(layers.file, shown_field)};
+    if (catalog) field.catalog_value = shown(*catalog, shown_field);
     if (layer->origin == FieldOrigin::catalog) {
       const auto provider = layers.catalog->sources.find(name);
       if (provider != layers.catalog->sources.end()) field.provider = provider_name(provider->second);
     }
     field.can_reset_to_catalog = layer->origin != FieldOrigin::catalog && layer->catalog_available;
-    field.can_use_file_value =
-        layer->origin != FieldOrigin::file && field.file_value && shown(layers.effective, name) != field.file_value;
+    field.can_use_file_value = layer->origin != FieldOrigin::file && field.file_value &&
+                               shown(layers.effective, shown_field) != field.file_value;
     sources.fields.push_back(std::move(field));
   }
   sources.summary = summary(sources.fields, layers.catalog.has_value());

@@ -36,8 +36,10 @@ DeviceState state_of(DevicePhase::Kind phase) {
     case DevicePhase::ejecting: return DeviceState::ejecting;
     case DevicePhase::ejected: return DeviceState::ejected;
     case DevicePhase::failed: return DeviceState::failed;
-    default: return DeviceState::detecting;
+    case DevicePhase::ignored:
+    case DevicePhase::detecting: break;
   }
+  return DeviceState::detecting;
 }
 
 model::Transport transport_of(model::DeviceKind kind) {

@@ -20,6 +20,8 @@
 
 namespace features {
 
+inline constexpr std::string_view devices_log = "qvl_core::devices";  // its lines name no book that was pulled
+
 // One opening of a reader, with all that was learnt of it since. Whoever still holds it after the reader has left or
 // was opened anew writes to nothing that is shown.
 class OpenDevice {

@@ -4,6 +4,7 @@
 #include "core/convert/pipeline.h"
 #include "core/devices/error.h"
 #include "core/devices/source.h"
+#include "core/features/devices/devices.h"
 #include "core/features/library/files.h"
 #include "core/features/library/library.h"
 #include "core/features/sync/sync.h"
@@ -15,7 +16,6 @@ namespace features {
 namespace {
 
 using model::BookFormat;
-constexpr std::string_view target = "qvl_core::devices";
 
 void describe(service::Account& account, const core::Id& id, const model::BookMetadata& listed,
               const std::optional<std::string>& protection) {
@@ -67,10 +67,11 @@ void settle_device_book(const Context& context, std::shared_ptr<service::Account
   // program or the sign-in ends before that, the next sync brings the book, and only its protection cannot wait.
   const auto settle = [=](const core::Stop& ending) {
     const auto describe_book = [&] {
-      devices::only_log(target, "device book not described", [&] { describe(*account, book, listed, protection); });
+      devices::only_log(devices_log, "device book not described",
+                        [&] { describe(*account, book, listed, protection); });
     };
     try {
-      devices::only_log(target, "no sync after a device book",
+      devices::only_log(devices_log, "no sync after a device book",
                         [&] { context.sync->pass([](model::Progress) {}, ending); });
     } catch (const core::Cancelled&) {
       if (protection) describe_book();

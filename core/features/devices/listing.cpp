@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/model/devices/connected.h"
+#include "core/model/devices/listing.h"
 #include "core/model/library/texts.h"
 
 namespace features {
@@ -16,7 +17,7 @@ model::DeviceBookDetail detail_of(const model::DeviceBook& book) {
   const model::BookMetadata& about = book.metadata;
   return {.device_key = book.device_key,
           .path = book.path,
-          .title = about.title.empty() ? book.path.substr(book.path.rfind('/') + 1) : about.title,
+          .title = model::display_title(book),
           .authors = model::author_names(about),
           .format = book.format,
           .size = book.size,

@@ -11,8 +11,10 @@ std::unique_ptr<devices::Device> open_mounted(const devices::VolumeOpening& open
     case model::DeviceKind::generic_msc: return devices::open_generic(opening, stop);
     case model::DeviceKind::kindle_msc: return kindle::open_volume(opening, stop);
     case model::DeviceKind::kobo: return kobo::open(opening, stop);
-    default: throw devices::DeviceError(devices::DeviceError::Kind::unsupported);
+    case model::DeviceKind::kindle_mtp:
+    case model::DeviceKind::android_mtp: break;  // open_mtp.h
   }
+  throw devices::DeviceError(devices::DeviceError::Kind::unsupported);
 }
 
 }  // namespace features

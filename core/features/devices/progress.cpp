@@ -24,7 +24,6 @@ using model::PositionUnit;
 using model::ProgressFacts;
 using Facts = std::map<std::string, ProgressFacts>;
 
-constexpr std::string_view target = "qvl_core::devices";
 constexpr float end_percent = 98;  // the rest is mostly the publisher's
 
 // --- From positions to percent
@@ -80,7 +79,7 @@ Facts read_facts(DeviceJob& job, service::Account& account, const MatchedListing
         facts[book.device_key] = compute_progress(*raw, copy_if_needed(account, listing.library_book(book), *raw));
     } catch (const DeviceError& error) {
       if (error.kind == DeviceError::Kind::disconnected) throw;
-      core::log(core::Level::debug, target, "reading progress unavailable for one book", {{"error", error}});
+      core::log(core::Level::debug, devices_log, "reading progress unavailable for one book", {{"error", error}});
     }
   }
   return facts;
@@ -108,8 +107,10 @@ std::string source_kind(model::DeviceKind kind) {
     case model::DeviceKind::generic_msc: return "reader";
     case model::DeviceKind::kobo: return "kobo";
     case model::DeviceKind::android_mtp: return "android";
-    default: return "kindle";
+    case model::DeviceKind::kindle_msc:
+    case model::DeviceKind::kindle_mtp: return "kindle";
   }
+  return {};
 }
 
 std::optional<model::ReadingProgress> wire_reading(const ProgressFacts& facts, const std::string& source,
@@ -221,7 +222,7 @@ std::uint32_t capture_progress(DeviceService& service, const std::shared_ptr<Ope
     const auto progress = read == facts.end() ? std::nullopt : wire_reading(read->second, source.id, reader->info.kind);
     const auto id = progress ? listing.library_book(book) : std::nullopt;
     if (!id) continue;
-    devices::only_log(target, "device reading progress not recorded in the library", [&] {
+    devices::only_log(devices_log, "device reading progress not recorded in the library", [&] {
       if (!std::exchange(is_named, true)) account.cache->set_meta("reading.source_name." + source.id, name);
       changes += record_reading(account, service.context.clock, *id, *progress, source, name);
     });

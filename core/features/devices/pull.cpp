@@ -26,7 +26,6 @@ using model::DeviceBook;
 using End = model::DevicePullReport::End;
 using Phase = model::Progress::Phase;
 
-constexpr std::string_view target = "qvl_core::devices";  // its lines never name a book
 constexpr std::uint64_t largest_book = 512 << 20, units_of_book = 1000;
 constexpr std::chrono::seconds retry_pause{1};
 constexpr int most_retries = 10;
@@ -76,7 +75,13 @@ std::optional<std::string> file_protection(std::string_view file, const DeviceBo
       break;
     case BookFormat::azw4:
     case BookFormat::topaz: is_kindles = true; break;
-    default: break;
+    case BookFormat::pdf:
+    case BookFormat::cbz:
+    case BookFormat::txt:
+    case BookFormat::fb2:
+    case BookFormat::cbr:
+    case BookFormat::djvu:
+    case BookFormat::other: break;
   }
   return is_kindles ? std::optional(std::string(model::kindle_store)) : std::nullopt;
 }
@@ -208,7 +213,7 @@ class Pull {
 
   void give_up(const DeviceBook& book, const core::CoreError& error) {
     // Without the message, which may hold the file's name.
-    core::log(core::Level::warn, target, "device book not added to the library",
+    core::log(core::Level::warn, devices_log, "device book not added to the library",
               {{"device", reader_->usb.key}, {"size", book.size}, {"category", json::encode(error.category)}});
     fail(book, error.message);
   }
@@ -223,14 +228,14 @@ class Pull {
     result_.end = End::disconnected;
     if (reader_->is_gone() || ++retries_ > most_retries) return;
     if (!dropped_.insert(book.device_key).second) {
-      core::log(core::Level::warn, target, "the reader keeps dropping this book; skipping it",
+      core::log(core::Level::warn, devices_log, "the reader keeps dropping this book; skipping it",
                 {{"device", reader_->usb.key}, {"size", book.size}});
       fail(book, "The reader stopped responding while sending this book. Try Add to Library on it again.");
     }
     const bool is_listed = devices::attempt([&] {
       DeviceJob job(service_, reader_, stop_);
       job.run([&] { service_.context.clock.sleep(retry_pause, job.stop()); });
-      core::log(core::Level::info, target, "reader still connected after a disconnect error; listing it again",
+      core::log(core::Level::info, devices_log, "reader still connected after a disconnect error; listing it again",
                 {{"device", reader_->usb.key}, {"size", book.size}});
       list_books(service_, job, {});
     });

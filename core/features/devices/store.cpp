@@ -2,6 +2,7 @@
 
 #include "core/base/ascii.h"
 #include "core/base/files.h"
+#include "core/features/devices/devices.h"
 #include "core/json/codec.h"
 
 namespace features {
@@ -9,8 +10,6 @@ namespace {
 
 using devices::DeviceError;
 using devices::only_log;
-
-constexpr std::string_view log_target = "qvl_core::devices";
 
 constexpr const char* schema = R"(
 CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
@@ -49,7 +48,7 @@ std::unique_ptr<core::Database> open(const std::filesystem::path& path) try {
     std::error_code not_there;
     std::filesystem::rename(path.string() + ending, kept + ending, not_there);
   }
-  core::log(core::Level::error, log_target, "the device database is damaged; starting it afresh", {{"kept_as", kept}});
+  core::log(core::Level::error, devices_log, "the device database is damaged; starting it afresh", {{"kept_as", kept}});
   auto database = std::make_unique<core::Database>(path);
   database->script(schema);
   return database;
@@ -123,14 +122,14 @@ DeviceLinks DeviceStore::links(const std::string& device) {
       return links;
     });
   } catch (const DeviceError& error) {
-    core::log(core::Level::warn, log_target, "device links unavailable", {{"error", error}});
+    core::log(core::Level::warn, devices_log, "device links unavailable", {{"error", error}});
     return {};
   }
 }
 
 void DeviceStore::save_link(const std::string& device, const std::string& device_key, const DeviceLink& link) {
   const auto sent = link.sent ? std::optional(json::encode(*link.sent)) : std::nullopt;
-  only_log(log_target, "device link not saved", [&] {
+  only_log(devices_log, "device link not saved", [&] {
     with_database([&](core::Database& database) {
       database.run(
           "INSERT INTO device_links (device, device_key, book_id, sent) VALUES (?1, ?2, ?3, ?4) "
@@ -141,7 +140,7 @@ void DeviceStore::save_link(const std::string& device, const std::string& device
 }
 
 void DeviceStore::remove_link(const std::string& device, const std::string& device_key) {
-  only_log(log_target, "device link not removed", [&] {
+  only_log(devices_log, "device link not removed", [&] {
     with_database([&](core::Database& database) {
       database.run("DELETE FROM device_links WHERE device = ?1 AND device_key = ?2", device, device_key);
     });
@@ -168,7 +167,8 @@ std::vector<devices::PendingEntry> DeviceStore::take_for(const std::string& devi
       if (const auto op = decoded<model::PendingOp>(rows.optional_text(2)); id && op)
         entries.push_back({id, std::string(rows.text(1)), *op});
       else
-        core::log(core::Level::warn, log_target, "skipping an unreadable pending device op", {{"op_id", rows.text(0)}});
+        core::log(core::Level::warn, devices_log, "skipping an unreadable pending device op",
+                  {{"op_id", rows.text(0)}});
     }
     return entries;
   });
@@ -193,7 +193,7 @@ std::optional<std::string> DeviceStore::get(const std::string& device, const std
 }
 
 void DeviceStore::put(const std::string& device, const std::string& path, const std::string& meta) {
-  only_log(log_target, "device listing cache not saved", [&] {
+  only_log(devices_log, "device listing cache not saved", [&] {
     with_database([&](core::Database& database) {
       database.run(
           "INSERT INTO device_book_meta (device, path, meta) VALUES (?1, ?2, ?3) "

@@ -12,7 +12,6 @@ using namespace std::chrono_literals;
 using namespace devices;
 using core::Stop;
 
-constexpr std::string_view log_target = "qvl_core::devices";
 constexpr usb::Timeout probe_limit = 2s;
 constexpr core::Clock::Time stall_patience = 1s;  // between the tries to tell a stalled reader of its card
 
@@ -30,7 +29,7 @@ void DeviceService::start() {
 
 void DeviceService::watch(const Stop& stop) {
   std::unique_ptr<usb::Backend::Watch> watching;
-  only_log(log_target, "devices can't be watched",
+  only_log(devices_log, "devices can't be watched",
            [&] { watching = backend_.usb->watch([this] { state_->lock()->must_look = true; }); });
   for (;;) {
     bool must_look;
@@ -48,7 +47,7 @@ void DeviceService::watch(const Stop& stop) {
       Step(*this).handle(input::Tick{});
       continue;
     }
-    only_log(log_target, "devices can't be listed", [&] {  // until the next change
+    only_log(devices_log, "devices can't be listed", [&] {  // until the next change
       auto plugged = backend_.usb->devices();
       auto volumes = backend_.usb->volumes();
       Step step(*this);
@@ -63,7 +62,7 @@ void DeviceService::watch(const Stop& stop) {
 
 void DeviceService::mount(const usb::VolumeInfo& volume) {
   context.workers.run({}, [this, volume](const Stop& stop) {
-    only_log(log_target, "a reader's volume was not mounted", [&] { backend_.usb->mount(volume, stop); });
+    only_log(devices_log, "a reader's volume was not mounted", [&] { backend_.usb->mount(volume, stop); });
   });
 }
 
@@ -80,7 +79,7 @@ void DeviceService::follow_cards(const std::shared_ptr<OpenDevice>& reader, cons
         volume ? job.device().add_storage(storage, *volume, stop) : job.device().remove_storage(storage, stop);
       } catch (const DeviceError& error) {
         if (!volume && job.device().capabilities().mode.kind == model::DeviceMode::degraded) throw;
-        core::log(core::Level::warn, log_target, "a reader's card can't be used", {{"error", error}});
+        core::log(core::Level::warn, devices_log, "a reader's card can't be used", {{"error", error}});
       }
       job.read_storages();
       reader->known.lock()->books = nullptr;
@@ -190,7 +189,7 @@ void DeviceService::Step::open(Entry& entry, Open open) {
           } catch (const std::exception& failure) {
             core::check(stop);
             finished.error = as_device_error(failure);
-            core::log(core::Level::warn, log_target, "a reader can't be opened", {{"error", failure}});
+            core::log(core::Level::warn, devices_log, "a reader can't be opened", {{"error", failure}});
           }
 
           Step step(service);

@@ -401,13 +401,23 @@ class Merge {
 
 }  // namespace
 
+// How ids spell the maker of their reader: the former ones, then those of today. It never changes.
+static std::pair<std::string_view, std::string_view> spellings(Vendor vendor) {
+  switch (vendor) {
+    case Vendor::amazon: return {"Amazon", "amazon"};
+    case Vendor::kobo: return {"Kobo", "kobo"};
+    case Vendor::pocket_book: return {"PocketBook", "pocketbook"};
+    case Vendor::tolino: return {"Tolino", "tolino"};
+    case Vendor::boox: return {"Boox", "boox"};
+    case Vendor::barnes_noble: return {"BarnesNoble", "barnes_noble"};
+    case Vendor::other: return {"Other", "other"};
+  }
+  return {};
+}
+
 SourceIds source_device_ids(Vendor vendor, const std::optional<std::string>& serial, std::string_view stable_id,
                             const std::optional<core::Digest>& salt) {
-  constexpr std::pair<std::string_view, std::string_view> vendors[] = {
-      {"Amazon", "amazon"}, {"Kobo", "kobo"}, {"PocketBook", "pocketbook"},
-      {"Tolino", "tolino"}, {"Boox", "boox"}, {"BarnesNoble", "barnes_noble"},
-      {"Other", "other"}};
-  const auto [name, word] = vendors[std::to_underlying(vendor)];
+  const auto [name, word] = spellings(vendor);
   const std::string_view number = serial ? core::trim(*serial) : "";
   if (number.empty()) {
     std::string id = "i";

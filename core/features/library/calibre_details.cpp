@@ -6,14 +6,12 @@
 #include "core/features/library/edit.h"
 #include "core/features/reading/reading.h"
 #include "core/json/value.h"
+#include "core/sync/book_fields.h"
 #include "core/sync/op.h"
 #include "core/sync/validate.h"
 
 namespace features {
 namespace {
-
-constexpr std::string_view detail_fields[] = {"title",     "authors",   "series",      "language",
-                                              "publisher", "published", "description", "identifiers"};
 
 std::string csv_field(std::string_view text) {
   if (text.find_first_of("\n\r\",") == text.npos) return std::string(text);
@@ -63,7 +61,7 @@ bool apply_calibre(service::Account& account, const core::Clock& clock, const ca
   core::sync::Edits edits = tag_additions(account, book, from.metadata.tags);
   std::ranges::move(keep_file_metadata(book, account.cache->entity_state(book.text())), std::back_inserter(edits));
   const json::Value details = json::to_value(from.metadata);
-  for (const std::string_view field : detail_fields) {
+  for (const std::string_view field : core::sync::layered_fields) {
     model::SyncOp edit = core::sync::set_field("book", book.text(), field, details[field]);
     if (!is_blank(edit.value) && !would_be_refused(edit, *account.cache, clock.unix_ms()))
       edits.push_back(std::move(edit));

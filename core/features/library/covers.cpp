@@ -109,18 +109,6 @@ bool is_picture(const std::string& bytes) {
   return type && is_shown(formats::media_type(*type));
 }
 
-// Whoever shows it must not run out of memory.
-void check_picture(const std::string& bytes) {
-  if (!is_picture(bytes)) throw refusal("the cover isn't a JPEG, PNG or WebP image");
-  const auto size = formats::thumbnail::dimensions(bytes);
-  if (!size) throw refusal("the cover's size can't be read");
-  const auto [width, height] = *size;
-  if (std::min(width, height) == 0 || std::max(width, height) > longest_side ||
-      std::uint64_t(width) * height > most_pixels)
-    throw refusal("the cover is " + std::to_string(width) + "×" + std::to_string(height) +
-                  " pixels, too large to show");
-}
-
 std::string read_picture(net::Response response, std::uint64_t most_bytes, const Stop& stop) {
   const std::string* const type = response.headers.find("Content-Type");
   if (is_refused(type)) throw refusal("the cover arrived as " + *type + ", not an image we show");
@@ -393,6 +381,17 @@ class Covers final : public interface::CoverClient {
 };
 
 }  // namespace
+
+void check_picture(const std::string& bytes) {
+  if (!is_picture(bytes)) throw refusal("the cover isn't a JPEG, PNG or WebP image");
+  const auto size = formats::thumbnail::dimensions(bytes);
+  if (!size) throw refusal("the cover's size can't be read");
+  const auto [width, height] = *size;
+  if (std::min(width, height) == 0 || std::max(width, height) > longest_side ||
+      std::uint64_t(width) * height > most_pixels)
+    throw refusal("the cover is " + std::to_string(width) + "×" + std::to_string(height) +
+                  " pixels, too large to show");
+}
 
 std::optional<std::filesystem::path> cover_path(service::Account& account, const Id& id, CoverSize size) {
   const auto book = account.cache->book(id);

@@ -19,6 +19,10 @@ std::optional<std::filesystem::path> author_photo_path(service::Account& account
 std::optional<std::filesystem::path> fetch_author_photo(const Context& context, const core::Id& author,
                                                         const core::Stop& stop);
 
+// Every picture from the service passes here before anybody decodes it. Throws when it is no JPEG, PNG or WebP image,
+// or when it would take too much memory.
+void check_picture(const std::string& bytes);
+
 // Fetches missing thumbnails, at most so many, the first by title. Those that fail are tried again after a later sync.
 void prefetch_thumbnails(const Context& context, std::size_t limit, const core::Stop& stop);
 

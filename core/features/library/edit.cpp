@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <set>
-#include <tuple>
 #include <utility>
 
 #include "core/base/log.h"
 #include "core/features/invalid.h"
 #include "core/features/library/library.h"
+#include "core/json/codec.h"
 #include "core/model/library/genres.h"
 #include "core/sync/layered.h"
 #include "core/sync/op.h"
@@ -119,26 +119,11 @@ BookSummary update_metadata(service::Account& account, const Id& book, const Met
   if (*wanted == before) return library_book(account, book);
 
   Edits edits = keep_file_metadata(book, account.cache->entity_state(book.text()));
-  const auto set = [&](std::string_view field, json::Value value) {
-    edits.push_back(core::sync::set_field("book", book.text(), field, std::move(value)));
-  };
-  if (wanted->title != before.title) set("title", wanted->title);
-  if (wanted->authors != before.authors) {
-    json::Value::List authors;
-    for (const std::string& name : wanted->authors) authors.push_back(json::to_value(model::Author{name, {}}));
-    set("authors", std::move(authors));
-  }
-  if (std::tie(wanted->series, wanted->series_index) != std::tie(before.series, before.series_index))
-    set("series", wanted->series ? json::to_value(model::Series{*wanted->series, wanted->series_index}) : nullptr);
-  constexpr std::pair<std::string_view, std::optional<std::string> MetadataInput::*> texts[] = {
-      {"description", &MetadataInput::description},
-      {"language", &MetadataInput::language},
-      {"publisher", &MetadataInput::publisher},
-      {"published", &MetadataInput::published},
-  };
-  for (const auto& [field, text] : texts) {
-    if (*wanted.*text != before.*text) set(field, *wanted.*text);
-  }
+  const model::BookMetadata old = model::book_metadata(before), edited = model::book_metadata(*wanted);
+  core::sync::each_layered_field([&](const auto& field) {
+    if (edited.*field.own != old.*field.own)
+      edits.push_back(core::sync::set_field("book", book.text(), field.name, json::to_value(edited.*field.own)));
+  });
   account.cache->record(std::move(edits));
   return library_book(account, book);
 }

@@ -75,12 +75,16 @@ SegmentTexts::SegmentTexts(const std::vector<std::string>& pages) {
 
 SegmentTexts::SegmentTexts(const ReaderSession& session, const core::Stop& stop) {
   const auto& spine = session.publication().spine();
+  std::size_t read = 0;
   for (std::uint32_t segment = 0; segment < spine.size(); ++segment) {
     core::check(stop);
     std::string text;
     try {  // a page that the spine names again counts once
-      if (text_.size() < most_text && session.publication().spine_index(spine[segment].href) == segment)
-        text = xhtml_text(convert::decode_text(session.resource(spine[segment].href, stop).bytes));
+      if (read < most_text && session.publication().spine_index(spine[segment].href) == segment) {
+        const std::string page = session.resource(spine[segment].href, stop).bytes;
+        read += page.size();
+        text = xhtml_text(convert::decode_text(page));
+      }
     } catch (const core::Failure&) {}  // a page that can't be shown says nothing
     add(text);
   }

@@ -28,10 +28,16 @@ class Book final : public interface::ReaderBook {
         account_(std::move(account)),
         session_(std::make_shared<ReaderSession>(std::move(book), std::move(device_name))) {
     if (session_->book.epub) {
-      *session_->texts.lock() = context_.workers.start(
-          [session = session_](const Stop& stop) { return std::make_shared<SegmentTexts>(*session, stop); });
+      *session_->texts.lock() =
+          context_.workers.start([session = session_, closed = closed_.get_token()](const Stop& stop) {
+            std::stop_source end;
+            const auto ask = [&] { end.request_stop(); };
+            const std::stop_callback at_quit(stop, ask), at_close(closed, ask);
+            return std::make_shared<SegmentTexts>(*session, end.get_token());
+          });
     }
   }
+  ~Book() override { closed_.request_stop(); }
 
   const Id& id() const override { return session_->book.id; }
   const string& title() const override { return session_->book.title; }
@@ -107,6 +113,7 @@ class Book final : public interface::ReaderBook {
   const Context context_;
   const std::shared_ptr<service::Account> account_;
   const std::shared_ptr<const ReaderSession> session_;
+  std::stop_source closed_;
 };
 
 }  // namespace

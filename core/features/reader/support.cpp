@@ -106,8 +106,12 @@ Failure friendly(const Failure& failure) {
     case ErrorCategory::rate_limited:
     case ErrorCategory::unavailable:
       return {category, "Couldn't reach Quarrendel. Check your connection and try again."};
-    default: return {category, "Something went wrong opening this book. Try again."};
+    case ErrorCategory::invalid_input:
+    case ErrorCategory::conflict:
+    case ErrorCategory::quota_exceeded:
+    case ErrorCategory::internal: break;
   }
+  return {category, "Something went wrong opening this book. Try again."};
 }
 
 }  // namespace features

@@ -9,6 +9,7 @@
 #include "core/base/digest.h"
 #include "core/base/files.h"
 #include "core/base/log.h"
+#include "core/features/library/covers.h"
 
 namespace features {
 namespace {
@@ -80,6 +81,7 @@ std::string avatar(const Context& context, const std::string& url, const core::S
   if (response.ok()) {
     const std::string* const etag = response.headers.find("ETag");
     kept = {0, etag ? *etag : "", response.all(stop, largest_picture)};
+    check_picture(kept->bytes);
   } else if (response.status != 304 || !kept) {
     throw api_client::ApiError::refusal(response.status);
   }

@@ -73,8 +73,12 @@ Refusal classify(const ApiError& error) {
     case ErrorCategory::quota_exceeded: return Refusal::for_now;
     case ErrorCategory::invalid_input:
     case ErrorCategory::not_found: return Refusal::of_edits;
-    default: return Refusal::of_all;
+    case ErrorCategory::unauthenticated:
+    case ErrorCategory::rate_limited:
+    case ErrorCategory::internal:
+    case ErrorCategory::unavailable: break;
   }
+  return Refusal::of_all;
 }
 
 }  // namespace

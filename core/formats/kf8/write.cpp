@@ -24,7 +24,7 @@ constexpr std::uint32_t no_record = mobi::none;
 constexpr Limit part_count{"KF8 file count", 10'000};
 constexpr Limit toc_entries{"TOC entry count", 10'000};
 constexpr Limit text_length{"KF8 text length", 0xFFFF000};
-constexpr Limit record_count{"PalmDB record count", 60'000};
+constexpr Limit palm_records{"PalmDB record count", 60'000};
 constexpr Limit palmdb_size{"PalmDB file size", 0xFFFFFFFF};
 
 bool is_continuation(char byte) { return (byte & 0xC0) == 0x80; }
@@ -400,7 +400,7 @@ std::string write(const NewBook& book, const core::Stop& stop) {
   places.flis = records.add(numbers("FLIS", {8, 65 << 16, 0, no_record, 1 << 16 | 3, 3, 1, no_record}));
   places.fcis = records.add(numbers("FCIS", {0x14, 0x10, 1, 0, length, 0, 0x20, 8, 1 << 16 | 1, 0}));
   records.add("\xE9\x8E\r\n");
-  record_count.check(records.list().size());
+  palm_records.check(records.list().size());
 
   const std::string header = header_record(book, text, places);
   records.list()[0] = header;

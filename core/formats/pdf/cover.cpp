@@ -7,14 +7,14 @@
 namespace formats::pdf {
 namespace {
 
-constexpr int most_levels = 64;
+constexpr int most_nodes = 64;
 constexpr std::size_t most_pictures = 4096;
 
 // What the first page may draw. A page inherits it from the nodes above.
 Object first_page_resources(Document& document) {
   Object node = document.get_resolved(document.catalog(), "Pages");
   Object resources = document.get_resolved(node, "Resources");
-  for (int level = 0; level < most_levels; ++level) {
+  for (int level = 0; level < most_nodes; ++level) {
     const Object* type = node.dict() ? get(*node.dict(), "Type") : nullptr;
     if (type && type->is_name("Page")) break;
     const Object kids = document.get_resolved(node, "Kids");

@@ -1,9 +1,12 @@
 #include "core/formats/pdf/document.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <cstring>
+#include <ranges>
 
+#include "core/base/ascii.h"
 #include "core/formats/error.h"
 #include "core/formats/pdf/stream.h"
 
@@ -12,7 +15,7 @@ namespace {
 
 constexpr Limit object_count{"PDF object count", 2'000'000};
 constexpr std::uint64_t header_window = 1024, most_digits = 10;
-constexpr int most_trailers = 64, most_cross_references = 64, most_searched = 10'000, most_references = 16;
+constexpr int most_trailers = 64, most_sections = 64, most_searched = 10'000, most_references = 16;
 constexpr std::int64_t most_packed = 1'000'000;      // in one object stream
 constexpr std::uint64_t most_unpacked = 16'000'000;  // objects read from all object streams, also those not kept
 constexpr std::uint64_t packed_entry = 3;            // what the place of a kept object counts for
@@ -46,6 +49,8 @@ std::optional<Object> attempt(F read) {
   } catch (const FormatError&) { return {}; }
 }
 
+FormatError damaged(std::string_view detail) { return FormatError::malformed("PDF cross-references", detail); }
+
 std::int64_t number_or(const Dict& dict, std::string_view key, std::int64_t otherwise) {
   const Object* value = get(dict, key);
   return value ? value->number().value_or(otherwise) : otherwise;
@@ -57,11 +62,108 @@ Document::Document(ByteView file) : file_(file), budget_{8 * file.size() + 1'048
   input_file.check(file.size());
   if (file.first(header_window + 5).text().find("%PDF-") == std::string_view::npos)
     throw FormatError::not_container("missing %PDF- header");
+  try {
+    read_cross_references();
+    is_scanned_ = !get_resolved(catalog(), "Pages").dict();
+  } catch (const FormatError&) { is_scanned_ = true; }
+  if (is_scanned_) scan();
+  budget_.check();
+}
+
+// From the newest section to the oldest.
+void Document::read_cross_references() {
+  const std::size_t at = find_last(file_.text(), "startxref");
+  if (at == std::string_view::npos) throw damaged("missing");
+  std::optional<std::int64_t> offset = lexer_at(at + 9).object().number();
+  for (int sections = 0; offset; ++sections) {
+    if (sections == most_sections) throw damaged("too many sections");
+    const Object section = read_section(*offset);
+    const Object* previous = get(*section.dict(), "Prev");
+    offset = previous ? previous->number() : std::nullopt;
+  }
+  std::reverse(places_.begin(), places_.end());
+  sort_places();
+  packed_.emplace();
+}
+
+// A stream, or a table with the trailer that is returned.
+Object Document::read_section(std::uint64_t offset) {
+  Lexer lexer = lexer_at(offset);
+  if (charged_token(lexer) != "xref") return read_cross_reference_stream(offset);
+  const auto number = [](std::string_view token) {
+    const auto value = core::read_number<std::uint32_t>(token);
+    return value ? *value : throw damaged("not a number");
+  };
+  const std::size_t begin = places_.size();
+  for (auto token = lexer.token(); token != "trailer"; token = lexer.token()) {
+    const std::uint32_t first = number(token), count = number(lexer.token());
+    for (std::uint32_t i = 0; i < count; ++i) {
+      const std::uint32_t at = number(lexer.token());
+      lexer.token();  // the generation
+      add_place({first + i, lexer.token() == "n" ? Place::plain : Place::deleted, at});
+    }
+  }
+  budget_.charge(lexer.pos - offset);
+  Object trailer = parse(lexer);
+  if (!trailer.dict()) throw damaged("no trailer");
+  merge_trailer(*trailer.dict());
+  // Older programs are to take what is in object streams for deleted; its true places are in a stream beside the table.
+  if (const Object* hidden = get(*trailer.dict(), "XRefStm")) {
+    const std::size_t end = places_.size();
+    read_cross_reference_stream(hidden->number().value_or(0));
+    std::rotate(places_.begin() + begin, places_.begin() + end, places_.end());
+  }
+  return trailer;
+}
+
+Object Document::read_cross_reference_stream(std::uint64_t offset) {
+  Object object = load(offset);
+  if (!object.stream()) throw damaged("no stream");
+  const Dict& dict = *object.dict();
+  merge_trailer(dict);
+
+  const Object *widths = get(dict, "W"), *index = get(dict, "Index");
+  std::array<std::uint64_t, 3> width{};
+  for (std::size_t i = 0; i < 3; ++i) {
+    if (!widths || !widths->array() || widths->array()->size() < 3) throw damaged("no widths");
+    width[i] = (*widths->array())[i].number().value_or(-1);
+    if (width[i] > 8) throw damaged("invalid width");
+  }
+  const std::string rows = stream_data(*object.stream(), allowance_);
+  std::size_t at = 0;
+  const auto field = [&](int i, std::uint64_t otherwise) {
+    std::uint64_t value = width[i] == 0 ? otherwise : 0;
+    for (std::uint64_t end = at + width[i]; at < end; ++at) value = value << 8 | ByteView(rows)[at];
+    return value;
+  };
+  const Array all{{std::int64_t{0}}, {number_or(dict, "Size", 0)}};
+  const Array& ranges = index && index->array() ? *index->array() : all;
+  for (std::size_t i = 0; i + 1 < ranges.size(); i += 2) {
+    const std::uint64_t first = ranges[i].number().value_or(0), count = ranges[i + 1].number().value_or(0);
+    for (std::uint64_t n = 0; n < count && at < rows.size(); ++n) {
+      const std::uint64_t kind = field(0, Place::plain), where = field(1, 0);
+      field(2, 0);  // a generation, or the place in the object stream
+      add_place({static_cast<std::uint32_t>(first + n), kind <= Place::packed ? Place::Kind(kind) : Place::deleted,
+                 static_cast<std::uint32_t>(where)});
+    }
+  }
+  return object;
+}
+
+void Document::add_place(Place place) {
+  object_count.check(places_.size() + 1);
+  places_.push_back(place);
+}
+
+// For files whose cross-references are damaged.
+void Document::scan() {
+  is_scanned_ = true;
+  places_.clear();
+  packed_.reset();
+  allowance_ = decoded_bytes;
   find_headers();
   read_trailers();
-  if (!budget_.exhausted()) read_cross_reference_streams();
-  if (!get(trailer_, "Root")) search_cross_reference_streams();
-  budget_.check();
+  if (!get(trailer_, "Root") || !get(trailer_, "Info")) search_cross_reference_streams();
 }
 
 void Document::find_headers() {
@@ -69,11 +171,11 @@ void Document::find_headers() {
   std::size_t sort_at = 2 * object_count.most;
   for (std::size_t at = 0; (at = text.find("obj", at)) != text.npos; at += 3) {
     add_header(at);
-    if (headers_.size() < sort_at) continue;
-    sort_headers();
-    sort_at = headers_.size() + 2 * object_count.most;
+    if (places_.size() < sort_at) continue;
+    sort_places();
+    sort_at = places_.size() + 2 * object_count.most;
   }
-  sort_headers();
+  sort_places();
 }
 
 // "12 0 obj", read backwards from its keyword.
@@ -96,21 +198,21 @@ void Document::add_header(std::uint64_t keyword) {
   if (!pass_digits() || (at > 0 && is_regular(text[at - 1]))) return;
   std::uint32_t number = 0;
   if (std::from_chars(text.data() + at, text.data() + end, number).ec == std::errc())
-    headers_.push_back({number, static_cast<std::uint32_t>(at)});
+    places_.push_back({number, Place::plain, static_cast<std::uint32_t>(at)});
 }
 
-void Document::sort_headers() {
-  if (!std::is_sorted(headers_.begin(), headers_.end())) std::sort(headers_.begin(), headers_.end());
-  const auto same = [](const Header& a, const Header& b) { return a.number == b.number; };
-  const auto kept = std::unique(headers_.rbegin(), headers_.rend(), same);  // from behind: the last ones stay
-  headers_.erase(headers_.begin(), kept.base());
-  object_count.check(headers_.size());
+// Of each object the last place stays.
+void Document::sort_places() {
+  if (!std::ranges::is_sorted(places_, {}, &Place::number)) std::ranges::stable_sort(places_, {}, &Place::number);
+  const auto same = [](const Place& a, const Place& b) { return a.number == b.number; };
+  const auto kept = std::unique(places_.rbegin(), places_.rend(), same);
+  places_.erase(places_.begin(), kept.base());
+  object_count.check(places_.size());
 }
 
-std::optional<std::uint64_t> Document::offset_of(std::uint32_t number) const {
-  const auto header = std::lower_bound(headers_.begin(), headers_.end(), Header{number, 0});
-  if (header == headers_.end() || header->number != number) return {};
-  return header->offset;
+Document::Place* Document::place_of(std::uint32_t number) {
+  const auto place = std::ranges::lower_bound(places_, number, {}, &Place::number);
+  return place == places_.end() || place->number != number ? nullptr : &*place;
 }
 
 void Document::merge_trailer(const Dict& dict) {
@@ -133,26 +235,12 @@ void Document::read_trailers() {
   }
 }
 
-void Document::read_cross_reference_streams() {
-  const std::size_t at = find_last(file_.text(), "startxref");
-  if (at == std::string_view::npos) return;
-  const auto start = attempt([&] { return lexer_at(at + 9).object(); });
-  auto offset = start ? start->number() : std::nullopt;
-  for (int i = 0; i < most_cross_references && offset && *offset >= 0; ++i) {
-    const auto object = attempt([&] { return load(*offset); });
-    if (!object || !object->stream()) return;  // a plain table, or damaged
-    merge_trailer(*object->dict());
-    const Object* previous = get(*object->dict(), "Prev");
-    offset = previous ? previous->number() : std::nullopt;
-  }
-}
-
 void Document::search_cross_reference_streams() {
   int searched = 0;
-  for (auto header = headers_.rbegin(); header != headers_.rend() && searched < most_searched; ++header, ++searched) {
+  for (auto place = places_.rbegin(); place != places_.rend() && searched < most_searched; ++place, ++searched) {
     if (budget_.exhausted()) return;
-    if (!has_type(header->offset, "XRef")) continue;
-    const auto object = attempt([&] { return load(header->offset); });
+    if (!has_type(place->at, "XRef")) continue;
+    const auto object = attempt([&] { return load(place->at); });
     if (object && object->stream()) merge_trailer(*object->dict());
   }
 }
@@ -174,9 +262,11 @@ Object Document::parse(Lexer& lexer) {
 // The object below the header that the lexer is at, without the data of a stream.
 Object Document::parse_below_header(Lexer& lexer) {
   budget_.check();
+  const std::uint64_t begin = lexer.pos;
   lexer.token();
   lexer.token();
   lexer.expect_keyword("obj");
+  budget_.charge(lexer.pos - begin);
   return parse(lexer);
 }
 
@@ -185,6 +275,12 @@ bool Document::has_type(std::uint64_t offset, std::string_view type) {
   const auto object = attempt([&] { return parse_below_header(lexer); });
   const Object* found = object && object->dict() ? get(*object->dict(), "Type") : nullptr;
   return found && found->is_name(type);
+}
+
+Object Document::load(const Place& place) {
+  Lexer lexer = lexer_at(place.at);
+  if (core::read_number<std::uint32_t>(charged_token(lexer)) != place.number) throw damaged("wrong offset");
+  return load(place.at);
 }
 
 Object Document::load(std::uint64_t offset) {
@@ -208,8 +304,8 @@ std::uint64_t Document::stream_end(const Dict& dict, std::uint64_t begin) {
   if (const Object* declared = get(dict, "Length")) {
     if (const auto* integer = declared->as<std::int64_t>()) length = *integer;
     const auto* reference = declared->as<Reference>();
-    if (const auto offset = reference ? offset_of(reference->number) : std::nullopt) {
-      Lexer lexer = lexer_at(*offset);
+    if (const Place* place = reference ? place_of(reference->number) : nullptr; place && place->kind == Place::plain) {
+      Lexer lexer = lexer_at(place->at);
       if (const auto object = attempt([&] { return parse_below_header(lexer); })) length = object->number();
     }
   }
@@ -239,10 +335,7 @@ Object Document::from_trailer(std::string_view key) {
 Object Document::resolve(Object object) {
   for (int depth = 0; const auto* reference = object.as<Reference>(); ++depth) {
     if (depth > most_references) return {};
-    const std::uint32_t number = reference->number;
-    const auto offset = offset_of(number);
-    auto loaded = offset ? attempt([&] { return load(*offset); }) : std::nullopt;
-    object = loaded ? std::move(*loaded) : packed(number);
+    object = find(reference->number);
   }
   return object;
 }
@@ -252,36 +345,51 @@ Object Document::get_resolved(const Object& dict, std::string_view key) {
   return value ? resolve(*value) : Object{};
 }
 
-Object Document::packed(std::uint32_t number) {
-  if (!packed_) {
-    packed_.emplace();
-    unpack_all();
-  }
+Object Document::find(std::uint32_t number) {
+  if (!packed_) unpack_all();
+  const Place* place = place_of(number);
+  if (place && place->kind == Place::plain)
+    if (auto object = attempt([&] { return load(*place); })) return std::move(*object);
+  if (place && place->kind == Place::packed && !is_scanned_ && !packed_->contains(number))
+    if (const Place* stream = place_of(place->at)) unpack(*stream);
   const auto found = packed_->find(number);
-  return found == packed_->end() ? Object{} : found->second;
+  if (found != packed_->end()) return found->second;
+  if (is_scanned_ || !place || place->kind == Place::deleted || budget_.exhausted()) return {};
+  scan();
+  return find(number);
 }
 
+// Only of a scanned file: the last object streams come first, and what they hold is as new as they are.
 void Document::unpack_all() {
-  std::uint64_t allowance = decoded_bytes;
-  for (const Header& header : headers_) {
-    if (budget_.exhausted() || allowance == 0) return;
-    if (!has_type(header.offset, "ObjStm")) continue;
-    const auto object = attempt([&] { return load(header.offset); });
-    if (!object || !object->stream()) continue;
-    std::string decoded;
-    try {
-      decoded = stream_data(*object->stream(), allowance);
-    } catch (const FormatError&) { continue; }
-    const std::uint64_t stored = object->stream()->data.size();
-    if (decoded.size() > stored) budget_.limit += 2 * (decoded.size() - stored);
-    unpack(*object->stream(), decoded);
+  packed_.emplace();
+  std::vector<Place> streams;
+  for (const Place& place : places_) {
+    if (budget_.exhausted()) return;
+    if (has_type(place.at, "ObjStm")) streams.push_back(place);
   }
+  std::ranges::sort(streams, {}, &Place::at);
+  for (const Place& stream : streams | std::views::reverse) {
+    if (budget_.exhausted() || allowance_ == 0) return;
+    unpack(stream);
+  }
+}
+
+void Document::unpack(const Place& stream) {
+  const auto object = attempt([&] { return load(stream); });
+  if (!object || !object->stream()) return;
+  std::string decoded;
+  try {
+    decoded = stream_data(*object->stream(), allowance_);
+  } catch (const FormatError&) { return; }
+  const std::uint64_t stored = object->stream()->data.size();
+  if (decoded.size() > stored) budget_.limit += 2 * (decoded.size() - stored);
+  unpack(stream, *object->dict(), decoded);
 }
 
 // An object stream starts with pairs of an object's number and its place behind "First".
-void Document::unpack(const Stream& stream, const std::string& decoded) {
-  const std::int64_t count = std::min(number_or(*stream.dict, "N", 0), most_packed);
-  const std::uint64_t first = std::max<std::int64_t>(number_or(*stream.dict, "First", 0), 0);
+void Document::unpack(const Place& stream, const Dict& dict, const std::string& decoded) {
+  const std::int64_t count = std::min(number_or(dict, "N", 0), most_packed);
+  const std::uint64_t first = std::max<std::int64_t>(number_or(dict, "First", 0), 0);
   const auto count_parsed = [&](const Lexer& lexer) {
     unpacked_ += lexer.parsed;
     if (unpacked_ > most_unpacked) budget_.charge(budget_.limit + 1);
@@ -302,12 +410,16 @@ void Document::unpack(const Stream& stream, const std::string& decoded) {
   for (const auto& [number, offset] : places) {
     if (budget_.exhausted()) return;
     if (offset >= decoded.size() || first >= decoded.size() - offset || packed_->contains(number)) continue;
+    Place* place = place_of(number);
+    const bool is_current = is_scanned_ || (place && place->kind == Place::packed && place->at == stream.number);
+    if (!is_current) continue;
     Lexer lexer(decoded, first + offset, &budget_);
     auto object = attempt([&] {
       packed_entries_.add(packed_entry);
       return parse(lexer);
     });
     if (object) packed_->emplace(number, std::move(*object));
+    if (object && is_scanned_ && place && place->at < stream.at) place->kind = Place::packed;
     count_parsed(lexer);
   }
 }

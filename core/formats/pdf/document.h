@@ -8,11 +8,12 @@
 
 #include "core/formats/bytes.h"
 #include "core/formats/pdf/lexer.h"
+#include "core/formats/pdf/stream.h"
 
 namespace formats::pdf {
 
-// An opened PDF. It borrows the file's bytes, and its objects must not outlive it. Cross-reference tables are not
-// needed: objects are found by their headers, so that damaged files open too.
+// An opened PDF. It borrows the file's bytes, and its objects must not outlive it. Where the cross-references are
+// damaged, objects are found by their headers, and the last copy in the file counts.
 class Document {
  public:
   explicit Document(ByteView file);
@@ -31,40 +32,50 @@ class Document {
   WorkBudget& budget() { return budget_; }
 
  private:
-  struct Header {
-    std::uint32_t number, offset;
-    auto operator<=>(const Header&) const = default;
+  struct Place {
+    enum Kind : std::uint32_t { deleted, plain, packed };
+    std::uint32_t number;
+    Kind kind;
+    std::uint32_t at;  // the offset of its header, or the number of the object stream that holds it
   };
 
+  void read_cross_references();
+  Object read_section(std::uint64_t offset);
+  Object read_cross_reference_stream(std::uint64_t offset);
+  void add_place(Place place);
+
+  void scan();
   void find_headers();
   void add_header(std::uint64_t keyword);
-  void sort_headers();
-  std::optional<std::uint64_t> offset_of(std::uint32_t number) const;
-
   void read_trailers();
-  void read_cross_reference_streams();
   void search_cross_reference_streams();
+
+  void sort_places();
+  Place* place_of(std::uint32_t number);
   void merge_trailer(const Dict& dict);
 
   Lexer lexer_at(std::uint64_t offset) { return Lexer(file_, offset, &budget_); }
   Object parse(Lexer& lexer);
   Object parse_below_header(Lexer& lexer);
   Object load(std::uint64_t offset);
+  Object load(const Place& place);
   bool has_type(std::uint64_t offset, std::string_view type);
   std::uint64_t stream_end(const Dict& dict, std::uint64_t begin);
 
-  Object packed(std::uint32_t number);
+  Object find(std::uint32_t number);
   void unpack_all();
-  void unpack(const Stream& stream, const std::string& decoded);
+  void unpack(const Place& stream);
+  void unpack(const Place& stream, const Dict& dict, const std::string& decoded);
 
   ByteView file_;
   WorkBudget budget_;
   Dict trailer_;
-  std::vector<Header> headers_;                            // by number; of a repeated number the last in the file
+  std::vector<Place> places_;                              // by number
+  bool is_scanned_ = false;                                // the places are those of all headers in the file
   std::optional<std::vector<std::uint64_t>> stream_ends_;  // of every "endstream", found when a length is wrong
   std::optional<std::map<std::uint32_t, Object>> packed_;  // objects inside object streams, read when first needed
   Claim packed_entries_{&budget_};
-  std::uint64_t unpacked_ = 0;
+  std::uint64_t unpacked_ = 0, allowance_ = decoded_bytes;
 };
 
 }  // namespace formats::pdf

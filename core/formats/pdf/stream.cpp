@@ -16,7 +16,7 @@ namespace {
 constexpr Limit decompressed{"decompressed PDF stream", 67'108'864};
 constexpr std::size_t most_filters = 16;
 
-FormatError malformed(std::string_view detail) { return FormatError::malformed("PDF stream", detail); }
+FormatError malformed_stream(std::string_view detail) { return FormatError::malformed("PDF stream", detail); }
 
 void take(std::uint64_t size, std::uint64_t& allowance) {
   const bool is_enough = size <= allowance;
@@ -47,7 +47,8 @@ std::string inflate(ByteView packed, std::uint64_t& allowance) {
   take(text.size(), allowance);
   decompressed.check(text.size());
   if (text.empty() && state != Z_STREAM_END)
-    throw malformed(state == Z_BUF_ERROR || state == Z_OK ? "incomplete deflate stream" : "corrupt deflate stream");
+    throw malformed_stream(state == Z_BUF_ERROR || state == Z_OK ? "incomplete deflate stream"
+                                                                 : "corrupt deflate stream");
   return text;
 }
 
@@ -56,7 +57,7 @@ std::string from_hex(ByteView digits, std::uint64_t& allowance) {
   take(inside.size() / 2, allowance);
   const std::string written = "<" + std::string(inside) + ">";
   const Object object = Lexer(written).object();
-  if (!object.string()) throw malformed("ASCIIHex");
+  if (!object.string()) throw malformed_stream("ASCIIHex");
   return *object.string();
 }
 
@@ -85,7 +86,7 @@ void unfilter(std::string& text, const Dict& parameters) {
     const auto* from = bytes + i * (row + 1) + 1;
     auto* to = bytes + i * row;
     const int filter = from[-1];
-    if (filter > 4) throw malformed("invalid PNG predictor");
+    if (filter > 4) throw malformed_stream("invalid PNG predictor");
     for (std::uint64_t x = 0; x < row; ++x) {
       const int left = x < pixel ? 0 : to[x - pixel], above = i == 0 ? 0 : (to - row)[x];
       int expected = 0;
@@ -110,9 +111,9 @@ std::string stream_data(const Stream& stream, std::uint64_t& allowance) {
     for (const Object& item : *filter->array())
       if (item.as<Name>()) filters.push_back(*item.as<Name>()->bytes);
   } else if (filter && !filter->is_null()) {
-    throw malformed("invalid /Filter");
+    throw malformed_stream("invalid /Filter");
   }
-  if (filters.size() > most_filters) throw malformed("too many filters");
+  if (filters.size() > most_filters) throw malformed_stream("too many filters");
   if (filters.empty()) {
     take(stream.data.size(), allowance);
     return std::string(stream.data.text());
@@ -131,7 +132,7 @@ std::string stream_data(const Stream& stream, std::uint64_t& allowance) {
         parameters = i < parameters->array()->size() ? &(*parameters->array())[i] : nullptr;
       if (parameters && parameters->dict()) unfilter(decoded, *parameters->dict());
     } else {
-      throw malformed("unsupported filter /" + decode_utf8(filters[i]));
+      throw malformed_stream("unsupported filter /" + decode_utf8(filters[i]));
     }
   }
   return decoded;

@@ -14,7 +14,7 @@
 namespace formats::pdf {
 namespace {
 
-constexpr Limit nesting{"XML nesting depth", 257};
+constexpr Limit xml_nesting{"XML xml_nesting depth", 257};
 
 constexpr std::string_view rdf = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
 constexpr std::string_view dublin_core = "http://purl.org/dc/elements/1.1/";
@@ -42,12 +42,12 @@ class PacketReader {
     while (true) {
       switch (reader_.next()) {
         case xml::Token::start:
-          nesting.check(reader_.depth());
+          xml_nesting.check(reader_.depth());
           open_.push_back(element());
           text.clear();
           break;
         case xml::Token::empty:
-          nesting.check(reader_.depth() + 1);
+          xml_nesting.check(reader_.depth() + 1);
           element();
           text.clear();
           break;

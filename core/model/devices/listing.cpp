@@ -54,8 +54,10 @@ std::string presence_label(const BookDevicePresence& presence) {
 
 std::string display_title(const DeviceBook& book) {
   if (const auto title = core::trim(book.metadata.title); !title.empty()) return std::string(title);
-  const std::string_view name = file_name(book.path);
-  return std::string(name.substr(0, name.rfind('.')));
+  std::string_view name = file_name(book.path);
+  name = name.substr(0, name.rfind('.'));
+  if (core::lower(name).ends_with(".kepub")) name.remove_suffix(6);  // of "title.kepub.epub"
+  return std::string(name);
 }
 
 std::string format_label(const BookFormat& format) { return core::upper_ascii(format.word()); }

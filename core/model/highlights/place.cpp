@@ -23,8 +23,13 @@ bool json_read(json::Reader& reader, Position& to) {
       to.emplace<std::string>(text);
       return true;
     }
-    default: return reader.fail("data did not match any variant of untagged enum Position");
+    case json::Reader::Next::null:
+    case json::Reader::Next::boolean:
+    case json::Reader::Next::list:
+    case json::Reader::Next::object:
+    case json::Reader::Next::nothing: break;
   }
+  return reader.fail("data did not match any variant of untagged enum Position");
 }
 
 void json_write(json::Writer& writer, const Position& from) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <string_view>
+#include <tuple>
 #include <utility>
 
 #include "core/base/ascii.h"
@@ -62,6 +63,30 @@ MetadataInput metadata_input(const BookSummary& book) {
     input.series_index = about.series->index;
   }
   return input;
+}
+
+BookMetadata book_metadata(MetadataInput input) {
+  auto& [title, authors, series, series_index, description, language, publisher, published] = input;
+  BookMetadata about{.title = std::move(title),
+                     .language = std::move(language),
+                     .publisher = std::move(publisher),
+                     .published = std::move(published),
+                     .description = std::move(description)};
+  for (std::string& name : authors) about.authors.push_back({std::move(name), {}});
+  if (series) about.series = {*std::move(series), series_index};
+  return about;
+}
+
+MetadataInput merged(MetadataInput mine, const MetadataInput& before, const MetadataInput& now) {
+  using Input = MetadataInput;
+  constexpr std::tuple members{&Input::title,       &Input::authors,  &Input::series,    &Input::series_index,
+                               &Input::description, &Input::language, &Input::publisher, &Input::published};
+  static_assert(json::has_members<Input, std::tuple_size_v<decltype(members)>>, "all of them");
+  const auto take = [&](auto member) {
+    if (mine.*member == before.*member) mine.*member = now.*member;
+  };
+  std::apply([&](auto... member) { (take(member), ...); }, members);
+  return mine;
 }
 
 core::Result<MetadataInput> clean_metadata(MetadataInput input, const MetadataInput& shown) {

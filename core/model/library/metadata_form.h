@@ -18,6 +18,10 @@ struct MetadataInput {
   bool operator==(const MetadataInput&) const = default;
 };
 MetadataInput metadata_input(const BookSummary& book);
+BookMetadata book_metadata(MetadataInput input);  // all that the form says
+
+// What is still in `mine` as it was `before` takes the value that it has `now`.
+MetadataInput merged(MetadataInput mine, const MetadataInput& before, const MetadataInput& now);
 
 // The form as it is stored: trimmed, without empty texts and repeated authors. Else the issues, by field.
 // Files write dates and languages as they like: one that is still as in `shown`, the form at first, passes.

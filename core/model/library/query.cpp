@@ -212,8 +212,11 @@ class Parser {
       case Token::close: fail("unmatched ')'");
       case Token::and_:
       case Token::or_: fail("expected a term before 'and'/'or'");
-      default: fail("expected a term");
+      case Token::minus:
+      case Token::not_:
+      case Token::end: break;
     }
+    fail("expected a term");
   }
 
   Query term() {
@@ -259,7 +262,14 @@ class Parser {
         if (size) compare.value = *size;
         break;
       }
-      default: break;
+      case Field::title:
+      case Field::series:
+      case Field::language:
+      case Field::publisher:
+      case Field::published:
+      case Field::description:
+      case Field::status:
+      case Field::format: break;
     }
     at_ += is_quoted ? 2 : 1;
     return compare;

@@ -62,8 +62,12 @@ std::optional<DigestSection> section_of(EntityKind entity, FactCategory fact) {
     case FactCategory::personality:
     case FactCategory::belief:
       return entity == EntityKind::character ? DigestSection::personality : DigestSection::overview;
-    default: return DigestSection::overview;
+    case FactCategory::identity:
+    case FactCategory::affiliation:
+    case FactCategory::goal:
+    case FactCategory::description: break;
   }
+  return DigestSection::overview;
 }
 
 const InfoField* info_field(EntityKind entity, std::string_view key) {

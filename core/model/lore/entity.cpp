@@ -42,8 +42,9 @@ Group group_of(EntityKind entity, const LoreRelationship& relationship) {
     case RelationshipKind::master_servant:
     case RelationshipKind::employer:
     case RelationshipKind::political: return politics;
-    default: return others;
+    case RelationshipKind::unknown: break;
   }
+  return others;
 }
 
 std::string section_title(DigestSection section, EntityKind entity) {
@@ -54,8 +55,9 @@ std::string section_title(DigestSection section, EntityKind entity) {
       return entity == EntityKind::magic ? "How it works" : entity == EntityKind::object ? "Powers" : "Abilities";
     case DigestSection::history: return entity == EntityKind::character ? "Story so far" : "History";
     case DigestSection::portrait: return "Appearance";
-    default: return "More";
+    case DigestSection::unknown: break;
   }
+  return "More";
 }
 
 // Those with the same key together, in the order in which the keys first occur.

@@ -54,8 +54,10 @@ LorePositionSource source_of(const LorePosition& position) {
     case PositionSource::asked: return LorePositionSource::asked;
     case PositionSource::manual: return LorePositionSource::manual;
     case PositionSource::shelf: return LorePositionSource::shelf;
-    default: return LorePositionSource::default_;
+    case PositionSource::default_:
+    case PositionSource::unknown: break;
   }
+  return LorePositionSource::default_;
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "core/base/time.h"
 #include "core/base/words.h"
 #include "core/model/csv.h"
+#include "core/model/social/controls.h"
 
 namespace model {
 namespace {
@@ -19,44 +20,44 @@ using std::string_view;
 using Text = std::optional<std::string>;
 
 constexpr std::size_t longest_title = 500, longest_review = 20'000, longest_note = 10'000, longest_name = 200,
-                      longest_id = 64, most_authors = 20, most_reads = 50, most_tags = 30;
+                      longest_source_id = 64, most_authors = 20, most_reads = 50, most_tags = 30;
 
-// A role's columns in each layout, in the order in which they are tried.
-struct Role {
+// The names of a column in each layout, in the order in which they are tried.
+struct Heading {
   std::array<string_view, 2> goodreads, storygraph, generic;
 };
-constexpr Role title{{"Title"}, {"Title"}, {"title"}};
-constexpr Role authors{{"Author", "Additional Authors"}, {"Authors"}, {"author", "authors"}};
-constexpr Role isbn{{"ISBN13", "ISBN"}, {"ISBN/UID"}, {"isbn"}};
-constexpr Role rating{{"My Rating"}, {"Star Rating"}, {"rating"}};
-constexpr Role shelf{{"Exclusive Shelf"}, {"Read Status"}, {"shelf"}};
-constexpr Role review{{"My Review"}, {"Review"}, {"review"}};
-constexpr Role spoiler{{"Spoiler"}, {}, {"spoiler"}};
-constexpr Role date_read{{"Date Read"}, {"Last Date Read"}, {"date_read"}};
-constexpr Role dates_read{{}, {"Dates Read"}, {}};
-constexpr Role date_added{{"Date Added"}, {"Date Added"}, {"date_added"}};
-constexpr Role shelves{{"Bookshelves", "Bookshelves with positions"}, {"Tags"}, {"shelves", "tags"}};
-constexpr Role read_count{{"Read Count"}, {"Read Count"}, {"read_count"}};
-constexpr Role private_note{{"Private Notes"}, {}, {"private_note", "note"}};
-constexpr Role year{{"Original Publication Year", "Year Published"}, {}, {"year"}};
-constexpr Role publisher{{"Publisher"}, {}, {"publisher"}};
-constexpr Role pages{{"Number of Pages"}, {}, {"pages"}};
-constexpr Role source_id{{"Book Id"}, {}, {"id"}};
+constexpr Heading title{{"Title"}, {"Title"}, {"title"}};
+constexpr Heading authors{{"Author", "Additional Authors"}, {"Authors"}, {"author", "authors"}};
+constexpr Heading isbn{{"ISBN13", "ISBN"}, {"ISBN/UID"}, {"isbn"}};
+constexpr Heading rating{{"My Rating"}, {"Star Rating"}, {"rating"}};
+constexpr Heading shelf{{"Exclusive Shelf"}, {"Read Status"}, {"shelf"}};
+constexpr Heading review{{"My Review"}, {"Review"}, {"review"}};
+constexpr Heading spoiler{{"Spoiler"}, {}, {"spoiler"}};
+constexpr Heading date_read{{"Date Read"}, {"Last Date Read"}, {"date_read"}};
+constexpr Heading dates_read{{}, {"Dates Read"}, {}};
+constexpr Heading date_added{{"Date Added"}, {"Date Added"}, {"date_added"}};
+constexpr Heading shelves{{"Bookshelves", "Bookshelves with positions"}, {"Tags"}, {"shelves", "tags"}};
+constexpr Heading read_count{{"Read Count"}, {"Read Count"}, {"read_count"}};
+constexpr Heading private_note{{"Private Notes"}, {}, {"private_note", "note"}};
+constexpr Heading year{{"Original Publication Year", "Year Published"}, {}, {"year"}};
+constexpr Heading publisher{{"Publisher"}, {}, {"publisher"}};
+constexpr Heading pages{{"Number of Pages"}, {}, {"pages"}};
+constexpr Heading source_id{{"Book Id"}, {}, {"id"}};
 
 struct Columns {
   std::vector<std::string> header;
   ImportFormat format;
 
-  const std::array<string_view, 2>& names(const Role& role) const {
-    return format == ImportFormat::goodreads    ? role.goodreads
-           : format == ImportFormat::storygraph ? role.storygraph
-                                                : role.generic;
+  const std::array<string_view, 2>& names(const Heading& heading) const {
+    return format == ImportFormat::goodreads    ? heading.goodreads
+           : format == ImportFormat::storygraph ? heading.storygraph
+                                                : heading.generic;
   }
-  bool has(const Role& role) const { return std::ranges::count(header, names(role)[0]); }
+  bool has(const Heading& heading) const { return std::ranges::count(header, names(heading)[0]); }
 
-  std::vector<string_view> cells(const CsvRow& row, const Role& role) const {  // trimmed, and none empty
+  std::vector<string_view> cells(const CsvRow& row, const Heading& heading) const {  // trimmed, and none empty
     std::vector<string_view> found;
-    for (const string_view name : names(role)) {
+    for (const string_view name : names(heading)) {
       if (name.empty()) break;
       const std::size_t column = std::ranges::find(header, name) - header.begin();
       if (column >= std::min(header.size(), row.cells.size())) continue;
@@ -64,8 +65,8 @@ struct Columns {
     }
     return found;
   }
-  string_view cell(const CsvRow& row, const Role& role) const {
-    const auto all = cells(row, role);
+  string_view cell(const CsvRow& row, const Heading& heading) const {
+    const auto all = cells(row, heading);
     return all.empty() ? string_view() : all.front();
   }
 };
@@ -187,16 +188,10 @@ std::string tag_of(string_view piece) {  // "sci-fi (#12)" names its place on th
   return std::string(trim(core::cut(piece, longest_name)));
 }
 
-bool has_control(string_view text) {
-  for (std::size_t at = 0; at < text.size();)
-    if (const char32_t c = core::next_character(text, at); c < 0x20 || (c >= 0x7F && c <= 0x9F)) return true;
-  return false;
-}
-
 std::vector<std::string> tags_of(const std::vector<string_view>& cells, string_view shelf_cell) {
   std::vector<std::string> tags, lowered;
   const auto add = [&](std::string tag) {
-    if (tag.empty() || has_control(tag) || tags.size() == most_tags) return;
+    if (tag.empty() || has_control(tag, "") || tags.size() == most_tags) return;
     std::string lower = core::lower(tag);
     if (!std::ranges::count(lowered, lower)) tags.push_back(std::move(tag)), lowered.push_back(std::move(lower));
   };
@@ -226,7 +221,7 @@ Text encoding_fault(const CsvRow& row) {
 
 std::expected<ImportRow, std::string> row_of(const Columns& columns, const CsvRow& cells, std::uint32_t line) {
   if (Text fault = encoding_fault(cells)) return std::unexpected(*fault);
-  const auto cell = [&](const Role& role) { return columns.cell(cells, role); };
+  const auto cell = [&](const Heading& heading) { return columns.cell(cells, heading); };
   ImportRow row{line, std::string(core::cut(cell(title), longest_title))};
   if (row.title.empty()) return std::unexpected(std::string(no_title));
   row.review = present(with_line_breaks(cell(review)));
@@ -254,7 +249,7 @@ std::expected<ImportRow, std::string> row_of(const Columns& columns, const CsvRo
   row.year = year_of(cell(year));
   row.publisher = present(core::cut(cell(publisher), longest_name));
   if (const auto count = number<std::uint32_t>(cell(pages)); count > 0u) row.pages = count;
-  row.source_id = present(core::cut(cell(source_id), longest_id));
+  row.source_id = present(core::cut(cell(source_id), longest_source_id));
   return row;
 }
 

@@ -4,6 +4,7 @@
 
 #include "app/ui/window/views.h"
 #include "tests/support/loop.h"
+#include "tests/support/seed.h"
 #include "tests/view/random_actions.h"
 
 using namespace gallery;
@@ -56,9 +57,7 @@ TEST_F(Stand, EveryControlIsReachedByTab) {
 }
 
 TEST_F(Stand, ARestlessReaderBreaksNoScreen) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const std::function<View()> screens[] = {[&] { return LibraryWindow{gallery.root}; },
                                            [&] { return gallery.book->view(); }, [&] { return Timeline(gallery); },
                                            [&] { return GalleryView{gallery}; }};

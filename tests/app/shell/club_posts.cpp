@@ -9,6 +9,7 @@
 #include "local/sample/catalog.h"
 #include "tests/fakes/surroundings.h"
 #include "tests/local/community.h"
+#include "tests/support/seed.h"
 
 namespace {
 
@@ -35,8 +36,7 @@ struct ClubPosts : support::Readers {
     bool operator==(const Text&) const = default;
   };
 
-  const unsigned seed = std::random_device()();
-  std::mt19937 random{seed};
+  std::mt19937 random{support::seed()};
   std::size_t below(std::size_t n) { return random() % n; }
 
   Reader host{*this, "host"};
@@ -165,7 +165,6 @@ struct ClubPosts : support::Readers {
 };
 
 TEST_F(ClubPosts, NoTextIsLostNoneIsSentTwiceNoneUnderAnotherName) {
-  SCOPED_TRACE("seed " + std::to_string(seed));
   program.emplace(*this), sign_in("ann");
   for (int step = 0; step < 300; ++step) {
     act(step);

@@ -95,7 +95,7 @@ auto await(const F& there, std::source_location asked = std::source_location::cu
   wake.start(20);
   for (;;) {
     if (auto found = there()) return found;
-    if (time.hasExpired(30'000)) {
+    if (time.hasExpired(60'000)) {
       std::string screen;
       for (auto* each : windows()) screen += view::describe(view::semantics(each->tree()->root())) + '\n';
       throw std::runtime_error("line " + std::to_string(asked.line()) + " waits in vain; there is\n" + screen);

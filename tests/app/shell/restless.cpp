@@ -8,6 +8,7 @@
 #include "local/sample/books.h"
 #include "tests/core/features/desk.h"
 #include "tests/fakes/surroundings.h"
+#include "tests/support/seed.h"
 #include "tests/view/random_actions.h"
 
 namespace {
@@ -15,9 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 
 struct Restless : testing::Test, support::Desk {
-  const unsigned seed = std::getenv("QVL_SEED") ? unsigned(std::atoi(std::getenv("QVL_SEED"))) : std::random_device()();
-  const testing::ScopedTrace trace{__FILE__, __LINE__, "QVL_SEED=" + std::to_string(seed)};
-  std::mt19937 random{seed};
+  std::mt19937 random{support::seed()};
   fakes::FakeSurroundings computer{loop};
   std::optional<app::AppModel> root;
   std::optional<view::Probe> window;

@@ -15,7 +15,8 @@ using namespace std::chrono_literals;
 using model::LockScreenPrivacy;
 
 struct Widgets final : interface::WidgetSnapshotClient {
-  core::Call<bool> writeWidgetSnapshot(std::filesystem::path) override {
+  core::Call<bool> writeWidgetSnapshot(std::filesystem::path, bool is_shown) override {
+    shown = is_shown;
     if (workers) {  // which are slow to let go of a call that they have answered
       const std::shared_ptr<void> slow(nullptr, [](void*) { core::SystemClock().sleep(100ms, {}); });
       return {*workers, [this, slow](core::Stop) { return ++writes > 0; }};
@@ -26,6 +27,7 @@ struct Widgets final : interface::WidgetSnapshotClient {
   LockScreenPrivacy widgetLockScreenPrivacy() override { return stored; }
   core::Call<void> setWidgetLockScreenPrivacy(LockScreenPrivacy) override { return answer; }
   std::atomic<int> writes = 0;
+  bool shown = false;                // by the last one
   core::Workers* workers = nullptr;  // without them a write is done at once
   LockScreenPrivacy stored{};
   core::Result<void> answer;
@@ -81,6 +83,20 @@ TEST(WidgetRefresher, TheLastWriteIsDoneBeforeTheProgramEnds) {
   widgets.write_last();
   EXPECT_EQ(client.writes, 1);
   workers.finish();  // cancels that call
+}
+
+// Also when the service has refused a sign-in that the core still keeps.
+TEST(WidgetRefresher, TakesTheBooksAwayAtOnceWhenNobodyIsToSeeThem) {
+  support::TestLoop loop;
+  fakes::FakeSurroundings computer{loop};
+  Widgets client;
+  WidgetRefresher widgets(client, "/tmp", computer.surroundings());
+  widgets.flush();
+  EXPECT_TRUE(client.shown);
+  widgets.show(false);
+  EXPECT_FALSE(client.shown);
+  widgets.write_last();
+  EXPECT_FALSE(client.shown);
 }
 
 TEST(WidgetRefresher, ShowsThePrivacyOfWhoeverIsSignedIn) {

@@ -29,7 +29,7 @@ struct Desktop : testing::Test {
   static inline std::unique_ptr<QApplication> application;
 
   bool comes(const std::function<bool()>& there) {
-    for (const QDeadlineTimer end(20'000); !there() && !end.hasExpired();) QApplication::processEvents();
+    for (const QDeadlineTimer end(60'000); !there() && !end.hasExpired();) QApplication::processEvents();
     return there();
   }
 

@@ -8,6 +8,7 @@
 #include "app/job.h"
 #include "core/base/gate.h"
 #include "tests/support/loop.h"
+#include "tests/support/seed.h"
 
 namespace core {
 namespace {
@@ -172,9 +173,7 @@ TEST_F(Calls, ProgressComesInOrderBeforeTheEndAndNotAfterACancel) {
 // Calls of all kinds, cancelled at any moment, by models that go at any moment or in their own answer, until the
 // program ends in the midst of them.
 TEST_F(Calls, EveryCallIsAnsweredOnceWhateverHappensAround) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto chance = [&](int one_in) { return random() % one_in == 0; };
 
   struct Page {

@@ -1,5 +1,6 @@
 #include "core/base/files.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/ptrace.h>
 #include <sys/resource.h>
@@ -113,6 +114,21 @@ TEST(Files, AreReadUpToTheirLimit) {
     EXPECT_EQ(error.error().message, "No such file or directory");
     EXPECT_NE(std::string_view(error.what()).find("none"), std::string_view::npos);
   }
+}
+
+TEST(Files, APipeIsWrittenIntoAndNotReplaced) {
+  const support::Folder folder;
+  ASSERT_EQ(::mkfifo((folder / "pipe").c_str(), 0600), 0);
+  fs::create_symlink("pipe", folder / "link");
+  const int reader = ::open((folder / "pipe").c_str(), O_RDONLY | O_NONBLOCK);
+  for (const char* name : {"pipe", "link"}) {
+    write_file(folder / name, name);
+    char text[4];
+    EXPECT_EQ(std::string_view(text, static_cast<std::size_t>(::read(reader, text, sizeof text))), name);
+  }
+  ::close(reader);
+  EXPECT_TRUE(fs::is_fifo(folder / "pipe") && fs::is_symlink(folder / "link"));
+  EXPECT_EQ(entries(folder.path), 2u);
 }
 
 TEST(Files, AreCopiedAndHashedInOnePass) {

@@ -6,6 +6,7 @@
 #include "core/cache/error.h"
 #include "core/cache/schema.h"
 #include "tests/core/cache/library.h"
+#include "tests/support/seed.h"
 
 using core::sync::add_to_set;
 using core::sync::create;
@@ -56,9 +57,7 @@ std::vector<SyncOp> random_ops(std::mt19937& random, int count) {
 }  // namespace
 
 TEST(Apply, AnyOrderSplitAndRepetitionGivesTheSameLibrary) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   for (int round = 0; round < 8; ++round) {
     std::vector<SyncOp> ops = random_ops(random, 120);
     std::string expected;

@@ -1,5 +1,6 @@
 #include "core/cache/projection.h"
 #include "tests/core/cache/random_books.h"
+#include "tests/support/seed.h"
 
 using core::sync::add_to_set;
 using core::sync::remove_from_set;
@@ -78,10 +79,8 @@ TEST(BookProjection, ABookOfWhichNothingIsKnownGetsAnEmptyDocument) {
 }
 
 TEST(BookProjection, OnlyWhatChangesIsWrittenAndARebuildGivesTheSame) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
   Library library;
-  support::RandomBooks books(library, seed);
+  support::RandomBooks books(library, support::seed());
   const auto add = remote(add_to_set("book", id, "collections", "Mine"), now);
   library.cache.apply_remote({{remote(set_field("book", id, "title", "Sea"), now), add}}, "c");
   const std::string text_row = library.rows("SELECT max(rowid) FROM books_fts");

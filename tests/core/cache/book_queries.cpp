@@ -6,6 +6,7 @@
 #include "core/cache/error.h"
 #include "core/sync/state.h"
 #include "tests/core/cache/random_books.h"
+#include "tests/support/seed.h"
 
 using core::Id;
 using core::sync::add_to_set;
@@ -43,10 +44,8 @@ std::string lines(const Facets& facets) {
 
 // The plain statements say what is meant; those of the program are made to be fast.
 TEST(BookQueries, ListsAndFacetsEqualThePlainStatements) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
   Library library;
-  support::RandomBooks books(library, seed);
+  support::RandomBooks books(library, support::seed());
   const std::pair<model::SortKey, std::vector<std::string>> orders[] = {
       {model::SortKey::title, {"sort_title"}},
       {model::SortKey::author, {"nullif(author_sort, '')", "sort_title"}},

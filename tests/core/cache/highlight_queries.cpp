@@ -6,6 +6,7 @@
 #include "core/sync/highlight.h"
 #include "core/sync/review.h"
 #include "tests/core/cache/library.h"
+#include "tests/support/seed.h"
 
 using core::Id;
 using core::sync::add_to_set;
@@ -81,10 +82,8 @@ struct RandomHighlights {
 
 // The plain statements say what is meant; those of the program are made to be fast.
 TEST(HighlightQueries, ListsAndFacetsEqualThePlainStatements) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
   Library library;
-  RandomHighlights highlights(library, seed);
+  RandomHighlights highlights(library, support::seed());
 
   const auto newest = "h.highlighted_at IS NULL, h.highlighted_at DESC, h.created_hlc DESC, h.id";
   const auto place = "h.loc_sort IS NULL, h.loc_sort, h.created_hlc, h.id";
@@ -148,10 +147,8 @@ TEST(HighlightQueries, ListsAndFacetsEqualThePlainStatements) {
 }
 
 TEST(HighlightQueries, AReviewSessionIsTheChoiceFromAllHighlights) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
   Library library;
-  const RandomHighlights highlights(library, seed);
+  const RandomHighlights highlights(library, support::seed());
   const auto all = library.cache.list_highlights({.due_by = "9999-12-31T23:59:59Z"});
   std::vector<core::sync::ReviewCandidate> candidates;
   for (const Highlight& highlight : all) candidates.push_back({highlight.review, highlight.favourite});

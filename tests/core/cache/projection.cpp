@@ -4,14 +4,13 @@
 
 #include "tests/core/cache/library.h"
 #include "tests/core/cache/random_edits.h"
+#include "tests/support/seed.h"
 
 using support::Library;
 
 // Three computers edit one library without the service, with clocks that jump; then others get all of it.
 TEST(Projection, RowsFollowFromTheOperationsInAnyOrder) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   std::vector<model::SyncOp> ops;
   for (int computer = 0; computer < 3; ++computer) {
     const support::Folder folder;

@@ -10,6 +10,7 @@
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "tests/core/cache/library.h"
+#include "tests/support/seed.h"
 
 using core::Id;
 using core::sync::create;
@@ -68,7 +69,7 @@ TEST_F(Reading, TheFieldsAboutReadingAreThoseOfEachBook) {
   const char* const fields[] = {"edition",    "finished_at", "private_note", "read_edition", "reading_progress_manual",
                                 "shelved_on", "started_at",  "title",        "reading",      "reading_status",
                                 "metadata"};
-  std::mt19937 random(7);
+  std::mt19937 random(support::seed());
   std::vector<Id> books;
   for (int i = 0; i < 40; ++i) {
     books.push_back(Id::random());
@@ -111,7 +112,7 @@ TEST_F(Reading, WorksAndShelvesAreThereUntilTheyAreDeleted) {
 }
 
 TEST_F(Reading, AShelfCountsEachOfItsWorksOnce) {
-  std::mt19937 random(11);
+  std::mt19937 random(support::seed());
   const std::vector<std::string> names{"sea", "Sea", "sky"};
   std::vector<Id> works, books;
   for (int i = 0; i < 8; ++i) works.push_back(Id::random());
@@ -179,9 +180,7 @@ TEST_F(Reading, SessionsAreFoundByTheirWorks) {
 
 // Whatever the user types and wherever the clock jumps to: an edit that was made can be recorded.
 TEST_F(Reading, EveryEditThatIsMadeIsRecorded) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto pick = [&](unsigned below) { return static_cast<std::uint32_t>(random() % below); };
   const auto word = [&](unsigned longest) {
     std::string text;

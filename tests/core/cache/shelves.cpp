@@ -4,6 +4,7 @@
 #include "core/cache/error.h"
 #include "core/model/library/query.h"
 #include "tests/core/cache/random_books.h"
+#include "tests/support/seed.h"
 
 using namespace model::query;
 using core::lower;
@@ -123,10 +124,8 @@ std::string random_query(support::RandomBooks& books, int depth) {
 }  // namespace
 
 TEST(Shelves, WhateverParsesFindsTheBooksThatItDescribes) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
   Library library;
-  support::RandomBooks books(library, seed);
+  support::RandomBooks books(library, support::seed());
   const auto all = library.cache.list_books();
   int found_some = 0;
   const auto check = [&](const std::string& text) {

@@ -1,6 +1,7 @@
 #include "core/calibre/library.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <fstream>
 
@@ -10,6 +11,7 @@
 #include "core/calibre/read_columns.h"
 #include "local/sample/calibre_schema.h"
 #include "tests/support/folder.h"
+#include "tests/support/killed_change.h"
 
 namespace fs = std::filesystem;
 using calibre::CalibreError;
@@ -218,37 +220,26 @@ TEST_F(Calibre, IsReadAsItWasBeforeAChangeThatIsUnderWay) {
   }
 }
 
+TEST_F(Calibre, IsReadAsItWasAlsoWhereItsDatabaseIsALink) {
+  write("INSERT INTO books(id, title) VALUES (1, 'Before')");
+  support::leave_killed_change(file, "UPDATE books SET title = 'After'", folder / "none");
+  const fs::path real = folder / "real.db";  // SQLite keeps the journal beside this one
+  for (const std::string ending : {"", "-journal"}) fs::rename(file.string() + ending, real.string() + ending);
+  fs::create_symlink(real, file);
+  EXPECT_EQ(only_book().metadata.title, "Before");
+}
+
 TEST_F(Calibre, CanNotMakeSqliteDeleteOtherFiles) {
   write("INSERT INTO books(id, title) VALUES (1, 'Before')");
-  const fs::path other = folder / "other";
+  const fs::path other = folder / "other", journal = file.string() + "-journal";
   core::write_file(other, "precious");
-  std::map<fs::path, std::pair<std::string, fs::file_time_type>> changing;
-  {
-    Database writer(file, Database::Access::foreign);
-    writer.script(
-        "PRAGMA cache_size = 1; BEGIN; UPDATE books SET title = 'After';"
-        "WITH RECURSIVE n(i) AS (SELECT 2 UNION ALL SELECT i + 1 FROM n WHERE i < 2000)"
-        " INSERT INTO books(id, title) SELECT i, hex(zeroblob(500)) FROM n");
-    changing = content();
+  support::leave_killed_change(file, "UPDATE books SET title = 'After'", other);
+  const std::string once = core::read_file(journal, 1 << 30);
+  for (const std::string& end : {once, once + once.substr(once.size() - 8)}) {  // with its last mark twice
+    core::write_file(journal, end);
+    EXPECT_EQ(only_book().metadata.title, "Before");
+    EXPECT_TRUE(fs::exists(other));
   }
-  // The journal's last part, as SQLite writes it when a change concerns several databases: a page that is never there,
-  // the name of the file that ties them, its length, the sum of its bytes, and a mark.
-  const auto number = [](std::uint32_t value) {
-    return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
-  };
-  std::uint32_t sum = 0;
-  for (const char c : other.string()) sum += static_cast<std::uint32_t>(c);
-  for (auto& [path, saved] : changing) {
-    std::string& bytes = saved.first;
-    if (path.extension() == ".db-journal")
-      bytes += number((1 << 30) / 4096 + 1) + other.string() +
-               number(static_cast<std::uint32_t>(other.string().size())) + number(sum) +
-               "\xD9\xD5\x05\xF9\x20\xA1\x63\xD7";
-    core::write_file(path, bytes);
-  }
-  EXPECT_EQ(changing.size(), 2u);
-  EXPECT_EQ(only_book().metadata.title, "Before");
-  EXPECT_TRUE(fs::exists(other));
 }
 
 TEST_F(Calibre, SaysWhyALibraryCanNotBeRead) {
@@ -271,7 +262,18 @@ TEST_F(Calibre, SaysWhyALibraryCanNotBeRead) {
   fs::remove(file);
   EXPECT_EQ(failure(Kind::not_a_library), library.string() + " is not a calibre library (it has no metadata.db)");
   fs::create_directory(file);
-  EXPECT_TRUE(failure(Kind::copy_failed).starts_with("couldn't copy calibre's database: "));
+  EXPECT_EQ(failure(Kind::copy_failed), "couldn't copy calibre's database: Is a directory");
+  fs::remove(file);
+  for (const char* ending : {"", "-wal", "-journal"}) {
+    const std::string pipe = file.string() + ending;
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);  // which nobody writes into
+    EXPECT_TRUE(failure(Kind::copy_failed).starts_with("couldn't copy calibre's database: "));
+    fs::remove(pipe);
+    core::write_file(file, "");
+  }
+  fs::resize_file(file, 5ull << 30);
+  EXPECT_EQ(failure(Kind::copy_failed), "couldn't copy calibre's database: it is too large");
+  fs::resize_file(file, 100);
 
   std::stop_source stop;
   stop.request_stop();

@@ -16,6 +16,7 @@
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/formats/error_of.h"
 #include "tests/core/formats/image_maker.h"
+#include "tests/support/seed.h"
 
 using namespace convert;
 
@@ -86,7 +87,7 @@ TEST(Azw3, KeepsWordsPicturesContentsAndLinksOnTheWayThereAndBack) {
 }
 
 TEST(Azw3, LosesNoWordOfAnyBook) {
-  std::mt19937 random(5);
+  std::mt19937 random(support::seed());
   constexpr std::string_view pieces[] = {
       "<p>",           "</p>", "<b id='i'>",           "</b>",  "<div>",      "</div>", "&nbsp;", "é",
       "<a href='#i'>", "</a>", "<a href='1.xhtml#i'>", "<br/>", "<table><td>"};

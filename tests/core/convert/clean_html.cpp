@@ -5,6 +5,7 @@
 #include <random>
 
 #include "core/convert/markup.h"
+#include "tests/support/seed.h"
 
 using convert::clean_html, convert::strict_xml;
 
@@ -104,7 +105,7 @@ TEST(CleanHtml, LosesNoWordOfAnySoup) {
       "</td>", "<li>",   "<ul>",    "</ul>",  "<svg>",       "</svg>", "<path/>", "<br>",     "</br>",     "<",
       "&",     "&lt;",   "<!--",    "-->",    "<a x=1 x=2>", "</a>",   "<h1 y",   "='>'>",    "<![CDATA[", "]]>",
       "<x:y>", "<body>", "</body>", "<head>", "</head>",     "<html>", "\x01",    "\uFFFF",   "<1>"};
-  std::mt19937 random(3);
+  std::mt19937 random(support::seed());
   for (int round = 0; round < 1000; ++round) {
     std::string html;
     std::vector<std::string> words;

@@ -15,6 +15,7 @@
 #include "tests/core/formats/error_of.h"
 #include "tests/core/formats/zip_maker.h"
 #include "tests/support/folder.h"
+#include "tests/support/seed.h"
 
 namespace convert {
 namespace {
@@ -78,6 +79,7 @@ TEST(Kepub, MarksEverySentence) {
       {"<p>a<img/>b<img></img></p>", "<p>[1.1 a][2.1 <img/>][3.1 b][4.1 <img></img>]</p>"},
       {"<svg><text>a</text><img/></svg><script>b.</script><math><mi>c</mi></math><textarea>d</textarea>f",
        "<svg><text>a</text><img/></svg><script>b.</script><math><mi>c</mi></math><textarea>d</textarea>[1.1 f]"},
+      {"<ruby>字<rp>(</rp><rt>ji</rt><rp>)</rp></ruby>", "<ruby>[1.1 字]<rp>(</rp><rt>[1.2 ji]</rt><rp>)</rp></ruby>"},
       {"<p>a<!-- b. c -->d<![CDATA[e. <f>]]></p>", "<p>[1.1 a]<!-- b. c -->[1.2 d]<![CDATA[e. <f>]]></p>"}};
   for (const auto& [body, result] : cases) EXPECT_EQ(marked(body), result);
 }
@@ -88,9 +90,9 @@ TEST(Kepub, KeepsEveryWordOfAnyPage) {
       " ",       "word",   ". ",  "! ",      "”",      "&amp;",         "&nbsp;",
       "&#46;",   "&quot;", "…\n", "<br/>",   "<img/>", "<!-- x. y -->", "<![CDATA[a. <b> c]]>",
       "<?x y?>", "é",      ")",   "&eacute;"};
-  for (unsigned seed = 0; seed < 300; ++seed) {
-    SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+  for (unsigned round = 0; round < 300; ++round) {
+    SCOPED_TRACE(round);
+    std::mt19937 random(support::seed() + round);
     const std::function<std::string(int)> inside = [&](int depth) {
       std::string text;
       for (unsigned count = random() % 6; count > 0; --count) {

@@ -64,6 +64,18 @@ TEST(OpenCheck, FallsBackToTheOldContents) {
   }
 }
 
+TEST(OpenCheck, ShowsWhatStandsInForForeignPages) {
+  const auto book =
+      open({package("<item id='data' href='data.xml' media-type='application/x-puzzle' fallback='pdf'/>"
+                    "<item id='pdf' href='p.pdf' media-type='application/pdf' fallback='page'/>"
+                    "<item id='page' href='p.xhtml' media-type='application/xhtml+xml'/>"
+                    "<item id='ring' href='r' media-type='x' fallback='ring'/>"
+                    "<item id='n' href='nav' properties='nav'/><itemref idref='data'/><itemref idref='ring'/>"),
+            {"a/nav", "<nav><li><a href='data.xml'>Puzzle</a></li></nav>"}});
+  EXPECT_EQ(book.spine(), (std::vector<model::SpineEntry>{{"a/p.xhtml", "application/xhtml+xml", 0}, {"a/r", "x", 0}}));
+  EXPECT_EQ(book.toc(), (std::vector<model::TocEntry>{{"Puzzle", "a/p.xhtml", {}, 0, 0}}));
+}
+
 TEST(OpenCheck, NamesWhyABookDoesNotOpen) {
   const std::pair<Entries, std::string> cases[] = {
       {{package(one_page)}, "input is malformed: required entry missing: META-INF/container.xml"},

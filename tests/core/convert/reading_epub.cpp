@@ -139,6 +139,17 @@ TEST(ReadingEpub, FollowsTheLinksOfAKf8Book) {
   EXPECT_EQ(book.toc[1].fragment, "place22");
 }
 
+TEST(ReadingEpub, SaysWhatAPageNeeds) {
+  const std::string file = mobi7(
+      "<a href='http://a/'>a</a><img src='http://a/b.png' alt='b'><math><mi>x</mi></math>"
+      "<svg></svg><form></form>");
+  EXPECT_TRUE(convert_book(file).pages[0].starts_with("<a href=\"http://a/\">a</a>b<math"));
+  const std::string epub = to_reading_epub(file, {}, {}).bytes;
+  const formats::ZipArchive archive(epub);
+  const std::string package = archive.read(archive.find("OEBPS/content.opf").value(), {"entry", 1 << 20});
+  EXPECT_TRUE(package.contains("properties=\"svg mathml scripted\"")) << package;
+}
+
 TEST(ReadingEpub, NamesWhatItCannotConvert) {
   const auto error = [](std::string_view book) -> std::string {
     try {

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "core/devices/survey.h"
+#include "tests/support/seed.h"
 
 namespace devices {
 namespace {
@@ -150,9 +151,7 @@ struct Held {
 };
 
 TEST(Tracker, RandomEventsLeaveNothingOpenNothingWaitingAndTheStoragesRight) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const usb::UsbDeviceInfo all[] = {kobo, kobo, kobo, stick, kindle, camera};
   int moments_ready = 0;
   for (int round = 0; round < 150; ++round) {

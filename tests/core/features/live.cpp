@@ -13,6 +13,7 @@
 #include "tests/support/folder.h"
 #include "tests/support/loop.h"
 #include "tests/support/scripted_server.h"
+#include "tests/support/seed.h"
 #include "tests/support/token_store.h"
 
 using namespace std::chrono_literals;
@@ -184,9 +185,7 @@ TEST_F(Live, AnotherReaderHearsOnlyTheirOwnEvents) {
 }
 
 TEST_F(Live, AnyMixOfControlsLosesNothingAndEndsInTheTrueState) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   sign_in("anns");
   live->start();
   until(LiveState::live);

@@ -18,7 +18,7 @@ struct Widgets : testing::Test, support::Desk {
   interface::WidgetSnapshotClient& widgets = *clients.widgets;
   const std::filesystem::path place = folder / "Widgets";
 
-  bool write() { return get(widgets.writeWidgetSnapshot(place)); }
+  bool write(bool is_shown = true) { return get(widgets.writeWidgetSnapshot(place, is_shown)); }
   std::string text() const { return core::read_file(place / "snapshot.json", 1 << 20); }
   model::WidgetSnapshot snapshot() const {
     model::WidgetSnapshot snapshot;
@@ -150,6 +150,9 @@ TEST_F(Widgets, KeepWhatTheLockScreenMayShow) {
 TEST_F(Widgets, ShowNothingOfWhoHasSignedOut) {
   reading("Emma", {});
   write();
+  EXPECT_TRUE(write(false));
+  EXPECT_TRUE(std::filesystem::is_empty(place));
+  write();
   get(clients.core->signOut());
   EXPECT_TRUE(write());
   EXPECT_TRUE(std::filesystem::is_empty(place));
@@ -158,5 +161,6 @@ TEST_F(Widgets, ShowNothingOfWhoHasSignedOut) {
 
 TEST_F(Widgets, SayWhyTheyCannotBeWritten) {
   core::write_file(place, "a file where the folder should be");
-  EXPECT_EQ(failure(widgets.writeWidgetSnapshot(place)), "Couldn't write the widget data (directory): Not a directory");
+  EXPECT_EQ(failure(widgets.writeWidgetSnapshot(place, true)),
+            "Couldn't write the widget data (directory): Not a directory");
 }

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "tests/core/formats/error_of.h"
+#include "tests/support/seed.h"
 
 using namespace formats;
 using namespace std::literals;
@@ -51,7 +52,7 @@ TEST(PalmDoc, CompressesAsReadersExpect) {
 }
 
 TEST(PalmDoc, GivesBackWhatWasCompressed) {
-  std::mt19937 random(7);
+  std::mt19937 random(support::seed());
   for (int round = 0; round < 2000; ++round) {
     // Few different bytes make many matches; all kinds of byte appear.
     const std::string_view alphabet = "ab  eA\0\1\x08\x09\x80\xBF\xC0\xFF"sv;

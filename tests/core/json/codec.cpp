@@ -2,6 +2,7 @@
 
 #include "tests/core/json/sample_records.h"
 #include "tests/support/json_types.h"
+#include "tests/support/seed.h"
 
 namespace {
 
@@ -227,13 +228,10 @@ TEST(PrettyText, HasTwoBlanksALevel) {
 }
 
 TEST(RandomValues, AreReadAsTheyWereWritten) {
-  const std::uint64_t seed = std::random_device()();
-  std::mt19937_64 random(seed);
+  std::mt19937_64 random(support::seed());
   ASSERT_GE(support::listed_json_types().size(), 18u);
   for (const json::Listed* listed : support::listed_json_types()) {
-    for (int i = 0; i < 300; ++i) {
-      ASSERT_EQ(support::round_trip_fault(*listed, random), "") << listed->type->name << ", seed " << seed;
-    }
+    for (int i = 0; i < 300; ++i) { ASSERT_EQ(support::round_trip_fault(*listed, random), "") << listed->type->name; }
   }
 }
 

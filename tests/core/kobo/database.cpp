@@ -2,6 +2,7 @@
 
 #include "core/kobo/rows.h"
 #include "tests/core/kobo/kobo.h"
+#include "tests/support/killed_change.h"
 
 namespace kobo {
 namespace {
@@ -212,6 +213,37 @@ TEST(KoboDatabase, OneThatChangedMeanwhileIsNeverOverwritten) {
       EXPECT_FALSE(fs::exists(kobo.root / ".kobo/.KoboReader.sqlite.kvzpart"));
     }
   }
+}
+
+TEST(KoboDatabase, NeitherTheCopyNorItsBackupCanMakeSqliteDeleteOtherFiles) {
+  Kobo kobo;
+  const std::string titles = "SELECT group_concat(Title) FROM content", before = kobo.select(titles);
+  const fs::path other = kobo.folder / "other", backups = kobo.folder / "backups";
+  core::write_file(other, "precious");
+  support::leave_killed_change(kobo.database, "UPDATE content SET Title = 'After'", other);
+  const auto first = [&](core::Database& database) {
+    auto row = database.query(titles);
+    return row.next() ? std::string(row.text(0)) + ";" : "";
+  };
+  WorkingCopy copy = kobo.copy();
+  core::Database backup(backups / files_in(backups).at(0));  // as any program opens it
+  EXPECT_EQ(first(copy.database()), before);
+  EXPECT_EQ(first(backup), before);
+  EXPECT_TRUE(fs::exists(other));
+}
+
+TEST(KoboDatabase, ASchemaThatNeverEndsIsStopped) {
+  struct Impatient : Kobo {
+    std::stop_source stop;
+    void progress() override { stop.request_stop(); }  // comes before the first look into the copy
+  } kobo;
+  // Looking through these takes minutes.
+  kobo.change(
+      "PRAGMA ignore_check_constraints = ON; CREATE TABLE slow(i CHECK (length(hex(zeroblob(400000 + i))) > i));"
+      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 200000) INSERT INTO slow SELECT i FROM "
+      "n");
+  const WorkingCopy::Folders folders{kobo.folder / "scratch", kobo.folder / "backups"};
+  EXPECT_THROW(WorkingCopy(kobo.files, folders, kobo.clock, kobo, kobo.stop.get_token()), core::Cancelled);
 }
 
 TEST(KoboDatabase, ACopyThatFailsSaysWhyAndLeavesNothing) {

@@ -19,6 +19,7 @@
 #include "core/model/timeline/feed.h"
 #include "core/model/widget.h"
 #include "tests/support/json_types.h"
+#include "tests/support/seed.h"
 
 namespace model {
 namespace {
@@ -35,12 +36,11 @@ TEST(AllTypes, AreReadBackAsTheyWereWritten) {
                     Review, StoredSession, Artefact, SyncOp, WidgetSnapshot>()));
   const auto types = support::listed_json_types();
   EXPECT_GT(types.size(), 200u);
-  constexpr unsigned seed = 20261226;
-  std::mt19937_64 random(seed);
+  std::mt19937_64 random(support::seed());
   for (const json::Listed* listed : types) {
     for (int round = 0; round < 20; ++round) {
       const std::string fault = support::round_trip_fault(*listed, random);
-      ASSERT_EQ(fault, "") << listed->type->name << ", seed " << seed << ", round " << round;
+      ASSERT_EQ(fault, "") << listed->type->name << ", round " << round;
     }
   }
 }

@@ -1,4 +1,5 @@
 #include "core/service/event_stream.h"
+#include "tests/support/seed.h"
 
 #include <gtest/gtest.h>
 
@@ -73,9 +74,7 @@ TEST(EventStream, AnEventTooLargeIsLeftOutButItsIdCounts) {
 }
 
 TEST(EventStream, AnyPiecesOfAnyBytesGiveTheSame) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto below = [&](std::size_t end) { return std::uniform_int_distribution<std::size_t>(0, end - 1)(random); };
   const std::string_view parts[] = {"data", "event", "id",           "retry",        ":", ":",  " ", "\n", "\n",
                                     "\r",   "\r\n",  "\xEF\xBB\xBF", "\xF0\x9F\x98", "1", "\n", "\0"};

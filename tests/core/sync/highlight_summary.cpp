@@ -7,6 +7,7 @@
 
 #include "core/base/time.h"
 #include "core/sync/review.h"
+#include "tests/support/seed.h"
 
 using model::DatedHighlight;
 using model::Facet;
@@ -34,7 +35,7 @@ std::optional<model::BookSummary> no_book(const Id&) { return {}; }
 
 model::HighlightSummary summary(std::vector<DatedHighlight> highlights, const std::vector<std::uint64_t>& reviews = {},
                                 const core::sync::SummaryRequest& asked = request) {
-  std::ranges::shuffle(highlights, std::mt19937(std::random_device()()));  // their order counts for nothing
+  std::ranges::shuffle(highlights, std::mt19937(support::seed()));  // their order counts for nothing
   return core::sync::summarize(highlights, reviews, asked, no_book);
 }
 

@@ -7,6 +7,7 @@
 
 #include "core/base/text.h"
 #include "tests/support/repeated.h"
+#include "tests/support/seed.h"
 
 using namespace core::sync;
 using model::Locator;
@@ -93,9 +94,7 @@ TEST(Locator, ItsQuoteIsCutToFitAndThePlaceIsKept) {
 }
 
 TEST(Locator, WhatIsWrittenIsReadBack) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto pick = [&](unsigned below) { return static_cast<std::uint32_t>(random() % below); };
   const auto text = [&] {
     std::string text;

@@ -5,15 +5,14 @@
 #include <random>
 
 #include "core/base/error.h"
+#include "tests/support/seed.h"
 
 using core::sync::StampClock;
 using model::Hlc;
 
 // Whatever the wall clock does and other devices send.
 TEST(StampClock, EachStampIsGreaterThanAllBefore) {
-  const auto seed = std::random_device()();
-  SCOPED_TRACE(seed);
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   StampClock clock("me");
   Hlc greatest;
   for (int step = 0; step < 20'000; ++step) {

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "tests/support/seed.h"
 #include "view/layout.h"
 #include "view/qt/surface.h"
 #include "view/qt/window.h"
@@ -88,7 +89,7 @@ TEST(Painting, ScrollingByMovedPixelsEqualsPaintingEverything) {
                     .has_value(),
                 c.moves)
           << c.name;
-      std::mt19937 random(7);
+      std::mt19937 random(support::seed());
       for (int step = 0; step < 40; ++step) {
         const double by = (int(random() % 300) - 120) / scale;
         scrollBy(*scroll, 0, by);

@@ -1,4 +1,5 @@
 #include "view/qt/text.h"
+#include "tests/support/seed.h"
 
 #include <gtest/gtest.h>
 
@@ -11,7 +12,7 @@ static std::shared_ptr<const TextBlock> set(const std::string& text, TextFit fit
 }
 
 TEST(Text, BreaksAlikeInTheSizeItReported) {
-  std::mt19937 random(11);
+  std::mt19937 random(support::seed());
   static const char* const words[] = {"a",       "Middlemarch", "fjord,", "WAVE",   "of", "and",
                                       "quality", "(1848)",      "東京都", "Straße", "\n"};
   const Font fonts[] = {serifFont(Title),

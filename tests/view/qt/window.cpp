@@ -12,6 +12,8 @@
 #include <QPaintEvent>
 #include <QPlainTextEdit>
 #include <QPointer>
+#include <QTextDocumentFragment>
+#include <QToolTip>
 
 #include "view/menu_row.h"
 #include "view/qt/surface.h"
@@ -488,6 +490,29 @@ TEST(Window, AnOpenMenuThatGetsMoreKeepsItsPlace) {
   ASSERT_EQ(menu->actions().size(), 2);
   press(Qt::Key_Return);
   EXPECT_EQ(chosen, 1);
+}
+
+// Most texts come from elsewhere: a picture that a tooltip named would be read from anywhere.
+TEST(Window, WhatQtShowsIsPlainText) {
+  const std::string foreign = "<img src=\"file:///dev/zero\"> &lt; Tom &Jerry [*]";
+  const QString shown = QString::fromStdString(foreign);
+  Window window(Menu("More", {Button(Label(foreign, "book", foreign), [] {})}), {400, 300});
+  window.setTitle(foreign);
+  window.show();
+  settle();
+  EXPECT_EQ(QAccessible::queryAccessibleInterface(window.widget())->text(QAccessible::Name), shown);
+
+  static_cast<SurfaceWidget*>(window.widget())->tooltip({10, 10}, foreign);
+  ASSERT_TRUE(Qt::mightBeRichText(QToolTip::text()));
+  EXPECT_EQ(QTextDocumentFragment::fromHtml(QToolTip::text()).toPlainText(), shown);
+  QToolTip::hideText();
+
+  click(window.widget(), window.widget()->rect().center());
+  auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+  ASSERT_TRUE(menu);
+  EXPECT_TRUE(QKeySequence::mnemonic(menu->actions()[0]->text()).isEmpty());
+  menu->close();
+  settle();
 }
 
 TEST(Window, MenusInARowBehaveAsOne) {

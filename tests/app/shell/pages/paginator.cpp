@@ -5,6 +5,7 @@
 
 #include "core/features/reader/anchor.h"
 #include "tests/app/shell/pages/page.h"
+#include "tests/support/seed.h"
 
 using namespace pages;
 using json::Value;
@@ -106,9 +107,9 @@ constexpr const char* count_letters = R"(
   })";
 
 TEST_F(Paginator, EveryPageIsFoundAgainAndEveryLetterIsShownOnce) {
-  for (unsigned seed = 1; seed <= 15; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    const std::string chapter = Author(seed).chapter(directions[seed % 3]);
+  for (unsigned round = 1; round <= 15; ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    const std::string chapter = Author(support::seed() + round).chapter(directions[round % 3]);
 
     book->files["chapter"] = {chapter, "application/xhtml+xml"};
     Value place = show("chapter");
@@ -435,9 +436,9 @@ TEST_F(Paginator, MarkedLettersKeepTheirColour) {
 }
 
 TEST_F(Paginator, ASelectionIsTheSameTextAsAMark) {
-  for (unsigned seed = 1; seed <= 5; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    book->files["chapter"] = {Author(seed).chapter(directions[seed % 3]), "application/xhtml+xml"};
+  for (unsigned round = 1; round <= 5; ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    book->files["chapter"] = {Author(support::seed() + round).chapter(directions[round % 3]), "application/xhtml+xml"};
     show("chapter");
     // Paints random ranges, selects what is painted, and compares.
     EXPECT_EQ(ask(R"((() => {

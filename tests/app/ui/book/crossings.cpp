@@ -2,6 +2,7 @@
 #include <random>
 
 #include "tests/app/ui/screen.h"
+#include "tests/support/seed.h"
 
 namespace app {
 namespace {
@@ -20,7 +21,7 @@ TEST_P(BookPageCrossings, AtRestAllBelongsToThePresentWork) {
   library.navigation.openBook(id);
   settle(window), settle(window);
 
-  std::mt19937 random(GetParam());
+  std::mt19937 random(support::seed() + GetParam());
   const auto press = [&](const std::string& name) {
     if (window.has(name) && window.find(name).enabled) window.press(name);
   };

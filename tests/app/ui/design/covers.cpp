@@ -7,6 +7,7 @@
 
 #include "tests/fakes/cover_client.h"
 #include "tests/support/loop.h"
+#include "tests/support/seed.h"
 #include "view/probe.h"
 
 using namespace app;
@@ -70,9 +71,7 @@ struct Covers : testing::Test {
 
 // Views come and go, files are replaced while others are on their way, decodes end in any order.
 TEST_F(Covers, AtRestEachVisibleCoverShowsItsNewestFileLargeEnoughWithinTheBudget) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto below = [&](std::size_t n) { return std::size_t(random() % n); };
   struct Seen {
     core::Id book;

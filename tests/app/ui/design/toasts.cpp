@@ -9,6 +9,7 @@
 #include "app/ui/design/toast_view.h"
 #include "tests/fakes/undo_client.h"
 #include "tests/support/loop.h"
+#include "tests/support/seed.h"
 #include "view/input.h"
 #include "view/probe.h"
 
@@ -149,9 +150,7 @@ TEST_F(Toasts, WithoutUndoNothingIsAsked) {
 
 // Whatever happens in whatever order: each removal ends once, and each failure is seen.
 TEST_F(Toasts, NothingIsLostOverRandomEvents) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   std::set<std::string> failures;
   for (int i = 0; i < 2000; ++i) {
     switch (random() % 12) {

@@ -6,6 +6,7 @@
 #include "app/ui/reader/model.h"
 #include "core/base/time.h"
 #include "tests/app/ui/highlights/marked.h"
+#include "tests/support/seed.h"
 
 namespace app {
 namespace {
@@ -14,9 +15,7 @@ using Order = HighlightsModel::Order;
 using Scope = HighlightScope;
 
 struct HighlightsAtRandom : Marked {
-  const unsigned seed = std::random_device()();
-  std::mt19937 random{seed};
-  const testing::ScopedTrace trace{__FILE__, __LINE__, "seed " + std::to_string(seed)};
+  std::mt19937 random{support::seed()};
 
   int below(int n) { return int(random() % unsigned(n)); }
   void answerSome() {  // those that are on their way now

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "tests/app/ui/screen.h"
+#include "tests/support/seed.h"
 
 namespace app {
 
@@ -121,7 +122,7 @@ struct Restless : EditingTest {
   };
   std::map<core::Id, Truth> truth;
   std::set<std::pair<core::Id, std::string>> tags;  // of the other device
-  std::mt19937 random;
+  std::mt19937 random{support::seed()};
   int words = 0;
 
   std::size_t any(std::size_t count) { return random() % count; }
@@ -260,10 +261,9 @@ TEST_F(Restless, NothingTypedIsLostAndNoOtherDeviceOverwritten) {
     truth[book.id] = {book.metadata.title, book.metadata.publisher.value_or("")};
   library.reload();
   rest();
-  for (const unsigned seed : {1u, 2u, 3u}) {
-    random.seed(seed);
+  for (int round = 0; round < 3; ++round) {
     for (int i = 0; i < 150 && !HasFailure(); ++i) {
-      SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(i));
+      SCOPED_TRACE("round " + std::to_string(round) + ", step " + std::to_string(i));
       step();
       answerAlerts();
       check();

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "tests/app/ui/screen.h"
+#include "tests/support/seed.h"
 
 namespace app {
 namespace {
@@ -30,7 +31,7 @@ struct ImportsTest : Screen {
 };
 
 TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
-  std::mt19937 random(11);
+  std::mt19937 random(support::seed());
   std::vector<std::string> given;
   std::set<std::string> stopped;  // by the reader, before they were reached
   for (int step = 0; step < 300; ++step) {

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "tests/app/ui/screen.h"
+#include "tests/support/seed.h"
 
 using namespace app;
 using namespace std::chrono_literals;
@@ -72,7 +73,7 @@ TEST_F(SyncTest, ThatTheServiceIsAwayIsSaidOnceUnlessTheReaderAsks) {
 
 // Whatever is started, cancelled and answered: at rest no flag stays set, and a new run works.
 TEST_F(SyncTest, TheFlagsDescribeTheNewestRun) {
-  std::mt19937 random(7);
+  std::mt19937 random(support::seed());
   fakes.core.progress = {{}, {}};
   for (int step = 0; step < 400; ++step) {
     switch (random() % 6) {

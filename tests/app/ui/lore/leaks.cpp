@@ -10,6 +10,7 @@
 #include "local/lore.h"
 #include "tests/core/features/desk.h"
 #include "tests/fakes/surroundings.h"
+#include "tests/support/seed.h"
 #include "view/input.h"
 #include "view/probe.h"
 
@@ -19,8 +20,7 @@ using core::Id;
 namespace {
 
 struct Dice {
-  const unsigned seed = std::random_device()();
-  std::mt19937 random{seed};
+  std::mt19937 random{support::seed()};
   unsigned below(std::size_t n) { return unsigned(random() % n); }
 };
 
@@ -109,7 +109,6 @@ struct Leaks : testing::Test, support::Desk, Dice {
     bool showsSpoilers = false;
   };
 
-  const testing::ScopedTrace trace{__FILE__, __LINE__, "seed " + std::to_string(seed)};
   static inline const support::Folder logFolder;  // the log is the process's
   const std::filesystem::path logs = core::start_log({logFolder.path, true});
   const Id works[2] = {Id::random(), Id::random()};

@@ -7,6 +7,7 @@
 #include "core/interface/catalog.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
+#include "tests/support/seed.h"
 #include "view/probe.h"
 
 namespace app {
@@ -120,7 +121,7 @@ TEST_F(FirstSteps, AProfileThatFailedToLoadIsWaitedForAndKept) {
   start();
   EXPECT_FALSE(window->hasSheet());
   fakes.library.errors.clear();
-  root->library.peek()->reloadModels(), settle();
+  root->library.peek()->reload(), settle();
   type("Handle", "second_thoughts");
   skip_to(Step::privacy), press("Continue");
   EXPECT_EQ(fakes.library.asked("saveProfile"), 1);
@@ -218,13 +219,13 @@ TEST_F(FirstSteps, OnAPhoneBooksAndFriendsFollowAndEveryStepFits) {
 TEST(RandomButtons, PassNoStepUnseenAndEndOnce) {
   const std::string calls[] = {"saveProfile",    "addPasskey",   "calibreLibraryInfo",
                                "setReadingGoal", "setWorkShelf", "finishOnboarding"};
-  for (unsigned seed = 0; seed < 60; ++seed) {
-    SCOPED_TRACE(seed);
-    std::mt19937 random(seed);
+  for (unsigned round = 0; round < 60; ++round) {
+    SCOPED_TRACE(round);
+    std::mt19937 random(support::seed() + round);
     Newcomer reader;
     fakes::FakeLibrary& service = reader.fakes.library;
     reader.fakes.core.account.display_name = "Ada";
-    reader.start(seed % 2);
+    reader.start(round % 2);
     OnboardingModel& steps = reader.steps();
 
     // A step is left forwards only for a press that was made on it, or after the confirmation's time.

@@ -3,6 +3,7 @@
 #include "app/ui/reading/shelves_model.h"
 #include "app/ui/social/inbox_model.h"
 #include "tests/app/ui/phone/phone.h"
+#include "tests/support/seed.h"
 #include "tests/view/random_actions.h"
 #include "view/layout.h"
 
@@ -131,15 +132,15 @@ TEST_F(PhoneRoot, AShelfThatAnotherDeviceHasDeletedLeavesEveryStack) {
 TEST_F(PhoneRoot, NoStackHoldsWhatIsGoneAndTheListInSightIsThatOfItsRoute) {
   const auto all_books = fakes.library.books;
   open(home);
-  for (unsigned seed = 1; seed <= 12; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
+  for (unsigned round = 1; round <= 12; ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
     root.signOut();
     settle();
     fakes.library.books = all_books;
     fakes.library.shelves = {{id(70), "Smart", "a"}};
     fakes.custom_shelves.shelves = {{.name = "Shelf"}};
     fakes.core.is_signed_in = true;
-    fakes.core.account.id = id(600 + int(seed));
+    fakes.core.account.id = id(600 + int(round));
     root.signedIn();
     settle();
     LibraryModel& reader = *root.shownLibrary();
@@ -147,7 +148,7 @@ TEST_F(PhoneRoot, NoStackHoldsWhatIsGoneAndTheListInSightIsThatOfItsRoute) {
     ASSERT_EQ(*tabs.tab, home);
     for (int tab = 0; tab < 4; ++tab) ASSERT_TRUE(tabs.path(PhoneTab(tab)).empty());
 
-    std::mt19937 random(seed);
+    std::mt19937 random(support::seed() + round);
     std::set<core::Id> deleted;
     std::string shelf = "Shelf";
     bool has_smart = true;
@@ -245,15 +246,15 @@ TEST_F(PhoneRoot, EveryScreenFitsTheWidthAndCanBeLeft) {
 TEST_F(PhoneRoot, ARestlessReaderCanAlwaysGetBackToTheTabs) {
   Probe& page = open(home);
   const std::vector<PhoneRoute> routes = allRoutes();
-  for (unsigned seed = 1; seed <= 16 && root.shownLibrary(); ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    std::mt19937 random(seed);
-    page.with(textScale, seed % 3 ? 1 : 2.0);
-    phone.tab = PhoneTab(seed % 4);
-    if (seed > 4) phone.push(routes[random() % routes.size()]);
+  for (unsigned round = 1; round <= 16 && root.shownLibrary(); ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    std::mt19937 random(support::seed() + round);
+    page.with(textScale, round % 3 ? 1 : 2.0);
+    phone.tab = PhoneTab(round % 4);
+    if (round > 4) phone.push(routes[random() % routes.size()]);
     fakes.library.errors["signOut"] = {core::ErrorCategory::internal, "Not now."};
     for (int step = 0; step < 60; ++step) {
-      page.resize(seed % 2 ? 390 : 360, 740);
+      page.resize(round % 2 ? 390 : 360, 740);
       actAtRandom(page, random);
       loop.run_steps();
     }

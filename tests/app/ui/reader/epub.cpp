@@ -8,6 +8,7 @@
 #include "core/json/value.h"
 #include "tests/fakes/clients.h"
 #include "tests/fakes/surroundings.h"
+#include "tests/support/seed.h"
 #include "view/input.h"
 #include "view/probe.h"
 
@@ -260,9 +261,9 @@ TEST_F(Epub, ASelectionMadeBeforeTheTextIsKnownBecomesAMarkToo) {
 
 // Whatever the reader presses, and however late or badly chapters load.
 TEST_F(Epub, TheKeptPlaceIsOneThatWasSeen) {
-  for (unsigned seed = 1; seed <= 300; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    std::mt19937 random(seed);
+  for (unsigned round = 1; round <= 300; ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    std::mt19937 random(support::seed() + round);
     fakes.reader.places.clear();
     page = std::make_shared<FakePage>();
     open();

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "tests/app/ui/reader/reader.h"
+#include "tests/support/seed.h"
 
 using namespace std::chrono_literals;
 
@@ -93,7 +94,10 @@ TEST_F(Reader, AnOfferLastsUntilAPageIsTurned) {
 
   reader = open();
   reader->reported({.spine = 0});
-  reader->reported({.spine = 0, .progression = 0.2});
+  reader->reported({.spine = 0, .progression = 0.2});  // as the window or the letters have another size
+  EXPECT_TRUE(*reader->notice);
+  reader->next();
+  reader->reported({.spine = 0, .progression = 0.4});
   EXPECT_FALSE(*reader->notice);
 }
 
@@ -160,9 +164,9 @@ TEST_F(Reader, APlaceFromAnotherDeviceThatArrivesLateIsFollowed) {
 
 // Whatever the core holds back, and whenever the sync ends: what was last on the screen is where the book opens next.
 TEST_F(Reader, TheLastPlaceIsAlwaysKept) {
-  for (unsigned seed = 0; seed < 200; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    std::mt19937 random(seed);
+  for (unsigned round = 0; round < 200; ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    std::mt19937 random(support::seed() + round);
     Action synced;
     auto reader = open({.refresh = [&](Action ended) { synced = std::move(ended); }});
     std::optional<std::uint32_t> shown = reader->navigation->to.spine;

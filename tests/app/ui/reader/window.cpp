@@ -186,16 +186,18 @@ TEST_F(ReaderScreen, ALinkOutOfTheBookAsksFirst) {
   EXPECT_FALSE(page.hasSheet());
 }
 
-TEST_F(ReaderScreen, NoticesStandAboveTheSliderAndAlsoWithoutControls) {
+TEST_F(ReaderScreen, ANoticeHasRoomOfItsOwnBetweenThePageAndTheSlider) {
   fakes.reader.resume_plan = model::ResumeOffer{place(0), place(2), "Phone", "Continue from Phone, Chapter 3"};
   Probe& page = show();
+  model->reported({.spine = 0});
+  page.settle();
   EXPECT_LT(page.place("Not Now").bottom(), page.place("Position in book").y);
+  EXPECT_TRUE(page.text().contains(model->position->label)) << page.dump();
   model->selectionBox = Rect{300, 0, 80, 900};  // down to the last line
   page.settle();
   EXPECT_LT(page.place("Note").bottom(), page.place("Not Now").y) << "lines lie below the notice";
   model->toggleChrome();
   page.settle();
-  EXPECT_TRUE(page.has("Not Now"));
   page.press("Continue");
   EXPECT_EQ(model->navigation->to.spine, 2u);
   EXPECT_FALSE(page.has("Continue"));

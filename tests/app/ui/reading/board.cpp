@@ -2,6 +2,7 @@
 
 #include "app/ui/library/drags.h"
 #include "tests/app/ui/reading/window.h"
+#include "tests/support/seed.h"
 
 using namespace app;
 using namespace std::chrono_literals;
@@ -168,9 +169,7 @@ TEST_F(Board, TheInspectorShowsAndSetsTheStatus) {
 }
 
 TEST_F(Board, AgreesWithAPlainMapWhateverCrosses) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto columns = model::reading_columns();
   std::set<std::string> seen;  // failures on screen
   library.toasts.current.react([&] {

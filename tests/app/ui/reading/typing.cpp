@@ -5,15 +5,14 @@
 #include "app/ui/reading/reads_model.h"
 #include "core/base/text.h"
 #include "tests/app/ui/reading/window.h"
+#include "tests/support/seed.h"
 
 using namespace app;
 
 namespace {
 
 struct Typing : Window {
-  const unsigned seed = std::random_device()();
-  std::mt19937 random{seed};
-  const testing::ScopedTrace trace{__FILE__, __LINE__, "seed " + std::to_string(seed)};
+  std::mt19937 random{support::seed()};
 
   std::string text() { return std::array{"", "a", "a ", "ab"}[random() % 4]; }
   void breakOrMend(const char* call) {

@@ -4,6 +4,7 @@
 
 #include "app/ui/account/settings.h"
 #include "tests/app/ui/screen.h"
+#include "tests/support/seed.h"
 
 namespace app {
 namespace {
@@ -103,10 +104,10 @@ TEST_F(History, ABarThatWasDismissedStaysAwayAtTheNextStart) {
 }
 
 TEST_F(History, HoweverTheEndIsLearnedItIsToldOnce) {
-  for (unsigned seed = 1; seed <= 30; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    std::mt19937 random(seed);
-    service.imports = {{.id = id(100 + seed), .rows = 3, .published = seed}};
+  for (unsigned round = 1; round <= 30; ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    std::mt19937 random(support::seed() + round);
+    service.imports = {{.id = id(100 + round), .rows = 3, .published = round}};
     fakes.library.hold("followImport");
     hear(ImportState::running), loop.run_steps();
     service.imports[0].state = ImportState::done;

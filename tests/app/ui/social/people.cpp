@@ -6,6 +6,7 @@
 #include "app/ui/social/report.h"
 #include "app/ui/timeline/model.h"
 #include "tests/app/ui/screen.h"
+#include "tests/support/seed.h"
 
 namespace app {
 namespace {
@@ -149,9 +150,7 @@ TEST_F(Readers, AFollowThatFailsIsTakenBackAndCanBeTriedAgain) {
 }
 
 TEST_F(Readers, AtRestTheServiceHoldsTheLastWishAndAllViewsShowIt) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   for (int round = 0; round < 300; ++round) {
     const bool may_fail = round % 2;
     auto profile = std::make_unique<ProfilePageModel>(social, "ann");
@@ -259,9 +258,7 @@ TEST_F(Readers, TheFormSaysWhatIsWrongBesideTheFieldAndKeepsWhatWasTyped) {
 }
 
 TEST_F(Readers, TypedTextLeavesTheFormOnlySavedOrDiscarded) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   std::string typed;
   for (int step = 0; step < 2000; ++step) {
     if (!social.profileForm.peek()) {

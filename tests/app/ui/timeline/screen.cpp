@@ -1,4 +1,5 @@
 #include "tests/app/ui/screen.h"
+#include "tests/support/seed.h"
 
 #include <random>
 
@@ -66,9 +67,7 @@ struct Timeline : Screen {
 };
 
 TEST_F(Timeline, WhateverHappensNoPostIsLostOrDoubledAndNothingMovesUnderTheReader) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto below = [&](std::size_t n) { return random() % n; };
   const auto any = [&] { return feed.begin() + long(below(feed.size())); };
   const auto recount = [&](const model::FeedItem& item) {

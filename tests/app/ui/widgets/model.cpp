@@ -5,6 +5,7 @@
 #include "tests/app/ui/widgets/snapshots.h"
 #include "tests/core/features/desk.h"
 #include "tests/fakes/widget_host.h"
+#include "tests/support/seed.h"
 #include "view/probe.h"
 
 using namespace widgets;
@@ -43,13 +44,11 @@ std::string replaced(std::string text, const std::string& part, const std::strin
 TEST_F(Widgets, ShowWhatTheCoreWritesOfAnyLibrary) {
   support::Desk desk;
   const auto follow = [&] {
-    desk.get(desk.clients.widgets->writeWidgetSnapshot(folder / "Widgets"));
+    desk.get(desk.clients.widgets->writeWidgetSnapshot(folder / "Widgets", true));
     host.time = desk.clock.unix_ms();
     host.lookAgain();
   };
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const std::string titles[] = {"Emma", "", "\"Q\" \\ <b>", "ألف ليلة وليلة", "源氏物語", std::string(900, 'x')};
   std::size_t reading = 0;
   for (int round = 0; round < 20; ++round) {

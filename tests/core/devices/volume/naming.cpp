@@ -6,6 +6,7 @@
 
 #include "core/base/text.h"
 #include "core/devices/volume/files.h"
+#include "tests/support/seed.h"
 
 namespace devices {
 namespace {
@@ -53,9 +54,7 @@ TEST(Naming, BuildsPathsThatReadersTake) {
 TEST(Naming, NoTitleLeavesItsFolderOrItsBudget) {
   const std::string_view pieces[] = {"/",  "..",   ".",  " ", "\\",  ":", "é",      "e\u0301", "書",
                                      "😀", "\xFF", "\n", "a", "NUL", "{", "\uFFFE", {"\0", 1}, "a long run of words"};
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE(seed);
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto text = [&] {
     std::string made;
     for (int left = 1 << random() % 8; left > 0; --left) made += pieces[random() % std::size(pieces)];

@@ -16,6 +16,7 @@
 #include "local/service.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
+#include "tests/support/seed.h"
 #include "tests/support/token_store.h"
 
 using namespace std::chrono_literals;
@@ -61,8 +62,6 @@ struct Computer {
 }  // namespace
 
 TEST(Switching, NoReaderMeetsAnothersData) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
   const support::Folder folder;
   support::ManualClock clock;
   local::LocalService service(folder / "service", clock);
@@ -91,7 +90,7 @@ TEST(Switching, NoReaderMeetsAnothersData) {
     std::stop_source end;
     std::vector<core::Work<void>> work;
     const auto run = [&](std::function<void(service::Account&, Random&, const Stop&)> step) {
-      work.push_back(core.workers.start([&, step, number = seed + 1 + work.size()](const Stop&) {
+      work.push_back(core.workers.start([&, step, number = support::seed() + 1 + work.size()](const Stop&) {
         for (Random random(static_cast<unsigned>(number)); !is_over; random.pause()) {
           std::stop_source left;
           if (random.below(8) == 0) left.request_stop();  // as a reader who leaves a page while it loads
@@ -142,7 +141,7 @@ TEST(Switching, NoReaderMeetsAnothersData) {
           end.get_token());
     });
 
-    Random random(seed);
+    Random random(support::seed());
     for (int i = 0; i < switches; ++i) {
       if (random.below(3) == 0)
         core.session.sign_out({});

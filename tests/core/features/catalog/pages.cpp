@@ -13,6 +13,7 @@
 #include "core/model/library/texts.h"
 #include "tests/core/features/desk.h"
 #include "tests/core/formats/image_maker.h"
+#include "tests/support/seed.h"
 
 namespace {
 
@@ -143,9 +144,7 @@ TEST_F(CatalogPages, PagesOfWorksThatNeverEndAreLeft) {
 }
 
 TEST_F(CatalogPages, TheCopiesOfASeriesAreThoseOfAWalkOverAllBooks) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE(seed);
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const std::vector<std::string> names{
       "Ann Lee", "ANN-LEE (ed.)", "Ann Leeds",   "The Saga", "saga: more", "(x)", "[y]",         "ΟΔΟΣ.Α", "οδος α",
       "Émile",   "100%_",         "E\u0301mile", "e mile",   "Ann’Lee",    "OR",  "ann \"lee\"", "Σ"};
@@ -323,9 +322,7 @@ TEST_F(LiveCatalogSearch, HitsAreKeptForTheReaderWhoSearched) {
 }
 
 TEST_F(LiveCatalogSearch, HoweverAnswersAndKeystrokesCrossOnlyTheNewestGivesResults) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE(seed);
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   for (int round = 0; round < 10; ++round) {
     std::latch typed(1);
     const unsigned overtaken = random() % 4;

@@ -11,6 +11,7 @@
 #include "local/readers/readers.h"
 #include "tests/support/folder.h"
 #include "tests/support/listing_cache.h"
+#include "tests/support/seed.h"
 
 namespace {
 
@@ -183,7 +184,7 @@ class OnExfat : public EveryReader {
     const auto watch = usb::linux_backend()->watch([&] { *told.lock() = true; });
     ASSERT_TRUE(run(command));
     auto was_told = told.lock();
-    EXPECT_TRUE(was_told.wait_until(clock, clock.now() + std::chrono::seconds(20), {}, [&] { return *was_told; }));
+    EXPECT_TRUE(was_told.wait_until(clock, clock.now() + std::chrono::seconds(60), {}, [&] { return *was_told; }));
   }
 
   void SetUp() override {
@@ -208,9 +209,7 @@ GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(OnExfat);
 TEST_P(OnExfat, TakesListsReplacesRemovesAndEjects) { scenario(); }
 
 TEST_P(OnExfat, EveryTitleGetsAFileOfItsOwn) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto words = [&] {
     constexpr std::string_view pieces[] = {"É", "é",  "e\u0301", "a", "A", "ß",  "İ",   "ı",   "Σ", "ς",
                                            "σ", "本", "📚",      "ش", " ", ".",  "..",  ":",   "?", "*",

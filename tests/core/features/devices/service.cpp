@@ -9,6 +9,7 @@
 #include "core/features/devices/job.h"
 #include "local/readers/hub.h"
 #include "tests/core/features/desk.h"
+#include "tests/support/seed.h"
 
 namespace {
 
@@ -289,9 +290,9 @@ TEST(DeviceClient, WordsWhatFailsAndSaysWhyTheServiceCannotStart) {
 }
 
 TEST(DeviceMachineAtRandom, JobsRunAloneAndWhatIsShownAtRestIsTrue) {
-  for (unsigned seed = 1; seed <= 4 && !testing::Test::HasFailure(); ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    std::mt19937 random(seed);
+  for (unsigned turn = 1; turn <= 4 && !testing::Test::HasFailure(); ++turn) {
+    SCOPED_TRACE("turn " + std::to_string(turn));
+    std::mt19937 random(support::seed() + turn);
     core::Guarded<std::map<std::string, int>> running;
     Machine machine;
     features::DeviceService& devices = machine.devices;

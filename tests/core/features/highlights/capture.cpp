@@ -6,6 +6,7 @@
 #include <set>
 
 #include "tests/core/features/desk.h"
+#include "tests/support/seed.h"
 
 namespace {
 
@@ -96,9 +97,7 @@ TEST_F(Capture, ClippingsAreOneOnlyWhenTheyAreOnePassage) {
 }
 
 TEST_F(Capture, ShuffledExtendedAndNeighbouringHighlightsGiveOneAPassage) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   constexpr int passages = 60, words_of_passage = 6, words_of_location = 8;
   const auto mark = [&](int passage, int first, int last) {
     first += passage * words_of_passage, last += passage * words_of_passage;

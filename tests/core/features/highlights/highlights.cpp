@@ -5,6 +5,7 @@
 #include "core/base/text.h"
 #include "tests/core/features/desk.h"
 #include "tests/support/scripted_server.h"
+#include "tests/support/seed.h"
 
 using core::Id;
 using interface::HighlightExportFormat;
@@ -97,9 +98,7 @@ TEST_F(Highlights, CanBeMadeOfAnyBook) {
 }
 
 TEST_F(Highlights, WhateverTheFormTakesIsStored) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto text = [&] {
     std::string text;
     for (auto left = random() % 20; left > 0; --left) {

@@ -6,6 +6,7 @@
 #include "core/interface/library.h"
 #include "tests/core/features/desk.h"
 #include "tests/core/features/sync/pass.h"
+#include "tests/support/seed.h"
 
 using core::Id;
 using model::MetadataInput;
@@ -111,9 +112,7 @@ TEST_F(BookEdit, KeepsWhatAnOldBooksFileSays) {
 }
 
 TEST_F(BookEdit, SavesWhateverTheFormAccepts) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const Id book = add_book({{"title", "Emma"}});
   service::Account& account = *core.accounts.current();
   int saved = 0;

@@ -8,6 +8,7 @@
 #include "core/model/library/texts.h"
 #include "core/sync/highlight.h"
 #include "tests/core/features/desk.h"
+#include "tests/support/seed.h"
 
 namespace {
 
@@ -40,9 +41,7 @@ std::optional<Id> scan(const std::vector<BookSummary>& library, const BookMetada
 }
 
 TEST(MatchIndex, AnswersAsReadingTheWholeLibraryDoes) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto any = [&]<class T>(std::initializer_list<T> all) { return all.begin()[random() % all.size()]; };
   const auto book = [&] {
     using Scheme = model::IdentifierScheme;

@@ -123,7 +123,7 @@ TEST_F(Uploads, ComeDownAsTheyWentUp) {
   EXPECT_EQ(books.size(), 3);
   for (const model::BookSummary& book : books) {
     EXPECT_EQ(book.status, "ready");
-    EXPECT_EQ(book.metadata.title, "Dune.epub");
+    EXPECT_EQ(book.metadata.title, "Dune");
     EXPECT_EQ(core::BlobHash(core::blake3(download(book.id))).text(), book.blake3);
   }
 }

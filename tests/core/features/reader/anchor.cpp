@@ -5,6 +5,7 @@
 #include <random>
 
 #include "core/base/text.h"
+#include "tests/support/seed.h"
 
 using features::AnchorText;
 using features::squash;
@@ -61,9 +62,7 @@ TEST(Anchor, OffsetInsideACharacterStandsBeforeIt) {
 
 // A page is read once from the book's file and once as the view shows it; a passage was taken from a third form.
 TEST(Anchor, AnyPassageIsFoundWhereItWasTakenFrom) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const auto any = [&](std::size_t count) { return static_cast<std::size_t>(random() % count); };
   struct Letter {
     const char *plain, *markup;

@@ -10,6 +10,7 @@
 #include "core/sync/locator.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/desk.h"
+#include "tests/support/seed.h"
 
 using namespace features;
 using namespace std::chrono_literals;
@@ -90,9 +91,7 @@ TEST_F(ReaderPositions, TheLastOneIsThereWhateverHappens) {
   const auto open = [&] { return std::make_unique<ReaderSession>(OpenedBook{id, "Emma", {}, {}, epub}, "Desk"); };
   core::Database file(account.folder / "library.sqlite3");
 
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE(seed);
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   double last = 0;
   for (int round = 0; round < 15; ++round) {
     const auto session = open();

@@ -46,6 +46,24 @@ TEST_F(Readers, ABookOpensWhereItWasClosed) {
   EXPECT_EQ(place(*open(id)), 50);
 }
 
+TEST_F(Readers, AClosedBookIsNoLongerRead) {
+  const std::string epub = small_epub(std::vector(60, "<body>" + std::string(1 << 20, ' ') + "</body>"));
+  cache().put_blob(epub, cache::BlobKind::original, {});
+  const Id id = add_book({{"title", "Emma"}, {"blake3", core::hex(core::blake3(epub))}});
+  cache().record({core::sync::create("highlight", Id::random().text(),  // looked for in the whole text
+                                     json::Value::Object{{"source", "kobo"},
+                                                         {"source_key", "kobo:1"},
+                                                         {"book_id", id.text()},
+                                                         {"kind", "highlight"},
+                                                         {"text", "One"}})});
+  auto book = open(id);
+  auto marks = book->highlightMarks(0, "One");
+  book.reset();
+  const auto found = loop.result(std::move(marks));
+  ASSERT_FALSE(found);
+  EXPECT_TRUE(found.error().is_cancelled);
+}
+
 // The account that is in use then has the same book, and must not get its place.
 TEST_F(Readers, SavesForTheReaderWhoOpenedTheBook) {
   const Id id = add_epub();

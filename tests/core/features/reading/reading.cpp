@@ -8,6 +8,7 @@
 #include "core/sync/edits.h"
 #include "core/sync/reading.h"
 #include "tests/core/features/desk.h"
+#include "tests/support/seed.h"
 
 using namespace features;
 using core::Id;
@@ -126,9 +127,7 @@ TEST_F(Reading, ACopyTakesOverTheDatesOfItsWork) {
 }
 
 TEST_F(Reading, AnyChangeOfTheStatusCanBeTakenBackWhole) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE(seed);
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   const std::optional<std::string> statuses[] = {{}, "want_to_read", "reading", "read", "abandoned"};
   for (int round = 0; round < 200; ++round) {
     clock.advance(std::chrono::minutes(random() % 2000));

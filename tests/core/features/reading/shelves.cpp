@@ -8,6 +8,7 @@
 #include "core/interface/shelves.h"
 #include "tests/core/features/desk.h"
 #include "tests/core/features/sync/pass.h"
+#include "tests/support/seed.h"
 
 using core::Id;
 using model::Audience;
@@ -115,9 +116,7 @@ TEST_F(CustomShelves, HoldAWorkOnItsCopyOrOnItself) {
 
 // Two devices change the same shelves, in turn or without knowing of each other.
 TEST(CustomShelvesOfTwoDevices, Agree) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   support::SyncService service;
   support::Computer computers[2]{support::Computer(service), support::Computer(service)};
   const Id works[] = {Id::random(), Id::random(), Id::random()};

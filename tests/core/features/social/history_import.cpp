@@ -11,6 +11,7 @@
 #include "core/model/social/import_texts.h"
 #include "local/answers.h"
 #include "tests/core/features/scripted_desk.h"
+#include "tests/support/seed.h"
 
 namespace {
 
@@ -138,9 +139,9 @@ TEST_F(HistoryImport, EveryRowIsReportedOnceThoughStreamsAreLostAndPagesFail) {
   });
 
   const std::jthread time = running_clock();
-  for (unsigned seed = 1; seed <= 12; ++seed) {
-    SCOPED_TRACE("seed " + std::to_string(seed));
-    *service->lock() = {std::mt19937(seed)};
+  for (unsigned round = 1; round <= 12; ++round) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    *service->lock() = {std::mt19937(support::seed() + round)};
     std::uint32_t shown = 0, ends = 0;
     std::optional<std::string> cursor;
     const auto take = [&](const interface::ImportProgress& progress) {

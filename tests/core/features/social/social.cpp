@@ -7,6 +7,7 @@
 #include "core/sync/op.h"
 #include "tests/core/cache/library.h"
 #include "tests/core/features/scripted_desk.h"
+#include "tests/core/formats/image_maker.h"
 
 namespace features {
 namespace {
@@ -265,19 +266,21 @@ TEST_F(Social, AQuoteIsSharedAsItsPreviewShowsIt) {
 }
 
 TEST_F(Social, APictureIsAskedForAgainOnlyWhenItIsNoLongerFresh) {
-  const std::string url = social.avatarURL("@ann", 4096).value();
-  on("GET " + ann + "/avatar", [](Visit& visit, const std::string&) {
+  const std::string url = social.avatarURL("@ann", 4096).value(), picture = plain_png(2, 2, 0, "\x80");
+  on("GET " + ann + "/avatar", [&](Visit& visit, const std::string&) {
     const net::Headers headers{{"ETag", "\"1\""}, {"Cache-Control", "public, max-age=60"}};
-    visit.header("If-None-Match") == "\"1\"" ? visit.answer(304, "", headers)
-                                             : visit.answer(200, "a\npicture", headers);
+    visit.header("If-None-Match") == "\"1\"" ? visit.answer(304, "", headers) : visit.answer(200, picture, headers);
   });
   for (const std::string& request :
        {"GET " + ann + "/avatar?size=512", std::string(), "GET " + ann + "/avatar?size=512"}) {
-    EXPECT_EQ(loop.result(social.avatar(url)).value(), "a\npicture");
+    EXPECT_EQ(loop.result(social.avatar(url)).value(), picture);
     EXPECT_EQ(seen(), request);
     clock.advance(40s);
   }
   EXPECT_FALSE(loop.result(social.avatar(social.avatarURL("nobody", 0).value())));
+
+  on("GET " + ann + "/avatar", [](Visit& visit, const std::string&) { visit.answer(200, "<svg/>"); });
+  EXPECT_EQ(failure(social.avatar(social.avatarURL("ann", 64).value())), "the cover isn't a JPEG, PNG or WebP image");
 }
 
 }  // namespace

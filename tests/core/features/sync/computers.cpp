@@ -6,6 +6,7 @@
 #include "tests/core/cache/library.h"
 #include "tests/core/cache/random_edits.h"
 #include "tests/core/features/sync/pass.h"
+#include "tests/support/seed.h"
 
 using support::Computer;
 
@@ -22,9 +23,7 @@ struct Device {
 }  // namespace
 
 TEST(Computers, EndWithTheSameLibrary) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  support::RandomEdits reader(seed);
+  support::RandomEdits reader(support::seed());
   const support::Folder folder;
   const support::ManualClock clock(now);
   local::LocalService service(folder / "service", clock);

@@ -4,6 +4,7 @@
 
 #include "tests/core/features/sync/pass.h"
 #include "tests/support/scripted_server.h"
+#include "tests/support/seed.h"
 
 using core::sync::create;
 using core::sync::set_field;
@@ -71,9 +72,7 @@ TEST_F(Push, OneBadEditAmongManyCostsFewRequests) {
 }
 
 TEST_F(Push, ExactlyWhatIsRefusedIsParked) {
-  const unsigned seed = std::random_device()();
-  SCOPED_TRACE("seed " + std::to_string(seed));
-  std::mt19937 random(seed);
+  std::mt19937 random(support::seed());
   for (const int status : {400, 413, 422}) {
     std::set<std::string> refused;
     for (int i = 0; i < 30; ++i) refused.insert(std::to_string(random() % 200));

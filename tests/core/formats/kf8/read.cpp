@@ -8,6 +8,7 @@
 #include "core/formats/kf8/write.h"
 #include "tests/core/formats/error_of.h"
 #include "tests/core/formats/mobi_maker.h"
+#include "tests/support/seed.h"
 
 using namespace formats;
 using namespace formats::kf8;
@@ -141,7 +142,7 @@ TEST(Kf8Read, FindsTheImagesOfAJointFile) {
 }
 
 TEST(Kf8Read, GivesBackWhatWasWritten) {
-  std::mt19937 random(11);
+  std::mt19937 random(support::seed());
   const auto text = [&](std::size_t most) {
     std::string made;
     for (std::size_t size = random() % most; made.size() < size;) made += random() % 9 ? "word " : "čtení ";

@@ -103,12 +103,75 @@ TEST(PdfDocument, FindsObjectsInObjectStreams) {
   const std::string file = pdf_file({"5", packed_objects(9, places, objects), packed_objects(2, "7 0 14 0 ", "6"),
                                      packed_objects(-3, "15 0 ", "6"), packed_objects(5, "1 0 16 0 <<>>", "")});
   Document document(file);
-  EXPECT_EQ(value(document, 7), "1");
+  EXPECT_EQ(value(document, 7), "6");  // the last one
   EXPECT_EQ(value(document, 8), "2");
   EXPECT_EQ(value(document, 10), "2");
   EXPECT_EQ(value(document, 14), "6");
-  EXPECT_EQ(value(document, 1), "5");  // a header comes first
+  EXPECT_EQ(value(document, 1), "5");
   for (const int number : {9, 11, 12, 13, 15, 99}) EXPECT_EQ(value(document, number), "null") << number;
+}
+
+namespace {
+
+enum class Form { table, stream, hybrid };
+
+// Saves objects behind the file, with their cross-references. All but `table` pack them into an object stream.
+std::string saved(std::string file, Form form, const std::vector<std::pair<int, std::string>>& objects) {
+  const std::size_t before = file.rfind("startxref ");
+  const std::string previous =
+      before == file.npos ? "" : "/Prev " + std::to_string(std::stoi(file.substr(before + 10)));
+  const int first_free = 1000 + 2 * static_cast<int>(file.size());
+  std::string table = "xref\n", index, rows, places, packed;
+  const auto row = [&](int number, char kind, std::size_t at) {
+    index += std::to_string(number) + " 1 ";
+    formats::append_u32be(rows += kind, at);
+  };
+  for (const auto& [number, text] : objects) {
+    const std::string at = std::to_string(form == Form::table ? file.size() : 0);
+    table += std::to_string(number) + " 1\n" + std::string(10 - at.size(), '0') + at;
+    table += form == Form::table ? " 00000 n \n" : " 65535 f \n";
+    if (form == Form::table) file += std::to_string(number) + " 0 obj " + text + " endobj\n";
+    row(number, 2, first_free);
+    places += std::to_string(number) + " " + std::to_string(packed.size()) + " ";
+    packed += text + " ";
+  }
+  std::size_t start = file.size();
+  if (form != Form::table) {
+    row(first_free, 1, start);
+    file += std::to_string(first_free) + " 0 obj" + packed_objects(int(objects.size()), places, packed) + "endobj\n";
+    start = file.size();
+    file += std::to_string(first_free + 1) + " 0 obj" +
+            pdf_stream("/Type/XRef/Root 1 0 R/W[1 4 0]/Index[" + index + "]" + previous, rows) + "endobj\n";
+  }
+  if (form != Form::stream) {
+    const std::string hidden = form == Form::hybrid ? "/XRefStm " + std::to_string(start) : "";
+    start = file.size();
+    file += table + "trailer <</Root 1 0 R" + hidden + previous + ">>\n";
+  }
+  return file + "startxref " + std::to_string(start) + "\n%%EOF\n";
+}
+
+}  // namespace
+
+TEST(PdfDocument, HoldsWhatWasSavedLast) {
+  for (const Form first : {Form::table, Form::stream, Form::hybrid})
+    for (const Form second : {Form::table, Form::stream, Form::hybrid}) {
+      std::string file =
+          saved("%PDF-1.7\n", first, {{1, "<</Pages 2 0 R>>"}, {2, "<<>>"}, {3, "1"}, {4, "1"}, {5, "1"}});
+      file = saved(saved(file, second, {{3, "2"}, {4, "2"}}), first, {{4, "3"}});
+      for (const std::string state : {"sound", "damaged"}) {
+        Document document(file);
+        EXPECT_EQ(value(document, 3) + value(document, 4) + value(document, 5), "231")
+            << int(first) << int(second) << state;
+        for (std::size_t at = 0; (at = file.find("startxref", at)) != file.npos;) file[at] = '-';
+      }
+    }
+}
+
+TEST(PdfDocument, IsNotMistakenForAnAttachedOne) {
+  const std::string attached = pdf_stream("", "%PDF-1.7\n3 0 obj 2 endobj\n");
+  EXPECT_EQ(value(saved("%PDF-1.7\n", Form::table, {{1, "<</Pages 2 0 R>>"}, {2, "<<>>"}, {3, "1"}, {4, attached}}), 3),
+            "1");
 }
 
 TEST(PdfDocument, CountsItsObjects) {

@@ -28,7 +28,7 @@ TEST(DeviceTexts, StoreBooksAreToldByPathAndFormat) {
     const char *title, *protection;
     bool is_editable;
   } cases[] = {{DeviceKind::kobo, ".kobo/kepub/0a1b", "0a1b", "kobo_store", false},
-               {DeviceKind::kobo, ".kobo/kepub/own.epub", "own", "", true},
+               {DeviceKind::kobo, ".kobo/kepub/own.kepub.epub", "own", "", true},
                {DeviceKind::generic_msc, ".kobo/kepub/0a1b", "0a1b", "", false},
                {DeviceKind::kindle_mtp, "documents/My Book.kfx", "My Book", "kindle_store", false},
                {DeviceKind::kindle_msc, "documents/old.azw1", "old", "kindle_store", false},

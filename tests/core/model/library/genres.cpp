@@ -5,6 +5,7 @@
 #include <random>
 
 #include "core/model/library/book.h"
+#include "tests/support/seed.h"
 
 namespace model::genres {
 namespace {
@@ -90,7 +91,7 @@ TEST(Genres, HasOneGenreForEachOfItsWords) {
 TEST(Genres, TakesAnyText) {
   static const std::string pieces[] = {"Fiction", " ", "-",    "--", "&",  "{", "}",   "é", "İ", "ẞ",
                                        "ﬁ",       "Σ", "\xFF", "/",  "日", "’", " - ", "—", "́"};
-  std::mt19937 random(7);
+  std::mt19937 random(support::seed());
   for (int round = 0; round < 2000; ++round) {
     std::string text;
     for (unsigned at = random() % 12; at > 0; --at) text += pieces[random() % std::size(pieces)];

@@ -1,0 +1,32 @@
+# What `cmake --install` puts in place, and the Debian packages that `cpack` makes of it.
+install(TARGETS quarrendel quarrendel-widgets DESTINATION bin COMPONENT program)
+install(FILES app/shell/quarrendel.desktop DESTINATION share/applications COMPONENT program
+        RENAME app.quarrendel.Quarrendel.desktop)  # as the windows call themselves: the desktop finds their icon by it
+install(FILES app/widgets/quarrendel-widgets.desktop DESTINATION share/applications COMPONENT program)
+install(FILES package/quarrendel.svg DESTINATION share/icons/hicolor/scalable/apps COMPONENT program)
+install(FILES app/shell/70-quarrendel.rules DESTINATION lib/udev/rules.d COMPONENT program)
+# A choice: the widgets at every login.
+install(FILES app/widgets/quarrendel-widgets.desktop DESTINATION /etc/xdg/autostart COMPONENT login EXCLUDE_FROM_ALL)
+
+set(CPACK_GENERATOR DEB)
+set(CPACK_PACKAGE_CONTACT "The developers of Quarrendel")
+set(CPACK_SET_DESTDIR ON)  # for what goes to /etc
+set(CPACK_INSTALL_PREFIX /usr)
+set(CPACK_STRIP_FILES ON)
+set(CPACK_COMPONENTS_ALL program login)
+set(CPACK_COMPONENTS_GROUPING IGNORE)
+set(CPACK_DEB_COMPONENT_INSTALL ON)
+set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
+set(CPACK_DEBIAN_PROGRAM_PACKAGE_NAME quarrendel)
+set(CPACK_COMPONENT_PROGRAM_DESCRIPTION "Keep, read and share your books")
+set(CPACK_DEBIAN_PROGRAM_PACKAGE_SECTION text)
+set(CPACK_DEBIAN_PROGRAM_PACKAGE_SHLIBDEPS ON)
+set(CPACK_DEBIAN_PROGRAM_PACKAGE_DEPENDS "ca-certificates, fonts-inter, fonts-noto-core, xdg-utils")
+set(CPACK_DEBIAN_PROGRAM_PACKAGE_RECOMMENDS
+    "fonts-noto-cjk, fonts-noto-color-emoji, fonts-noto-extra, gnome-keyring | libkf5wallet-bin, udisks2")
+set(CPACK_DEBIAN_LOGIN_PACKAGE_NAME quarrendel-widgets-at-login)
+set(CPACK_COMPONENT_LOGIN_DESCRIPTION "Show the widgets of Quarrendel at every login")
+set(CPACK_DEBIAN_LOGIN_PACKAGE_SECTION text)
+set(CPACK_DEBIAN_LOGIN_PACKAGE_ARCHITECTURE all)
+set(CPACK_DEBIAN_LOGIN_PACKAGE_DEPENDS quarrendel)
+include(CPack)

@@ -1,0 +1,160 @@
+// Every line of text stands whole on exactly one page, whatever the book's style says, and in books that others made.
+// QVL_BOOKS names a folder with more of these.
+#include <cstdlib>
+
+#include "core/features/reader/session.h"
+#include "tests/app/shell/pages/page.h"
+
+using namespace pages;
+
+namespace {
+
+// Turns all pages and answers what is wrong. Of the script it knows only that `next` turns a page.
+constexpr const char* read_all = R"js((() => {
+  const lines = [], things = [], faults = [], range = new Range();
+  const add = (list, boxes, node) => {
+    for (const {x, y, width, height} of boxes)
+      if (width > 0.5 && height > 0.5) list.push({node, x: x + scrollX, y: y + scrollY, width, height, whole: 0, cut: 0});
+  };
+  for (const walker = document.createTreeWalker(document.body ?? document.documentElement, NodeFilter.SHOW_TEXT);
+       walker.nextNode();) {
+    range.selectNodeContents(walker.currentNode);
+    if (walker.currentNode.data.trim()) add(lines, range.getClientRects(), walker.currentNode);
+  }
+  for (const element of document.querySelectorAll("svg:root, body *")) {
+    const {borderStyle, backgroundColor, backgroundImage} = getComputedStyle(element);
+    if (element.matches("img, svg, video, audio, object, iframe") || borderStyle !== "none" ||
+        backgroundColor !== "rgba(0, 0, 0, 0)" || backgroundImage !== "none") add(things, element.getClientRects());
+  }
+  const isHere = ({x, y, width, height}, by) => x - scrollX + width > by && x - scrollX < innerWidth - by &&
+      y - scrollY + height > by && y - scrollY < innerHeight - by;
+  const isWhole = ({x, y, width, height}) => x - scrollX > -1 && x - scrollX + width < innerWidth + 1 &&
+      y - scrollY > -1 && y - scrollY + height < innerHeight + 1;
+  for (let page = 0, before; before !== `${scrollX} ${scrollY}`; ++page) {
+    before = `${scrollX} ${scrollY}`;
+    const here = lines.filter((line) => isHere(line, 0.5)), last = here.at(-1);
+    for (const line of here) ++line[isWhole(line) ? "whole" : "cut"];
+    if (!last && !things.some((thing) => isHere(thing, 1))) faults.push(`page ${page} is blank`);
+    if (last && last !== lines.at(-1) && last.node.parentElement.closest("h1, h2, h3, h4, h5, h6"))
+      faults.push(`a heading stands alone: ${last.node.data}`);
+    qvl.next();
+  }
+  const bad = lines.filter(({whole, cut}) => whole !== 1 || cut);
+  if (bad.length) faults.push(`${bad.length} of ${lines.length} lines are cut, first in: ${bad[0].node.data.trim()}`);
+  return faults.map((fault) => fault.slice(0, 100));
+})())js";
+
+struct WholeLines : WebPage {
+  std::string faults(const std::string& path, const std::string& about = "undefined") {
+    show(path, "{mx: 28, my: 40}", "null", about);
+    std::string found = ask(read_all);
+    until([&] { return !heard.empty() && heard.back()["type"] == json::Value("edge"); });
+    heard.clear();
+    return found;
+  }
+};
+
+// Some 14 paragraphs are three pages.
+std::string three_pages(const std::string& look, const std::string& inline_look, const std::string& sentence) {
+  std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><head><title/><style>" + look +
+                     "</style></head><body style='" + inline_look + "'><div>";
+  for (int i = 1; i <= 14; ++i) {
+    text += "<p>" + std::to_string(i) + " ";
+    for (int sentences = 0; sentences < 12; ++sentences) text += sentence;
+    text += "</p>";
+  }
+  return text + "</div></body></html>";
+}
+
+TEST_F(WholeLines, WhateverTheStyleSays) {
+  static constexpr const char* looks[] = {
+      "body { border: 40px solid; outline: 30px solid; box-shadow: 0 0 90px red } html { border: 40px solid }",
+      "html body { margin: 3em !important; padding: 5em !important }",
+      "html, html body { width: 300px !important; height: 200px !important }",
+      "html, html body { inline-size: 90px !important; min-inline-size: 1200px !important; max-block-size: 90px }",
+      "body { position: absolute; left: 100px; top: 50px } html { position: relative; left: 50px }",
+      "body { transform: scale(1.5) rotate(3deg) } html { rotate: 3deg; scale: 2; translate: 9px }",
+      "body { zoom: 1.7 } html { zoom: 0.6 }",
+      "html body { overflow: auto !important } html { overflow: scroll }",
+      "html body { columns: 2 !important; column-gap: 0 !important; column-fill: balance !important }",
+      "body { float: left } html { float: right }",
+      "body { display: flex; flex-direction: column; justify-content: center } html { display: grid }",
+      "body { contain: strict; content-visibility: auto } html { contain: size layout }",
+      "body::before { content: 'Before'; display: block; height: 300px; width: 3000px }",
+      "@page { margin: 5cm; size: 10cm 10cm } body { widows: 90; orphans: 90; break-inside: avoid }",
+      "html { scroll-behavior: smooth; scroll-snap-type: both mandatory } p { scroll-snap-align: center }",
+      "body { white-space: nowrap; text-indent: -200px }",
+      "div { position: absolute; left: 200px; width: 900px }",
+      "div { position: fixed; top: 0 }",
+      "p { position: relative; left: 400px }",
+      "div { transform: translateX(300px) } p { rotate: 90deg }",
+      "div { overflow: hidden }",
+      "div { overflow: auto; height: 300px }",
+      "p { column-span: all }",
+      "div { column-count: 3; column-fill: balance }",
+      "p { writing-mode: vertical-lr }",
+      "div { margin: 0 -90px !important } p { margin-left: 600px !important }",
+      "div { width: 2000px !important; min-width: 2000px !important }",
+      "div { display: grid; grid-template-columns: 800px 800px }",
+      "div { display: inline-block }",
+      "div { float: left } p { float: right; width: 60% }",
+      "p { contain: paint; content-visibility: auto }",
+      "p { white-space: pre }",
+  };
+  static constexpr struct {
+    const char *look, *sentence;
+  } texts[] = {{"", "The sea was calm and the ship went on. "},
+               {"body { direction: rtl }", "בראשית ברא אלהים את השמים ואת הארץ. "},
+               {"html { writing-mode: vertical-rl }", "山路を登りながら、こう考えた。"}};
+  for (const auto& [direction, sentence] : texts) {
+    for (const std::string look : looks) {
+      book->files["chapter"] = {three_pages(direction + look, "", sentence), "application/xhtml+xml"};
+      EXPECT_EQ(faults("chapter"), "[]") << direction << look;
+    }
+    const char* const within = "display: flex !important; margin: 90px !important; width: 90px !important; zoom: 2";
+    book->files["chapter"] = {three_pages(direction, within, sentence), "application/xhtml+xml"};
+    EXPECT_EQ(faults("chapter"), "[]") << direction << within;
+  }
+}
+
+TEST_F(WholeLines, OfWhatAppearsLate) {
+  const std::string text = three_pages("", "", "The sea was calm and the ship went on. ");
+  const std::string inner = text.substr(text.find("<div>"), text.find("</body>") - text.find("<div>"));
+  const std::pair<std::string, std::string> cases[] = {
+      {"<object data='missing.svg' type='image/svg+xml'>" + inner + "</object>", ""},
+      {"<details><summary>More</summary>" + inner + "</details>", "document.querySelector('details').open = true"},
+  };
+  for (const auto& [late, act] : cases) {
+    book->files["chapter"] = {"<html xmlns='http://www.w3.org/1999/xhtml'><body><p>First</p>" + late + "</body></html>",
+                              "application/xhtml+xml"};
+    EXPECT_EQ(show("chapter", "{mx: 28, my: 40}")["count"], json::Value(1));
+    page->run(act);
+    const json::Value place = next("position");
+    EXPECT_EQ(place["page"], json::Value(0));
+    EXPECT_GT(place["count"].natural(), 2u);
+    EXPECT_EQ(ask(read_all), "[]");
+    until([&] { return heard.back()["type"] == json::Value("edge"); });
+    heard.clear();
+  }
+}
+
+TEST_F(WholeLines, OfRealBooks) {
+  std::vector<std::filesystem::path> books = {"/usr/share/doc/debmake-doc/debmake-doc.en.epub",
+                                              "/usr/share/doc/debian-policy/policy.epub",
+                                              "/usr/share/developers-reference/developers-reference.epub",
+                                              "/usr/share/doc/debian-history/docs/project-history.en.epub"};
+  if (const char* const folder = std::getenv("QVL_BOOKS"))
+    for (const auto& file : std::filesystem::directory_iterator(folder))
+      if (file.path().extension() == ".epub") books.push_back(file.path());
+  for (const std::filesystem::path& file : books) {
+    const features::ReaderSession session({.path = file, .epub = std::make_shared<features::EpubFile>(file)}, "");
+    book->files.clear();
+    for (const model::ResourceEntry& entry : session.publication().manifest())
+      if (session.book.epub->archive().find(entry.href)) book->files[entry.href] = session.resource(entry.href, {});
+    for (const model::SpineEntry& chapter : session.publication().spine())
+      EXPECT_EQ(faults(chapter.href, chapter.is_fixed ? "{fixed: true, anchors: []}" : "undefined"), "[]")
+          << file << " " << chapter.href;
+  }
+}
+
+}  // namespace
