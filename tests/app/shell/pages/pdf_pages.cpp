@@ -223,9 +223,15 @@ TEST_F(PdfFile, WhatIsNoPdfIsNotOpened) {
 
 const std::string line = "BT /F 12 Tf 20 260 Td (A line) Tj ET";
 
-std::vector<int> other_processes() {
+std::vector<int> other_processes() {  // those of PDF files; the web engine has its own
   std::ifstream list("/proc/self/task/" + std::to_string(::getpid()) + "/children");
-  return {std::istream_iterator<int>(list), {}};
+  std::vector<int> all{std::istream_iterator<int>(list), {}};
+  std::erase_if(all, [](int process) {
+    std::string name;
+    std::getline(std::ifstream("/proc/" + std::to_string(process) + "/comm"), name);
+    return name != "quarrendel-pdf";
+  });
+  return all;
 }
 
 // The second page draws a form that draws the next one ten times, and so on, a million times at last.
