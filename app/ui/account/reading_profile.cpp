@@ -44,14 +44,13 @@ void AccountDataModel::saveExport(std::string bytes) {
       });
 }
 
-void AccountDataModel::setDeletion(bool is_wanted) {
+void AccountDataModel::setDeletion(bool isWanted) {
   isWorking = true;
-  job_.run(client_.setAccountDeletion(is_wanted),
-           [this, changed = deletion_.changing()](Result<AccountDeletion> state) {
-             isWorking = false;
-             state ? deletion.set(std::move(*state)) : social_.handle(state.error());
-             changed();
-           });
+  job_.run(client_.setAccountDeletion(isWanted), [this, changed = deletion_.changing()](Result<AccountDeletion> state) {
+    isWorking = false;
+    state ? deletion.set(std::move(*state)) : social_.handle(state.error());
+    changed();
+  });
 }
 
 static std::string pendingText(const AccountDeletion& deletion) {

@@ -18,7 +18,7 @@ class AccountDataModel final : public AccountModel {
 
   void load() { deletion_.run(); }
   void exportData();  // fetches it, and asks where it shall go
-  void setDeletion(bool is_wanted);
+  void setDeletion(bool isWanted);
 
  private:
   void saveExport(std::string bytes);

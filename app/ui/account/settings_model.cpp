@@ -25,12 +25,6 @@ void SettingsModel::setTheme(QvlTheme wanted) {
            [this](const core::Result<void>&) { reload(); });
 }
 
-void SettingsModel::setDarkPalette(QvlPalette wanted) {
-  if (wanted == darkPalette.peek()) return;
-  job_.run(client_.setSettingChoice(std::string(setting::dark_palette), std::string(idOf(wanted))),
-           [this](const core::Result<void>&) { reload(); });
-}
-
 void SettingsModel::setAlwaysShowSpoilers(bool on) {
   if (on == alwaysShowSpoilers.peek()) return;
   job_.run(client_.setSettingBool(std::string(setting::lore_always_show_spoilers), on),

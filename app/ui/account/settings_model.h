@@ -18,7 +18,6 @@ class SettingsModel {
 
   // Each changes only when it has been stored.
   void setTheme(QvlTheme);
-  void setDarkPalette(QvlPalette);
   void setAlwaysShowSpoilers(bool);
   void reload();
 

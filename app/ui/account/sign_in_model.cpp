@@ -45,10 +45,10 @@ void AuthModel::show(Screen next) {
 void AuthModel::submit() {
   if (busy.peek() || screen.peek() == Screen::welcome) return;
   const model::SignUpInput input{displayName.peek(), email.peek(), password.peek(), acceptedTerms.peek()};
-  const bool is_new = screen.peek() == Screen::createAccount;
-  const auto wrong = is_new ? model::validate_sign_up(input) : model::validate_sign_in(input.email, input.password);
+  const bool isNew = screen.peek() == Screen::createAccount;
+  const auto wrong = isNew ? model::validate_sign_up(input) : model::validate_sign_in(input.email, input.password);
   if (!wrong.empty()) return refuse(wrong);
-  run(is_new ? client_.createAccount(input) : client_.signIn(input.email, input.password));
+  run(isNew ? client_.createAccount(input) : client_.signIn(input.email, input.password));
 }
 
 void AuthModel::signIn(interface::SocialProvider provider) {
@@ -64,9 +64,9 @@ void AuthModel::openAgain() {
   if (web_) web_->openAgain();
 }
 
-void AuthModel::run(core::Call<void> call, bool in_browser) {
+void AuthModel::run(core::Call<void> call, bool usesBrowser) {
   busy = true;
-  inBrowser = in_browser;
+  inBrowser = usesBrowser;
   issues = std::map<std::string, std::string>();
   banner = "";
   job_.run(std::move(call), [this](const core::Result<void>& done) {
@@ -82,10 +82,10 @@ void AuthModel::run(core::Call<void> call, bool in_browser) {
 }
 
 void AuthModel::refuse(const std::vector<core::FieldIssue>& found, std::string otherwise) {
-  const bool is_new = screen.peek() == Screen::createAccount;
+  const bool isNew = screen.peek() == Screen::createAccount;
   std::map<std::string, std::string> messages;
   for (const auto& [field, message] : found)
-    if (field == "email" || field == "password" || (is_new && (field == "display_name" || field == "accepted_terms")))
+    if (field == "email" || field == "password" || (isNew && (field == "display_name" || field == "accepted_terms")))
       messages.try_emplace(field, message);
     else
       otherwise = message;  // of a field that this form does not have

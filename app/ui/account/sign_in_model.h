@@ -42,7 +42,7 @@ class AuthModel {
   void openAgain();  // the page in the browser
 
  private:
-  void run(core::Call<void>, bool in_browser = false);
+  void run(core::Call<void>, bool usesBrowser = false);
   void refuse(const std::vector<core::FieldIssue>&, std::string otherwise = {});
   interface::AccountClient& client_;
   interface::WebAuthenticator* web_;

@@ -83,9 +83,9 @@ class BookPage final : public Page, public std::enable_shared_from_this<BookPage
   std::string title() const override { return *model_.data ? displayTitle(model_.data->book) : ""; }
   bool isOf(const core::Id& book) const override { return book == model_.bookID; }
   View view() override { return Body{shared_from_this()}; }
-  bool refresh() override {  // and the library syncs
+  void refresh() override {
     if (*model_.data) reloadCommunity(model_.library, model_.data->book.work_id);
-    return false;
+    model_.library.sync.syncNow();
   }
 
   View tools() override {

@@ -138,7 +138,8 @@ struct RatingStars {
             .action(std::string(model::rating_prompt_title(bool(now))), [this] { open(saved().value_or(6)); })
             .onKey([this](const KeyPress& key) {
               if (key.modifiers || (key.key != "Return" && key.key != "Space") || *prompt) return false;
-              return open(saved().value_or(6)), true;
+              open(saved().value_or(6));
+              return true;
             })
             .label("Your rating")
             .value(rating_label(now))

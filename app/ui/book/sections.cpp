@@ -40,8 +40,8 @@ static View quote(const model::Highlight& highlight) {
 View HighlightsPreview(BookPageModel& page, const model::BookPage& data) {
   const std::string count = std::to_string(data.highlight_count);
   const View link = If(data.highlight_count > 0 && page.library.clients.highlights, [&] {
-    const bool has_more = page.highlights->size() < data.highlight_count;
-    return Button(has_more ? "Show all " + count + " highlights" : "Open in Highlights",
+    const bool hasMore = page.highlights->size() < data.highlight_count;
+    return Button(hasMore ? "Show all " + count + " highlights" : "Open in Highlights",
                   showHighlightsOf(page.library, page.bookID))
         .buttonLook(PlainButton)
         .font(Subheadline, Weight::medium)

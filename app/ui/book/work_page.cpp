@@ -93,10 +93,9 @@ class WorkPage final : public Page {
   std::string key() const override { return "work/" + model_->workID.text(); }
   std::string title() const override { return model_->title(); }
   View view() override { return CatalogWorkView{model_}; }
-  bool refresh() override {
+  void refresh() override {
     model_->load();
     reloadCommunity(model_->library, model_->workID);
-    return true;
   }
   View tools() override {
     if (!model_->library.clients.social) return {};

@@ -31,9 +31,9 @@ void AuthorPageModel::load() {
 void AuthorPageModel::takeLocal(core::Result<model::AuthorPage> answer) {
   model::AuthorPage page = std::move(answer).value_or(model::AuthorPage());
   books = std::move(page.library);
-  const bool learns_id = !id_ && page.author_id;
-  if (learns_id) id_ = page.author_id;
-  if (std::exchange(has_local_, true) && !learns_id) return;
+  const bool learnsId = !id_ && page.author_id;
+  if (learnsId) id_ = page.author_id;
+  if (std::exchange(has_local_, true) && !learnsId) return;
   showStored();
   profile_.cancel();
   profile_.run();

@@ -151,7 +151,7 @@ class AuthorPage final : public Page {
   std::string key() const override { return "author/" + model_->name; }
   std::string title() const override { return model_->displayName(); }
   View view() override { return AuthorView{model_}; }
-  bool refresh() override { return model_->load(), true; }
+  void refresh() override { model_->load(); }
 
  private:
   const std::shared_ptr<AuthorPageModel> model_;

@@ -187,7 +187,7 @@ class SeriesPage final : public Page {
   std::string key() const override { return "series/" + model_->seriesID.text(); }
   std::string title() const override { return model_->name(); }
   View view() override { return SeriesView{model_}; }
-  bool refresh() override { return model_->load(), true; }
+  void refresh() override { model_->load(); }
   View tools() override {
     const auto& page = *model_->page;
     if (!model_->library.clients.social || !page) return {};

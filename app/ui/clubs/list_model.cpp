@@ -52,9 +52,9 @@ void ClubListModel::ask(Job& job, const model::Cursor& cursor, Paged<Club>::Take
   job.run(clubs.client.myClubs(cursor), [this, take](core::Result<model::Page<Club>> page) {
     if (!page && page.error().is_profile_required) page = model::Page<Club>();  // without a profile one is in none
     if (page && ++pages_ >= mostPages) page->next_cursor.reset();
-    const bool has_come = page.has_value();
+    const bool hasCome = page.has_value();
     take(std::move(page));
-    if (has_come) mine_.more();
+    if (hasCome) mine_.more();
   });
 }
 

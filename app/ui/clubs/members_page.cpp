@@ -121,7 +121,7 @@ class ClubMembersPage final : public PageOfClub {
   std::string key() const override { return "club-members/" + club.text(); }
   std::string title() const override { return "Members"; }
   View view() override { return ClubMembersView{model_}; }
-  bool refresh() override { return model_->load(), true; }
+  void refresh() override { model_->load(); }
 
  private:
   const std::shared_ptr<ClubMembersModel> model_;

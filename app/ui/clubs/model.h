@@ -54,7 +54,7 @@ class ClubsModel final : public AccountModel {
   Prop<std::shared_ptr<ClubSheet>> sheet{};  // `dismiss` within it closes it, and so does null
   void present(ClubSheet shown) { sheet = std::make_shared<ClubSheet>(std::move(shown)); }
 
-  void save(const std::function<void(bool may_leave)>&) override;
+  void save(const std::function<void(bool mayLeave)>&) override;
 
  private:
   Posts& posts_;

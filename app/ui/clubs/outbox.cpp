@@ -198,16 +198,16 @@ void ClubOutbox::reload() {
 
 void ClubOutbox::take(const Result<std::vector<model::QueuedPost>>& queue) {
   if (!isOurs()) return;
-  const bool is_told = std::exchange(is_unreadable_, !queue);
-  if (!queue) return clubs.library.account.presentError(queue.error(), is_told);
+  const bool isTold = std::exchange(is_unreadable_, !queue);
+  if (!queue) return clubs.library.account.presentError(queue.error(), isTold);
   tellOfDamage();
   queued.edit([&](ShownPosts& all) {
     all.clear();
     for (const auto& post : *queue) all.push_back(std::make_shared<const ShownPost>(model::pending_post(post)));
   });
-  const bool wants_flush = std::exchange(wants_flush_, false);
+  const bool wantsFlush = std::exchange(wants_flush_, false);
   if (std::ranges::all_of(*queue, [](const auto& post) { return post.refusal.has_value(); })) return again_.cancel();
-  if (!wants_flush) return again_.start(retryPause, [this] { flush(); });
+  if (!wantsFlush) return again_.start(retryPause, [this] { flush(); });
   isFlushing = true;
   clubs.write(clubs.client.flushClubQueue(), [this, asked = clubs.library.wishes.now(),
                                               changed = queue_.changing()](const Result<model::ClubFlushReport>& done) {

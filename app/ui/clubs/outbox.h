@@ -84,7 +84,7 @@ class ClubOutbox final : public AccountModel {
   // Hears the thread in which the service has taken or refused a post.
   core::Feed<core::Id>::Listening onAnswer(std::function<void(core::Id)> hear) { return answers_.listen(hear); }
 
-  void save(const std::function<void(bool may_leave)>&) override;
+  void save(const std::function<void(bool mayLeave)>&) override;
 
  private:
   friend class ClubComposerModel;

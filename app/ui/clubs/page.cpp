@@ -174,7 +174,7 @@ class ClubPage final : public PageOfClub {
   std::string title() const override { return model_->title(); }
   View tools() override { return ClubPageMenu{model_}; }
   View view() override { return ClubPageView{model_}; }
-  bool refresh() override { return model_->load(true), true; }
+  void refresh() override { model_->load(true); }
 
  private:
   const std::shared_ptr<ClubPageModel> model_;

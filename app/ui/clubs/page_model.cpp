@@ -43,11 +43,11 @@ void ClubPageModel::load(bool sync) {
 void ClubPageModel::take(core::Result<model::ClubPageData> data) {
   if (!data) {
     if (data.error().is_refusal()) page = std::nullopt;  // the reader was removed, or the club is gone
-    const bool is_told =
+    const bool isTold =
         clubs.library.sync.hasFailed.peek() && data.error().category == core::ErrorCategory::unavailable;
     if (!page.peek())
       loadError = data.error();
-    else if (!is_told && std::exchange(told_, data.error()) != data.error())
+    else if (!isTold && std::exchange(told_, data.error()) != data.error())
       clubs.failed("refresh the club", data.error());
     return;
   }
@@ -58,8 +58,8 @@ void ClubPageModel::take(core::Result<model::ClubPageData> data) {
   page = std::move(*data);
   loadError = told_ = std::nullopt;
   if (!syncs) return;
-  job_.run(clubs.client.syncClubProgress(clubID), [this](const core::Result<bool>& was_new) {
-    if (was_new.value_or(false)) load(false);
+  job_.run(clubs.client.syncClubProgress(clubID), [this](const core::Result<bool>& wasNew) {
+    if (wasNew.value_or(false)) load(false);
   });
 }
 

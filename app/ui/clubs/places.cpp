@@ -75,7 +75,7 @@ struct Clubs final : Place {
   std::optional<Search> search() override {
     return Search{library.get<ListSearch>().text.bind(), "Clubs, books or authors"};
   }
-  bool refresh(const std::string&) override { return ClubsListView{library.get<ListSearch>()}.load(), true; }
+  void refresh(const std::string&) override { ClubsListView{library.get<ListSearch>()}.load(); }
 };
 
 class OneClub final : public Place {
@@ -90,7 +90,7 @@ class OneClub final : public Place {
   std::string title(const std::string& name) override { return pageOf(name)->title(); }
   View content(const std::string& name) override { return View(ClubPageView{pageOf(name)}).id(name); }
   View tools(const std::string& name) override { return ClubPageMenu{pageOf(name)}; }
-  bool refresh(const std::string& name) override { return pageOf(name)->load(true), true; }
+  void refresh(const std::string& name) override { pageOf(name)->load(true); }
 
  private:
   // The views own it, so it ends when the reader goes elsewhere.

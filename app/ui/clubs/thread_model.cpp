@@ -76,11 +76,11 @@ void ClubThreadModel::ask(Job& job, const model::Cursor& cursor, List::Take take
 ShownPosts ClubThreadModel::read(model::ClubThreadData& page, Wishes::Moment asked) {
   thread = page.thread, bookID = page.local_book_id;
   canPost = page.can_post, canModerate = page.can_moderate;
-  const bool is_quiet = !composer.sending.peek() && !outbox.isFlushing.peek();
+  const bool isQuiet = !composer.sending.peek() && !outbox.isFlushing.peek();
   const model::Handle me = social.myHandle();
   ShownPosts posts;
   for (model::ClubPostView& post : page.posts) {
-    if (is_quiet && post.can_delete(me)) known_.insert(post.id);
+    if (isQuiet && post.can_delete(me)) known_.insert(post.id);
     posts.push_back(std::make_shared<const ShownPost>(std::move(post), asked));
   }
   return posts;

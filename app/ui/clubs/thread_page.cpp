@@ -134,7 +134,7 @@ class ClubThreadPage final : public PageOfClub, public ShowsToasts {
   std::string title() const override { return page_->title(); }
   View tools() override { return ThreadMenu{page_}; }
   View view() override { return ClubThreadView{page_, WindowToasts{page_->social.library, Top}}; }
-  bool refresh() override { return page_->load(), true; }
+  void refresh() override { page_->load(); }
 
  private:
   const Thread page_;

@@ -31,11 +31,11 @@ Color highlightTint(std::string_view name, bool dark) {
 
 // A colour has one opacity for both themes. On dark paper, a darker colour comes to the same as a thinner one.
 Color highlightFill(std::string_view name) {
-  constexpr double on_light = 0.38, on_dark = 0.30;
+  constexpr double onLight = 0.38, onDark = 0.30;
   const std::uint32_t rgb = highlightColour(name).rgb;
   std::uint32_t darker = 0;
-  for (const int shift : {16, 8, 0}) darker |= std::uint32_t((rgb >> shift & 0xFF) * on_dark / on_light) << shift;
-  return Color::pair(rgb, darker, on_light);
+  for (const int shift : {16, 8, 0}) darker |= std::uint32_t((rgb >> shift & 0xFF) * onDark / onLight) << shift;
+  return Color::pair(rgb, darker, onLight);
 }
 
 }  // namespace app

@@ -4,7 +4,7 @@
 
 namespace app {
 
-double letterGrowth(double up_to) { return std::max(1.0, textScale / up_to); }
+double letterGrowth(double upTo) { return std::max(1.0, textScale / upTo); }
 
 // --- Covers
 

@@ -7,8 +7,8 @@ namespace app {
 
 using Modifier = std::function<View(const View&)>;
 
-// By how much a place for texts must grow with the reader's letters, when it has room for letters of the size `up_to`.
-double letterGrowth(double up_to = 1);
+// By how much a place for texts must grow with the reader's letters, when it has room for letters of the size `upTo`.
+double letterGrowth(double upTo = 1);
 
 // A picture as a book that lies on the page. `lifted` raises it, as below the mouse; `moves` false: by its shadow
 // alone.

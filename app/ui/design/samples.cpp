@@ -63,10 +63,10 @@ View BookFanArt::body() const {
   const double middle = double(titles.size() - 1) / 2;
   std::vector<View> covers;
   for (size_t i = 0; i < titles.size(); ++i) {
-    const double from_middle = double(i) - middle;
+    const double fromMiddle = double(i) - middle;
     covers.push_back(cover(titles[i], width, true)
-                         .rotation(9 * from_middle, Bottom)
-                         .offset(width * from_middle * 0.42, std::abs(from_middle) * 10));
+                         .rotation(9 * fromMiddle, Bottom)
+                         .offset(width * fromMiddle * 0.42, std::abs(fromMiddle) * 10));
   }
   if (!covers.empty()) {
     const auto top = covers.begin() + long(std::round(middle));

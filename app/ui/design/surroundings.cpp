@@ -18,8 +18,8 @@ std::string Preferences::get(const std::string& key, const std::string& otherwis
 }
 
 void Preferences::set(const std::string& key, const std::string& value) {
-  const auto [place, is_new] = values_.try_emplace(key);
-  if (!is_new && place->second == value) return;
+  const auto [place, isNew] = values_.try_emplace(key);
+  if (!isNew && place->second == value) return;
   place->second = value;
   if (!keep_) return;
   std::string text;

@@ -14,8 +14,9 @@ std::string ToastCenter::Toast::symbol() const {
   switch (style) {
     case Style::undo: return "arrow.uturn.backward.circle.fill";
     case Style::failure: return "exclamationmark.triangle.fill";
-    default: return "arrow.right.circle.fill";
+    case Style::info: return "arrow.right.circle.fill";
   }
+  return {};
 }
 
 // --- What is on screen. An undo toast comes at once, since its time runs; a failure that it covers comes back. Nothing

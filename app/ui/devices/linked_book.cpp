@@ -110,10 +110,10 @@ View BookDevicesSection(LibraryModel& library, const core::Id& book) {
   return withCopies(library, book, [](DevicesModel& devices, const std::vector<BookDevicePresence>& copies) {
     if (!copies.empty())
       return Section("Devices", {ForEach(copies, [&](const auto& copy) { return presenceRow(devices, copy); })});
-    const bool is_asking =
+    const bool isAsking =
         std::ranges::count(*devices.devices, model::DeviceState::ready, &model::ConnectedDevice::state);
     return Section("Devices",
-                   {Text(is_asking ? "" : "No e-reader connected.").font(Caption).color(QvlColor::inkSecondary)});
+                   {Text(isAsking ? "" : "No e-reader connected.").font(Caption).color(QvlColor::inkSecondary)});
   });
 }
 

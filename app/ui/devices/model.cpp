@@ -59,14 +59,14 @@ void DevicesModel::end() {
 void DevicesModel::refresh() {
   if (has_ended_) return;
   std::vector<Device> now = client_.devices();
-  const bool is_pulling = running() && running()->kind == Activity::pulling;
+  const bool isPulling = running() && running()->kind == Activity::pulling;
   for (Device& device : now) {
-    if (is_pulling && running()->deviceID == device.id) device.busy = true;  // also between two books
+    if (isPulling && running()->deviceID == device.id) device.busy = true;  // also between two books
     const Device* const before = find(device.id);
-    const bool is_new = !before || before->state != DeviceState::ready || (before->is_listed && !device.is_listed);
-    if (is_new && !device.is_listed && device.can(&Capabilities::list_books))
+    const bool isNew = !before || before->state != DeviceState::ready || (before->is_listed && !device.is_listed);
+    if (isNew && !device.is_listed && device.can(&Capabilities::list_books))
       chores_[device.id].insert(Activity::listing);
-    if (is_new && device.can(&Capabilities::read_annotations)) chores_[device.id].insert(Activity::importingHighlights);
+    if (isNew && device.can(&Capabilities::read_annotations)) chores_[device.id].insert(Activity::importingHighlights);
   }
   devices = now;
   std::erase_if(results_, [this](const auto& results) { return !find(results.first); });
@@ -76,17 +76,17 @@ void DevicesModel::refresh() {
   if (place.kind == devicesKind && !place.name.empty() && !find(place.name) && !library.navigation.top())
     library.navigation.selection = SidebarItem{devicesKind, selectedID.peek()};
 
-  const auto is_orphan = [this](const std::optional<Activity>& job) { return job && !find(job->deviceID); };
-  if (is_orphan(running()) && !last_words_.isRunning())
-    last_words_.start(lastWordsTime, [this, is_orphan] {
-      if (is_orphan(chore)) chore_job_.cancel();
-      if (!is_orphan(activity)) return;
+  const auto isOrphan = [this](const std::optional<Activity>& job) { return job && !find(job->deviceID); };
+  if (isOrphan(running()) && !last_words_.isRunning())
+    last_words_.start(lastWordsTime, [this, isOrphan] {
+      if (isOrphan(chore)) chore_job_.cancel();
+      if (!isOrphan(activity)) return;
       work_.cancel();
       say(std::string(model::headline(model::DeviceProblemKind::disconnected)), Toast::failure);
     });
 
   // A pull tells of each book; the library, and with it all that hangs on it, is read again now and then.
-  if (!is_pulling)
+  if (!isPulling)
     readAgain();
   else if (!pull_pause_.isRunning())
     pull_pause_.start(Imports::refreshPause, [this] { library.reload(); });
@@ -156,7 +156,10 @@ void DevicesModel::report(const core::CoreError& error) {
 bool DevicesModel::begin(Activity next) {
   const Device* const device = find(next.deviceID);
   if (!device || has_ended_) return false;
-  if (activity) return say(busyText(*device), Toast::failure), false;
+  if (activity) {
+    say(busyText(*device), Toast::failure);
+    return false;
+  }
   if (chore) {
     chores_[chore->deviceID].insert(chore->kind);
     chore_job_.cancel();
@@ -191,10 +194,10 @@ void DevicesModel::failed(const core::CoreError& error) {
 }
 
 void DevicesModel::ended() {
-  const bool has_added = activity->kind == Activity::pulling || activity->kind == Activity::addingToLibrary;
+  const bool hasAdded = activity->kind == Activity::pulling || activity->kind == Activity::addingToLibrary;
   activity = std::nullopt;
   if (*toast == std::exchange(working_, {})) dismissToast();
-  if (has_added) libraryChanged();
+  if (hasAdded) libraryChanged();
   refresh();
 }
 
@@ -240,8 +243,8 @@ void DevicesModel::confirmDelete(const Removal& confirmed) {
           const auto title = removal.titles.find(key);
           lines.push_back((title == removal.titles.end() ? key : title->second) + ": " + model::problem_text(problem));
         }
-        const bool is_in_sight = library.navigation.selection->kind == devicesKind && selectedID == removal.deviceID;
-        if (!lines.empty() && !is_in_sight) say(lines.front(), Toast::failure);
+        const bool isInSight = library.navigation.selection->kind == devicesKind && selectedID == removal.deviceID;
+        if (!lines.empty() && !isInSight) say(lines.front(), Toast::failure);
         results(removal.deviceID).problems = std::move(lines);
       });
 }

@@ -4,13 +4,13 @@
 namespace app {
 namespace {
 
-constexpr char kept_columns[] = "qvl.devices.columns";
+constexpr char keptColumns[] = "qvl.devices.columns";
 
 struct DevicesPlace final : Place {
   explicit DevicesPlace(LibraryModel& library) : Place(library, devicesKind, "Devices") {}
 
-  Prop<std::string> columns{library.surroundings.preferences.get(kept_columns),
-                            [this] { library.surroundings.preferences.set(kept_columns, columns.peek()); }};
+  Prop<std::string> columns{library.surroundings.preferences.get(keptColumns),
+                            [this] { library.surroundings.preferences.set(keptColumns, columns.peek()); }};
 
   DevicesModel* usable() const {
     DevicesModel* const devices = devicesOf(library);
@@ -36,11 +36,10 @@ struct DevicesPlace final : Place {
     return DevicesPlaceholder(devicesOf(library) ? **devicesOf(library)->unavailable : "");
   }
   View tools(const std::string&) override { return usable() ? DeviceTools(*usable(), columns.bind()) : View(); }
-  bool refresh(const std::string&) override {
+  void refresh(const std::string& name) override {
     const model::ConnectedDevice* const device = usable() ? usable()->selected() : nullptr;
-    if (!device || device->state != model::DeviceState::ready) return false;
+    if (!device || device->state != model::DeviceState::ready) return Place::refresh(name);
     usable()->listBooks(device->id);
-    return true;
   }
   bool hasInspector() const override { return true; }
   View inspector() override { return usable() ? DeviceBookInspector(*usable()) : View(); }

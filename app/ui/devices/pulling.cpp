@@ -87,9 +87,9 @@ void DevicesModel::addAllToLibrary(const std::string& id) {
 
 void DevicesModel::pulled(const Device& device, const model::DevicePullReport& pull) {
   results(device.id).notAdded = pull.failed;
-  const bool went_wrong = !pull.failed.empty() || pull.is_interrupted();
-  if (went_wrong || !pull.added.empty())
-    say(model::summary(pull, device.name), went_wrong ? Toast::failure : Toast::success);
+  const bool wentWrong = !pull.failed.empty() || pull.is_interrupted();
+  if (wentWrong || !pull.added.empty())
+    say(model::summary(pull, device.name), wentWrong ? Toast::failure : Toast::success);
 }
 
 bool DevicesModel::autoAddBooks(const std::string& id) const {

@@ -28,7 +28,7 @@ struct Offers {
 
 struct SendSelected {
   DevicesModel* devices;
-  bool in_menu;
+  bool inMenu;
   bool operator==(const SendSelected&) const = default;
 
   View body() const {
@@ -43,7 +43,7 @@ struct SendSelected {
 
     const std::string id = target ? target->id : "", title = "Send to " + (target ? target->name : "Device");
     const auto reason = devices->sendUnavailableReason(books, id);
-    const View send = Button(in_menu ? Label(title, symbol) : Icon(symbol),
+    const View send = Button(inMenu ? Label(title, symbol) : Icon(symbol),
                              [devices = devices, books, id] { devices->send(books, id); })
                           .label(title)
                           .shortcut("Ctrl+Shift+D")
@@ -52,11 +52,11 @@ struct SendSelected {
                           .tag("toolbar-send");
     if (targets.size() < 2) return send;
     const std::string other = "Send to Another Device";
-    const View chooser = Menu(in_menu ? Text(other) : Icon("chevron.down", IconSize::small), Offers{*devices, books})
+    const View chooser = Menu(inMenu ? Text(other) : Icon("chevron.down", IconSize::small), Offers{*devices, books})
                              .label(other)
                              .tooltip("Choose which reader to send to")
                              .tag("toolbar-send-menu");
-    return in_menu ? Group({send, chooser}) : HStack({.gap = 0}, {send, chooser});
+    return inMenu ? Group({send, chooser}) : HStack({.gap = 0}, {send, chooser});
   }
 };
 
@@ -73,9 +73,9 @@ View SendMenu(LibraryModel& library, const core::Id& book) {
   return Menu(Label("Send", symbol), SendToDeviceItems(library, {book})).with(qvlPill()).fixed();
 }
 
-View SendToDeviceToolbarButton(LibraryModel& library, bool in_menu) {
+View SendToDeviceToolbarButton(LibraryModel& library, bool inMenu) {
   DevicesModel* const devices = devicesOf(library);
-  return devices ? SendSelected{devices, in_menu} : View();
+  return devices ? SendSelected{devices, inMenu} : View();
 }
 
 }  // namespace app

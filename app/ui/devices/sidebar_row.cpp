@@ -29,9 +29,9 @@ View DeviceDropRow(DevicesModel& devices, const model::ConnectedDevice& device) 
 View sendsDrops(const View& target, DevicesModel& devices, const std::string& id, Binding<bool> hovering) {
   const auto drop = [&devices, id](const Drop& books) {
     const model::ConnectedDevice* const device = devices.find(id);
-    const bool is_taken = device && devices.canSend(*device);
+    const bool isTaken = device && devices.canSend(*device);
     devices.send(droppedIds(books), id);
-    return is_taken;
+    return isTaken;
   };
   return target.onDrop({bookDrag}, drop, std::move(hovering));
 }

@@ -11,9 +11,9 @@ using Toast = DevicesModel::Toast;
 std::string progressText(const Toast& toast, const DevicesModel::Activity& activity) {
   using enum model::Progress::Phase;
   if (!activity.progress) return toast.message;
-  const bool is_converting = activity.progress->phase == converting && activity.note;
-  const bool is_sending = activity.progress->phase == transferring && activity.kind == DevicesModel::Activity::sending;
-  return is_converting || is_sending ? activityText(activity) : toast.message;
+  const bool isConverting = activity.progress->phase == converting && activity.note;
+  const bool isSending = activity.progress->phase == transferring && activity.kind == DevicesModel::Activity::sending;
+  return isConverting || isSending ? activityText(activity) : toast.message;
 }
 
 struct DeviceToast {
@@ -22,10 +22,10 @@ struct DeviceToast {
     const std::optional<Toast>& toast = devices.toast;
     if (!toast) return {};
     if (toast->style != Toast::progress || !devices.activity) {
-      const bool has_failed = toast->style == Toast::failure;
+      const bool hasFailed = toast->style == Toast::failure;
       return QvlToastView{.message = toast->message,
-                          .symbol = has_failed ? "exclamationmark.triangle.fill" : "checkmark.circle.fill",
-                          .tint = has_failed ? QvlColor::orange : QvlColor::green,
+                          .symbol = hasFailed ? "exclamationmark.triangle.fill" : "checkmark.circle.fill",
+                          .tint = hasFailed ? QvlColor::orange : QvlColor::green,
                           .dismiss = [&devices = devices] { devices.dismissToast(); }};
     }
     const auto part = partDone(**devices.activity);

@@ -34,9 +34,9 @@ View OnYourReaders(LibraryModel&, const core::Id& book);       // on its page; n
 View OnDeviceBadge(LibraryModel&, const core::Id& book);       // in a table
 
 // send_menu.cpp
-View SendToDeviceItems(LibraryModel&, std::vector<core::Id> books);   // of a menu
-View SendMenu(LibraryModel&, const core::Id& book);                   // on its page; nothing without a reader
-View SendToDeviceToolbarButton(LibraryModel&, bool in_menu = false);  // for the selected books
+View SendToDeviceItems(LibraryModel&, std::vector<core::Id> books);  // of a menu
+View SendMenu(LibraryModel&, const core::Id& book);                  // on its page; nothing without a reader
+View SendToDeviceToolbarButton(LibraryModel&, bool inMenu = false);  // for the selected books
 
 // sidebar_row.cpp
 View DeviceDropRow(DevicesModel&, const model::ConnectedDevice&);

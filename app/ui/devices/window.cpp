@@ -53,8 +53,12 @@ View stateSection(DevicesModel& devices, const ConnectedDevice& device) {
       return If(device.problem,
                 [&] { return ProblemView(*device.problem, [&devices, id = device.id] { devices.retry(id); }); });
     case DeviceState::ejected: return Banner("It's safe to unplug " + device.name + ".", "checkmark.circle");
-    default: return HStack({Spinner().controlSize(ControlSize::small).silent(), Text(statusText(device))});
+    case DeviceState::detecting:
+    case DeviceState::opening:
+    case DeviceState::ejecting:
+      return HStack({Spinner().controlSize(ControlSize::small).silent(), Text(statusText(device))});
   }
+  return {};
 }
 
 struct ActivityBar {  // alone follows the progress
@@ -108,11 +112,11 @@ struct DeviceLibraryRow {
 };
 
 View DeviceDetail(DevicesModel& devices, const ConnectedDevice& device, const Binding<std::string>& columns) {
-  const bool is_ready = device.state == DeviceState::ready;
+  const bool isReady = device.state == DeviceState::ready;
   const DevicesModel::Results& results = devices.resultsOf(device.id);
-  std::vector<std::string> not_added;
+  std::vector<std::string> notAdded;
   for (const model::DevicePullFailure& failure : results.notAdded)
-    not_added.push_back(failure.title + ": " + failure.message);
+    notAdded.push_back(failure.title + ": " + failure.message);
   const auto banner = [](const std::optional<std::string>& text, const char* symbol) {
     return text ? Banner(*text, symbol) : View();
   };
@@ -121,12 +125,12 @@ View DeviceDetail(DevicesModel& devices, const ConnectedDevice& device, const Bi
              {DeviceHeader(device), banner(modeBanner(device), "exclamationmark.triangle"),
               banner(device.notice, "info.circle"), banner(queueBanner(device), "clock"), stateSection(devices, device),
               ActivityBar{devices, device.id}, Group({problemLines(results.problems)}),
-              If(is_ready, [&] { return Group({DeviceLibraryRow{devices, device}, problemLines(not_added)}); }),
+              If(isReady, [&] { return Group({DeviceLibraryRow{devices, device}, problemLines(notAdded)}); }),
               If(results.highlights, [](const std::string& summary) {
                 return Banner("Highlights: " + summary, "highlighter").tag("device-highlight-summary");
               })});
   return VStack({.gap = 0, .align = Leading},
-                {top.padding(20), is_ready ? DeviceBookTable(devices, device.id, columns) : Spacer()})
+                {top.padding(20), isReady ? DeviceBookTable(devices, device.id, columns) : Spacer()})
       .fill(Top)
       .id(device.id);
 }
@@ -135,16 +139,15 @@ struct Tools {
   DevicesModel& devices;
   Binding<std::string> columns;
 
-  Views all(const ConnectedDevice& device, bool in_menu) const {
-    const auto tool = [&](const char* symbol, const char* name, const std::string& help, bool is_enabled,
-                          Action press) {
-      return Button(in_menu ? Label(name, symbol) : Icon(symbol), std::move(press))
+  Views all(const ConnectedDevice& device, bool inMenu) const {
+    const auto tool = [&](const char* symbol, const char* name, const std::string& help, bool isEnabled, Action press) {
+      return Button(inMenu ? Label(name, symbol) : Icon(symbol), std::move(press))
           .label(name)
           .tooltip(help)
-          .disabled(!is_enabled);
+          .disabled(!isEnabled);
     };
     const std::string id = device.id;
-    return {ColumnsMenu(devices, in_menu ? Label("Columns", "tablecells") : Icon("tablecells"), columns),
+    return {ColumnsMenu(devices, inMenu ? Label("Columns", "tablecells") : Icon("tablecells"), columns),
             tool("highlighter", "Import Highlights",
                  "Read the reader's highlights and notes into your library. Nothing on the reader is changed.",
                  devices.canImportHighlights(device), [this, id] { devices.importHighlights(id); }),

@@ -7,9 +7,9 @@ namespace app {
 
 using model::Highlight;
 
-static View card(const View& content, bool fills_height = false) {
+static View card(const View& content, bool fillsHeight = false) {
   return content.padding(16)
-      .limit({.max_w = Unbounded, .max_h = fills_height ? Unbounded : Ideal, .align = TopLeading})
+      .limit({.max_w = Unbounded, .max_h = fillsHeight ? Unbounded : Ideal, .align = TopLeading})
       .with(qvlFill(QvlColor::surface, QvlShape::card));
 }
 
@@ -37,15 +37,15 @@ static View bookCard(HighlightsModel& model, const Highlight& highlight) {
 static View noteCard(HighlightsModel& model, const Highlight& highlight, const Binding<bool>& focused) {
   const std::string note = model.noteOf(highlight);
   const Action save = [&model, id = highlight.id] { model.saveNote(id); };
-  const Binding<bool> saves_at_leaving{focused.get, [focused, save](bool on) {
-                                         focused.set(on);
-                                         if (!on) save();
-                                       }};
+  const Binding<bool> savesAtLeaving{focused.get, [focused, save](bool on) {
+                                       focused.set(on);
+                                       if (!on) save();
+                                     }};
   const View text =
       qvlStatic
           ? Text(note.empty() ? "Add a note…" : note).color(note.empty() ? QvlColor::inkTertiary : QvlColor::ink)
           : Field(model.note(highlight), {.hint = "Add a note…", .from = 1, .to = 12, .plain = true, .submit = save})
-                .focus(saves_at_leaving)
+                .focus(savesAtLeaving)
                 .label("Your note")
                 .tag("highlight-note");
   return card(
@@ -99,13 +99,13 @@ static View colourCard(HighlightsModel& model, const Highlight& highlight) {
                        .border(QvlColor::ink.opacity(0.25), 1, circle())
                        .frame(18, 18)
                        .silent();
-  const Binding<bool> in_review{[included] { return included; },
-                                [&model, id = highlight.id](bool on) { model.setInReview(id, on); }};
+  const Binding<bool> inReview{[included] { return included; },
+                               [&model, id = highlight.id](bool on) { model.setInReview(id, on); }};
   return VStack({.gap = 12, .align = Leading},
                 {HighlightEyebrow("Colour · Review"),
                  HStack({.gap = 12}, {dot, Text(colourDisplayName(highlight.colour)).color(QvlColor::ink).lines(1),
                                       Spacer(8), Text(state).color(QvlColor::inkSecondary).textAlign(Trailing)}),
-                 Toggle("Include in Daily Review", in_review, ToggleLook::onOff).tag("include-in-review")})
+                 Toggle("Include in Daily Review", inReview, ToggleLook::onOff).tag("include-in-review")})
       .font(Callout);
 }
 
@@ -121,15 +121,15 @@ View HighlightDetailView::body() const {
                ButtonRole::destructive)});
   const View content = Geometry([=, this](Size room) {
     const View tags = tagsCard(model, highlight, newTag.bind()), colour = colourCard(model, highlight);
-    const bool is_wide = room.w >= 2 * 240 * textScale + 16 + 2 * 24;
+    const bool isWide = room.w >= 2 * 240 * textScale + 16 + 2 * 24;
     const View page =
         VStack({.gap = 24, .align = Leading},
                {HighlightPassage(highlight, qvlPhone || qvlLargeText() ? Title : Display, Weight::regular)
                     .selectable()
                     .tag("highlight-passage"),
                 bookCard(model, highlight), noteCard(model, highlight, noteFocused.bind()),
-                is_wide ? HStack({.gap = 16, .align = Top, .equal = true}, {card(tags, true), card(colour, true)})
-                        : VStack({.gap = 16}, {card(tags), card(colour)}),
+                isWide ? HStack({.gap = 16, .align = Top, .equal = true}, {card(tags, true), card(colour, true)})
+                       : VStack({.gap = 16}, {card(tags), card(colour)}),
                 If(highlight.hidden_at_source,
                    [] {
                      return Text("Removed on the reader. It stays in your library.")

@@ -14,7 +14,7 @@ using core::Id;
 using core::Result;
 using model::Highlight;
 
-static constexpr std::uint32_t most_books = 200, most_tags = 50;  // of the summary
+static constexpr std::uint32_t mostBooks = 200, mostTags = 50;  // of the summary
 
 std::optional<Id> HighlightScope::bookId() const {
   return kind == book ? std::optional(Id::parse(name)) : std::nullopt;
@@ -41,7 +41,7 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
           }),
       counts_([this] { return client.highlightCounts(); }, into(counts, *this)),
       tags_([this] { return client.highlightTags(); }, into(tags, *this)),
-      summary_([this] { return client.highlightSummary(most_books, most_tags); }, into(summary, *this)) {
+      summary_([this] { return client.highlightSummary(mostBooks, mostTags); }, into(summary, *this)) {
   scope.react([this] {
     selectedID = "";
     isListed = false;

@@ -118,7 +118,7 @@ class HighlightsModel final : public AccountModel {
   Prop<std::string> addError{};
   void add();  // success closes the sheet and selects it
 
-  void save(const std::function<void(bool may_leave)>& then) override;  // notes and draft; asks about what fails
+  void save(const std::function<void(bool mayLeave)>& then) override;  // notes and draft; asks about what fails
 
  private:
   model::HighlightQuery query() const;

@@ -131,13 +131,13 @@ struct ReviewMenuItems {
     for (const std::uint32_t size : sizes) choices.push_back({size, std::to_string(size) + " a day"});
     const Binding<std::uint32_t> size{[this] { return *model.dailySize; },
                                       [this](std::uint32_t wanted) { model.setDailySize(wanted); }};
-    const View of_card = If(model.current(), [this](const Highlight& current) {
+    const View ofCard = If(model.current(), [this](const Highlight& current) {
       return Group({Button(Label(current.note ? "Edit Note" : "Add Note", "note.text"),
                            [this, current] { model.editingNote = current; }),
                     ShareToFeed(model.highlights.library, current),
                     Button(Label("Skip", "forward"), [this] { model.skip(); }), Divider()});
     });
-    return Group({of_card, Picker("Highlights per Day", size, choices)});
+    return Group({ofCard, Picker("Highlights per Day", size, choices)});
   }
 };
 

@@ -8,9 +8,9 @@ namespace app {
 using model::Highlight;
 
 View HighlightRow::body() const {
-  const bool names_book = model->scope->kind != HighlightScope::book;
+  const bool namesBook = model->scope->kind != HighlightScope::book;
   const std::string about = dotted(
-      {names_book ? model->sourceOf(highlight).title : "", highlightMetaLine(highlight, DateFrame::of(*model), true)});
+      {namesBook ? model->sourceOf(highlight).title : "", highlightMetaLine(highlight, DateFrame::of(*model), true)});
   const View star = If(highlight.favourite,
                        [] { return Icon("star.fill", IconSize::small).color(QvlColor::accent).label("Favourite"); });
   const View status = If(!highlight.book_id || highlight.hidden_at_source, [this] {

@@ -9,11 +9,11 @@ namespace app {
 using Lens = HighlightsModel::Lens;
 
 // A row's name is that of its scope's kind with what it is of, or that of a lens.
-static constexpr std::string_view scope_names[] = {"all", "favourites", "unmatched", "book/", "tag/"};
+static constexpr std::string_view scopeNames[] = {"all", "favourites", "unmatched", "book/", "tag/"};
 static constexpr char with_notes[] = "notes", shuffled[] = "shuffle";
 
 SidebarItem highlightsItem(const HighlightScope& scope) {
-  return {"highlights", std::string(scope_names[scope.kind]) + scope.name};
+  return {"highlights", std::string(scopeNames[scope.kind]) + scope.name};
 }
 
 namespace {
@@ -114,9 +114,9 @@ struct Highlights final : Place {
   View rows() override { return HighlightsSidebar{model}; }
   void selected(const std::string& name) override {
     if (name == with_notes || name == shuffled) return model.show(name == shuffled ? Lens::shuffle : Lens::withNotes);
-    for (const std::string_view& kind : scope_names)
+    for (const std::string_view& kind : scopeNames)
       if (name.starts_with(kind))
-        return model.show({HighlightScope::Kind(&kind - scope_names), name.substr(kind.size())});
+        return model.show({HighlightScope::Kind(&kind - scopeNames), name.substr(kind.size())});
   }
   std::string title(const std::string&) override { return model.title(); }
   View content(const std::string&) override { return HighlightsView{model}; }

@@ -79,8 +79,8 @@ std::string highlightDateLabel(const std::optional<std::string>& time, const Dat
   if (!ms) return {};
   const auto zone = zoneOf(frame);
   const auto year = [&](std::int64_t at) { return std::chrono::year_month_day(dayAt(at, *zone)).year(); };
-  static icu::DateFormat *const day = dateFormat("MMMd"), *const with_year = dateFormat("yMMMd");  // slow to make
-  icu::DateFormat* const format = year(std::int64_t(*ms)) == year(frame.now) ? day : with_year;
+  static icu::DateFormat *const day = dateFormat("MMMd"), *const withYear = dateFormat("yMMMd");  // slow to make
+  icu::DateFormat* const format = year(std::int64_t(*ms)) == year(frame.now) ? day : withYear;
   if (!format) return {};
   format->setTimeZone(*zone);
   icu::UnicodeString text;
@@ -146,15 +146,15 @@ View HighlightsNoMatch(HighlightsModel& model) {
   if (!model.search->empty())
     return EmptyState("magnifyingglass", "No Results for “" + *model.search + "”",
                       "Check the spelling or try a new search.");
-  const bool is_filtered = model.notesOnly || *model.colour;
-  const auto show_all = [&model] {
+  const bool isFiltered = model.notesOnly || *model.colour;
+  const auto showAll = [&model] {
     return Button("Show All", [&model] {
       model.notesOnly = false;
       model.colour = std::nullopt;
     });
   };
   return EmptyState("line.3.horizontal.decrease.circle", "No highlights here",
-                    is_filtered ? "Nothing matches these filters." : "", If(is_filtered, show_all));
+                    isFiltered ? "Nothing matches these filters." : "", If(isFiltered, showAll));
 }
 
 static View chip(const View& content, const std::string& spoken, bool selected, Action press) {

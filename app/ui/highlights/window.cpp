@@ -45,15 +45,15 @@ struct HighlightsList {
   static constexpr std::size_t mostSections = 200;  // all of them are built, unlike their rows
 
   // The list may have become shorter before this is evaluated again.
-  View rows(std::size_t first, std::size_t count, bool with_chapters) const {
+  View rows(std::size_t first, std::size_t count, bool withChapters) const {
     const auto id = [&items = model.items.peek(), first](std::size_t i) {
       return first + i < items.size() ? items[first + i].id.text() : std::to_string(first + i);
     };
-    const auto make = [&model = model, first, with_chapters](std::size_t i) -> View {
+    const auto make = [&model = model, first, withChapters](std::size_t i) -> View {
       const HighlightsModel::Highlights& items = model.items.peek();
       if ((i += first) >= items.size()) return {};
       const View row = HighlightRow{&model, items[i]};
-      const std::string chapter = with_chapters ? highlightChapter(items[i]) : "";
+      const std::string chapter = withChapters ? highlightChapter(items[i]) : "";
       if (chapter.empty() || (i > 0 && chapter == highlightChapter(items[i - 1]))) return row;
       return VStack({.gap = 4, .align = Leading}, {HighlightEyebrow(chapter).padding(Top, 8), row});
     };
@@ -109,15 +109,15 @@ struct DetailPane {
 
 // Side by side where there is room, else the selected one below the list.
 View panes(HighlightsModel& model) {
-  constexpr double least_list = 300, least_detail = 360;
+  constexpr double leastList = 300, leastDetail = 360;
   return Geometry([&model](Size room) {
-    if (room.w < least_list + least_detail)
+    if (room.w < leastList + leastDetail)
       return VStack({.gap = 0}, {ListPane{model}, If(!model.selectedID->empty(), [&] {
                                    return Group({Divider(), View(DetailPane{model}).frame(Ideal, room.h * 0.55)});
                                  })});
-    const double most = room.w - least_detail;
+    const double most = room.w - leastDetail;
     return Split(ListPane{model}, DetailPane{model}, {},
-                 {.sidebar_least = least_list, .sidebar_ideal = std::min(380.0, most), .sidebar_most = most});
+                 {.sidebar_least = leastList, .sidebar_ideal = std::min(380.0, most), .sidebar_most = most});
   });
 }
 
@@ -156,9 +156,9 @@ struct Tools {
 }  // namespace
 
 View HighlightsView::body() const {
-  const bool has_none = *model.counts && model.counts->all == 0 && model.search->empty();
-  return ZStack({has_none ? EmptyHighlights([this] { model.library.get<HighlightFiles>().chooseImport(); })
-                          : panes(model)})
+  const bool hasNone = *model.counts && model.counts->all == 0 && model.search->empty();
+  return ZStack(
+             {hasNone ? EmptyHighlights([this] { model.library.get<HighlightFiles>().chooseImport(); }) : panes(model)})
       .fill()
       .with(HighlightsChrome(model))
       .task([this] { return model.watch(); });

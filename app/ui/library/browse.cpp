@@ -48,14 +48,14 @@ Browse::Browse(LibraryModel& library)
   selectedBooks.react([this] { library_.editing.follow(); });
 }
 
-static constexpr char kept_group[] = "library.groupBy", kept_layout[] = "library-layout", kept_sort[] = "library-sort";
+static constexpr char keptGroup[] = "library.groupBy", keptLayout[] = "library-layout", keptSort[] = "library-sort";
 
 void Browse::restore() {
   const Preferences& kept = library_.surroundings.preferences;
-  const std::string group = kept.get(kept_group), order = kept.get(kept_sort);
+  const std::string group = kept.get(keptGroup), order = kept.get(keptSort);
   for (const Grouping& grouping : groupings)
     if (grouping.id == group) groupBy = grouping.key;
-  if (const std::string shown = kept.get(kept_layout); !shown.empty())
+  if (const std::string shown = kept.get(keptLayout); !shown.empty())
     layout = shown == "table" ? Layout::table : Layout::grid;
   for (const SortOption& option : sorts)
     if (order.starts_with(option.id)) sort = model::BookSort{option.key, !order.ends_with(" down")};
@@ -64,11 +64,11 @@ void Browse::restore() {
 void Browse::keep() const {
   Preferences& kept = library_.surroundings.preferences;
   for (const Grouping& grouping : groupings)
-    if (grouping.key == groupBy.peek()) kept.set(kept_group, std::string(grouping.id));
-  kept.set(kept_layout, layout.peek() == Layout::table ? "table" : "grid");
+    if (grouping.key == groupBy.peek()) kept.set(keptGroup, std::string(grouping.id));
+  kept.set(keptLayout, layout.peek() == Layout::table ? "table" : "grid");
   const model::BookSort& order = sort.peek();
   for (const SortOption& option : sorts)
-    if (option.key == order.key) kept.set(kept_sort, std::string(option.id) + (order.ascending ? "" : " down"));
+    if (option.key == order.key) kept.set(keptSort, std::string(option.id) + (order.ascending ? "" : " down"));
 }
 
 void Browse::listFacets() {
@@ -182,10 +182,10 @@ void Browse::freeSome() {
 
 // Without a search, the whole library is in `books`.
 void Browse::findRecentlyAdded() {
-  const bool is_whole = library_.navigation.selection.peek().kind == SidebarItem::library && query.peek().empty();
-  if (!is_whole && library_.navigation.phone) return;  // its rail stands beneath this list, and keeps its place
+  const bool isWhole = library_.navigation.selection.peek().kind == SidebarItem::library && query.peek().empty();
+  if (!isWhole && library_.navigation.phone) return;  // its rail stands beneath this list, and keeps its place
   std::vector<const model::BookSummary*> newest;
-  if (is_whole)
+  if (isWhole)
     for (const model::BookSummary& book : books.peek()) newest.push_back(&book);
   const auto end = newest.begin() + std::ptrdiff_t(std::min(newest.size(), railLimit));
   std::partial_sort(newest.begin(), end, newest.end(), [](const auto* a, const auto* b) {

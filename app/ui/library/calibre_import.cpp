@@ -86,8 +86,8 @@ void CalibreImportModel::read(const std::string& path) {
   job_.run(client_.calibreLibraryInfo(path), [this, path](const core::Result<interface::CalibreLibraryInfo>& info) {
     is_preparing_ = false;
     if (!info) return library_.account.presentError(info.error());
-    const bool has_profile = library_.clients.social && library_.get<SocialModel>().me.peek();
-    start(path, info->read_columns, has_profile && info->rated > 0);
+    const bool hasProfile = library_.clients.social && library_.get<SocialModel>().me.peek();
+    start(path, info->read_columns, hasProfile && info->rated > 0);
   });
 }
 
@@ -129,10 +129,10 @@ static View Failures(const std::vector<interface::CalibreFailure>& failed) {
 
 View CalibreImportBar::body() const {
   if (!*model.state) return {};
-  const bool is_running = model.isRunning();
-  const char* const name = is_running ? "Stop Import" : "Dismiss";
-  const View end = Button(Icon(is_running ? "xmark.circle" : "xmark"),
-                          [this, is_running] { is_running ? model.cancel() : model.dismiss(); })
+  const bool isRunning = model.isRunning();
+  const char* const name = isRunning ? "Stop Import" : "Dismiss";
+  const View end = Button(Icon(isRunning ? "xmark.circle" : "xmark"),
+                          [this, isRunning] { isRunning ? model.cancel() : model.dismiss(); })
                        .buttonLook(PlainButton)
                        .label(name)
                        .tooltip(name);
@@ -142,8 +142,8 @@ View CalibreImportBar::body() const {
   const auto* const report = stateAs<CalibreImportReport>(model);
   const View bar = VStack(
       {.gap = 6, .align = Leading},
-      {top, If(is_running, [this] { return ProgressBar(model.fraction()).tint(QvlColor::accent).label("Imported"); }),
-       Text(model.summary()).equalDigits().lines(is_running ? 2 : 0).fixed(false, true).tag("calibre-import-summary"),
+      {top, If(isRunning, [this] { return ProgressBar(model.fraction()).tint(QvlColor::accent).label("Imported"); }),
+       Text(model.summary()).equalDigits().lines(isRunning ? 2 : 0).fixed(false, true).tag("calibre-import-summary"),
        If(report && !report->failed.empty(),
           [&] { return Disclosure("What couldn’t be added", showsFailures.bind(), Failures(report->failed)); })});
   return SidebarBar(bar, "Import from calibre", "calibre-import-bar");

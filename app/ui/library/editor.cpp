@@ -52,18 +52,12 @@ static std::vector<std::string> merged(std::vector<std::string> mine, const std:
 
 void MetadataEditor::merge(const model::BookSummary& now) {
   if (!isDirty()) return reset(now);
-  const model::MetadataInput before = original_, fresh = model::metadata_input(now);
-  model::MetadataInput mine = draft.peek();
-  const auto take = [&](auto field) {
-    if (mine.*field == before.*field) mine.*field = fresh.*field;
-  };
-  using Input = model::MetadataInput;
-  take(&Input::title), take(&Input::authors), take(&Input::series), take(&Input::series_index);
-  take(&Input::description), take(&Input::language), take(&Input::publisher), take(&Input::published);
+  const model::MetadataInput fresh = model::metadata_input(now);
+  model::MetadataInput mine = model::merged(draft.peek(), original_, fresh);
   tags = merged(tags.peek(), book.peek().metadata.tags, now.metadata.tags);
   book = now;
   original_ = fresh;
-  draft = mine;
+  draft = std::move(mine);
 }
 
 void MetadataEditor::save(std::function<void(bool)> ended) {
@@ -95,7 +89,7 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
     error = std::nullopt;
     ended(true);
   };
-  const auto save_tags = [=, this] {
+  const auto saveTags = [=, this] {
     const std::vector<std::string> edited = tags.peek();
     if (edited == book.peek().metadata.tags) return done();
     job_.run(core_.replaceTags(book.peek().id, edited), [=, this](const core::Result<model::BookSummary>& saved) {
@@ -106,12 +100,12 @@ void MetadataEditor::save(std::function<void(bool)> ended) {
     });
   };
   isSaving = true;
-  if (input == original_) return save_tags();
+  if (input == original_) return saveTags();
   job_.run(core_.updateMetadata(book.peek().id, input), [=, this](const core::Result<model::BookSummary>& saved) {
     if (!saved) return failed(saved.error());
     original_ = input;  // what was typed since then is still to be saved
     merge(*saved);
-    save_tags();
+    saveTags();
   });
 }
 
@@ -150,15 +144,15 @@ void Editing::save() {
 void Editing::stored(bool all) {
   const MetadataEditor& now = *editor.peek();
   const auto selected = library_.browse.selectedBook();
-  const bool is_left = leaving_ || !selected || selected->id != now.book.peek().id;
+  const bool isLeft = leaving_ || !selected || selected->id != now.book.peek().id;
   if (all) {
     library_.reload(LibraryModel::bookList | LibraryModel::facets | LibraryModel::pending);
     library_.sync.start();
     if (leaving_)
       leave(std::exchange(leaving_, {}));
-    else if (is_left)
+    else if (isLeft)
       follow();
-  } else if (is_left) {
+  } else if (isLeft) {
     unsavedEdits = now.book.peek();
   } else if (now.error.peek()) {
     library_.account.presentError(*now.error.peek());
@@ -203,8 +197,8 @@ void Editing::leave(std::function<void(bool)> then) {
   goOn(true);
 }
 
-void Editing::goOn(bool may_leave) {
-  if (const auto then = std::exchange(leaving_, {})) then(may_leave);
+void Editing::goOn(bool mayLeave) {
+  if (const auto then = std::exchange(leaving_, {})) then(mayLeave);
 }
 
 }  // namespace app

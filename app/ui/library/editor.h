@@ -56,11 +56,11 @@ class Editing {
   void returnToUnsavedEdits();                    // shows the book first, wherever the reader has gone
   void drop(const std::vector<core::Id>& books);  // with what was typed: they are deleted
   // Before the account or the program goes: true when nothing is unsaved any more, false when the reader keeps editing.
-  void leave(std::function<void(bool may_leave)> then);
+  void leave(std::function<void(bool mayLeave)> then);
 
  private:
   void stored(bool all);
-  void goOn(bool may_leave);
+  void goOn(bool mayLeave);
 
   LibraryModel& library_;
   std::function<void(bool)> leaving_;

@@ -52,8 +52,8 @@ struct SeriesHeader {
 
 View SectionTitle(LibraryModel& library, const LibrarySection& section, bool collapsed, Action toggle) {
   const GroupHeader header{section.title, section.countLabel(), collapsed, std::move(toggle)};
-  const bool is_series = library.browse.groupBy.peek() == model::GroupKey::series && section.key != "none";
-  return is_series && library.clients.book_page ? View(SeriesHeader{library, header}) : View(header);
+  const bool isSeries = library.browse.groupBy.peek() == model::GroupKey::series && section.key != "none";
+  return isSeries && library.clients.book_page ? View(SeriesHeader{library, header}) : View(header);
 }
 
 }  // namespace app

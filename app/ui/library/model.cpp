@@ -95,14 +95,17 @@ void LibraryModel::reload(unsigned parts) {
     if (!account.isReady()) return;
     // The first failure is shown, and leaves the rest of these as it was.
     const auto take = [this](auto& into, auto answer) {
-      if (!answer) return account.presentError(answer.error()), false;
+      if (!answer) {
+        account.presentError(answer.error());
+        return false;
+      }
       into = std::move(*answer);
       return true;
     };
-    const bool goes_on = (!(parts & shelfList) || take(browse.shelves, clients.core->shelves())) &&
-                         (!(parts & pending) || take(sync.pending, clients.core->pendingSummary()));
+    const bool goesOn = (!(parts & shelfList) || take(browse.shelves, clients.core->shelves())) &&
+                        (!(parts & pending) || take(sync.pending, clients.core->pendingSummary()));
     if (parts & bookList) browse.listBooks();  // first, since the core reads one long list after the other
-    if (goes_on && parts & facets) browse.listFacets();
+    if (goesOn && parts & facets) browse.listFacets();
     get<CustomShelvesModel>().follow(parts);
     if (parts & preferences && settings) settings->reload();
     if (parts & marks)
@@ -171,7 +174,7 @@ void LibraryModel::save(std::function<void(bool)> then) { saveFrom(0, std::move(
 // One after the other, since each may ask the reader.
 void LibraryModel::saveFrom(std::size_t model, std::function<void(bool)> then) {
   if (model == models_.size()) return editing.leave(std::move(then));
-  models_[model]->save([this, model, then](bool may_leave) { may_leave ? saveFrom(model + 1, then) : then(false); });
+  models_[model]->save([this, model, then](bool mayLeave) { mayLeave ? saveFrom(model + 1, then) : then(false); });
 }
 
 void LibraryModel::send(Action sent) {
@@ -183,10 +186,13 @@ void LibraryModel::send(Action sent) {
     }
   };
   const auto waiting = std::make_shared<Waiting>(std::move(sent));
-  const Action one_less = [waiting] {
+  const Action oneLess = [waiting] {
     if (--waiting->senders == 0) waiting->end();
   };
-  const auto sender = [&] { return ++waiting->senders, one_less; };
+  const auto sender = [&] {
+    ++waiting->senders;
+    return oneLess;
+  };
   surroundings.after(sendTime, [waiting, alive = weak_from_this()] {
     if (!alive.expired()) waiting->end();
   });
@@ -195,12 +201,12 @@ void LibraryModel::send(Action sent) {
     wishes.sendAll(sender());
   }
   toasts.commitAll(sender());
-  one_less();
+  oneLess();
 }
 
 void LibraryModel::leave(std::function<void(bool)> then) {
-  save([this, then = std::move(then)](bool may_leave) {
-    if (!may_leave) return then(false);
+  save([this, then = std::move(then)](bool mayLeave) {
+    if (!mayLeave) return then(false);
     closeReaders([this, then] { send([then] { then(true); }); });
   });
 }

@@ -44,7 +44,7 @@ class AccountModel {
   virtual ~AccountModel() = default;
   virtual void reload() {}  // the library may have changed, by a sync or an edit
   // Before sign-out and quit: stores what was typed, or asks the reader. Takes as long as it needs; false calls it off.
-  virtual void save(const std::function<void(bool may_leave)>& then) { then(true); }
+  virtual void save(const std::function<void(bool mayLeave)>& then) { then(true); }
   // After that, and before the machine sleeps: sends what it holds back. Is waited for only for `sendTime`.
   virtual void send(const Action& sent) { sent(); }
 };
@@ -109,11 +109,11 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
   void closeReaders(Action saved = {});  // each saves its place
   const std::map<core::Id, std::shared_ptr<ReaderModel>>& readers() const { return readers_; }
 
-  void save(std::function<void(bool may_leave)>);  // what was typed, or asks about it
-  void send(Action sent);                          // removals and wishes that are held back, for `sendTime` at most
+  void save(std::function<void(bool mayLeave)>);  // what was typed, or asks about it
+  void send(Action sent);                         // removals and wishes that are held back, for `sendTime` at most
   // Before sign-out and quit: saves, closes readers, sends. A note that can't be stored keeps its book open, and then
   // nobody leaves.
-  void leave(std::function<void(bool may_leave)>);
+  void leave(std::function<void(bool mayLeave)>);
 
  private:
   friend class AppModel;

@@ -39,9 +39,7 @@ Page* Navigation::top() const {
   return path->empty() ? nullptr : path->back().get();
 }
 
-void Navigation::refresh() {
-  if (!(top() ? top()->refresh() : place().refresh(selection->name))) library_.sync.syncNow();
-}
+void Navigation::refresh() { top() ? top()->refresh() : place().refresh(selection->name); }
 
 void Navigation::closePages(const std::function<bool(const Page&)>& is_gone) {
   if (phone)
@@ -111,8 +109,8 @@ void Navigation::openProfile(const std::string& handle) {
 }
 
 void Navigation::openClub(const core::Id& club) {
-  const bool is_shown = !phone && !top() && selection.peek() == SidebarItem{clubKind, club.text()};
-  if (club && hasClubs(library_.clients) && !is_shown) push(clubPage(library_, club));
+  const bool isShown = !phone && !top() && selection.peek() == SidebarItem{clubKind, club.text()};
+  if (club && hasClubs(library_.clients) && !isShown) push(clubPage(library_, club));
 }
 
 void Navigation::openClubThread(const core::Id& club, const core::Id& thread, const std::string& title) {
@@ -169,8 +167,14 @@ bool Navigation::openLink(const std::string& address) {
     return true;
   }
   if (hasClubs(library_.clients)) {
-    if (library_.get<ClubListModel>().openInviteLink(address)) return phone ? atHome() : goTo({clubsKind}), true;
-    if (const auto club = model::parse_club_page_link(address)) return openClub(*club), true;
+    if (library_.get<ClubListModel>().openInviteLink(address)) {
+      phone ? atHome() : goTo({clubsKind});
+      return true;
+    }
+    if (const auto club = model::parse_club_page_link(address)) {
+      openClub(*club);
+      return true;
+    }
   }
   const auto target = model::parse_share_link(address);
   if (!target) return false;

@@ -41,7 +41,7 @@ class Page {
   virtual std::string title() const = 0;
   virtual View tools() { return {}; }  // in the toolbar
   virtual View view() = 0;
-  virtual bool refresh() { return false; }                             // false: there is nothing to refresh
+  virtual void refresh() = 0;  // Ctrl+R, or a pull on a phone; what shows only the library syncs it
   virtual bool isOf(const core::Id& /*book*/) const { return false; }  // such a page goes with its book
 };
 

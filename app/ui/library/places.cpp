@@ -1,6 +1,6 @@
 #include "app/ui/library/places.h"
 
-#include "app/ui/library/navigation.h"
+#include "app/ui/library/model.h"
 
 namespace app {
 
@@ -37,6 +37,8 @@ std::vector<std::unique_ptr<Place>> makePlaces(LibraryModel& library) {
   std::erase(places, nullptr);
   return places;
 }
+
+void Place::refresh(const std::string&) { library.sync.syncNow(); }
 
 std::string Place::rowId(const std::string& name) const { return SidebarItem{kind, name}.id(); }
 

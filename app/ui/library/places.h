@@ -35,9 +35,9 @@ class Place {
 
   virtual std::string title(const std::string& name) = 0;
   virtual View content(const std::string& name) = 0;
-  virtual View tools(const std::string& /*name*/) { return {}; }       // in the toolbar, after those that arrange books
-  virtual std::optional<Search> search() { return {}; }                // none: the field searches the library
-  virtual bool refresh(const std::string& /*name*/) { return false; }  // false: Ctrl+R syncs
+  virtual View tools(const std::string& /*name*/) { return {}; }  // in the toolbar, after those that arrange books
+  virtual std::optional<Search> search() { return {}; }           // none: the field searches the library
+  virtual void refresh(const std::string& name);                  // Ctrl+R: syncs unless a place knows better
   virtual bool hasInspector() const { return false; }
   virtual View inspector() { return {}; }  // nothing: that of the library's selected book
   virtual View toast() { return {}; }      // a QvlToastView, shown wherever the reader is; all stand above one another

@@ -28,12 +28,12 @@ void SyncRuns::start(Action ended) {
   run_.run(library_.clients.core->sync(report), [this](const core::Result<interface::SyncReport>& done) {
     if (!done && done.error().is_cancelled) return;  // `cancel` has set everything back
     hasFailed = !done;
-    const bool was_behind = std::exchange(is_behind_, !done);
+    const bool wasBehind = std::exchange(is_behind_, !done);
     if (done) {
-      reached(was_behind);
+      reached(wasBehind);
     } else {
-      const bool is_away = isAway(done);
-      library_.account.presentError(done.error(), std::exchange(is_away_, is_away) && is_away);
+      const bool away = isAway(done);
+      library_.account.presentError(done.error(), std::exchange(is_away_, away) && away);
       if (mayPass(done)) retryLater();
     }
     finish();
@@ -47,9 +47,9 @@ void SyncRuns::syncNow() {
   start();
 }
 
-void SyncRuns::reached(bool was_behind) {
+void SyncRuns::reached(bool wasBehind) {
   is_away_ = false;
-  if (was_behind) {
+  if (wasBehind) {
     returns = returns.peek() + 1;
     if (library_.clients.live && !is_resting_) library_.clients.live->resume();
   }
@@ -113,13 +113,13 @@ void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
   other_.run(library_.clients.core->backgroundSync(budget),
              [this, end, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
                // Out of time is no failure, but the service may not have said a word: all stays as it was.
-               const bool is_cut = done && library_.surroundings.clock.now() >= end;
-               const bool was_behind = is_behind_;
-               if (!is_cut && (done || !done.error().is_cancelled)) hasFailed = is_behind_ = !done;
+               const bool isCut = done && library_.surroundings.clock.now() >= end;
+               const bool wasBehind = is_behind_;
+               if (!isCut && (done || !done.error().is_cancelled)) hasFailed = is_behind_ = !done;
                if (!done)
                  library_.account.presentError(done.error(), true);
-               else if (!is_cut)
-                 reached(was_behind);
+               else if (!isCut)
+                 reached(wasBehind);
                if (mayPass(done)) retryLater();
                library_.reload();
                if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
@@ -128,9 +128,9 @@ void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
 }
 
 void SyncRuns::heard(model::LiveState now) {
-  const bool is_live = now == model::LiveState::live;
-  if (std::exchange(was_live_, is_live) && !is_live) is_behind_ = true;
-  if (is_live && std::exchange(is_behind_, false)) catchUp();
+  const bool isLive = now == model::LiveState::live;
+  if (std::exchange(was_live_, isLive) && !isLive) is_behind_ = true;
+  if (isLive && std::exchange(is_behind_, false)) catchUp();
 }
 
 // The live line tells when the service is back, unless it stood all the while.

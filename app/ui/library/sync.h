@@ -45,7 +45,7 @@ class SyncRuns {
 
  private:
   void settleOnce();
-  void reached(bool was_behind);
+  void reached(bool wasBehind);
   void finish();
   void heard(model::LiveState);
   void retryLater();

@@ -38,7 +38,7 @@ class LoreDirectory final : public Place {
 
   View rows() override { return Row(rowId(), Label("Lore", "text.book.closed")); }
   std::string title(const std::string&) override { return "Lore"; }
-  bool refresh(const std::string&) override { return refresh_.run(), true; }
+  void refresh(const std::string&) override { refresh_.run(); }
 
   View content(const std::string&) override {
     const View intro = Text("Characters, places and events of the books you read, never past where you are.")

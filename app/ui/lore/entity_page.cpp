@@ -108,6 +108,7 @@ class EntityPage final : public Page {
   std::string key() const override { return "lore-entity/" + lore_->entityID.text(); }
   std::string title() const override { return lore_->name(); }
   View view() override { return LoreEntityPageView{lore_}; }
+  void refresh() override { lore_->library.sync.syncNow(); }
   View tools() override {
     if (!*lore_->entity) return {};
     return If(lore_->entity->reveal_all_label, [this](const std::string& label) {

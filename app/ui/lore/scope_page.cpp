@@ -128,7 +128,7 @@ class ScopePage final : public Page {
   std::string key() const override { return "lore/" + lore_->scope.id.text(); }
   std::string title() const override { return "Lore"; }
   View view() override { return LoreScopeView{lore_}; }
-  bool refresh() override { return lore_->load(), true; }
+  void refresh() override { lore_->load(); }
 
  private:
   const Model lore_;

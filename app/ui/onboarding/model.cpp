@@ -23,7 +23,7 @@ static std::vector<std::string> calibreFolders(interface::CalibreClient* client)
   return folders;
 }
 
-OnboardingModel::OnboardingModel(LibraryModel& library, model::OnboardingPlatform platform, bool has_passkey,
+OnboardingModel::OnboardingModel(LibraryModel& library, model::OnboardingPlatform platform, bool hasPasskey,
                                  NotificationPermission& notifications, Action finished)
     : year(int(std::chrono::year_month_day(today(library)).year())),
       calibreLibraries(calibreFolders(library.clients.calibre)),
@@ -38,7 +38,7 @@ OnboardingModel::OnboardingModel(LibraryModel& library, model::OnboardingPlatfor
              .has_profile = hasProfile(),
              .can_ask_notifications = notifications.canAsk(),
              .year = year,
-             .has_passkey = has_passkey,
+             .has_passkey = hasPasskey,
              .seen_version = library.account.user.peek()->onboarding_version,
              .calibre_found = !calibreLibraries.peek().empty()}),
       beat_(library.surroundings.after) {
@@ -104,8 +104,17 @@ bool OnboardingModel::canContinue() const {
   switch (step()) {
     case Step::profile: return !core::trim(*handle).empty() && !core::trim(*displayName).empty();
     case Step::calibre: return !calibreLoading;
-    default: return true;
+    case Step::passkey:
+    case Step::privacy:
+    case Step::goal:
+    case Step::goal_set:
+    case Step::reading_now:
+    case Step::loved:
+    case Step::friends:
+    case Step::notifications:
+    case Step::done: break;
   }
+  return true;
 }
 
 template <class T, class Then>
@@ -153,14 +162,14 @@ void OnboardingModel::primary() {
 
 void OnboardingModel::fail(const core::CoreError& error) {
   if (error.is_cancelled) return;
-  std::map<std::string, std::string> at_fields;
+  std::map<std::string, std::string> atFields;
   if (step() == Step::profile) {
     for (const auto& [field, message] : error.issues)
-      if (field == "handle" || field == "display_name") at_fields.emplace(field, message);
+      if (field == "handle" || field == "display_name") atFields.emplace(field, message);
     if (error.issues.empty() && error.category == core::ErrorCategory::conflict)
-      at_fields["handle"] = "That handle is taken. Try another.";
+      atFields["handle"] = "That handle is taken. Try another.";
   }
-  at_fields.empty() ? banner_.set(firstIssue(error)) : issues_.set(std::move(at_fields));
+  atFields.empty() ? banner_.set(firstIssue(error)) : issues_.set(std::move(atFields));
 }
 
 std::string OnboardingModel::banner() const {

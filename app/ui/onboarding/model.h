@@ -21,7 +21,7 @@ class OnboardingModel {
   using Step = model::OnboardingStep;
 
   // `finished` is called once, unless there is nothing to show.
-  OnboardingModel(LibraryModel&, model::OnboardingPlatform, bool has_passkey, NotificationPermission&, Action finished);
+  OnboardingModel(LibraryModel&, model::OnboardingPlatform, bool hasPasskey, NotificationPermission&, Action finished);
 
   const int year;
   Prop<model::OnboardingScreen> screen{};

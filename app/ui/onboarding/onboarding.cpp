@@ -29,10 +29,10 @@ bool Onboarding::isDue() const {
 
 void Onboarding::check(model::OnboardingPlatform platform) {
   if (!library_.account.isReady() || !isDue() || std::exchange(has_begun_, true)) return;
-  job_.run(library_.clients.account->hasPasskey(), [this, platform](const core::Result<bool>& has_passkey) {
+  job_.run(library_.clients.account->hasPasskey(), [this, platform](const core::Result<bool>& hasPasskey) {
     if (!library_.account.isReady()) return void(has_begun_ = false);
     // Without a browser none can be added.
-    steps = std::make_unique<OnboardingModel>(library_, platform, has_passkey.value_or(false) || !library_.hooks.web,
+    steps = std::make_unique<OnboardingModel>(library_, platform, hasPasskey.value_or(false) || !library_.hooks.web,
                                               *notifications, [this] { end(); });
     steps->screen.peek().finished ? end() : isShown.set(true);
   });

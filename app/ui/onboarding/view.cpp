@@ -84,8 +84,12 @@ static View controlsOf(OnboardingModel& m) {
     case Step::reading_now:
     case Step::loved: return BookPickStep(m);
     case Step::friends: return FriendsStep(m);
-    default: return {};
+    case Step::passkey:
+    case Step::goal_set:
+    case Step::notifications:
+    case Step::done: break;
   }
+  return {};
 }
 
 static View actions(OnboardingModel& m) {

@@ -10,6 +10,7 @@
 namespace app {
 namespace {
 
+
 struct BookListLook final : AccountModel {  // of all lists
   explicit BookListLook(LibraryModel& library) {
     static constexpr char kept[] = "phone.library.list";
@@ -68,22 +69,20 @@ View shelfWorkRows(LibraryModel& library, const std::string& shelf) {
                               }})});
 }
 
-View books(LibraryModel& library, const SidebarItem& item, bool as_list, std::optional<std::size_t> section = {}) {
-  const Items all = listedBooks(library.browse, section, [&library, item, as_list](const model::BookSummary& book) {
-    return Book{&library, book, item, as_list};
+View books(LibraryModel& library, const SidebarItem& item, bool asList, std::optional<std::size_t> section = {}) {
+  const Items all = listedBooks(library.browse, section, [&library, item, asList](const model::BookSummary& book) {
+    return Book{&library, book, item, asList};
   });
-  if (as_list) return LazyList(0, all);
-  return LazyGrid({.least = qvlLargeText() ? 160.0 : 100.0, .gap = 16, .row_gap = 24}, all)
-      .padding(Horizontal, QvlSpace::pageCompact);
+  if (asList) return LazyList(0, all);
+  return LazyGrid({.least = qvlLargeText() ? 160.0 : 100.0, .gap = 16, .row_gap = 24}, all).padding(Horizontal, QvlSpace::pageCompact);
 }
 
-View groups(LibraryModel& library, const SidebarItem& item, bool as_list) {
-  const auto one = [&library, item, as_list](std::size_t i, const LibrarySection& section) {
-    return VStack(
-        {.gap = as_list ? 0.0 : 16.0, .align = Leading},
-        {SectionTitle(library, section).padding(Horizontal, QvlSpace::pageCompact), books(library, item, as_list, i)});
+View groups(LibraryModel& library, const SidebarItem& item, bool asList) {
+  const auto one = [&library, item, asList](std::size_t i, const LibrarySection& section) {
+    return VStack({.gap = asList ? 0.0 : 16.0, .align = Leading},
+                  {SectionTitle(library, section).padding(Horizontal, QvlSpace::pageCompact), books(library, item, asList, i)});
   };
-  return LazyList(as_list ? 24 : 32, listedSections(library.browse, one));
+  return LazyList(asList ? 24 : 32, listedSections(library.browse, one));
 }
 
 struct Content {
@@ -103,19 +102,19 @@ struct Content {
 
   View list() const {
     const Browse& browse = library.browse;
-    const bool has_books = !browse.books->empty(), as_list = library.get<BookListLook>().asList;
-    const bool has_works = isShelf(item) && !library.get<CustomShelvesModel>().shelfWorks->empty();
-    if (!has_books && !has_works) return empty();
-    const bool is_grouped = !browse.sections->empty();
+    const bool hasBooks = !browse.books->empty(), asList = library.get<BookListLook>().asList;
+    const bool hasWorks = isShelf(item) && !library.get<CustomShelvesModel>().shelfWorks->empty();
+    if (!hasBooks && !hasWorks) return empty();
+    const bool isGrouped = !browse.sections->empty();
     const View own =
-        If(has_books, [&] { return is_grouped ? groups(library, item, as_list) : books(library, item, as_list); });
-    const View works = If(has_works, [&] {
-      return as_list ? shelfWorkRows(library, item.name)
-                     : View(ShelfWorksSection{library, true}).padding(Horizontal, QvlSpace::pageCompact);
+        If(hasBooks, [&] { return isGrouped ? groups(library, item, asList) : books(library, item, asList); });
+    const View works = If(hasWorks, [&] {
+      return asList ? shelfWorkRows(library, item.name)
+                    : View(ShelfWorksSection{library, true}).padding(Horizontal, QvlSpace::pageCompact);
     });
-    return Scroll(VStack({.gap = as_list ? 0.0 : 32.0, .align = Leading}, {own, works})
-                      .padding(Vertical, as_list && !is_grouped ? 0 : 16))
-        .id(as_list ? "rows" : "covers");
+    return Scroll(VStack({.gap = asList ? 0.0 : 32.0, .align = Leading}, {own, works})
+                      .padding(Vertical, asList && !isGrouped ? 0 : 16))
+        .id(asList ? "rows" : "covers");
   }
 
   View body() const {

@@ -22,14 +22,15 @@ struct ShowingBooks {
   View screen;
 
   View body() const {
-    const bool takes_over = inSight && library.navigation.selection != item;
-    return screen.task(takes_over, [this, takes_over] {
-      if (!takes_over) return;
+    const bool takesOver = inSight && library.navigation.selection != item;
+    return screen.task(takesOver, [this, takesOver] {
+      if (!takesOver) return;
       library.browse.query = "";
       library.navigation.selection = item;
     });
   }
 };
+
 
 View heading(const char* title) {
   return Text(core::upper(title))
@@ -75,9 +76,8 @@ View RecentRail(Navigation& navigation, const Browse::Books& books) {
         .label(displayTitle(book))
         .id(book.id.text());
   };
-  const View row = HStack({.gap = 12, .align = Top}, {ForEach(books, cover)})
-                       .padding(Horizontal, QvlSpace::pageCompact)
-                       .padding(Vertical, 12);
+  const View row =
+      HStack({.gap = 12, .align = Top}, {ForEach(books, cover)}).padding(Horizontal, QvlSpace::pageCompact).padding(Vertical, 12);
   if (qvlStatic) return row.limit({.min_w = 0, .max_w = Unbounded, .align = Leading}).clip();
   return Scroll(Axis::horizontal, row, {.bars = false});
 }
@@ -120,12 +120,12 @@ struct PhoneLibraryList {
     return rows.empty() ? View() : block("Shelves", rows);
   }
 
-  View whole(bool with_clubs) const {
+  View whole(bool withClubs) const {
     const Browse& browse = library.browse;
     const interface::Clients& clients = library.clients;
-    const bool is_counted = library.navigation.selection == SidebarItem{} && browse.query->empty() &&
-                            !browse.isLoading && browse.version != 0;
-    Views rows{row("books.vertical", "All Books", route::Books{}, is_counted ? std::to_string(browse.count) : "")};
+    const bool isCounted = library.navigation.selection == SidebarItem{} && browse.query->empty() &&
+                           !browse.isLoading && browse.version != 0;
+    Views rows{row("books.vertical", "All Books", route::Books{}, isCounted ? std::to_string(browse.count) : "")};
     if (clients.highlights) {
       const auto& counts = library.get<HighlightsModel>().counts.get();
       rows.push_back(row("highlighter", "Highlights", route::Highlights{}, counts ? std::to_string(counts->all) : ""));
@@ -134,15 +134,15 @@ struct PhoneLibraryList {
     }
     if (clients.social && clients.community) rows.push_back(row("list.number", "Lists", route::lists));
     if (clients.lore) rows.push_back(row("text.book.closed", "Lore", route::lore));
-    if (with_clubs) rows.push_back(LibraryClubs(library));
+    if (withClubs) rows.push_back(LibraryClubs(library));
     return block(nullptr, rows);
   }
 
   View recentlyAdded() const {
     const Browse::Books& books = library.browse.recentlyAdded;
     if (books.size() < 2) return {};
-    return VStack({.gap = 0, .align = Leading}, {heading("Recently Added").padding(Horizontal, QvlSpace::pageCompact),
-                                                 RecentRail(library.navigation, books)});
+    return VStack({.gap = 0, .align = Leading},
+                  {heading("Recently Added").padding(Horizontal, QvlSpace::pageCompact), RecentRail(library.navigation, books)});
   }
 
   View smartShelves() const {
@@ -168,11 +168,11 @@ struct PhoneLibraryList {
   }
 
   View body() const {
-    const bool has_clubs = hasClubs(library.clients);
-    const bool is_member = has_clubs && !library.get<ClubListModel>().mine().empty();
+    const bool clubs = hasClubs(library.clients);
+    const bool isMember = clubs && !library.get<ClubListModel>().mine().empty();
     const View list =
-        VStack({.gap = 32, .align = Leading}, {shelves(), whole(has_clubs && !is_member),
-                                               If(is_member, [&] { return block("Clubs", {LibraryClubs(library)}); }),
+        VStack({.gap = 32, .align = Leading}, {shelves(), whole(clubs && !isMember),
+                                               If(isMember, [&] { return block("Clubs", {LibraryClubs(library)}); }),
                                                recentlyAdded(), smartShelves(), facets()})
             .padding(Vertical, 16);
     return library.clients.reading ? library.get<ReadingBoardModel>().keepLoaded(list) : list;

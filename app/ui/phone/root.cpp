@@ -60,20 +60,20 @@ struct TabBar {
   PhoneNavigator& phone;
 
   View button(const TabKind& kind) const {
-    const bool is_selected = phone.tab == kind.tab;
+    const bool isSelected = phone.tab == kind.tab;
     const View symbol = Icon(kind.symbol, IconSize::large)
                             .font(Title3)
                             .frame(56, 30)
-                            .background(is_selected ? QvlColor::accent.opacity(0.14) : Clear, QvlShape::capsule);
-    const View title = Text(kind.title).font(Caption, is_selected ? Weight::semibold : Weight::medium).lines(1);
+                            .background(isSelected ? QvlColor::accent.opacity(0.14) : Clear, QvlShape::capsule);
+    const View title = Text(kind.title).font(Caption, isSelected ? Weight::semibold : Weight::medium).lines(1);
     return Button(VStack({.gap = 2}, {symbol, title})
-                      .color(is_selected ? QvlColor::accent : QvlColor::inkSecondary)
+                      .color(isSelected ? QvlColor::accent : QvlColor::inkSecondary)
                       .padding(Vertical, 6)
                       .fillWidth(),
                   [&phone = phone, tab = kind.tab] { phone.select(tab); })
         .buttonLook(PlainButton)
         .label(kind.title)
-        .selected(is_selected)
+        .selected(isSelected)
         .tag(std::string("tab-") + kind.name);
   }
   View body() const {
@@ -93,22 +93,22 @@ struct EditDetails {
   View body() const {
     const PhoneNavigator& phone = *library.navigation.phone;
     const std::shared_ptr<MetadataEditor> editor = library.editing.editor;
-    const bool is_saving = editor && editor->isSaving, is_dirty = editor && editor->isDirty();
-    const Action done = [this, is_dirty] {
-      if (is_dirty) library.editing.save();
+    const bool isSaving = editor && editor->isSaving, isDirty = editor && editor->isDirty();
+    const Action done = [this, isDirty] {
+      if (isDirty) library.editing.save();
       closing = true;
     };
     return View(Inspector{library})
         .title("Edit Details")
         .toolbar(Button("Done", done).disabled(*closing))
-        .onChange(closing && !is_saving,
-                  [this, is_saving, is_dirty] {
-                    if (!closing || is_saving) return;
+        .onChange(closing && !isSaving,
+                  [this, isSaving, isDirty] {
+                    if (!closing || isSaving) return;
                     closing = false;
-                    if (!is_dirty) library.navigation.showInspector = false;
+                    if (!isDirty) library.navigation.showInspector = false;
                   })
         .onChange(std::pair(*phone.tab, phone.path(phone.tab).size()), done)  // it has led somewhere
-        .guardInput(is_dirty && !editor->issues->empty(), [editor] {
+        .guardInput(isDirty && !editor->issues->empty(), [editor] {
           if (editor) editor->revert();
         });
   }

@@ -164,8 +164,8 @@ void ReadingBoardModel::setAutoMarkReadOnFinish(bool on) {
 std::optional<std::string> promptSummary(const ReadingBoardModel::Prompts& prompts) {
   if (prompts.size() < 2) return {};
   const std::string& first = prompts.front().device_name;
-  const bool one_device = std::ranges::all_of(prompts, [&](const auto& each) { return each.device_name == first; });
-  return std::to_string(prompts.size()) + " books reached the end on " + (one_device ? first : "your readers") +
+  const bool oneDevice = std::ranges::all_of(prompts, [&](const auto& each) { return each.device_name == first; });
+  return std::to_string(prompts.size()) + " books reached the end on " + (oneDevice ? first : "your readers") +
          ". Mark them as read?";
 }
 

@@ -101,7 +101,10 @@ View ReadingCardView::body() const {
       .focusable()
       .focus(focused.bind())
       .onKey([this, open](const KeyPress& key) {
-        if (key.key == "Return" && !key.modifiers) return open(), true;
+        if (key.key == "Return" && !key.modifiers) {
+          open();
+          return true;
+        }
         if (!(key.modifiers & Ctrl) || (key.key != "Left" && key.key != "Right")) return false;
         board->step(card.id, key.key == "Left" ? -1 : 1);
         return true;

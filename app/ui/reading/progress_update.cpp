@@ -40,7 +40,10 @@ void ProgressUpdateModel::saveAndShare(Action done) {
 }
 
 void ProgressUpdateModel::shareSaved(const Action& done) {
-  if (!share || !canShare()) return saving = false, done();
+  if (!share || !canShare()) {
+    saving = false;
+    return done();
+  }
   const std::string text(core::trim(*note));
   job_.run(share_(*subject.work, std::uint8_t(*original), text.empty() ? std::nullopt : std::optional(text)),
            [this, done](const core::Result<void>& shared) {

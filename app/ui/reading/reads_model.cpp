@@ -66,8 +66,8 @@ void ReadsModel::add() {
   const auto day = [](bool known, std::int64_t moment) -> std::optional<std::string> {
     if (!known) return {};
     const std::chrono::milliseconds time(moment);
-    const auto before_1970 = std::min(std::chrono::floor<std::chrono::days>(time), std::chrono::days(0));
-    return core::day_text(core::local_day(std::uint64_t((time - before_1970).count())) + before_1970);
+    const auto before1970 = std::min(std::chrono::floor<std::chrono::days>(time), std::chrono::days(0));
+    return core::day_text(core::local_day(std::uint64_t((time - before1970).count())) + before1970);
   };
   isAdding = true;
   job_.run(client_.addReadingSession(*about.work, day(knowsStart, startedOn), day(knowsFinish, finishedOn), about.title,

@@ -69,12 +69,12 @@ void CustomShelvesModel::follow(unsigned parts) {
   if (parts & LibraryModel::facets) list_.run();
   if (!(parts & LibraryModel::bookList)) return;
   const SidebarItem& place = library.navigation.selection.peek();
-  const bool is_shelf = place.kind == SidebarItem::collection && library.browse.query.peek().empty();
-  if (const auto shelf = is_shelf ? std::optional(place.name) : std::nullopt; shelf != shown_) {
+  const bool isShelf = place.kind == SidebarItem::collection && library.browse.query.peek().empty();
+  if (const auto shelf = isShelf ? std::optional(place.name) : std::nullopt; shelf != shown_) {
     works_.cancel();
     shown_ = shelf;
     shelfWorks = Works();
-    awaitsWorks = is_shelf;
+    awaitsWorks = isShelf;
   }
   if (shown_) works_.run();
 }

@@ -68,7 +68,7 @@ View InspectorShelvesSection(LibraryModel& library, const model::BookSummary& bo
   const std::vector<std::string>& member = listed ? listed->collections : book.collections;
   Views rows;
   for (const model::MyShelf& shelf : shelves.customShelves()) {
-    const Binding<bool> on{[is_on = std::ranges::count(member, shelf.name) > 0] { return is_on; },
+    const Binding<bool> on{[isOn = std::ranges::count(member, shelf.name) > 0] { return isOn; },
                            [&library, id = book.id, name = shelf.name](bool present) {
                              library.edits.setCollection(name, {id}, present);
                            }};

@@ -20,8 +20,6 @@ ReadingYearModel::ReadingYearModel(LibraryModel& owner, std::optional<int> shown
                  error = std::nullopt;
                }) {}
 
-bool ReadingYearModel::isCurrentYear() const { return shownYear == currentYear(library); }
-
 void ReadingYearModel::setGoal(std::optional<std::uint32_t> books, Action stored) {
   if (isSaving.peek()) return;
   isSaving = true;

@@ -16,7 +16,6 @@ class ReadingYearModel {
   Prop<std::optional<std::string>> error{};        // of the last load or change of the goal
   Prop<bool> isSaving{false};
 
-  bool isCurrentYear() const;
   void load() { refresh_.run(); }
   void setGoal(std::optional<std::uint32_t> books, Action stored);
 

@@ -105,7 +105,7 @@ void CommentsModel::take(core::Result<model::Review> fresh) {
 void CommentsModel::refreshed() {
   own_.edit([&](std::vector<Own>& all) {
     std::erase_if(all, [&](const Own& own) {
-      return own.delivery == Delivery::posted && own.posted_at <= asking_ && !comments.hasMore.peek();
+      return own.delivery == Delivery::posted && own.postedAt <= asking_ && !comments.hasMore.peek();
     });
   });
 }

@@ -59,7 +59,7 @@ class CommentsModel : public std::enable_shared_from_this<CommentsModel> {
  private:
   struct Own : ThreadRow {  // written here, and not among the pages that were read
     std::optional<model::Comment> parent;
-    Wishes::Moment posted_at = 0;
+    Wishes::Moment postedAt = 0;
   };
   using Words = std::pair<std::string, std::optional<core::Id>>;  // text and parent, as they are sent
   static Words wordsOf(const model::Comment&);

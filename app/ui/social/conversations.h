@@ -33,7 +33,7 @@ class Conversations final : public AccountModel {
   void open(const model::Review& said, Wishes::Moment asked);  // its comments, in a sheet of the window
   Prop<std::shared_ptr<CommentsModel>> sheet{};
 
-  void save(const std::function<void(bool may_leave)>&) override;  // asks about comments that are not posted
+  void save(const std::function<void(bool mayLeave)>&) override;  // asks about comments that are not posted
 
  private:
   SocialModel& social_;

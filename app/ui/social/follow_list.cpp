@@ -71,7 +71,7 @@ class FollowListPage final : public Page {
     return "@" + model_->handle + " · " + (model_->followers ? "Followers" : "Following");
   }
   View view() override { return FollowListView{model_}; }
-  bool refresh() override { return model_->list.refresh(), true; }
+  void refresh() override { model_->list.refresh(); }
 
  private:
   const std::shared_ptr<FollowListModel> model_;

@@ -75,17 +75,17 @@ static View AnotherButton(ImportModel& import) {
 }
 
 static View Outcome(ImportModel& import, const ImportSummary& summary) {
-  const bool has_failed = summary.state == ImportState::failed;
+  const bool hasFailed = summary.state == ImportState::failed;
   const View lines =
       VStack({.gap = 8, .align = Leading},
-             {Label(model::import_headline(summary), has_failed ? "exclamationmark.triangle" : "checkmark.circle")
+             {Label(model::import_headline(summary), hasFailed ? "exclamationmark.triangle" : "checkmark.circle")
                   .weight(Weight::semibold)
-                  .color(has_failed ? QvlColor::orange : QvlColor::ink),
-              If(has_failed && summary.reason, [&] { return Remark(*summary.reason); }),
+                  .color(hasFailed ? QvlColor::orange : QvlColor::ink),
+              If(hasFailed && summary.reason, [&] { return Remark(*summary.reason); }),
               ForEach(model::import_count_lines(summary),
                       [](const std::string& line) { return Text(line).font(Callout).fixed(false, true); })});
   return Section(
-      {}, {lines.padding(Vertical, 4), If(has_failed || (summary.counts && summary.counts->failed), [&] {
+      {}, {lines.padding(Vertical, 4), If(hasFailed || (summary.counts && summary.counts->failed), [&] {
              return Button(Label("Retry", "arrow.clockwise"), [&import] { import.retry(); }).disabled(import.isWorking);
            })});
 }
@@ -118,11 +118,11 @@ struct ImportView {
     if (import.step == Step::pick) return fileSections(import);
     if (!*import.summary) return {Section({}, {HStack({Spinner(), "Uploading the file…"})})};
     const ImportSummary& summary = **import.summary;
-    const bool is_undone = summary.state == ImportState::undone;
-    if (is_undone && import.undoneText)
+    const bool isUndone = summary.state == ImportState::undone;
+    if (isUndone && import.undoneText)
       return {Section({}, {Label(**import.undoneText, "arrow.uturn.backward.circle"), AnotherButton(import)})};
     if (model::is_active(summary)) return {Running(import, summary), View(), ImportRows{import}};
-    return {Outcome(import, summary), Managing{import}, is_undone ? View() : ImportRows{import}};
+    return {Outcome(import, summary), Managing{import}, isUndone ? View() : ImportRows{import}};
   }
 
   View body() const {

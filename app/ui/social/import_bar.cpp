@@ -14,13 +14,13 @@ static std::string statusLine(const model::ImportSummary& summary) {
 View ReadingImportBar::body() const {
   if (!import.showsBanner()) return {};
   const model::ImportSummary& summary = **import.summary;
-  const bool is_active = model::is_active(summary), has_failed = summary.state == model::ImportState::failed;
+  const bool isActive = model::is_active(summary), hasFailed = summary.state == model::ImportState::failed;
   const View top = HStack(
-      {Icon(has_failed ? "exclamationmark.triangle" : "square.and.arrow.down").silent(),
-       Text(model::import_headline(summary)).weight(Weight::semibold).lines(1), Spacer(), If(!is_active, [&] {
+      {Icon(hasFailed ? "exclamationmark.triangle" : "square.and.arrow.down").silent(),
+       Text(model::import_headline(summary)).weight(Weight::semibold).lines(1), Spacer(), If(!isActive, [&] {
          return Button(Icon("xmark"), [this] { import.dismissBanner(); }).buttonLook(PlainButton).label("Dismiss");
        })});
-  const View open = Text(is_active ? "Show Import" : "See What Was Imported").weight(Weight::semibold);
+  const View open = Text(isActive ? "Show Import" : "See What Was Imported").weight(Weight::semibold);
   const View bar =
       VStack({.gap = 6, .align = Leading},
              {top, If(import.isRunning(), [&] { return ProgressBar(import.progress()).tint(QvlColor::accent); }),

@@ -13,19 +13,19 @@ using model::ImportOutcome;
 using model::ImportState;
 using model::ImportSummary;
 
-constexpr char kept_dismissed[] = "import.dismissedBar";
+constexpr char keptDismissed[] = "import.dismissedBar";
 
 static std::string toastOf(const ImportSummary& finished) { return "import-finished-" + finished.id.text(); }
 
 ImportModel::ImportModel(LibraryModel& library)
     : social(library.get<SocialModel>()),
       client_(*library.clients.community),
-      dismissed_(library.surroundings.preferences.get(kept_dismissed)),
+      dismissed_(library.surroundings.preferences.get(keptDismissed)),
       listening_(library.onEvent([this](const model::LiveEvent& event) { heard(event); })) {
   path.react([this] { readFile(); });
   format.react([this] { readFile(); });
   filter.react([this] { listing_.edit([this](Listing& listing) { sift(listing); }); });
-  dismissed_.react([this] { social.library.surroundings.preferences.set(kept_dismissed, dismissed_.peek()); });
+  dismissed_.react([this] { social.library.surroundings.preferences.set(keptDismissed, dismissed_.peek()); });
   shownIn.react([this] {  // what the toast would lead to
     if (summary.peek()) social.library.toasts.withdraw(toastOf(**summary));
   });
@@ -121,14 +121,14 @@ void ImportModel::forget() {
 
 void ImportModel::show(ImportSummary import) {
   if (!summary.peek() || summary->id != import.id) forget();
-  const bool has_ended = summary.peek() && model::is_active(**summary) && !model::is_active(import);
+  const bool hasEnded = summary.peek() && model::is_active(**summary) && !model::is_active(import);
   if (!isWorking.peek()) audience = import.audience.value_or(model::Audience::private_);
   summary = std::move(import);
   step = Step::following;
   path = "";
   if (isRunning()) return follow();
   loadRows();
-  if (has_ended) finished();
+  if (hasEnded) finished();
 }
 
 void ImportModel::startAnother() {
@@ -163,7 +163,7 @@ void ImportModel::follow() {
 }
 
 void ImportModel::followOnce(int round) {
-  constexpr int silent_rounds = 5;
+  constexpr int silentRounds = 5;
   const auto report = watching_.report<interface::ImportProgress>([this](interface::ImportProgress progress) {
     summary = std::move(progress.summary);
     if (progress.cursor) cursor_ = progress.cursor;
@@ -173,7 +173,7 @@ void ImportModel::followOnce(int round) {
     if (!last) return followFailed(last.error());
     summary = std::move(*last);
     if (isRunning()) {
-      if (round > silent_rounds) waitNote = model::import_wait_note(**summary);
+      if (round > silentRounds) waitNote = model::import_wait_note(**summary);
       return followOnce(round + 1);
     }
     is_following_ = false;
@@ -210,9 +210,9 @@ void ImportModel::loadRows() {
   watching_.run(client_.importRows(summary->id, {}, cursor_), [this](Result<model::ImportedRowPage> page) {
     if (!page) return social.handle(page.error());
     merge(std::move(page->items));
-    const bool goes_on = page->next_cursor && *page->next_cursor != cursor_;
+    const bool goesOn = page->next_cursor && *page->next_cursor != cursor_;
     if (std::string next = page->next_cursor.value_or(page->resume); !next.empty()) cursor_ = std::move(next);
-    if (goes_on) loadRows();
+    if (goesOn) loadRows();
   });
 }
 
@@ -235,15 +235,15 @@ void ImportModel::sift(Listing& listing) const {
   const RowFilter& wanted = filter.peek();
   for (std::size_t i = 0; i < listing.rows.size(); ++i) {
     const ImportedRow& row = listing.rows[i];
-    const bool has_failed = row.outcome == ImportOutcome::failed, needs_check = model::needs_check(row),
-               is_out = has_failed || row.outcome == ImportOutcome::invalid;
-    listing.toCheck += needs_check;
-    listing.hasFailures |= is_out;
+    const bool hasFailed = row.outcome == ImportOutcome::failed, needsCheck = model::needs_check(row),
+               isOut = hasFailed || row.outcome == ImportOutcome::invalid;
+    listing.toCheck += needsCheck;
+    listing.hasFailures |= isOut;
     if (row.shelf) listing.shelves.insert(*row.shelf);
     const Group* const group = std::get_if<Group>(&wanted);
-    const bool passes = !group                   ? row.shelf == std::get<model::Shelf>(wanted) && !has_failed
-                        : *group == Group::check ? needs_check
-                                                 : is_out == (*group == Group::failed);
+    const bool passes = !group                   ? row.shelf == std::get<model::Shelf>(wanted) && !hasFailed
+                        : *group == Group::check ? needsCheck
+                                                 : isOut == (*group == Group::failed);
     if (passes) listing.visible.push_back(i);
   }
 }

@@ -8,11 +8,11 @@
 
 namespace app {
 
-static View Rating(std::uint8_t half_stars) {
+static View Rating(std::uint8_t halfStars) {
   std::string stars;
-  for (int i = 0; i < half_stars / 2; ++i) stars += "★";
-  return Text(stars + (half_stars % 2 ? "½" : ""))
-      .label(core::number_text(half_stars / 2.0) + (half_stars == 2 ? " star" : " stars"));
+  for (int i = 0; i < halfStars / 2; ++i) stars += "★";
+  return Text(stars + (halfStars % 2 ? "½" : ""))
+      .label(core::number_text(halfStars / 2.0) + (halfStars == 2 ? " star" : " stars"));
 }
 
 static View ImportRowView(const model::ImportedRow& row, Action fix) {

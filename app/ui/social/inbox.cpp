@@ -29,8 +29,10 @@ const char* symbolOf(model::NotificationKind kind) {
     case club_deadline: return "calendar.badge.clock";
     case club_meeting: return "calendar";
     case import_finished: return "square.and.arrow.down";
-    default: return nullptr;
+    case book_recommendation:
+    case unknown: break;
   }
+  return nullptr;
 }
 
 View InboxRow(NotificationsModel& inbox, const Notification& item) {
@@ -87,7 +89,7 @@ struct Inbox final : Place {
     return Button(Label("Mark All Read", "checkmark.circle"), [this] { inbox().markAllRead(); })
         .disabled(inbox().unread == 0u);
   }
-  bool refresh(const std::string&) override { return inbox().items.refresh(), true; }
+  void refresh(const std::string&) override { inbox().items.refresh(); }
 };
 
 }  // namespace

@@ -85,21 +85,21 @@ void NotificationsModel::open(const Notification& item) {
       return item.work ? navigation.openWork(item.work->id, item.work->title)
                        : navigation.openProfile(item.actor.handle);
     case import_finished: return social.library.get<ImportModel>().open(item.import_id);
-    default: break;
-  }
-  if (!item.club) return;
-  switch (item.kind) {
-    using enum model::NotificationKind;
-    case club_join_request: return navigation.openClubMembers(item.club->id);
+    case club_join_request:
+      if (item.club) navigation.openClubMembers(item.club->id);
+      return;
     case club_reply:
     case club_mention:
-      if (item.club_thread_id) return navigation.openClubThread(item.club->id, *item.club_thread_id, "");
+      if (item.club && item.club_thread_id) return navigation.openClubThread(item.club->id, *item.club_thread_id, "");
       [[fallthrough]];
     case club_invite:
     case club_pick:
     case club_deadline:
-    case club_meeting: return navigation.openClub(item.club->id);
-    default: return;
+    case club_meeting:
+      if (item.club) navigation.openClub(item.club->id);
+      return;
+    case book_recommendation:
+    case unknown: return;
   }
 }
 

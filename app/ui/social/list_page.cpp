@@ -122,7 +122,7 @@ class ListPage final : public Page {
   std::string key() const override { return "list/" + model_->listID.text(); }
   std::string title() const override { return *model_->list ? model_->list->title : "List"; }
   View view() override { return ListDetailView{model_}; }
-  bool refresh() override { return model_->load(), true; }
+  void refresh() override { model_->load(); }
 
   View tools() override {
     if (!*model_->list) return {};

@@ -70,7 +70,7 @@ class ListsPage final : public Page {
               [this] { return Button(Label("New List", "plus"), [&all = model_->all] { all.edit({}); }); });
   }
   View view() override { return View(ListsView{model_}).id(key()); }
-  bool refresh() override { return model_->pages.refresh(), true; }
+  void refresh() override { model_->pages.refresh(); }
 
  private:
   const std::shared_ptr<ListsModel> model_;
@@ -94,7 +94,7 @@ class MyLists final : public Place {
     return If(*social.meError, failure, [] { return Spinner().label("Loading your lists").fill(); });
   }
   View tools(const std::string&) override { return page() ? page()->tools() : View(); }
-  bool refresh(const std::string&) override { return page() && page()->refresh(); }
+  void refresh(const std::string& name) override { page() ? page()->refresh() : Place::refresh(name); }
 
  private:
   Page* page() {  // null without a profile

@@ -163,7 +163,7 @@ class Lists final : public AccountModel {
   void remove(const model::BookList&);  // can be undone
   void changed(const core::Id& list);
 
-  void save(const std::function<void(bool may_leave)>&) override;  // asks about a list or note that is not saved
+  void save(const std::function<void(bool mayLeave)>&) override;  // asks about a list or note that is not saved
 
  private:
   void forgetClosed();

@@ -43,16 +43,16 @@ void SocialModel::save(const std::function<void(bool)>& then) {
 }
 
 void SocialModel::take(core::Result<std::optional<model::MyProfile>> mine) {
-  const bool opens_form = std::exchange(opens_form_, false);
+  const bool opensForm = std::exchange(opens_form_, false);
   if (!mine && !mine.error().is_profile_required) {
     const core::CoreError& error = mine.error();
-    const bool is_news = meError.peek() != error && error.category != core::ErrorCategory::unavailable;
+    const bool isNews = meError.peek() != error && error.category != core::ErrorCategory::unavailable;
     meError = error;
-    if (opens_form || is_news) handle(error);  // that the service is out of reach, the sync tells
+    if (opensForm || isNews) handle(error);  // that the service is out of reach, the sync tells
     return;
   }
   setMe(std::move(mine).value_or(std::nullopt));
-  if (opens_form) openProfileForm();
+  if (opensForm) openProfileForm();
 }
 
 void SocialModel::setMe(std::optional<model::MyProfile> mine) {

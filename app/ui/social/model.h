@@ -47,7 +47,7 @@ class SocialModel final : public AccountModel {
 
   void loadMe() { me_.run(); }
   void reload() override;
-  void save(const std::function<void(bool may_leave)>&) override;  // asks about an unsaved profile
+  void save(const std::function<void(bool mayLeave)>&) override;  // asks about an unsaved profile
   void editProfile();  // opens the form, above any other sheet; never before the profile is known
   void saveProfile(const std::shared_ptr<ProfileFormModel>&);  // arrives though the form closes
   // Before a change that needs a profile. False: there is none, and the form opens. While that is unknown, the

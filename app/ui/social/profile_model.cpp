@@ -118,11 +118,11 @@ std::vector<model::ProfileSummary> FollowListModel::people() const {
   const auto isLeft = [this](const std::string& other) {
     return social.following(other, FollowStatus::accepted, asked_) != FollowStatus::accepted;
   };
-  const bool is_mine = canUnfollow();
+  const bool isMine = canUnfollow();
   const auto me = followers && isLeft(handle) ? social.myHandle() : std::nullopt;
   std::vector<model::ProfileSummary> shown = list.rows;
   std::erase_if(shown, [&](const model::ProfileSummary& person) {
-    return person.handle == me || (is_mine ? isLeft(person.handle) : social.isBlocked(person.handle));
+    return person.handle == me || (isMine ? isLeft(person.handle) : social.isBlocked(person.handle));
   });
   return shown;
 }
@@ -144,16 +144,16 @@ void PublicShelfModel::loadMore() {
 void PublicShelfModel::ask(model::Cursor cursor) {
   isLoading = true;
   job_.run(social.library.clients.public_shelves->customShelfPage(handle, shelf.peek().id, cursor),
-           [this, is_first = !cursor](core::Result<model::PublicShelfPage> page) {
+           [this, isFirst = !cursor](core::Result<model::PublicShelfPage> page) {
              if (!page && page.error().is_cancelled) return;  // for a newer one
              isLoading = false;
-             if (!page && !is_first) return social.handle(page.error());
+             if (!page && !isFirst) return social.handle(page.error());
              if (!page) {
                if (page.error().is_refusal()) works.set({}), nextCursor.set({});
                loadError = page.error();
                return;
              }
-             if (is_first) shelf = std::move(page->shelf), works.set({}), loadError = std::nullopt;
+             if (isFirst) shelf = std::move(page->shelf), works.set({}), loadError = std::nullopt;
              works.edit([&](std::vector<model::CustomShelfWork>& all) {
                for (model::CustomShelfWork& one : page->works.items)
                  if (std::ranges::none_of(all, [&](const auto& had) { return had.work.id == one.work.id; }))

@@ -238,7 +238,7 @@ class ProfilePage final : public Page {
     return *model_->page ? model_->page->profile.display_name : "@" + *model_->handle;
   }
   View view() override { return ProfilePageView{model_}; }
-  bool refresh() override { return model_->load(), true; }
+  void refresh() override { model_->load(); }
 
  private:
   const std::shared_ptr<ProfilePageModel> model_;

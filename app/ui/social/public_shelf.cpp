@@ -29,7 +29,7 @@ View BooksRow(const std::string& name, const std::string& description, std::uint
 }
 
 View ProfileShelvesSection(ProfilePageModel& page, std::function<void(const model::CustomShelf&)> open) {
-  const bool is_mine = *page.page && page.page->profile.relationship.is_self;
+  const bool isMine = *page.page && page.page->profile.relationship.is_self;
   const auto row = [&](const model::CustomShelf& shelf) {
     const View about =
         BooksRow(shelf.name, shelf.description, shelf.work_count, shelf.audience, shelf.moderation_state);
@@ -37,8 +37,7 @@ View ProfileShelvesSection(ProfilePageModel& page, std::function<void(const mode
                                        Icon("chevron.right", IconSize::small).color(QvlColor::inkTertiary).silent()}),
                                [open, shelf] { open(shelf); })
                             .buttonLook(PlainButton);
-    return (is_mine ? button
-                    : button.contextMenu(Button(Label("Report Shelf…", "flag"), reporting(page.social, shelf))))
+    return (isMine ? button : button.contextMenu(Button(Label("Report Shelf…", "flag"), reporting(page.social, shelf))))
         .padding(Top, 4)
         .padding(Bottom, 12)
         .with(qvlRule())

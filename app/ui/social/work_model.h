@@ -75,8 +75,8 @@ class Reviews final : public AccountModel {
   Prop<std::shared_ptr<ShareQuoteModel>> quote{};
 
   std::shared_ptr<WorkPageModel> page(const core::Id& work);
-  void reloadPage(const core::Id& work);                           // if it is shown
-  void save(const std::function<void(bool may_leave)>&) override;  // asks about a review, quote or report not yet sent
+  void reloadPage(const core::Id& work);                          // if it is shown
+  void save(const std::function<void(bool mayLeave)>&) override;  // asks about a review, quote or report not yet sent
 
  private:
   SocialModel& social_;

@@ -23,8 +23,11 @@ const char* symbolOf(model::DiscoverReasonKind reason) {
     case liked: return "heart.text.square";
     case author: return "person.crop.square";
     case following: return "person.2";
-    default: return "sparkles";
+    case catalog:
+    case picked:
+    case other: break;
   }
+  return "sparkles";
 }
 
 struct DiscoverBookCard {

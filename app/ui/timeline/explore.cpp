@@ -88,8 +88,10 @@ struct Results {
                           "Check the spelling or try a new search.");
       case unreachable: return If(*explore.notice, [this](const auto& notice) { return message(notice); });
       case failed: return message({"Couldn't search", explore.failure, "Try Again"});
-      default: return progressLine("Searching all books…");
+      case idle:
+      case searching: break;
     }
+    return progressLine("Searching all books…");
   }
 };
 

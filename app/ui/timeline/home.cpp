@@ -166,7 +166,7 @@ struct Timeline final : Place {
   View content(const std::string&) override { return Home{library}; }
   View tools(const std::string&) override { return RefreshButton{library.get<TimelineModel>()}; }
   std::optional<Search> search() override { return peopleSearch(library.get<PeopleModel>()); }
-  bool refresh(const std::string&) override { return library.get<TimelineModel>().load(), true; }
+  void refresh(const std::string&) override { library.get<TimelineModel>().load(); }
 };
 
 }  // namespace

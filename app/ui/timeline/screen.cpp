@@ -184,8 +184,10 @@ struct Cards {
 bool takeKey(TimelineModel& timeline, const KeyPress& press) {
   if (press.modifiers) return false;
   const std::string& key = press.key;
-  if (key == "J" || key == "Down") return timeline.moveFocus(1), true;
-  if (key == "K" || key == "Up") return timeline.moveFocus(-1), true;
+  if (key == "J" || key == "Down" || key == "K" || key == "Up") {
+    timeline.moveFocus(key == "J" || key == "Down" ? 1 : -1);
+    return true;
+  }
   const TimelineEntry* const entry = timeline.focusedEntry();
   if (!entry) return false;
   if (key == "L")
@@ -248,13 +250,13 @@ View contentOf(TimelineModel& timeline, const View& header) {
       return EmptyState("exclamationmark.icloud", "Couldn't load your Timeline",
                         *timeline.refreshFailed ? readable(**timeline.refreshFailed) : "",
                         Button("Try Again", [&timeline] { timeline.load(); }).buttonLook(ProminentButton));
-    default:
-      return column(VStack({.gap = 0}, std::vector<View>(4, SkeletonCard{})).padding(Vertical, 16))
-          .limit({.min_h = 0, .max_h = Unbounded, .align = Top})
-          .clip()
-          .role(Role::progress)
-          .label("Loading your Timeline");
+    case loading: break;
   }
+  return column(VStack({.gap = 0}, std::vector<View>(4, SkeletonCard{})).padding(Vertical, 16))
+      .limit({.min_h = 0, .max_h = Unbounded, .align = Top})
+      .clip()
+      .role(Role::progress)
+      .label("Loading your Timeline");
 }
 
 }  // namespace

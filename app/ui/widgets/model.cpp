@@ -34,8 +34,8 @@ struct PlacedWidget {
 
 }  // namespace
 
-WidgetsModel::WidgetsModel(WidgetHost& host, Decoder& decoder, const std::filesystem::path& data_folder)
-    : host_(host), decoder_(decoder), store_{data_folder / "Widgets"}, places_(data_folder / "widget-places.json") {
+WidgetsModel::WidgetsModel(WidgetHost& host, Decoder& decoder, const std::filesystem::path& dataFolder)
+    : host_(host), decoder_(decoder), store_{dataFolder / "Widgets"}, places_(dataFolder / "widget-places.json") {
   host_.lookAgain = [this] { look(); };
   look();
   restore();

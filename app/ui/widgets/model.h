@@ -17,7 +17,7 @@ JSON_DECLARE(Placed);
 // The widgets that the reader has put on the desktop, and what they show.
 class WidgetsModel {
  public:
-  WidgetsModel(WidgetHost&, Decoder&, const std::filesystem::path& data_folder);
+  WidgetsModel(WidgetHost&, Decoder&, const std::filesystem::path& dataFolder);
   ~WidgetsModel();
 
   Prop<Entries> entries;

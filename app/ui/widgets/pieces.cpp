@@ -10,8 +10,8 @@ using namespace WidgetPalette;
 
 Theme widgetTheme(bool dark) {
   Theme theme{.dark = dark};
-  const auto set = [&](std::initializer_list<ColorRole> roles, Rgba by_day, Rgba by_night) {
-    for (const ColorRole role : roles) theme.roles[int(role)] = dark ? by_night : by_day;
+  const auto set = [&](std::initializer_list<ColorRole> roles, Rgba byDay, Rgba byNight) {
+    for (const ColorRole role : roles) theme.roles[int(role)] = dark ? byNight : byDay;
   };
   using Part = ColorRole;
   set({Part::paper, Part::onAccent, Part::raised}, {0xF7F4EE}, {0x161513});

@@ -6,12 +6,12 @@
 
 namespace widgets {
 
-static constexpr std::uint64_t largest_snapshot = 1 << 20;  // bytes
-static constexpr const char* snapshot_name = "snapshot.json";
+static constexpr std::uint64_t largestSnapshot = 1 << 20;  // bytes
+static constexpr const char* snapshotName = "snapshot.json";
 
 std::optional<model::WidgetSnapshot> WidgetStore::load() const {
   try {
-    return model::decode_widget_snapshot(core::read_file(directory / snapshot_name, largest_snapshot));
+    return model::decode_widget_snapshot(core::read_file(directory / snapshotName, largestSnapshot));
   } catch (const core::FileError&) { return {}; }
 }
 
@@ -25,7 +25,7 @@ std::optional<std::filesystem::path> WidgetStore::cover(const std::optional<std:
 
 WidgetStore::Stamp WidgetStore::stamp() const {
   struct stat file;
-  if (::stat((directory / snapshot_name).c_str(), &file) != 0) return {};
+  if (::stat((directory / snapshotName).c_str(), &file) != 0) return {};
   return {std::int64_t(file.st_ino), file.st_size, file.st_ctim.tv_sec, file.st_ctim.tv_nsec};
 }
 

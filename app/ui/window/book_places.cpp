@@ -58,9 +58,9 @@ struct AllBooks final : BookPlace {
   std::string title(const std::string&) override { return "Library"; }
   std::optional<BrowseScope> scope(const std::string&) const override { return BrowseScope{}; }
   View empty() override {
-    const Action from_calibre = [this] { library.get<CalibreImportModel>().importFromCalibre(); };
+    const Action fromCalibre = [this] { library.get<CalibreImportModel>().importFromCalibre(); };
     if (!library.sync.isFirst())
-      return EmptyLibrary([this] { library.imports.choose(); }, library.clients.calibre ? from_calibre : Action());
+      return EmptyLibrary([this] { library.imports.choose(); }, library.clients.calibre ? fromCalibre : Action());
     return VStack({.gap = 16}, {Spinner().silent(), Text("Fetching your library…").color(QvlColor::inkSecondary)});
   }
 };
@@ -117,8 +117,8 @@ struct Facets final : BookPlace {
   }
   std::optional<BrowseScope> scope(const std::string& name) const override { return BrowseScope{of, name}; }
   View content(const std::string& name) override {
-    const bool has_page = of == BrowseScope::author && library.clients.book_page;
-    return has_page ? AuthorPageView(library, name) : BookPlace::content(name);
+    const bool hasPage = of == BrowseScope::author && library.clients.book_page;
+    return hasPage ? AuthorPageView(library, name) : BookPlace::content(name);
   }
 };
 

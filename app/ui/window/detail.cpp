@@ -57,8 +57,8 @@ static View inspectorButton(LibraryModel& library) {
 
 // In place of their books, an author has a page.
 static bool listsBooks(const LibraryModel& library) {
-  const bool has_page = library.clients.book_page && library.navigation.selection->kind == SidebarItem::author;
-  return library.browse.isBrowsingBooks() && !has_page;
+  const bool hasPage = library.clients.book_page && library.navigation.selection->kind == SidebarItem::author;
+  return library.browse.isBrowsingBooks() && !hasPage;
 }
 
 struct Tools {

@@ -54,9 +54,9 @@ View Header::body() const {
 
 // A caption above its control, and what is wrong with it below.
 static View field(const MetadataEditor& editor, const View& caption, std::string_view key, const View& control,
-                  std::string_view other_key = {}) {
+                  std::string_view otherKey = {}) {
   auto issue = editor.issue(key);
-  if (!issue && !other_key.empty()) issue = editor.issue(other_key);
+  if (!issue && !otherKey.empty()) issue = editor.issue(otherKey);
   return VStack({.gap = 4, .align = Leading}, {FormField(caption, control), If(issue, IssueLabel)})
       .padding(Vertical, 4);
 }

@@ -122,11 +122,11 @@ struct Covers {
 
   View page(double width) const {
     const double side = margin(width);
-    const bool is_home = isHome();
+    const bool home = isHome();
     const View scroll = Scroll(
         VStack({.gap = 48, .align = Leading},
-               {If(is_home && library.clients.reading, [&] { return currentlyReading(library, side); }),
-                If(is_home && library.browse.recentlyAdded->size() > 1, [&] { return recentlyAdded(library, side); }),
+               {If(home && library.clients.reading, [&] { return currentlyReading(library, side); }),
+                If(home && library.browse.recentlyAdded->size() > 1, [&] { return recentlyAdded(library, side); }),
                 books(width - 2 * side).padding(Horizontal, side),
                 If(!library.get<CustomShelvesModel>().shelfWorks->empty(),
                    [&] { return View(ShelfWorksSection{library}).padding(Horizontal, side); })})

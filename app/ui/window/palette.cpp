@@ -50,12 +50,12 @@ static std::vector<PaletteCommand> commandsOf(LibraryModel& library) {
   const auto go = [&navigation](const char* kind, std::string name = {}) -> Action {
     return [&navigation, kind, name = std::move(name)] { navigation.goTo({kind, name}); };
   };
-  const bool is_grid = browse.layout == Browse::Layout::grid, inspects = navigation.showInspector;
+  const bool isGrid = browse.layout == Browse::Layout::grid, inspects = navigation.showInspector;
   std::vector<PaletteCommand> all{
       {"sync", "Sync Now", "arrow.triangle.2.circlepath", [&library] { library.sync.syncNow(); }},
       {"import", "Import Books…", "plus", [&library] { library.imports.choose(); }},
-      {"layout", is_grid ? "Show Table" : "Show Covers", "square.grid.2x2",
-       [&browse, is_grid] { browse.layout = is_grid ? Browse::Layout::table : Browse::Layout::grid; }},
+      {"layout", isGrid ? "Show Table" : "Show Covers", "square.grid.2x2",
+       [&browse, isGrid] { browse.layout = isGrid ? Browse::Layout::table : Browse::Layout::grid; }},
       {"inspector", inspects ? "Hide Inspector" : "Show Inspector", "sidebar.trailing",
        [&navigation, inspects] { navigation.showInspector = !inspects; }},
       {"new-shelf", "New Smart Shelf…", "gearshape.2", [&library] { library.edits.showNewShelf = true; }},

@@ -16,7 +16,7 @@ namespace app {
 using model::SortKey;
 
 static constexpr double dateWidth = 100;  // "2026-12-28" and the space around it
-static constexpr const char* kept_columns = "library.table.columns";
+static constexpr const char* keptColumns = "library.table.columns";
 
 static constexpr struct {
   const char* column;
@@ -192,7 +192,7 @@ struct Rows {
     const Binding<std::string> kept{[this] { return *columns; },
                                     [this](const std::string& now) {
                                       columns = now;
-                                      library.surroundings.preferences.set(kept_columns, now);
+                                      library.surroundings.preferences.set(keptColumns, now);
                                     }};
     return Table(all, sections,
                  {.selected = selection(),
@@ -210,6 +210,6 @@ struct Rows {
   }
 };
 
-View BookTable::body() const { return Rows{library, {}, library.surroundings.preferences.get(kept_columns)}; }
+View BookTable::body() const { return Rows{library, {}, library.surroundings.preferences.get(keptColumns)}; }
 
 }  // namespace app

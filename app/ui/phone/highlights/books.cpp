@@ -18,12 +18,12 @@ View opening(const HighlightsModel& model, const Book& book, const View& label) 
       .buttonLook(PlainButton);
 }
 
-View cover(const Book& book, double width, bool shows_title) {
+View cover(const Book& book, double width, bool showsTitle) {
   return View(BookCover{.book = book.book_id,
                         .title = book.title,
                         .author = book.authors.empty() ? std::nullopt : std::optional(book.authors.front()),
                         .width = width,
-                        .showsTitle = shows_title})
+                        .showsTitle = showsTitle})
       .frame(width)
       .silent();
 }

@@ -43,11 +43,11 @@ struct PhoneHighlightCard {
     const Action open = [phone = model->library.navigation.phone, id = highlight.id] {
       phone->push(route::Highlight{id});
     };
-    const bool has_passage = !highlight.text.empty();  // else the note stands in its place
+    const bool hasPassage = !highlight.text.empty();  // else the note stands in its place
     const View passage = Button(HighlightPassage(highlight, Body), open)
-                             .value(has_passage ? colourDisplayName(highlight.colour) + " highlight" : "");
+                             .value(hasPassage ? colourDisplayName(highlight.colour) + " highlight" : "");
     const View note =
-        If(has_passage && !highlight.note.value_or("").empty(), [this] { return HighlightNoteBox(*highlight.note); });
+        If(hasPassage && !highlight.note.value_or("").empty(), [this] { return HighlightNoteBox(*highlight.note); });
     const View footer =
         HStack({line().font(Caption).fillWidth(Leading), star(), share()}).color(QvlColor::inkSecondary);
     return VStack({.gap = 12, .align = Leading}, {passage, note, footer})
@@ -67,13 +67,13 @@ struct PhoneHighlightCard {
 // The list may have become shorter before this is evaluated again.
 View PhoneHighlightCards(HighlightsModel& model) {
   const HighlightsModel::Highlights& items = model.items;
-  const bool shows_book = model.scope->kind != HighlightScope::book, has_chapters = model.isBookOrder();
+  const bool showsBook = model.scope->kind != HighlightScope::book, hasChapters = model.isBookOrder();
   const auto id = [&items](std::size_t i) { return i < items.size() ? items[i].id.text() : std::to_string(i); };
   const auto make = [=, &model, &items](std::size_t i) -> View {
     if (i >= items.size()) return {};
-    const View card = PhoneHighlightCard{&model, items[i], shows_book};
+    const View card = PhoneHighlightCard{&model, items[i], showsBook};
     const std::string chapter = highlightChapter(items[i]);
-    if (!has_chapters || (i > 0 && chapter == highlightChapter(items[i - 1]))) return card;
+    if (!hasChapters || (i > 0 && chapter == highlightChapter(items[i - 1]))) return card;
     return VStack({.gap = 12, .align = Leading},
                   {If(!chapter.empty(), [&] { return HighlightEyebrow(chapter).padding(Leading, 4); }), card})
         .padding(Top, i > 0 ? 12 : 0);

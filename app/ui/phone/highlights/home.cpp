@@ -89,10 +89,10 @@ View books(HighlightsModel& model) {
 }
 
 View latest(HighlightsModel& model) {
-  const bool is_shuffled = model.order == Order::shuffled;
+  const bool isShuffled = model.order == Order::shuffled;
   const auto to = [&model](Order order) { return [&model, order] { model.setOrder(order); }; };
-  return section(is_shuffled ? "Shuffled" : "Latest",
-                 {If(is_shuffled, [&] { return textButton("Latest", to(Order::automatic)); }),
+  return section(isShuffled ? "Shuffled" : "Latest",
+                 {If(isShuffled, [&] { return textButton("Latest", to(Order::automatic)); }),
                   textButton("Shuffle", to(Order::shuffled)).hint("Shows your highlights in a random order")},
                  PhoneHighlightCards(model).padding(Horizontal, side));
 }

@@ -21,15 +21,15 @@ View PhoneHighlightsBookHeader(const HighlightsModel& model, const core::Id& boo
   constexpr double width = 92;
   const auto& books = model.summary->books;
   const auto stats = std::ranges::find(books, std::optional(book), &model::HighlightBookStats::book_id);
-  const bool is_counted = stats != books.end(), has_authors = is_counted && !stats->authors.empty();
+  const bool isCounted = stats != books.end(), hasAuthors = isCounted && !stats->authors.empty();
   const std::string title = model.title();
   const View cover = BookCover{.book = book,
                                .title = title,
-                               .author = has_authors ? std::optional(stats->authors.front()) : std::nullopt,
+                               .author = hasAuthors ? std::optional(stats->authors.front()) : std::nullopt,
                                .size = interface::CoverSize::cover,
                                .width = width};
-  const View authors = If(has_authors, [&] { return Text(core::joined(stats->authors)).font(Callout).lines(2); });
-  const View counts = If(is_counted, [&] {
+  const View authors = If(hasAuthors, [&] { return Text(core::joined(stats->authors)).font(Callout).lines(2); });
+  const View counts = If(isCounted, [&] {
     return Flow(16,
                 {count(stats->count, "highlight"), count(stats->notes, "note"), count(stats->favourites, "favourite")})
         .padding(Top, 8);

@@ -53,11 +53,11 @@ View withHighlightsChrome(HighlightsModel& model, const View& screen) {
 }
 
 View SharedHighlightList::body() const {
-  const bool is_current = owns && inSight && model.isListed;
+  const bool isCurrent = owns && inSight && model.isListed;
   View& shown = **last;
-  if (is_current) shown = content(model);
+  if (isCurrent) shown = content(model);
   const Action came = [takeOver = takeOver, owns = owns.bind()] { takeOver(), owns.set(true); };
-  return onSight(OneOf(is_current ? 0 : 1, {shown.fill(), Spacer().fill()}), came,
+  return onSight(OneOf(isCurrent ? 0 : 1, {shown.fill(), Spacer().fill()}), came,
                  [owns = owns.bind()] { owns.set(false); });
 }
 

@@ -115,7 +115,7 @@ struct Essay final : Page {
   std::string key() const override { return "essay"; }
   std::string title() const override { return "An Essay"; }
   View view() override { return Text("On reading"); }
-  bool refresh() override { return ++refreshed; }
+  void refresh() override { ++refreshed; }
 };
 
 TEST_F(DetailTest, APageAboveTheListIsRefreshedAndLeft) {
@@ -145,7 +145,7 @@ struct Letters final : Place {
     return Button("Reply", [] {});
   }
   std::optional<Search> search() override { return Search{sought.bind(), "Search letters"}; }
-  bool refresh(const std::string& name) override { return refreshed = name, true; }
+  void refresh(const std::string& name) override { refreshed = name; }
 };
 
 TEST_F(DetailTest, APlaceBringsAllThatTheWindowShowsOfIt) {
