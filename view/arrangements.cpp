@@ -501,6 +501,4 @@ static std::optional<double> textBaseline(Element& e, Offer offer, Size size) {
   return {};
 }
 
-double firstBaseline(Element& e) { return baseline({&e, e.offered, e.place}); }
-
 }  // namespace view

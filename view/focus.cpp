@@ -281,7 +281,10 @@ bool Input::key(const KeyPress& key) {
   if (key.key == "Tab" && plain(key)) return focusNext(key.modifiers & Shift);
   if (key.key == "Menu" || (key.key == "F10" && key.modifiers == Shift)) return contextMenu();
   if (selection_.selects() && key.modifiers == Ctrl) {
-    if (key.key == "A") return selection_.all(), true;
+    if (key.key == "A") {
+      selection_.all();
+      return true;
+    }
     if (key.key == "C") return selection_.copy();
   }
   const bool button = focused_ && (focused_run_ >= 0 || focused_->find<PressAttribute>());

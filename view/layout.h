@@ -48,8 +48,6 @@ struct KeptText {
 };
 std::vector<StyledRun> styledRuns(const Element& text);
 
-double firstBaseline(Element&);  // from its top; its lower edge when there is no text
-
 Rect common(const Rect&, const Rect&);  // of two places; empty when they don't touch
 
 // --- Scrolling. Asked by input, focus and Probe; each keeps within the content and calls ScrollOptions::moved.

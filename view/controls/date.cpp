@@ -181,8 +181,12 @@ struct CalendarView {
         int by;
       } moves[] = {{"Left", UCAL_DATE, -1}, {"Right", UCAL_DATE, 1},    {"Up", UCAL_DATE, -7},
                    {"Down", UCAL_DATE, 7},  {"PageUp", UCAL_MONTH, -1}, {"PageDown", UCAL_MONTH, 1}};
-      for (const auto& m : moves)
-        if (key.key == m.key && !key.modifiers) return by(m.field, m.by)(), true;
+      for (const auto& m : moves) {
+        if (key.key == m.key && !key.modifiers) {
+          by(m.field, m.by)();
+          return true;
+        }
+      }
       if (key.key != "Return") return false;
       dismiss.get()();
       return true;

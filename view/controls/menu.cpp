@@ -129,7 +129,10 @@ bool Presenter::menuKey(const KeyPress& key) {
   const auto titles = titlesAround(menu_.get());
   if (titles.empty()) return false;
   if (key.modifiers == Alt) return tree_.input().key(key);
-  if (key.key == "F10") return tree_.surface.updateMenu({}), true;
+  if (key.key == "F10") {
+    tree_.surface.updateMenu({});
+    return true;
+  }
   if (key.key != "Left" && key.key != "Right") return false;
   const size_t at = size_t(std::ranges::find(titles, menu_->parent) - titles.begin());
   return tree_.input().press(*titles[(at + (key.key == "Left" ? titles.size() - 1 : 1)) % titles.size()]);
