@@ -10,7 +10,6 @@
 namespace app {
 namespace {
 
-
 struct BookListLook final : AccountModel {  // of all lists
   explicit BookListLook(LibraryModel& library) {
     static constexpr char kept[] = "phone.library.list";
@@ -74,13 +73,15 @@ View books(LibraryModel& library, const SidebarItem& item, bool asList, std::opt
     return Book{&library, book, item, asList};
   });
   if (asList) return LazyList(0, all);
-  return LazyGrid({.least = qvlLargeText() ? 160.0 : 100.0, .gap = 16, .row_gap = 24}, all).padding(Horizontal, QvlSpace::pageCompact);
+  return LazyGrid({.least = qvlLargeText() ? 160.0 : 100.0, .gap = 16, .row_gap = 24}, all)
+      .padding(Horizontal, QvlSpace::pageCompact);
 }
 
 View groups(LibraryModel& library, const SidebarItem& item, bool asList) {
   const auto one = [&library, item, asList](std::size_t i, const LibrarySection& section) {
-    return VStack({.gap = asList ? 0.0 : 16.0, .align = Leading},
-                  {SectionTitle(library, section).padding(Horizontal, QvlSpace::pageCompact), books(library, item, asList, i)});
+    return VStack(
+        {.gap = asList ? 0.0 : 16.0, .align = Leading},
+        {SectionTitle(library, section).padding(Horizontal, QvlSpace::pageCompact), books(library, item, asList, i)});
   };
   return LazyList(asList ? 24 : 32, listedSections(library.browse, one));
 }
