@@ -28,15 +28,14 @@ constexpr bool is_measured = false;  // the compiler of builds with sanitizers, 
 #else
 constexpr bool is_measured = true;
 #endif
-#ifdef __OPTIMIZE__
-constexpr double most_seconds = 1;
-#else
-constexpr double most_seconds = 10;
-#endif
 constexpr double most_megabytes = 300;
 
-// What a reader answers: its error, or "".
-std::string outcome(const std::function<void()>& read) {
+struct Outcome {
+  std::string error;   // "": none
+  double seconds = 0;  // of the processor
+};
+
+Outcome outcome(const std::function<void()>& read) {
   int answer[2];
   if (::pipe(answer) != 0) throw std::runtime_error("no pipe");
   const pid_t child = ::fork();
@@ -58,11 +57,8 @@ std::string outcome(const std::function<void()>& read) {
   ::wait4(child, &status, 0, &cost);
   EXPECT_EQ(status, 0);
   const auto seconds = [](const timeval& time) { return static_cast<double>(time.tv_sec) + time.tv_usec / 1e6; };
-  if (is_measured) {
-    EXPECT_LT(seconds(cost.ru_utime) + seconds(cost.ru_stime), most_seconds);
-    EXPECT_LT(cost.ru_maxrss / 1024.0, most_megabytes);
-  }
-  return text;
+  if (is_measured) { EXPECT_LT(cost.ru_maxrss / 1024.0, most_megabytes); }
+  return {text, seconds(cost.ru_utime) + seconds(cost.ru_stime)};
 }
 
 void info(const std::string& book) { formats::read_metadata(book); }
@@ -211,9 +207,13 @@ TEST(HostileBooks, EndSoonAndInLittleMemory) {
       {"a value that grows", growing_value, to_azw3, "input exceeds safety limit: KF8 text length"},
       {"pages that grow", growing_pages, to_kepub, "input exceeds safety limit: content document size"},
   };
+  const std::string novel = small_epub({"<p>" + repeated(500'000, "A word. ") + "</p>"});
+  const double usual = outcome([&] { to_azw3(novel); }).seconds;  // on this machine, as it is now
   for (const auto& [name, make, read, error] : cases) {
     SCOPED_TRACE(name);
     const std::string book = make();
-    EXPECT_EQ(outcome([&] { read(book); }), error);
+    const Outcome now = outcome([&] { read(book); });
+    EXPECT_EQ(now.error, error);
+    if (is_measured) { EXPECT_LT(now.seconds, 40 * usual); }
   }
 }
