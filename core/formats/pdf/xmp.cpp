@@ -14,7 +14,7 @@
 namespace formats::pdf {
 namespace {
 
-constexpr Limit xml_nesting{"XML xml_nesting depth", 257};
+constexpr Limit xml_nesting{"XML nesting depth", 257};
 
 constexpr std::string_view rdf = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
 constexpr std::string_view dublin_core = "http://purl.org/dc/elements/1.1/";
