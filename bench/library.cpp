@@ -150,7 +150,7 @@ int main(int argument_count, char** arguments) {
                      features::reading_year(account, 2023, today));
   });
   bench::report("snapshot for the widgets", ours([&] {
-                  return loop.result(features.clients().widgets->writeWidgetSnapshot(folder / "Widgets")).value();
+                  return loop.result(features.clients().widgets->writeWidgetSnapshot(folder / "Widgets", true)).value();
                 }),
                 board_and_year, 1.2);
   bench::report("custom shelves", ours([&] { return features::custom_shelves(account); }),

@@ -23,7 +23,7 @@ struct Blank final : Surface, Typesetter {
   void scrolled(const Rect&, double, double) override {}
   void placeNatives(const std::vector<NativePlace>&) override {}
   void focusNative(Element*) override {}
-  void setCursor(bool) override {}
+  void setCursor(view::Cursor) override {}
   void openMenu(Point, std::vector<MenuItem>, Action) override {}
   void updateMenu(std::vector<MenuItem>) override {}
   void tooltip(Point, const std::string&) override {}
