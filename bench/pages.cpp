@@ -28,7 +28,7 @@ const std::string formula =
     "<mfrac><mn>1</mn><msqrt><mi>y</mi></msqrt></mfrac></math>";
 
 // `inset` stands in each of its first 500 paragraphs.
-std::string chapter(const char* style = "", const std::string& inset = "") {
+std::string chapter(const std::string& style = "", const std::string& inset = "") {
   std::mt19937 random;
   std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><head><title/>";
   text.append(style).append("</head><body><h1>The Sea</h1>");
@@ -95,13 +95,10 @@ int main(int count, char** arguments) {
   {
     const features::Features features(core, [](const core::Stop&) { return api_client::Bearer{"token"}; });
     cache::Cache& cache = *core.accounts.current()->cache;
-    const std::string epub = small_epub(
-        {"<html><body>One</body></html>", chapter(), chapter("<style>body { direction: rtl }</style>"),
-         chapter("<style>html { writing-mode: vertical-rl }</style>"), chapter("", "x2 + 1/y"), chapter("", formula)});
-    core::write_file(folder / "chapter.xhtml",
-                     chapter("<style>html { overflow: hidden } body { margin: 0; padding: 40px 28px; height: 820px; "
-                             "width: 900px; box-sizing: border-box; columns: 844px auto; column-gap: 56px; "
-                             "column-fill: auto; line-height: 1.5 }</style>"));
+    const std::string epub = small_epub({"<html xmlns='http://www.w3.org/1999/xhtml'><body>One</body></html>",
+                                         chapter(), chapter("<style>body { direction: rtl }</style>"),
+                                         chapter("<style>html { writing-mode: vertical-rl }</style>"),
+                                         chapter("", "x2 + 1/y"), chapter("", formula)});
     cache.put_blob(epub, cache::BlobKind::original, {});
     const core::Id book = core::Id::random();
     model::SyncOp op = core::sync::create(
@@ -133,7 +130,6 @@ int main(int count, char** arguments) {
     };
     until([&] { return reader->position.peek().has_value(); });
 
-    const double alone = load_alone(folder / "chapter.xhtml");
     const auto open = [&](std::uint32_t spine) {
       double least = 1e9;
       for (int run = 0; run < 5; ++run) {
@@ -152,8 +148,18 @@ int main(int count, char** arguments) {
              }) /
              turns;
     };
-    for (const auto& [spine, direction] : {std::pair(1, "left to right"), {2, "right to left"}, {3, "vertical"}}) {
-      const double opened = open(spine);
+    static constexpr struct {
+      std::uint32_t spine;
+      const char *direction, *look;
+    } texts[] = {{1, "left to right", "columns: 844px auto; column-gap: 56px"},
+                 {2, "right to left", "columns: 844px auto; column-gap: 56px; direction: rtl"},
+                 {3, "vertical", "columns: 820px auto; column-gap: 80px; writing-mode: vertical-rl"}};
+    for (const auto& [spine, direction, look] : texts) {
+      core::write_file(folder / "chapter.xhtml",
+                       chapter("<style>html { overflow: hidden } body { margin: 0; padding: 40px 28px; height: 900px; "
+                               "width: 900px; box-sizing: border-box; column-fill: auto; line-height: 1.5; " +
+                               std::string(look) + " }</style>"));
+      const double alone = load_alone(folder / "chapter.xhtml"), opened = open(spine);
       bench::report(("open 500 KB, " + std::string(direction)).c_str(), opened, alone, 1.5);
       bench::report("the same", opened, 1000);
       const double frames = each([&] { wait_drawn(*page); });

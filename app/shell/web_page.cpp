@@ -139,7 +139,7 @@ class WebPage final : public app::BookPage {
       part.setWorldId(QWebEngineScript::ApplicationWorld);
       document_->scripts().insert(part);
     };
-    add_script("document.documentElement?.style.setProperty('display', 'none', 'important')",  // until it has pages
+    add_script("document.documentElement?.style?.setProperty('display', 'none', 'important')",  // until it has pages
                QWebEngineScript::DocumentCreation);
     add_script(script, QWebEngineScript::DocumentReady);
     // The engine's own signal comes later: 0.1 s for a chapter of 500 KB.

@@ -35,7 +35,7 @@
 
   // --- The flattened text. Nothing changes the document, so it is built once.
 
-  const flatten = (text, afterBlank) => (afterBlank ? text.replace(/^\s+/, "") : text).replace(/\s+/g, " ");
+  const flatten = (text, afterBlank) => (afterBlank ? text.replace(/^\s+/, "") : text).replace(/[^\S ]\s*| \s+/g, " ");
 
   let built;
   const flat = () => {
@@ -366,7 +366,8 @@
   const traps = /[ (]-[.\d]|position|overflow|white-space|writing-mode|inline-|grid|var\(/;
   let hasTraps = false;
   const lookForTraps = (style) => {
-    hasTraps ||= traps.test(style.cssText);
+    const isPage = /^(html|body|:root)$/.test(style.parentRule?.selectorText);  // only what its elements inherit matters
+    hasTraps ||= (isPage ? /white-space|text-indent/ : traps).test(style.cssText);
   };
 
   // What stands in the elements themselves would win over the page's own rules.
