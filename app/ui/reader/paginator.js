@@ -232,7 +232,8 @@
           translate: none !important; rotate: none !important; scale: none !important; column-span: none !important;
           contain: none !important; content-visibility: visible !important; }
         h1, h2, h3, h4, h5, h6 { break-after: avoid !important; break-inside: avoid !important; }
-        /* The empty line of an anchor would part two headings. */
+        /* An empty section, or the empty line of an anchor, would part two headings. */
+        :is(h1, h2, h3, h4, h5, h6) + :empty { break-after: avoid !important; }
         :is(h1, h2, h3, h4, h5, h6) + * > :empty:first-child + * { break-before: avoid !important; }
         ${themed ? `body *:not(a, svg, svg *) { color: inherit !important; background-color: transparent !important; }`
                  : ""}

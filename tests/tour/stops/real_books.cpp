@@ -33,7 +33,7 @@ const tour::Stops stops([](tour::Tour& tour) {
     const std::filesystem::path file = tour.folder / (name + ".epub");
     core::write_file(file, small_epub({page}, {}, "<metadata><dc:title>" + title + "</dc:title></metadata>" + package));
     tour.window("Quarrendel").drop({file}).act(title, "Open Book").press("read-book").window(title);
-    tour.wait_for(package == leftwards ? "0 %" : "Position in book");  // a notice may hide the place in a short book
+    tour.wait_for(package == leftwards ? "0 %" : "Position in book");  // a short book is at its end
     tour.window("Quarrendel").press("Back");
   }
   for (const auto& [name, title, page, package] : books) {
