@@ -1,5 +1,5 @@
 # What `cmake --install` puts in place, and the Debian packages that `cpack` makes of it.
-install(TARGETS quarrendel quarrendel-widgets DESTINATION bin COMPONENT program)
+install(TARGETS quarrendel quarrendel-pdf quarrendel-widgets DESTINATION bin COMPONENT program)
 install(FILES app/shell/quarrendel.desktop DESTINATION share/applications COMPONENT program
         RENAME app.quarrendel.Quarrendel.desktop)  # as the windows call themselves: the desktop finds their icon by it
 install(FILES app/widgets/quarrendel-widgets.desktop DESTINATION share/applications COMPONENT program)
