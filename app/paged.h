@@ -33,7 +33,8 @@ class Paged {
   view::Prop<std::vector<T>> rows{};  // a stored page may be put here to stand until the first answer
   view::Prop<bool> isLoaded{false}, hasMore{false};
   view::Prop<bool> isRefreshing{false}, isLoadingMore{false};  // also while it waits for its turn
-  view::Prop<std::optional<core::CoreError>> error{};          // of the last request; the rows stay as they were
+  // Of the last request; the rows stay as they were. That of a refresh stands until one succeeds.
+  view::Prop<std::optional<core::CoreError>> error{};
 
   // Reads as many pages as are shown, at first one, and puts them in place of the rows at once. Asked for during
   // another, it follows that one.
@@ -51,7 +52,7 @@ class Paged {
   void reset() {
     ++number_;
     job_.cancel();
-    is_asking_ = wants_refresh_ = false;
+    is_asking_ = wants_refresh_ = is_old_ = false;
     shown_ = {};
     rows.edit([](std::vector<T>& all) { all.clear(); });
     isLoaded = false, hasMore = false, isRefreshing = false, isLoadingMore = false;
@@ -94,8 +95,10 @@ class Paged {
              rows.edit([&](std::vector<T>& all) { add(std::move(*page), shown_, all); });
            }
            is_asking_ = false;
+           if (refreshes) is_old_ = !page;
            if (!refreshes) isLoadingMore = false;
-           if (page) isLoaded = true, hasMore = shown_.next.has_value(), error = std::nullopt;
+           if (page) isLoaded = true, hasMore = shown_.next.has_value();
+           if (page && !is_old_) error = std::nullopt;
            if (page && refreshes && refreshed_) refreshed_();
            goOn();
          });
@@ -115,7 +118,7 @@ class Paged {
   const std::function<void()> refreshed_;
   Walk shown_, fresh_;
   std::vector<T> fresh_rows_;
-  bool is_asking_ = false, wants_refresh_ = false;
+  bool is_asking_ = false, wants_refresh_ = false, is_old_ = false;
   int number_ = 0;  // answers with an earlier one are of another list
   Job job_;
 };

@@ -10,7 +10,7 @@ using PagedTest = Late;
 TEST_F(PagedTest, NoRowStandsTwiceAndARefreshCoversAllThatIsShown) {
   for (int round = 0; round < 200 && !HasFailure(); ++round) {
     std::vector<int> truth;
-    int newest = 0;
+    int newest = 0, wanted = 0;  // `wanted`: the newest when a refresh was last asked for
     while (newest < 10) truth.insert(truth.begin(), ++newest);
     bool may_fail = true;
     const auto fetch = [&](const model::Cursor& cursor) {
@@ -28,7 +28,7 @@ TEST_F(PagedTest, NoRowStandsTwiceAndARefreshCoversAllThatIsShown) {
     for (int step = 0; step < 30; ++step) {
       switch (below(7)) {
         case 0: truth.insert(truth.begin(), ++newest); break;
-        case 1: list.refresh(); break;
+        case 1: wanted = newest, list.refresh(); break;
         case 2:
         case 3: list.more(); break;
         default: answerOne();
@@ -36,6 +36,8 @@ TEST_F(PagedTest, NoRowStandsTwiceAndARefreshCoversAllThatIsShown) {
       EXPECT_EQ(std::set(list.rows->begin(), list.rows->end()).size(), list.rows->size());
       EXPECT_EQ(list.isRefreshing || list.isLoadingMore, !running.empty());
     }
+    answerAll();
+    EXPECT_TRUE(wanted == 0 || *list.error || list.rows->front() >= wanted) << "old rows, and no word of it";
     may_fail = false;
     const std::size_t shown = list.rows->size();
     truth.erase(truth.begin() + 1);
