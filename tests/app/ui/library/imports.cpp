@@ -32,7 +32,11 @@ struct ImportsTest : Screen {
 
 TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
   std::mt19937 random(support::seed());
-  std::vector<std::string> given;
+  const core::CoreError damaged{.category = core::ErrorCategory::internal, .message = "It is damaged."};
+  fakes.library.errors["importFile"] = damaged;
+  std::vector<std::string> given = files(5);
+  library.imports.importFiles(given);
+  loop.run_steps();
   std::set<std::string> stopped;  // by the reader, before they were reached
   for (int step = 0; step < 300; ++step) {
     switch (random() % 8) {
@@ -43,9 +47,7 @@ TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
         given.insert(given.end(), more.begin(), more.end());
         break;
       }
-      case 2:
-        fakes.library.errors["importFile"] = {.category = core::ErrorCategory::internal, .message = "It is damaged."};
-        break;
+      case 2: fakes.library.errors["importFile"] = damaged; break;
       case 3: fakes.library.errors.clear(); break;
       case 4: fakes.library.hold("importFile"); break;
       case 5: fakes.library.release("importFile"); break;
@@ -61,9 +63,7 @@ TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
   }
   fakes.library.release("importFile");
   loop.until([&] { return !library.imports.importing.peek(); });
-  EXPECT_GT(library.imports.failed->size(), 5u);
-  EXPECT_GE(library.imports.total(), library.imports.failed->size()) << "nobody has read the message yet";
-  EXPECT_LE(library.imports.total(), given.size());
+  EXPECT_EQ(library.imports.total(), given.size()) << "nobody has read the message about the first five yet";
   for (const std::string& file : given)
     EXPECT_TRUE(isInLibrary(file) || isNamed(file) || stopped.contains(file)) << file;
   EXPECT_LT(stopped.size(), given.size());
