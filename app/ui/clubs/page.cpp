@@ -194,12 +194,16 @@ View ClubPageMenu::body() const {
   const View items = If(*club->page, [this](const ClubPageData& data) {
     return Group(menuItems(*club, data, [open = sharing.bind()] { open.set(true); }));
   });
-  return Menu(Icon("ellipsis.circle"), items).label("Club actions").tooltip("More").popover(sharing.bind(), [this] {
-    return If(*club->page, [](const ClubPageData& data) {
-      return SharePanel(shareCard(model::share_card(model::shared_club(data.club))),
-                        {.other = emblemOf(data.club, 190)});
-    });
-  });
+  return Menu(Icon("ellipsis.circle"), items)
+      .label("Club actions")
+      .tooltip("More")
+      .disabled(!*club->page)
+      .popover(sharing.bind(), [this] {
+        return If(*club->page, [](const ClubPageData& data) {
+          return SharePanel(shareCard(model::share_card(model::shared_club(data.club))),
+                            {.other = emblemOf(data.club, 190)});
+        });
+      });
 }
 
 std::shared_ptr<PageOfClub> clubPage(LibraryModel& library, const core::Id& club) {
