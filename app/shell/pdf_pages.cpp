@@ -1,5 +1,8 @@
 #include "app/shell/pdf_pages.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <QGuiApplication>
 #include <QTimer>
 #include <QTransform>
@@ -17,11 +20,27 @@ namespace {
 
 constexpr double most_pixels_ahead = 8e6;  // larger neighbours would hold up the scrolling of an enlarged page
 
+// Kept open as long as the book: its processes begin anew also after the file was deleted or replaced.
+class OpenFile {
+ public:
+  explicit OpenFile(const std::filesystem::path& path)
+      : number_(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)) {}
+  ~OpenFile() {
+    if (number_ >= 0) ::close(number_);
+  }
+  OpenFile(const OpenFile&) = delete;
+  OpenFile& operator=(const OpenFile&) = delete;
+  std::string path() const { return "/proc/" + std::to_string(::getpid()) + "/fd/" + std::to_string(number_); }
+
+ private:
+  const int number_;
+};
+
 // Two processes, so that no page waits for a text.
 class Pages final : public app::PdfPages {
  public:
   explicit Pages(const std::filesystem::path& path)
-      : painter_(path, [this] { draw_next(); }), reader_(path, [this] { read_next(); }) {
+      : file_(path), painter_(file_.path(), [this] { draw_next(); }), reader_(file_.path(), [this] { read_next(); }) {
     reading_.setSingleShot(true);
     QObject::connect(&reading_, &QTimer::timeout, [this] { read_next(); });
   }
@@ -55,7 +74,7 @@ class Pages final : public app::PdfPages {
 
   void letters(std::uint32_t page, const std::optional<model::PageMatrix>& matrix,
                std::function<void(app::PdfText)> answer) override {
-    asked_.push_back({page, matrix, std::move(answer)});
+    asked_ = {page, matrix, std::move(answer)};
     read_on_ = page + 1;
     std::erase_if(texts_near_, [&](const auto& known) { return known.first + 2 < page || known.first > page + 2; });
     reading_.start(0);
@@ -101,9 +120,9 @@ class Pages final : public app::PdfPages {
   }
 
   void draw(std::uint32_t page) {
-    const double sharp = scale_ * qGuiApp->devicePixelRatio();
-    const auto pixels = [&](double length) {
-      return int(std::clamp(std::round(length * sharp), 1.0, 1.0 * pdf::most_pixels));
+    const auto pixels = [&](double length) {  // of whole points, as the window shows it: stretching would blur it
+      const double shown = std::round(length * scale_) * qGuiApp->devicePixelRatio();
+      return int(std::clamp(std::round(shown), 1.0, 1.0 * pdf::most_pixels));
     };
     const QSize size(pixels(this->size(page).w), pixels(this->size(page).h));
     drawing_ = page;
@@ -121,21 +140,17 @@ class Pages final : public app::PdfPages {
                  });
   }
 
-  // What was asked for last, then the page behind it, then the texts of all pages. Answers at most one question, as
-  // that may be the end of this.
+  // The letters that are asked for, then those of the page behind, then the texts of all pages.
   void read_next() {
-    for (auto asked = asked_.begin(); asked != asked_.end(); ++asked) {
-      const auto known = texts_near_.find(asked->page);
-      if (known == texts_near_.end()) continue;
-      const app::PdfText found = placed(known->second, *asked);
-      const auto answer = std::move(asked->answer);
-      asked_.erase(asked);
+    const auto known = asked_ ? texts_near_.find(asked_->page) : texts_near_.end();
+    if (known != texts_near_.end()) {
+      const Asked asked = *std::exchange(asked_, {});
       reading_.start(0);
-      return answer(found);
+      return asked.answer(placed(known->second, asked));  // which may be the end of this
     }
-    if (reader_.is_late() && !asked_.empty() && !is_asked(being_read_)) reader_.give_up();
+    if (reader_.is_late() && asked_ && asked_->page != being_read_) reader_.give_up();
     if (reader_.is_busy()) return;
-    const std::uint32_t near = asked_.empty() ? read_on_ : asked_.back().page;
+    const std::uint32_t near = asked_ ? asked_->page : read_on_;
     if (near < count() && !texts_near_.contains(near)) return read_letters(near);
     if (!all_asked_) return;
     if (texts_.size() == count()) return std::exchange(all_asked_, {})(std::exchange(texts_, {}));
@@ -144,8 +159,6 @@ class Pages final : public app::PdfPages {
       if (texts_.size() == page) texts_.push_back(text.toStdString());  // else they were asked for anew
     });
   }
-
-  bool is_asked(std::uint32_t page) const { return std::ranges::count(asked_, page, &Asked::page) > 0; }
 
   void read_text(std::uint32_t page, std::function<void(const QString&)> use) {
     being_read_ = page;
@@ -196,12 +209,13 @@ class Pages final : public app::PdfPages {
   std::uint32_t shown_ = 0, drawing_ = 0;
   double scale_ = 1;
 
-  std::vector<Asked> asked_;
+  std::optional<Asked> asked_;
   std::map<std::uint32_t, Text> texts_near_;  // of pages around the one asked for last
   std::uint32_t read_on_ = -1, being_read_ = 0;
   std::vector<std::string> texts_;
   std::function<void(std::vector<std::string>)> all_asked_;
   QTimer reading_;
+  const OpenFile file_;
   PdfProcess painter_, reader_;
 };
 

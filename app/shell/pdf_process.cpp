@@ -57,7 +57,8 @@ void PdfProcess::give_up() {
 
 void PdfProcess::start() {
   int ends[2];
-  if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return;
+  if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)  // too many files are open
+    return QTimer::singleShot(0, &patience_, [this] { receive(); });
   socket_ = ends[0];
   std::string program = QFile::encodeName(QCoreApplication::applicationDirPath() + "/quarrendel-pdf").toStdString();
   std::string file = file_.string();

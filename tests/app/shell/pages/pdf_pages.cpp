@@ -264,14 +264,24 @@ TEST_F(PdfFile, APageThatCostsTooMuchIsLeftOutWhileOthersGoOn) {
   EXPECT_EQ(texts(*hostile), (std::vector<std::string>{"A line", "", "A line", "A line"}));
 }
 
-TEST_F(PdfFile, PagesAreDrawnAndReadAfterTheirProcessesHaveBeenKilled) {
+TEST_F(PdfFile, LettersOfPagesThatWereLeafedOverAreNotRead) {
   const auto pages = open(pages_of({line, line, line, line}));
-  EXPECT_FALSE(image(*pages, 0).isNull());
+  int passed = 0;
+  for (const std::uint32_t page : {0, 1, 2}) pages->letters(page, {}, [&](const app::PdfText&) { ++passed; });
+  EXPECT_EQ(letters(*pages, 3).text, "A line");
+  texts(*pages);  // is last in the queue
+  EXPECT_EQ(passed, 0);
+}
+
+TEST_F(PdfFile, PagesAreDrawnAndReadAfterTheirFileIsGoneAndTheirProcessesHaveBeenKilled) {
+  const auto pages = open(pages_of({line, line, line, line}));
+  const QImage first = image(*pages, 0);
+  std::filesystem::remove(path);
   EXPECT_EQ(letters(*pages, 0).text, "A line");
   const std::vector<int> killed = other_processes();
   EXPECT_GE(killed.size(), 2u);
   for (const int process : killed) ::kill(process, SIGKILL);
-  EXPECT_FALSE(image(*pages, 3).isNull());
+  EXPECT_EQ(image(*pages, 3), first);
   EXPECT_EQ(letters(*pages, 3).text, "A line");
 }
 
