@@ -21,6 +21,7 @@
 #include "view/qt/bitmap.h"
 #include "view/qt/services.h"
 #include "view/qt/surface.h"
+#include "view/qt/text.h"
 #include "view/qt/window.h"
 
 namespace view {
@@ -209,8 +210,9 @@ class QtDesktop final : public Desktop {
   void notify(const Notification& n) override {
     QDBusMessage call = note("Notify");
     const auto old = notes_.find(n.id);
-    call << QApplication::applicationName() << (old == notes_.end() ? 0U : old->second.id) << QString() << text(n.title)
-         << text(n.text).toHtmlEscaped() << QStringList{"default", "Open"} << QVariantMap() << -1;
+    call << QApplication::applicationName() << (old == notes_.end() ? 0U : old->second.id) << QString()
+         << shownText(n.title) << shownText(n.text).toHtmlEscaped() << QStringList{"default", "Open"} << QVariantMap()
+         << -1;
     notes_[n.id].opened = n.opened;
     auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call), qApp);
     QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [this, watcher, key = n.id, alive = alive_] {

@@ -157,8 +157,8 @@ void styleMenu(QMenu& menu, double scale) {
 }
 
 static QString titleOf(const MenuItem& item) {
-  QString text = QString::fromStdString(item.title).replace('\n', ' ');
-  if (!item.second_line.empty()) text += '\n' + QString::fromStdString(item.second_line);
+  QString text = shownText(item.title).replace('\n', ' ');
+  if (!item.second_line.empty()) text += '\n' + shownText(item.second_line);
   text.replace('\t', ' ').replace('&', QLatin1String("&&"));  // a single & marks the letter that chooses the item
   if (!item.shortcut.empty()) text += '\t' + QString::fromStdString(item.shortcut);
   return text;

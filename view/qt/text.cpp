@@ -20,9 +20,16 @@ static constexpr size_t longest_text = 100'000;
 // what nobody reads as a word is cut.
 static constexpr size_t long_word = 500, longest_word = 5000;
 static constexpr size_t remembered = 3000;
+static constexpr qsizetype longest_shown = 2000;
+
+QString shownText(const std::string& text) {
+  const QString all = QString::fromStdString(text);
+  if (all.size() <= longest_shown) return all;
+  return all.first(longest_shown - all[longest_shown - 1].isHighSurrogate()) + QChar(0x2026);
+}
 
 QString plainText(const std::string& text) {
-  const QString plain = QString::fromStdString(text);
+  const QString plain = shownText(text);
   if (!Qt::mightBeRichText(plain)) return plain;  // the other form wraps early
   return Qt::convertFromPlainText(plain, Qt::WhiteSpaceNormal);
 }

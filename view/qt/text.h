@@ -13,7 +13,10 @@ namespace view {
 Typesetter& letters();  // one for all windows; it remembers what was measured last
 QFont fontOf(const Font&);
 
-// For what Qt itself shows, such as tooltips: it takes a text that looks like HTML for that, and loads its pictures.
+// For what Qt itself or the desktop shows, such as menus: they measure a text to its end, for seconds if it is very
+// long.
+QString shownText(const std::string&);  // ends early then
+// The same for tooltips and messages: Qt takes what looks like HTML for that, and loads its pictures.
 QString plainText(const std::string&);
 
 // `at`: the pixel of the block's upper left corner. All lines stand on whole pixels.

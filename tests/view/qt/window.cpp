@@ -505,6 +505,8 @@ TEST(Window, WhatQtShowsIsPlainText) {
   static_cast<SurfaceWidget*>(window.widget())->tooltip({10, 10}, foreign);
   ASSERT_TRUE(Qt::mightBeRichText(QToolTip::text()));
   EXPECT_EQ(QTextDocumentFragment::fromHtml(QToolTip::text()).toPlainText(), shown);
+  static_cast<SurfaceWidget*>(window.widget())->tooltip({10, 10}, std::string(100'000, 'x'));
+  EXPECT_LT(QToolTip::text().size(), 5000);  // else it is set for seconds, wider than any screen
   QToolTip::hideText();
 
   click(window.widget(), window.widget()->rect().center());
