@@ -72,7 +72,7 @@ class ProbeLetters final : public Typesetter {
 
 struct Probe::Desk final : Surface {
   ProbeLetters letters;
-  double time = 0;
+  double time = 0, drawn = -1;  // `drawn`: the time of the last frame
   Size wanted;
   bool woken = false, frame_due = false;
   std::vector<std::pair<double, Action>> timers;
@@ -465,8 +465,9 @@ Probe& Probe::wait(std::chrono::duration<double> duration) {
         desk.timers.erase(due);
         f();
         ran = true;
-      } else if (desk.frame_due && next < end) {
+      } else if (desk.frame_due && next < end && next > desk.drawn) {  // once, so that the timers of others run too
         desk.frame_due = false;
+        desk.drawn = next;
         desk.shown->frame();
         ran = true;
       }

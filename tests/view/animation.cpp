@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "view/controls.h"
 #include "view/painting.h"
 #include "view/probe.h"
 
@@ -114,6 +115,15 @@ TEST(Animation, WhatLeavesEndsWithWhatStandsAroundIt) {
   outer = false;  // while the notice still fades
   page.wait(1s);
   EXPECT_FALSE(page.has("Notice"));
+}
+
+TEST(Animation, AnEndlessOneInASheetHoldsUpNoTimerBelow) {
+  Prop<bool> isOpen{true};
+  Probe page(Text("Page").sheet(isOpen.bind(), [] { return Spinner(); }));
+  bool hasRung = false;
+  page.tree().surface.after(0.05, [&] { hasRung = true; });
+  page.wait(100ms);
+  EXPECT_TRUE(hasRung);
 }
 
 TEST(Animation, AHeroTravelsFromWhereItStoodBefore) {
