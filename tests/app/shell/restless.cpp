@@ -62,7 +62,7 @@ struct Restless : testing::Test, support::Desk {
       settle();
       if (window->hasSheet()) {
         const char* answer = nullptr;
-        for (const char* each : {"Discard", "Discard Changes", "Skip"})
+        for (const char* each : {"Discard", "Discard Changes", "Skip", "Start reading"})
           if (!answer && window->sheet().has(each) && window->sheet().find(each).enabled) answer = each;
         answer ? void(window->sheet().press(answer)) : void(window->close());
       } else if (!root->shownLibrary()) {  // a 401 ends the sign-in
