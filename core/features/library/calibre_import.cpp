@@ -208,7 +208,10 @@ class Import {
 
 class Calibre final : public interface::CalibreClient {
  public:
-  explicit Calibre(const Context& context) : context_(context) {}
+  explicit Calibre(const Context& context) : context_(context) {
+    std::error_code stays;
+    fs::remove_all(scratch_, stays);  // what a killed program has left there
+  }
 
   std::vector<model::CalibreCandidate> findCalibreLibraries() override {
     const fs::path usual = folder_in("XDG_CONFIG_HOME").value_or(home() / ".config") / "calibre";
@@ -247,10 +250,11 @@ class Calibre final : public interface::CalibreClient {
 
  private:
   calibre::Library open(const fs::path& library, const core::Stop& stop) const {
-    return calibre::open(library, context_.core.configuration.data_folder / "scratch", stop);
+    return calibre::open(library, scratch_, stop);
   }
 
   const Context context_;
+  const fs::path scratch_ = context_.core.configuration.data_folder / "scratch";
   core::Gate one_import_;  // a stopped one may not have ended when the next begins
 };
 

@@ -206,6 +206,14 @@ TEST_F(CalibreImport, SaysWhyAFolderCannotBeImported) {
   EXPECT_TRUE(failure(import()).starts_with("this calibre library is too old to read (schema 12)"));
 }
 
+TEST_F(CalibreImport, TheNextStartRemovesTheCopyThatAKilledOneHasLeft) {
+  const fs::path left = core.configuration.data_folder / "scratch" / "calibre-1";
+  fs::create_directories(left);
+  const features::Features next(core);
+  EXPECT_FALSE(fs::exists(left));
+  core.finish();
+}
+
 TEST_F(CalibreImport, LeavesOutOnlyTheValuesThatAreRefusedAndKeepsAStatus) {
   const core::Id plain = add_book({{"title", "Old"}}),
                  begun = add_book({{"reading_status", "reading"}, {"title", "B"}});
