@@ -49,13 +49,14 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
 
   // To be shown so many times as large. Until the page has been drawn, what was drawn last.
   struct Drawn {
-    std::uint32_t page = 0;
+    std::optional<std::uint32_t> page{};
     Picture picture{};
   };
   const Drawn& draw(double scale) {
     if (Picture picture = pages.peek()->image(page.peek(), scale)) drawn_ = {page.peek(), std::move(picture)};
     return drawn_;
   }
+  bool isAwaited() const { return drawn_.page != page.peek() && !pages.peek()->isTooCostly(page.peek()); }
 
   void paint() {
     const std::shared_ptr<const PageText> text = this->text.peek();
@@ -217,7 +218,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
 View marked(const std::vector<PageText::Line>& lines, double scale, Color colour, bool has_note = false) {
   return ForEach(lines, [&](const PageText::Line& line) {
     const Rect on{line.box.x * scale, line.box.y * scale, line.box.w * scale, line.box.h * scale};
-    const double dot = 1.5;
+    const double dot = std::clamp(scale, 1.0, 1.5);
     const auto dots = [&] {  // below the letters, or to their left
       const Point end = line.is_vertical ? Point{0, on.h} : Point{on.w, 0};
       return Stroked(path({{PathStep::move, {}}, {PathStep::line, end}}),
@@ -247,18 +248,17 @@ View Paper::body() const {
   const double w = std::round(pages.size(page).w * scale), h = std::round(pages.size(page).h * scale);
   pages.drawn.get();  // another picture may be there
   const Pdf::Drawn& drawn = pdf->draw(scale);
+  const bool is_here = drawn.page == page, is_awaited = pdf->isAwaited();
   // White between two pages would flicker: the one that was turned away stays for a moment.
-  const bool is_here = drawn.page == page;
-  Motion patience;
-  if (!is_here) patience = easeOut(0), patience.delay = 0.15;
+  Motion patience = easeOut(0);
+  patience.delay = is_awaited ? 0.3 : 0;
   const View picture = Image(drawn.picture, w, h)
                            .opacity(is_here ? 1 : 0)
-                           .animate(patience, is_here)
                            .background(White)
                            .label("Page " + std::to_string(page + 1))
                            .value(text.text());
-  const auto sorry = [&] {
-    return Text("This page can't be shown.").color(Black).textAlign(Center).padding(16).frame(w, h);
+  const auto said = [&](const char* words) {
+    return [=] { return Text(words).color(Black).textAlign(Center).padding(16).frame(w, h).transition(); };
   };
   const auto marks = [&] {
     return Group({ForEach(*pdf->marks,
@@ -268,12 +268,15 @@ View Paper::body() const {
                           }),
                   marked(text.lines(pdf->selected), scale, Color::hex(0x3B82F6, 0.3))});
   };
-  const View paper = ZStack(TopLeading, {picture, If(pages.isTooCostly(page), sorry), If(is_here, marks)})
-                         .frame(w, h)
-                         .border(Black.opacity(0.25), 1, {}, 1)
-                         .onPointer([pdf = pdf, scale = scale](const PointerEvent& event) {
-                           return pdf->pointed(event, {event.at.x / scale, event.at.y / scale});
-                         });
+  const View paper =
+      ZStack(TopLeading, {picture, If(is_awaited && drawn.page, said("Loading…")),
+                          If(pages.isTooCostly(page), said("This page can't be shown.")), If(is_here, marks)})
+          .animate(patience, is_awaited)
+          .frame(w, h)
+          .border(Black.opacity(0.25), 1, {}, 1)
+          .onPointer([pdf = pdf, scale = scale](const PointerEvent& event) {
+            return pdf->pointed(event, {event.at.x / scale, event.at.y / scale});
+          });
   return cursor(paper, [pdf = pdf, scale = scale](Point at) { return pdf->cursorAt({at.x / scale, at.y / scale}); });
 }
 
@@ -328,6 +331,7 @@ View PdfPageView::body() const {
       .shortcut("Ctrl+0", [model = model] { model->zoom = PdfZoom(); })
       .contextMenu(menu)
       .onKey([model = model, now](const KeyPress& key) {
+        if (key.repeated && now->isAwaited()) return true;  // who leafs through the book sees each page
         if (now->selected.peek() == TextSpan()) return false;
         if (key.key != "C" || key.modifiers != Ctrl) return false;
         model->copy(now->selectedText());

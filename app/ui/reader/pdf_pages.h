@@ -37,8 +37,8 @@ class PdfPages {
   // To be shown so many times as large. Empty until it has been drawn; then `drawn` rises.
   virtual view::Picture image(std::uint32_t page, double scale) = 0;
   virtual bool isTooCostly(std::uint32_t page) const = 0;  // it took more time or memory than a page may, and stays out
-  virtual void letters(std::uint32_t page, const std::optional<model::PageMatrix>&,
-                       std::function<void(PdfText)>) = 0;                 // before what `texts` still has to read
+  // Before what `texts` still has to read. Asked for another page meanwhile, it answers only that.
+  virtual void letters(std::uint32_t page, const std::optional<model::PageMatrix>&, std::function<void(PdfText)>) = 0;
   virtual void texts(std::function<void(std::vector<std::string>)>) = 0;  // of all pages
 
   view::Prop<int> drawn{0};
