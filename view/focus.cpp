@@ -223,6 +223,10 @@ void Input::showFocus(bool on) {
 void Input::described(Element& e) {
   if (e.find<PlaceAttribute>()) places_.try_emplace(&e);
   if (e.kind() == Kind::text) selection_.described(e);
+  if (e.find<CursorAttribute>())  // something else may lie under the mouse now
+    tree_.afterwards(e, [this] {
+      if (mouse_ && !held_) hover(mouse_);
+    });
   int counter = -1;
   bool first = false;
   e.node->each<FocusAttribute>([&](const FocusAttribute& a) {

@@ -15,10 +15,15 @@ struct LinePages final : PdfPages {
   std::vector<Action> work;
   std::optional<std::uint32_t> costly;
   double scale = 0;  // of the last picture
+  bool draws = true;
 
   std::uint32_t count() const override { return std::uint32_t(lines.size()); }
   Size size(std::uint32_t) const override { return {200, 100}; }
-  Picture image(std::uint32_t, double drawn_at) override { return scale = drawn_at, Picture(); }
+  Picture image(std::uint32_t, double drawn_at) override {
+    scale = drawn_at;
+    const auto drawn = std::make_shared<char>();
+    return draws ? Picture(drawn, reinterpret_cast<const Bitmap*>(drawn.get())) : Picture();
+  }
   bool isTooCostly(std::uint32_t page) const override { return page == costly; }
   void letters(std::uint32_t page, const std::optional<model::PageMatrix>&,
                std::function<void(PdfText)> answer) override {
@@ -200,6 +205,9 @@ TEST_F(PdfScreen, ThePointerShowsWhatAClickDoes) {
   settle();
   EXPECT_EQ(cursor(at(60, 15)), Cursor::hand);
   EXPECT_EQ(cursor(at(20, 15)), Cursor::text);
+  window->key("Right");  // to an empty page
+  settle();
+  EXPECT_EQ(window->cursor(), Cursor::arrow);
 }
 
 TEST_F(PdfScreen, ADoubleClickSelectsTheWordUnderIt) {
@@ -218,6 +226,25 @@ TEST_F(PdfScreen, APageThatCostsTooMuchIsSaidAndTheOthersGoOn) {
   EXPECT_TRUE(window.text().contains("This page can't be shown."));
   window.key("Right");
   EXPECT_FALSE(window.text().contains("can't be shown"));
+}
+
+TEST_F(PdfScreen, AHeldKeyWaitsForEachPageAndASlowOneSaysThatItLoads) {
+  Probe& window = show();
+  const auto hold = [&] {
+    for (int i = 0; i < 5; ++i) window.tree().input().key({.key = "Right", .repeated = true});
+    window.settle();
+  };
+  pages->draws = false;
+  hold();
+  EXPECT_EQ(page(), 1u);
+  EXPECT_TRUE(window.text().contains("Loading…"));
+
+  pages->draws = true;
+  pages->drawn = 1;
+  window.settle();
+  EXPECT_FALSE(window.text().contains("Loading…"));
+  hold();
+  EXPECT_EQ(page(), 2u);
 }
 
 TEST_F(PdfScreen, AFileThatCannotBeOpenedIsSaid) {
