@@ -4,7 +4,11 @@
 #include <cstdio>
 #include <limits>
 
+#include "core/base/memory.h"
+
 namespace bench {
+
+inline const bool begun = (core::keep_freed_memory(), true);  // as the program does
 
 // Milliseconds of the best run. Where threads wait for each other, a busy computer spoils most, so it takes many.
 template <class Body>

@@ -27,6 +27,7 @@
 #include "app/ui/design/icons.h"
 #include "app/ui/design/texts.h"
 #include "core/base/log.h"
+#include "core/base/memory.h"
 #include "core/features/features.h"
 #include "view/icons.h"
 #include "view/qt/services.h"
@@ -291,6 +292,7 @@ int start(int count, char** words, const service::Configuration& configuration, 
 
 int run(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens,
         const features::DeviceBackend& readers, const std::string& update_feed) {
+  core::keep_freed_memory();
   if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY") && !std::getenv("QT_QPA_PLATFORM")) {
     std::cerr << "Quarrendel needs a graphical desktop, and there is none here.\n";
     return 1;
