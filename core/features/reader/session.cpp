@@ -9,6 +9,7 @@
 #include "core/base/text.h"
 #include "core/convert/clean_html.h"
 #include "core/convert/error.h"
+#include "core/convert/html_reader.h"
 #include "core/convert/markup.h"
 #include "core/convert/text.h"
 #include "core/formats/pdf/pages.h"
@@ -24,6 +25,16 @@ constexpr formats::Limit resource_size{"content document size", 256 << 20};
 
 core::Failure not_found(const std::string& message) { return {core::ErrorCategory::not_found, message}; }
 
+// Without it, the web engine takes the page's elements for those of some other XML.
+void add_namespace(std::string& page) {
+  convert::HtmlReader reader(page);
+  while (reader.next() == convert::HtmlReader::Token::text) {}
+  const auto names = [](const auto& attribute) { return attribute.name == "xmlns"; };
+  if (reader.token() != convert::HtmlReader::Token::start || reader.name() != "html") return;
+  if (std::ranges::any_of(reader.attributes(), names)) return;
+  page.insert(reader.offset() + 5, " xmlns=\"http://www.w3.org/1999/xhtml\"");
+}
+
 // The web engine shows a page of XHTML only up to its first fault, such as a bare "&".
 std::string sound_page(std::string bytes, const core::Stop& stop) {
   constexpr std::size_t largest = 32 << 20;  // mending takes several times the memory of the page
@@ -32,8 +43,9 @@ std::string sound_page(std::string bytes, const core::Stop& stop) {
   // Only the web engine knows what a page's own entities stand for, and reads UTF-16 that does not say so.
   if (text.contains("<!ENTITY") || text.contains('\0')) return bytes;
   auto sound = convert::strict_xml(text);
-  if (sound == bytes) return bytes;
   if (!sound) sound = convert::clean_html(text, {}, stop);
+  add_namespace(*sound);
+  if (sound == bytes) return bytes;
   return "\xEF\xBB\xBF" + *std::move(sound);  // whatever encoding it says
 }
 

@@ -148,6 +148,7 @@ TEST_F(ReaderSessions, GivePagesThatTheWebEngineShowsToTheirEnd) {
     EXPECT_TRUE(shown.starts_with("\xEF\xBB\xBF")) << shown;
     EXPECT_TRUE(convert::strict_xml(convert::decode_text(shown))) << shown;
     EXPECT_EQ(shown.find("&nbsp;"), shown.npos);
+    EXPECT_TRUE(shown.contains("<html xmlns=\"http://www.w3.org/1999/xhtml\"")) << shown;
     EXPECT_EQ(convert::plain_text(convert::decode_text(shown)), words);
   }
 }
@@ -166,17 +167,18 @@ TEST_F(ReaderSessions, LeaveAsItIsWhatMendingWouldHarm) {
 }
 
 TEST_F(ReaderSessions, GiveOutOnlyWhatABookShows) {
-  const ReaderSession epub = open(small_epub({"<html/>"}, {{"a b.css", "p {}"},
-                                                           {"meta-inf/RIGHTS.xml", ""},
-                                                           {"large.png", "", 8, 0, (256 << 20) + 1},
-                                                           {"broken.png", "x", 8, 0, -1, 1}}));
+  const std::string page = "<html xmlns='http://www.w3.org/1999/xhtml'/>";
+  const ReaderSession epub = open(small_epub({page}, {{"a b.css", "p {}"},
+                                                      {"meta-inf/RIGHTS.xml", ""},
+                                                      {"large.png", "", 8, 0, (256 << 20) + 1},
+                                                      {"broken.png", "x", 8, 0, -1, 1}}));
   const auto read = [](const ReaderSession& session, const char* path) {
     try {
       const auto [bytes, media_type] = session.resource(path, {});
       return media_type + ": " + bytes;
     } catch (const core::Failure& failure) { return failure.error().message; }
   };
-  EXPECT_EQ(read(epub, "0.xhtml"), "application/xhtml+xml: <html/>");
+  EXPECT_EQ(read(epub, "0.xhtml"), "application/xhtml+xml: " + page);
   EXPECT_EQ(read(epub, "//a b.css"), "text/css: p {}");
   for (const char* path : {"../0.xhtml", "a/../0.xhtml", "meta-inf/RIGHTS.xml", "META-INF/encryption.xml", ""})
     EXPECT_EQ(read(epub, path), std::string(path) + " isn't in this book");
