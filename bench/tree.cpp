@@ -30,6 +30,7 @@ struct Blank final : Surface, Typesetter {
   void startDrag(const Drag&, const Rect&) override {}
   std::unique_ptr<Surface> open(SurfaceKind, const Rect&, Size) override { return std::make_unique<Blank>(); }
   void show(Tree&) override {}
+  void follow(const Rect&) override {}
   void setTitle(const std::string&) override {}
   void semanticsChanged(Element*) override {}
   void announce(const std::string&) override {}
