@@ -11,7 +11,7 @@
   let page = 0, count = 1;
   let top = null;            // the first character on the page; null: it has no text
   let wanted = null;         // where to go when the fonts are there; null: stay
-  let reached = 0;           // the offset of the anchor that the reader went to, while its page is shown
+  let reached = 0;           // the offset of what the reader went to, as a link's end, while its page is shown
   let isSettling = false, isStale = true;
   let width = 0, height = 0; // of the window, at the last layout
   let marks = [], names = [];
@@ -176,9 +176,9 @@
     scrollTo(...flow.scrollOf(page));
   };
 
-  const turnTo = (to, anchor = 0) => {
+  const turnTo = (to, aim = 0) => {
     show(to);
-    reached = anchor;
+    reached = aim;
     if (document.activeElement && !isOnPage(document.activeElement)) document.activeElement.blur();
     if (hasSelection) post({type: "selection", box: null});  // it stood on the page before
     hasSelection = false;
@@ -491,12 +491,13 @@
     }
   };
 
-  const pageOfTarget = ({fragment, quote, end, progression = 0}) => {
+  // The page, and the character there when one is meant.
+  const placeOfTarget = ({fragment, quote, end, progression = 0}) => {
     const element = fragment && elementOf(fragment);
-    if (element) return pageOfElement(element);
+    if (element) return [pageOfElement(element), charactersBefore(element, 0)];
     const found = quote ? find(quote, progression) : undefined;
-    if (found !== undefined) return pageOf(found);
-    return end ? count - 1 : Math.floor(progression * count + 1e-6);  // 15 / 22 * 22 is just under 15
+    if (found !== undefined) return [pageOf(found), found];
+    return [end ? count - 1 : Math.floor(progression * count + 1e-6)];  // 15 / 22 * 22 is just under 15
   };
 
   const settle = (target, ended) => {
@@ -513,10 +514,9 @@
       wanted = null;
       layOut();
       if (to) {
-        const element = to.fragment && elementOf(to.fragment);
-        turnTo(pageOfTarget(to), element ? charactersBefore(element, 0) : 0);
+        turnTo(...placeOfTarget(to));
       } else if (top === null) {
-        turnTo(pageOfTarget({progression}));
+        turnTo(...placeOfTarget({progression}));
       } else {
         showAgain();
       }
@@ -526,6 +526,8 @@
   };
 
   const showAgain = () => {  // the same character, however often pages move
+    const aim = pageOf(reached);
+    if (reached > top && aim > pageOf(top) && aim < count) top = reached;
     show(pageOf(top));
     report(true);
     if (hasSelection) reportSelection();

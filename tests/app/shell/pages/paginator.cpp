@@ -500,4 +500,21 @@ TEST_F(Paginator, AWindowThatChangesItsSizeKeepsThePlace) {
   EXPECT_EQ(after("qvl.go({progression: 0.6})"), place);
 }
 
+TEST_F(Paginator, ASmallerWindowKeepsWhatTheReaderWentTo) {
+  std::string text;
+  for (int i = 0; i < 900; ++i) text += i == 150 ? "<b id='aim'>Here</b> " : "word" + std::to_string(i) + " ";
+  write("<p>" + text + "</p>");
+  show("chapter");
+  auto* const widget = window.findChild<QWidget*>();
+  for (const char* const target : {"{fragment: 'aim'}", "{quote: {highlight: 'Here'}}"}) {
+    after(std::string("qvl.go(") + target + ")");
+    for (const int height : {600, 400, 200, 900}) {
+      widget->resize(700, height);
+      next("position");
+      EXPECT_EQ(ask("Math.floor(document.getElementById('aim').getBoundingClientRect().left / innerWidth)"), "0")
+          << target << height;
+    }
+  }
+}
+
 }  // namespace
