@@ -22,11 +22,15 @@ core::Call<model::MyShelf> FakeCustomShelvesClient::createCustomShelf(std::strin
 
 core::Call<model::MyShelf> FakeCustomShelvesClient::updateCustomShelf(std::string name, model::ShelfSettings settings) {
   return library_.later("updateCustomShelf", [&] {
-    model::MyShelf& shelf = find(name);
-    if (settings.name) {
+    find(name);
+    if (settings.name && *settings.name != name) {
       for (model::MyShelfWork& work : works) std::ranges::replace(work.shelves, name, *settings.name);
-      shelf.name = *settings.name;
+      if (std::ranges::count(shelves, *settings.name, &model::MyShelf::name))  // the two become that one
+        std::erase_if(shelves, [&](const model::MyShelf& each) { return each.name == name; });
+      else
+        find(name).name = *settings.name;
     }
+    model::MyShelf& shelf = find(settings.name.value_or(name));
     if (settings.audience) shelf.audience = *settings.audience;
     if (settings.description) shelf.description = *settings.description;
     if (settings.position || settings.clear_position) shelf.position = settings.position;

@@ -116,7 +116,11 @@ void CustomShelvesModel::saveEditor() {
   if (!form || !form->canSave()) return;
   form->isSaving = true;
   const auto before = form->original.peek().transform([](const MyShelf& shelf) { return shelf.name; });
-  const model::ShelfSettings settings = form->changes();
+  model::ShelfSettings settings = form->changes();
+  // With another of that name it becomes one, which must not lose this one's description.
+  if (settings.name && !form->description->empty() &&
+      std::ranges::count(shelves_.peek(), *settings.name, &MyShelf::name))
+    settings.description = form->description;
   const auto typed = [](const CustomShelfEditor& now) {
     return std::tuple(*now.name, *now.description, *now.audience);
   };

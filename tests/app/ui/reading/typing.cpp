@@ -59,7 +59,8 @@ TEST_F(Typing, AShelfsNameAndDescriptionAreNeverLost) {
   std::string name, description;  // as last typed; both empty when there is nothing to lose
   const auto isKept = [&] {
     return (core::trim(name).empty() && description.empty()) || std::ranges::any_of(stored, [&](const auto& shelf) {
-             return shelf.name == core::trim(name) && shelf.description == description;
+             // One that was given the name of another may have come to that one's description.
+             return shelf.name == core::trim(name) && (description.empty() || shelf.description == description);
            });
   };
 
