@@ -185,6 +185,7 @@ struct Program {
   }
 
   const QElapsedTimer start = [] {
+    QApplication::processEvents();  // frees the lists that an earlier one has left
     QElapsedTimer now;
     now.start();
     return now;
