@@ -31,7 +31,6 @@ struct ShowingBooks {
   }
 };
 
-
 View heading(const char* title) {
   return Text(core::upper(title))
       .font(Caption, Weight::medium)
@@ -76,8 +75,9 @@ View RecentRail(Navigation& navigation, const Browse::Books& books) {
         .label(displayTitle(book))
         .id(book.id.text());
   };
-  const View row =
-      HStack({.gap = 12, .align = Top}, {ForEach(books, cover)}).padding(Horizontal, QvlSpace::pageCompact).padding(Vertical, 12);
+  const View row = HStack({.gap = 12, .align = Top}, {ForEach(books, cover)})
+                       .padding(Horizontal, QvlSpace::pageCompact)
+                       .padding(Vertical, 12);
   if (qvlStatic) return row.limit({.min_w = 0, .max_w = Unbounded, .align = Leading}).clip();
   return Scroll(Axis::horizontal, row, {.bars = false});
 }
@@ -141,8 +141,8 @@ struct PhoneLibraryList {
   View recentlyAdded() const {
     const Browse::Books& books = library.browse.recentlyAdded;
     if (books.size() < 2) return {};
-    return VStack({.gap = 0, .align = Leading},
-                  {heading("Recently Added").padding(Horizontal, QvlSpace::pageCompact), RecentRail(library.navigation, books)});
+    return VStack({.gap = 0, .align = Leading}, {heading("Recently Added").padding(Horizontal, QvlSpace::pageCompact),
+                                                 RecentRail(library.navigation, books)});
   }
 
   View smartShelves() const {
