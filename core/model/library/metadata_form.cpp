@@ -52,16 +52,15 @@ bool is_published(std::string_view text) {
 
 MetadataInput metadata_input(const BookSummary& book) {
   const BookMetadata& about = book.metadata;
-  MetadataInput input{.title = about.title,
-                      .authors = author_names(about),
-                      .description = about.description,
-                      .language = about.language,
-                      .publisher = about.publisher,
-                      .published = about.published.transform(without_time)};
-  if (about.series) {
-    input.series = about.series->name;
-    input.series_index = about.series->index;
-  }
+  MetadataInput input;
+  auto& [title, authors, series, series_index, description, language, publisher, published] = input;
+  title = about.title;
+  authors = author_names(about);
+  if (about.series) series = about.series->name, series_index = about.series->index;
+  description = about.description;
+  language = about.language;
+  publisher = about.publisher;
+  published = about.published.transform(without_time);
   return input;
 }
 
