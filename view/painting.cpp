@@ -142,8 +142,7 @@ static Rect moved(const Rect& r, const Move& move, Point about) {
   return out;
 }
 
-// Where a text is painted. A single letter may be wider than the room, and the lines higher.
-static Rect textPlace(const Element& e, const Rect& own) {
+Rect textPlace(const Element& e, const Rect& own) {
   const auto& block = const_cast<Element&>(e).kept<KeptText>().block;
   if (!block) return own;
   const double rest = own.w - block->size.w;

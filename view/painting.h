@@ -15,6 +15,9 @@ Point fromCanvas(const Element&, Point);
 Point outward(const Element&, Point);
 Point inward(const Element&, Point);
 
+// Where a text that has the place `own` is painted. A single letter may be wider than the room, and the lines higher.
+Rect textPlace(const Element& text, const Rect& own);
+
 // All that an element shows on the canvas, with shadows and what sticks out, cut by what clips it.
 Rect paintedPlace(const Element&);
 

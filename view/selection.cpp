@@ -15,13 +15,13 @@ static const TextBlock* blockOf(const Element& text) {
 }
 
 // Where the letters begin within the element.
-static Point origin(const Element& text, const TextBlock& block) {
-  const double rest = text.place.w - block.size.w;
-  return {text.style->align == Center ? rest / 2 : text.style->align == Trailing ? rest : 0, 0};
+static Point origin(const Element& text) {
+  const Rect at = textPlace(text, {0, 0, text.place.w, text.place.h});
+  return {at.x, at.y};
 }
 
-static Point inBlock(const Element& text, const TextBlock& block, Point on_canvas) {
-  const Point p = fromCanvas(text, on_canvas), from = origin(text, block);
+static Point inBlock(const Element& text, Point on_canvas) {
+  const Point p = fromCanvas(text, on_canvas), from = origin(text);
   return {p.x - from.x, p.y - from.y};
 }
 
@@ -46,7 +46,7 @@ bool TextSelection::isLive(const Element& text, size_t i) const {
 int TextSelection::runAt(const Element& text, Point on_canvas) const {
   const TextBlock* block = blockOf(text);
   if (!block) return -1;
-  const Point p = inBlock(text, *block, on_canvas);
+  const Point p = inBlock(text, on_canvas);
   for (size_t i = 0; i < runsOf(text).size(); ++i) {
     if (!isLive(text, i)) continue;
     const auto [from, to] = runBytes(text, i);
@@ -61,7 +61,7 @@ Rect TextSelection::runPlace(const Element& text, size_t run) const {
   const auto [from, to] = runBytes(text, run);
   const auto areas = block ? block->areas(from, to) : std::vector<Rect>();
   if (areas.empty()) return {};
-  const Point at = origin(text, *block), corner = toCanvas(text, {at.x + areas[0].x, at.y + areas[0].y});
+  const Point at = origin(text), corner = toCanvas(text, {at.x + areas[0].x, at.y + areas[0].y});
   return {corner.x, corner.y, areas[0].w, areas[0].h};  // the part on its first line
 }
 
@@ -89,7 +89,7 @@ bool TextSelection::press(Element& text, size_t i) {
 
 size_t TextSelection::byteAt(const Element& text, Point on_canvas) const {
   const TextBlock* block = blockOf(text);
-  return block ? block->at(inBlock(text, *block, on_canvas)) : 0;
+  return block ? block->at(inBlock(text, on_canvas)) : 0;
 }
 
 static std::string whole(const Element& text) {
