@@ -10,7 +10,7 @@ using Lens = HighlightsModel::Lens;
 
 // A row's name is that of its scope's kind with what it is of, or that of a lens.
 static constexpr std::string_view scopeNames[] = {"all", "favourites", "unmatched", "book/", "tag/"};
-static constexpr char with_notes[] = "notes", shuffled[] = "shuffle";
+static constexpr char withNotes[] = "notes", shuffled[] = "shuffle";
 
 SidebarItem highlightsItem(const HighlightScope& scope) {
   return {"highlights", std::string(scopeNames[scope.kind]) + scope.name};
@@ -75,7 +75,7 @@ struct HighlightsSidebar {
                    {row(all, "All Highlights", "highlighter", counts.all),
                     row(dailyReviewItem(), "Daily Review", "rectangle.stack", counts.due),
                     row(highlightsItem({HighlightScope::favourites}), "Favourites", "star", counts.favourites),
-                    row({all.kind, with_notes}, "With Notes", "pencil", model.summary->with_notes),
+                    row({all.kind, withNotes}, "With Notes", "pencil", model.summary->with_notes),
                     row({all.kind, shuffled}, "Shuffle", "shuffle", 0), If(counts.unmatched, [&] {
                       return row(highlightsItem({HighlightScope::unmatched}), "Not Linked", "questionmark.folder",
                                  counts.unmatched);
@@ -113,7 +113,7 @@ struct Highlights final : Place {
 
   View rows() override { return HighlightsSidebar{model}; }
   void selected(const std::string& name) override {
-    if (name == with_notes || name == shuffled) return model.show(name == shuffled ? Lens::shuffle : Lens::withNotes);
+    if (name == withNotes || name == shuffled) return model.show(name == shuffled ? Lens::shuffle : Lens::withNotes);
     for (const std::string_view& kind : scopeNames)
       if (name.starts_with(kind))
         return model.show({HighlightScope::Kind(&kind - scopeNames), name.substr(kind.size())});

@@ -56,8 +56,8 @@ void AppModel::open(const std::vector<std::string>& files, const std::vector<std
 
 void AppModel::signOut() {
   if (!library.peek()) return;
-  library.peek()->leave([this, leaving = library.peek().get()](bool may_leave) {
-    if (may_leave && library.peek().get() == leaving) leave();
+  library.peek()->leave([this, leaving = library.peek().get()](bool mayLeave) {
+    if (mayLeave && library.peek().get() == leaving) leave();
   });
 }
 
@@ -98,12 +98,12 @@ void AppModel::freeEnded() {
 }
 
 void AppModel::quit(std::function<void(bool)> then) {
-  const auto answer = [this, once = std::make_shared<decltype(then)>(std::move(then))](bool may_leave) {
+  const auto answer = [this, once = std::make_shared<decltype(then)>(std::move(then))](bool mayLeave) {
     if (is_signing_out_) return;  // its end answers; cut short, it could leave the reader signed in
     const auto tell = std::exchange(*once, {});
     if (!tell) return;
-    if (may_leave && clients.live) clients.live->stop();
-    tell(may_leave);
+    if (mayLeave && clients.live) clients.live->stop();
+    tell(mayLeave);
   };
   quitting_ = answer;
   library.peek() ? library.peek()->leave(answer) : answer(true);

@@ -41,14 +41,14 @@ Page* Navigation::top() const {
 
 void Navigation::refresh() { top() ? top()->refresh() : place().refresh(selection->name); }
 
-void Navigation::closePages(const std::function<bool(const Page&)>& is_gone) {
+void Navigation::closePages(const std::function<bool(const Page&)>& isGone) {
   if (phone)
     return phone->removeRoutes([&](const PhoneRoute& route) {
       const auto* const shown = std::get_if<route::Page>(&route);
-      return shown && is_gone(*shown->page);
+      return shown && isGone(*shown->page);
     });
   const auto& pages = path.peek();
-  const auto first = std::ranges::find_if(pages, [&](const std::shared_ptr<Page>& page) { return is_gone(*page); });
+  const auto first = std::ranges::find_if(pages, [&](const std::shared_ptr<Page>& page) { return isGone(*page); });
   if (first != pages.end()) path = std::vector(pages.begin(), first);
 }
 

@@ -54,10 +54,10 @@ void PhoneNavigator::cut(PhoneTab of, std::size_t depth) {
   if (depth < path.peek().size()) path.edit([&](Path& all) { all.erase(all.begin() + long(depth), all.end()); });
 }
 
-void PhoneNavigator::removeRoutes(const std::function<bool(const PhoneRoute&)>& is_gone) {
+void PhoneNavigator::removeRoutes(const std::function<bool(const PhoneRoute&)>& isGone) {
   for (std::size_t i = 0; i < paths_.size(); ++i) {
     const Path& path = paths_[i].peek();
-    cut(PhoneTab(i), std::size_t(std::ranges::find_if(path, is_gone, &Screen::route) - path.begin()));
+    cut(PhoneTab(i), std::size_t(std::ranges::find_if(path, isGone, &Screen::route) - path.begin()));
   }
 }
 

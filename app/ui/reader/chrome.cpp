@@ -68,18 +68,18 @@ View topBar(ReaderModel& model) {
   const auto tool = [&](const char* symbol, const char* name, Action press) {
     return Button(Icon(symbol), std::move(press)).with(readerPill(theme)).label(name).tooltip(name);
   };
-  const bool has_contents = *model.book && !(*model.book)->toc().empty();
+  const bool hasContents = *model.book && !(*model.book)->toc().empty();
   const auto settings = [&model] {
-    const bool is_pdf = *model.book && (*model.book)->format() == model::ReaderFormat::pdf;
-    return SettingsPanel{model.settings.bind(), is_pdf ? model.zoom.bind() : Binding<PdfZoom>()};
+    const bool isPdf = *model.book && (*model.book)->format() == model::ReaderFormat::pdf;
+    return SettingsPanel{model.settings.bind(), isPdf ? model.zoom.bind() : Binding<PdfZoom>()};
   };
   const auto contents = [&] { return tool("list.bullet", "Contents", [&model] { model.showContents = true; }); };
   return HStack({.gap = 12}, {tool("xmark", "Close Book", [&model] { model.close(); }),
                               // As much room on both sides, so that the title stands above the middle of the page.
-                              If(has_contents && !qvlLargeText(),
+                              If(hasContents && !qvlLargeText(),
                                  [&] { return contents().disabled().silent().opacity(0).mouseThrough(); }),
                               Text(model.title).font(Headline).lines(1).textAlign(Center).fillWidth().heading(),
-                              If(has_contents, contents),
+                              If(hasContents, contents),
                               tool("textformat.size", "Text and Theme",
                                    [&model] { model.showSettings = !model.showSettings.peek(); })
                                   .popover(model.showSettings.bind(), settings)})

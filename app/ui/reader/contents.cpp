@@ -10,17 +10,17 @@ View ReaderContents::body() const {
   const auto now = *model->position ? model->position->chapter : std::nullopt;
   const auto row = [model = model, book, now, at = at.bind()](std::size_t i) {
     const model::TocEntry& entry = book->toc()[i];
-    const bool is_current = i == now;
+    const bool isCurrent = i == now;
     return Button(Text(entry.label)
-                      .font(Body, is_current ? Weight::semibold : Weight::automatic)
-                      .color(is_current ? QvlColor::accent : QvlColor::ink)
+                      .font(Body, isCurrent ? Weight::semibold : Weight::automatic)
+                      .color(isCurrent ? QvlColor::accent : QvlColor::ink)
                       .padding(Leading, 16 * std::min(entry.depth, 4u))
                       .padding(Vertical, 8)
                       .fillWidth(Leading),
                   [model, book, i] { model->open(book->toc()[i]); })
         .buttonLook(PlainButton)
         .focus(at, i)
-        .selected(is_current);
+        .selected(isCurrent);
   };
   const View rows =
       LazyList(0, {.n = book->toc().size(), .id = [](std::size_t i) { return std::to_string(i); }, .make = row});

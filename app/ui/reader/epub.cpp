@@ -51,8 +51,8 @@ class Epub : public std::enable_shared_from_this<Epub> {
       if (json::decode(json, message, error) && message["document"].natural() == document_) heard(message);
     };
     this->page->onLoaded = [this](bool ok) { loaded(ok); };
-    model_->selectionAction = [this](std::optional<std::string> colour, bool with_note) {
-      highlight(std::move(colour), with_note);
+    model_->selectionAction = [this](std::optional<std::string> colour, bool withNote) {
+      highlight(std::move(colour), withNote);
     };
     // Not by the view, which would see only the last of several in one turn.
     model_->navigation.react([this] { follow(); });
@@ -121,14 +121,14 @@ class Epub : public std::enable_shared_from_this<Epub> {
 
     const std::uint32_t spine = asked->to.spine.value_or(0);
     if (spine >= book_->spine().size()) return;
-    const bool is_open = document_ > 0 && spine == spine_ && phase.peek() != Phase::failed;
+    const bool isOpen = document_ > 0 && spine == spine_ && phase.peek() != Phase::failed;
     const model::Locator& to = asked->to;
     target_ = json::encode(Value(Value::Object{{"progression", to.prog},
                                                {"quote", to.text ? json::to_value(*to.text) : Value()},
                                                {"fragment", asked->fragment},
                                                {"end", to.prog >= 0.999}}));
     turns_ = 0;
-    if (!is_open)
+    if (!isOpen)
       open(spine);
     else if (isLaidOut())
       page->run("qvl.go(" + target_ + ")");
@@ -245,7 +245,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     });
   }
 
-  void highlight(std::optional<std::string> colour, bool with_note) {
+  void highlight(std::optional<std::string> colour, bool withNote) {
     page->ask("qvl.selection()",
               [=, document = document_, here = weak_from_this()](const std::optional<std::string>& json) {
                 const auto self = here.lock();
@@ -263,7 +263,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
                                          .end = std::uint32_t(*end),
                                          .text = textOf(selection["text"]),
                                          .anchor = textOf(selection["anchor"])},
-                                        colour, with_note);
+                                        colour, withNote);
               });
   }
 
@@ -295,7 +295,7 @@ View EpubPages::body() const {
 
   const ReaderColours colours = coloursOf(model->settings->theme);
   const Epub::Phase phase = now->phase;
-  const bool is_loading = phase == Epub::Phase::loading || phase == Epub::Phase::layingOut;
+  const bool isLoading = phase == Epub::Phase::loading || phase == Epub::Phase::layingOut;
   const auto failed = [&] {
     return VStack({.gap = QvlSpace::m},
                   {Text("This chapter can't be shown."),
@@ -305,9 +305,9 @@ View EpubPages::body() const {
   // Most chapters are there before anybody would look for a sign of it. It stands still: for each change above the page
   // the engine puts the whole window together again, and a spinner would make it load five times as long.
   Motion patience = easeOut(0);
-  patience.delay = is_loading ? 0.3 : 0;
+  patience.delay = isLoading ? 0.3 : 0;
   // Not over what still stands there of the chapter before.
-  const View menu = is_loading ? View() : SelectionMenu(model, [now] { now->copy(); });
+  const View menu = isLoading ? View() : SelectionMenu(model, [now] { now->copy(); });
   const auto loading = [&] {  // the chapter before may still stand below
     return Text("Loading…")
         .padding(Horizontal, 16)
@@ -317,9 +317,9 @@ View EpubPages::body() const {
   };
   return ZStack({
                     phase == Epub::Phase::failed ? View(failed()) : Native(now->page).fill().contextMenu(menu),
-                    If(is_loading, loading),
+                    If(isLoading, loading),
                 })
-      .animate(patience, is_loading)
+      .animate(patience, isLoading)
       .color(Color::hex(colours.text))
       .background(Color::hex(colours.background))
       .onChange(model->settings.get(), [now] { now->applySettings(); })

@@ -21,10 +21,10 @@ View SelectionMenu(const std::shared_ptr<ReaderModel>& model, Action copy) {
 
 // --- Beside the selected text
 
-static View selectionBar(const std::shared_ptr<ReaderModel>& model, bool in_words) {
+static View selectionBar(const std::shared_ptr<ReaderModel>& model, bool inWords) {
   const ReaderTheme theme = model->settings->theme;
-  const auto act = [&](std::optional<std::string> colour, bool with_note) {
-    return [=] { model->highlightSelection(colour, with_note); };
+  const auto act = [&](std::optional<std::string> colour, bool withNote) {
+    return [=] { model->highlightSelection(colour, withNote); };
   };
   const View colours = ForEach(offeredHighlightColours, [&](const HighlightColour& colour) {
     const std::string name(colour.name);
@@ -33,8 +33,8 @@ static View selectionBar(const std::shared_ptr<ReaderModel>& model, bool in_word
         .label("Highlight in " + name)
         .tooltip("Highlight in " + name);
   });
-  const auto button = [&](const char* name, const char* symbol, bool with_note) {
-    return Button(in_words ? Label(name, symbol) : Icon(symbol), act({}, with_note))
+  const auto button = [&](const char* name, const char* symbol, bool withNote) {
+    return Button(inWords ? Label(name, symbol) : Icon(symbol), act({}, withNote))
         .buttonLook(PlainButton)
         .label(name)
         .tooltip(name);
@@ -56,15 +56,15 @@ View SelectionBar::body() const {
   const double words = 340 * textScale;  // room that the bar needs with them
   const View bar = Geometry([model = model, box, words](Size area) -> View {
     if (!box) return {};
-    const bool in_words = area.w >= words;
-    const double above = 26, least_above = 56, half_height = 22, half_width = in_words ? words / 2 : 150;
+    const bool inWords = area.w >= words;
+    const double above = 26, leastAbove = 56, halfHeight = 22, halfWidth = inWords ? words / 2 : 150;
     const double covered = 40;  // of the page, by the slider; lines of vertical text reach down there
-    const double wanted = box->y > least_above ? box->y - above : box->y + box->h + above;
-    const double y = std::min(std::max(wanted, half_height), area.h - covered - half_height);
-    const double x = std::clamp(box->x + box->w / 2, half_width, std::max(half_width, area.w - half_width));
-    return selectionBar(model, in_words)
-        .frame(2 * half_width, 2 * half_height)
-        .offset(x - half_width, y - half_height)
+    const double wanted = box->y > leastAbove ? box->y - above : box->y + box->h + above;
+    const double y = std::min(std::max(wanted, halfHeight), area.h - covered - halfHeight);
+    const double x = std::clamp(box->x + box->w / 2, halfWidth, std::max(halfWidth, area.w - halfWidth));
+    return selectionBar(model, inWords)
+        .frame(2 * halfWidth, 2 * halfHeight)
+        .offset(x - halfWidth, y - halfHeight)
         .transition({.scale = 0.96});
   });
   return bar.animate(easeOut(0.12), box);

@@ -64,10 +64,10 @@ void ReaderModel::fail(std::string why) {
 
 void ReaderModel::opened(std::shared_ptr<interface::ReaderBook> now) {
   if (!now->title().empty()) title = now->title();
-  const bool is_pdf = now->format() == model::ReaderFormat::pdf;
+  const bool isPdf = now->format() == model::ReaderFormat::pdf;
   book = std::move(now);
   phase = Phase::ready;
-  if (!is_pdf) resume();
+  if (!isPdf) resume();
 }
 
 // The newer place of another device, if there is one.
@@ -98,9 +98,9 @@ void ReaderModel::resume() {
 
 // The sync has ended. It may have brought the place where another device was meanwhile.
 void ReaderModel::refreshed() {
-  const bool is_arriving = isArriving();
+  const bool wasArriving = isArriving();
   refreshing_.reset();
-  if (!is_arriving || !book.peek() || !has_resumed_) return;
+  if (!wasArriving || !book.peek() || !has_resumed_) return;
   const auto plan = book.peek()->resume(pageCount.peek());
   const model::ReaderPosition* const place = elsewhere(plan);
   if (!place || (elsewhere_ && place->locator == *elsewhere_)) {
@@ -218,12 +218,12 @@ void ReaderModel::openLink() {
 
 // --- The place
 
-void ReaderModel::reported(const model::PagePosition& now, bool is_whole) {
+void ReaderModel::reported(const model::PagePosition& now, bool isWhole) {
   if (!book.peek() || isClosed.peek()) return;
   if (last_reported_ && (now.spine != last_reported_->spine || now.page != last_reported_->page)) has_moved_ = true;
   last_reported_ = now;
   position = book.peek()->describe(now);
-  if (!is_whole) return;
+  if (!isWhole) return;
   if (has_moved_ && shown<ReaderNotice::Offer>()) notice = std::nullopt;
   if (!isArriving()) save(false);
 }
@@ -348,30 +348,30 @@ void ReaderModel::marks(std::uint32_t segment, std::string text,
            });
 }
 
-void ReaderModel::highlight(model::ReaderSelection selection, std::optional<std::string> colour, bool with_note) {
+void ReaderModel::highlight(model::ReaderSelection selection, std::optional<std::string> colour, bool withNote) {
   if (!book.peek()) return;
   const std::string chosen = colour.value_or(std::string(offeredHighlightColours.front().name));
   job_.run(book.peek()->createHighlight(std::move(selection), chosen, {}),
-           [this, with_note](const core::Result<model::ReaderMark>& mark) {
+           [this, withNote](const core::Result<model::ReaderMark>& mark) {
              if (!mark) return highlightsChanged(std::unexpected(mark.error()));
              drawn_[mark->highlight_id] = *mark;
              highlightsChanged({});
-             if (with_note) edit(*mark, true);
+             if (withNote) edit(*mark, true);
            });
 }
 
-void ReaderModel::highlightSelection(std::optional<std::string> colour, bool with_note) {
+void ReaderModel::highlightSelection(std::optional<std::string> colour, bool withNote) {
   selectionBox = std::nullopt;
-  if (selectionAction) selectionAction(std::move(colour), with_note);
+  if (selectionAction) selectionAction(std::move(colour), withNote);
 }
 
 void ReaderModel::editHighlight(const core::Id& highlight) {
   if (const auto mark = drawn_.find(highlight); mark != drawn_.end()) edit(mark->second, false);
 }
 
-void ReaderModel::edit(const model::ReaderMark& mark, bool with_note) {
+void ReaderModel::edit(const model::ReaderMark& mark, bool withNote) {
   if (editing.peek()) return;  // with what was typed there
-  editingNote = with_note;
+  editingNote = withNote;
   note = mark.note.value_or("");
   editing = mark;
 }

@@ -95,7 +95,7 @@ class ReaderModel {
   std::optional<model::ReaderPosition> preview(double total) const;
   void pdfLoaded(std::uint32_t pages);
   void pdfTextsLoaded(std::vector<std::string>);
-  void reported(const model::PagePosition&, bool is_whole = true);  // else its text is still to come
+  void reported(const model::PagePosition&, bool isWhole = true);  // else its text is still to come
   void saveNow();
   void toggleChrome() { chromeVisible = !chromeVisible.peek(); }
   void requestExternalLink(const std::string& address);
@@ -117,11 +117,11 @@ class ReaderModel {
   Prop<std::optional<Rect>> selectionBox{};          // of the selected text, within the page view
   Prop<std::string> highlightError{};                // empty: none
   // Makes a highlight of what is selected. Set by the page view.
-  std::function<void(std::optional<std::string> colour, bool with_note)> selectionAction{};
+  std::function<void(std::optional<std::string> colour, bool withNote)> selectionAction{};
 
   void marks(std::uint32_t segment, std::string text, std::function<void(std::vector<model::ReaderMark>)>);
-  void highlight(model::ReaderSelection, std::optional<std::string> colour, bool with_note);
-  void highlightSelection(std::optional<std::string> colour, bool with_note);
+  void highlight(model::ReaderSelection, std::optional<std::string> colour, bool withNote);
+  void highlightSelection(std::optional<std::string> colour, bool withNote);
   void editHighlight(const core::Id&);
   void setColour(const std::string&);
   void deleteEditing();
@@ -141,7 +141,7 @@ class ReaderModel {
   template <class T>
   const T* shown() const;                 // by the notice
   void acted(const core::Result<void>&);  // what its button did
-  void edit(const model::ReaderMark&, bool with_note);
+  void edit(const model::ReaderMark&, bool withNote);
   void change(const core::Id& highlight, const std::function<void(model::ReaderMark&)>&);
   void highlightsChanged(const core::Result<void>&);
 

@@ -25,11 +25,11 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   Prop<TextSpan> selected{};
   static constexpr const char* sheet = "sheet";  // the id of all that scrolls
   Prop<std::string> arriving{};                  // that id, until the page that was turned to is in sight
-  Prop<Align> arrives_at{Top};
+  Prop<Align> arrivesAt{Top};
 
   explicit Pdf(std::shared_ptr<ReaderModel> model) : model_(std::move(model)), book_(model_->book.peek()) {
-    model_->selectionAction = [this](const std::optional<std::string>& colour, bool with_note) {
-      highlight(colour, with_note);
+    model_->selectionAction = [this](const std::optional<std::string>& colour, bool withNote) {
+      highlight(colour, withNote);
     };
     // Not by the view, which would see only the last of several in one turn.
     model_->navigation.react([this] { follow(); });
@@ -77,9 +77,12 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     if (event.kind == PointerEvent::press) {
       pressed_.reset();
       selected = TextSpan();
-      if (event.clicks > 1) return selected = text.peek()->wordAt(at), true;
-      if (const auto* mark = markAt(at)) return model_->editHighlight(mark->mark.highlight_id), true;
-      pressed_ = at;
+      if (event.clicks > 1)
+        selected = text.peek()->wordAt(at);
+      else if (const auto* mark = markAt(at))
+        model_->editHighlight(mark->mark.highlight_id);
+      else
+        pressed_ = at;
       return true;
     }
     if (!pressed_) return false;
@@ -105,7 +108,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     if (std::abs(dx) > std::abs(dy)) return true;
     const std::uint32_t before = page.peek();
     model_->rolled(dy / 3);  // a notch too many at the end of the page does not turn it
-    if (page.peek() < before) arrives_at = Bottom;
+    if (page.peek() < before) arrivesAt = Bottom;
     return true;
   }
 
@@ -136,7 +139,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
 
   void show(std::uint32_t shown) {
     arriving = sheet;
-    arrives_at = Top;
+    arrivesAt = Top;
     if (showing_ > 0 && shown == page.peek()) return report();
     page = shown;
     text = std::make_shared<const PageText>();
@@ -175,7 +178,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   const Painted* markAt(Point at) const {
     const double near = 2;
     for (const Painted& painted : marks.peek())
-      for (const auto& [box, is_vertical] : painted.lines)
+      for (const auto& [box, isVertical] : painted.lines)
         if (Rect{box.x - near, box.y - near, box.w + 2 * near, box.h + 2 * near}.contains(at)) return &painted;
     return nullptr;
   }
@@ -191,7 +194,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     model_->go({.page = link.page, .pages = pages.peek()->count()});
   }
 
-  void highlight(const std::optional<std::string>& colour, bool with_note) {
+  void highlight(const std::optional<std::string>& colour, bool withNote) {
     const TextSpan span = selected.peek();
     if (span.start >= span.end) return;
     model::ReaderSelection selection{.segment = page.peek(),
@@ -201,7 +204,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
                                      .text = selectedText(),
                                      .pages = pages.peek()->count()};
     selected = TextSpan();
-    model_->highlight(std::move(selection), colour, with_note);
+    model_->highlight(std::move(selection), colour, withNote);
   }
 
   const std::shared_ptr<ReaderModel> model_;
@@ -215,21 +218,21 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   Job page_job_;
 };
 
-View marked(const std::vector<PageText::Line>& lines, double scale, Color colour, bool has_note = false) {
+View marked(const std::vector<PageText::Line>& lines, double scale, Color colour, bool hasNote = false) {
   return ForEach(lines, [&](const PageText::Line& line) {
     const Rect on{line.box.x * scale, line.box.y * scale, line.box.w * scale, line.box.h * scale};
     const double dot = std::clamp(scale, 1.0, 1.5);
     const auto dots = [&] {  // below the letters, or to their left
-      const Point end = line.is_vertical ? Point{0, on.h} : Point{on.w, 0};
+      const Point end = line.isVertical ? Point{0, on.h} : Point{on.w, 0};
       return Stroked(path({{PathStep::move, {}}, {PathStep::line, end}}),
                      Color::hex(coloursOf(ReaderTheme::light).text),
                      {.width = dot, .dash = {0, 2 * dot}, .round = true})
           .frame(end.x, end.y)
-          .offset(on.x - (line.is_vertical ? dot : 0), line.is_vertical ? on.y : on.bottom() + dot)
+          .offset(on.x - (line.isVertical ? dot : 0), line.isVertical ? on.y : on.bottom() + dot)
           .mouseThrough();
     };
     return Group(
-        {inked(Filled(rectangle(), colour).frame(on.w, on.h)).offset(on.x, on.y).mouseThrough(), If(has_note, dots)});
+        {inked(Filled(rectangle(), colour).frame(on.w, on.h)).offset(on.x, on.y).mouseThrough(), If(hasNote, dots)});
   });
 }
 
@@ -248,12 +251,12 @@ View Paper::body() const {
   const double w = std::round(pages.size(page).w * scale), h = std::round(pages.size(page).h * scale);
   pages.drawn.get();  // another picture may be there
   const Pdf::Drawn& drawn = pdf->draw(scale);
-  const bool is_here = drawn.page == page, is_awaited = pdf->isAwaited();
+  const bool isHere = drawn.page == page, isAwaited = pdf->isAwaited();
   // White between two pages would flicker: the one that was turned away stays for a moment.
   Motion patience = easeOut(0);
-  patience.delay = is_awaited ? 0.3 : 0;
+  patience.delay = isAwaited ? 0.3 : 0;
   const View picture = Image(drawn.picture, w, h)
-                           .opacity(is_here ? 1 : 0)
+                           .opacity(isHere ? 1 : 0)
                            .background(White)
                            .label("Page " + std::to_string(page + 1))
                            .value(text.text());
@@ -269,9 +272,9 @@ View Paper::body() const {
                   marked(text.lines(pdf->selected), scale, Color::hex(0x3B82F6, 0.3))});
   };
   const View paper =
-      ZStack(TopLeading, {picture, If(is_awaited && drawn.page, said("Loading…")),
-                          If(pages.isTooCostly(page), said("This page can't be shown.")), If(is_here, marks)})
-          .animate(patience, is_awaited)
+      ZStack(TopLeading, {picture, If(isAwaited && drawn.page, said("Loading…")),
+                          If(pages.isTooCostly(page), said("This page can't be shown.")), If(isHere, marks)})
+          .animate(patience, isAwaited)
           .frame(w, h)
           .border(Black.opacity(0.25), 1, {}, 1)
           .onPointer([pdf = pdf, scale = scale](const PointerEvent& event) {
@@ -303,7 +306,7 @@ View PdfPageView::body() const {
   const double zoom = model->zoom->factor;
   const ScrollOptions scrolling{.moved = [model = model](const ScrollPlace& place) { model->scrolled = place; },
                                 .to = now->arriving.bind(),
-                                .toward = now->arrives_at};
+                                .toward = now->arrivesAt};
   const auto zoomed = [model = model](void (PdfZoom::*change)()) {
     return [=] {
       PdfZoom changed = model->zoom.peek();

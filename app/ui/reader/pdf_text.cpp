@@ -19,12 +19,12 @@ struct Range {  // of a box, along its line or across it
   double away(double at) const { return std::max({from - at, at - to, 0.0}); }
   double shared(const Range& o) const { return std::min(to, o.to) - std::max(from, o.from); }  // below 0: the gap
 };
-Range along(const Rect& box, bool is_vertical) {
-  return is_vertical ? Range{box.y, box.bottom()} : Range{box.x, box.right()};
+Range along(const Rect& box, bool isVertical) {
+  return isVertical ? Range{box.y, box.bottom()} : Range{box.x, box.right()};
 }
-Range across(const Rect& box, bool is_vertical) { return along(box, !is_vertical); }
-double along(Point at, bool is_vertical) { return is_vertical ? at.y : at.x; }
-double across(Point at, bool is_vertical) { return along(at, !is_vertical); }
+Range across(const Rect& box, bool isVertical) { return along(box, !isVertical); }
+double along(Point at, bool isVertical) { return isVertical ? at.y : at.x; }
+double across(Point at, bool isVertical) { return along(at, !isVertical); }
 
 Rect united(const Rect& a, const Rect& b) {
   const double x = std::min(a.x, b.x), y = std::min(a.y, b.y);
@@ -35,23 +35,23 @@ Rect united(const Rect& a, const Rect& b) {
 
 PageText::PageText(PdfText page) : text_(std::move(page.text)) {
   for (const PdfLetter& letter : page.letters) {
-    if (const std::optional<bool> is_vertical = continues(letter))
-      lines_.back() = {united(lines_.back().box, letter.box), *is_vertical};
+    if (const std::optional<bool> isVertical = continues(letter))
+      lines_.back() = {united(lines_.back().box, letter.box), *isVertical};
     else
       lines_.push_back({letter.box});
     letters_.push_back({letter.place, letter.box, lines_.size() - 1});
   }
   for (Letter& letter : letters_) {
-    const bool is_vertical = lines_[letter.line].is_vertical;
+    const bool isVertical = lines_[letter.line].isVertical;
     double way = 0;  // from the letter before or to the next, whichever is nearer: numbers run on their own way
     for (const int beside : {-1, 1}) {
       const std::size_t other = std::size_t(&letter - letters_.data()) + std::size_t(beside);
       if (other >= letters_.size() || letters_[other].line != letter.line) continue;
       const double step =
-          beside * (along(letters_[other].box, is_vertical).middle() - along(letter.box, is_vertical).middle());
+          beside * (along(letters_[other].box, isVertical).middle() - along(letter.box, isVertical).middle());
       if (step != 0 && (way == 0 || std::abs(step) < std::abs(way))) way = step;
     }
-    letter.runs_back = way < 0;
+    letter.runsBack = way < 0;
   }
 }
 
@@ -61,15 +61,15 @@ std::optional<bool> PageText::continues(const PdfLetter& next) const {
   if (lines_.empty()) return {};
   const Line& line = lines_.back();
   const Letter& last = letters_.back();
-  const auto joins = [&](bool is_vertical) {
-    const Range wide = across(line.box, is_vertical), own = across(next.box, is_vertical);
-    const double gap = -along(last.box, is_vertical).shared(along(next.box, is_vertical));
+  const auto joins = [&](bool isVertical) {
+    const Range wide = across(line.box, isVertical), own = across(next.box, isVertical);
+    const double gap = -along(last.box, isVertical).shared(along(next.box, isVertical));
     return wide.shared(own) > std::min(wide.length(), own.length()) / 2 &&
            gap < 2 * std::max(wide.length(), own.length());
   };
-  const bool is_second = line.box == last.box && last.place.end == next.place.start;
-  if (!line.is_vertical && joins(false)) return false;
-  if ((line.is_vertical || is_second) && joins(true)) return true;
+  const bool isSecond = line.box == last.box && last.place.end == next.place.start;
+  if (!line.isVertical && joins(false)) return false;
+  if ((line.isVertical || isSecond) && joins(true)) return true;
   return {};
 }
 
@@ -88,7 +88,7 @@ std::vector<PageText::Line> PageText::lines(TextSpan span) const {
     if (std::exchange(last, letter.line) == letter.line)
       found.back().box = united(found.back().box, letter.box);
     else
-      found.push_back({letter.box, lines_[letter.line].is_vertical});
+      found.push_back({letter.box, lines_[letter.line].isVertical});
   }
   return found;
 }
@@ -97,11 +97,11 @@ const PageText::Letter* PageText::nearest(Point at) const {
   const Letter* found = nullptr;
   double least = 0;
   for (const Letter& letter : letters_) {
-    const bool is_vertical = lines_[letter.line].is_vertical;
-    const Range length = along(letter.box, is_vertical), height = across(letter.box, is_vertical);
-    const double beside = length.away(along(at, is_vertical)), above = height.away(across(at, is_vertical));
+    const bool isVertical = lines_[letter.line].isVertical;
+    const Range length = along(letter.box, isVertical), height = across(letter.box, isVertical);
+    const double beside = length.away(along(at, isVertical)), above = height.away(across(at, isVertical));
     // Rather along the line. Where two boxes overlap, the one whose middle is nearer.
-    const double distance = std::hypot(beside, 8 * above) + 0.01 * std::abs(across(at, is_vertical) - height.middle());
+    const double distance = std::hypot(beside, 8 * above) + 0.01 * std::abs(across(at, isVertical) - height.middle());
     if (found && distance >= least) continue;
     least = distance;
     found = &letter;
@@ -114,7 +114,7 @@ const PageText::Letter* PageText::letterAt(Point at) const {
   const Letter* const letter = nearest(at);
   if (!letter) return nullptr;
   const Line& line = lines_[letter->line];
-  const double near = 0.3 * across(line.box, line.is_vertical).length();
+  const double near = 0.3 * across(line.box, line.isVertical).length();
   const Rect& box = letter->box;
   return Rect{box.x - near, box.y - near, box.w + 2 * near, box.h + 2 * near}.contains(at) ? letter : nullptr;
 }
@@ -122,9 +122,9 @@ const PageText::Letter* PageText::letterAt(Point at) const {
 // A letter belongs to a selection when the mouse is past its middle.
 std::uint32_t PageText::boundary(Point at) const {
   const Letter& letter = *nearest(at);
-  const bool is_vertical = lines_[letter.line].is_vertical;
-  const bool is_past = along(at, is_vertical) > along(letter.box, is_vertical).middle();
-  return is_past == letter.runs_back ? letter.place.start : letter.place.end;
+  const bool isVertical = lines_[letter.line].isVertical;
+  const bool isPast = along(at, isVertical) > along(letter.box, isVertical).middle();
+  return isPast == letter.runsBack ? letter.place.start : letter.place.end;
 }
 
 TextSpan PageText::between(Point from, Point to) const {

@@ -8,7 +8,7 @@ class PageText {
  public:
   struct Line {
     view::Rect box;
-    bool is_vertical = false;
+    bool isVertical = false;
     bool operator==(const Line&) const = default;
   };
 
@@ -27,7 +27,7 @@ class PageText {
     TextSpan place;
     view::Rect box;
     std::size_t line;
-    bool runs_back = false;  // the next one stands to the left, or above
+    bool runsBack = false;  // the next one stands to the left, or above
   };
   std::optional<bool> continues(const PdfLetter&) const;
   const Letter* nearest(view::Point) const;

@@ -76,16 +76,16 @@ static bool turn(ReaderModel& model, const KeyPress& key) {
 }
 
 static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers& makers) {
-  const bool controls = model->chromeVisible, is_pdf = model->book->format() == model::ReaderFormat::pdf;
+  const bool controls = model->chromeVisible, isPdf = model->book->format() == model::ReaderFormat::pdf;
   // Above and below the lines of an EPUB. They take a part of the controls, and stay where they are when those go.
-  const double margin = is_pdf ? 0 : 40;
-  const View page = is_pdf ? PdfView(model, makers.pdf) : EpubView(model, makers.epub).overlay(SelectionBar{model});
+  const double margin = isPdf ? 0 : 40;
+  const View page = isPdf ? PdfView(model, makers.pdf) : EpubView(model, makers.epub).overlay(SelectionBar{model});
   const View banner = If(bool(*model->notice), [&] { return View(ReaderBanner{model}).padding(Bottom, margin); });
   // Only the page's own keys: the slider and the buttons beside it have others.
   const View pages =
       VStack({.gap = 0}, {page.onKey([model](const KeyPress& key) { return turn(*model, key); }), banner});
-  return pages.padding(Top, is_pdf ? (controls ? ReaderChrome::top() : 0) : ReaderChrome::top() + 16 - margin)
-      .padding(Bottom, is_pdf && !controls ? 0 : ReaderChrome::bottom() - margin)
+  return pages.padding(Top, isPdf ? (controls ? ReaderChrome::top() : 0) : ReaderChrome::top() + 16 - margin)
+      .padding(Bottom, isPdf && !controls ? 0 : ReaderChrome::bottom() - margin)
       .action("Next Page", [model] { model->next(); })
       .action("Previous Page", [model] { model->previous(); })
       .action(controls ? "Hide Controls" : "Show Controls", [model] { model->toggleChrome(); })

@@ -24,8 +24,8 @@ struct Reader : testing::Test {
     return reader;
   }
   // The words "salt" in the first chapter, in the editor.
-  void highlight(ReaderModel& reader, const std::optional<std::string>& colour = {}, bool with_note = true) {
-    reader.highlight({.segment_text = "the salt road", .start = 4, .end = 8}, colour, with_note);
+  void highlight(ReaderModel& reader, const std::optional<std::string>& colour = {}, bool withNote = true) {
+    reader.highlight({.segment_text = "the salt road", .start = 4, .end = 8}, colour, withNote);
     loop.run_steps();
   }
   model::ReaderPosition place(std::uint32_t chapter) const {

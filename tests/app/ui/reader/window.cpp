@@ -125,8 +125,8 @@ TEST_F(ReaderScreen, TextAndThemeChangeAtOnce) {
 
 TEST_F(ReaderScreen, SelectedTextIsHighlightedWithANote) {
   Probe& page = show();
-  model->selectionAction = [this](std::optional<std::string> colour, bool with_note) {
-    highlight(*model, colour, with_note);
+  model->selectionAction = [this](std::optional<std::string> colour, bool withNote) {
+    highlight(*model, colour, withNote);
   };
   model->selectionBox = Rect{300, 200, 80, 20};
   page.settle();
@@ -147,8 +147,8 @@ TEST_F(ReaderScreen, SelectedTextIsHighlightedWithANote) {
 TEST_F(ReaderScreen, SelectedTextHasAMenuToo) {
   show();
   std::vector<std::string> made;
-  model->selectionAction = [&](const std::optional<std::string>& colour, bool with_note) {
-    made.push_back(colour.value_or(with_note ? "note" : ""));
+  model->selectionAction = [&](const std::optional<std::string>& colour, bool withNote) {
+    made.push_back(colour.value_or(withNote ? "note" : ""));
   };
   Probe page(Text("salt").contextMenu(SelectionMenu(model, [&] { made.emplace_back("copy"); })));
   EXPECT_EQ(page.contextMenu("salt").menu("Highlight").item("Green").tint, Color::hex(highlightColour("green").rgb));
