@@ -1,5 +1,6 @@
 #include "core/auth/tokens.h"
 
+#include "core/base/enumeration.h"
 #include "core/base/text.h"
 
 namespace auth {
@@ -25,7 +26,7 @@ core::CoreError worded(AuthError::Kind kind, std::string_view detail) {
       {ErrorCategory::rate_limited, "too many sign-in attempts; try again later"},
       {ErrorCategory::internal, "bad configuration: "},
   };
-  const auto& [category, text] = wordings[static_cast<std::size_t>(kind)];
+  const auto& [category, text] = core::row_of(wordings, kind);
   return {category, std::string(text) + std::string(text.ends_with(' ') ? detail : "")};
 }
 

@@ -2,6 +2,7 @@
 #include <iterator>
 #include <utility>
 
+#include "core/base/enumeration.h"
 #include "core/base/files.h"
 #include "core/cache/cache.h"
 #include "core/cache/error.h"
@@ -91,7 +92,7 @@ std::optional<Blob> Cache::note_blob(const Blob& stored) {
       "INSERT INTO blobs(hash, kind, size, book_id, pending_upload, last_access) VALUES (?, ?, ?, ?, ?, ?) "
       "ON CONFLICT(hash) DO UPDATE SET last_access = excluded.last_access, "
       "book_id = coalesce(excluded.book_id, book_id), pending_upload = max(excluded.pending_upload, pending_upload)",
-      stored.hash.text(), kinds[static_cast<std::size_t>(stored.kind)], stored.size,
+      stored.hash.text(), core::row_of(kinds, stored.kind), stored.size,
       stored.book_id ? core::SqlValue(stored.book_id->text()) : nullptr, stored.pending_upload, now_seconds());
   return read_blob(writer->database, stored.hash);
 }

@@ -1,3 +1,4 @@
+#include "core/base/enumeration.h"
 #include "core/cache/cache.h"
 
 namespace cache {
@@ -5,7 +6,7 @@ namespace cache {
 std::string_view page_kind_text(PageKind kind) {
   constexpr std::string_view words[] = {"author_profile", "catalog_work", "work_community", "profile_page",
                                         "followers",      "following",    "timeline",       "catalog_series"};
-  return words[static_cast<std::size_t>(kind)];
+  return core::row_of(words, kind);
 }
 
 std::optional<Page> Cache::get_page(std::string_view account, PageKind kind, std::string_view key,

@@ -2,6 +2,7 @@
 #include <iterator>
 #include <utility>
 
+#include "core/base/enumeration.h"
 #include "core/base/text.h"
 #include "core/cache/book_rows.h"
 #include "core/cache/cache.h"
@@ -16,7 +17,7 @@ constexpr std::string_view keys[] = {"title", "author", "series", "added", "publ
 
 // "-added": the newest first.
 std::string text_of(model::BookSort sort) {
-  return (sort.ascending ? "" : "-") + std::string(keys[static_cast<std::size_t>(sort.key)]);
+  return (sort.ascending ? "" : "-") + std::string(core::row_of(keys, sort.key));
 }
 
 model::BookSort read_sort(std::string_view text) {

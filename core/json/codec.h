@@ -51,6 +51,7 @@
 #include <variant>
 #include <vector>
 
+#include "core/base/enumeration.h"
 #include "core/json/record.h"
 
 namespace json {
@@ -332,13 +333,6 @@ constexpr Field field(std::string_view key, std::size_t offset, TypeGetter type,
   return field;
 }
 
-// Whether an enumerator of E has this value: the compiler spells any other one as "(E)7".
-template <auto Value>
-constexpr bool is_named() {
-  const std::string_view spelled = __PRETTY_FUNCTION__;
-  return spelled[spelled.find("Value = ") + 8] != '(';
-}
-
 // Whether a plain struct has as many members as this: it can be made of so many values, and of no more. All that it
 // inherits counts as one.
 struct Anything {
@@ -415,7 +409,7 @@ void drop(void* made) {
 #define JSON_CHOICE_(T, OPEN, ...)                                                                     \
   const json::Type& json_type(const T*) {                                                              \
     static constexpr std::string_view words[] = {__VA_ARGS__};                                         \
-    static_assert(json::is_named<T(std::size(words) - 1)>() && !json::is_named<T(std::size(words))>(), \
+    static_assert(core::is_named<T(std::size(words) - 1)>() && !core::is_named<T(std::size(words))>(), \
                   "one text each");                                                                    \
     static constexpr json::Type type{                                                                  \
         .kind = json::Kind::choice, .name = #T, .size = sizeof(T), .is_open = OPEN, .words = words};   \

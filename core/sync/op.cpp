@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/digest.h"
+#include "core/base/enumeration.h"
 #include "core/base/text.h"
 
 namespace core::sync {
@@ -48,7 +49,7 @@ SyncOp delete_entity(std::string_view entity, std::string_view id) { return edit
 
 std::string_view name(OpKind kind) {
   constexpr std::string_view names[] = {"Create", "SetField", "AddToSet", "RemoveFromSet", "Delete"};
-  return names[static_cast<std::size_t>(kind)];
+  return core::row_of(names, kind);
 }
 
 bool is_set_field(std::string_view entity, std::string_view field) {

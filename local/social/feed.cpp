@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "core/base/enumeration.h"
 #include "core/base/words.h"
 #include "core/model/highlights/place.h"
 #include "core/model/live_event.h"
@@ -179,7 +180,8 @@ void tell_change(const Community& community, const std::optional<Post>& before, 
   constexpr const char* kinds[] = {"rated", "reviewed", "", "shelved", "quoted"};
   const Post& post = after ? *after : before.value();
   if (post.kind == Kind::status) return;
-  const model::TimelineNew news{post.id, community.summary(post.reader).handle, post.at, kinds[std::size_t(post.kind)]};
+  const model::TimelineNew news{post.id, community.summary(post.reader).handle, post.at,
+                                core::row_of(kinds, post.kind)};
   for (const Community& theirs : author_and_followers(community, post.reader)) {
     const bool was_there = before && is_in_feed(theirs, *before), is_there = after && is_in_feed(theirs, *after);
     if (is_there && !was_there) Live::store(theirs.database, theirs.viewer, "timeline.new", json::encode(news));

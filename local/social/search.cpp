@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "core/base/enumeration.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/model/social/handle.h"
@@ -81,7 +82,7 @@ std::optional<model::SuggestedPerson> suggestion(const Community& community, con
     const auto theirs = record_of<model::ReadingStatus>(post.record);
     if (const auto mine = status_of(community, community.viewer, post.work); mine && mine->shelf == theirs.shelf)
       return {
-          {result, model::SharedWork{theirs.work, theirs.shelf}, also[std::size_t(theirs.shelf)] + theirs.work.title}};
+          {result, model::SharedWork{theirs.work, theirs.shelf}, core::row_of(also, theirs.shelf) + theirs.work.title}};
   }
   if (person.followers >= popular_from) return {{result, model::PopularReader(), "Popular on Quarrendel"}};
   if (core::parse_time(person.profile.created_at).value_or(0) + new_for_ms > community.now_ms)

@@ -11,6 +11,7 @@
 #include "app/ui/lore/views.h"
 #include "app/ui/phone/book/views.h"
 #include "app/ui/reading/views.h"
+#include "core/base/enumeration.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -21,7 +22,7 @@ using Part = model::BookPageSection;
 std::string titleOf(Part part) {
   static constexpr const char* titles[] = {"Overview", "About",  "Highlights",        "Ratings & Reviews",
                                            "Details",  "Series", "More by the Author"};
-  return titles[std::size_t(part)];
+  return core::row_of(titles, part);
 }
 
 Views content(BookPageModel& page, bool wide) {

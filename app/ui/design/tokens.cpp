@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <iterator>
 
+#include "core/base/enumeration.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -62,8 +63,8 @@ static constexpr ThemeRow themes[] = {{"system", "System", {}},
                                       {"oled", "Black (OLED)", QvlPalette::oled},
                                       {"library", "Library", QvlPalette::library}};
 
-std::string_view idOf(QvlTheme theme) { return themes[int(theme)].id; }
-std::string_view idOf(QvlPalette palette) { return palettes[int(palette)]; }
+std::string_view idOf(QvlTheme theme) { return core::row_of(themes, theme).id; }
+std::string_view idOf(QvlPalette palette) { return core::row_of(palettes, palette); }
 
 std::optional<QvlTheme> themeOf(std::string_view id) {
   const auto found = std::ranges::find(themes, id, &ThemeRow::id);
@@ -83,7 +84,7 @@ static void fill(Theme& theme, QvlPalette palette) {
 Theme colours(QvlTheme theme, QvlPalette dark, bool desktopIsDark) {
   Theme all;
   all.dark = theme == QvlTheme::system ? desktopIsDark : theme != QvlTheme::light;
-  fill(all, themes[int(theme)].palette.value_or(dark));
+  fill(all, core::row_of(themes, theme).palette.value_or(dark));
   return all;
 }
 

@@ -1,5 +1,6 @@
 #include "app/ui/devices/texts.h"
 #include "app/ui/devices/views.h"
+#include "core/base/enumeration.h"
 #include "core/model/devices/delivery.h"
 
 namespace app {
@@ -8,7 +9,7 @@ static View routeRow(const model::DeliveryRoute& route) {
   constexpr const char* names[] = {
       "USB", "USB (MTP)", "Files folder", "Send by email", "OPDS feed", "Send via my computer", "USB network"};
   const std::string requirement(route.requirement);
-  return HStack({Label(names[int(route.transport)], "clock"), Spacer(),
+  return HStack({Label(core::row_of(names, route.transport), "clock"), Spacer(),
                  Text(std::string(route.milestone)).font(Caption).color(QvlColor::inkSecondary)})
       .combine()
       .tooltip(requirement)

@@ -4,6 +4,7 @@
 
 #include "app/ui/design/texts.h"
 #include "app/ui/library/enrichment.h"
+#include "core/base/enumeration.h"
 
 namespace app {
 
@@ -39,7 +40,7 @@ const char* symbolOf(model::LoreKind kind) {
   static constexpr const char* symbols[] = {
       "person",   "mappin.and.ellipse", "flag",  "building.columns", "sparkles", "pawprint", "cube",
       "calendar", "lightbulb",          "crown", "circle.grid.2x2"};
-  return symbols[std::size_t(kind)];
+  return core::row_of(symbols, kind);
 }
 
 View LoreKindIcon(model::LoreKind kind, double size) {
@@ -57,7 +58,7 @@ View LoreStatusPill(const model::LoreStatusView& status) {
                                                             {"exclamationmark.triangle", QvlColor::accent},
                                                             {"xmark", QvlColor::inkTertiary},
                                                             {nullptr, QvlColor::inkSecondary}};
-  const auto [symbol, tint] = tones[std::size_t(status.tone)];
+  const auto [symbol, tint] = core::row_of(tones, status.tone);
   return HStack({.gap = 3}, {symbol ? Icon(symbol, IconSize::small).silent() : View(), Text(status.label)})
       .font(Caption, Weight::semibold)
       .color(tint)

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "core/base/enumeration.h"
+
 namespace app {
 
 static constexpr double steps[] = {0.8, 0.9, 1.0, 1.1, 1.25, 1.4, 1.6, 1.8, 2.1, 2.5};
@@ -15,8 +17,8 @@ static constexpr struct {
               {"sepia", "Sepia", {0xF4ECD8, 0x4B3A26, 0x8A3C22, 0xFBF6EA}},
               {"dark", "Dark", {0x141311, 0xE6E1D8, 0xE79A72, 0x24221F}}};
 
-ReaderColours coloursOf(ReaderTheme theme) { return themes[int(theme)].colours; }
-std::string_view titleOf(ReaderTheme theme) { return themes[int(theme)].title; }
+ReaderColours coloursOf(ReaderTheme theme) { return core::row_of(themes, theme).colours; }
+std::string_view titleOf(ReaderTheme theme) { return core::row_of(themes, theme).title; }
 
 bool ReaderSettings::canGrow() const { return fontScale < std::end(steps)[-1] - tolerance; }
 bool ReaderSettings::canShrink() const { return fontScale > steps[0] + tolerance; }
@@ -51,7 +53,7 @@ ReaderSettings ReaderSettings::load(const Preferences& preferences) {
 }
 
 void ReaderSettings::save(Preferences& preferences) const {
-  preferences.set("reader.theme", std::string(themes[int(theme)].id));
+  preferences.set("reader.theme", std::string(core::row_of(themes, theme).id));
   char text[32];  // the same in every language
   preferences.set("reader.fontScale", {text, std::to_chars(text, std::end(text), fontScale).ptr});
 }

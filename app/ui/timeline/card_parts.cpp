@@ -6,6 +6,7 @@
 
 #include "app/ui/design/texts.h"
 #include "app/ui/social/stars.h"
+#include "core/base/enumeration.h"
 
 namespace app {
 
@@ -51,11 +52,11 @@ View BadgedAvatar(TimelineModel& model, const model::ProfileSummary& actor, std:
   } badges[] = {{"checkmark", CardTone::green},    {"pencil", QvlColor::accent}, {"book.closed.fill", CardTone::blue},
                 {"quote.opening", CardTone::gold}, {"plus", CardTone::stone},    {"star.fill", CardTone::gold}};
   const View mark = If(badge, [across = std::max(size / 2, 15.0)](model::TimelineBadge kind) {
-    return Icon(badges[int(kind)].symbol)
+    return Icon(core::row_of(badges, kind).symbol)
         .font(qvlFixed({.size = 0.46 * across}))
         .color(QvlColor::surface)
         .frame(across, across)
-        .background(badges[int(kind)].color, circle())
+        .background(core::row_of(badges, kind).color, circle())
         .border(QvlColor::surface, 2, circle(), 1)
         .offset(4, 4);
   });

@@ -2,6 +2,7 @@
 
 #include "app/ui/timeline/card_parts.h"
 #include "app/ui/timeline/views.h"
+#include "core/base/enumeration.h"
 
 namespace app {
 
@@ -14,7 +15,7 @@ static std::string activityText(const model::FeedItemKind& kind) {
   if (shelved->shelf == model::Shelf::reading && shelved->progress_percent)
     return "is " + std::to_string(*shelved->progress_percent) + "% through";
   static constexpr const char* byShelf[] = {"wants to read it", "is reading it", "finished it", "didn’t finish it"};
-  return byShelf[int(shelved->shelf)];
+  return core::row_of(byShelf, shelved->shelf);
 }
 
 static View FriendActivityRow(const model::TimelineRow& row) {

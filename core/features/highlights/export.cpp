@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/api_client/addresses.h"
+#include "core/base/enumeration.h"
 #include "core/base/text.h"
 #include "core/features/invalid.h"
 
@@ -39,7 +40,7 @@ interface::HighlightExportFile export_highlights(const Context& context, interfa
                                                  const std::optional<core::Id>& book, const core::Stop& stop) {
   // The name that the service knows each format by, and its files' extension.
   constexpr std::pair<const char*, const char*> formats[] = {{"markdown", "md"}, {"csv", "csv"}, {"json", "json"}};
-  const auto& [name, extension] = formats[static_cast<std::size_t>(format)];
+  const auto& [name, extension] = core::row_of(formats, format);
   if (book && !*book) throw invalid("book_id", "Not a book id.");
 
   const auto account = context.core.session.account(stop);

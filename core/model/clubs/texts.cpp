@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/base/enumeration.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
 #include "core/model/social/share.h"
@@ -25,14 +26,14 @@ std::vector<std::string> named_friends(const ClubFriends& friends) {
 
 std::string_view club_role_label(Role role) {
   static constexpr std::string_view labels[] = {"Member", "Moderator", "Owner"};
-  return labels[std::to_underlying(role)];
+  return core::row_of(labels, role);
 }
 
 std::string_view club_mod_action_label(ClubModAction action) {
   static constexpr std::string_view labels[] = {"Hid a post",        "Restored a post",  "Locked a thread",
                                                 "Unlocked a thread", "Removed a member", "Restored a member",
                                                 "Banned a member",   "Unbanned a member"};
-  return labels[std::to_underlying(action)];
+  return core::row_of(labels, action);
 }
 
 std::optional<std::string> status_label(const Club& club) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/base/enumeration.h"
+
 namespace model {
 namespace {
 
@@ -37,9 +39,9 @@ std::string boundary(const LorePositionView& at, bool is_last_book) {
 
 }  // namespace
 
-std::string lore_kind_title(LoreKind kind) { return kinds[std::to_underlying(kind)].title; }
-std::string lore_kind_label(LoreKind kind) { return kinds[std::to_underlying(kind)].label; }
-std::string lore_kind_name(LoreKind kind) { return kinds[std::to_underlying(kind)].name; }
+std::string lore_kind_title(LoreKind kind) { return core::row_of(kinds, kind).title; }
+std::string lore_kind_label(LoreKind kind) { return core::row_of(kinds, kind).label; }
+std::string lore_kind_name(LoreKind kind) { return core::row_of(kinds, kind).name; }
 
 LoreKind lore_kind(EntityKind kind) {
   return LoreKind(std::ranges::find(kinds, kind, [](const auto& row) { return row.of_service; }) - kinds);
@@ -82,7 +84,7 @@ LorePositionView lore_position(const LoreBooks& books, const LorePosition& posit
                         .chapters = book ? book->chapters : 0,
                         .source = source,
                         .label = position.text,
-                        .source_note = notes[std::to_underlying(source)]};
+                        .source_note = core::row_of(notes, source)};
   view.boundary = boundary(view, book && book == &books.back());
   return view;
 }
@@ -99,7 +101,7 @@ LoreStatusView lore_status(const LoreBooks& books, const LoreStatus& status) {
                                                                {"Identity revealed", neutral},
                                                                {"Destroyed", gone},
                                                                {"Status changed", neutral}};
-  const auto& [label, tone] = values[std::to_underlying(status.value)];
+  const auto& [label, tone] = core::row_of(values, status.value);
   return {label, status.text, tone, seen_label(books, status.revealed)};
 }
 

@@ -3,6 +3,7 @@
 #include <map>
 #include <utility>
 
+#include "core/base/enumeration.h"
 #include "core/base/words.h"
 #include "core/model/lore/digest.h"
 #include "core/model/lore/elements.h"
@@ -144,7 +145,7 @@ struct EntityPage {
     return {other.id,
             other.name,
             lore_kind(other.kind),
-            relation_labels[std::to_underlying(relationship.kind)],
+            core::row_of(relation_labels, relationship.kind),
             relationship.text,
             seen_label(books, relationship.revealed)};
   }
@@ -167,7 +168,7 @@ struct EntityPage {
           relation(*std::ranges::find(with_one.rbegin(), with_one.rend(), chosen.kind, &LoreRelationship::kind));
       std::vector<std::string> labels{row.label};
       for (const LoreRelationship& one : with_one)
-        if (const char* label = relation_labels[std::to_underlying(one.kind)]; !std::ranges::count(labels, label))
+        if (const char* label = core::row_of(relation_labels, one.kind); !std::ranges::count(labels, label))
           labels.push_back(label);
       row.label = core::joined(labels, " · ");
       row.when = seen_label(books, with_one.front().revealed);
@@ -268,15 +269,14 @@ LoreEntityView lore_entity_view(const LoreEntity& entity, const LoreBooks& books
                       .facts_title = "All facts and sources (" + std::to_string(entity.facts.size()) + ")",
                       .hidden_ids = page.hidden_ids()};
   for (const LoreAlias& alias : entity.aliases)
-    if (alias.name != entity.name) view.aliases.push_back({alias.name, alias_labels[std::to_underlying(alias.kind)]});
+    if (alias.name != entity.name) view.aliases.push_back({alias.name, core::row_of(alias_labels, alias.kind)});
   if (entity.status) view.status = lore_status(books, *entity.status);
   for (const LoreFact& fact : entity.facts) {
     if (fact.category == FactCategory::status)
       view.timeline.push_back(
           lore_status(books, {fact.status.value_or(StatusValue::unknown), fact.text, fact.revealed}));
     else
-      view.facts.push_back(
-          {fact_labels[std::to_underlying(fact.category)], fact.text, seen_label(books, fact.revealed)});
+      view.facts.push_back({core::row_of(fact_labels, fact.category), fact.text, seen_label(books, fact.revealed)});
   }
   for (const LoreRelationship& one : entity.relationships) view.relationships.push_back(page.relation(one));
   for (const LoreTrait& trait : entity.traits) view.traits.push_back(trait.text);

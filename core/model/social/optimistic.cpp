@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "core/base/enumeration.h"
+
 namespace model {
 
 std::string_view phrase(OptimisticAction action) {
@@ -25,7 +27,7 @@ std::string_view phrase(OptimisticAction action) {
                                                  "save your votes",
                                                  "save your answer"};
   static_assert(std::size(phrases) == std::to_underlying(OptimisticAction::rsvp) + 1);
-  return phrases[std::to_underlying(action)];
+  return core::row_of(phrases, action);
 }
 
 OptimisticFailure optimistic_failure(OptimisticAction action, const core::CoreError& error) {

@@ -10,6 +10,7 @@
 #include "app/ui/lore/views.h"
 #include "app/ui/phone/book/views.h"
 #include "app/ui/social/work_model.h"
+#include "core/base/enumeration.h"
 
 namespace app {
 namespace {
@@ -26,7 +27,7 @@ View SegmentBar(const core::Id& book, const std::vector<Segment>& offered, Segme
     const View underline = If(on, [&] {
       return Filled(capsule(), QvlColor::accent).frame(Ideal, 3).offset(0, 1.5).hero("underline " + book.text());
     });
-    const View title = Text(titles[std::size_t(segment)])
+    const View title = Text(core::row_of(titles, segment))
                            .font(Headline, on ? Weight::semibold : Weight::regular)
                            .color(on ? QvlColor::ink : QvlColor::inkSecondary)
                            .lines(1)
@@ -35,7 +36,7 @@ View SegmentBar(const core::Id& book, const std::vector<Segment>& offered, Segme
                   [chosen, segment] { chosen.set(segment); })
         .buttonLook(PlainButton)
         .selected(on)
-        .id(titles[std::size_t(segment)]);
+        .id(core::row_of(titles, segment));
   };
   return HStack({.gap = 24}, {ForEach(offered, button)})
       .fillWidth(Leading)
