@@ -34,7 +34,8 @@ bool Finger::take(const PointerEvent& event) {
     case PointerEvent::press: down(event); break;
     case PointerEvent::move: move(event); break;
     case PointerEvent::release: lift(event); break;
-    default:
+    case PointerEvent::hover:
+    case PointerEvent::leave:
       if (phase_ == Phase::swiping) closeRow();
       end();
   }

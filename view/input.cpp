@@ -233,12 +233,13 @@ bool Input::pointer(const PointerEvent& event) {
     case PointerEvent::leave:
       if (!held_) hover({});
       return false;
-    default:
-      if (held_) return moved(event);
-      follows_ = 2;
-      hover(event.at);
-      return !hovered_.empty();
+    case PointerEvent::move:
+    case PointerEvent::hover: break;
   }
+  if (held_) return moved(event);
+  follows_ = 2;
+  hover(event.at);
+  return !hovered_.empty();
 }
 
 bool Input::pressed(const PointerEvent& event) {

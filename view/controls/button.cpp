@@ -54,8 +54,9 @@ static Measures measures() {
     case ControlSize::mini: return {8, 2, 18, Caption};
     case ControlSize::small: return {10, 4, 22, Subheadline};
     case ControlSize::large: return {18, 9, 36, Body};
-    default: return {14, 6, 28, Body};
+    case ControlSize::regular: break;
   }
+  return {14, 6, 28, Body};
 }
 
 static bool isIcon(const View& label) { return label && label.node()->kind == Kind::icon; }

@@ -32,8 +32,11 @@ static QAccessible::Role roleOf(Role role) {
     case Role::dialog: return QAccessible::Dialog;
     case Role::alert: return QAccessible::AlertMessage;
     case Role::separator: return QAccessible::Separator;
-    default: return QAccessible::Grouping;
+    case Role::automatic:
+    case Role::group:
+    case Role::native: break;
   }
+  return QAccessible::Grouping;
 }
 
 // One element. It outlives its element for as long as a screen reader may still ask.

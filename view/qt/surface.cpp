@@ -39,8 +39,9 @@ static Qt::WindowFlags flagsOf(SurfaceKind kind) {
   switch (kind) {
     case SurfaceKind::sheet: return Qt::Widget;
     case SurfaceKind::popover: return Qt::Popup | Qt::FramelessWindowHint;
-    default: return Qt::Window;
+    case SurfaceKind::window: break;
   }
+  return Qt::Window;
 }
 
 SurfaceWidget::SurfaceWidget(QWidget* parent, SurfaceKind kind)
