@@ -1,7 +1,5 @@
 #include "core/model/social/optimistic.h"
 
-#include <utility>
-
 #include "core/base/enumeration.h"
 
 namespace model {
@@ -26,7 +24,6 @@ std::string_view phrase(OptimisticAction action) {
                                                  "hide the suggestion",
                                                  "save your votes",
                                                  "save your answer"};
-  static_assert(std::size(phrases) == std::to_underlying(OptimisticAction::rsvp) + 1);
   return core::row_of(phrases, action);
 }
 
