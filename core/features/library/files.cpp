@@ -1,7 +1,6 @@
 #include "core/features/library/files.h"
 
 #include <algorithm>
-#include <fstream>
 
 #include "core/base/files.h"
 #include "core/features/library/library.h"
@@ -19,12 +18,10 @@ using core::Id;
 
 std::string copy_note(const Id& book) { return "reader.copy." + book.text(); }
 
-std::string first_bytes(const fs::path& path) {
-  std::string bytes(4096, '\0');
-  std::ifstream file(path, std::ios::binary);
-  file.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
-  bytes.resize(static_cast<std::size_t>(file.gcount()));
-  return bytes;
+std::string first_bytes(const fs::path& path) try {
+  return core::read_start(path, 4096);
+} catch (const core::FileError&) {
+  return {};  // the file's name is all that is known
 }
 
 // Some EPUBs begin like a comic.
