@@ -4,6 +4,7 @@
 
 #include "core/base/enumeration.h"
 #include "core/base/files.h"
+#include "core/base/log.h"
 #include "core/cache/cache.h"
 #include "core/cache/error.h"
 
@@ -13,6 +14,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view kinds[] = {"original", "derived", "reading", "cover", "thumbnail"};
+constexpr std::int64_t an_hour = 3600;
 constexpr std::string_view columns =
     "SELECT hash, kind, size, book_id, pinned, pending_upload, last_access FROM blobs ";
 
@@ -134,7 +136,15 @@ std::optional<fs::path> Cache::blob_path(const BlobHash& hash) {
   const std::int64_t now = now_seconds();
   uses_.lock()->blobs[hash] = now;  // before the look at the file: what was just used is not evicted
   fs::path path = path_of(blobs_, hash);
-  if (is_stored(path, known->size)) return path;
+  if (is_stored(path, known->size)) {
+    const bool is_picture = known->kind == BlobKind::cover || known->kind == BlobKind::thumbnail;
+    if (!is_picture && now - known->last_access >= an_hour) try {
+        write_uses(writer_.lock()->database);
+      } catch (const core::DatabaseError& error) {  // on a full disk, say, which is no reason not to read
+        core::log(core::Level::warn, "qvl_cache", "access times not kept yet", {{"error", error}});
+      }
+    return path;
+  }
   auto writer = writer_.lock();
   if (is_gone(blobs_, path)) writer->database.run("DELETE FROM blobs WHERE hash = ?", hash.text());
   return {};

@@ -121,8 +121,8 @@ TEST_F(Blobs, WhatWasNotUsedForLongestGoesFirst) {
 TEST_F(Blobs, AFileInUseIsKeptAlsoWhenItsUseCouldNotBeNotedAtOnce) {
   const BlobHash hash = cache.put_blob("text", BlobKind::original, book).hash;
   pass(2 * day);
-  EXPECT_TRUE(cache.blob_path(hash));
   library.file.script("CREATE TRIGGER full AFTER UPDATE ON blobs BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  EXPECT_TRUE(cache.blob_path(hash));
   EXPECT_THROW(cache.put_blob("other", BlobKind::original, book), core::DatabaseError);
   library.file.script("DROP TRIGGER full");
   EXPECT_EQ(cache.evict(0, day).removed, std::vector<BlobHash>{});
@@ -162,16 +162,20 @@ TEST_F(Blobs, StoringAndRemovingTheSameFileAtOnceLosesNeitherHalf) {
   }
 }
 
-TEST_F(Blobs, LookingUpWritesNothingAndCountsAfterARestart) {
-  const BlobHash hash = cache.put_blob("text", BlobKind::original, book).hash;
+// There are many covers on a screen, but a book that was read must be kept also when the program was killed.
+TEST_F(Blobs, LookingUpACoverWritesNothingAndCountsAfterARestartABookCountsAtOnce) {
+  const BlobHash cover = cache.put_blob("picture", BlobKind::cover, book).hash;
+  const BlobHash text = cache.put_blob("text", BlobKind::original, book).hash;
   pass(day);
   const std::string before = library.contents();
   {
     cache::Cache other(library.folder.path, library.clock);
-    EXPECT_TRUE(other.blob_path(hash));
+    EXPECT_TRUE(other.blob_path(cover));
     EXPECT_EQ(library.contents(), before);
+    EXPECT_TRUE(other.blob_path(text));
+    EXPECT_EQ(cache.blob(text)->last_access, now());
   }
-  EXPECT_EQ(cache.blob(hash)->last_access, now());
+  EXPECT_EQ(cache.blob(cover)->last_access, now());
 }
 
 TEST_F(Blobs, OpeningTheLibraryRemovesOldUnfinishedFiles) {
