@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "core/base/text.h"
+#include "core/base/time.h"
 
 namespace core::sync {
 namespace {
@@ -147,6 +148,15 @@ model::ReadingProgress reader_progress(const Locator& locator, std::string_view 
 
 bool is_reader_progress(const model::ReadingProgress& progress) {
   return progress.scheme == locator_scheme && progress.position && read_locator(*progress.position);
+}
+
+std::string time_of_place(std::uint64_t unix_ms, const std::optional<model::ReadingProgress>& newest) {
+  constexpr std::uint64_t last = 253'402'300'799'999;  // of the year 9999. Of equal ones, what was written later counts
+  const std::uint64_t before = newest ? parse_time(newest->updated_at).value_or(0) : 0;
+  const std::uint64_t time = std::min(std::max(unix_ms, before + 1), last);
+  std::string text = utc_text(time / 1000);
+  text.insert(text.size() - 1, "." + std::to_string(1000 + time % 1000).substr(1));
+  return text;
 }
 
 Resume resume(std::span<const model::ReadingProgress> newest_first, std::string_view own_source) {

@@ -33,6 +33,10 @@ model::ReadingProgress reader_progress(const model::Locator& locator, std::strin
                                        std::string_view updated_at);
 bool is_reader_progress(const model::ReadingProgress& progress);  // says the exact place
 
+// When a new place was reached: now, or just after the newest that stands in the book, though that came from a clock
+// that was ahead. Else it would hide what is read for days.
+std::string time_of_place(std::uint64_t unix_ms, const std::optional<model::ReadingProgress>& newest);
+
 // Where to go on reading. Both are there when another device was read later, at another place.
 struct Resume {
   struct Elsewhere {

@@ -64,10 +64,12 @@ std::string progress_field(std::string_view source) {
   return std::string(progress_prefix) + hex(blake3(source)).substr(0, 16);
 }
 
+bool is_progress_field(std::string_view name) { return name.starts_with(progress_prefix); }
+
 model::BookReading read_reading(const model::EntityState& state) {
   std::vector<ProgressField> fields;
   for (const auto& [name, field] : state.fields) {
-    if (!name.starts_with(progress_prefix)) continue;
+    if (!is_progress_field(name)) continue;
     if (auto progress = read_progress(field.value)) fields.push_back({std::move(*progress), field.hlc, field.op_id});
   }
   sort_newest_first(fields);
@@ -93,12 +95,6 @@ std::expected<std::optional<std::string>, OpError> clean_note(const std::optiona
   if (length(text) > longest_note)
     return std::unexpected(bad_value("private_note", at_most(longest_note, "characters")));
   return std::string(text);
-}
-
-bool is_newer_progress(const model::ReadingProgress& progress, const model::EntityState& book) {
-  const InstantKey key = instant_key(progress.updated_at);
-  const auto before = read_progress(value_of(book, progress_field(progress.source)));
-  return key && (!before || key > instant_key(before->updated_at));
 }
 
 bool is_worth_logging(const model::ReadingProgress& progress, std::span<const model::ReadingEvent> events) {
@@ -167,13 +163,13 @@ std::optional<model::ReadingEvent> read_event(std::string_view id, const model::
 bool is_reading_field(std::string_view field) {
   constexpr std::string_view fields[] = {"reading_status", "started_at",   "finished_at", "shelved_on",
                                          "edition",        "read_edition", "private_note"};
-  return std::ranges::find(fields, field) != std::end(fields) || field.starts_with(progress_prefix);
+  return std::ranges::find(fields, field) != std::end(fields) || is_progress_field(field);
 }
 
 Refusal check_reading_field(std::string_view field, const json::Value& value) {
   const std::string* text = value.text();
   if (value.is_null() || !is_reading_field(field)) return {};
-  if (field.starts_with(progress_prefix)) return check_progress(field, value);
+  if (is_progress_field(field)) return check_progress(field, value);
   if (field == "reading_status" && !is_token(value)) return bad_value(field, "must be a status token or null");
   if (field == "started_at" || field == "finished_at") {
     if (!text) return bad_value(field, "must be an RFC 3339 timestamp or null");

@@ -19,13 +19,12 @@ namespace core::sync {
 inline constexpr std::string_view manual_source = "manual";  // progress that the user typed in
 
 std::string progress_field(std::string_view source);
+bool is_progress_field(std::string_view name);
 model::BookReading read_reading(const model::EntityState& state);  // without the log
 model::BookPersonal read_personal(const json::Value& shelved_on, const json::Value& private_note);
 std::expected<std::optional<std::string>, OpError> clean_note(const std::optional<std::string>& note);
 
-// Is progress newer than what its source said before? Only then it is written.
-bool is_newer_progress(const model::ReadingProgress& progress, const model::EntityState& book);
-// Does it also belong into the log? `events` are the book's, the newest first.
+// Does new progress also belong into the log? `events` are the book's, the newest first.
 bool is_worth_logging(const model::ReadingProgress& progress, std::span<const model::ReadingEvent> events);
 
 // What progress changes by itself. A status that the user set later stays, unlike one that such a change has set:

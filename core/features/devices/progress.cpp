@@ -12,6 +12,7 @@
 #include "core/formats/error.h"
 #include "core/formats/pdf/metadata.h"
 #include "core/model/devices/connected.h"
+#include "core/sync/locator.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
 
@@ -128,36 +129,48 @@ std::optional<model::ReadingProgress> wire_reading(const ProgressFacts& facts, c
                                 .updated_at = core::utc_text(*time / 1000)};
 }
 
+// A reader tells its place again at each plugging. One that is older than what it told `before` is new only when its
+// clock was ahead then.
+bool is_new_place(const model::ReadingProgress& progress, const model::ReadingProgress& before, std::uint64_t now) {
+  const auto time = core::parse_time(progress.updated_at), earlier = core::parse_time(before.updated_at);
+  if (time >= earlier || earlier <= now) return time > earlier;
+  if (progress.reached_end || before.reached_end) return progress.reached_end != before.reached_end;
+  return progress.percent > 0 && std::abs(progress.percent - before.percent) >= 1;
+}
+
 bool belongs_into_log(const model::ReadingProgress& progress, std::vector<model::ReadingEvent> events,
                       const SourceIds& source) {
-  for (model::ReadingEvent& event : events) {
+  for (model::ReadingEvent& event : events)
     if (event.source == source.former) event.source = source.id;
-    if (event.kind == "progress" && event.source == source.id &&
-        core::parse_time(event.at) > core::parse_time(progress.updated_at))
-      return false;
-  }
   return core::sync::is_worth_logging(progress, events);
 }
 
 // Whether the book's status has changed by it.
-bool record_reading(service::Account& account, const core::Clock& clock, const Id& id,
-                    const model::ReadingProgress& progress, const SourceIds& source, const std::string& device_name) {
+bool record_reading(service::Account& account, const core::Clock& clock, const Id& id, model::ReadingProgress progress,
+                    const SourceIds& source, const std::string& device_name) {
   const auto state = account.cache->book_entity(id);
   const auto book = account.cache->book(id);
   if (!state || !book) return false;
-  core::sync::Edits edits;
+  const model::BookReading reading = core::sync::read_reading(*state);
+  const auto before = std::ranges::find(reading.sources, source.id, &model::ReadingProgress::source);
+  const bool is_first = before == reading.sources.end();
+  const std::uint64_t now = clock.unix_ms(), time = core::parse_time(progress.updated_at).value_or(0);
+  if (!is_first && !is_new_place(progress, *before, now)) return false;
+
+  // While the time of the newest place is still to come, nobody knows what was read after it: this goes beyond it.
+  model::ReadingProgress place = progress;
+  if (!is_first && core::parse_time(reading.progress->updated_at) > now)
+    place.updated_at = core::sync::time_of_place(time, reading.progress);
+  core::sync::Edits edits{core::sync::set_progress(id, place)};
+
+  progress.updated_at = core::utc_text(std::min(time, now) / 1000);
   if (belongs_into_log(progress, account.cache->reading_events(id), source))
-    edits.push_back(
-        core::sync::create("reading_event", Id::at(clock.unix_ms()).text(), core::sync::progress_event(id, progress)));
-  AutoStatus status;
-  if (core::sync::is_newer_progress(progress, *state)) {
-    const std::string& title = book->metadata.title;
-    edits.push_back(core::sync::set_progress(id, progress));
-    status = auto_status(account, clock, id, title, progress, device_name);
-    std::ranges::copy(status.edits, std::back_inserter(edits));
-    if (status.prompt)
-      status.prompt->message = "You reached the end of “" + title + "” on " + device_name + ". Mark it as read?";
-  }
+    edits.push_back(core::sync::create("reading_event", Id::at(now).text(), core::sync::progress_event(id, progress)));
+  const std::string& title = book->metadata.title;
+  AutoStatus status = auto_status(account, clock, id, title, progress, device_name);
+  std::ranges::copy(status.edits, std::back_inserter(edits));
+  if (status.prompt)
+    status.prompt->message = "You reached the end of “" + title + "” on " + device_name + ". Mark it as read?";
   account.cache->record(std::move(edits));
   tell(account, status);
   return status.change.has_value();

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "core/base/log.h"
-#include "core/base/time.h"
 #include "core/features/reading/auto_status.h"
 #include "core/features/reading/reading.h"
 #include "core/sync/edits.h"
@@ -33,34 +32,21 @@ std::string own_source(const service::Account& account) {
   return core::sync::reader_source(account.cache->replica_id());
 }
 
-std::string text_of(std::uint64_t unix_ms) {
-  std::string text = core::utc_text(unix_ms / 1000);
-  const std::string fraction = std::to_string(1000 + unix_ms % 1000).substr(1);
-  text.insert(text.size() - 1, "." + fraction);
-  return text;
-}
-
-// Later than what is stored, which another place must replace though the computer's clock was ahead then.
-std::string time_of_saving(const core::Clock& clock, const model::BookReading& reading, const std::string& source) {
-  std::uint64_t now = std::max<std::uint64_t>(clock.unix_ms(), 1000);
-  const auto before = std::ranges::find(reading.sources, source, &ReadingProgress::source);
-  if (before != reading.sources.end()) now = std::max(now, core::parse_time(before->updated_at).value_or(0) + 1);
-  return text_of(now);
-}
-
 model::PositionWritten write(service::Account& account, const core::Clock& clock, const ReaderSession& session,
                              const Locator& place) {
   const Id& book = session.book.id;
   const std::string source = own_source(account);
-  const ReadingProgress progress =
-      core::sync::reader_progress(place, source, time_of_saving(clock, book_reading(account, book), source));
+  const auto after = [&](const std::optional<ReadingProgress>& newest) {
+    return core::sync::reader_progress(place, source, core::sync::time_of_place(clock.unix_ms(), newest));
+  };
+  const ReadingProgress progress = after(book_reading(account, book).progress);
   core::sync::Edits edits{core::sync::set_progress(book, progress)};
   AutoStatus status;
   try {
     if (core::sync::is_worth_logging(progress, account.cache->reading_events(book)))
       edits.push_back(core::sync::create("reading_event", Id::at(clock.unix_ms()).text(),
                                          core::sync::progress_event(book, progress)));
-    status = auto_status(account, clock, book, session.book.title, progress,
+    status = auto_status(account, clock, book, session.book.title, after({}),
                          session.device_name.empty() ? "Quarrendel's reader" : session.device_name);
     std::ranges::copy(status.edits, std::back_inserter(edits));
   } catch (const core::Failure& failure) {  // the place matters more
@@ -110,7 +96,8 @@ model::ResumePlan reader_resume(const service::Account& account, const ReaderSes
   std::optional<model::ReaderPosition> at;
   if (here) {
     at = position(*here);
-    session.saved.lock()->written = at->locator;
+    auto saved = session.saved.lock();
+    if (!saved->written) saved->written = at->locator;
   }
   if (!elsewhere) return at ? model::ResumePlan(model::ResumeHere{*at}) : model::ResumeAtStart();
 

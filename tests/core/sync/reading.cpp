@@ -126,18 +126,6 @@ TEST(Reading, ANoteIsKeptWithoutBlanksAroundIt) {
   EXPECT_EQ(read_personal("2026-12-01", " N "), (model::BookPersonal{"2026-12-01", " N "}));
 }
 
-TEST(Reading, OnlyNewProgressIsWritten) {
-  model::EntityState state;
-  EXPECT_TRUE(is_newer_progress(progress(1, "2026-05-01T10:00:00Z"), state));
-  EXPECT_FALSE(is_newer_progress(progress(1, "2026-05-01T10:00:00+02:00"), state));
-  set(state, progress_field("kobo"), json::to_value(progress(42, "2026-05-01T10:00:00Z")));
-  EXPECT_FALSE(is_newer_progress(progress(43, "2026-05-01T10:00:00.0Z"), state));
-  EXPECT_TRUE(is_newer_progress(progress(1, "2026-05-01T10:00:00.1Z"), state));
-  EXPECT_TRUE(is_newer_progress(progress(1, "2025-05-01T10:00:00Z", "kindle"), state));
-  set(state, progress_field("kobo"), "damaged");
-  EXPECT_TRUE(is_newer_progress(progress(1, "2025-05-01T10:00:00Z"), state));
-}
-
 TEST(Reading, TheLogTakesSteps) {
   const auto event = [](std::string kind, std::string at, std::optional<double> percent, std::string source = "kobo") {
     return model::ReadingEvent{"", book.text(), std::move(at), std::move(kind), std::move(source), percent};

@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "core/base/files.h"
+#include "core/base/sqlite.h"
+#include "core/base/time.h"
 #include "core/convert/azw3.h"
 #include "core/features/devices/presence.h"
 #include "core/features/devices/progress.h"
@@ -413,6 +415,35 @@ TEST_F(OnReader, ProgressAndHighlightsComeWithTheBooks) {
     EXPECT_EQ(features::mark_read_on_device(devices, id, detail(title).device_key, {}).written_to_device,
               kind == "kobo");
   }
+}
+
+// It tells its place at each plugging, which is no new reading.
+TEST_F(OnReader, ItsPlaceIsTheNewestOnceAlsoWhenItsClockWasAhead) {
+  connect("kobo");
+  sync();
+  const Id book = detail("The Salt Ledger").library_book_id.value();
+  service::Account& account = *core.accounts.current();
+  const auto reads = [&](int percent, const std::string& time) {
+    core::Database(hub.folder / "kobo/main/.kobo/KoboReader.sqlite")
+        .run("UPDATE content SET ___PercentRead = ?, DateLastRead = ? WHERE ReadStatus = 1", percent, time);
+  };
+  const auto shown = [&] {
+    const auto queued = cache().pending_summary().queued;
+    unplug(kind, id);
+    connect(kind);
+    sync();
+    const double percent = features::book_reading(account, book).progress->percent;
+    return std::to_string(std::lround(percent)) + (cache().pending_summary().queued == queued ? " as before" : "");
+  };
+  EXPECT_EQ(shown(), "52 as before");  // as of 2026, and the year is 2023
+  features::set_manual_progress(account, clock, book, 60);
+  EXPECT_EQ(shown(), "60 as before");
+  reads(70, core::utc_text(clock.unix_ms() / 1000 - 60));  // by now somebody has set its clock
+  EXPECT_EQ(shown(), "70");
+  EXPECT_EQ(shown(), "70 as before");
+  features::set_manual_progress(account, clock, book, 80);
+  EXPECT_EQ(shown(), "80 as before");
+  EXPECT_EQ(cache().reading_events(book).front().percent, 80);
 }
 
 TEST_F(OnReader, AKindlesPageBecomesAPercentByTheLibrarysFile) {

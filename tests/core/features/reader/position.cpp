@@ -8,6 +8,7 @@
 #include "core/features/reading/reading.h"
 #include "core/sync/edits.h"
 #include "core/sync/locator.h"
+#include "core/sync/settings.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/desk.h"
 #include "tests/support/seed.h"
@@ -146,6 +147,28 @@ TEST_F(ReaderPositions, ReadingGoesOnWhereItEndedLastOnAnyDevice) {
   EXPECT_EQ(resume(), "Page 51 of 1000 · 5 % | Page 401 of 1000 · 40 % | Continue from Kobo, about 40 %");
   report({.percent = 100, .reached_end = true, .source = "k1", .source_kind = "kobo", .updated_at = at(6)});
   EXPECT_EQ(resume(), "Page 51 of 1000 · 5 %");
+}
+
+TEST_F(ReaderPositions, AClockThatWasAheadHidesNoneThatCameLater) {
+  for (const char* other : {"reader-other", "kobo"}) {
+    SCOPED_TRACE(other);
+    report({.percent = 20, .source = other, .updated_at = at(30 * 24 * 60)});
+    const ReaderSession session = open();
+    for (const std::uint32_t page : {400, 500}) {
+      clock.advance(1min);
+      save(session, page, true);
+      EXPECT_EQ(book_reading(account, id).progress->source_kind, "reader");
+      EXPECT_TRUE(resume().starts_with("Page " + std::to_string(page + 1))) << resume();
+      EXPECT_FALSE(resume().contains('|')) << resume();
+    }
+  }
+  cache().record({core::sync::set_setting("auto_mark_read_on_finish", true).value()});
+  save(open(), 999, true);
+  EXPECT_EQ(core::parse_time(book_reading(account, id).finished_at.value()), clock.unix_ms());  // not in a month
+
+  report({.percent = 20, .source = "broken", .updated_at = "9999-12-31T23:59:59.999Z"});
+  EXPECT_EQ(save(open(), 400, true), "written");
+  EXPECT_EQ(resume(), "Page 401 of 1000 · 40 %");
 }
 
 TEST_F(ReaderPositions, AreLoggedWhenReadingHasGoneOn) {
