@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,8 @@ class Desktop {
   enum class Event : uint8_t { active, inactive, sleep, wake };
   // Until the returned function is called. `sleep` is told before the machine sleeps.
   virtual Action onEvent(std::function<void(Event)>) = 0;
+  // Asked for when `sleep` is told: the machine waits, for some seconds, until the last of these has gone.
+  virtual std::shared_ptr<void> stayAwake() = 0;
   virtual void notify(const Notification&) = 0;
   virtual void withdraw(const std::string& notification) = 0;
 
@@ -66,6 +69,7 @@ class FakeDesktop : public Desktop {
   std::vector<std::string> asked;  // "open https://...", "show /path", "window key", ... in order
   std::vector<Notification> notifications;
   std::vector<std::function<void(Event)>> listeners;
+  std::shared_ptr<void> awake = std::make_shared<char>();  // use_count() == 1: the machine may sleep
   bool reads = false;
   std::int64_t now = 1'700'000'000'000;
 
@@ -81,6 +85,7 @@ class FakeDesktop : public Desktop {
   void openWindow(const std::string&, std::function<View()>, Size) override;
   void closeWindow(const std::string&) override;
   Action onEvent(std::function<void(Event)>) override;
+  std::shared_ptr<void> stayAwake() override { return awake; }
   void notify(const Notification&) override;
   void withdraw(const std::string&) override;
   std::int64_t wallClock() override;

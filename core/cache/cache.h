@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "core/base/clock.h"
+#include "core/base/feed.h"
 #include "core/base/guarded.h"
 #include "core/base/ids.h"
 #include "core/base/sqlite.h"
@@ -121,6 +122,7 @@ class Cache {
   // and queued for the service, or none is and it throws the issues of all that are refused. An edit keeps the id that
   // it has; one whose id was recorded before changes nothing.
   void record(std::vector<model::SyncOp> edits);
+  core::Feed<model::Edited> edited;  // tells when edits have been queued
 
   // --- outbox.cpp: edits on their way to the service
   PendingBatch pending_batch(std::uint32_t limit);  // the oldest; parks those that cannot be read

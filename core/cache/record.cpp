@@ -4,9 +4,16 @@
 #include "core/base/error.h"
 #include "core/cache/apply.h"
 #include "core/cache/cache.h"
+#include "core/sync/reading.h"
 #include "core/sync/validate.h"
 
 namespace cache {
+
+using model::Edited;
+
+static bool is_progress(const model::SyncOp& op) {
+  return op.entity == "reading_event" || core::sync::is_progress_field(op.field.value_or(""));
+}
 
 void Cache::record(std::vector<model::SyncOp> edits) {
   if (edits.empty()) return;
@@ -33,6 +40,7 @@ void Cache::record(std::vector<model::SyncOp> edits) {
     database.run("INSERT OR IGNORE INTO pending_ops(op_id, hlc, entity_id, body) VALUES (?, ?, ?, ?)", op.op_id.text(),
                  op.hlc, op.entity_id, json::encode(op));
   transaction.commit();
+  if (!edits.empty()) edited.send(std::ranges::all_of(edits, is_progress) ? Edited::progress : Edited::library);
 }
 
 }  // namespace cache

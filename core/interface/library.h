@@ -55,6 +55,8 @@ class CoreClient {
   virtual core::Call<SyncReport> backgroundSync(std::chrono::milliseconds budget) = 0;
   virtual core::Result<model::PendingSummary> pendingSummary() = 0;
   virtual core::Call<std::uint32_t> retryParked() = 0;  // how many changes go out again
+  // Tells when changes were made that the service must get, in the library that is open now, by whatever.
+  virtual core::Feed<model::Edited>::Listening onEdit(std::function<void(model::Edited)>) = 0;
 
   virtual core::Result<model::BookSummary> book(const core::Id& id) = 0;
   virtual core::Call<Books> listBooks(model::BookSort) = 0;

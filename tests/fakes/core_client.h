@@ -33,6 +33,9 @@ class FakeCoreClient final : public interface::CoreClient {
   core::Call<interface::SyncReport> backgroundSync(std::chrono::milliseconds) override;
   core::Result<model::PendingSummary> pendingSummary() override;
   core::Call<std::uint32_t> retryParked() override;
+  core::Feed<model::Edited>::Listening onEdit(std::function<void(model::Edited)> hear) override {
+    return library_.edited.listen(std::move(hear));
+  }
 
   core::Result<Book> book(const Id& id) override;
   core::Call<Books> listBooks(model::BookSort sort) override { return give("listBooks", find({}, {}, sort)); }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "core/base/call.h"
+#include "core/base/feed.h"
 #include "core/base/guarded.h"
 #include "core/base/workers.h"
 #include "core/model/library/book.h"
@@ -84,9 +85,9 @@ class FakeLibrary {
     if (found == records.end()) throw core::Failure(core::ErrorCategory::not_found, missing);
     return *found;
   }
-  model::BookSummary& book(const core::Id& id) {
-    return find(books, id, "book " + id.text() + " isn't in your library");
-  }
+  model::BookSummary& book(const core::Id& id) { return find(books, id, "That book isn't in your library."); }
+
+  core::Feed<model::Edited> edited;  // edited.send(...): something was changed
 
   core::Id new_id() { return id(next_id_++); }
 

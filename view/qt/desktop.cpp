@@ -119,7 +119,7 @@ class QtDesktop final : public Desktop {
     bus.onSleep = [this](bool before) {
       tell(before ? Event::sleep : Event::wake);
       if (before)
-        awake_ = {};  // now the machine may go on
+        awake_ = nullptr;  // unless somebody has asked for more time, the machine goes on now
       else
         delaySleep();
     };
@@ -207,6 +207,8 @@ class QtDesktop final : public Desktop {
     return [this, n = next_++] { listeners_.erase(n); };
   }
 
+  std::shared_ptr<void> stayAwake() override { return awake_; }
+
   void notify(const Notification& n) override {
     QDBusMessage call = note("Notify");
     const auto old = notes_.find(n.id);
@@ -289,7 +291,7 @@ class QtDesktop final : public Desktop {
     auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::systemBus().asyncCall(call), qApp);
     QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [this, watcher, alive = alive_] {
       const QDBusReply<QDBusUnixFileDescriptor> lock = *watcher;
-      if (*alive && lock.isValid()) awake_ = lock.value();
+      if (*alive && lock.isValid()) awake_ = std::make_shared<QDBusUnixFileDescriptor>(lock.value());
       watcher->deleteLater();
     });
   }
@@ -308,7 +310,7 @@ class QtDesktop final : public Desktop {
   std::map<int, std::function<void(Event)>> listeners_;
   int next_ = 0;
   std::map<std::string, Note> notes_;
-  QDBusUnixFileDescriptor awake_;
+  std::shared_ptr<QDBusUnixFileDescriptor> awake_;
   bool active_ = false;
   QMetaObject::Connection connection_;
   std::shared_ptr<bool> alive_ = std::make_shared<bool>(true);  // for answers that come too late

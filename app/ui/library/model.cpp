@@ -62,6 +62,7 @@ LibraryModel::~LibraryModel() {
 // A model that has work to do before anybody asks for it gets a line here. What the first window can do without waits
 // for a moment, or it would hold up the drawing.
 void LibraryModel::start() {
+  sync.follow();
   reload();
   if (clients.social) get<SocialModel>().loadMe();
   if (hasClubs(clients)) get<ClubOutbox>().start();
@@ -186,8 +187,8 @@ void LibraryModel::send(Action sent) {
     }
   };
   const auto waiting = std::make_shared<Waiting>(std::move(sent));
-  const Action oneLess = [waiting] {
-    if (--waiting->senders == 0) waiting->end();
+  const Action oneLess = [this, waiting] {
+    if (--waiting->senders == 0) sync.sendEdits([waiting] { waiting->end(); });  // theirs too
   };
   const auto sender = [&] {
     ++waiting->senders;
@@ -196,6 +197,7 @@ void LibraryModel::send(Action sent) {
   surroundings.after(sendTime, [waiting, alive = weak_from_this()] {
     if (!alive.expired()) waiting->end();
   });
+  for (const auto& [book, reader] : readers_) reader->saveNow();
   if (account.isReady()) {  // else it would fail, or go out in another reader's name
     for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->send(sender());
     wishes.sendAll(sender());

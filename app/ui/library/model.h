@@ -110,7 +110,8 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
   const std::map<core::Id, std::shared_ptr<ReaderModel>>& readers() const { return readers_; }
 
   void save(std::function<void(bool mayLeave)>);  // what was typed, or asks about it
-  void send(Action sent);                         // removals and wishes that are held back, for `sendTime` at most
+  // Places in open books, removals and wishes that are held back, and then all edits; for `sendTime` at most.
+  void send(Action sent);
   // Before sign-out and quit: saves, closes readers, sends. A note that can't be stored keeps its book open, and then
   // nobody leaves.
   void leave(std::function<void(bool mayLeave)>);

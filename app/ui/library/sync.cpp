@@ -15,17 +15,36 @@ static bool mayPass(const core::Result<interface::SyncReport>& done) {
 }
 
 SyncRuns::SyncRuns(LibraryModel& library)
-    : library_(library), settling_(library.surroundings.after), inactive_(library.surroundings.after) {
+    : library_(library),
+      settling_(library.surroundings.after),
+      inactive_(library.surroundings.after),
+      sending_(library.surroundings.after) {
   if (library.clients.live) states_ = library.clients.live->onState([this](model::LiveState now) { heard(now); });
+}
+
+void SyncRuns::follow() {
+  edits_ = library_.clients.core->onEdit([this](model::Edited what) { edited(what); });
+}
+
+void SyncRuns::edited(model::Edited what) {
+  is_seen_ |= what != model::Edited::progress;
+  if (!sending_.isRunning()) sending_.start(editPause, [this] { run(); });
 }
 
 void SyncRuns::start(Action ended) {
   if (!library_.account.isReady()) return;
   if (ended) waiting_.push_back(std::move(ended));
+  is_asked_ = true;
+  run();
+}
+
+void SyncRuns::run() {
+  if (!library_.account.isReady()) return;
   if (isSyncing.peek()) return void(is_wanted_ = true);
   isSyncing = true;
+  const bool isSeen = std::exchange(is_seen_, false) || is_asked_ || !has_run_;
   const auto report = run_.report<model::Progress>([this](model::Progress now) { progress = now; });
-  run_.run(library_.clients.core->sync(report), [this](const core::Result<interface::SyncReport>& done) {
+  run_.run(library_.clients.core->sync(report), [this, isSeen](const core::Result<interface::SyncReport>& done) {
     if (!done && done.error().is_cancelled) return;  // `cancel` has set everything back
     hasFailed = !done;
     const bool wasBehind = std::exchange(is_behind_, !done);
@@ -33,11 +52,12 @@ void SyncRuns::start(Action ended) {
       reached(wasBehind);
     } else {
       const bool away = isAway(done);
-      library_.account.presentError(done.error(), std::exchange(is_away_, away) && away);
+      library_.account.presentError(done.error(), !is_asked_ || (std::exchange(is_away_, away) && away));
       if (mayPass(done)) retryLater();
     }
-    finish();
-    if (std::exchange(is_wanted_, false) && done) return start();
+    finish(isSeen || !done || done->pulled || done->repointed);
+    if (std::exchange(is_wanted_, false) && done) return run();
+    is_asked_ = false;
     for (const Action& step : std::exchange(waiting_, {})) step();
   });
 }
@@ -56,19 +76,20 @@ void SyncRuns::reached(bool wasBehind) {
   if (!library_.account.user.peek()) library_.account.refreshUser();  // the program has started without the service
 }
 
-void SyncRuns::finish() {
+void SyncRuns::finish(bool hasNews) {
   if (isFirst()) library_.browse.isLoading = true;  // until what has come is listed
   has_run_ = true;
   isSyncing = false;
   progress = std::nullopt;
-  library_.reload();
+  if (hasNews) return library_.reload();
+  if (const auto now = library_.clients.core->pendingSummary()) pending = *now;
 }
 
 void SyncRuns::cancel() {
   settling_.cancel();
   settle_.cancel();
   run_.cancel();
-  is_wanted_ = false;
+  is_wanted_ = is_asked_ = false;
   waiting_.clear();
   finish();  // a part of the changes may have come
 }
@@ -110,8 +131,10 @@ void SyncRuns::settleOnce() {
 void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
   if (!library_.account.isReady()) return ended();
   const auto end = library_.surroundings.clock.now() + budget;
+  ++in_background_;
   other_.run(library_.clients.core->backgroundSync(budget),
              [this, end, ended = std::move(ended)](const core::Result<interface::SyncReport>& done) {
+               --in_background_;
                // Out of time is no failure, but the service may not have said a word: all stays as it was.
                const bool isCut = done && library_.surroundings.clock.now() >= end;
                const bool wasBehind = is_behind_;
@@ -125,6 +148,11 @@ void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
                if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
                ended();
              });
+}
+
+void SyncRuns::sendEdits(Action ended) {
+  const auto waiting = library_.clients.core->pendingSummary();
+  waiting && waiting->queued ? background(LibraryModel::sendTime, std::move(ended)) : ended();
 }
 
 void SyncRuns::heard(model::LiveState now) {
@@ -151,6 +179,12 @@ void SyncRuns::catchUp() {
   });
 }
 
+bool SyncRuns::isAtRest() const {
+  const auto waiting = library_.clients.core->pendingSummary();
+  return !isSyncing.peek() && !in_background_ && !sending_.isRunning() && !settling_.isRunning() && waiting &&
+         !waiting->queued;
+}
+
 void SyncRuns::appActive() {
   inactive_.cancel();
   is_resting_ = false;
@@ -169,7 +203,7 @@ void SyncRuns::appInactive() {
 void SyncRuns::appBackgrounded() {
   inactive_.cancel();
   is_resting_ = true;
-  library_.send([] {});
+  library_.send([awake = library_.surroundings.desktop.stayAwake()] {});
   if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
   if (library_.account.isReady() && library_.clients.live) library_.clients.live->pause();
 }

@@ -15,7 +15,7 @@ class LibraryModel;
 class SyncRuns {
  public:
   explicit SyncRuns(LibraryModel&);
-  static constexpr std::chrono::seconds settleTimeout{120}, longestPause{5}, inactivePause{600};
+  static constexpr std::chrono::seconds settleTimeout{120}, longestPause{5}, inactivePause{600}, editPause{1};
 
   Prop<bool> isSyncing{false};
   Prop<bool> hasFailed{false};  // the last run that came to an end
@@ -28,6 +28,9 @@ class SyncRuns {
   // Before it has ended, an empty library may only be new on this computer.
   bool isFirst() const { return isSyncing && !has_run_; }
 
+  // Edits go out by themselves, soon after they were made: nobody who changes something needs to start a run.
+  void follow();  // the library that is open now; at each sign-in
+
   // After one that runs now comes another, since it may have passed what this is about. `ended` is not told of a run
   // that is cancelled.
   void start(Action ended = {});
@@ -37,16 +40,21 @@ class SyncRuns {
   void settle();  // syncs until no book is pending, or for `settleTimeout`; asked again, it starts the time anew
   void settleInBackground();  // reloads at once, and settles
   void background(std::chrono::milliseconds budget, Action ended);
-  void catchUp();  // live events were missed
+  void catchUp();                // live events were missed
+  void sendEdits(Action ended);  // at once, and in silence: the reader leaves
+  // Nothing runs or is about to, and the service has all changes. Not while it is out of reach.
+  bool isAtRest() const;
 
   void appActive();
   void appInactive();
   void appBackgrounded();  // the machine is about to sleep
 
  private:
+  void edited(model::Edited);
+  void run();
   void settleOnce();
   void reached(bool wasBehind);
-  void finish();
+  void finish(bool hasNews = true);
   void heard(model::LiveState);
   void retryLater();
 
@@ -58,10 +66,14 @@ class SyncRuns {
   bool was_live_ = false;
   bool is_resting_ = false;  // the live line, while the program is not used
   bool is_wanted_ = false;   // another run
+  bool is_asked_ = false;    // not only for edits: a failure is told
+  bool is_seen_ = false;     // what goes out is more than the pages that somebody turns
+  int in_background_ = 0;    // runs
   int settlings_ = 0;        // the newest counts
   core::Clock::Time settle_end_{};
   std::chrono::milliseconds settle_pause_{};
-  Timer settling_, inactive_;
+  Timer settling_, inactive_, sending_;
+  core::Feed<model::Edited>::Listening edits_;
   core::Feed<model::LiveState>::Listening states_;
   Job run_, settle_, other_;
 };

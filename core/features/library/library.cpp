@@ -102,6 +102,11 @@ class Library final : public interface::CoreClient {
   Result<model::BookSummary> book(const Id& id) override {
     return context_.now([&](service::Account& account) { return library_book(account, id); });
   }
+  core::Feed<model::Edited>::Listening onEdit(std::function<void(model::Edited)> hear) override {
+    return context_.now([&](service::Account& account) { return account.cache->edited.listen(std::move(hear)); })
+        .value_or(core::Feed<model::Edited>::Listening());
+  }
+
   Call<Books> listBooks(BookSort sort) override {
     return context_.read([=](service::Account& account) { return account.cache->list_books(sort); });
   }

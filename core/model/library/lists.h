@@ -40,6 +40,9 @@ struct PendingSummary {
   bool operator==(const PendingSummary&) const = default;
 };
 
+// What somebody has changed here: nothing but how far books were read, or anything else.
+enum class Edited { progress, library };
+
 // The files of books and covers on this computer.
 struct BlobUsage {
   std::uint32_t count = 0;

@@ -6,8 +6,10 @@
 #include <thread>
 
 #include "core/base/error.h"
+#include "core/sync/edits.h"
 #include "core/sync/state.h"
 #include "tests/core/cache/library.h"
+#include "tests/support/loop.h"
 
 using core::FieldIssue;
 using core::sync::add_to_set;
@@ -51,6 +53,24 @@ TEST(Record, AnEditWithAnIdThatWasRecordedChangesNothing) {
   library.cache.delete_meta("sync.cursor");
   EXPECT_EQ(library.cache.entity_state(id).fields.at("title").value, json::Value("T"));
   EXPECT_EQ(library.cache.pending_summary().queued, 1u);
+}
+
+TEST(Record, WhoeverListensHearsOfEditsThatWereQueued) {
+  support::TestLoop loop;
+  Library library;
+  std::vector<model::Edited> heard;
+  const auto listening = library.cache.edited.listen([&](model::Edited what) { heard.push_back(what); });
+  auto title = set_field("book", id, "title", "T");
+  title.op_id = core::Id::random();
+  const auto page =
+      core::sync::set_progress(core::Id::parse(id), core::sync::manual_progress(40, "2026-05-01T10:00:00Z"));
+  library.cache.record({title, page});
+  library.cache.record({title});  // known
+  library.cache.record({page});
+  EXPECT_ANY_THROW(library.cache.record({create("book", id, {})}));
+  library.cache.apply_remote({{support::remote(title, 1)}}, "c");
+  loop.run_steps();
+  EXPECT_EQ(heard, (std::vector{model::Edited::library, model::Edited::progress}));
 }
 
 TEST(Record, AnEditThatFailsLeavesNothing) {

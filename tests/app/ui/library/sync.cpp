@@ -71,6 +71,42 @@ TEST_F(SyncTest, ThatTheServiceIsAwayIsSaidOnceUnlessTheReaderAsks) {
   EXPECT_TRUE(is_said(&SyncRuns::settle)) << "another time";
 }
 
+TEST_F(SyncTest, EditsGoOutByThemselvesAndFailInSilence) {
+  const auto after = [&](auto time) {
+    const int before = syncs();
+    computer.wait(time);
+    return syncs() - before;
+  };
+  after(10s);
+  EXPECT_TRUE(library.sync.isAtRest());
+  const int before = syncs();
+  for (int i = 0; i < 30; ++i) {  // somebody is busy
+    fakes.library.edited.send(model::Edited::library);
+    computer.wait(100ms);
+    EXPECT_FALSE(library.sync.isAtRest());
+  }
+  after(10s);
+  EXPECT_EQ(syncs(), before + 3);
+
+  for (const char* method : {"sync", "backgroundSync"})
+    fakes.library.errors[method] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  fakes.core.pending.queued = 1;
+  fakes.library.edited.send(model::Edited::progress);
+  EXPECT_EQ(after(SyncRuns::editPause), 1);
+  EXPECT_TRUE(library.sync.hasFailed);
+  EXPECT_FALSE(root.lastError) << "nobody has asked for it";
+  library.sync.start();
+  computer.wait(1s);
+  EXPECT_TRUE(root.lastError);
+
+  fakes.library.errors.clear();
+  computer.wait(30s);
+  EXPECT_FALSE(library.sync.hasFailed) << "the service is back";
+  fakes.core.pending.queued = 0;
+  computer.wait(1s);
+  EXPECT_TRUE(library.sync.isAtRest());
+}
+
 // Whatever is started, cancelled and answered: at rest no flag stays set, and a new run works.
 TEST_F(SyncTest, TheFlagsDescribeTheNewestRun) {
   std::mt19937 random(support::seed());
