@@ -119,8 +119,8 @@ class Cache {
 
   // --- record.cpp
   // The one door for the user's own edits (core/sync/op.h makes them). All are stamped in their order, checked, applied
-  // and queued for the service, or none is and it throws the issues of all that are refused. An edit keeps the id that
-  // it has; one whose id was recorded before changes nothing.
+  // and queued for the service, or none is and it throws the issues of all that are refused. An edit keeps the id and
+  // the stamp that it has; one whose id was recorded before changes nothing.
   void record(std::vector<model::SyncOp> edits);
   core::Feed<model::Edited> edited;  // tells when edits have been queued
 

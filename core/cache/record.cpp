@@ -25,7 +25,7 @@ void Cache::record(std::vector<model::SyncOp> edits) {
   std::vector<core::FieldIssue> issues;
   for (model::SyncOp& op : edits) {
     if (!op.op_id) op.op_id = Id::at(wall);
-    op.hlc = writer->stamps.tick(wall).text();
+    if (op.hlc.empty()) op.hlc = writer->stamps.tick(wall).text();
     if (auto refusal = core::sync::validate_client_op(op, replica_id_, now))
       issues.push_back({op.field.value_or("op"), std::move(refusal->message)});
   }

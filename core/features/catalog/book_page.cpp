@@ -99,7 +99,7 @@ BookSummary show_source(service::Account& account, const Id& book, const std::st
   if (!std::ranges::count(core::sync::layered_fields, field))
     throw core::Failure(core::ErrorCategory::invalid_input, field + " can't come from the catalog.");
   library_book(account, book);
-  core::sync::Edits edits = keep_file_metadata(book, account.cache->entity_state(book.text()));
+  core::sync::Edits edits = keep_file_metadata(account, book);
   edits.push_back(core::sync::set_field("book", book.text(), field, core::sync::source_value(source)));
   account.cache->record(std::move(edits));
   return library_book(account, book);

@@ -59,7 +59,7 @@ std::string ratings_csv(std::span<const calibre::Book> books) {
 bool apply_calibre(service::Account& account, const core::Clock& clock, const calibre::Book& from, const core::Id& book,
                    const calibre::ReadColumns& columns) {
   core::sync::Edits edits = tag_additions(account, book, from.metadata.tags);
-  std::ranges::move(keep_file_metadata(book, account.cache->entity_state(book.text())), std::back_inserter(edits));
+  std::ranges::move(keep_file_metadata(account, book), std::back_inserter(edits));
   const json::Value details = json::to_value(from.metadata);
   for (const std::string_view field : core::sync::layered_fields) {
     model::SyncOp edit = core::sync::set_field("book", book.text(), field, details[field]);

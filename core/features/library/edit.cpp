@@ -11,6 +11,7 @@
 #include "core/model/library/genres.h"
 #include "core/sync/layered.h"
 #include "core/sync/op.h"
+#include "core/sync/stamp.h"
 #include "core/sync/state.h"
 
 namespace features {
@@ -95,18 +96,27 @@ void remove_files(service::Account& account, const std::set<Id>& books) {
 
 }  // namespace
 
-Edits keep_file_metadata(const Id& book, const model::EntityState& state) {
+Edits keep_file_metadata(const service::Account& account, const Id& book) {
+  const model::EntityState state = account.cache->entity_state(book.text());
   const auto layers = core::sync::layered_metadata(state);
   if (!layers || !layers->fields_only || state.fields.contains("metadata")) return {};
   model::BookMetadata file = layers->file;
   file.tags.clear();  // they stand in their set
   Edits edits{core::sync::set_field("book", book.text(), "metadata", json::to_value(file))};
   // Only what is newer than the metadata counts as said by the user.
+  model::Hlc newest;
   for (const core::sync::FieldLayer& layer : layers->sources) {
+    const auto field = state.fields.find(std::string(layer.field));
+    if (field == state.fields.end()) continue;
     if (layer.origin == model::FieldOrigin::edited || layer.pinned_file)
-      edits.push_back(
-          core::sync::set_field("book", book.text(), layer.field, core::sync::value_of(state, layer.field)));
+      edits.push_back(core::sync::set_field("book", book.text(), layer.field, field->second.value));
+    else
+      newest = std::max(newest, field->second.hlc);
   }
+  // As old as what it keeps: another computer may have made its first edit before this one.
+  core::sync::StampClock stamps(account.cache->replica_id());
+  stamps.observe(newest, 0);
+  for (model::SyncOp& edit : edits) edit.hlc = stamps.tick(0).text();
   return edits;
 }
 
@@ -118,7 +128,7 @@ BookSummary update_metadata(service::Account& account, const Id& book, const Met
       model::clean_metadata(shown, shown).value_or(shown);  // what the form alone changes is no edit
   if (*wanted == before) return library_book(account, book);
 
-  Edits edits = keep_file_metadata(book, account.cache->entity_state(book.text()));
+  Edits edits = keep_file_metadata(account, book);
   const model::BookMetadata old = model::book_metadata(before), edited = model::book_metadata(*wanted);
   core::sync::each_layered_field([&](const auto& field) {
     if (edited.*field.own != old.*field.own)

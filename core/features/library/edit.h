@@ -26,8 +26,8 @@ std::uint32_t delete_books(service::Account& account, std::span<const core::Id> 
 core::sync::Edits tag_additions(const service::Account& account, const core::Id& book,
                                 std::span<const std::string> tags);
 
-// The first edit of a book's metadata has to come with these, made from its state: old books have no record of what
-// their file says, and an edit would replace it.
-core::sync::Edits keep_file_metadata(const core::Id& book, const model::EntityState& state);
+// The first edit of a book's metadata has to come with these: old books have no record of what their file says, and an
+// edit would replace it.
+core::sync::Edits keep_file_metadata(const service::Account& account, const core::Id& book);
 
 }  // namespace features

@@ -183,6 +183,41 @@ TEST(BookTags, ThatOnlyTheMetadataHoldsAreTheSameOnAllDevices) {
   EXPECT_EQ(other.cache().book(book)->metadata.tags, (Names{"New", "Sky"}));
 }
 
+TEST(OldBook, KeepsTheFirstEditsOfTwoComputers) {
+  support::SyncService service;
+  support::Computer one(service), other(service);
+  const Id book = Id::random();
+  const auto say = [&](std::uint64_t ms, std::string replica, std::string field, std::string value) {
+    model::SyncOp op = core::sync::set_field("book", book.text(), field, value);
+    if (service.log.empty()) op = core::sync::create("book", book.text(), json::Value::Object{{field, value}});
+    op.op_id = Id::random();
+    op.hlc = model::Hlc{ms, 0, replica}.text();
+    service.log.push_back(op);
+  };
+  say(1'600'000'000'000, "z", "title", "Emma");
+  say(1'600'000'000'001, "api", "publisher", "Harbour");
+  say(1'600'000'000'002, "z", "language", "en");
+  one.pass();
+  other.pass();
+
+  const auto edit = [&](support::Computer& computer, auto change) {
+    computer.clock.advance(std::chrono::seconds(1));
+    MetadataInput form = model::metadata_input(*computer.cache().book(book));
+    change(form);
+    features::update_metadata(*computer.accounts.current(), book, form);
+  };
+  edit(one, [](MetadataInput& form) { form.title = "Emma, mine", form.publisher = "Quay"; });
+  other.clock.advance(std::chrono::seconds(1));
+  edit(other, [](MetadataInput& form) { form.language = "fr"; });
+  for (support::Computer* computer : {&one, &other, &one}) computer->pass();
+  for (support::Computer* computer : {&one, &other}) {
+    const model::BookMetadata book_now = computer->cache().book(book)->metadata;
+    EXPECT_EQ(book_now.title, "Emma, mine");
+    EXPECT_EQ(book_now.publisher, "Quay");
+    EXPECT_EQ(book_now.language, "fr");
+  }
+}
+
 TEST_F(BookEdit, HidesAGenreByItsExactName) {
   const Id book =
       add_book({{"metadata", json::Value::Object{{"title", "Emma"}, {"subjects", json::Value::List{"Fantasy"}}}}});
