@@ -14,8 +14,9 @@ CacheError CacheError::invalid_query(const std::string& message, std::size_t pos
   return CacheError(CoreError::invalid({{"query", text}}), "invalid smart-shelf query: " + text);
 }
 
-CacheError CacheError::not_found(const std::string& what) {
-  return CacheError(CoreError{ErrorCategory::not_found, what}, "not found: " + what);
+CacheError CacheError::not_found(const std::string& kind, const core::Id& id) {
+  return CacheError(CoreError{ErrorCategory::not_found, "That " + kind + " isn't in your library."},
+                    "not found: " + kind + " " + id.text());
 }
 
 CacheError CacheError::blob_store(const std::string& text) {

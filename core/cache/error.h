@@ -4,6 +4,7 @@
 #include <string>
 
 #include "core/base/error.h"
+#include "core/base/ids.h"
 
 namespace cache {
 
@@ -11,7 +12,7 @@ namespace cache {
 struct CacheError : core::Failure {
   static CacheError corrupt_op(const std::string& text);  // an operation that cannot be read or applied
   static CacheError invalid_query(const std::string& message, std::size_t position);  // a byte of the query
-  static CacheError not_found(const std::string& what);
+  static CacheError not_found(const std::string& kind, const core::Id&);  // a "book"; only the log names its id
   static CacheError blob_store(const std::string& text);
   static CacheError schema_too_new(std::int64_t found, std::int64_t known);
 

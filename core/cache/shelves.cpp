@@ -43,8 +43,6 @@ model::query::Query parse_query(std::string_view text) {
   return std::move(*query);
 }
 
-CacheError no_shelf(const Id& id) { return CacheError::not_found("shelf " + id.text()); }
-
 }  // namespace
 
 std::vector<model::BookSummary> Cache::query_books(std::string_view query, model::BookSort sort) const {
@@ -71,7 +69,7 @@ std::optional<model::SmartShelf> Cache::shelf(const Id& id) const {
 
 std::vector<model::BookSummary> Cache::shelf_books(const Id& id) const {
   const auto found = shelf(id);
-  if (!found) throw no_shelf(id);
+  if (!found) throw CacheError::not_found("shelf", id);
   return query_books(found->query, found->sort);
 }
 
@@ -92,7 +90,7 @@ void Cache::update_shelf(const Id& id, std::string_view name, std::string_view q
   parse_query(query);
   if (writer_.lock()->database.run("UPDATE smart_shelves SET name = ?2, query = ?3, sort = ?4 WHERE id = ?1", id.text(),
                                    core::trim(name), query, text_of(sort)) == 0)
-    throw no_shelf(id);
+    throw CacheError::not_found("shelf", id);
 }
 
 void Cache::delete_shelf(const Id& id) {

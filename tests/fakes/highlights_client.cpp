@@ -167,7 +167,7 @@ core::Call<model::Quote> FakeHighlightsClient::shareQuote(core::Id id, std::opti
 }
 
 auto FakeHighlightsClient::find(const Id& id) -> Highlight& {
-  return FakeLibrary::find(library_.highlights, id, "highlight " + id.text() + " not found");
+  return FakeLibrary::find(library_.highlights, id, "That highlight isn't in your library.");
 }
 
 auto FakeHighlightsClient::due() const -> Highlights {

@@ -21,7 +21,7 @@ core::Call<model::UndoToast> FakeUndoClient::deleteBooksUndoable(std::vector<Id>
 
 core::Call<model::UndoToast> FakeUndoClient::deleteHighlightUndoable(Id id, bool assistive) {
   return library_.later("deleteHighlightUndoable", [&] {
-    const auto gone = FakeLibrary::find(library_.highlights, id, "highlight " + id.text() + " not found");
+    const auto gone = FakeLibrary::find(library_.highlights, id, "That highlight isn't in your library.");
     std::erase(library_.highlights, gone);
     return offer(model::HighlightDeleted{id}, assistive, [=, this] { library_.highlights.push_back(gone); });
   });

@@ -8,6 +8,7 @@
 
 #include "core/base/text.h"
 #include "core/base/time.h"
+#include "core/cache/error.h"
 #include "core/features/highlights/daily_review.h"
 #include "core/features/highlights/export.h"
 #include "core/features/highlights/import.h"
@@ -51,7 +52,7 @@ void describe_book(json::Value::Object& fields, const model::BookSummary& book) 
 Highlight highlight(const service::Account& account, const Id& id) {
   auto found = account.cache->highlight(id);
   if (found && !found->deleted) return *std::move(found);
-  throw core::Failure(core::ErrorCategory::not_found, "highlight " + id.text() + " not found");
+  throw cache::CacheError::not_found("highlight", id);
 }
 
 std::optional<std::string> checked_note(const std::optional<std::string>& note) {

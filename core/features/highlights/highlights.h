@@ -10,7 +10,8 @@
 // Passages and notes that the reader keeps, of books in the library and of others.
 namespace features {
 
-model::Highlight highlight(const service::Account& account, const core::Id& id);  // throws "highlight ... not found"
+// Throws "That highlight isn't in your library."
+model::Highlight highlight(const service::Account& account, const core::Id& id);
 
 // Trimmed; nothing for an empty one. Throws "Note is too long."
 std::optional<std::string> checked_note(const std::optional<std::string>& note);

@@ -23,7 +23,7 @@ using model::BookSort;
 
 model::BookSummary library_book(const service::Account& account, const Id& id) {
   if (auto book = account.cache->book(id)) return *std::move(book);
-  throw core::Failure(core::ErrorCategory::not_found, "book " + id.text() + " isn't in your library");
+  throw cache::CacheError::not_found("book", id);
 }
 
 // As model::browse_query, but not by way of a text, which has a limit: names may be longer.

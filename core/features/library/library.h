@@ -9,7 +9,7 @@
 
 namespace features {
 
-// Throws "book ... isn't in your library".
+// Throws "That book isn't in your library."
 model::BookSummary library_book(const service::Account& account, const core::Id& id);
 
 std::vector<model::BookSummary> browse(const service::Account& account, const model::BrowseScope& scope,

@@ -73,7 +73,7 @@ TEST_F(BookPage, GathersWhatTheLibraryKnows) {
                                                    {"book_id", plain.text()}})});
   EXPECT_EQ(get(pages.bookPage(plain, true)).sections,
             (std::vector{Section::overview, Section::highlights, Section::details}));
-  EXPECT_EQ(failure(pages.bookPage(ann, true)), "book " + ann.text() + " isn't in your library");
+  EXPECT_EQ(failure(pages.bookPage(ann, true)), "That book isn't in your library.");
 }
 
 TEST_F(BookPage, IsShownWhateverTheNamesInTheFile) {

@@ -58,17 +58,17 @@ TEST_F(Highlights, KeepWhatTheReaderWritesAndWhichBookItIsOf) {
 }
 
 TEST_F(Highlights, SayWhatIsWrong) {
-  const std::string longest(32'768, 'x'), gone = Id::random().text();
+  const std::string longest(32'768, 'x');
   EXPECT_EQ(failure(client.createHighlight({{}, " ", "\n"})), "text: Enter a quote or a note.");
   EXPECT_EQ(failure(client.createHighlight({{}, longest + "x", {}})), "text: Quote is too long.");
   EXPECT_EQ(failure(client.createHighlight({{}, "x", longest + "x"})), "note: Note is too long.");
-  EXPECT_EQ(failure(client.createHighlight({Id::parse(gone), "x", {}})), "book " + gone + " isn't in your library");
+  EXPECT_EQ(failure(client.createHighlight({Id::random(), "x", {}})), "That book isn't in your library.");
   EXPECT_EQ(edits(), 0);
   const Id id = get(client.createHighlight({{}, longest + " ", longest})).id;
   EXPECT_EQ(failure(client.setHighlightTags(id, {"a", " "})), "tags: Name can't be empty.");
 
   get(client.deleteHighlight(id));
-  const std::string missing = "highlight " + id.text() + " not found";
+  const std::string missing = "That highlight isn't in your library.";
   EXPECT_EQ(failure(client.highlight(id)), missing);
   EXPECT_EQ(failure(client.setHighlightNote(id, "x")), missing);
   EXPECT_EQ(failure(client.setHighlightTags(id, {})), missing);

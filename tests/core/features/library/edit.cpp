@@ -152,7 +152,7 @@ TEST_F(BookEdit, ReplacesTagsOneByOne) {
   EXPECT_EQ(failure(library.setTag({book}, std::string(201, 'x'), true)), "tags: Name is too long.");
   EXPECT_EQ(failure(library.setCollection({book}, "a\tb", true)), "tags: Name can't contain control characters.");
   const Id nowhere = Id::random();
-  EXPECT_EQ(failure(library.setTag({book, nowhere}, "New", true)), "book " + nowhere.text() + " isn't in your library");
+  EXPECT_EQ(failure(library.setTag({book, nowhere}, "New", true)), "That book isn't in your library.");
   EXPECT_EQ(edits(), 0);
 
   // A name that came from elsewhere, and that nobody could type, can still be taken away and does not hinder.

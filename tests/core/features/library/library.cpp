@@ -49,7 +49,7 @@ TEST_F(Library, ShowsAPartOfItsBooks) {
 
   EXPECT_EQ(get(library.book(emma)).metadata.title, "Emma");
   const Id nowhere = Id::random();
-  EXPECT_EQ(failure(library.book(nowhere)), "book " + nowhere.text() + " isn't in your library");
+  EXPECT_EQ(failure(library.book(nowhere)), "That book isn't in your library.");
 }
 
 TEST_F(Library, FindsNamesThatAreLongerThanAQueryMayBe) {
