@@ -182,6 +182,7 @@ class Cache {
   std::vector<std::uint64_t> review_times() const;  // seconds since 1970, rising
   std::vector<model::Facet> highlight_tags() const;
   std::vector<std::pair<Id, std::uint32_t>> highlight_books() const;
+  std::vector<Id> lost_books() const;  // that were deleted and have left highlights
   model::HighlightCounts highlight_counts() const;
   model::ReviewSession review_session(std::uint64_t now_seconds, std::uint32_t daily_size) const;
   void set_highlight_hidden(const Id& id, bool hidden);

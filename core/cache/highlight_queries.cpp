@@ -23,19 +23,30 @@ std::optional<Highlight> parse_highlight(std::string_view document) {
   return {};
 }
 
+// A highlight outlives its book, and is of none until that comes back.
+const std::string is_of_no_book = "NOT EXISTS (SELECT 1 FROM books b WHERE b.id = h.book_id AND b.deleted = 0)";
+const std::string highlight_columns = "h.doc, " + is_of_no_book;
+
+std::optional<Highlight> read_row(const core::Statement& row) {
+  auto highlight = parse_highlight(row.text(0));
+  if (highlight && row.integer(1)) highlight->book_id.reset();
+  return highlight;
+}
+
 std::vector<Highlight> read_all(core::Statement rows) {
   std::vector<Highlight> highlights;
   while (rows.next()) {
-    if (auto highlight = parse_highlight(rows.text(0))) highlights.push_back(std::move(*highlight));
+    if (auto highlight = read_row(rows)) highlights.push_back(std::move(*highlight));
   }
   return highlights;
 }
 
 // Also a deleted or hidden one.
 std::optional<Highlight> find(core::Database& database, std::string_view id) {
-  core::Statement row =
-      database.query("SELECT doc FROM highlights WHERE id = ? AND created_hlc IS NOT NULL AND doc <> '{}'", id);
-  return row.next() ? parse_highlight(row.text(0)) : std::nullopt;
+  core::Statement row = database.query(
+      "SELECT " + highlight_columns + " FROM highlights h WHERE id = ? AND created_hlc IS NOT NULL AND doc <> '{}'",
+      id);
+  return row.next() ? read_row(row) : std::nullopt;
 }
 
 // What follows "FROM highlights h", with the values for its "?".
@@ -82,7 +93,7 @@ Selection select(const model::HighlightQuery& query) {
   if (query.tag)
     need_text("h.id IN (SELECT highlight_id FROM highlight_tags WHERE tag_fold = ?)", core::lower(*query.tag));
   if (query.favourites_only) need("h.favourite = 1");
-  if (query.unmatched_only) need("h.book_id IS NULL");
+  if (query.unmatched_only) need(is_of_no_book);
   if (!query.include_bookmarks) need("h.kind <> 'bookmark'");
   if (query.due_by) need_text("(h.due IS NULL OR h.due <= ?)", *query.due_by);
   if (query.colour)
@@ -101,14 +112,14 @@ std::optional<Highlight> Cache::highlight(const Id& id) const { return find(*loo
 
 std::vector<Highlight> Cache::list_highlights(const model::HighlightQuery& query) const {
   const Selection selection = select(query);
-  const auto statement = [&](const std::string& columns) {
-    return "SELECT " + columns + " FROM highlights h" + selection.joins + " WHERE " + selection.conditions +
+  const auto statement = [&](const std::string& wanted) {
+    return "SELECT " + wanted + " FROM highlights h" + selection.joins + " WHERE " + selection.conditions +
            " ORDER BY " + selection.order;
   };
   auto database = lists_.lock();
   if (query.order != HighlightOrder::shuffled) {
     const std::string first = query.limit ? " LIMIT " + std::to_string(*query.limit) : "";
-    return read_all(database->start(statement("h.doc") + first, selection.values()));
+    return read_all(database->start(statement(highlight_columns) + first, selection.values()));
   }
 
   std::vector<std::pair<std::uint64_t, std::string>> shuffled;
@@ -125,18 +136,20 @@ std::vector<Highlight> Cache::list_highlights(const model::HighlightQuery& query
 
 std::vector<Highlight> Cache::highlights_with_key_prefix(std::string_view prefix) const {
   // No byte of a text is as great as the one that ends the range.
-  return read_all(
-      lists_.lock()->query("SELECT doc FROM highlights WHERE created_hlc IS NOT NULL AND doc <> '{}' AND "
-                           "source_key >= ? AND source_key < ? ORDER BY created_hlc, id",
-                           prefix, std::string(prefix) + '\xFF'));
+  return read_all(lists_.lock()->query("SELECT " + highlight_columns +
+                                           " FROM highlights h WHERE created_hlc IS NOT NULL AND doc <> '{}' AND "
+                                           "source_key >= ? AND source_key < ? ORDER BY created_hlc, id",
+                                       prefix, std::string(prefix) + '\xFF'));
 }
 
 std::vector<model::DatedHighlight> Cache::highlight_summary_entries() const {
   std::vector<model::DatedHighlight> entries;
   auto database = lists_.lock();
-  for (core::Statement row = database->query("SELECT doc, created_hlc FROM highlights WHERE live = 1"); row.next();) {
-    auto highlight = parse_highlight(row.text(0));
-    const auto created = model::Hlc::parse(row.text(1));
+  for (core::Statement row =
+           database->query("SELECT " + highlight_columns + ", created_hlc FROM highlights h WHERE live = 1");
+       row.next();) {
+    auto highlight = read_row(row);
+    const auto created = model::Hlc::parse(row.text(2));
     if (highlight) entries.push_back({std::move(*highlight), created ? created->ms / 1000 : 0});
   }
   return entries;
@@ -175,10 +188,24 @@ std::vector<std::pair<Id, std::uint32_t>> Cache::highlight_books() const {
   return books;
 }
 
+std::vector<Id> Cache::lost_books() const {
+  std::vector<Id> books;
+  auto database = lists_.lock();
+  for (core::Statement row = database->query(
+           "SELECT h.book_id FROM (SELECT DISTINCT book_id FROM highlights WHERE live = 1 AND book_id IS NOT NULL) h "
+           "WHERE NOT EXISTS (SELECT 1 FROM books b WHERE b.id = h.book_id AND b.deleted <> 1)");
+       row.next();)
+    books.push_back(Id::parse(row.text(0)));
+  return books;
+}
+
 model::HighlightCounts Cache::highlight_counts() const {
   auto database = lists_.lock();
+  // In the order of an index, so that each book is looked up once or twice.
   core::Statement row = database->query(
-      "SELECT count(*), sum(favourite), sum(book_id IS NULL) FROM highlights WHERE live = 1 AND kind <> 'bookmark'");
+      "SELECT ifnull(sum(number), 0), ifnull(sum(number * favourite), 0), ifnull(sum(number * (" + is_of_no_book +
+      ")), 0) FROM (SELECT favourite, book_id, count(*) AS number FROM highlights WHERE live = 1 AND "
+      "kind <> 'bookmark' GROUP BY kind, favourite, book_id) h");
   row.next();
   const auto count = [&](int column) { return static_cast<std::uint32_t>(row.integer(column)); };
   return {count(0), count(1), count(2)};

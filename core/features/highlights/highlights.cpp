@@ -14,12 +14,14 @@
 #include "core/features/highlights/import.h"
 #include "core/features/invalid.h"
 #include "core/features/library/library.h"
+#include "core/features/library/match.h"
 #include "core/features/makers.h"
 #include "core/features/social/quotes.h"
 #include "core/sync/collection.h"
 #include "core/sync/edits.h"
 #include "core/sync/highlight.h"
 #include "core/sync/highlight_summary.h"
+#include "core/sync/layered.h"
 #include "core/sync/op.h"
 
 namespace features {
@@ -134,6 +136,23 @@ Highlight set_highlight_tags(service::Account& account, const Id& id, std::span<
 void delete_highlight(service::Account& account, const Id& id) {
   highlight(account, id);
   account.cache->record({core::sync::delete_entity("highlight", id.text())});
+}
+
+void link_lost_highlights(const service::Account& account) {
+  const std::vector<Id> lost = account.cache->lost_books();
+  if (lost.empty()) return;
+  const MatchIndex library(account.cache->list_books());
+  core::sync::Edits edits;
+  for (const Id& gone : lost) {
+    const auto known = core::sync::layered_metadata(account.cache->entity_state(gone.text()));
+    const auto again = known ? library.match_library_book(known->file) : std::nullopt;
+    for (const Highlight& highlight : account.cache->list_highlights({.book_id = gone, .include_bookmarks = true})) {
+      const auto book =
+          again ? again : library.match_library_book({}, highlight.source_title.value_or(""), highlight.source_authors);
+      if (book) edits.push_back(core::sync::set_field("highlight", highlight.id.text(), "book_id", book->text()));
+    }
+  }
+  account.cache->record(std::move(edits));
 }
 
 namespace {

@@ -1,5 +1,8 @@
+#include <algorithm>
+
 #include "core/api_client/addresses.h"
 #include "core/base/log.h"
+#include "core/features/highlights/highlights.h"
 #include "core/features/sync/pass.h"
 
 namespace features {
@@ -14,11 +17,17 @@ void load_snapshot(SyncPass& pass) {
   core::log(core::Level::info, "qvl_core", "bootstrapped from snapshot", {{"entities", *count}});
 }
 
+// A new book is known by its name only after a while.
+bool tells_of_book(const model::SyncOp& op) {
+  return op.entity == "book" && (op.kind == model::OpKind::create || op.field == "metadata");
+}
+
 }  // namespace
 
 void pull(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
   if (!cache.cursor() && cache.is_empty()) load_snapshot(pass);
+  bool brings_book = pass.result.pulled > 0;
   for (bool has_more = true; has_more;) {
     core::check(pass.stop);
     const auto cursor = cache.cursor();
@@ -29,7 +38,9 @@ void pull(SyncPass& pass) {
     pass.result.rejected += applied.malformed;
     pass.report({model::Progress::Phase::pulling, pass.result.pulled, {}});
     has_more = page.has_more && page.next_cursor != cursor;  // a page that leads to itself has no next one
+    brings_book |= std::ranges::any_of(page.ops, tells_of_book);
   }
+  if (brings_book) link_lost_highlights(pass.account);
 }
 
 }  // namespace features

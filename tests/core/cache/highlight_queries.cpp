@@ -85,6 +85,7 @@ TEST(HighlightQueries, ListsAndFacetsEqualThePlainStatements) {
   Library library;
   RandomHighlights highlights(library, support::seed());
 
+  const std::string of_no_book = "(h.book_id IS NULL OR h.book_id NOT IN (SELECT id FROM books WHERE deleted = 0))";
   const auto newest = "h.highlighted_at IS NULL, h.highlighted_at DESC, h.created_hlc DESC, h.id";
   const auto place = "h.loc_sort IS NULL, h.loc_sort, h.created_hlc, h.id";
   for (int round = 0; round < 200; ++round) {
@@ -109,7 +110,7 @@ TEST(HighlightQueries, ListsAndFacetsEqualThePlainStatements) {
       need("EXISTS (SELECT 1 FROM highlight_tags t WHERE t.highlight_id = h.id AND t.tag_fold = 'ärger')");
     }
     if (maybe()) query.favourites_only = true, need("h.favourite = 1");
-    if (maybe()) query.unmatched_only = true, need("h.book_id IS NULL");
+    if (maybe()) query.unmatched_only = true, need(of_no_book);
     if (maybe()) query.colour = "BLUE ", need("lower(trim(json_extract(h.doc, '$.colour'))) = 'blue'");
     if (maybe()) query.has_note = true, need("json_extract(h.doc, '$.note') IS NOT NULL");
     if (!query.has_note && maybe()) query.has_note = false, need("json_extract(h.doc, '$.note') IS NULL");
@@ -142,8 +143,8 @@ TEST(HighlightQueries, ListsAndFacetsEqualThePlainStatements) {
   const auto counts = library.cache.highlight_counts();
   EXPECT_EQ(std::to_string(counts.all) + " " + std::to_string(counts.favourites) + " " +
                 std::to_string(counts.unmatched) + "\n",
-            library.rows("SELECT count(*) || ' ' || coalesce(sum(favourite), 0) || ' ' || coalesce(sum(book_id IS "
-                         "NULL), 0) FROM highlights WHERE live = 1 AND kind <> 'bookmark'"));
+            library.rows("SELECT count(*) || ' ' || coalesce(sum(favourite), 0) || ' ' || coalesce(sum(" + of_no_book +
+                         "), 0) FROM highlights h WHERE live = 1 AND kind <> 'bookmark'"));
 }
 
 TEST(HighlightQueries, AReviewSessionIsTheChoiceFromAllHighlights) {

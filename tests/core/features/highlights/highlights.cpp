@@ -76,6 +76,22 @@ TEST_F(Highlights, SayWhatIsWrong) {
   EXPECT_EQ(failure(client.deleteHighlight(id)), missing);
 }
 
+TEST_F(Highlights, AreOfNoBookWhileTheLibraryLacksIt) {
+  const Id book = add_book({{"title", "Emma"}});
+  const Id id = get(client.createHighlight({book, "Handsome", {}})).id;
+  get(client.setHighlightFavourite(id, true));
+  add("of no book");
+  cache().set_books_hidden({&book, 1}, true);
+  EXPECT_EQ(get(client.highlight(id)).book_id, std::nullopt);
+  EXPECT_EQ(get(client.highlights({.unmatched_only = true})).size(), 2);
+  EXPECT_EQ(get(client.highlightCounts()),
+            (model::HighlightCounts{.all = 2, .favourites = 1, .unmatched = 2, .due = 2}));
+  EXPECT_EQ(get(client.highlightSummary(5, 5)).unmatched, 2);
+  cache().set_books_hidden({&book, 1}, false);
+  EXPECT_EQ(get(client.highlights({.book_id = book})).at(0).book_id, book);
+  EXPECT_EQ(get(client.highlightCounts()).unmatched, 1);
+}
+
 TEST_F(Highlights, TagsAreReplacedByThoseGivenOnceInAnyCase) {
   const Id id = add("x").id;
   get(client.setHighlightTags(id, {"sea", "sky"}));

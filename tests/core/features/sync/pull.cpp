@@ -1,3 +1,5 @@
+#include "core/features/highlights/highlights.h"
+#include "core/features/library/edit.h"
 #include "tests/core/features/sync/pass.h"
 #include "tests/support/scripted_server.h"
 
@@ -90,4 +92,31 @@ TEST_F(Pull, APageThatLeadsToItselfEndsThePass) {
     return true;
   });
   EXPECT_EQ(computer.pass().pulled, 0u);
+}
+
+TEST_F(Pull, LinksHighlightsOfADeletedBookToTheOneThatComesAgain) {
+  const auto bring = [&](const char* title) {
+    const core::Id book = core::Id::random();
+    const json::Value::List authors{json::Value::Object{{"name", "Jane Austen"}}};
+    SyncOp& op = service.log.emplace_back(core::sync::create(
+        "book", book.text(),
+        json::Value::Object{{"metadata", json::Value::Object{{"title", title}, {"authors", authors}}}}));
+    op.op_id = core::Id::random();
+    op.hlc = model::Hlc{1'700'000'000'000 + service.log.size(), 0, "service"}.text();
+    computer.pass();
+    return book;
+  };
+  service::Account& account = *computer.accounts.current();
+  const core::Id emma = bring("Emma"), persuasion = bring("Persuasion");
+  const auto mark = [&](const core::Id& book) {
+    return features::create_highlight(account, computer.clock, {book, "A passage", {}}).id;
+  };
+  const core::Id one = mark(emma), other = mark(persuasion);
+  features::delete_books(account, std::vector{emma, persuasion});
+  bring("Sanditon");
+  EXPECT_EQ(features::highlight(account, one).book_id, std::nullopt);
+
+  const core::Id again = bring("Emma");
+  EXPECT_EQ(features::highlight(account, one).book_id, again);
+  EXPECT_EQ(features::highlight(account, other).book_id, std::nullopt);
 }
