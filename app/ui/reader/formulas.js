@@ -75,15 +75,16 @@ var formulas = (() => {
     mroot > :nth-child(2) { align-self: start; margin-inline-end: -0.6em; font-size: 60%; }
 
     mtable { display: inline-table; vertical-align: middle; line-height: 1.3; }
-    [qvl=block] > mtable { display: table; margin-inline: auto; }
+    [qvl=block] > mtable { margin-inline: auto; }
     math[qvl=block] { display: block; }
     math[qvl=block]::after { content: none; }
-    mtr, mlabeledtr { display: table-row; break-inside: avoid; }
+    mtr, mlabeledtr { display: table-row; }
     mtd { display: table-cell; padding: 0.1em 0.35em; text-align: center; vertical-align: baseline; }
     [qvl=block] > mtable > * > mtd { padding-inline: 0.1em; }
-    /* Only the cells of HTML can span columns of a table, so one with such cells is a grid. */
+    /* Only the cells of HTML can span columns of a table, and of rows that move on to the next page the engine tells
+       wrong places. So a table with such cells, or one that can be broken, is a grid. */
     mtable[qvl-columns] { display: inline-grid; align-items: baseline; justify-content: center; }
-    [qvl=block] > mtable[qvl-columns] { display: grid; }
+    [qvl=block] > mtable[qvl-columns] { display: grid; width: fit-content; }
     [qvl-columns] > * { display: contents; }
     [qvl-columns] > * > mtd { break-inside: avoid; }
     [qvl-columns] > * > :first-child { grid-column-start: 1; }
@@ -167,7 +168,7 @@ var formulas = (() => {
   const spanColumns = (table) => {
     const spanOf = (cell) => Math.min(Math.max(parseInt(cell.getAttribute("columnspan")) || 1, 1), 1000);
     const rows = [...table.children].map((row) => [...row.children]), wide = rows.flat().filter((cell) => spanOf(cell) > 1);
-    if (!wide.length) return [];
+    if (!wide.length && table.parentNode.getAttribute("qvl") !== "block") return [];
     const columns = rows.reduce((most, row) => Math.max(most, row.reduce((sum, cell) => sum + spanOf(cell), 0)), 0);
     table.setAttribute("qvl-columns", columns);
     for (const cell of wide) cell.setAttribute("qvl-span", spanOf(cell));

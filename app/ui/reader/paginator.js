@@ -209,6 +209,7 @@
   // The important rules of a layer win over those of the book, however it names its elements.
   const textSheet = () => {
     const {bg, fg, link, scale, themed, my} = options, {side, gap, column, depth} = margins();
+    const rows = ":is([qvl-parted], [qvl-parted] > *) > tr";
     return `
       @layer {
         :root, body { writing-mode: ${flow.mode} !important; direction: ${flow.direction} !important;
@@ -241,6 +242,10 @@
         img, svg, video { max-block-size: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px)) !important; }
         table { inline-size: auto !important; table-layout: auto !important; }
         table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */
+        [qvl-parted], [qvl-parted] > :is(caption, thead, tbody, tfoot) { display: block !important; }
+        [qvl-parted], ${rows} > * { inline-size: var(--qvl-size) !important; box-sizing: border-box !important; }
+        ${rows} { display: table !important; table-layout: fixed !important; inline-size: 100% !important; }
+        ${rows} + tr { margin-block-start: calc(0px - var(--qvl-gap)) !important; }
         pre { white-space: pre-wrap !important; }
       }
       body { line-height: 1.5; overflow-wrap: break-word; }
@@ -439,6 +444,23 @@
       if (table.rows?.length > 30) table.style.setProperty("break-inside", "auto", "important");
   };
 
+  // Of a table's rows that move on to the next page the engine tells wrong places, and it draws their lines through the
+  // text. So where a table is broken, each row becomes a table of its own, with cells as wide as before.
+  const partTables = () => {
+    const tables = [], sizes = [];
+    for (const table of body?.querySelectorAll("table") ?? []) {
+      const cells = [...table.rows ?? []].flatMap((row) => [...row.cells]), look = getComputedStyle(table);
+      if (table.getClientRects().length < 2 || !cells.length || cells.some(({rowSpan}) => rowSpan !== 1)) continue;
+      tables.push(table);
+      const line = getComputedStyle(cells.at(-1)).borderBlockEndWidth, space = look.borderSpacing.split(" ").at(-1);
+      sizes.push([table, "--qvl-gap", look.borderCollapse === "collapse" ? line : space]);
+      for (const part of [table, ...cells])
+        sizes.push([part, "--qvl-size", `${part.getClientRects()[0]?.[flow.extent] ?? 0}px`]);
+    }
+    for (const [part, name, size] of sizes) part.style.setProperty(name, size);
+    for (const table of tables) table.setAttribute("qvl-parted", "");
+  };
+
   const overflowOf = (formula) => {
     const {column, depth} = margins(), across = flow.isVertical ? "width" : "height";
     const parts = [formula, ...formula.children].flatMap((part) => [...part.getClientRects()]);
@@ -454,6 +476,7 @@
     // first time, the window has hidden it: nobody sees a document without pages, and the engine lays it out only once.
     root.style.setProperty("display", "none", "important");
     root.getBoundingClientRect();
+    for (const table of document.querySelectorAll("[qvl-parted]")) table.removeAttribute("qvl-parted");
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);
@@ -465,6 +488,7 @@
     if (piece) return;
     if (isFirst) tame();
     formulas.fit(overflowOf);
+    partTables();
     countPages();
   };
 

@@ -274,6 +274,32 @@ TEST_F(Paginator, ATableOfSeveralPagesStandsBetweenItsNeighbours) {
   EXPECT_EQ(ask("after.left > 2 * innerWidth && after.top >= last.bottom"), "true");
 }
 
+// Else marks, links and stored places would be those of other rows.
+TEST_F(Paginator, RowsStandWhereTheEngineSaysTheyDo) {
+  std::string lines, pictures, matrices, column;
+  for (int i = 0; i < 9; ++i) column += "<mtr><mtd>0</mtd></mtr>";
+  for (int i = 0; i < 400; ++i) {
+    const std::string number = std::to_string(i);
+    lines += "<tr><td>" + number + "</td><td>Ishmael</td></tr>";
+    if (i > 20) continue;
+    pictures += "<tr><td>" + number + "</td><td><div style='block-size: 300px; break-inside: avoid'/></td></tr>";
+    matrices += "<mtr><mtd>" + number + "</mtd><mtd><mo>[</mo><mtable>" + column + "</mtable><mo>]</mo></mtd></mtr>";
+  }
+  for (const std::string& text :
+       {"<table>" + lines + "</table>", "<table><tbody>" + pictures + "</tbody></table>",
+        "<p><math xmlns='http://www.w3.org/1998/Math/MathML'><mtable>" + matrices + "</mtable></math></p>"}) {
+    write("<p>Before</p>" + text);
+    EXPECT_GT(show("chapter")["count"].natural(), 5u);
+    EXPECT_EQ(ask(R"([...document.querySelectorAll("td, math > mtable > * > mtd")].filter((cell) => {
+                    scrollTo(innerWidth * Math.floor((cell.getBoundingClientRect().x + scrollX) / innerWidth), 0);
+                    const {x, y, width, height} = cell.getBoundingClientRect();
+                    return !cell.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+                  }).map((cell) => cell.textContent))"),
+              "[]")
+        << text.substr(0, 100);
+  }
+}
+
 TEST_F(Paginator, ATextWithoutADirectionHasThatOfItsLetters) {
   const std::string text = "<h1 style='text-align: left'>פרק א</h1><p>טוב שם משמן טוב (Kohelet 7).</p>";
   write(text);
