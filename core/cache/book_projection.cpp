@@ -13,6 +13,7 @@
 #include "core/model/library/texts.h"
 #include "core/sync/book_fields.h"
 #include "core/sync/layered.h"
+#include "core/sync/shelved.h"
 #include "core/sync/state.h"
 
 namespace cache {
@@ -41,6 +42,10 @@ model::BookDocument document(const model::EntityState& book) {
   document.hidden_genres = std::move(genres.hidden);
   document.other_subjects = std::move(genres.other_subjects);
   return document;
+}
+
+bool is_shelved(core::Database& database, const model::Id& work) {
+  return database.query("SELECT 1 FROM shelved_works WHERE id = ? AND deleted = 0", work.text()).next();
 }
 
 std::optional<std::string> folded(const std::optional<std::string>& text) {
@@ -118,7 +123,9 @@ void write_texts(core::Database& database, std::string_view id, const Texts& tex
 
 void project_book(core::Database& database, std::string_view id) {
   const model::EntityState state = read_entity(database, id);
-  const model::BookDocument book = document(state);
+  model::BookDocument book = document(state);
+  if (book.work_id && is_shelved(database, *book.work_id))
+    book.collections = core::sync::merged_collections(state, read_entity(database, book.work_id->text()));
   std::optional<model::Hlc> newest;
   for (const auto& [name, field] : state.fields) newest = std::max(newest, std::optional(field.hlc));
   const auto modified = newest ? std::optional(newest->text()) : std::nullopt;

@@ -140,18 +140,6 @@ std::vector<model::Facet> Cache::set_facets(std::string_view set) const {
       set == "genres" || set == "collections" ? set : "tags"));
 }
 
-std::map<Id, std::string> Cache::book_field_strings(std::string_view field) const {
-  std::map<Id, std::string> texts;
-  auto database = lists_.lock();
-  for (core::Statement row = database->query("SELECT entity_id, value FROM fields WHERE field = ?", field);
-       row.next();) {
-    json::Value value;
-    json::Error unread;
-    if (json::decode(row.text(1), value, unread) && value.text()) texts[Id::parse(row.text(0))] = *value.text();
-  }
-  return texts;
-}
-
 std::vector<LegacyTag> Cache::legacy_tag_adds(const Id& book) const {
   auto database = lookups_.lock();
   for (const char* table : {"set_adds", "set_removes"}) {

@@ -157,8 +157,7 @@ class Cache {
                                          std::optional<std::uint32_t> limit = {}) const;  // the best first
   std::vector<model::Facet> authors() const;
   std::vector<model::Facet> series() const;
-  std::vector<model::Facet> set_facets(std::string_view set) const;            // "tags", "genres", "collections"
-  std::map<Id, std::string> book_field_strings(std::string_view field) const;  // of all entities that have it
+  std::vector<model::Facet> set_facets(std::string_view set) const;  // "tags", "genres", "collections"
   std::vector<LegacyTag> legacy_tag_adds(const Id& book) const;
   void set_books_hidden(std::span<const Id> books, bool hidden);  // on this computer, while a deletion can be undone
   std::uint32_t unhide_all();                                     // books and highlights
@@ -202,7 +201,7 @@ class Cache {
   Entities collection_entities() const;
   // The reader's own shelves by name. A work counts once, in however many copies, and also without one.
   std::map<std::string, std::uint32_t> shelf_counts() const;
-  std::vector<Id> books_on_shelf(std::string_view shelf) const;
+  std::vector<Id> books_on_shelf(std::string_view shelf) const;  // also hidden ones, which may come back
   std::vector<model::ReadingSession> all_reading_sessions() const;
   std::vector<model::ReadingSession> reading_sessions(std::span<const Id> works) const;
 

@@ -9,8 +9,8 @@
 // batch of operations that touches it. All of this runs inside the caller's transaction.
 namespace cache {
 
-void project(core::Database& database, std::string_view entity,
-             std::string_view id);  // the kinds without rows: nothing
+// The kinds without rows: nothing. A work on shelves: its copies, which show what it holds.
+void project(core::Database& database, std::string_view entity, std::string_view id);
 void project_all(core::Database& database);
 
 void project_book(core::Database& database, std::string_view id);           // book_projection.cpp

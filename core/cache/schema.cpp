@@ -128,6 +128,7 @@ CREATE INDEX highlight_reviews_at ON highlight_reviews(at);
      After::log_again},
     {"CREATE TABLE reading_sessions(id TEXT PRIMARY KEY, deleted INTEGER NOT NULL DEFAULT 0, created_hlc TEXT);",
      After::log_again},
+    {"", After::projection},
 };
 constexpr std::int64_t newest = std::size(steps);
 

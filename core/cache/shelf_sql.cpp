@@ -156,6 +156,10 @@ class Translation {
     return {"coalesce(" + matches(column(compare.field), op, value) + ", 0)"};
   }
 
+  Part of(const OnShelf& shelf) {
+    return {in_sets("'collections'", "element_fold = " + bind(shelf.folded) + " AND element = " + bind(shelf.name))};
+  }
+
   std::vector<core::SqlValue> values_;
   std::string steps_;
   int step_count_ = 0;

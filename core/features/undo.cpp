@@ -12,6 +12,7 @@
 #include "core/features/makers.h"
 #include "core/features/reading/reading.h"
 #include "core/features/reading/shelved_works.h"
+#include "core/features/reading/shelves.h"
 #include "core/sync/shelved.h"
 
 namespace features {

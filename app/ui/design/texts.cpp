@@ -26,7 +26,7 @@ std::string seriesText(const model::BookSummary& book) {
 
 std::string addedText(const model::BookSummary& book) {
   const auto added = model::Hlc::parse(book.created_hlc.value_or(""));
-  return added ? core::utc_text(added->ms / 1000).substr(0, 10) : "";
+  return added ? core::day_text(core::local_day(added->ms)) : "";
 }
 
 std::string readable(const core::CoreError& error) {

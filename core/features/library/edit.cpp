@@ -178,10 +178,6 @@ void set_tag(service::Account& account, std::span<const Id> books, std::string_v
   edit_membership(account, books, "tags", tag, present);
 }
 
-void set_collection(service::Account& account, std::span<const Id> books, std::string_view collection, bool present) {
-  edit_membership(account, books, "collections", collection, present);
-}
-
 std::uint32_t delete_books(service::Account& account, std::span<const Id> books) {
   std::set<Id> there;
   Edits edits;

@@ -18,8 +18,6 @@ model::BookSummary replace_tags(service::Account& account, const core::Id& book,
 model::BookSummary set_genre_hidden(service::Account& account, const core::Id& book, std::string_view genre,
                                     bool hidden);
 void set_tag(service::Account& account, std::span<const core::Id> books, std::string_view tag, bool present);
-void set_collection(service::Account& account, std::span<const core::Id> books, std::string_view collection,
-                    bool present);
 std::uint32_t delete_books(service::Account& account, std::span<const core::Id> books);  // how many were there
 
 // The edits that give a book these tags too. What can't be a tag is left out.

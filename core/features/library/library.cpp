@@ -7,6 +7,7 @@
 #include "core/features/library/covers.h"
 #include "core/features/library/edit.h"
 #include "core/features/makers.h"
+#include "core/features/reading/shelved_works.h"
 #include "core/features/reading/shelves.h"
 #include "core/features/sync/sync.h"
 #include "core/interface/library.h"
@@ -36,6 +37,8 @@ std::vector<model::BookSummary> browse(const service::Account& account, const mo
     auto query = parse(scope.text);
     if (!query) throw cache::CacheError::invalid_query(query.error().message, query.error().position);
     all.members.push_back(*std::move(query));
+  } else if (scope.kind == model::BrowseScope::collection) {
+    all.members.emplace_back(OnShelf{scope.text, core::lower(scope.text)});
   } else if (scope.kind != model::BrowseScope::all) {
     all.members.emplace_back(Compare{fields[scope.kind], Op::equal, core::lower(scope.text)});
   }
@@ -131,7 +134,9 @@ class Library final : public interface::CoreClient {
     return context_.read([=](service::Account& account) {
       Books books = features::browse(account, scope, text, sort);
       std::map<Id, std::string> statuses;
-      if (by == model::GroupKey::reading_status) statuses = account.cache->book_field_strings("reading_status");
+      if (by == model::GroupKey::reading_status)
+        for (const ReadingEntry& entry : reading_entries(account))
+          if (entry.reading.status) statuses.emplace(entry.id, *entry.reading.status);
       auto groups = model::group_books(books, by, statuses);
       return model::GroupedBooks{std::move(books), std::move(groups)};
     });

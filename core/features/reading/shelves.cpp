@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <utility>
 
 #include "core/base/text.h"
 #include "core/features/invalid.h"
+#include "core/features/library/library.h"
 #include "core/features/makers.h"
 #include "core/features/reading/shelved_works.h"
 #include "core/interface/shelves.h"
@@ -30,9 +32,9 @@ namespace {
 
 constexpr std::string_view shelves_of = "collections";  // the set with the names of a book's or a work's shelves
 
-std::string checked_name(std::string_view name) {
+std::string checked_name(std::string_view name, const char* field = "name") {
   auto cleaned = core::sync::clean_element(name);
-  if (!cleaned) throw invalid("name", std::move(cleaned.error().message));
+  if (!cleaned) throw invalid(field, std::move(cleaned.error().message));
   return *std::move(cleaned);
 }
 
@@ -41,7 +43,7 @@ void check_description(const std::optional<std::string>& description) {
     throw invalid("description", "Keep the description under 2000 characters, on plain lines.");
 }
 
-// Two devices can have made the same shelf: the first entity with a name counts.
+// By their ids. Two devices can have made the same shelf.
 std::vector<MyShelf> stored_shelves(const service::Account& account) {
   std::vector<MyShelf> stored;
   for (const auto& [id, state] : account.cache->collection_entities()) {
@@ -70,11 +72,23 @@ void for_members(const service::Account& account, std::string_view shelf, const 
 
 void append(Edits& all, Edits edits) { std::ranges::move(edits, std::back_inserter(all)); }
 
+// Puts a work on the shelf or takes it off, with its copy in the library. Either may be missing.
+Edits set_on_shelf(const service::Account& account, const std::optional<Id>& copy, const std::optional<Id>& work,
+                   std::string_view shelf, bool present) {
+  const EntityState book = copy ? account.cache->entity_state(copy->text()) : EntityState();
+  const EntityState shelved = work ? account.cache->shelved_work(*work).value_or(EntityState()) : EntityState();
+  return core::sync::set_on_shelf(copy ? std::optional(core::sync::Entity{"book", *copy, book}) : std::nullopt,
+                                  {"shelved_work", work.value_or(Id()), shelved}, shelf, present);
+}
+
 }  // namespace
 
 std::vector<MyShelf> custom_shelves(const service::Account& account) {
   std::map<std::string, MyShelf> shelves;
-  for (MyShelf& shelf : stored_shelves(account)) shelves.try_emplace(shelf.name, std::move(shelf));
+  for (const MyShelf& stored : stored_shelves(account)) {
+    MyShelf& shelf = shelves.try_emplace(stored.name, stored).first->second;
+    shelf.audience = std::max(shelf.audience, stored.audience);  // whoever sees one of them sees the shelf
+  }
   for (const auto& [name, count] : account.cache->shelf_counts()) {
     MyShelf& shelf = shelves[name];
     shelf.name = name;
@@ -103,16 +117,15 @@ MyShelf update_custom_shelf(service::Account& account, const core::Clock& clock,
                             ShelfSettings settings) {
   settings.name = settings.name ? checked_name(*settings.name) : std::string(name);
   check_description(settings.description);
-  shelf_named(account, name);
+  // What few could see is not shown to more because its shelf becomes one with another.
+  model::Audience audience = shelf_named(account, name).audience;
+  for (const MyShelf& other : custom_shelves(account))
+    if (other.name == settings.name) audience = std::min(audience, other.audience);
+  if (!settings.audience) settings.audience = audience;
 
-  Edits edits;
-  if (settings.name != name) {
-    for_members(account, name, [&](const core::sync::Entity& member) {
-      append(edits, core::sync::rename_member(member, shelves_of, name, *settings.name));
-    });
-  }
   // One entity goes on: that of the new name, if there is such a shelf. Any other would bring back the old name, or
   // keep showing the shelf to those who may no longer see it.
+  Edits edits;
   std::vector<MyShelf> stored = stored_shelves(account);
   std::erase_if(stored, [&](const MyShelf& shelf) { return shelf.name != name && shelf.name != settings.name; });
   std::ranges::stable_partition(stored, [&](const MyShelf& shelf) { return shelf.name == settings.name; });
@@ -120,6 +133,12 @@ MyShelf update_custom_shelf(service::Account& account, const core::Clock& clock,
     edits.push_back(core::sync::delete_entity("collection", stored[i].id->text()));
   const auto kept = stored.empty() ? std::nullopt : std::optional(stored.front());
   append(edits, core::sync::change_collection(kept ? *kept->id : Id::at(clock.unix_ms()), kept, settings));
+  // The books follow: the service must never have them on a shelf that more people see.
+  if (settings.name != name) {
+    for_members(account, name, [&](const core::sync::Entity& member) {
+      append(edits, core::sync::rename_member(member, shelves_of, name, *settings.name));
+    });
+  }
   account.cache->record(std::move(edits));
   return shelf_named(account, *settings.name);
 }
@@ -152,26 +171,33 @@ std::vector<MyShelfWork> custom_shelf_works(const service::Account& account, std
 }
 
 Names work_custom_shelves(const service::Account& account, const Id& work) {
-  const auto copy = library_copy_of(account, work);
-  return core::sync::merged_collections(copy ? account.cache->entity_state(copy->text()) : EntityState(),
-                                        account.cache->shelved_work(work).value_or(EntityState()));
+  if (auto copy = account.cache->book_of_work(work)) return std::move(copy->collections);
+  return core::sync::members(account.cache->shelved_work(work).value_or(EntityState()), shelves_of);
 }
 
 Names set_work_custom_shelf(service::Account& account, const Id& work, std::string_view shelf, bool present,
                             std::string_view title, const Names& authors) {
-  const std::string name = checked_name(shelf);
   const auto copy = library_copy_of(account, work);
-  const EntityState book = copy ? account.cache->entity_state(copy->text()) : EntityState();
-  const EntityState shelved = account.cache->shelved_work(work).value_or(EntityState());
-  const core::sync::Entity on_shelf{"shelved_work", work, shelved};
-  Edits edits = core::sync::set_on_shelf(copy ? std::optional(core::sync::Entity{"book", *copy, book}) : std::nullopt,
-                                         on_shelf, name, present);
+  Edits edits = set_on_shelf(account, copy, work, checked_name(shelf), present);
   // A work without a copy has to say what it is.
-  if (present && !copy && !edits.empty() && !core::sync::read_snapshot(shelved) && !core::trim(title).empty())
+  if (present && !copy && !edits.empty() && !core::trim(title).empty() &&
+      !core::sync::read_snapshot(account.cache->shelved_work(work).value_or(EntityState())))
     edits.insert(edits.begin(), core::sync::set_field("shelved_work", work.text(), "work",
                                                       json::to_value(core::sync::work_snapshot(title, authors))));
   account.cache->record(std::move(edits));
   return work_custom_shelves(account, work);
+}
+
+void set_collection(service::Account& account, std::span<const Id> books, std::string_view shelf, bool present) {
+  Edits edits;
+  for (const Id& id : std::set(books.begin(), books.end())) {
+    const model::BookSummary book = library_book(account, id);
+    // A name that is there already is meant as it is, whatever the rules are by now.
+    const bool is_there = std::ranges::count(book.collections, shelf) > 0;
+    const std::string name = is_there ? std::string(shelf) : checked_name(shelf, "tags");
+    append(edits, set_on_shelf(account, id, book.work_id, name, present));
+  }
+  account.cache->record(std::move(edits));
 }
 
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -27,5 +28,6 @@ std::vector<std::string> work_custom_shelves(const service::Account& account, co
 std::vector<std::string> set_work_custom_shelf(service::Account& account, const core::Id& work, std::string_view shelf,
                                                bool present, std::string_view title,
                                                const std::vector<std::string>& authors);
+void set_collection(service::Account& account, std::span<const core::Id> books, std::string_view shelf, bool present);
 
 }  // namespace features

@@ -64,7 +64,7 @@ void add_year(std::vector<Entry>& entries, std::string_view published) {
 void add_month(std::vector<Entry>& entries, std::string_view created) {
   const auto stamp = Hlc::parse(created);
   if (!stamp) return;
-  const std::string month = core::utc_text(stamp->ms / 1000).substr(0, 7);  // "2024-03"
+  const std::string month = core::day_text(core::local_day(stamp->ms)).substr(0, 7);  // "2024-03"
   const int year = std::stoi(month), number = std::stoi(month.substr(5));
   const std::string title = std::string(core::month_name(static_cast<unsigned>(number))) + " " + month.substr(0, 4);
   entries.push_back({"added:" + month, title, -(year * 12 + number), {}});
@@ -86,7 +86,10 @@ std::vector<Entry> entries_of(const BookSummary& book, GroupKey by, const std::m
     case GroupKey::series:
       if (book.metadata.series) add_name(entries, "series", book.metadata.series->name);
       break;
-    case GroupKey::collection: add_names(entries, "collection", book.collections); break;
+    case GroupKey::collection:  // shelves in another case are other shelves
+      for (const std::string& name : book.collections)
+        entries.push_back({"collection:" + name, name, 0, core::lower(name)});
+      break;
     case GroupKey::format:
       if (book.media_type) add_name(entries, "format", format_label(*book.media_type));
       break;

@@ -53,7 +53,10 @@ struct Compare {
   Op op{};
   std::variant<std::string, double, std::int64_t> value;  // a number for series_index, a whole one for size
 };
-struct Query : std::variant<And, Or, Not, Text, Has, Compare> {
+struct OnShelf {  // the reader's own one of exactly this name; a typed query compares names in lower case
+  std::string name, folded;
+};
+struct Query : std::variant<And, Or, Not, Text, Has, Compare, OnShelf> {
   using variant::variant;
 };
 

@@ -236,7 +236,7 @@ std::vector<BookFact> facts(const BookSummary& book) {
   if (!file.empty()) facts.push_back({"File", std::move(file)});
 
   const auto added = Hlc::parse(book.created_hlc.value_or(""));
-  if (added) facts.push_back({"Added", friendly_date(core::utc_text(added->ms / 1000))});
+  if (added) facts.push_back({"Added", friendly_date(core::day_text(core::local_day(added->ms)))});
   return facts;
 }
 

@@ -199,14 +199,6 @@ TEST(BookQueries, TagsFromBeforeTheyWereASetHaveTheSameAddsEverywhere) {
   EXPECT_EQ(core::sync::observed(library.cache.entity_state(id.text()), "tags", "Sea"), std::vector{other.op_id});
 }
 
-TEST(BookQueries, TheTextsOfAFieldAreReadForAllEntities) {
-  Library library;
-  library.cache.apply_remote({{remote(set_field("book", id.text(), "status", "ready"), now),
-                               remote(set_field("book", second.text(), "status", 5), now)}},
-                             "c");
-  EXPECT_EQ(library.cache.book_field_strings("status"), (std::map<Id, std::string>{{id, "ready"}}));
-}
-
 TEST(BookQueries, AListShowsOneStateOfALibraryThatGrows) {
   Library library;
   std::atomic<bool> is_done = false;

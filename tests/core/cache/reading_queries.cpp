@@ -115,17 +115,15 @@ TEST_F(Reading, AShelfCountsEachOfItsWorksOnce) {
   std::mt19937 random(support::seed());
   const std::vector<std::string> names{"sea", "Sea", "sky"};
   std::vector<Id> works, books;
+  const auto match = [](const Id& book, const Id& work) {
+    return set_field("book", book.text(), "catalog_link", json::Value::Object{{"work_id", work.text()}});
+  };
   for (int i = 0; i < 8; ++i) works.push_back(Id::random());
   std::vector<model::SyncOp> ops;
   for (int i = 0; i < 120; ++i) {
     const std::string id = books.emplace_back(Id::random()).text();
     ops.push_back(create("book", id, json::Value::Object{{"title", "Emma"}}));
-    if (random() % 4)
-      ops.push_back(set_field("book", id, "catalog_link",
-                              json::Value::Object{{"work_id", works[random() % 6].text()},
-                                                  {"edition_id", Id::random().text()},
-                                                  {"method", "user"},
-                                                  {"confidence", 1}}));
+    if (random() % 4) ops.push_back(match(books.back(), works[random() % 6]));
     for (const std::string& name : names)
       if (random() % 3 == 0) ops.push_back(core::sync::add_to_set("book", id, "collections", name));
     if (i % 9 == 0) ops.push_back(delete_entity("book", id));
@@ -135,19 +133,23 @@ TEST_F(Reading, AShelfCountsEachOfItsWorksOnce) {
     if (i == 7) ops.push_back(delete_entity("shelved_work", works[i].text()));
   }
   apply(ops);
-  cache.set_books_hidden({{books[1], books[2]}}, true);
+  apply({match(books[3], works[4]), match(books[4], works[7])});
   const auto removed = cache.shelved_works().front();
   for (const std::string& name : core::sync::members(removed.second, "collections"))
     cache.record(core::sync::set_member({"shelved_work", removed.first, removed.second}, "collections", name, false));
 
-  std::map<std::string, std::set<Id>> members;
+  // What a work holds, all its copies show.
   std::map<std::string, std::vector<Id>> on_shelf;
   for (const model::BookSummary& book : cache.list_books()) {
-    for (const std::string& name : book.collections) {
-      members[name].insert(book.work_id.value_or(book.id));
-      on_shelf[name].push_back(book.id);
-    }
+    const auto work = book.work_id ? cache.shelved_work(*book.work_id) : std::nullopt;
+    EXPECT_EQ(book.collections,
+              core::sync::merged_collections(cache.entity_state(book.id.text()), work.value_or(model::EntityState())));
+    for (const std::string& name : book.collections) on_shelf[name].push_back(book.id);
   }
+  cache.set_books_hidden({{books[1], books[2]}}, true);
+  std::map<std::string, std::set<Id>> members;
+  for (const model::BookSummary& book : cache.list_books())
+    for (const std::string& name : book.collections) members[name].insert(book.work_id.value_or(book.id));
   for (const auto& [id, state] : cache.shelved_works())
     for (const std::string& name : core::sync::members(state, "collections")) members[name].insert(id);
   std::map<std::string, std::uint32_t> counts;

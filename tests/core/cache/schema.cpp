@@ -30,7 +30,7 @@ struct Schema : testing::Test {
 TEST_F(Schema, ANewDatabaseGetsAllTablesAndOpensAgainUnchanged) {
   Database database(path);
   cache::migrate(database);
-  EXPECT_EQ(all(database, "PRAGMA user_version"), "11\n");
+  EXPECT_EQ(all(database, "PRAGMA user_version"), "12\n");
   const std::string made = definitions(database);
   for (const char* name : {"reading_sessions: ", "highlights_newest: ", "books_fts_by_id: "})
     EXPECT_NE(made.find(name), std::string::npos) << name;
@@ -71,13 +71,13 @@ TEST_F(Schema, TheTextsOfAnOlderDatabaseAreIndexedByLetter) {
 
 TEST_F(Schema, ANewerDatabaseIsRefusedUnchanged) {
   Database database(path);
-  database.script("CREATE TABLE theirs(x); PRAGMA user_version = 12");
+  database.script("CREATE TABLE theirs(x); PRAGMA user_version = 13");
   const std::string before = definitions(database);
   try {
     cache::migrate(database);
     FAIL();
   } catch (const cache::CacheError& error) {
-    EXPECT_STREQ(error.what(), "cache schema v12 is newer than this app supports (v11); update the app");
+    EXPECT_STREQ(error.what(), "cache schema v13 is newer than this app supports (v12); update the app");
   }
   EXPECT_EQ(definitions(database), before);
 }
@@ -91,7 +91,7 @@ TEST_F(Schema, AProjectionThatFailedIsMadeAtTheNextOpening) {
     DROP TABLE reading_sessions; PRAGMA user_version = 5;
     ALTER TABLE reading_events RENAME TO away)");
   EXPECT_THROW(cache::migrate(database), core::DatabaseError);
-  EXPECT_EQ(all(database, "PRAGMA user_version"), "11\n");
+  EXPECT_EQ(all(database, "PRAGMA user_version"), "12\n");
   EXPECT_EQ(all(database, "SELECT key FROM meta"), "schema.project\n");
   database.script("ALTER TABLE away RENAME TO reading_events");
   cache::migrate(database);

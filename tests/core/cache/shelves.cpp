@@ -66,6 +66,7 @@ struct Finds {
     }
     return false;
   }
+  bool operator()(const OnShelf& shelf) const { return std::ranges::count(book.collections, shelf.name) > 0; }
   bool operator()(const Compare& compare) const {
     const auto is = [&](const Texts& texts) { return any(texts, compare.op, std::get<std::string>(compare.value)); };
     switch (compare.field) {
@@ -138,6 +139,12 @@ TEST(Shelves, WhateverParsesFindsTheBooksThatItDescribes) {
   };
   for (int i = 0; i < 300; ++i) check(random_query(books, i % 6));
   EXPECT_GT(found_some, 100);
+  for (const std::string name : {"sea", "Sea"}) {
+    const Query query = OnShelf{name, lower(name)};
+    std::vector<model::BookSummary> expected;
+    std::ranges::copy_if(all, std::back_inserter(expected), [&](const auto& book) { return Finds{book}(query); });
+    EXPECT_EQ(library.cache.find_books(query, {}), expected) << name;
+  }
 
   // As long and as deep as queries get. SQLite takes neither a thousand terms in a row nor so many open parentheses.
   std::string words, either, choice = "sea", chain = "sea";

@@ -27,10 +27,12 @@ struct Library : testing::Test, support::Desk {
 
 TEST_F(Library, ShowsAPartOfItsBooks) {
   const json::Value::List austen{json::Value::Object{{"name", "Jane Austen"}}};
-  const Id emma = add_book({{"title", "Emma"}, {"authors", austen}});
-  add_book({{"title", "Persuasion"}, {"authors", austen}});
+  const Id emma = add_book({{"title", "Emma"}, {"authors", austen}}), work = Id::random();
+  const Id persuasion = add_book(
+      {{"title", "Persuasion"}, {"authors", austen}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}});
   add_book({{"title", "Middlemarch"}});
-  cache().record({core::sync::set_field("book", emma.text(), "reading_status", "reading")});
+  cache().record({core::sync::set_field("book", emma.text(), "reading_status", "reading"),
+                  core::sync::set_field("shelved_work", work.text(), "reading_status", "read")});
 
   const BrowseScope all, by_austen{BrowseScope::author, "Jane Austen"};
   EXPECT_EQ(titles(get(library.listBooks({.ascending = false}))), "Persuasion Middlemarch Emma ");
@@ -43,9 +45,10 @@ TEST_F(Library, ShowsAPartOfItsBooks) {
   EXPECT_EQ(get(library.collections()), (std::vector<model::Facet>{{"Bath", 1}}));
 
   const auto grouped = get(library.browseGrouped(all, "", {}, GroupKey::reading_status));
-  ASSERT_EQ(grouped.groups.size(), 2);
+  ASSERT_EQ(grouped.groups.size(), 3);
   EXPECT_EQ(grouped.groups[0].books, std::vector{emma});
   EXPECT_EQ(grouped.groups[0].title, "Currently Reading");
+  EXPECT_EQ(grouped.groups[1].books, std::vector{persuasion});  // the status of its work
 
   EXPECT_EQ(get(library.book(emma)).metadata.title, "Emma");
   const Id nowhere = Id::random();

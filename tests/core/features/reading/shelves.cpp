@@ -6,6 +6,7 @@
 
 #include "core/interface/library.h"
 #include "core/interface/shelves.h"
+#include "core/interface/undo.h"
 #include "tests/core/features/desk.h"
 #include "tests/core/features/sync/pass.h"
 #include "tests/support/seed.h"
@@ -88,13 +89,61 @@ TEST_F(CustomShelves, BecomeOneWhenTheyGetOneName) {
   get(library.setCollection({both, one}, "Sea", true));
   get(library.setCollection({both}, "Sky", true));
 
+  // Its deletion may be taken back after that.
+  cache().set_books_hidden({{one}}, true);
   const MyShelf merged = get(shelves.updateCustomShelf("Sea", {.name = "Sky", .audience = Audience::followers}));
+  cache().set_books_hidden({{one}}, false);
   EXPECT_EQ(merged.audience, Audience::followers);
   EXPECT_NE(merged.id, sky.id);
   EXPECT_EQ(listed(), "Sky 2");
   EXPECT_EQ(cache().collection_entities().size(), 1);
   EXPECT_EQ(get(shelves.deleteCustomShelf("Sky")), 2);
   EXPECT_EQ(listed(), "");
+}
+
+TEST_F(CustomShelves, AreSeenByAllWhoSeeOneOfTheirEntitiesAndByNobodyElse) {
+  using enum Audience;
+  const struct {
+    const char* name;
+    Audience mine, theirs;  // of the entities that two devices have made
+    Audience shown;
+    model::ShelfSettings change;
+    Audience after;
+  } cases[] = {
+      {"a description", private_, public_, public_, {.description = "Read these"}, public_},
+      {"an audience", private_, public_, public_, {.audience = private_}, private_},
+      {"becomes one with a public shelf", private_, private_, private_, {.name = "Public"}, private_},
+      {"becomes one with it by the reader's choice",
+       private_,
+       private_,
+       private_,
+       {.name = "Public", .audience = followers},
+       followers},
+      {"becomes one with a private shelf", public_, followers, public_, {.name = "Private"}, private_},
+  };
+  for (const auto& [name, mine, theirs, shown, change, after] : cases) {
+    SCOPED_TRACE(name);
+    for (const MyShelf& shelf : get(shelves.customShelves())) get(shelves.deleteCustomShelf(shelf.name));
+    get(shelves.createCustomShelf("Public", public_, {}));
+    get(shelves.createCustomShelf("Private", private_, {}));
+    get(shelves.createCustomShelf("Diary", mine, {}));
+    const std::string other = Id::random().text();
+    cache().record({core::sync::set_field("collection", other, "name", "Diary"),
+                    core::sync::set_field("collection", other, "audience", json::to_value(theirs))});
+    EXPECT_EQ(get(shelves.customShelves())[0].audience, shown);
+    EXPECT_EQ(get(shelves.updateCustomShelf("Diary", change)).audience, after);
+  }
+}
+
+TEST_F(CustomShelves, AreOthersInAnotherCase) {
+  const Id emma = add_book({{"title", "Emma"}}), persuasion = add_book({{"title", "Persuasion"}});
+  get(library.setCollection({emma}, "Summer", true));
+  get(library.setCollection({persuasion}, "summer", true));
+  EXPECT_EQ(listed(), "Summer 1, summer 1");
+  const auto grouped =
+      get(library.browseGrouped({model::BrowseScope::collection, "summer"}, "", {}, model::GroupKey::collection));
+  EXPECT_EQ(grouped.books, std::vector{get(library.book(persuasion))});
+  EXPECT_EQ(get(library.browseGrouped({}, "", {}, model::GroupKey::collection)).groups.size(), 2);
 }
 
 TEST_F(CustomShelves, HoldAWorkOnItsCopyOrOnItself) {
@@ -106,9 +155,13 @@ TEST_F(CustomShelves, HoldAWorkOnItsCopyOrOnItself) {
   get(shelves.setWorkCustomShelf(work, "Sea", true, "Emma", {}));
   EXPECT_EQ(edits(), before);
   EXPECT_EQ(get(shelves.setWorkCustomShelf(work, "Sky", true, "Emma", {})), (Names{"Sky", "Sea"}));
-  EXPECT_EQ(get(library.book(copy)).collections, Names{"Sky"});
+  EXPECT_EQ(get(library.book(copy)).collections, (Names{"Sky", "Sea"}));
+  EXPECT_EQ(get(library.queryBooks("collection=sea", {})).size(), 1);
 
-  get(library.setCollection({copy}, "Sea", true));
+  const std::uint64_t toast = get(clients.undo->removeFromCollectionUndoable({copy}, "Sea", false)).id;
+  EXPECT_EQ(listed(), "Sky 1");
+  get(clients.undo->undo(toast));
+  EXPECT_EQ(listed(), "Sea 1, Sky 1");
   EXPECT_EQ(get(shelves.setWorkCustomShelf(work, "Sea", false, "", {})), Names{"Sky"});
   EXPECT_EQ(get(shelves.workCustomShelves(work)), Names{"Sky"});
   EXPECT_EQ(listed(), "Sky 1");

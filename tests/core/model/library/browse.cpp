@@ -75,6 +75,11 @@ TEST_F(Grouping, TimesStandNewestFirst) {
   EXPECT_EQ(by(GroupKey::added), (std::vector<BookGroup>{{"added:2024-01", "January 2024", {id(1)}},
                                                          {"added:2023-12", "December 2023", {id(0)}},
                                                          {"none", "No Date Added", {id(2)}}}));
+  setenv("TZ", "XXX8", 1);  // where the new year begins 8 hours later
+  tzset();
+  EXPECT_EQ(by(GroupKey::added)[0], (BookGroup{"added:2023-12", "December 2023", {id(0), id(1)}}));
+  unsetenv("TZ");
+  tzset();
 }
 
 TEST_F(Grouping, StatusesStandInTheOrderOfReading) {

@@ -13,6 +13,7 @@ struct Shown {
   std::string operator()(const Not& negation) const { return list("not", negation.member); }
   std::string operator()(const Text& term) const { return "'" + term.text + "'"; }
   std::string operator()(const Has& has) const { return "has" + std::to_string(static_cast<int>(has.field)); }
+  std::string operator()(const OnShelf& shelf) const { return "on " + shelf.name; }  // never typed
   std::string operator()(const Compare& compare) const {
     constexpr std::string_view signs[] = {":", "=", "<", "<=", ">", ">="};
     std::string text =
