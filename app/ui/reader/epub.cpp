@@ -122,16 +122,20 @@ class Epub : public std::enable_shared_from_this<Epub> {
     const std::uint32_t spine = asked->to.spine.value_or(0);
     if (spine >= book_->spine().size()) return;
     const bool isOpen = document_ > 0 && spine == spine_ && phase.peek() != Phase::failed;
-    const model::Locator& to = asked->to;
-    target_ = json::encode(Value(Value::Object{{"progression", to.prog},
-                                               {"quote", to.text ? json::to_value(*to.text) : Value()},
-                                               {"fragment", asked->fragment},
-                                               {"end", to.prog >= 0.999}}));
+    aim(asked->to.prog, asked->to.text, asked->fragment);
     turns_ = 0;
     if (!isOpen)
       open(spine);
     else if (isLaidOut())
       page->run("qvl.go(" + target_ + ")");
+  }
+
+  void aim(double progression, const std::optional<model::TextQuote>& quote,
+           const std::optional<std::string>& fragment = {}) {
+    target_ = json::encode(Value(Value::Object{{"progression", progression},
+                                               {"quote", quote ? json::to_value(*quote) : Value()},
+                                               {"fragment", fragment},
+                                               {"end", progression >= 0.999}}));
   }
 
   void turn(bool forward) {
@@ -223,6 +227,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
         spine_ + 1 == book_->spine().size() && (page + 1 >= count || (is_at_end_ && message["again"].boolean()));
     now.at_end = is_at_end_;
     now.anchor = textOf(message["anchor"]);
+    aim(now.progression, now.quote);  // "Try Again" comes back here
     model_->reported(now);
   }
 
@@ -272,7 +277,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
   int serial_ = 0;               // of the last navigation followed
   std::uint32_t spine_ = 0;      // of the document that is open, or is being opened
   std::uint64_t document_ = 0;   // counts them; messages of an earlier one are dropped
-  std::string target_ = "null";  // where to go in it
+  std::string target_ = "null";  // where to go in it, or where the reader is there
   int turns_ = 0;                // of pages, asked for while it was loading; below 0: back
   std::optional<std::string> text_;
   int painting_ = 0;        // the newest wins

@@ -13,6 +13,8 @@ const std::string& ReaderNotice::message() const {
   return std::visit([](const auto& notice) -> const std::string& { return notice.message; }, what);
 }
 
+static constexpr std::chrono::minutes readElsewhere{1};  // who was away for less has not
+
 ReaderModel::ReaderModel(core::Id book, std::string title, interface::ReaderClient& client,
                          interface::ReadingClient* reading, const Surroundings& surroundings, Hooks hooks)
     : id(std::move(book)),
@@ -22,9 +24,15 @@ ReaderModel::ReaderModel(core::Id book, std::string title, interface::ReaderClie
       reading_(reading),
       surroundings_(surroundings),
       hooks_(std::move(hooks)),
+      left_(surroundings.clock.now()),
       saving_(surroundings.after),
       unlisten_(surroundings.desktop.onEvent([this](Desktop::Event event) {
-        if (event == Desktop::Event::inactive || event == Desktop::Event::sleep) saveNow();
+        using enum Desktop::Event;
+        const auto now = surroundings_.clock.now();
+        if (event == inactive || event == sleep)
+          saveNow(), left_ = now;
+        else if (phase.peek() == Phase::ready && (event == wake || now - left_ >= readElsewhere))
+          refresh();
       })) {
   settings.react([this] { settings.peek().save(surroundings_.preferences); });
 }
@@ -37,12 +45,8 @@ void ReaderModel::open() {
   if (book.peek() || isClosed.peek() || std::exchange(is_opening_, true)) return;
   phase = Phase::opening;
   progress = std::nullopt;
-  if (hooks_.refresh) {
-    refreshing_ = std::make_shared<char>();
-    hooks_.refresh([this, running = std::weak_ptr(refreshing_)] {
-      if (!running.expired()) refreshed();
-    });
-  }
+  is_arriving_ = true;
+  refresh();
   const auto report = opening_.report<model::Progress>([this](const model::Progress& now) {
     if (now.total.value_or(0)) progress = std::min(double(now.done) / double(*now.total), 1.0);
   });
@@ -55,6 +59,7 @@ void ReaderModel::open() {
 }
 
 void ReaderModel::fail(std::string why) {
+  saveNow();
   failure = std::move(why);
   saving_.cancel();
   has_resumed_ = false;
@@ -80,6 +85,11 @@ static const model::ReaderPosition* elsewhere(const core::Result<model::ResumePl
 
 void ReaderModel::resume() {
   if (!book.peek() || std::exchange(has_resumed_, true)) return;
+  if (position.peek()) {  // the page view was lost
+    const bool hasMoved = has_moved_;
+    go(position.peek()->locator);
+    return void(has_moved_ = hasMoved);
+  }
   const auto plan = book.peek()->resume(pageCount.peek());
   if (!plan || std::holds_alternative<model::ResumeAtStart>(*plan)) {
     command(ReaderNavigation::go, start());
@@ -96,24 +106,50 @@ void ReaderModel::resume() {
   has_moved_ = false;
 }
 
-// The sync has ended. It may have brought the place where another device was meanwhile.
+// Brings the places where other devices were meanwhile. Until it has ended, no place is stored here: it would count as
+// newer than one that may be on its way.
+void ReaderModel::refresh() {
+  if (!hooks_.refresh) return;
+  refreshing_ = std::make_shared<char>();
+  hooks_.refresh([this, running = std::weak_ptr(refreshing_)] {
+    if (!running.expired()) refreshed();
+  });
+}
+
 void ReaderModel::refreshed() {
-  const bool wasArriving = isArriving();
   refreshing_.reset();
-  if (!wasArriving || !book.peek() || !has_resumed_) return;
+  const bool jumps = std::exchange(is_arriving_, false) && !has_moved_;
+  if (book.peek() && !lookElsewhere(jumps) && has_moved_) save(false);
+}
+
+void ReaderModel::reload() {
+  marksVersion = marksVersion.peek() + 1;
+  if (!refreshing_) lookElsewhere(false);
+}
+
+// Whether another device was read since this one, and the reader did not know it. The place there stays the newest
+// until a page is turned here.
+bool ReaderModel::lookElsewhere(bool jumps) {
+  if (!book.peek() || !has_resumed_ || isClosed.peek()) return false;
   const auto plan = book.peek()->resume(pageCount.peek());
   const model::ReaderPosition* const place = elsewhere(plan);
-  if (!place || (elsewhere_ && place->locator == *elsewhere_)) {
-    if (last_reported_) save(false);
-    return;
+  if (!place || elsewhere_ == place->locator) return false;
+  if (position.peek() && position.peek()->label == place->label) return false;
+  elsewhere_ = place->locator;
+  const auto* const offer = std::get_if<model::ResumeOffer>(&*plan);
+  const std::string& device = offer ? offer->device : std::get<model::ResumeJumped>(*plan).device;
+  if (jumps) {
+    go(place->locator);
+    last_reported_.reset();
+    notice = ReaderNotice{ReaderNotice::Jumped{"Picked up where you left off on " + device + ": " + place->label,
+                                               offer ? std::optional(offer->here.locator) : std::nullopt}};
+  } else {
+    notice = ReaderNotice{
+        ReaderNotice::Offer{offer ? offer->message : "Continue from " + device + ", " + place->label, place->locator}};
   }
-  ReaderNotice::Jumped jump;
-  if (const auto* offer = std::get_if<model::ResumeOffer>(&*plan))
-    jump = {"Picked up where you left off on " + offer->device + ": " + place->label, offer->here.locator};
-  else
-    jump = {std::get<model::ResumeJumped>(*plan).message};
-  go(place->locator);
-  notice = ReaderNotice{std::move(jump)};
+  saving_.cancel();
+  has_moved_ = false;
+  return true;
 }
 
 void ReaderModel::close() {
@@ -123,10 +159,11 @@ void ReaderModel::close() {
   isClosed = true;
   opening_.cancel();
   saving_.cancel();
+  refreshing_.reset();
   const Action closed = [this] {
     if (hooks_.closed) Action(hooks_.closed)();  // which may let this go
   };
-  if (book.peek() && !isArriving())
+  if (book.peek() && has_moved_)
     save(true, closed);
   else
     closed();
@@ -221,16 +258,14 @@ void ReaderModel::openLink() {
 void ReaderModel::reported(const model::PagePosition& now, bool isWhole) {
   if (!book.peek() || isClosed.peek()) return;
   if (last_reported_ && (now.spine != last_reported_->spine || now.page != last_reported_->page)) has_moved_ = true;
+  const bool isAtStart = now.spine.value_or(0) == 0 && now.page.value_or(0) == 0 && now.progression == 0;
+  if (isAtStart && now.at_end) has_moved_ = true;  // a single page is read when it is shown
   last_reported_ = now;
   position = book.peek()->describe(now);
   if (!isWhole) return;
   if (has_moved_ && shown<ReaderNotice::Offer>()) notice = std::nullopt;
-  if (!isArriving()) save(false);
+  if (has_moved_ && !refreshing_) save(false);
 }
-
-// Until the sync has ended, the page that the book opened at is not stored: it would count as newer than the place that
-// may be on its way here.
-bool ReaderModel::isArriving() const { return refreshing_ && !has_moved_; }
 
 void ReaderModel::save(bool force, Action then) {
   job_.run(last_reported_ ? book.peek()->savePosition(*last_reported_, force) : book.peek()->flush(),
@@ -270,7 +305,7 @@ void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
 }
 
 void ReaderModel::saveNow() {
-  if (!book.peek() || isClosed.peek() || isArriving()) return;
+  if (!book.peek() || isClosed.peek() || !has_moved_) return;
   saving_.cancel();
   save(true);
 }

@@ -48,7 +48,7 @@ class ReaderModel {
   static constexpr const char* deviceName = "Linux computer";  // as seen on other devices
 
   struct Hooks {
-    std::function<void(Action ended)> refresh{};  // a short sync while the book opens
+    std::function<void(Action ended)> refresh{};  // a short sync when the book opens, or the reader comes back
     Action closed{};                              // and its place is stored
     Action highlightsChanged{};
     Action placeStored{};
@@ -79,6 +79,7 @@ class ReaderModel {
 
   void open();                 // also again, after a failure
   void fail(std::string why);  // the page view cannot show the book
+  void reload();               // the library may have changed, by a sync or an edit
   void close();                // saves the place; a note that can't be stored keeps the book open
 
   // Going places. The page view does it, and says where the reader is then.
@@ -131,11 +132,12 @@ class ReaderModel {
 
  private:
   void opened(std::shared_ptr<interface::ReaderBook>);
+  void refresh();
   void refreshed();
   void resume();
+  bool lookElsewhere(bool jumps);
   void command(ReaderNavigation::Kind, model::Locator = {}, std::optional<std::string> fragment = {});
   model::Locator start() const;
-  bool isArriving() const;
   void save(bool force, Action then = {});
   void saved(const core::Result<model::SaveOutcome>&);
   template <class T>
@@ -152,10 +154,14 @@ class ReaderModel {
   int serial_ = 0;
   double rolled_ = 0;  // since the last page turn
   bool is_opening_ = false, has_resumed_ = false, is_closing_ = false;
-  bool has_moved_ = false;                   // from the page that the book opened at
+  bool is_arriving_ = false;  // until the sync at its opening has ended
+  // A page was turned since the book was opened, or since a newer place was offered. Only then somebody reads here, and
+  // the place may be stored as the newest.
+  bool has_moved_ = false;
   bool is_unsaved_ = false;                  // the place could not be stored, and the reader was told
-  std::shared_ptr<char> refreshing_;         // null: the sync has ended
-  std::optional<model::Locator> elsewhere_;  // the newer place of another device, as known when the book opened
+  std::shared_ptr<char> refreshing_;         // null: no such sync runs
+  core::Clock::Time left_;                   // when the program was last used
+  std::optional<model::Locator> elsewhere_;  // the newer place of another device that the reader was told of
   std::optional<model::PagePosition> last_reported_;
   std::map<core::Id, model::ReaderMark> drawn_;
   Timer saving_;

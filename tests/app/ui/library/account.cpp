@@ -237,6 +237,7 @@ TEST_F(AccountChange, TheAccountGoesAfterTheLastPlacesAreSaved) {
   settle(*window);
   ASSERT_TRUE(reader->book.get());
   computer.wait(5s);
+  reader->next();
   fakes.library.hold("flush");
   root.library->account.signOut();
   loop.run_steps();

@@ -229,6 +229,20 @@ TEST_F(Epub, AChapterThatCantBeShownSaysSoAndLeavesTheOthers) {
   EXPECT_EQ(page->path, "chapter1.xhtml");
 }
 
+TEST_F(Epub, AfterThePagesEngineHasDiedTheLastPageComesBack) {
+  shown();
+  model->next();
+  settle();
+  model->next();
+  settle();
+  page->end(false);
+  view->settle();
+  view->press("Try Again");
+  page->end(true);
+  settle();
+  EXPECT_EQ(page->page, 2u);
+}
+
 TEST_F(Epub, PagesTurnedDuringALoadAreTurnedAfterIt) {
   open();
   model->next();

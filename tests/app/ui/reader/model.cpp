@@ -13,10 +13,25 @@ TEST_F(Reader, ABookOpensWhereItWasClosed) {
   auto reader = open();
   ASSERT_EQ(reader->phase, ReaderModel::Phase::ready);
   EXPECT_EQ(reader->navigation->to.spine, 0u);
-  reader->reported({.spine = 1, .progression = 0.5});
+  turn(*reader, {.spine = 1, .progression = 0.5});
   reader->close();
   loop.run_steps();
   EXPECT_EQ(open()->navigation->to.spine, 1u);
+}
+
+// It would count as newer than where the reader is on another device.
+TEST_F(Reader, ThePlaceOfABookThatIsOnlyOpenedIsNotStored) {
+  auto reader = open();
+  reader->reported({.spine = 0});
+  reader->reported({.spine = 0, .progression = 0.01});  // as the window has another size
+  computer.desktop.send(view::Desktop::Event::inactive);
+  reader->close();
+  loop.run_steps();
+  EXPECT_EQ(saved(), std::nullopt);
+
+  open()->reported({.spine = 0, .at_end = true});  // all of it has been read
+  loop.run_steps();
+  EXPECT_EQ(saved(), 0u);
 }
 
 TEST_F(Reader, ABookThatCouldNotBeOpenedOpensTheNextTime) {
@@ -29,12 +44,19 @@ TEST_F(Reader, ABookThatCouldNotBeOpenedOpensTheNextTime) {
   loop.run_steps();
   EXPECT_EQ(reader->phase, ReaderModel::Phase::ready);
 
-  reader->fail("This PDF can't be shown.");  // says the page view
+  turn(*reader, {.spine = 1});
+  loop.run_steps();
+  fakes.reader.save_outcome = model::PositionDeferred{14s};
+  turn(*reader, {.spine = 2});
+  loop.run_steps();
+  reader->fail("This book can't be shown.");  // says the page view
   reader->saveNow();
+  loop.run_steps();
+  EXPECT_EQ(saved(), 2u);
   reader->open();
   loop.run_steps();
   EXPECT_EQ(reader->phase, ReaderModel::Phase::ready);
-  EXPECT_TRUE(reader->navigation);
+  EXPECT_EQ(reader->navigation->to.spine, 2u);
 }
 
 TEST_F(Reader, ABookClosedWhileItOpensStaysClosed) {
@@ -104,7 +126,7 @@ TEST_F(Reader, AnOfferLastsUntilAPageIsTurned) {
 TEST_F(Reader, APlaceHeldBackIsSavedInItsTime) {
   auto reader = open();
   fakes.reader.save_outcome = model::PositionDeferred{14s};
-  reader->reported({.spine = 1});
+  turn(*reader, {.spine = 1});
   computer.wait(14s);
   EXPECT_EQ(saved(), std::nullopt);
   computer.wait(100ms);
@@ -114,7 +136,7 @@ TEST_F(Reader, APlaceHeldBackIsSavedInItsTime) {
 TEST_F(Reader, ThePlaceIsSavedWhenTheProgramRests) {
   auto reader = open();
   fakes.reader.save_outcome = model::PositionDeferred{14s};
-  reader->reported({.spine = 2});
+  turn(*reader, {.spine = 2});
   loop.run_steps();
   computer.desktop.send(view::Desktop::Event::inactive);
   loop.run_steps();
@@ -130,26 +152,16 @@ TEST_F(Reader, APlaceFromAnotherDeviceThatArrivesLateIsFollowed) {
 
   auto reader = open(hooks);
   reader->reported({.spine = 0});
-  loop.run_steps();
-  EXPECT_EQ(saved(), std::nullopt);
   fakes.reader.resume_plan = newer;
   synced();
   EXPECT_EQ(reader->navigation->to.spine, 2u);
   EXPECT_EQ(reader->notice->message(), "Picked up where you left off on Phone: Chapter 3");
+  reader->reported({.spine = 2});
+  loop.run_steps();
+  EXPECT_EQ(saved(), std::nullopt);
   reader->undoJump();
   EXPECT_EQ(reader->navigation->to.spine, 0u);
   EXPECT_EQ(reader->navigation->to.prog, 0.5);
-
-  fakes.reader.resume_plan.reset();
-  reader = open(hooks);
-  reader->reported({.spine = 0});
-  reader->next();
-  reader->reported({.spine = 0, .progression = 0.1});
-  fakes.reader.resume_plan = newer;
-  synced();
-  EXPECT_EQ(reader->navigation->kind, ReaderNavigation::next);
-  loop.run_steps();
-  EXPECT_EQ(saved(), 0u);
 
   reader = open(hooks);  // the offer is known already
   reader->reported({.spine = 0});
@@ -160,6 +172,57 @@ TEST_F(Reader, APlaceFromAnotherDeviceThatArrivesLateIsFollowed) {
   reader = open(hooks);
   reader.reset();
   synced();  // too late for anybody
+}
+
+// Who comes back to an open book may have read on elsewhere. A page turned here must not hide that.
+TEST_F(Reader, ANewerPlaceIsOfferedBeforeThisOneCounts) {
+  using enum view::Desktop::Event;
+  Action synced;
+  auto reader = open({.refresh = [&](Action ended) { synced = std::move(ended); }});
+  const auto offers = [&] {
+    loop.run_steps();
+    const auto* offer = *reader->notice ? std::get_if<ReaderNotice::Offer>(&reader->notice->what) : nullptr;
+    return offer ? offer->message : "";
+  };
+  const auto reads_elsewhere = [&](std::uint32_t chapter, const char* device) {
+    fakes.reader.resume_plan =
+        model::ResumeOffer{place(0), place(chapter), device, "Continue from " + std::string(device)};
+  };
+  turn(*reader, {.spine = 0, .progression = 0.1});
+  reads_elsewhere(2, "Phone");
+  synced();  // still the one at the opening
+  EXPECT_EQ(offers(), "Continue from Phone");
+  EXPECT_EQ(saved(), std::nullopt);
+  turn(*reader, {.spine = 0, .progression = 0.2});
+  EXPECT_EQ(offers(), "");
+  EXPECT_EQ(saved(), 0u);
+
+  computer.desktop.send(inactive);
+  computer.wait(1h);
+  synced = {};
+  computer.desktop.send(active);
+  ASSERT_TRUE(synced);
+  turn(*reader, {.spine = 1});
+  EXPECT_EQ(offers(), "");
+  EXPECT_EQ(saved(), 0u);
+  reads_elsewhere(1, "Sofa");
+  synced();
+  EXPECT_EQ(offers(), "Continue from Sofa");
+  computer.desktop.send(inactive);
+  reader->reload();
+  EXPECT_EQ(offers(), "Continue from Sofa");
+  EXPECT_EQ(saved(), 0u);
+  reader->dismissNotice();
+  reader->reload();
+  EXPECT_EQ(offers(), "");
+
+  reads_elsewhere(2, "Train");
+  reader->reload();  // another sync has brought it
+  EXPECT_EQ(offers(), "Continue from Train");
+  reader->acceptOffer();
+  reader->reported({.spine = 2, .progression = 0.5});
+  EXPECT_EQ(offers(), "");
+  EXPECT_EQ(saved(), 2u);
 }
 
 // Whatever the core holds back, and whenever the sync ends: what was last on the screen is where the book opens next.
@@ -173,8 +236,8 @@ TEST_F(Reader, TheLastPlaceIsAlwaysKept) {
     reader->reported({.spine = shown});
     for (unsigned step = random() % 12; step > 0; --step) switch (random() % 6) {
         case 0: fakes.reader.save_outcome = model::PositionDeferred{std::chrono::seconds(random() % 15)}; break;
-        case 1: computer.wait(std::chrono::seconds(random() % 20)); break;
-        case 2: computer.desktop.send(view::Desktop::Event::inactive); break;
+        case 1: computer.wait(std::chrono::seconds(random() % 100)); break;
+        case 2: computer.desktop.send(view::Desktop::Event(random() % 4)); break;
         case 3: std::exchange(synced, [] {})(); break;
         default:
           shown = random() % 3;
@@ -191,12 +254,12 @@ TEST_F(Reader, TheLastPlaceIsAlwaysKept) {
 TEST_F(Reader, APlaceThatCannotBeStoredIsToldOnceAndTriedAgain) {
   auto reader = open();
   fakes.library.errors["savePosition"] = {.message = "database or disk is full"};
-  reader->reported({.spine = 1});
+  turn(*reader, {.spine = 1});
   loop.run_steps();
   ASSERT_TRUE(*reader->notice);
   EXPECT_EQ(reader->notice->problem, "This computer's disk is full. Make some room on it and try again.");
   reader->dismissNotice();
-  reader->reported({.spine = 2});
+  turn(*reader, {.spine = 2});
   loop.run_steps();
   EXPECT_FALSE(*reader->notice);
 
@@ -208,7 +271,7 @@ TEST_F(Reader, APlaceThatCannotBeStoredIsToldOnceAndTriedAgain) {
 TEST_F(Reader, APlaceThatIsLostAsTheBookClosesIsTold) {
   std::vector<std::string> lost;
   auto reader = open({.placeLost = [&](std::string why) { lost.push_back(std::move(why)); }});
-  reader->reported({.spine = 1});
+  turn(*reader, {.spine = 1});
   loop.run_steps();
   fakes.library.errors["savePosition"] = {.message = "database or disk is full"};
   reader->close();
@@ -221,7 +284,7 @@ TEST_F(Reader, SaysWhenAPlaceIsStoredAndNotWhileItIsHeldBack) {
   int stored = 0;
   auto reader = open({.placeStored = [&] { ++stored; }});
   fakes.reader.save_outcome = model::PositionDeferred{10s};
-  reader->reported({.spine = 1});
+  turn(*reader, {.spine = 1});
   loop.run_steps();
   EXPECT_EQ(stored, 0);
   computer.wait(20s);
@@ -231,7 +294,7 @@ TEST_F(Reader, SaysWhenAPlaceIsStoredAndNotWhileItIsHeldBack) {
 TEST_F(Reader, MarkAsReadThatFailsSaysSoAndStays) {
   auto reader = open();
   fakes.reader.save_outcome = model::PositionWritten{{}, model::MarkReadPrompt{.book_id = fakes::id(1)}};
-  reader->reported({.spine = 2, .at_end = true});
+  turn(*reader, {.spine = 2, .at_end = true});
   loop.run_steps();
   fakes.library.errors["markAsRead"] = {.message = "database or disk is full"};
   reader->markRead();
@@ -305,7 +368,7 @@ TEST_F(Reader, WhatIsCancelledCanBeginAgain) {
   for (const char* method :
        {"savePosition", "markAsRead", "createHighlight", "setHighlightColour", "setHighlightNote", "highlightMarks"})
     fakes.library.errors[method] = cancelled;
-  reader->reported({.spine = 1});
+  turn(*reader, {.spine = 1});
   reader->markRead();
   highlight(*reader);
   reader->setColour("blue");

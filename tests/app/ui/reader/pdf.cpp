@@ -180,7 +180,7 @@ TEST_F(PdfScreen, TextThatComesLateBelongsToItsOwnPage) {
   EXPECT_EQ(page(), 2u);
   EXPECT_EQ(quote(), "");
   EXPECT_EQ(window.find("Page 3").value, "");
-  EXPECT_EQ(fakes.reader.places[fakes::id(3)].page, 0u);  // nothing without its text is stored
+  EXPECT_TRUE(fakes.reader.places.empty());  // nothing without its text is stored
   drag(at(50, 15), at(90, 15));
   EXPECT_EQ(window.find("Page 3").value, "over the hills");
   EXPECT_EQ(quote(), "over the hills");

@@ -23,6 +23,10 @@ struct Reader : testing::Test {
     loop.run_steps();
     return reader;
   }
+  void turn(ReaderModel& reader, const model::PagePosition& to) {
+    reader.next();
+    reader.reported(to);
+  }
   // The words "salt" in the first chapter, in the editor.
   void highlight(ReaderModel& reader, const std::optional<std::string>& colour = {}, bool withNote = true) {
     reader.highlight({.segment_text = "the salt road", .start = 4, .end = 8}, colour, withNote);
