@@ -110,7 +110,7 @@ void LibraryModel::reload(unsigned parts) {
     get<CustomShelvesModel>().follow(parts);
     if (parts & preferences && settings) settings->reload();
     if (parts & marks)
-      for (const auto& [id, reader] : readers_) reader->marksVersion = reader->marksVersion.peek() + 1;
+      for (const auto& [id, reader] : readers_) reader->reload();
     if (std::exchange(has_begun_, true)) {  // `start` reads what is shown at first
       if (parts & models)
         for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->reload();  // more may be made meanwhile
