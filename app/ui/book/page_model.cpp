@@ -54,7 +54,6 @@ void BookPageModel::changeField(core::Call<model::BookSummary> change) {
   job_.run(std::move(change), [this](const core::Result<model::BookSummary>& book) {
     if (!book) return void(linkError = book.error());
     library.reload();
-    library.sync.start();
   });
 }
 

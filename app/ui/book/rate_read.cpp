@@ -112,7 +112,6 @@ void RateReadModel::changed(const model::WorkShelf& now) {
   said_ = now;
   library.wishes.settle(shelfKey(workID), now.shelf);
   library.reload();
-  library.sync.start();
 }
 
 RateReadModel& RateRead::of(const core::Id& work) {

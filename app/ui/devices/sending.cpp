@@ -120,7 +120,6 @@ void DevicesModel::saveEdit(std::function<void(bool)> ended) {
     if (saved) {
       edit->saved = true;
       library.reload();
-      library.sync.start();
     } else if (const auto& error = edit->editor->error.peek()) {
       library.account.presentError(*error);
     }
@@ -147,7 +146,6 @@ void DevicesModel::markRead(const Book& book, const std::string& id) {
     if (has_ended_) return;
     if (!marked) return say(readable(marked.error()), Toast::failure);
     library.reload();
-    library.sync.start();
     control_.run(client_.markReadOnDevice(id, key), [this](const core::Result<model::DeviceMarkReadOutcome>& outcome) {
       say(outcome ? outcome->message : "Marked as read in your library", Toast::success);
       refresh();

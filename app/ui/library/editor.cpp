@@ -147,7 +147,6 @@ void Editing::stored(bool all) {
   const bool isLeft = leaving_ || !selected || selected->id != now.book.peek().id;
   if (all) {
     library_.reload(LibraryModel::bookList | LibraryModel::facets | LibraryModel::pending);
-    library_.sync.start();
     if (leaving_)
       leave(std::exchange(leaving_, {}));
     else if (isLeft)

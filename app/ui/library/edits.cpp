@@ -50,13 +50,11 @@ void Edits::deleteBooks(Books books) {
     return job_.run(library_.clients.core->deleteBooks(books), [=, this](const core::Result<std::uint32_t>& done) {
       if (!done) return library_.account.presentError(done.error());
       deleted();
-      library_.sync.start();
     });
   job_.run(library_.clients.undo->deleteBooksUndoable(books, library_.toasts.isAssistive()),
            [=, this](const core::Result<model::UndoToast>& toast) {
              if (!toast) return library_.account.presentError(toast.error());
-             library_.toasts.show(*toast, {.restore = [this](const auto&) { library_.reload(); },
-                                           .committed = [this] { library_.sync.start(); }});
+             library_.toasts.show(*toast, {.restore = [this](const auto&) { library_.reload(); }});
              deleted();
            });
 }
@@ -64,7 +62,6 @@ void Edits::deleteBooks(Books books) {
 void Edits::setCollection(const std::string& collection, const Books& books, bool present) {
   const auto changed = [this] {
     library_.reload(LibraryModel::bookList | LibraryModel::facets | LibraryModel::pending);
-    library_.sync.start();
   };
   if (present || !library_.clients.undo)
     return job_.run(library_.clients.core->setCollection(books, collection, present),
@@ -105,7 +102,6 @@ void Edits::setReadingStatus(const core::Id& book, const std::optional<std::stri
     if (ended) ended();
     if (!done) return library_.toasts.failure(model::optimistic_failure("change the reading status", done.error()));
     library_.reload(LibraryModel::bookList | LibraryModel::pending);
-    library_.sync.start();
   };
   if (status || !library_.clients.undo)
     return job_.run(library_.clients.reading->setReadingStatus(book, status), answered);

@@ -145,8 +145,7 @@ void OnboardingModel::primary() {
     case Step::calibre: return importCalibre();
     case Step::goal:
       if (!clients_.reading_year) return next();
-      return work(clients_.reading_year->setReadingGoal(year, std::uint32_t(*goal)),
-                  [this, next](const auto&) { library_.sync.start(), next(); });
+      return work(clients_.reading_year->setReadingGoal(year, std::uint32_t(*goal)), next);
     case Step::reading_now: return shelve(reading_now_, model::Shelf::reading);
     case Step::loved: return shelve(loved_, model::Shelf::read);
     case Step::notifications:

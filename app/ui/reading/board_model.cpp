@@ -115,7 +115,6 @@ void ReadingBoardModel::ended(std::string_view wish, const core::Result<void>& d
   if (!done) library.toasts.failure(model::optimistic_failure(wish, done.error()));
   readNotices();
   library.reload(LibraryModel::bookList | LibraryModel::pending);
-  if (done) library.sync.start();
 }
 
 void ReadingBoardModel::undoToast() {

@@ -34,7 +34,6 @@ void ProgressUpdateModel::saveAndShare(Action done) {
              original = sent;
              is_recorded_ = true;
              library_.reload();
-             library_.sync.start();
              shareSaved(done);
            });
 }

@@ -47,7 +47,6 @@ void ReadsModel::load() {
 
 void ReadsModel::changed() {
   library_.reload(LibraryModel::bookList | LibraryModel::pending);
-  library_.sync.start();
 }
 
 // --- Reads

@@ -94,7 +94,6 @@ std::optional<MyShelf> CustomShelvesModel::customShelf(const std::string& name) 
 
 void CustomShelvesModel::changed() {
   library.reload(LibraryModel::bookList | LibraryModel::facets | LibraryModel::pending);
-  library.sync.start();
 }
 
 // --- Making, changing and deleting shelves

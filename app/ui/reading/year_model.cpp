@@ -28,7 +28,6 @@ void ReadingYearModel::setGoal(std::optional<std::uint32_t> books, Action stored
              isSaving = false;
              if (!done) return void(error = firstIssue(done.error()));
              refresh_.changing()();
-             library.sync.start();
              stored();
            });
 }

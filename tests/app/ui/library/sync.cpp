@@ -83,7 +83,7 @@ TEST_F(SyncTest, EditsGoOutByThemselvesAndFailInSilence) {
   for (int i = 0; i < 30; ++i) {  // somebody is busy
     fakes.library.edited.send(model::Edited::library);
     computer.wait(100ms);
-    EXPECT_FALSE(library.sync.isAtRest());
+    EXPECT_EQ(library.sync.isAtRest(), i % 10 == 9) << i;
   }
   after(10s);
   EXPECT_EQ(syncs(), before + 3);
