@@ -19,14 +19,13 @@ void SettingsModel::reload() {
   preferences_.set("qvl.theme", std::string(idOf(theme.peek())));
 }
 
+// What is shown may already be about to change, so it is no reason to leave a choice out.
 void SettingsModel::setTheme(QvlTheme wanted) {
-  if (wanted == theme.peek()) return;
   job_.run(client_.setSettingChoice(std::string(setting::theme), std::string(idOf(wanted))),
            [this](const core::Result<void>&) { reload(); });
 }
 
 void SettingsModel::setAlwaysShowSpoilers(bool on) {
-  if (on == alwaysShowSpoilers.peek()) return;
   job_.run(client_.setSettingBool(std::string(setting::lore_always_show_spoilers), on),
            [this](const core::Result<void>&) { reload(); });
 }

@@ -35,6 +35,14 @@ TEST_F(SettingsTest, AChoiceCountsOnceItIsStoredAndIsKeptForTheNextStart) {
   EXPECT_EQ(page.find("Theme").value, "Ink");
 }
 
+TEST_F(SettingsTest, TheNewestChoiceCountsThoughTheLastIsNotStoredYet) {
+  settings.setTheme(QvlTheme::dark), settings.setTheme(QvlTheme::system);
+  settings.setAlwaysShowSpoilers(true), settings.setAlwaysShowSpoilers(false);
+  loop.run_steps();
+  EXPECT_EQ(settings.theme.peek(), QvlTheme::system);
+  EXPECT_FALSE(settings.alwaysShowSpoilers.peek());
+}
+
 TEST_F(SettingsTest, AValueOfANewerProgramChangesNothing) {
   fakes.settings.choices = {{"theme", "Dark"}, {"dark_palette", "library"}};
   settings.reload();
