@@ -70,13 +70,16 @@ class SocialClient {
   virtual std::optional<model::FeedPage> cachedFeed() = 0;
 };
 
-// The reader's own shelf and rating of a work at the service. The library is told of each change. Days are
-// "YYYY-MM-DD".
+// The reader's own shelf and rating of a work at the service. The library is told of each change, and the service of
+// each in the library. Days are "YYYY-MM-DD".
 class RateReadClient {
  public:
   virtual ~RateReadClient() = default;
+  // As the library says, with or without a copy, else as the service, whose answer is `said`.
+  virtual std::optional<model::WorkShelf> whereItStands(const core::Id& work,
+                                                        const std::optional<model::WorkShelf>& said) = 0;
   virtual core::Call<std::optional<model::WorkShelf>> myWorkShelf(core::Id work) = 0;
-  // `current` is what the reader sees now: its audience stays, and so does its day while the work stays read.
+  // `current` is what the service has said: its audience stays, and the day stays while the work stays read.
   virtual core::Call<model::WorkShelf> setWorkShelf(core::Id work, model::Shelf,
                                                     std::optional<model::WorkShelf> current, std::string today) = 0;
   // Both or neither. A work that was abandoned is only rated.

@@ -1,5 +1,7 @@
 #include "tests/fakes/social_client.h"
 
+#include "core/json/value.h"
+
 namespace fakes {
 
 core::Call<std::optional<model::MyProfile>> FakeSocialClient::myProfile() {
@@ -217,6 +219,17 @@ core::Call<model::FeedPage> FakeSocialClient::feed(std::optional<std::string> cu
     if (!cursor) stored_feed = page;
     return page;
   });
+}
+
+std::optional<model::WorkShelf> FakeSocialClient::whereItStands(const core::Id& work,
+                                                                const std::optional<model::WorkShelf>& said) {
+  const auto copy = std::ranges::find(library_.books, work, &model::BookSummary::work_id);
+  const auto reading = copy == library_.books.end() ? std::nullopt : look_up(library_.reading, copy->id);
+  model::WorkShelf now = said.value_or(model::WorkShelf());
+  json::Error none;
+  if (!reading || !json::from_value(json::Value(reading->status.value_or("")), now.shelf, none)) return said;
+  if (reading->finished_at) now.finished_on = reading->finished_at->substr(0, 10);
+  return now;
 }
 
 core::Call<std::optional<model::WorkShelf>> FakeSocialClient::myWorkShelf(core::Id work) {

@@ -87,6 +87,8 @@ class FakeSocialClient final : public interface::SocialClient,
   core::Call<model::FeedPage> feed(std::optional<std::string> cursor) override;
   std::optional<model::FeedPage> cachedFeed() override { return stored_feed; }
 
+  std::optional<model::WorkShelf> whereItStands(const core::Id& work,
+                                                const std::optional<model::WorkShelf>& said) override;
   core::Call<std::optional<model::WorkShelf>> myWorkShelf(core::Id work) override;
   core::Call<model::WorkShelf> setWorkShelf(core::Id work, model::Shelf shelf, std::optional<model::WorkShelf> current,
                                             std::string today) override;

@@ -7,6 +7,7 @@
 #include "core/base/ascii.h"
 #include "core/features/catalog/work.h"
 #include "core/features/library/library.h"
+#include "core/features/social/work_shelf.h"
 #include "core/features/stored_pages.h"
 #include "core/model/library/texts.h"
 
@@ -81,7 +82,8 @@ std::optional<model::AuthorProfile> author_profile(const Context& context, const
     model::AuthorPage page = author_page(*account, name);
     const auto author = find_author(service, page, id ? id : page.author_id, stop);
     if (!author) return {};
-    const std::vector<model::AuthorWork> works = works_of(service, author->id, stop);
+    std::vector<model::AuthorWork> works = works_of(service, author->id, stop);
+    put_where_they_stand(*account, works);
     if (!core::is_same_ascii(author->name, name)) {
       for (BookSummary& book : books_by(*account, author->name))
         if (!std::ranges::count(page.library, book.id, &BookSummary::id)) page.library.push_back(std::move(book));

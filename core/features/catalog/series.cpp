@@ -6,6 +6,7 @@
 
 #include "core/api_client/catalog.h"
 #include "core/features/catalog/work.h"
+#include "core/features/social/work_shelf.h"
 #include "core/features/stored_pages.h"
 #include "core/model/library/texts.h"
 
@@ -26,6 +27,11 @@ std::string sure_piece(const std::string& key) {
 
 StoredPage stored_series(service::Account& account, const Id& id) {
   return {account, cache::PageKind::catalog_series, id.text()};
+}
+
+model::SeriesPage merged(const service::Account& account, model::CatalogSeries series) {
+  put_where_they_stand(account, series.works);
+  return model::merge_series(series, series_copies(account, series));
 }
 
 }  // namespace
@@ -55,17 +61,16 @@ std::vector<model::OwnedCopy> series_copies(const service::Account& account, con
 model::SeriesPage series_page(const Context& context, const Id& id, const core::Stop& stop) {
   if (!id) throw core::Failure(core::ErrorCategory::not_found, "That series isn't in the catalog.");
   const auto account = context.core.session.account(stop);
-  const model::CatalogSeries series = stored_series(*account, id).load([&] {
+  return merged(*account, stored_series(*account, id).load([&] {
     return context.service_for(*account).ask(Errors::social, api_client::catalog_series(id), stop).value;
-  });
-  return model::merge_series(series, series_copies(*account, series));
+  }));
 }
 
 std::optional<model::SeriesPage> cached_series_page(service::Account& account, const Id& id) {
   const auto series = stored_series(account, id).read<model::CatalogSeries>();
   if (!series) return {};
   try {
-    return model::merge_series(*series, series_copies(account, *series));
+    return merged(account, *series);
   } catch (const core::Failure&) { return {}; }
 }
 

@@ -1,8 +1,11 @@
 #include "core/features/social/work_shelf.h"
 
+#include <algorithm>
+
 #include "core/api_client/reviews.h"
 #include "core/api_client/shelves.h"
 #include "core/base/log.h"
+#include "core/base/time.h"
 #include "core/features/catalog/work.h"
 #include "core/features/invalid.h"
 #include "core/features/makers.h"
@@ -10,6 +13,8 @@
 #include "core/features/reading/shelved_works.h"
 #include "core/interface/social.h"
 #include "core/model/social/rating.h"
+#include "core/sync/merge.h"
+#include "core/sync/shelved.h"
 
 namespace features {
 namespace {
@@ -34,7 +39,10 @@ Day checked_day(const Day& day, const std::string& today) {
   return *checked;
 }
 
-WorkShelf work_shelf(const model::ReadingStatus& status) { return {status.shelf, status.finished_on, status.audience}; }
+const model::FieldState* status_of(const model::EntityState& state) {
+  const auto status = state.fields.find("reading_status");
+  return status == state.fields.end() ? nullptr : &status->second;
+}
 
 // To keep with a work of which the library has no copy.
 std::vector<std::string> work_authors(const Asking& service, const Id& work) {
@@ -73,13 +81,17 @@ model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, con
   auto write = [service = caller, work, book, wanted, day, status, before](const core::Stop& program_ends) mutable {
     const core::Stop asked_to_stop = std::exchange(service.stop, program_ends);
     const model::RatingView rating = service.ask(api_client::set_my_rating(work, wanted));
-    if (status && status->shelf == Shelf::abandoned) return model::RatedAndRead{rating.half_stars, work_shelf(*status)};
+    const auto now = where_it_stands(*service.account, service.context.clock, work, status.transform(work_shelf));
+    if (now && now->shelf == Shelf::abandoned) return model::RatedAndRead{rating.half_stars, *now};
 
     if (!status || status->shelf != Shelf::read || status->finished_on != day) {
+      FormerAudience former(*service.account->cache, work);
       try {
         core::check(asked_to_stop);
-        status = service.ask(api_client::set_work_shelf(
-            work, {.shelf = Shelf::read, .finished_on = day, .audience = status ? status->audience : rating.audience}));
+        const model::Audience audience = former.get().value_or(status ? status->audience : rating.audience);
+        status = service.ask(
+            api_client::set_work_shelf(work, {.shelf = Shelf::read, .finished_on = day, .audience = audience}));
+        former.forget();
       } catch (...) {
         restore_rating(service, work, before);
         throw;
@@ -97,6 +109,10 @@ class RateRead final : public interface::RateReadClient {
  public:
   explicit RateRead(const Context& context) : context_(context) {}
 
+  std::optional<WorkShelf> whereItStands(const Id& work, const std::optional<WorkShelf>& said) override {
+    return context_.now([&](service::Account& account) { return where_it_stands(account, context_.clock, work, said); })
+        .value_or(said);
+  }
   core::Call<std::optional<WorkShelf>> myWorkShelf(Id work) override {
     return asking(context_, [=](const Asking& service) {
       check_work(work);
@@ -110,10 +126,15 @@ class RateRead final : public interface::RateReadClient {
     return asking(context_, [=](const Asking& service) {
       check_work(work);
       model::PutReadingStatus wanted{.shelf = shelf, .announce = true};
-      if (shelf == Shelf::read)
-        wanted.finished_on = current && current->shelf == shelf ? current->finished_on : checked_day(today, today);
-      if (current) wanted.audience = current->audience;
+      if (shelf == Shelf::read) {
+        const auto now = where_it_stands(*service.account, service.context.clock, work, current);
+        wanted.finished_on = now && now->shelf == shelf ? now->finished_on : checked_day(today, today);
+      }
+      FormerAudience former(*service.account->cache, work);
+      wanted.audience = former.get();
+      if (!wanted.audience && current) wanted.audience = current->audience;
       const model::ReadingStatus status = service.ask(api_client::set_work_shelf(work, wanted));
+      former.forget();
       shelve_locally(service, status);
       return work_shelf(status);
     });
@@ -131,6 +152,46 @@ class RateRead final : public interface::RateReadClient {
 };
 
 }  // namespace
+
+std::optional<model::BookReading> work_reading(const service::Account& account, const Id& work) {
+  const model::EntityState of_work = account.cache->shelved_work(work).value_or(model::EntityState());
+  model::EntityState newest;
+  for (const model::BookSummary& copy : account.cache->books_with({.works = {work}})) {
+    model::EntityState state = account.cache->book_entity(copy.id).value_or(model::EntityState());
+    const model::FieldState *const status = status_of(state), *const before = status_of(newest);
+    if (status && (!before || core::sync::is_newer(*status, *before))) newest = std::move(state);
+  }
+  if (!status_of(newest) && !status_of(of_work)) return {};
+  return core::sync::merged_reading(newest, of_work);
+}
+
+std::optional<WorkShelf> where_it_stands(const service::Account& account, const core::Clock& clock, const Id& work,
+                                         const std::optional<WorkShelf>& said) {
+  const auto reading = work_reading(account, work);
+  if (!reading) return said;
+  if (!reading->status) return {};
+  WorkShelf now = said.value_or(WorkShelf());
+  const bool was_read = said && said->shelf == Shelf::read;
+  json::Error unknown;
+  if (!json::from_value(json::Value(*reading->status), now.shelf, unknown)) return said;
+  if (now.shelf != Shelf::read) {
+    now.finished_on.reset();
+  } else if (const auto day = core::parse_day(reading->finished_at.value_or("").substr(0, 10))) {
+    now.finished_on = core::day_text(std::min(*day, core::local_day(clock.unix_ms())));  // a clock may have been ahead
+  } else if (!was_read) {
+    now.finished_on.reset();
+  }
+  return now;
+}
+
+WorkShelf work_shelf(const model::ReadingStatus& status) { return {status.shelf, status.finished_on, status.audience}; }
+
+std::optional<model::Audience> FormerAudience::get() const {
+  model::Audience audience{};
+  json::Error none;
+  const auto kept = cache_.get_meta(note_);
+  return kept && json::from_value(json::Value(*kept), audience, none) ? std::optional(audience) : std::nullopt;
+}
 
 void shelve_locally(const Asking& service, const model::ReadingStatus& status, const std::optional<Id>& book) {
   const model::WorkSnapshot about{status.work.title,

@@ -2,10 +2,40 @@
 #include <optional>
 #include <string>
 
+#include "core/base/clock.h"
 #include "core/features/asking.h"
-#include "core/model/social/reviews.h"
+#include "core/model/reading/status.h"
+#include "core/model/social/pages.h"
 
 namespace features {
+
+// What the library says of a work's reading, with or without a copy; of several copies the one whose status was set
+// last. Nothing: it never said where the work stands.
+std::optional<model::BookReading> work_reading(const service::Account& account, const core::Id& work);
+
+// Where a work stands, for all who show or change it: as the library says, else as the service, whose answer is `said`.
+std::optional<model::WorkShelf> where_it_stands(const service::Account& account, const core::Clock& clock,
+                                                const core::Id& work, const std::optional<model::WorkShelf>& said);
+model::WorkShelf work_shelf(const model::ReadingStatus& status);
+template <class Works>  // of the catalog, with the service's answers
+void put_where_they_stand(const service::Account& account, Works& works) {
+  for (auto& work : works)
+    if (const auto reading = work_reading(account, work.id)) work.viewer_shelf = reading->status;
+}
+
+// No status can be taken away at the service. One that the library no longer has is for the reader alone there, and for
+// whom it was stands here until the work gets a status again.
+class FormerAudience {
+ public:
+  FormerAudience(cache::Cache& cache, const core::Id& work) : cache_(cache), note_("status_audience." + work.text()) {}
+  std::optional<model::Audience> get() const;
+  void keep(model::Audience audience) { cache_.set_meta(note_, *json::to_value(audience).text()); }
+  void forget() { cache_.delete_meta(note_); }
+
+ private:
+  cache::Cache& cache_;
+  const std::string note_;
+};
 
 // Tells the library where a work stands that the service has shelved. Never fails: the service has accepted it.
 void shelve_locally(const Asking& service, const model::ReadingStatus& status,

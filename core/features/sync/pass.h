@@ -1,5 +1,6 @@
 #pragma once
 #include <exception>
+#include <span>
 
 #include "core/features/sync/sync.h"
 
@@ -10,6 +11,7 @@ struct SyncPass {
   const api_client::ApiClient& api;
   const service::Accounts& accounts;
   const service::Account& account;  // to whom the pass belongs
+  const core::Clock& clock;
   const Sync::Credentials& credentials;
   const Sync::Report& report;
   const core::Stop& stop;
@@ -27,5 +29,10 @@ struct SyncPass {
 // push.cpp. Gives the refusal after which the pull runs all the same, or nothing; throws what ends the pass.
 std::exception_ptr push(SyncPass& pass);
 void pull(SyncPass& pass);  // pull.cpp
+
+// statuses.cpp. A work's status at the service, which others may see, follows that in the library. Works whose status
+// may have changed are noted before the edits leave the queue or come in, and told once a pass has brought all changes.
+void note_statuses(cache::Cache& cache, std::span<const model::SyncOp> ops);
+void tell_statuses(SyncPass& pass);  // fails no pass: the next one goes on
 
 }  // namespace features

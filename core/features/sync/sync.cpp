@@ -64,12 +64,13 @@ interface::SyncReport Sync::pass(const Report& report, const core::Stop& stop) {
   const auto alone = one_pass_.enter(stop);
   check_wait();
   const std::shared_ptr<service::Account> account = accounts_.current();
-  SyncPass pass{api_, accounts_, *account, credentials_, report, stop};
+  SyncPass pass{api_, accounts_, *account, clock_, credentials_, report, stop};
   try {
     fetch_salt(pass);
     const std::exception_ptr refused = push(pass);
     pull(pass);
     if (refused) std::rethrow_exception(refused);
+    tell_statuses(pass);
   } catch (...) {
     if (pass.result.pulled || pass.result.repointed) accounts_.note_change();
     note_wait(std::current_exception());

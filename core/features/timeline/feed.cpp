@@ -5,6 +5,7 @@
 #include "core/features/asking.h"
 #include "core/features/invalid.h"
 #include "core/features/makers.h"
+#include "core/features/social/work_shelf.h"
 #include "core/interface/timeline.h"
 #include "core/model/social/content.h"
 #include "core/model/social/forms.h"
@@ -64,9 +65,15 @@ class Timeline final : public interface::TimelineClient {
     });
   }
   Call<void> shareProgress(Id work, int percent, std::optional<std::string> note) override {
-    return asking(context_, [=](Service service) {
+    return asking(context_, [=, &clock = context_.clock](Service service) {
       valid("work_id", work);
-      service.ask(api_client::set_work_shelf(work, progress_post(percent, note)));
+      model::PutReadingStatus post = progress_post(percent, note);
+      const auto now = where_it_stands(*service.account, clock, work, {});
+      if (now && now->shelf == post.shelf) post.finished_on = now->finished_on;
+      FormerAudience former(*service.account->cache, work);
+      post.audience = former.get();
+      service.ask(api_client::set_work_shelf(work, post));
+      former.forget();
     });
   }
 

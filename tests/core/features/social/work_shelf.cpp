@@ -1,5 +1,6 @@
 #include "core/features/reading/shelved_works.h"
 #include "core/interface/social.h"
+#include "core/sync/op.h"
 #include "tests/core/features/scripted_desk.h"
 
 namespace features {
@@ -7,6 +8,7 @@ namespace {
 
 using core::Id;
 using model::Shelf;
+using model::WorkShelf;
 using support::Visit;
 
 // What the service holds of one work, and what happens to its nth request.
@@ -130,6 +132,38 @@ TEST(SetWorkShelf, TellsTheLibraryOfTheReaderWhoAskedAndNobodyElse) {
     if (!is_late) continue;
     EXPECT_EQ(desk.seen(), "");
     EXPECT_TRUE(reading_entries(*desk.core.accounts.current()).empty());
+  }
+}
+
+TEST(WorkShelf, StandsWhereTheLibrarySaysElseWhereTheServiceDoes) {
+  support::ScriptedDesk desk;
+  const WorkShelf wish{Shelf::want_to_read, {}, model::Audience::public_}, read{Shelf::read, "2020-02-02"};
+  const struct {
+    json::Value::Object library;  // fields of the copy
+    std::optional<WorkShelf> said, stands;
+  } cases[] = {
+      {{}, wish, wish},
+      {{{"reading_status", {}}}, wish, {}},
+      {{{"reading_status", "read"}, {"finished_at", "2023-01-02T12:00:00Z"}},
+       wish,
+       WorkShelf{Shelf::read, "2023-01-02", model::Audience::public_}},
+      {{{"reading_status", "read"}}, read, read},
+      {{{"reading_status", "read"}, {"finished_at", "2093-01-02T12:00:00Z"}}, {}, WorkShelf{Shelf::read, "2023-11-14"}},
+      {{{"reading_status", "reading"}, {"finished_at", "2023-01-02T12:00:00Z"}}, read, WorkShelf{Shelf::reading}},
+  };
+  for (const auto& [library, said, stands] : cases) {
+    SCOPED_TRACE(&library - &cases[0].library);
+    const Id work = Id::random();
+    std::vector<model::SyncOp> ops;
+    const auto add = [&](model::SyncOp op) {
+      op.op_id = Id::random(), op.hlc = model::Hlc{1'700'000'000'000, 1, "service"}.text(), ops.push_back(op);
+    };
+    const std::string book = Id::random().text();
+    add(core::sync::create("book", book, library));
+    add(core::sync::set_field("book", book, "catalog_link",
+                              json::to_value(model::CatalogLinkValue{.edition_id = work, .work_id = work})));
+    desk.core.accounts.current()->cache->apply_remote(ops, "1");
+    EXPECT_EQ(desk.clients.rate_read->whereItStands(work, said), stands);
   }
 }
 

@@ -1,0 +1,82 @@
+// Where a work stands at the service, for others to see, follows the reader's library.
+#include "core/features/social/work_shelf.h"
+#include "core/interface/library.h"
+#include "core/interface/reading.h"
+#include "core/interface/timeline.h"
+#include "core/sync/edits.h"
+#include "tests/local/community.h"
+
+namespace {
+
+using core::Id;
+using model::Audience;
+using model::Shelf;
+using model::WorkShelf;
+
+struct Statuses : support::Readers {
+  const Id emma = local::sample::id_of("work", "Emma");
+
+  std::string sync(Reader& reader) {
+    return failure(reader.clients.core->sync([](auto) {}));
+  }
+  void shelve(const Id& work, const char* status) {
+    get(ann.clients.reading->setReadingStatus(work, status ? std::optional<std::string>(status) : std::nullopt));
+  }
+  // What Bob finds on Ann's shelves.
+  std::string seen() {
+    std::string all;
+    for (const char* shelf : {"want_to_read", "reading", "read", "abandoned"}) {
+      const auto found = send(bob, "GET", std::string("/users/ann/shelves/") + shelf);
+      for (const json::Value& one : *found.body["items"].list()) {
+        const auto status = local::body_of<model::ReadingStatus>(json::encode(one));
+        all += status.work.title + " " + shelf + " " + status.finished_on.value_or("");
+        if (status.progress_percent) all += std::to_string(*status.progress_percent) + " %";
+      }
+    }
+    return all;
+  }
+};
+
+TEST_F(Statuses, FollowTheLibraryForTheSameReadersWithoutAWord) {
+  get(bob->follow("ann"));
+  get(ann.clients.rate_read->setWorkShelf(emma, Shelf::reading, WorkShelf{.audience = Audience::public_},
+                                          "2023-11-14"));
+  get(ann.clients.timeline->shareProgress(emma, 40, {}));
+  EXPECT_EQ(seen(), "Emma reading 40 %");
+  const std::size_t told = get(bob->feed({})).items.size();
+
+  service.go_away();
+  shelve(emma, "read");
+  EXPECT_NE(sync(ann), "");
+  service.come_back();
+  EXPECT_EQ(sync(ann), "");
+  EXPECT_EQ(seen(), "Emma read 2023-11-14");
+
+  shelve(emma, nullptr);  // nothing can be taken away there
+  EXPECT_EQ(sync(ann), "");
+  EXPECT_EQ(seen(), "");
+  const auto left = get(ann.clients.rate_read->myWorkShelf(emma));
+  EXPECT_EQ(left, (WorkShelf{Shelf::read, "2023-11-14", Audience::private_}));
+  EXPECT_FALSE(ann.clients.rate_read->whereItStands(emma, left));
+  shelve(emma, "abandoned");
+  EXPECT_EQ(sync(ann), "");
+  EXPECT_EQ(seen(), "Emma abandoned ");
+  EXPECT_EQ(get(bob->feed({})).items.size(), told);
+}
+
+TEST_F(Statuses, AreToldOnceTheServiceListensAndNeverMadeAnew) {
+  const Id lost = local::sample::id_of("work", "The Lost World");
+  get(ann.clients.rate_read->setWorkShelf(emma, Shelf::want_to_read, WorkShelf{.audience = Audience::public_}, ""));
+  for (const Id& work : {emma, lost})
+    ann.core.accounts.current()->cache->record(
+        core::sync::set_work_status(work, {}, "reading", {}, {}, "2023-11-10T12:00:00Z"));
+  service.answer_next("GET", "/v1/social/works/" + emma.text() + "/my-status",
+                      [](local::Visit& visit) { visit.answer(503); });
+  EXPECT_EQ(sync(ann), "");
+  EXPECT_EQ(seen(), "Emma want_to_read ");
+  EXPECT_EQ(sync(ann), "");
+  EXPECT_EQ(seen(), "Emma reading ");
+  EXPECT_FALSE(get(ann.clients.rate_read->myWorkShelf(lost)));
+}
+
+}  // namespace
