@@ -33,6 +33,7 @@ void pull(SyncPass& pass) {
     const auto cursor = cache.cursor();
     const auto page =
         pass.ask<model::SyncPage>({.address = api_client::page_address("/v1/sync/ops", cursor, page_size)});
+    note_statuses(cache, page.ops);
     const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor);
     pass.result.pulled += applied.applied;
     pass.result.rejected += applied.malformed;
