@@ -124,7 +124,7 @@ void Editing::follow() {
 void Editing::refresh() {
   MetadataEditor* const now = editor.peek().get();
   if (!now || now->isSaving.peek()) return;  // the answer has a newer record
-  if (const model::BookSummary* book = library_.browse.find(now->book.peek().id)) now->merge(*book);
+  if (const auto book = library_.clients.core->book(now->book.peek().id)) now->merge(*book);  // listed or not
 }
 
 void Editing::editDetails(const core::Id& book) {

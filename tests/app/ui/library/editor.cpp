@@ -85,6 +85,19 @@ TEST_F(EditingTest, TheFormOfABookDeletedElsewhereStaysUntilTheReaderGoesOn) {
   EXPECT_EQ(window.find("Title").value, "Winter Light");
 }
 
+TEST_F(EditingTest, TheFormOfABookThatIsNotListedTakesOverWhatIsNew) {
+  library.navigation.selection = SidebarItem{SidebarItem::suggestions};
+  library.navigation.openBook(fakes::id(1));
+  library.editing.editDetails(fakes::id(1));
+  rest();
+  type("The Salt Roads");
+  fakes.library.books[0].metadata.publisher = "North Press";
+  library.reload();
+  rest();
+  EXPECT_EQ(library.editing.editor->draft->title, "The Salt Roads");
+  EXPECT_EQ(library.editing.editor->draft->publisher, "North Press");
+}
+
 TEST_F(EditingTest, ADeletedBookTakesItsEditsWithIt) {
   select(1);
   type("");
