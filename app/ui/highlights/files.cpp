@@ -22,7 +22,11 @@ void HighlightFiles::exportFile(interface::HighlightExportFormat format, const s
   isExporting = true;
   const auto exported = [this](Result<interface::HighlightExportFile> file) {
     isExporting = false;
-    file ? offer(std::move(*file)) : highlights_.failed(file.error());
+    if (!file) return highlights_.failed(file.error());
+    if (const auto left = library_.clients.core->pendingSummary(); left && left->queued + left->parked > 0)
+      library_.toasts.info("Some changes couldn't be sent yet. The newest highlights may be missing from this file.",
+                           "highlight-export");
+    offer(std::move(*file));
   };
   export_.run(library_.clients.core->sync([](const model::Progress&) {}),
               [=, this](const Result<interface::SyncReport>&) {

@@ -121,12 +121,14 @@ TEST_F(HighlightsWindow, ABadFileGetsItsSentenceAndNoRequest) {
   EXPECT_TRUE(alert().contains("“out.md” couldn't be saved"));
 }
 
-TEST_F(HighlightsWindow, ARefusedEditDoesNotKeepHighlightsFromBeingExported) {
+TEST_F(HighlightsWindow, AnExportWithoutTheNewestChangesSaysSo) {
   fakes.library.errors["sync"] = full;
+  fakes.core.pending.queued = 1;
   computer.desktop.files = {folder / "out.md"};
   page.menu("Export").press("Markdown (Obsidian)");
   loop.until([&] { return exists(folder / "out.md"); });
   EXPECT_TRUE(core::read_file(folder / "out.md", 1000).contains("passage 5"));
+  EXPECT_TRUE(library.toasts.current->message.contains("may be missing from this file"));
 }
 
 TEST_F(HighlightsWindow, AnExportDuringAnImportEndsNeither) {
