@@ -41,7 +41,11 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
           }),
       counts_([this] { return client.highlightCounts(); }, into(counts, *this)),
       tags_([this] { return client.highlightTags(); }, into(tags, *this)),
-      summary_([this] { return client.highlightSummary(mostBooks, mostTags); }, into(summary, *this)) {
+      summary_([this] { return client.highlightSummary(mostBooks, mostTags); }, into(summary, *this)),
+      unlisten_(library.surroundings.desktop.onEvent([this](Desktop::Event event) {
+        const bool isBack = event == Desktop::Event::active || event == Desktop::Event::wake;
+        if (isBack && day_ != today()) this->library.reload(LibraryModel::models);
+      })) {
   scope.react([this] {
     selectedID = "";
     isListed = false;
@@ -56,6 +60,8 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
     addError = "";
   });
 }
+
+HighlightsModel::~HighlightsModel() { unlisten_(); }
 
 // --- The list
 
@@ -165,6 +171,7 @@ std::vector<HighlightsModel::ChapterGroup> HighlightsModel::chapterGroups() cons
 
 void HighlightsModel::reload() {
   if (!library.account.isReady()) return;
+  day_ = today();
   version = version.peek() + 1;
   if (watchers_ > 0) list_.run();
   counts_.run(), tags_.run(), summary_.run();
@@ -175,6 +182,10 @@ std::optional<std::string> HighlightsModel::reviewLabel() const {
   if (review.total == 0) return {};
   const std::string total = std::to_string(review.total);
   return review.done ? std::to_string(review.done) + " of " + total + " done" : total + " today";
+}
+
+std::uint64_t HighlightsModel::today() const {
+  return library.surroundings.clock.unix_ms() / std::uint64_t(std::chrono::milliseconds(std::chrono::days(1)).count());
 }
 
 void HighlightsModel::changed() {

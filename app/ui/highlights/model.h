@@ -27,6 +27,7 @@ struct HighlightScope {
 class HighlightsModel final : public AccountModel {
  public:
   explicit HighlightsModel(LibraryModel&);
+  ~HighlightsModel() override;
 
   using Highlight = model::Highlight;
   using Highlights = std::vector<Highlight>;
@@ -74,6 +75,7 @@ class HighlightsModel final : public AccountModel {
 
   void reload() override;
   std::optional<std::string> reviewLabel() const;  // "3 of 10 done"
+  std::uint64_t today() const;                     // for the review: a day of UTC
 
   // --- What a highlight is of. These look its book up, so they are for what is in sight.
   struct Source {
@@ -140,6 +142,8 @@ class HighlightsModel final : public AccountModel {
   std::function<void(bool)> leaving_;
   core::Workers freeing_;  // of long lists
   Refresh list_, counts_, tags_, summary_;
+  std::uint64_t day_ = 0;  // of what was read last
+  const Action unlisten_;
   Job job_;
 };
 

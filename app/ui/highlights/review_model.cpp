@@ -10,7 +10,9 @@ using core::Result;
 using model::Highlight;
 
 ReviewModel::ReviewModel(LibraryModel& library)
-    : highlights(library.get<HighlightsModel>()), dailySize(highlights.client.dailyReviewSize()) {}
+    : highlights(library.get<HighlightsModel>()), dailySize(highlights.client.dailyReviewSize()) {
+  highlights.version.react([this] { follow(); });
+}
 
 std::string ReviewModel::finishedTitle() const { return *total ? "That’s today’s review" : "Nothing to review today"; }
 
@@ -22,6 +24,7 @@ std::string ReviewModel::finishedDetail() const {
 void ReviewModel::start() {
   starts_again_ = std::exchange(is_busy_, true);
   if (starts_again_) return;
+  day_ = highlights.today();
   job_.run(highlights.client.reviewSession(), [this](Result<model::ReviewSession> session) {
     isLoaded = true;
     if (session) {
@@ -42,9 +45,14 @@ void ReviewModel::rest() {
 void ReviewModel::choose(model::ReviewChoice choice) {
   if (!current() || std::exchange(is_busy_, true)) return;
   job_.run(highlights.client.chooseReview(current()->id, choice), [this](const Result<Highlight>& chosen) {
+    const bool isGone = !chosen && chosen.error().category == core::ErrorCategory::not_found;
     if (chosen) index = index.peek() + 1;
-    chosen ? highlights.changed() : highlights.failed(chosen.error());
+    if (isGone) starts_again_ = true;
     rest();
+    if (chosen)
+      highlights.changed();
+    else if (!isGone)
+      highlights.failed(chosen.error());
   });
 }
 
@@ -58,12 +66,20 @@ void ReviewModel::replace(const Highlight& changed) {
   });
 }
 
-// The cards keep their order, but show what has become of them in an open book or on another computer.
-void ReviewModel::reload() {
-  if (stars_ > 0) return;  // their answers reload
-  for (std::size_t i = index.peek(); i < items.peek().size(); ++i)
-    if (const auto stored = highlights.client.highlight(items.peek()[i].id); stored && *stored != items.peek()[i])
-      replace(*stored);
+// The cards keep their order, but show what has become of them in an open book or on another computer. When one was
+// deleted or answered there, or a new day has begun, others are due.
+void ReviewModel::follow() {
+  if (!isLoaded.peek() || is_busy_ || stars_ > 0) return;  // the answers of stars reload
+  if (day_ != highlights.today()) return start();
+  for (std::size_t i = index.peek(); i < items.peek().size(); ++i) {
+    const Highlight& card = items.peek()[i];
+    const auto stored = highlights.client.highlight(card.id);
+    const bool isGone = !stored && stored.error().category == core::ErrorCategory::not_found;
+    if (isGone || highlights.removed.peek().contains(card.id)) return start();
+    if (!stored || *stored == card) continue;
+    if (stored->review != card.review) return start();
+    replace(*stored);
+  }
 }
 
 // The star shows at once, so that a quick second click takes it away again.
@@ -77,7 +93,7 @@ void ReviewModel::toggleFavourite() {
            [this](const Result<Highlight>& changed) {
              --stars_;
              changed ? highlights.changed() : highlights.failed(changed.error());
-             reload();
+             follow();
            });
 }
 

@@ -20,7 +20,6 @@ class ReviewModel final : public AccountModel {
   std::string finishedDetail() const;
 
   void start();  // loads it afresh
-  void reload() override;
   // These two do nothing while a choice or the review is on its way: they would be meant for a card not seen yet.
   void choose(model::ReviewChoice);
   void skip();
@@ -35,11 +34,13 @@ class ReviewModel final : public AccountModel {
   void closeNote();
 
  private:
+  void follow();
   void replace(const model::Highlight&);
   void rest();
 
   bool is_busy_ = false, starts_again_ = false;
-  int stars_ = 0;  // that are not answered yet
+  int stars_ = 0;          // that are not answered yet
+  std::uint64_t day_ = 0;  // for which it was loaded
   Job job_;
 };
 

@@ -186,6 +186,32 @@ TEST_F(Marked, TheReviewsCardFollowsQuickStarsAndChangesMadeElsewhere) {
   EXPECT_EQ(review.current()->note, stored[0].note);
 }
 
+TEST_F(Marked, TheReviewGoesOnWithWhatIsStillDue) {
+  ReviewModel& review = library.get<ReviewModel>();
+  review.start();
+  loop.run_steps();
+  stored.erase(stored.begin());  // on the other computer
+  review.choose(model::ReviewChoice::keep);
+  loop.run_steps();
+  EXPECT_EQ(review.current()->id, mark(2));
+  EXPECT_EQ(*model.lastError, std::nullopt);
+
+  fakes.highlights.reviewed[mark(2)] = model::ReviewChoice::keep;
+  stored[0].review = model::ReviewState{.due = "2026-01-01T00:00:00Z", .reps = 1};
+  library.reload();
+  loop.run_steps();
+  EXPECT_EQ(review.current()->id, mark(3));
+  EXPECT_EQ(review.position(), 1);
+
+  for (int i = 0; i < 3; ++i) review.choose(model::ReviewChoice::keep), loop.run_steps();
+  EXPECT_FALSE(review.current());
+  fakes.highlights.reviewed.clear();  // as the next day does
+  computer.wait(std::chrono::hours(24));
+  computer.desktop.send(Desktop::Event::wake);
+  loop.run_steps();
+  EXPECT_EQ(review.current()->id, mark(2));
+}
+
 TEST_F(Marked, TitleAndOrderSayWhatIsListed) {
   const struct {
     Scope scope;
