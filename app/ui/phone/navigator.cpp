@@ -65,6 +65,17 @@ void PhoneNavigator::removeBooks(const SidebarItem& item) {
   removeRoutes([gone = PhoneRoute(route::Books{item})](const PhoneRoute& route) { return route == gone; });
 }
 
+void PhoneNavigator::renameBooks(const SidebarItem& from, const SidebarItem& to) {
+  const PhoneRoute before = route::Books{from};
+  for (Prop<Path>& path : paths_) {
+    if (!std::ranges::count(path.peek(), before, &Screen::route)) continue;
+    path.edit([&](Path& screens) {
+      for (Screen& screen : screens)
+        if (screen.route == before) screen = {route::Books{to}, ++screens_};
+    });
+  }
+}
+
 static std::optional<HighlightScope> scopeOf(const SidebarItem& item) {
   using enum HighlightScope::Kind;
   for (const auto kind : {all, favourites, unmatched, book, tag})

@@ -84,7 +84,8 @@ class PhoneNavigator final : public AccountModel {
   void cut(PhoneTab, std::size_t depth);
   void removeRoutes(const std::function<bool(const PhoneRoute&)>&);  // on every tab the first of them, and all above it
   void removeBooks(const SidebarItem&);                              // the lists of a shelf that is gone
-  void goTo(const SidebarItem&);                                     // the screen for what a sidebar would show
+  void renameBooks(const SidebarItem& from, const SidebarItem& to);
+  void goTo(const SidebarItem&);  // the screen for what a sidebar would show
 
  private:
   LibraryModel& library_;

@@ -51,11 +51,14 @@ CustomShelvesModel::CustomShelvesModel(LibraryModel& owner)
       list_([this] { return client_->customShelves(); },
             [this](core::Result<Shelves> all) {
               if (!all) return library.account.presentError(all.error());
-              if (PhoneNavigator* const phone = library.navigation.phone)
-                for (const MyShelf& known : shelves_.peek())  // another device may have deleted or renamed it
-                  if (!std::ranges::count(*all, known.name, &MyShelf::name))
-                    phone->removeBooks({SidebarItem::collection, known.name});
+              const Shelves before = shelves_;
               shelves_ = std::move(*all);
+              for (const MyShelf& known : before) {  // another device may have renamed or deleted it
+                if (customShelf(known.name)) continue;
+                const auto now = std::ranges::find(shelves_.peek(), known.id, &MyShelf::id);
+                const bool isRenamed = known.id && now != shelves_.peek().end();
+                shelfNameChanged(known.name, isRenamed ? std::optional(now->name) : std::nullopt);
+              }
             }),
       works_([this] { return client_->customShelfWorks(*shown_); },
              [this](const core::Result<Works>& works) {
@@ -164,9 +167,17 @@ void CustomShelvesModel::confirmDeleteCustomShelf(const std::string& name) {
 }
 
 void CustomShelvesModel::shelfNameChanged(const std::string& from, const std::optional<std::string>& to) {
-  if (library.navigation.selection.peek() == SidebarItem{SidebarItem::collection, from})
-    library.navigation.selection = to ? SidebarItem{SidebarItem::collection, *to} : SidebarItem{};
-  if (PhoneNavigator* const phone = library.navigation.phone) phone->removeBooks({SidebarItem::collection, from});
+  Navigation& navigation = library.navigation;
+  const SidebarItem before{SidebarItem::collection, from};
+  const SidebarItem now = to ? SidebarItem{SidebarItem::collection, *to} : SidebarItem{};
+  if (navigation.selection.peek() == before) {
+    const auto open = navigation.path.peek();  // stays above it, as what is selected
+    const Ids selected = library.browse.selectedBooks.peek();
+    navigation.selection = now;
+    navigation.path = open;
+    library.browse.selectedBooks = selected;
+  }
+  if (navigation.phone) to ? navigation.phone->renameBooks(before, now) : navigation.phone->removeBooks(before);
 }
 
 void CustomShelvesModel::save(const std::function<void(bool)>& then) {

@@ -107,9 +107,9 @@ TEST_F(PhoneRoot, WhatIsTypedStaysWhileTheLibraryIsListedAgain) {
   EXPECT_NE(fakes.library.book(id(1)).metadata.title, "Half a ti");
 }
 
-TEST_F(PhoneRoot, AShelfThatAnotherDeviceHasDeletedLeavesEveryStack) {
+TEST_F(PhoneRoot, AShelfThatAnotherDeviceHasDeletedLeavesEveryStackAndARenamedOneStays) {
   fakes.library.shelves = {{id(70), "Smart", "a"}};
-  fakes.custom_shelves.shelves = {{.name = "Stays"}, {.name = "Goes"}};
+  fakes.custom_shelves.shelves = {{.id = id(80), .name = "Stays"}, {.name = "Goes"}};
   library.reload();
   open(home);
   phone.push(route::Books{{SidebarItem::shelf, id(70).text()}});
@@ -122,11 +122,13 @@ TEST_F(PhoneRoot, AShelfThatAnotherDeviceHasDeletedLeavesEveryStack) {
 
   fakes.library.shelves.clear();
   fakes.custom_shelves.shelves.pop_back();
+  fakes.custom_shelves.shelves[0].name = "Renamed";
   library.reload();
   settle();
   EXPECT_EQ(depth(home), 0u);
   EXPECT_EQ(depth(PhoneTab::library), 1u);
-  EXPECT_EQ(navigation.selection->name, "Stays");
+  EXPECT_TRUE(isOnTop(route::Books{{SidebarItem::collection, "Renamed"}}));
+  EXPECT_EQ(navigation.selection->name, "Renamed");
 }
 
 TEST_F(PhoneRoot, NoStackHoldsWhatIsGoneAndTheListInSightIsThatOfItsRoute) {

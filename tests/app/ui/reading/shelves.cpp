@@ -67,6 +67,21 @@ TEST_F(Shelves, TheSelectionFollowsANewNameAndLeavesADeletedShelf) {
   EXPECT_EQ(*library.navigation.selection, SidebarItem{});
 }
 
+TEST_F(Shelves, WhatAnotherDeviceDoesToTheShelfInSightClosesNothingElse) {
+  stored = {{.id = fakes::id(80), .name = "Study"}};
+  changed();
+  go({SidebarItem::collection, "Study"});
+  library.browse.selectedBooks = Ids{book(3)};
+  library.navigation.openBook(fakes::id(3));
+  for (const std::string name : {"Work", ""}) {
+    name.empty() ? stored.clear() : void(stored[0].name = name);
+    changed();
+    EXPECT_EQ(*library.navigation.selection, name.empty() ? SidebarItem{} : SidebarItem(SidebarItem::collection, name));
+    EXPECT_NE(library.navigation.top(), nullptr);
+    EXPECT_EQ(*library.browse.selectedBooks, Ids{book(3)});
+  }
+}
+
 TEST_F(Shelves, BooksAreDraggedOnAndAMenuTakesThemOffOnlyWhenAllAreOn) {
   library.browse.selectedBooks = Ids{book(1), book(3)};
   rest();
