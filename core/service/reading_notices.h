@@ -13,6 +13,7 @@ namespace service {
 struct StatusChange {
   core::Id operation, event;                                   // that set the status; of the reading log, if any
   std::optional<std::string> status, started_at, finished_at;  // before it
+  std::optional<core::Id> kept_read;                           // the session that it has made of the read before
 };
 
 struct AutoChange {
@@ -25,6 +26,7 @@ struct ReadingNotices {
   std::vector<AutoChange> changes;
   std::vector<model::MarkReadPrompt> prompts;  // one a book at most
   std::set<core::Id> automatic;                // operations that set a status; they stay when their notice goes
+  std::set<core::Id> chosen;  // books whose status the reader has set since opening them: turning pages leaves it
 
   void add(AutoChange change) {
     automatic.insert(change.change.operation);

@@ -19,19 +19,36 @@ Edits finish(const Id& book, json::Value finished_at, std::string_view now) {
           set_progress(book, progress)};
 }
 
+// The fields tell of one read only: they are freed for the next one. Any other status leaves the day there, and "read"
+// brings it back.
+Edits change_status(std::string_view entity, const Id& id, const model::BookReading& reading,
+                    const std::optional<std::string>& status, std::string_view now) {
+  Edits edits;
+  const auto set = [&](std::string_view field, json::Value value) {
+    edits.push_back(set_field(entity, id.text(), field, std::move(value)));
+  };
+  const bool is_finished = reading.finished_at.has_value();
+  const bool is_slip = reading.status == "read" && reading.finished_at.value_or("").substr(0, 10) == now.substr(0, 10);
+  const bool is_over = is_finished && !is_slip;
+  set("reading_status", status);
+  if (status == "read" ? !is_finished || is_to_read(reading.status) : is_finished && (is_slip || is_to_read(status)))
+    set("finished_at", status == "read" ? json::Value(now) : json::Value());
+  if (status == "reading" && (is_over || !reading.started_at)) set("started_at", now);
+  if (status == "want_to_read" && is_over && reading.started_at) set("started_at", {});
+  return edits;
+}
+
 bool has_member(const Entity& entity, std::string_view set, std::string_view element) {
   return !observed(entity.state, set, element).empty();
 }
 
 }  // namespace
 
+bool is_to_read(const std::optional<std::string>& status) { return status == "reading" || status == "want_to_read"; }
+
 Edits set_status(const Id& book, const model::BookReading& reading, const std::optional<std::string>& status,
                  std::string_view now) {
-  if (status == reading.status) return {};
-  Edits edits{set_book(book, "reading_status", status)};
-  if (status == "read") edits.push_back(set_book(book, "finished_at", now));
-  if (status == "reading" && !reading.started_at) edits.push_back(set_book(book, "started_at", now));
-  return edits;
+  return status == reading.status ? Edits() : change_status("book", book, reading, status, now);
 }
 
 Edits mark_read(const Id& book, std::string_view now) { return finish(book, now, now); }
@@ -61,17 +78,17 @@ Edits set_work_status(const Id& id, const std::optional<model::EntityState>& wor
                       const std::optional<std::optional<std::string>>& finished,
                       const std::optional<model::WorkSnapshot>& snapshot, std::string_view now) {
   if (!work && !status) return {};
-  Edits edits;
   const auto set = [&](std::string_view field, json::Value value) {
-    edits.push_back(set_field("shelved_work", id.text(), field, std::move(value)));
+    return set_field("shelved_work", id.text(), field, std::move(value));
   };
   const model::BookReading reading = work ? read_reading(*work) : model::BookReading();
-  const bool is_new_status = status != reading.status, is_new_time = finished && *finished != reading.finished_at;
-  if (is_new_status) set("reading_status", status);
-  if (status == "read" && (is_new_status || is_new_time))
-    set("finished_at", finished ? json::Value(*finished) : json::Value(now));
-  if (status == "reading" && !reading.started_at) set("started_at", now);
-  if (snapshot && (!work || snapshot != read_snapshot(*work))) set("work", json::to_value(*snapshot));
+  const bool is_new = status != reading.status;
+  Edits edits = is_new ? change_status("shelved_work", id, reading, status, now) : Edits();
+  if (status == "read" && finished && (is_new || *finished != reading.finished_at)) {
+    std::erase_if(edits, [](const model::SyncOp& edit) { return edit.field == "finished_at"; });
+    edits.push_back(set("finished_at", *finished));
+  }
+  if (snapshot && (!work || snapshot != read_snapshot(*work))) edits.push_back(set("work", json::to_value(*snapshot)));
   return edits;
 }
 

@@ -16,6 +16,9 @@ namespace core::sync {
 
 using Edits = std::vector<model::SyncOp>;
 
+// A status that stands before a read: the next one begins or is wished for.
+bool is_to_read(const std::optional<std::string>& status);
+
 // Reading of a book. `reading` is what is shown of it.
 Edits set_status(const Id& book, const model::BookReading& reading, const std::optional<std::string>& status,
                  std::string_view now);

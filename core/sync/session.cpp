@@ -5,6 +5,7 @@
 #include "core/base/time.h"
 #include "core/sync/op.h"
 #include "core/sync/order.h"
+#include "core/sync/reading.h"
 #include "core/sync/state.h"
 #include "core/sync/validate.h"
 
@@ -30,6 +31,17 @@ std::optional<std::string> day_at(const std::optional<std::string>& time) {
 }
 
 std::string noon_of(const std::string& day) { return day + "T12:00:00Z"; }
+
+// That which only the work's own status and times tell of.
+std::optional<model::WorkRead> own_read(const std::vector<model::ReadingSession>& sessions,
+                                        const model::BookReading& reading) {
+  const auto finished = day_at(reading.finished_at);
+  if (reading.status != "read") return {};
+  if (finished ? std::ranges::count(sessions, finished, &model::ReadingSession::finished_on) : !sessions.empty())
+    return {};
+  const auto started = day_at(reading.started_at);
+  return model::WorkRead{{}, finished && started > finished ? std::nullopt : started, finished};
+}
 
 }  // namespace
 
@@ -58,45 +70,90 @@ model::SyncOp create_session(const model::ReadingSession& session) {
 }
 
 std::vector<model::WorkRead> reads(std::vector<model::ReadingSession> sessions, const model::BookReading& reading) {
+  const auto own = own_read(sessions, reading);
   sort_sessions(sessions);
   std::vector<model::WorkRead> reads;
   for (model::ReadingSession& session : sessions)
     reads.push_back({std::move(session.id), std::move(session.started_on), std::move(session.finished_on)});
-
-  const auto finished = day_at(reading.finished_at);
-  if (reading.status != "read" || !finished) return reads;
-  if (std::ranges::find(reads, finished, &model::WorkRead::finished_on) != reads.end()) return reads;
-  auto started = day_at(reading.started_at);
-  if (started > finished) started.reset();
-  const auto later = std::ranges::find_if(reads, [&](const auto& read) { return read.finished_on < finished; });
-  reads.insert(later, {{}, started, finished});
+  if (!own) return reads;
+  const auto later = std::ranges::find_if(reads, [&](const auto& read) { return read.finished_on < own->finished_on; });
+  reads.insert(later, *own);
   return reads;
 }
 
-std::vector<model::SyncOp> after_adding(const model::ReadingSession& session, const model::BookReading& reading,
-                                        const std::optional<std::string>& read_edition, std::string_view entity,
-                                        std::string_view id) {
-  std::vector<model::SyncOp> edits;
-  if (!reading.status || reading.status == "want_to_read")
-    edits.push_back(set_field(entity, id, "reading_status", "read"));
-  if (session.finished_on > day_at(reading.finished_at)) {
-    edits.push_back(set_field(entity, id, "finished_at", noon_of(*session.finished_on)));
-    if (session.edition && session.edition->text() != read_edition)
-      edits.push_back(set_field(entity, id, "read_edition", session.edition->text()));
+model::SyncOp Standing::set(std::string_view field, json::Value value) const {
+  return set_field(entity(), id().text(), field, std::move(value));
+}
+
+Edits set_status(const Standing& before, const std::optional<std::string>& status, std::string_view now) {
+  return before.copy ? set_status(*before.copy, before.reading, status, now)
+                     : set_work_status(before.work, before.shelved, status, {}, {}, now);
+}
+
+std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions,
+                            std::string_view now) {
+  model::BookReading read = before.reading;
+  std::optional<std::string> status = read.status, finished_at = read.finished_at;
+  for (const model::SyncOp& edit : edits) {
+    const std::string* text = edit.value.text();
+    if (edit.field == "reading_status") status = text ? std::optional(*text) : std::nullopt;
+    if (edit.field == "finished_at") finished_at = text ? std::optional(*text) : std::nullopt;
   }
+  const auto finished = day_at(read.finished_at);
+  if (finished ? finished == day_at(finished_at) || finished == day_at(std::string(now)) : !is_to_read(status))
+    return {};
+  if (finished) read.status = "read";  // whatever became of it since
+  const auto own = own_read(sessions, read);
+  if (!own) return {};
+
+  // Two computers that keep the same read make one session.
+  const char* const field = finished ? "finished_at" : "reading_status";
+  const auto of_book = before.book.fields.find(field), of_work = before.shelved.fields.find(field);
+  const auto wrote = [&](const auto& found, const model::EntityState& state) {
+    return found != state.fields.end() && (!finished || text_of(state, field) == read.finished_at);
+  };
+  const Id id = wrote(of_book, before.book)      ? of_book->second.op_id
+                : wrote(of_work, before.shelved) ? of_work->second.op_id
+                                                 : Id::random();
+  const auto edition = merged_edition(before.book, before.shelved, "read_edition");
+  edits.push_back(create_session({id, before.work, std::string(manual_source), before.copy, own->started_on,
+                                  own->finished_on, edition ? std::optional(Id::parse(*edition)) : std::nullopt}));
+  return id;
+}
+
+Edits after_adding(const model::ReadingSession& session, const Standing& work,
+                   const std::vector<model::ReadingSession>& others) {
+  Edits edits;
+  const model::BookReading& reading = work.reading;
+  if (!reading.status || reading.status == "want_to_read") edits.push_back(work.set("reading_status", "read"));
+  // While the work is being read again, its fields tell of that.
+  if (reading.status == "reading" || session.finished_on <= day_at(reading.finished_at)) return edits;
+  edits.push_back(work.set("finished_at", noon_of(*session.finished_on)));
+  if (session.edition && session.edition->text() != merged_edition(work.book, work.shelved, "read_edition"))
+    edits.push_back(work.set("read_edition", session.edition->text()));
+  keep_read(edits, work, others, "");
   return edits;
 }
 
-std::vector<model::SyncOp> after_removing(const model::ReadingSession& session, const model::BookReading& reading,
-                                          const std::vector<model::ReadingSession>& sessions, std::string_view entity,
-                                          std::string_view id) {
-  const auto finished = day_at(reading.finished_at);
-  if (!finished || session.finished_on != finished) return {};
+Edits remove_read(const model::WorkRead& read, const Standing& work,
+                  const std::vector<model::ReadingSession>& sessions) {
+  Edits edits;
+  if (read.session_id) edits.push_back(delete_entity("reading_session", read.session_id->text()));
+  const auto finished = day_at(work.reading.finished_at);
+  if (read.finished_on != finished) return edits;
   std::optional<std::string> latest;
-  for (const model::ReadingSession& other : sessions)
-    if (other.id != session.id) latest = std::max(latest, other.finished_on);
-  if (!latest || latest == finished) return {};
-  return {set_field(entity, id, "finished_at", noon_of(*latest))};
+  bool is_last = true;
+  for (const model::ReadingSession& other : sessions) {
+    if (other.id == read.session_id) continue;
+    latest = std::max(latest, other.finished_on);
+    is_last = false;
+  }
+  if (finished && latest != finished)
+    edits.push_back(work.set("finished_at", latest ? json::Value(noon_of(*latest)) : json::Value()));
+  if (!is_last || work.reading.status != "read") return edits;
+  edits.push_back(work.set("reading_status", {}));
+  if (work.reading.started_at) edits.push_back(work.set("started_at", {}));
+  return edits;
 }
 
 Refusal check_new_reading_session(const json::Value& value) {

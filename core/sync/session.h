@@ -8,9 +8,23 @@
 #include "core/model/reading/reads.h"
 #include "core/model/reading/status.h"
 #include "core/model/sync/ops.h"
+#include "core/sync/edits.h"
+#include "core/sync/shelved.h"
 
 // Each time that a work was read.
 namespace core::sync {
+
+// Where the reading of a work stands. A book without a match counts as a work of its own.
+struct Standing {
+  Id work;
+  std::optional<Id> copy;            // in the library. It takes the edits, else the work itself does
+  model::EntityState book, shelved;  // either may be empty
+  model::BookReading reading = merged_reading(book, shelved);
+
+  std::string_view entity() const { return copy ? "book" : "shelved_work"; }
+  const Id& id() const { return copy ? *copy : work; }
+  model::SyncOp set(std::string_view field, json::Value value) const;
+};
 
 std::optional<model::ReadingSession> read_session(const model::Id& id, const model::EntityState& state);
 model::SyncOp create_session(const model::ReadingSession& session);
@@ -18,13 +32,18 @@ model::SyncOp create_session(const model::ReadingSession& session);
 // The work's reads, the newest first. One that only the work's own status and times tell of is among them.
 std::vector<model::WorkRead> reads(std::vector<model::ReadingSession> sessions, const model::BookReading& reading);
 
-// What a session that comes or goes changes in the reading fields of its work: of the copy in the library, else of the
-// shelved work.
-std::vector<model::SyncOp> after_adding(const model::ReadingSession& session, const model::BookReading& reading,
-                                        const std::optional<std::string>& read_edition, std::string_view entity,
-                                        std::string_view id);
-std::vector<model::SyncOp> after_removing(const model::ReadingSession& session, const model::BookReading& reading,
-                                          const std::vector<model::ReadingSession>& sessions, std::string_view entity,
-                                          std::string_view id);
+Edits set_status(const Standing& before, const std::optional<std::string>& status, std::string_view now);
+
+// The reading fields tell of one read only. Where edits give them to another one, that which stood there stays as a
+// session, which these edits then make; gives its id. A read of today was a slip and goes.
+std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions,
+                            std::string_view now);
+
+// What a session that comes changes in the reading fields of its work.
+Edits after_adding(const model::ReadingSession& session, const Standing& work,
+                   const std::vector<model::ReadingSession>& others);
+// Removes a read, that of the fields if it has no session.
+Edits remove_read(const model::WorkRead& read, const Standing& work,
+                  const std::vector<model::ReadingSession>& sessions);
 
 }  // namespace core::sync

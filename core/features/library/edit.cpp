@@ -7,6 +7,7 @@
 #include "core/base/log.h"
 #include "core/features/invalid.h"
 #include "core/features/library/library.h"
+#include "core/features/reading/reading.h"
 #include "core/json/codec.h"
 #include "core/model/library/genres.h"
 #include "core/sync/layered.h"
@@ -186,6 +187,7 @@ std::uint32_t delete_books(service::Account& account, std::span<const Id> books)
       edits.push_back(core::sync::delete_entity("book", book.text()));
   }
   if (there.empty()) return 0;
+  std::ranges::move(leave_with_works(account, books, true), std::back_inserter(edits));
   account.cache->record(std::move(edits));
   remove_files(account, there);
   return static_cast<std::uint32_t>(there.size());

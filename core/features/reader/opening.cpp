@@ -210,6 +210,7 @@ OpenedBook open_book(const Context& context, service::Account& account, const Id
   Opening opening{context, account, library_book(account, id), report, stop};
   const auto [path, format] = opening.file();
   const bool is_epub = format == model::ReaderFormat::epub;
+  account.reading_notices.lock()->chosen.erase(id);
   return {id, opening.book.metadata.title, path, format, is_epub ? std::make_shared<EpubFile>(path) : nullptr};
 }
 

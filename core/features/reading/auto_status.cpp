@@ -2,11 +2,10 @@
 
 #include "core/base/time.h"
 #include "core/features/reading/reading.h"
+#include "core/sync/locator.h"
 #include "core/sync/merge.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
-#include "core/sync/shelved.h"
-#include "core/sync/state.h"
 
 namespace features {
 namespace {
@@ -22,50 +21,47 @@ bool is_of_work(const EntityState& book, const EntityState& work) {
   return of_book == book.fields.end() || core::sync::is_newer(of_work->second, of_book->second);
 }
 
-// Once the book has a status of its own, its own dates are shown too.
-Edits status_edits(const Id& id, const EntityState& book, const model::BookReading& shown, const std::string& status,
-                   const std::string& read_at) {
-  Edits edits{core::sync::set_field("book", id.text(), "reading_status", status)};
-  const auto set = [&](std::string_view field, const std::optional<std::string>& time) {
-    if (time && time != core::sync::text_of(book, field))
-      edits.push_back(core::sync::set_field("book", id.text(), field, *time));
-  };
-  set("started_at",
-      shown.started_at.value_or(reading_time(core::utc_text(core::parse_time(read_at).value_or(0) / 1000))));
-  set("finished_at", status == "read" ? reading_time(read_at) : shown.finished_at);
-  return edits;
-}
-
 }  // namespace
 
 AutoStatus auto_status(service::Account& account, const core::Clock& clock, const Id& id, const std::string& title,
                        const model::ReadingProgress& progress, const std::string& device_name) {
-  const auto book = account.cache->book_entity(id);
-  if (!book) return {};
-  const auto summary = account.cache->book(id);
-  const auto work_id = summary ? summary->work_id : std::nullopt;
-  const EntityState work = (work_id ? account.cache->shelved_work(*work_id) : std::nullopt).value_or(EntityState());
-  const auto automatic = account.reading_notices.lock()->automatic;
-  const auto action = core::sync::auto_action(is_of_work(*book, work) ? work : *book, automatic, progress,
-                                              marks_read_on_finish(account));
+  const core::sync::Standing book = standing(account, id);
+  if (book.copy != id) return {};
+  std::set<Id> automatic;
+  {
+    const auto notices = account.reading_notices.lock();
+    if (progress.source == core::sync::reader_source(account.cache->replica_id()) && notices->chosen.contains(id))
+      return {};
+    automatic = notices->automatic;
+  }
+  const auto action = core::sync::auto_action(is_of_work(book.book, book.shelved) ? book.shelved : book.book, automatic,
+                                              progress, marks_read_on_finish(account));
 
   AutoStatus result;
   if (action.asks_to_mark_read)
     result.prompt = {id, title, device_name, "You reached the end of “" + title + "”. Mark it as read?"};
   if (!action.status) return result;
 
-  const model::BookReading shown = core::sync::merged_reading(*book, work);
-  const service::StatusChange before{Id::at(clock.unix_ms()), Id::at(clock.unix_ms()), shown.status, shown.started_at,
-                                     shown.finished_at};
-  result.change = {{before.operation, id, title, shown.status, *action.status, device_name,
-                    "Moved to " + std::string(model::reading_title(action.status)) + " — " + device_name},
-                   before};
-  result.edits = status_edits(id, *book, shown, *action.status, progress.updated_at);
-  result.edits.front().op_id = before.operation;
-  result.edits.push_back(
+  model::BookReading reading = book.reading;
+  if (action.status == "read") reading.status = "reading";  // who comes to the end has been at it
+  const std::string read_at = reading_time(progress.updated_at),
+                    started_at = reading_time(core::utc_text(core::parse_time(progress.updated_at).value_or(0) / 1000));
+  Edits& edits = result.edits;
+  edits = core::sync::set_status(id, reading, action.status, action.status == "read" ? read_at : started_at);
+  if (!reading.started_at && action.status == "read") edits.push_back(book.set("started_at", started_at));
+
+  const auto& [status, started, finished] =
+      std::tie(book.reading.status, book.reading.started_at, book.reading.finished_at);
+  service::StatusChange before{Id::at(clock.unix_ms()), Id::at(clock.unix_ms()), status, started, finished};
+  edits.front().op_id = before.operation;
+  before.kept_read = complete(account, edits, book, read_at);
+  edits.push_back(
       core::sync::create("reading_event", before.event.text(),
                          core::sync::status_event(id, action.status, core::utc_text(clock.unix_ms() / 1000),
                                                   progress.source, {}, core::sync::auto_origin(progress.source))));
+  result.change = {{before.operation, id, title, status, *action.status, device_name,
+                    "Moved to " + std::string(model::reading_title(action.status)) + " — " + device_name},
+                   before};
   return result;
 }
 

@@ -12,6 +12,7 @@
 #include "core/features/reading/shelved_works.h"
 #include "core/interface/reading.h"
 #include "core/sync/edits.h"
+#include "core/sync/locator.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
 #include "core/sync/settings.h"
@@ -23,6 +24,7 @@ namespace features {
 using core::Failure;
 using core::Id;
 using core::sync::Edits;
+using core::sync::Standing;
 using model::BookReading;
 using model::EntityState;
 using service::StatusChange;
@@ -36,39 +38,33 @@ Failure not_in_library() { return {core::ErrorCategory::not_found, "That book is
 
 std::string now(const core::Clock& clock) { return core::utc_text(clock.unix_ms() / 1000); }
 
-struct Book {
-  Id id;
-  EntityState state;  // its own
-  BookReading shown;
-};
+Standing find(const service::Account& account, const Id& book) {
+  Standing found = standing(account, book);
+  if (found.copy != book) throw not_in_library();
+  return found;
+}
 
-Book find(const service::Account& account, const Id& id) {
-  auto state = account.cache->book_entity(id);
-  if (!state) throw not_in_library();
-  const auto book = account.cache->book(id);
-  const auto work = book && book->work_id ? account.cache->shelved_work(*book->work_id) : std::nullopt;
-  BookReading shown = core::sync::merged_reading(*state, work.value_or(EntityState()));
-  return {id, *std::move(state), std::move(shown)};
+// Later than the newest place, which is shown: that of an e-reader whose clock is ahead must not hide what the reader
+// says.
+std::string time_of_place(const core::Clock& clock, const Standing& book) {
+  return core::sync::time_of_place(clock.unix_ms(), book.reading.progress);
 }
 
 // `edits` begin with the status.
-StatusChange record_status(service::Account& account, const core::Clock& clock, const Book& book, const Status& status,
-                           std::optional<double> percent, Edits edits) {
-  StatusChange change{Id::at(clock.unix_ms()), Id::at(clock.unix_ms()), book.shown.status, book.shown.started_at,
-                      book.shown.finished_at};
+StatusChange record_status(service::Account& account, const core::Clock& clock, const Standing& before,
+                           const Status& status, std::optional<double> percent, Edits edits) {
+  const BookReading& reading = before.reading;
+  StatusChange change{Id::at(clock.unix_ms()), {}, reading.status, reading.started_at, reading.finished_at};
   edits.front().op_id = change.operation;
-
-  // From now on the book's own dates count, no longer those of its work on a shelf: it takes them over.
-  for (const auto& [field, shown] : {std::pair("started_at", change.started_at), {"finished_at", change.finished_at}}) {
-    if (shown && shown != core::sync::text_of(book.state, field) &&
-        std::ranges::find(edits, field, &model::SyncOp::field) == edits.end())
-      edits.push_back(core::sync::set_field("book", book.id.text(), field, shown));
+  change.kept_read = complete(account, edits, before, reading_time(now(clock)));
+  if (before.copy) {  // the log is of books
+    change.event = Id::at(clock.unix_ms());
+    edits.push_back(core::sync::create(
+        "reading_event", change.event.text(),
+        core::sync::status_event(*before.copy, status, now(clock), core::sync::manual_source, percent)));
   }
-  edits.push_back(
-      core::sync::create("reading_event", change.event.text(),
-                         core::sync::status_event(book.id, status, now(clock), core::sync::manual_source, percent)));
   account.cache->record(std::move(edits));
-  if (status == "read") account.reading_notices.lock()->forget_prompt(book.id);
+  if (status == "read") account.reading_notices.lock()->forget_prompt(before.id());
   return change;
 }
 
@@ -78,7 +74,34 @@ std::optional<double> percent_of(const BookReading& reading) {
 
 }  // namespace
 
-BookReading book_reading(const service::Account& account, const Id& book) { return find(account, book).shown; }
+Standing standing(const service::Account& account, const Id& id) {
+  Standing found{.work = id, .copy = id};
+  auto state = account.cache->book_entity(id);
+  if (!state && (found.copy = library_copy_of(account, id))) state = account.cache->book_entity(*found.copy);
+  if (state)
+    found.book = *std::move(state);
+  else
+    found.copy.reset();
+  if (const auto book = found.copy == id ? account.cache->book(id) : std::nullopt; book && book->work_id)
+    found.work = *book->work_id;
+  found.shelved = account.cache->shelved_work(found.work).value_or(EntityState());
+  found.reading = core::sync::merged_reading(found.book, found.shelved);
+  return found;
+}
+
+BookReading book_reading(const service::Account& account, const Id& book) { return find(account, book).reading; }
+
+std::optional<Id> complete(const service::Account& account, Edits& edits, const Standing& before,
+                           std::string_view now) {
+  const BookReading& reading = before.reading;
+  for (const auto& [field, shown] :
+       {std::pair("started_at", reading.started_at), {"finished_at", reading.finished_at}}) {
+    if (before.copy && shown && shown != core::sync::text_of(before.book, field) &&
+        std::ranges::find(edits, field, &model::SyncOp::field) == edits.end())
+      edits.push_back(before.set(field, *shown));
+  }
+  return core::sync::keep_read(edits, before, account.cache->reading_sessions({&before.work, 1}), now);
+}
 
 std::string reading_time(const std::string& utc) {
   const auto moment = core::parse_time(utc);
@@ -96,57 +119,51 @@ std::string source_name(const service::Account& account, const model::ReadingPro
 
 std::optional<StatusChange> set_reading_status(service::Account& account, const core::Clock& clock, const Id& id,
                                                const Status& status) {
-  if (is_shelved_only(account, id)) {
-    const auto work = account.cache->shelved_work(id);
-    const BookReading before = core::sync::read_reading(work.value_or(EntityState()));
-    if (status == before.status) return {};
-    account.cache->record(core::sync::set_work_status(id, work, status, {}, {}, reading_time(now(clock))));
-    return StatusChange{{}, {}, before.status, before.started_at, before.finished_at};
-  }
-  const Book book = find(account, id);
-  Edits edits = core::sync::set_status(id, book.shown, status, reading_time(now(clock)));
+  const Standing before = standing(account, id);
+  if (!before.copy && !is_shelved_only(account, id)) throw not_in_library();
+  Edits edits = core::sync::set_status(before, status, reading_time(now(clock)));
   if (edits.empty()) return {};
-  return record_status(account, clock, book, status, percent_of(book.shown), std::move(edits));
+  account.reading_notices.lock()->chosen.insert(before.id());
+  return record_status(account, clock, before, status, percent_of(before.reading), std::move(edits));
 }
 
 void undo_status_change(service::Account& account, const Id& id, const StatusChange& change) {
-  std::string_view entity = "book";
-  auto state = account.cache->book_entity(id);
-  if (!state) entity = "shelved_work", state = account.cache->shelved_work(id);
-  if (!state) throw not_in_library();
-  Edits edits{core::sync::set_field(entity, id.text(), "reading_status", change.status)};
+  const Standing now = standing(account, id);
+  if (!now.copy && !is_shelved_only(account, id)) throw not_in_library();
+  Edits edits{now.set("reading_status", change.status)};
   for (const auto& [field, before] : {std::pair("started_at", change.started_at), {"finished_at", change.finished_at}})
-    if (before != core::sync::text_of(*state, field))
-      edits.push_back(core::sync::set_field(entity, id.text(), field, before));
+    if (before != core::sync::text_of(now.copy ? now.book : now.shelved, field))
+      edits.push_back(now.set(field, before));
   if (change.event) edits.push_back(core::sync::delete_entity("reading_event", change.event.text()));
+  if (change.kept_read) edits.push_back(core::sync::delete_entity("reading_session", change.kept_read->text()));
   account.cache->record(std::move(edits));
+  account.reading_notices.lock()->chosen.insert(now.id());
 }
 
 void mark_as_read(service::Account& account, const core::Clock& clock, const Id& id) {
-  Edits edits = core::sync::mark_read(id, now(clock));
+  const Standing book = find(account, id);
+  Edits edits = core::sync::mark_read(id, time_of_place(clock, book));
   std::ranges::find(edits, "finished_at", &model::SyncOp::field)->value = reading_time(now(clock));
-  record_status(account, clock, find(account, id), "read", 100, std::move(edits));
+  record_status(account, clock, book, "read", 100, std::move(edits));
 }
 
 void mark_read_on(service::Account& account, const core::Clock& clock, const Id& id,
                   const std::optional<std::string>& day) {
-  const Book book = find(account, id);
-  Edits edits = core::sync::mark_read_on(id, book.shown, day, now(clock));
+  const Standing book = find(account, id);
+  Edits edits = core::sync::mark_read_on(id, book.reading, day, time_of_place(clock, book));
   if (!edits.empty()) record_status(account, clock, book, "read", 100, std::move(edits));
 }
 
 void set_manual_progress(service::Account& account, const core::Clock& clock, const Id& id, std::uint8_t percent) {
   if (percent > 100) throw invalid("percent", "Progress is 0 to 100 %.");
   if (percent == 100) return mark_as_read(account, clock, id);
-  const Book book = find(account, id);
-  const auto& current = book.shown.progress;
-  const bool is_reading = book.shown.status == "reading";
+  const Standing book = find(account, id);
+  const auto& current = book.reading.progress;
+  const bool is_reading = book.reading.status == "reading";
   if (is_reading && current && static_cast<int>(std::clamp(current->percent, 0.0, 100.0)) == percent) return;
 
-  // The newest progress is shown. That of an e-reader whose clock is ahead must not hide what the reader has typed.
-  const std::uint64_t latest = current ? core::parse_time(current->updated_at).value_or(0) / 1000 + 1 : 0;
-  const auto progress = core::sync::manual_progress(percent, core::utc_text(std::max(latest, clock.unix_ms() / 1000)));
-  Edits edits = core::sync::set_status(id, book.shown, "reading", reading_time(now(clock)));
+  const auto progress = core::sync::manual_progress(percent, time_of_place(clock, book));
+  Edits edits = core::sync::set_status(book, "reading", reading_time(now(clock)));
   edits.push_back(core::sync::set_progress(id, progress));
   edits.push_back(
       core::sync::create("reading_event", Id::at(clock.unix_ms()).text(), core::sync::progress_event(id, progress)));
@@ -160,6 +177,17 @@ static bool stands(const service::Account& account, const service::AutoChange& c
   if (!book) return false;
   const auto status = book->fields.find("reading_status");
   return status != book->fields.end() && status->second.op_id == change.change.operation;
+}
+
+// A question is off once the book was finished, given up or deleted, wherever that was done.
+static std::vector<model::MarkReadPrompt> open_prompts(service::Account& account) {
+  std::vector<model::MarkReadPrompt> prompts = account.reading_notices.lock()->prompts;
+  std::erase_if(prompts, [&](const model::MarkReadPrompt& prompt) {
+    if (account.cache->book(prompt.book_id) && book_reading(account, prompt.book_id).status == "reading") return false;
+    account.reading_notices.lock()->forget_prompt(prompt.book_id);
+    return true;
+  });
+  return prompts;
 }
 
 void undo_auto_change(service::Account& account, const Id& id) {
@@ -220,7 +248,10 @@ class Reading final : public interface::ReadingClient {
         [=, &clock = context_.clock](Account& account) { set_reading_status(account, clock, book, status); });
   }
   Call<void> markAsRead(Id book) override {
-    return context_.edit([=, &clock = context_.clock](Account& account) { mark_as_read(account, clock, book); });
+    return context_.edit([=, &clock = context_.clock](Account& account) {
+      if (book_reading(account, book).status != "read") return mark_as_read(account, clock, book);
+      account.reading_notices.lock()->forget_prompt(book);  // the question was late: the finish that stands is the one
+    });
   }
 
   bool readingLogAvailable() override { return true; }
@@ -248,7 +279,7 @@ class Reading final : public interface::ReadingClient {
     return context_.edit([=](Account& account) { undo_auto_change(account, change); });
   }
   std::vector<model::MarkReadPrompt> markReadPrompts() override {
-    return notices([](service::ReadingNotices& notices) { return notices.prompts; });
+    return context_.now(open_prompts).value_or(std::vector<model::MarkReadPrompt>());
   }
   void dismissMarkReadPrompt(const Id& book) override {
     notices([&](service::ReadingNotices& notices) { return notices.forget_prompt(book), 0; });

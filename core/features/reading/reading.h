@@ -1,14 +1,19 @@
 #pragma once
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 
 #include "core/model/reading/status.h"
 #include "core/service/account.h"
+#include "core/sync/session.h"
 
 // Reading status and progress of the library's books. Each change and its line in the reading log are recorded
 // together.
 namespace features {
+
+// Of a book of the library, else of a work, with or without a copy.
+core::sync::Standing standing(const service::Account& account, const core::Id& id);
 
 // What is shown of the book, and of its work on a shelf. Throws "That book isn't in your library."
 model::BookReading book_reading(const service::Account& account, const core::Id& book);
@@ -18,17 +23,26 @@ std::string source_name(const service::Account& account, const model::ReadingPro
 // the one on which the reader's calendar stands, not that of UTC.
 std::string reading_time(const std::string& utc);
 
+// What else a change of the status brings with it: the dates that its work on a shelf had until now, and the session of
+// the read that it ends, of which it gives the id.
+std::optional<core::Id> complete(const service::Account& account, core::sync::Edits& edits,
+                                 const core::sync::Standing& before, std::string_view now);
+
 // Also of a work on a shelf without a copy. Nothing: it was so already.
 std::optional<service::StatusChange> set_reading_status(service::Account& account, const core::Clock& clock,
                                                         const core::Id& id, const std::optional<std::string>& status);
 // Brings status, start and finish back, and takes the change out of the reading log.
 void undo_status_change(service::Account& account, const core::Id& id, const service::StatusChange& change);
 
-void mark_as_read(service::Account& account, const core::Clock& clock, const core::Id& book);
+void mark_as_read(service::Account& account, const core::Clock& clock, const core::Id& book);  // today
 void mark_read_on(service::Account& account, const core::Clock& clock, const core::Id& book,
                   const std::optional<std::string>& day);  // without a day the finish stays as it is
 void set_manual_progress(service::Account& account, const core::Clock& clock, const core::Id& book,
                          std::uint8_t percent);
+
+// What the works of these books keep when the files go: the reads that were finished, and where such a work stood, with
+// its note and shelves. `for_good` also ends what their works on shelves said before the books came.
+core::sync::Edits leave_with_works(const service::Account& account, std::span<const core::Id> books, bool for_good);
 
 void undo_auto_change(service::Account& account, const core::Id& change);
 bool marks_read_on_finish(const service::Account& account);  // the reader's setting

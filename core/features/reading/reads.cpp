@@ -1,6 +1,9 @@
 #include <algorithm>
+#include <functional>
 #include <iterator>
+#include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -8,13 +11,15 @@
 #include "core/base/time.h"
 #include "core/features/invalid.h"
 #include "core/features/makers.h"
-#include "core/features/reading/shelved_works.h"
+#include "core/features/reading/reading.h"
 #include "core/interface/reading.h"
+#include "core/model/library/texts.h"
 #include "core/sync/edits.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
 #include "core/sync/session.h"
 #include "core/sync/shelved.h"
+#include "core/sync/state.h"
 
 // Each time that a work was read, and the reader's private notes. All of it stands with the work's copy in the library,
 // else with the work itself.
@@ -24,27 +29,16 @@ namespace {
 using core::Failure;
 using core::Id;
 using core::sync::Edits;
-using model::EntityState;
+using core::sync::Standing;
 
-// A work with what is kept of it. Its edits go to the copy in the library, else to the work itself.
-struct Work {
-  Work(const service::Account& account, const Id& id)
-      : id(id),
-        copy(library_copy_of(account, id)),
-        own(account.cache->shelved_work(id).value_or(EntityState())),
-        sessions(account.cache->reading_sessions({&id, 1})) {
-    if (copy) book = account.cache->book_entity(*copy).value_or(EntityState());
-  }
-  model::BookReading reading() const { return core::sync::merged_reading(book, own); }
-  model::BookPersonal personal() const { return core::sync::merged_personal(book, own); }
-  std::string_view entity() const { return copy ? "book" : "shelved_work"; }
-  const std::string& entity_id() const { return copy ? copy->text() : id.text(); }
+using Sessions = std::vector<model::ReadingSession>;
+using Text = std::optional<std::string>;
 
-  const Id id;
-  const std::optional<Id> copy;
-  EntityState book, own;
-  const std::vector<model::ReadingSession> sessions;
-};
+Sessions sessions_of(const service::Account& account, const Standing& work) {
+  return account.cache->reading_sessions({&work.work, 1});
+}
+
+model::BookPersonal personal(const Standing& work) { return core::sync::merged_personal(work.book, work.shelved); }
 
 void check_work(const Id& work) {
   if (!work) throw invalid("work_id", "That book isn't in the catalog.");
@@ -65,8 +59,8 @@ std::optional<std::string> checked_note(const std::optional<std::string>& note) 
 }
 
 model::WorkReads work_reads(const service::Account& account, const Id& id) {
-  const Work work(account, id);
-  return {id, work.copy, core::sync::reads(work.sessions, work.reading()), work.personal()};
+  const Standing work = standing(account, id);
+  return {id, work.copy, core::sync::reads(sessions_of(account, work), work.reading), personal(work)};
 }
 
 struct NewRead {
@@ -81,47 +75,43 @@ model::WorkReads add_read(service::Account& account, const core::Clock& clock, c
   if (started && finished && *finished < *started)
     throw invalid("finished_on", "The finish can't be before the start.");
 
-  const Work work(account, id);
+  const Standing work = standing(account, id);
   const model::ReadingSession session{
-      Id::at(clock.unix_ms()), id, std::string(core::sync::manual_source), work.copy, started, finished};
+      Id::at(clock.unix_ms()), work.work, std::string(core::sync::manual_source), work.copy, started, finished};
   Edits edits{core::sync::create_session(session)};
-  const Edits changes =
-      core::sync::after_adding(session, work.reading(), core::sync::merged_edition(work.book, work.own, "read_edition"),
-                               work.entity(), work.entity_id());
-  if (!changes.empty() && !work.copy && !core::sync::read_snapshot(work.own) && !core::trim(read.about.title).empty())
-    edits.push_back(
-        core::sync::set_field("shelved_work", id.text(), "work",
-                              json::to_value(core::sync::work_snapshot(read.about.title, read.about.authors))));
+  const Edits changes = core::sync::after_adding(session, work, sessions_of(account, work));
+  if (!changes.empty() && !work.copy && !core::sync::read_snapshot(work.shelved) &&
+      !core::trim(read.about.title).empty())
+    edits.push_back(work.set("work", json::to_value(core::sync::work_snapshot(read.about.title, read.about.authors))));
   std::ranges::copy(changes, std::back_inserter(edits));
   account.cache->record(std::move(edits));
   return work_reads(account, id);
 }
 
+// Without a session: the read that only the work's status and times tell of.
 model::WorkReads remove_read(service::Account& account, const Id& id, const Id& session) {
-  const Work work(account, id);
-  const auto removed = std::ranges::find(work.sessions, session, &model::ReadingSession::id);
-  if (removed == work.sessions.end()) throw Failure(core::ErrorCategory::not_found, "That read isn't in your library.");
-  Edits edits = core::sync::after_removing(*removed, work.reading(), work.sessions, work.entity(), work.entity_id());
-  edits.push_back(core::sync::delete_entity("reading_session", session.text()));
-  account.cache->record(std::move(edits));
+  const Standing work = standing(account, id);
+  const Sessions sessions = sessions_of(account, work);
+  const auto reads = core::sync::reads(sessions, work.reading);
+  const auto removed =
+      std::ranges::find(reads, session, [](const auto& read) { return read.session_id.value_or(Id()); });
+  if (removed == reads.end()) throw Failure(core::ErrorCategory::not_found, "That read isn't in your library.");
+  account.cache->record(core::sync::remove_read(*removed, work, sessions));
   return work_reads(account, id);
 }
 
 model::WorkReads set_work_note(service::Account& account, const Id& id, const std::optional<std::string>& note) {
   check_work(id);
   const auto text = checked_note(note);
-  const Work work(account, id);
-  if (text != work.personal().private_note)
-    account.cache->record({core::sync::set_field(work.entity(), work.entity_id(), "private_note", text)});
+  const Standing work = standing(account, id);
+  if (text != personal(work).private_note) account.cache->record({work.set("private_note", text)});
   return work_reads(account, id);
 }
 
 model::BookPersonal book_personal(const service::Account& account, const Id& id) {
-  const auto state = account.cache->book_entity(id);
-  if (!state) throw Failure(core::ErrorCategory::not_found, "That book isn't in your library.");
-  const auto book = account.cache->book(id);
-  const auto work = book && book->work_id ? account.cache->shelved_work(*book->work_id) : std::nullopt;
-  return core::sync::merged_personal(*state, work.value_or(EntityState()));
+  const Standing book = standing(account, id);
+  if (book.copy != id) throw Failure(core::ErrorCategory::not_found, "That book isn't in your library.");
+  return personal(book);
 }
 
 model::BookPersonal set_book_note(service::Account& account, const Id& id, const std::optional<std::string>& note) {
@@ -131,12 +121,104 @@ model::BookPersonal set_book_note(service::Account& account, const Id& id, const
   return book_personal(account, id);
 }
 
+bool has_finished(const std::vector<model::WorkRead>& reads) {
+  return std::ranges::any_of(reads, [](const model::WorkRead& read) { return read.finished_on.has_value(); });
+}
+
+// The work takes over where its last copy stands.
+void hand_over(Edits& edits, const model::BookSummary& book, const Standing& before) {
+  const auto set = [&](std::string_view field, json::Value value) {
+    if (value != core::sync::value_of(before.shelved, field))
+      edits.push_back(core::sync::set_field("shelved_work", before.work.text(), field, std::move(value)));
+  };
+  if (!core::sync::read_snapshot(before.shelved))
+    set("work", json::to_value(core::sync::work_snapshot(book.metadata.title, model::author_names(book.metadata))));
+  set("reading_status", before.reading.status);
+  set("started_at", before.reading.started_at);
+  set("finished_at", before.reading.finished_at);
+  set("shelved_on", personal(before).shelved_on);
+  set("private_note", personal(before).private_note);
+  for (const char* const field : {"edition", "read_edition"})
+    set(field, core::sync::merged_edition(before.book, before.shelved, field));
+  const core::sync::Entity work{"shelved_work", before.work, before.shelved};
+  for (const std::string& shelf : book.collections)
+    std::ranges::move(core::sync::set_member(work, "collections", shelf, true), std::back_inserter(edits));
+}
+
+// What the work said before its copy came must not come back.
+void end_overtaken(Edits& edits, const Standing& before) {
+  const auto set = [&](const char* field, const Text& value) {
+    if (value != core::sync::text_of(before.shelved, field))
+      edits.push_back(core::sync::set_field("shelved_work", before.work.text(), field, value));
+  };
+  if (before.reading.status != core::sync::text_of(before.shelved, "reading_status")) set("reading_status", {});
+  if (before.shelved.fields.contains("private_note")) set("private_note", personal(before).private_note);
+}
+
+// A read from before the match was corrected names another work, which it would fall back to without its book.
+void rename_work(Edits& edits, const service::Account& account, const model::ReadingSession& session) {
+  const auto named = core::sync::text_of(account.cache->entity_state(session.id.text()), "work_id");
+  if (named == session.work_id.text()) return;
+  model::ReadingSession renamed = session;
+  renamed.id = Id::random();
+  edits.push_back(core::sync::create_session(renamed));
+  edits.push_back(core::sync::delete_entity("reading_session", session.id.text()));
+}
+
+}  // namespace
+
+Edits leave_with_works(const service::Account& account, std::span<const Id> books, bool for_good) {
+  std::map<Id, std::vector<std::pair<model::BookSummary, Standing>>> going;  // by their works
+  cache::BookClues works;
+  for (const Id& id : std::set(books.begin(), books.end()))
+    if (auto book = account.cache->book(id); book && book->work_id)
+      going[*book->work_id].emplace_back(*std::move(book), standing(account, id));
+  if (going.empty()) return {};
+  for (const auto& [work, copies] : going) works.works.push_back(work);
+  const std::vector<model::BookSummary> here = account.cache->books_with(works);
+  std::map<Id, Sessions> sessions;
+  for (model::ReadingSession& session : account.cache->all_reading_sessions())
+    sessions[session.work_id].push_back(std::move(session));
+
+  Edits edits;
+  for (auto& [work, copies] : going) {
+    for (const model::ReadingSession& session : sessions[work])
+      if (session.book_id && std::ranges::count(books, *session.book_id)) rename_work(edits, account, session);
+
+    // Of several copies, the one that was finished last speaks for the work. So does one that goes while those that
+    // stay say nothing.
+    std::ranges::stable_sort(copies, std::greater(), [](const auto& copy) {
+      const model::BookReading& reading = copy.second.reading;
+      return std::pair(reading.status == "read", reading.finished_at);
+    });
+    bool speaks = std::ranges::none_of(here, [&](const model::BookSummary& book) {
+      if (book.work_id != work || std::ranges::count(books, book.id)) return false;
+      return !for_good || book_reading(account, book.id).status;
+    });
+    for (const auto& [book, before] : copies) {
+      const std::vector<model::WorkRead> reads = core::sync::reads(sessions[work], before.reading);
+      const auto own = std::ranges::find_if(reads, [](const model::WorkRead& read) { return !read.session_id; });
+      if (std::exchange(speaks, false)) {
+        if (before.reading.status == "read" || has_finished(reads))
+          hand_over(edits, book, before);
+        else if (for_good)
+          end_overtaken(edits, before);
+      } else if (own != reads.end() && own->finished_on) {
+        edits.push_back(core::sync::create_session(
+            {Id::random(), work, std::string(core::sync::manual_source), book.id, own->started_on, own->finished_on}));
+      }
+    }
+  }
+  return edits;
+}
+
+namespace {
+
 using core::Call;
 using core::Result;
 using model::BookPersonal;
 using model::WorkReads;
 using service::Account;
-using Text = std::optional<std::string>;
 
 class ReadingSessions final : public interface::ReadingSessionsClient {
  public:

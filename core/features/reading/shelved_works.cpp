@@ -55,8 +55,10 @@ std::optional<Id> shelve_work(service::Account& account, const core::Clock& cloc
   if (day) finished = *day + "T12:00:00Z";
   std::optional<model::WorkSnapshot> snapshot;
   if (!core::trim(about.title).empty()) snapshot = core::sync::work_snapshot(about.title, about.authors);
-  account.cache->record(core::sync::set_work_status(work, state, status, std::optional(finished), snapshot,
-                                                    reading_time(core::utc_text(clock.unix_ms() / 1000))));
+  const std::string now = reading_time(core::utc_text(clock.unix_ms() / 1000));
+  core::sync::Edits edits = core::sync::set_work_status(work, state, status, std::optional(finished), snapshot, now);
+  complete(account, edits, standing(account, work), now);
+  account.cache->record(std::move(edits));
   return {};
 }
 

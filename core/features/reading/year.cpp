@@ -43,6 +43,10 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
 
   model::ReadingYear result{.year = year};
   const std::string prefix = std::to_string(year) + '-';
+  const auto add = [&](model::FinishedBook read) {
+    ++result.by_month.at(std::stoul(read.finished_on.substr(prefix.size(), 2)) - 1);
+    result.finished.push_back(std::move(read));
+  };
   std::set<std::pair<Id, std::string>> counted;  // works and days
   for (const ReadingEntry& entry : reading_entries(account)) {
     const auto& status = entry.reading.status;
@@ -50,15 +54,22 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
     result.want_to_read += status == "want_to_read";
     result.read_all_time += status == "read";
     // Taken out: of two copies of a work, one has its sessions.
-    const auto node = sessions.extract(entry.work_id.value_or(Id()));
+    const auto node = sessions.extract(entry.work_id.value_or(entry.id));
     if (!node && status != "read") continue;
     for (const model::WorkRead& read :
          core::sync::reads(node ? node.mapped() : std::vector<model::ReadingSession>(), entry.reading)) {
       if (!read.finished_on || !read.finished_on->starts_with(prefix)) continue;
       const bool is_known = entry.work_id && !counted.emplace(*entry.work_id, *read.finished_on).second;
       if (is_known && !read.session_id) continue;  // the status of another copy says the same
-      ++result.by_month.at(std::stoul(read.finished_on->substr(prefix.size(), 2)) - 1);
-      result.finished.push_back({entry.id, entry.in_library, entry.title, *read.finished_on});
+      add({entry.id, entry.in_library, entry.title, *read.finished_on});
+    }
+  }
+  // Works without a status or a copy, whose reads were kept.
+  for (const auto& [work, reads] : sessions) {
+    for (const model::ReadingSession& read : reads) {
+      if (!read.finished_on || !read.finished_on->starts_with(prefix)) continue;
+      const auto about = core::sync::read_snapshot(account.cache->shelved_work(work).value_or(model::EntityState()));
+      if (about) add({work, false, about->title, *read.finished_on});
     }
   }
   std::ranges::stable_sort(result.finished, [](const model::FinishedBook& a, const model::FinishedBook& b) {

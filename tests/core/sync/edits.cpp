@@ -43,8 +43,12 @@ TEST(Edits, AStatusIsSetWithItsTime) {
   reading.status = "read";
   reading.started_at = reading.finished_at = "2024-03-05T20:10:00Z";
   EXPECT_EQ(text(set_status(id, reading, "read", now)), "");
-  EXPECT_EQ(text(set_status(id, reading, "reading", now)), R"(reading_status="reading")");
+  EXPECT_EQ(text(set_status(id, reading, "reading", now)),
+            R"(reading_status="reading" finished_at=null started_at=")" + now + '"');
+  EXPECT_EQ(text(set_status(id, reading, "want_to_read", now)),
+            R"(reading_status="want_to_read" finished_at=null started_at=null)");
   EXPECT_EQ(text(set_status(id, reading, {}, now)), "reading_status=null");
+  EXPECT_EQ(text(set_status(id, reading, {}, "2024-03-05T23:00:00Z")), "reading_status=null finished_at=null");
 
   EXPECT_EQ(text(mark_read_on(id, reading, "2024-03-05", now)), "");
   const std::string progress = R"( reading_progress_manual={"approximate":false,"percent":100.0,"reached_end":true,)"
@@ -77,7 +81,7 @@ TEST(Edits, AWorkOnAShelfKeepsWhatItIs) {
   EXPECT_EQ(text(set_work_status(id, state, "read", unknown, model::WorkSnapshot{"Sea"}, now)),
             R"(work:finished_at=null work:work={"title":"Sea"})");
   EXPECT_EQ(text(set_work_status(id, state, "reading", may, {}, now)),
-            R"(work:reading_status="reading" work:started_at=")" + now + '"');
+            R"(work:reading_status="reading" work:finished_at=null work:started_at=")" + now + '"');
 }
 
 TEST(Edits, MembersOfSetsChangeOnce) {

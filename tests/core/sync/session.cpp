@@ -26,9 +26,12 @@ model::BookReading reading(std::optional<std::string> status, std::optional<std:
   return reading;
 }
 
-std::string text(const std::vector<model::SyncOp>& edits) {
+Standing standing(const model::BookReading& reading) { return {.work = work, .copy = work, .reading = reading}; }
+
+std::string text(const Edits& edits) {
   std::string text;
-  for (const model::SyncOp& edit : edits) text += *edit.field + '=' + json::encode(edit.value) + ' ';
+  for (const model::SyncOp& edit : edits)
+    if (edit.field) text += *edit.field + '=' + json::encode(edit.value) + ' ';
   return text;
 }
 
@@ -84,13 +87,14 @@ TEST(ReadingSession, TheWorksOwnTimesCountAsARead) {
   EXPECT_EQ(days(sessions, reading("read", "2026-06-01T10:00:00Z")), "2026-05-30/2026-06-01 /2026-03-01 2026-07-01/ ");
   EXPECT_EQ(days({}, reading("read", "2026-05-01T10:00:00Z", "2026-06-01T10:00:00Z")), "own:/2026-05-01 ");
   EXPECT_EQ(days({}, reading("reading", "2026-05-01T10:00:00Z")), "");
-  EXPECT_EQ(days({}, reading("read")), "");
+  EXPECT_EQ(days({}, reading("read")), "own:/ ");
+  EXPECT_EQ(days({session({})}, reading("read")), "/ ");
 }
 
 TEST(ReadingSession, AddingOneMovesTheWorkOn) {
   const auto changes = [](ReadingSession session, const model::BookReading& reading) {
     session.edition = edition;
-    return text(after_adding(session, reading, {}, "book", work.text()));
+    return text(after_adding(session, standing(reading), {}));
   };
   const std::string read_edition = "read_edition=\"" + edition.text() + "\" ";
   EXPECT_EQ(changes(session("2026-06-01"), reading("want_to_read", "2026-05-01T08:00:00Z")),
@@ -98,16 +102,21 @@ TEST(ReadingSession, AddingOneMovesTheWorkOn) {
   EXPECT_EQ(changes(session("2026-06-01"), reading("abandoned", "soon")),
             "finished_at=\"2026-06-01T12:00:00Z\" " + read_edition);
   EXPECT_EQ(changes(session("2026-03-01"), reading("read", "2026-05-01T08:00:00Z")), "");
+  EXPECT_EQ(changes(session("2026-03-01"), reading("reading")), "");
   EXPECT_EQ(changes(session({}, "2026-06-01"), reading({})), "reading_status=\"read\" ");
 }
 
 TEST(ReadingSession, RemovingTheLatestLeavesTheOneBefore) {
   const std::vector sessions{session("2026-03-01"), session("2026-05-01"), session("2026-04-01"), session({})};
   const auto changes = [&](const ReadingSession& removed, const std::vector<ReadingSession>& all) {
-    return text(after_removing(removed, reading("read", "2026-05-01T08:00:00Z"), all, "book", work.text()));
+    Edits edits = remove_read({removed.id, removed.started_on, removed.finished_on},
+                              standing(reading("read", "2026-05-01T08:00:00Z")), all);
+    edits.erase(edits.begin());  // of the session itself
+    return text(edits);
   };
   EXPECT_EQ(changes(sessions[1], sessions), "finished_at=\"2026-04-01T12:00:00Z\" ");
   EXPECT_EQ(changes(sessions[0], sessions), "");
-  EXPECT_EQ(changes(sessions[1], {sessions[1], sessions[3]}), "");
+  EXPECT_EQ(changes(sessions[1], {sessions[1], sessions[3]}), "finished_at=null ");
+  EXPECT_EQ(changes(sessions[1], {sessions[1]}), "finished_at=null reading_status=null ");
   EXPECT_EQ(changes(sessions[1], {sessions[0], sessions[1], session("2026-05-01")}), "");
 }

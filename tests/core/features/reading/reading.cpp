@@ -79,9 +79,10 @@ TEST_F(Reading, ABookIsMarkedReadOnADay) {
   mark_read_on(account, clock, emma, "2023-03-09");
   mark_read_on(account, clock, emma, {});  // on an unknown day: what is known stays
   EXPECT_EQ(queued(), before);
-  get(reading.setReadingStatus(emma, "reading"));
+  get(reading.setReadingStatus(emma, "reading"));  // for the second time, of which the day is unknown
   mark_read_on(account, clock, emma, {});
-  EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z 2023-03-09T12:00:00Z 100 % on Quarrendel");
+  EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z - 100 % on Quarrendel");
+  EXPECT_EQ(get(clients.reading_sessions->workReads(work)).reads.at(0).finished_on, "2023-03-09");
 }
 
 TEST_F(Reading, ProgressIsTypedIn) {
@@ -137,12 +138,19 @@ TEST_F(Reading, AnyChangeOfTheStatusCanBeTakenBackWhole) {
       cache().record({set_field("shelved_work", work.text(), "reading_status", statuses[random() % 5]),
                       set_field("shelved_work", work.text(), random() % 2 ? "started_at" : "finished_at", time)});
     }
-    const std::string before = shown(), events = log();
+    const auto reads = [&] {
+      std::string days;
+      for (const model::WorkRead& read : get(clients.reading_sessions->workReads(work)).reads)
+        days += read.started_on.value_or("?") + read.finished_on.value_or("?") + ' ';
+      return days;
+    };
+    const std::string before = shown(), events = log(), read = reads();
     const auto change = set_reading_status(account, clock, emma, status);
     if (change && random() % 2) {
       undo_status_change(account, emma, *change);
       ASSERT_EQ(shown(), before);
       ASSERT_EQ(log(), events);
+      ASSERT_EQ(reads(), read);
     }
   }
 }
@@ -200,12 +208,27 @@ TEST_F(Reading, AsksOnceForABookAndNoMoreWhenItIsRead) {
   const auto ask = [&](const char* device) {
     account.reading_notices.lock()->ask({emma, "Emma", device, "Mark it as read?"});
   };
+  get(reading.setReadingStatus(emma, "reading"));
   ask("Kobo");
   ask("Kindle");
   ASSERT_EQ(reading.markReadPrompts().size(), 1);
   EXPECT_EQ(reading.markReadPrompts()[0].device_name, "Kindle");
   get(reading.markAsRead(emma));
   EXPECT_EQ(reading.markReadPrompts().size(), 0);
+
+  // Answered elsewhere, or the book was given up.
+  clock.advance(std::chrono::hours(48));
+  const std::string read = shown();
+  ask("Kobo");
+  EXPECT_EQ(reading.markReadPrompts().size(), 0);
+  get(reading.markAsRead(emma));  // from a window that has not looked again
+  EXPECT_EQ(shown(), read);
+  get(reading.setReadingStatus(emma, "reading"));
+  ask("Kobo");
+  get(reading.setReadingStatus(emma, "abandoned"));
+  EXPECT_EQ(reading.markReadPrompts().size(), 0);
+
+  get(reading.setReadingStatus(emma, "reading"));
   ask("Kobo");
   reading.dismissMarkReadPrompt(emma);
   EXPECT_EQ(reading.markReadPrompts().size(), 0);

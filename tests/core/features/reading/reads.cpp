@@ -1,4 +1,13 @@
+#include <chrono>
+#include <sstream>
+
+#include "core/base/time.h"
+#include "core/features/library/edit.h"
+#include "core/features/reading/reading.h"
+#include "core/interface/library.h"
 #include "core/interface/reading.h"
+#include "core/interface/undo.h"
+#include "core/sync/op.h"
 #include "core/sync/reading.h"
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
@@ -81,4 +90,163 @@ TEST_F(Reads, AndNotesOfAWorkStandWithItsCopy) {
   EXPECT_EQ(reads.book_id, copy);
   EXPECT_EQ(core::sync::text_of(*cache().book_entity(copy), "reading_status"), "read");
   EXPECT_EQ(failure(client.bookPersonal(Id::random())), "That book isn't in your library.");
+}
+
+namespace {
+
+// A few years of one reader with one work: "2024-02-20 read, 2024-09-01 reading".
+struct History : Reads {
+  service::Account& account = *core.accounts.current();
+  std::optional<Id> copy;
+  std::optional<service::StatusChange> last;
+
+  History() { import(); }
+  void import() {
+    copy = add_book({{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}});
+  }
+  void match(json::Value link) {  // as the service does it
+    model::SyncOp op = core::sync::set_field("book", copy->text(), "catalog_link", std::move(link));
+    op.op_id = Id::random();
+    op.hlc = model::Hlc{clock.unix_ms(), 0, "service"}.text();
+    cache().apply_remote({&op, 1}, "");
+  }
+
+  void live(const std::string& steps) {
+    std::istringstream words(steps);
+    for (std::string day, what; words >> day >> what;) {
+      const auto time = core::parse_time(day + "T12:00:00Z").value();
+      if (time > clock.unix_ms()) clock.advance(std::chrono::milliseconds(time - clock.unix_ms()));
+      clock.advance(std::chrono::seconds(1));
+      what.erase(what.find_last_not_of(',') + 1);
+      std::string past;
+      if (what == "add" || what == "remove") words >> past, past.erase(10);
+      if (what == "add") {
+        get(add({}, past));
+      } else if (what == "remove") {
+        for (const model::WorkRead& read : get(client.workReads(work)).reads)
+          if (read.finished_on == past) get(client.removeReadingSession(work, read.session_id.value_or(Id())));
+      } else if (what == "finish") {
+        features::mark_as_read(account, clock, *copy);
+      } else if (what == "undo") {
+        features::undo_status_change(account, copy.value_or(work), *last);
+      } else if (what == "delete") {
+        features::delete_books(account, {{*std::exchange(copy, std::nullopt)}});
+      } else if (what == "import") {
+        import();
+      } else if (what == "unmatch") {
+        match({});
+      } else if (what == "match") {
+        match(json::Value::Object{{"work_id", Id::random().text()}});
+      } else {
+        last = features::set_reading_status(account, clock, copy.value_or(work),
+                                            what == "none" ? std::nullopt : std::optional(what));
+      }
+    }
+  }
+
+  std::string status() {
+    std::string all;
+    for (const model::BoardColumn& column : get(clients.reading->readingBoard({})))
+      for (const model::BoardCard& card : column.cards)
+        all += column.status.value_or("none") + (card.in_library ? "" : "*");
+    return all;
+  }
+  std::string years() {  // the days of what was finished in them, the newest first
+    std::string all;
+    for (int year = 2026; year >= 2022; --year)
+      for (const model::FinishedBook& read : get(clients.reading_year->readingYear(year)).finished)
+        all += read.finished_on + ' ';
+    return all;
+  }
+};
+
+}  // namespace
+
+// What is finished stays in the list and in its year, with "*" where only the status tells of it.
+TEST(ReadingHistory, SurvivesWhateverComesAfter) {
+  const struct {
+    std::string steps, status, reads;
+  } cases[] = {
+      {"2024-02-01 reading, 2024-02-20 read, 2024-09-01 reading", "reading", "2024-02-01/2024-02-20 "},
+      {"2024-02-01 reading, 2024-02-20 read, 2024-09-01 reading, 2025-01-10 read", "read",
+       "2024-09-01/2025-01-10* 2024-02-01/2024-02-20 "},
+      {"2024-02-20 finish, 2025-01-10 finish", "read", "?/2025-01-10* ?/2024-02-20 "},
+      {"2024-02-20 read, 2024-09-01 want_to_read, 2025-01-10 read", "read", "?/2025-01-10* ?/2024-02-20 "},
+      {"2024-02-20 read, 2024-09-01 reading, 2024-09-01 undo", "read", "?/2024-02-20* "},
+      {"2024-02-20 read, 2024-09-01 reading, 2024-09-01 undo, 2024-09-02 reading", "reading", "?/2024-02-20 "},
+      {"2024-02-20 read, 2024-09-01 abandoned, 2024-09-02 read", "read", "?/2024-02-20* "},
+      {"2024-02-20 read, 2024-09-01 add 2024-04-01", "read", "?/2024-04-01 ?/2024-02-20 "},
+      // A slip is no read.
+      {"2024-02-01 reading, 2024-02-20 read, 2024-02-20 reading, 2024-03-05 read", "read", "2024-02-01/2024-03-05* "},
+      {"2024-02-20 read, 2024-02-20 none, 2024-09-01 reading", "reading", ""},
+      // Removing one.
+      {"2024-02-20 add 2023-05-01, 2024-02-20 remove 2023-05-01", "none", ""},
+      {"2024-02-20 read, 2024-09-01 add 2024-04-01, 2024-09-01 remove 2024-04-01", "read", "?/2024-02-20 "},
+      {"2024-02-20 read, 2024-09-01 remove 2024-02-20, 2024-09-02 reading", "reading", ""},
+      // The file goes, and perhaps comes back.
+      {"2024-02-20 read, 2024-09-01 delete", "read*", "?/2024-02-20* "},
+      {"2024-02-20 read, 2024-09-01 delete, 2024-10-01 import", "read", "?/2024-02-20* "},
+      {"2024-02-20 read, 2024-09-01 reading, 2024-10-01 delete, 2025-01-10 read", "read*",
+       "2024-09-01/2025-01-10* ?/2024-02-20 "},
+      {"2024-02-20 read, 2024-09-01 reading, 2024-10-01 none, 2024-10-01 delete", "", "?/2024-02-20 "},
+      {"2024-02-20 reading, 2024-09-01 delete", "", ""},
+      // "Not This Book", and another match.
+      {"2024-02-20 add 2023-05-01, 2024-03-01 unmatch", "read", "?/2023-05-01 "},
+      {"2024-02-20 read, 2024-03-01 unmatch, 2024-09-01 reading", "reading", "?/2024-02-20 "},
+      {"2024-02-20 unmatch, 2024-02-20 read, 2024-09-01 reading, 2024-10-01 match, 2025-01-10 read", "read",
+       "2024-09-01/2025-01-10* ?/2024-02-20 "},
+  };
+  for (const auto& [steps, status, reads] : cases) {
+    SCOPED_TRACE(steps);
+    struct Life : History {
+      void TestBody() override {}
+    } life;
+    life.live(steps);
+    EXPECT_EQ(life.status(), status);
+    const WorkReads listed = life.get(life.client.workReads(life.copy.value_or(life.work)));
+    EXPECT_EQ(Life::text(listed), reads);
+    std::string days;
+    for (const model::WorkRead& read : listed.reads) days += *read.finished_on + ' ';
+    EXPECT_EQ(life.years(), days);
+  }
+}
+
+TEST_F(History, AWorkKeepsItsNoteAndShelvesWithItsReadsAndNoOlderWish) {
+  cache().record({core::sync::set_field("shelved_work", work.text(), "reading_status", "want_to_read"),
+                  core::sync::set_field("shelved_work", work.text(), "private_note", "From Anna")});
+  EXPECT_EQ(status(), "want_to_read");
+  get(client.setBookPrivateNote(*copy, "Lovely"));
+  get(clients.core->setCollection({*copy}, "Summer", true));
+  live("2024-02-01 reading, 2024-02-20 read");
+
+  const auto toast = get(clients.undo->deleteBooksUndoable({*copy}, false));
+  EXPECT_EQ(status(), "read*");  // at once, though the book may still come back
+  get(clients.undo->undo(toast.id));
+  EXPECT_EQ(status(), "read");
+  live("2024-03-01 delete");
+  EXPECT_EQ(status(), "read*");
+  EXPECT_EQ(years(), "2024-02-20 ");
+  EXPECT_EQ(get(client.workReads(work)).personal.private_note, "Lovely");
+  EXPECT_EQ(core::sync::members(*cache().shelved_work(work), "collections"), std::vector<std::string>{"Summer"});
+}
+
+TEST_F(History, ABookThatWasNeverFinishedLeavesNothingNew) {
+  live("2024-02-01 reading, 2024-02-20 delete");
+  EXPECT_FALSE(cache().shelved_work(work));
+  cache().record({core::sync::set_field("shelved_work", work.text(), "reading_status", "want_to_read")});
+  live("2024-03-01 import, 2024-03-01 reading, 2024-03-20 delete");
+  EXPECT_EQ(status(), "");
+}
+
+// The old file is deleted after a better one came.
+TEST_F(History, AnotherCopyGoesOnWithTheReads) {
+  live("2024-02-20 read");
+  const Id first = *copy;
+  import();
+  features::delete_books(account, {{first}});
+  EXPECT_EQ(status(), "read");
+  live("2024-09-01 reading");
+  features::delete_books(account, {{std::exchange(*copy, add_book({{"title", "Emma"}}))}});
+  EXPECT_EQ(text(get(client.workReads(work))), "?/2024-02-20 ");
+  EXPECT_EQ(years(), "2024-02-20 ");
 }

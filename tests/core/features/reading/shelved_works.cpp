@@ -20,8 +20,8 @@ TEST(ShelvedWorks, AWorkIsShelvedWithItsCopyOrAlone) {
   EXPECT_EQ(core::sync::read_reading(alone).finished_at, "2023-05-01T12:00:00Z");
   EXPECT_EQ(core::sync::read_snapshot(alone)->title, "Emma");
   EXPECT_TRUE(is_shelved_only(account, work));
-  shelve("reading", {}, " ");  // keeps its title
-  shelve("read", {}, " ");     // on an unknown day: that which is known stays
+  shelve("abandoned", {}, " ");  // keeps its title
+  shelve("read", {}, " ");       // on an unknown day: that which is known stays
   EXPECT_EQ(reading_entries(account).at(0).title, "Emma");
   EXPECT_EQ(reading_entries(account).at(0).reading.finished_at, "2023-05-01T12:00:00Z");
 
