@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/interface/reading.h"
 #include "core/interface/social.h"
 #include "core/model/social/rating.h"
 
@@ -19,11 +18,22 @@ RateReadModel::RateReadModel(LibraryModel& owner, core::Id work)
 
 bool RateReadModel::isRating() const { return *wanted_ && (is_waiting_ || library.wishes.isOpen(ratingKey(workID))); }
 
+std::optional<model::WorkShelf> RateReadModel::stands() const {
+  if (*looks_, !stands_) stands_ = library.clients.rate_read->whereItStands(workID, said_);
+  return *stands_;
+}
+
+void RateReadModel::said(std::optional<model::WorkShelf> now) {
+  said_ = std::move(now);
+  stands_.reset();
+  looks_ = looks_.peek() + 1;
+}
+
 std::optional<Shelf> RateReadModel::shelf() const {
-  // `said_` follows every change, so only open wishes lie over it.
-  const auto said = *said_ ? std::optional(said_->shelf) : std::nullopt;
+  // What stands follows every change, so only open wishes lie over it.
+  const auto now = stands().transform([](const model::WorkShelf& one) { return one.shelf; });
   const std::optional<Shelf> shown =
-      *waiting_shelf_ ? *waiting_shelf_ : library.wishes.shown(shelfKey(workID), said, library.wishes.now());
+      *waiting_shelf_ ? *waiting_shelf_ : library.wishes.shown(shelfKey(workID), now, library.wishes.now());
   return isRating() && shown != Shelf::abandoned ? Shelf::read : shown;
 }
 
@@ -31,29 +41,30 @@ HalfStars RateReadModel::waitingRating() const { return is_waiting_ ? HalfStars(
 
 core::Day RateReadModel::today() const { return core::local_day(library.surroundings.clock.unix_ms()); }
 
-ReadDay RateReadModel::readDay(const std::optional<core::Id>& book) const {
+ReadDay RateReadModel::readDay() const {
   if (isRating() && wanted_->day) return *wanted_->day;
-  bool isRead = *said_ && said_->shelf == Shelf::read;
-  if (isRead && said_->finished_on) return core::parse_day(*said_->finished_on);
-  if (book && library.clients.reading)
-    if (const auto copy = library.clients.reading->bookReading(*book); copy && copy->status == "read") {
-      const std::string finished = copy->finished_at.value_or("");
-      if (const auto day = core::parse_day(finished.substr(0, 10))) return std::min(*day, today());  // as its reads say
-      isRead = true;
-    }
-  return isRead ? ReadDay() : today();
+  const auto now = stands();
+  if (!now || now->shelf != Shelf::read) return today();
+  return now->finished_on ? core::parse_day(*now->finished_on) : std::nullopt;
 }
 
 void RateReadModel::setShelf(Shelf to) {
   if (isSaving() || shelf() == to) return;
   waiting_shelf_ = to;
+  only_adds_ = false;
   shelf_.changing()();
+}
+
+void RateReadModel::wantToRead() {
+  if (shelf()) return;
+  setShelf(Shelf::want_to_read);
+  only_adds_ = true;
 }
 
 void RateReadModel::send(Shelf to) {
   const auto send = [this, to] {
     shelved_ = shelf_.changing();
-    return library.clients.rate_read->setWorkShelf(workID, to, said_.peek(), core::day_text(today()));
+    return library.clients.rate_read->setWorkShelf(workID, to, said_, core::day_text(today()));
   };
   const auto ended = [this](const core::Result<model::WorkShelf>& now) {
     if (now) changed(*now);
@@ -71,10 +82,13 @@ void RateReadModel::rate(Rating rating) {
 
 void RateReadModel::take(const core::Result<std::optional<model::WorkShelf>>& answer) {
   const bool isKnown = answer || answer.error().category == core::ErrorCategory::not_found;
-  if (isKnown) said_ = answer.value_or(std::nullopt);
+  if (isKnown) said(answer.value_or(std::nullopt));
   if (const std::optional<Shelf> to = waiting_shelf_.peek()) {
     waiting_shelf_ = std::nullopt;
-    isKnown ? send(*to) : fail(OptimisticAction::shelve, answer.error());
+    if (!isKnown)
+      fail(OptimisticAction::shelve, answer.error());
+    else if (!only_adds_ || !stands())
+      send(*to);
     if (is_waiting_.peek()) shelf_.run();
   } else if (is_waiting_.peek()) {
     is_waiting_ = false;
@@ -94,7 +108,7 @@ void RateReadModel::fail(OptimisticAction action, const core::CoreError& error) 
 void RateReadModel::send(const Rating& rating) {
   const auto send = [this, rating] {
     rated_ = shelf_.changing();
-    const ReadDay day = rating.day ? *rating.day : readDay(rating.book);
+    const ReadDay day = rating.day ? *rating.day : readDay();
     return library.clients.rate_read->rateAndMarkRead(workID, rating.book, rating.halfStars,
                                                       day.transform(core::day_text), core::day_text(today()));
   };
@@ -109,7 +123,7 @@ void RateReadModel::send(const Rating& rating) {
 }
 
 void RateReadModel::changed(const model::WorkShelf& now) {
-  said_ = now;
+  said(now);
   library.wishes.settle(shelfKey(workID), now.shelf);
   library.reload();
 }
@@ -118,6 +132,10 @@ RateReadModel& RateRead::of(const core::Id& work) {
   auto& model = works_[work];
   if (!model) model = std::make_unique<RateReadModel>(library_, work);
   return *model;
+}
+
+void RateRead::reload() {
+  for (const auto& [id, work] : works_) work->look();
 }
 
 void RateRead::send(const Action& sent) {
@@ -137,11 +155,9 @@ RatingPromptModel::RatingPromptModel(RateReadModel& of, std::optional<core::Id> 
 
 void RatingPromptModel::adjust(int by) { halfStars = std::uint8_t(std::clamp(halfStars.peek() + by, 2, 10)); }
 
-core::Day RatingPromptModel::date() const {
-  return *chosen_ ? chosen_->first : work.readDay(book_).value_or(work.today());
-}
+core::Day RatingPromptModel::date() const { return *chosen_ ? chosen_->first : work.readDay().value_or(work.today()); }
 
-bool RatingPromptModel::isDateUnknown() const { return *chosen_ ? chosen_->second : !work.readDay(book_); }
+bool RatingPromptModel::isDateUnknown() const { return *chosen_ ? chosen_->second : !work.readDay(); }
 
 void RatingPromptModel::choose(core::Day date, bool isUnknown) { chosen_ = std::pair(date, isUnknown); }
 

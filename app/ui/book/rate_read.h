@@ -12,9 +12,9 @@ namespace app {
 
 using ReadDay = std::optional<core::Day>;  // none: the reader does not remember
 
-// On which shelf a work stands at the service, and the rating that marks it read. It lives as long as the account:
-// RateRead::of. A change waits until the shelf has been read anew, so it never replaces a day or an audience that the
-// reader has not changed, and never races with another change of the work.
+// On which shelf a work stands, as the library says or else the service, and the rating that marks it read. It lives as
+// long as the account: RateRead::of. A change waits until the service's shelf has been read anew, so it never replaces
+// a day or an audience that the reader has not changed, and never races with another change of the work.
 class RateReadModel {
  public:
   RateReadModel(LibraryModel&, core::Id work);
@@ -34,22 +34,29 @@ class RateReadModel {
   bool isWaiting() const { return is_waiting_ || *waiting_shelf_; }
   bool isSaving() const { return isWaiting() || isRating() || library.wishes.isOpen(shelfKey(workID)); }
   core::Day today() const;
-  ReadDay readDay(const std::optional<core::Id>& book) const;  // today for a work that is not read yet
+  ReadDay readDay() const;  // today for a work that is not read yet
 
   void load() { shelf_.run(); }
   void setShelf(model::Shelf);
+  void wantToRead();            // unless it stands on a shelf already
+  void look() { said(said_); }  // the library may have changed
   void rate(Rating);
 
  private:
   bool isRating() const;
+  std::optional<model::WorkShelf> stands() const;
+  void said(std::optional<model::WorkShelf>);
   void take(const core::Result<std::optional<model::WorkShelf>>&);
   void send(model::Shelf);
   void send(const Rating&);
   void fail(model::OptimisticAction, const core::CoreError&);
   void changed(const model::WorkShelf&);
 
-  Prop<std::optional<model::WorkShelf>> said_{};
+  std::optional<model::WorkShelf> said_;                           // by the service
+  mutable std::optional<std::optional<model::WorkShelf>> stands_;  // looked up when it is shown
+  Prop<int> looks_{0};
   Prop<std::optional<model::Shelf>> waiting_shelf_{};
+  bool only_adds_ = false;                // that shelf
   Prop<std::optional<Rating>> wanted_{};  // until it is answered
   Prop<bool> is_waiting_{false};          // that rating
   Action shelved_, rated_;                // end the change that is on its way
@@ -60,6 +67,7 @@ class RateRead final : public AccountModel {
  public:
   explicit RateRead(LibraryModel& library) : library_(library) { library.get<Reviews>(); }
   RateReadModel& of(const core::Id& work);
+  void reload() override;
   void send(const Action& sent) override;
 
  private:

@@ -36,7 +36,7 @@ bool SeriesPageModel::canWantToRead(const model::SeriesEntry& entry) const {
 }
 
 void SeriesPageModel::wantToRead(const core::Id& work) {
-  library.get<RateRead>().of(work).setShelf(model::Shelf::want_to_read);
+  library.get<RateRead>().of(work).wantToRead();
 }
 
 void SeriesPageModel::load() {

@@ -87,7 +87,7 @@ void TimelineModel::toggleSpoilers(const Id& item) {
 
 // --- Keeping and passing on
 
-bool TimelineModel::canWantToRead() const { return discover.canWantToRead(); }
+bool TimelineModel::canWantToRead(const Id& work) const { return discover.canWantToRead(work); }
 bool TimelineModel::isWanted(const Id& work) const { return discover.isWanted(work); }
 void TimelineModel::wantToRead(const Id& work) { discover.wantToRead(work); }
 

@@ -211,7 +211,7 @@ View CardComments::body() const {
 }
 
 View WantToReadButton::body() const {
-  if (!model->canWantToRead()) return {};
+  if (!model->canWantToRead(work)) return {};
   const bool wanted = model->isWanted(work);
   const char* const title = wanted ? "On Want to read" : "Want to read";
   const char* const symbol = wanted ? "checkmark" : "plus";

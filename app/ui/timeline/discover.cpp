@@ -67,7 +67,7 @@ struct DiscoverBookCard {
                        .onHover(hovering.bind())
                        .label(model::accessibility_label(book))
                        .hint("Opens the book"),
-                   Spacer(), If(discover.canWantToRead(), [this] { return wantToRead(); })})
+                   Spacer(), If(discover.canWantToRead(book.work_id), [this] { return wantToRead(); })})
         .frame(width, Ideal, Leading);
   }
 };

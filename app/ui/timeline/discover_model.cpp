@@ -44,12 +44,19 @@ std::optional<std::string> DiscoverModel::intro(model::DiscoverPlacement placeme
   return model::discover_intro(placement, follows_ || std::ranges::any_of(*followed_, isFollowed));
 }
 
+bool DiscoverModel::canWantToRead(const core::Id& work) const {
+  LibraryModel& library = social.library;
+  if (!library.clients.rate_read || (library.covers && library.covers->bookOf(work))) return false;
+  return library.get<RateRead>().of(work).shelf().value_or(model::Shelf::want_to_read) == model::Shelf::want_to_read;
+}
+
 bool DiscoverModel::isWanted(const core::Id& work) const {
-  return canWantToRead() && social.library.get<RateRead>().of(work).shelf() == model::Shelf::want_to_read;
+  return social.library.clients.rate_read &&
+         social.library.get<RateRead>().of(work).shelf() == model::Shelf::want_to_read;
 }
 
 void DiscoverModel::wantToRead(const core::Id& work) {
-  if (canWantToRead()) social.library.get<RateRead>().of(work).setShelf(model::Shelf::want_to_read);
+  if (canWantToRead(work)) social.library.get<RateRead>().of(work).wantToRead();
 }
 
 }  // namespace app

@@ -25,7 +25,7 @@ class DiscoverModel final : public AccountModel {
   void countFollows();
   void followed(const std::string& handle);
 
-  bool canWantToRead() const { return social.library.clients.rate_read; }
+  bool canWantToRead(const core::Id& work) const;  // or does: the library neither has it nor knows more of it
   bool isWanted(const core::Id& work) const;
   void wantToRead(const core::Id& work);
 

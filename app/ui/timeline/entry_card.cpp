@@ -118,7 +118,7 @@ struct EntryAccessibility {
       offer("Comment", [this] { model.openComments(entry.main_id); });
     }
     for (const Command& way : waysOn(model, entry)) offer(way.title, way.run);
-    if (entry.offers_want_to_read && model.canWantToRead() && !model.isWanted(entry.work_id))
+    if (entry.offers_want_to_read && model.canWantToRead(entry.work_id) && !model.isWanted(entry.work_id))
       offer("Want to Read", [this] { model.wantToRead(entry.work_id); });
     if (entry.kind == Kind::quote && main && !openPassage(main->item).empty() && !model.isSaved(entry))
       offer("Save to My Highlights", [this] { model.saveQuote(entry); });

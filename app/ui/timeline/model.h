@@ -89,7 +89,7 @@ class TimelineModel final : public AccountModel {
   void expand(const core::Id& item, bool revealSpoilers = false);
   void toggleSpoilers(const core::Id& item);
 
-  bool canWantToRead() const;
+  bool canWantToRead(const core::Id& work) const;
   bool isWanted(const core::Id& work) const;
   void wantToRead(const core::Id& work);
   bool isSaved(const model::TimelineEntry&) const;  // also while it is being saved

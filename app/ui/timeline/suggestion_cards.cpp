@@ -31,7 +31,7 @@ static std::optional<std::string> firstAuthor(const model::WorkSummary& work) {
 // --- Books
 
 static View wantBadge(TimelineModel& model, const model::WorkSummary& work) {
-  if (!model.canWantToRead()) return {};
+  if (!model.canWantToRead(work.id)) return {};
   const bool wanted = model.isWanted(work.id);
   return Button(Icon(wanted ? "checkmark" : "plus")
                     .font(qvlFixed({.size = 13}))

@@ -227,9 +227,10 @@ TEST_F(WorkReviews, ARatingNeverReplacesADayThatCouldNotBeRead) {
   EXPECT_EQ(service.shelves[work].finished_on, "2020-02-02");
 }
 
-TEST_F(WorkReviews, WhereTheServiceKnowsNoDayThatOfTheLibraryCounts) {
+TEST_F(WorkReviews, TheDayOfTheLibraryCountsBeforeThatOfTheService) {
   fakes.library.book(id(3)).work_id = work;
   fakes.library.reading[id(3)] = {.status = "read", .finished_at = "2021-06-15T12:00:00Z"};
+  service.shelves[work] = {Shelf::want_to_read};
   library.navigation.openBook(id(3)), rest();
   window.act("Your rating", "raise"), rest();
   EXPECT_EQ(rating(), 2);

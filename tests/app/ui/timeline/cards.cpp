@@ -1,5 +1,6 @@
 #include "app/ui/timeline/cards.h"
 
+#include "app/ui/book/rate_read.h"
 #include "app/ui/social/ages.h"
 #include "app/ui/social/report.h"
 #include "app/ui/timeline/views.h"
@@ -221,6 +222,20 @@ TEST_F(Cards, AgesGrowWhileTheWindowStaysOpen) {
   for (int minute = 0; minute < 60; ++minute) computer.wait(1min), page.settle();
   EXPECT_TRUE(page.has("3h"));
   EXPECT_TRUE(page.find("card 0").label.ends_with("3 hours ago"));
+}
+
+TEST_F(Cards, ABookIsOfferedOnlyToThoseWhoHaveItOnNoShelf) {
+  show({post(ReviewedItem{reviewID})});
+  fakes.social.shelves[emma.id] = {Shelf::read, "2020-02-02"};  // since the feed was loaded
+  press("Want to read");
+  EXPECT_EQ(fakes.social.shelves[emma.id].shelf, Shelf::read);
+  EXPECT_FALSE(page.has("Want to read"));
+  fakes.social.shelves.clear();
+  library.get<RateRead>().of(emma.id).load(), rest();
+  EXPECT_TRUE(page.has("Want to read"));
+  fakes.library.book(id(3)).work_id = emma.id;
+  library.reload(), rest();
+  EXPECT_FALSE(page.has("Want to read"));
 }
 
 TEST_F(Cards, TheBooksPageNamesThoseWhomTheReaderFollows) {
