@@ -242,9 +242,10 @@
         img, svg, video { max-block-size: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px)) !important; }
         table { inline-size: auto !important; table-layout: auto !important; }
         table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */
-        [qvl-parted], [qvl-parted] > :is(caption, thead, tbody, tfoot) { display: block !important; }
+        [qvl-parted] { display: block !important; }
+        [qvl-parted] > :is(caption, thead, tbody, tfoot) { display: block; }  /* unless the book hides it */
         [qvl-parted], ${rows} > * { inline-size: var(--qvl-size) !important; box-sizing: border-box !important; }
-        ${rows} { display: table !important; table-layout: fixed !important; inline-size: 100% !important; }
+        ${rows} { display: table; table-layout: fixed !important; inline-size: 100% !important; }
         ${rows} + tr { margin-block-start: calc(0px - var(--qvl-gap)) !important; }
         pre { white-space: pre-wrap !important; }
       }
