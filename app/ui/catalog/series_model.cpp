@@ -35,9 +35,7 @@ bool SeriesPageModel::canWantToRead(const model::SeriesEntry& entry) const {
   return library.clients.social && library.clients.rate_read && !entry.library_book_id && !entry.status;
 }
 
-void SeriesPageModel::wantToRead(const core::Id& work) {
-  library.get<RateRead>().of(work).wantToRead();
-}
+void SeriesPageModel::wantToRead(const core::Id& work) { library.get<RateRead>().of(work).wantToRead(); }
 
 void SeriesPageModel::load() {
   stored_.run();
