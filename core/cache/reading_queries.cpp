@@ -130,20 +130,39 @@ Cache::Entities Cache::collection_entities() const {
 }
 
 std::map<std::string, std::uint32_t> Cache::shelf_counts() const {
-  std::map<std::string, std::uint32_t> counts;
-  auto database = lists_.lock();
-  for (core::Statement row = database->query(R"(
-SELECT shelf, count(DISTINCT work) FROM (
-  SELECT s.element AS shelf, coalesce(json_extract(b.doc, '$.work_id'), b.id) AS work
-  FROM book_sets s CROSS JOIN books b INDEXED BY books_links ON b.id = s.book_id AND json_valid(b.doc)
-  WHERE s.field = 'collections' AND b.deleted = 0
-  UNION ALL
+  // All books are counted, those of each shelf from one index. Then the few are taken out that do not count as books:
+  // deleted ones, and copies of a work that has another copy or stands on a shelf itself. They count by their works.
+  constexpr std::string_view sql = R"(
+WITH works(id) AS (SELECT value FROM json_each(?) UNION SELECT id FROM shelved_works WHERE deleted = 0),
+copies(id, work, deleted) AS MATERIALIZED (
+  SELECT b.id, w.id, b.deleted FROM works w
+  CROSS JOIN books b ON json_valid(b.doc) AND json_extract(b.doc, '$.work_id') = w.id),
+members(shelf, work) AS (
+  SELECT s.element, c.work FROM copies c CROSS JOIN book_sets s ON s.book_id = c.id
+  WHERE c.deleted = 0 AND s.field = 'collections'
+  UNION
   SELECT a.element, a.entity_id FROM shelved_works w CROSS JOIN set_adds a ON a.entity_id = w.id
   WHERE w.deleted = 0 AND a.field = 'collections' AND NOT EXISTS (
     SELECT 1 FROM set_removes r WHERE r.entity_id = a.entity_id AND r.field = a.field AND r.tag = a.tag))
-GROUP BY shelf)");
-       row.next();)
-    counts.emplace(row.text(0), static_cast<std::uint32_t>(row.integer(1)));
+SELECT element, count(*) FROM book_sets WHERE field = 'collections' GROUP BY element_fold, element
+UNION ALL
+SELECT s.element, -1 FROM (SELECT id FROM books WHERE deleted <> 0 UNION SELECT id FROM copies) b
+  CROSS JOIN book_sets s ON s.book_id = b.id WHERE s.field = 'collections'
+UNION ALL
+SELECT shelf, 1 FROM members)";
+  auto database = lists_.lock();
+  json::Value::List works;  // with several copies
+  std::string last;
+  for (core::Statement work =
+           database->query("SELECT json_extract(doc, '$.work_id') FROM books WHERE json_valid(doc) "
+                           "AND json_extract(doc, '$.work_id') > '' ORDER BY json_extract(doc, '$.work_id')");
+       work.next(); last = work.text(0)) {
+    if (work.text(0) == last) works.emplace_back(last);
+  }
+  std::map<std::string, std::uint32_t> counts;
+  for (core::Statement row = database->query(sql, json::encode(json::Value(std::move(works)))); row.next();)
+    counts[std::string(row.text(0))] += static_cast<std::uint32_t>(row.integer(1));
+  std::erase_if(counts, [](const auto& shelf) { return shelf.second == 0; });  // of deleted books only
   return counts;
 }
 
