@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "app/ui/reader/model.h"
 #include "tests/app/ui/screen.h"
 #include "tests/support/seed.h"
 
@@ -105,6 +106,30 @@ TEST_F(SyncTest, EditsGoOutByThemselvesAndFailInSilence) {
   fakes.core.pending.queued = 0;
   computer.wait(1s);
   EXPECT_TRUE(library.sync.isAtRest());
+}
+
+TEST_F(SyncTest, SleepAndQuittingWaitForTheLastPlaceAndForAllEdits) {
+  const auto isHeldAwake = [this] { return computer.desktop.awake.use_count() > 1; };
+  const auto reader = library.reader(fakes::id(1));
+  reader->open();
+  computer.wait(10s);
+  reader->next();
+  reader->reported({.spine = 1, .progression = 0.5});
+  fakes.core.pending.queued = 1;
+  fakes.library.hold("backgroundSync");
+  library.sync.appBackgrounded();
+  EXPECT_EQ(fakes.reader.places[fakes::id(1)].spine, 1);
+  computer.wait(1s);
+  EXPECT_TRUE(isHeldAwake());
+  computer.wait(LibraryModel::sendTime);
+  EXPECT_FALSE(isHeldAwake()) << "the service does not answer";
+
+  bool hasQuit = false;
+  root.quit([&](bool mayQuit) { hasQuit = mayQuit; });
+  computer.wait(1s);
+  EXPECT_FALSE(hasQuit);
+  fakes.library.release("backgroundSync");
+  loop.until([&] { return hasQuit; });
 }
 
 // Whatever is started, cancelled and answered: at rest no flag stays set, and a new run works.
