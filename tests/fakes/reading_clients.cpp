@@ -58,7 +58,10 @@ core::Call<void> FakeReadingClient::setAutoMarkReadOnFinish(bool on) {
 }
 
 core::Result<model::WorkReads> FakeReadingSessionsClient::workReads(const core::Id& work) {
-  return library_.now("workReads", [&] { return reads(work); });
+  return library_.now("workReads", [&] {
+    if (const auto book = books.find(work); book != books.end()) reads(work).personal = book->second;
+    return reads(work);
+  });
 }
 
 core::Call<model::WorkReads> FakeReadingSessionsClient::addReadingSession(core::Id work,
@@ -73,7 +76,7 @@ core::Call<model::WorkReads> FakeReadingSessionsClient::addReadingSession(core::
 
 core::Call<model::WorkReads> FakeReadingSessionsClient::removeReadingSession(core::Id work, core::Id session) {
   return library_.later("removeReadingSession", [&] {
-    std::erase_if(reads(work).reads, [&](const auto& read) { return read.session_id == session; });
+    std::erase_if(reads(work).reads, [&](const auto& read) { return read.session_id.value_or(core::Id()) == session; });
     return reads(work);
   });
 }

@@ -103,8 +103,7 @@ void Edits::setReadingStatus(const core::Id& book, const std::optional<std::stri
     if (!done) return library_.toasts.failure(model::optimistic_failure("change the reading status", done.error()));
     library_.reload(LibraryModel::bookList | LibraryModel::pending);
   };
-  if (status || !library_.clients.undo)
-    return job_.run(library_.clients.reading->setReadingStatus(book, status), answered);
+  if (!library_.clients.undo) return job_.run(library_.clients.reading->setReadingStatus(book, status), answered);
   job_.run(library_.clients.undo->setReadingStatusUndoable(book, status, library_.toasts.isAssistive()),
            [=, this](const core::Result<std::optional<model::UndoToast>>& toast) {
              if (toast && *toast)

@@ -140,8 +140,10 @@ void ReadingBoardModel::markRead(Prompts all) {
   readNotices();
   job_.run(client_.markAsRead(all.front().book_id), [this, all](const core::Result<void>& done) {
     for (const model::MarkReadPrompt& prompt : all) answered_.erase(prompt.book_id);
-    if (done && all.size() > 1) return markRead({all.begin() + 1, all.end()});
-    ended("mark “" + all.front().title + "” as read", done);
+    const std::string wish = "mark “" + all.front().title + "” as read";
+    if (all.size() == 1) return ended(wish, done);
+    if (!done) library.toasts.failure(model::optimistic_failure(wish, done.error()));
+    markRead({all.begin() + 1, all.end()});
   });
 }
 

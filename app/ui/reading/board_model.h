@@ -46,7 +46,7 @@ class ReadingBoardModel final : public AccountModel {
 
   void undoToast();
   void dismissToast();
-  void markRead(Prompts);  // one after the other, until one fails
+  void markRead(Prompts);  // one after the other, past those that fail
   void dismiss(const Prompts&);
   void setAutoMarkReadOnFinish(bool);
 

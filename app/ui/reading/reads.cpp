@@ -45,18 +45,18 @@ struct ReadsSection {
             .buttonLook(ToolbarButton)
             .label("Remove the read: " + line)
             .tooltip("Remove this read");
-    return HStack({.gap = 12},
-                  {Icon("book.closed").color(QvlColor::inkSecondary).silent(),
-                   Text(line).font(Body).color(QvlColor::ink), Spacer(), If(read.session_id, [&] { return remove; })})
+    return HStack({.gap = 12}, {Icon("book.closed").color(QvlColor::inkSecondary).silent(),
+                                Text(line).font(Body).color(QvlColor::ink), Spacer(), remove})
         .limit({.min_h = 28})
         .id(list_id(read));
   }
 
   View list() const {
+    const View rows =
+        VStack({.align = Leading}, {ForEach(*reads->reads, [this](const auto& read) { return row(read); })});
+    if (!reads->subject->work) return reads->reads->empty() ? View() : rows;
     return Group(
-        {reads->reads->empty()
-             ? Text("No reads recorded yet.").font(Subheadline).color(QvlColor::inkSecondary)
-             : VStack({.align = Leading}, {ForEach(*reads->reads, [this](const auto& read) { return row(read); })}),
+        {reads->reads->empty() ? Text("No reads recorded yet.").font(Subheadline).color(QvlColor::inkSecondary) : rows,
          AccentButton(Label("Add a Past Read…", "plus"), [this] { reads->startAdding(); })});
   }
 
@@ -84,8 +84,7 @@ struct ReadsSection {
 
   View body() const {
     const std::string summary = model::read_summary(reads->reads->size());
-    const View content = *reads->isLoaded ? Group({If(reads->subject->work, [&] { return list(); }), note()})
-                                          : If(*reads->loadError, IssueLabel);
+    const View content = *reads->isLoaded ? Group({list(), note()}) : If(*reads->loadError, IssueLabel);
     return VStack({.gap = 16, .align = Leading},
                   {PageSectionTitle("Your reading", summary.empty() ? std::nullopt : std::optional(summary)), content})
         .sheet(reads->adding.bind(), [this] { return AddReadSheet{reads}; }, {.width = 420})

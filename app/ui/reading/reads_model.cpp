@@ -25,12 +25,7 @@ void ReadsModel::followMatch() {
 void ReadsModel::load() {
   followMatch();
   const PageSubject& about = subject.peek();
-  const auto found = [&]() -> core::Result<WorkReads> {
-    if (about.work) return client_.workReads(*about.work);
-    const auto personal = client_.bookPersonal(*about.book);
-    if (!personal) return std::unexpected(personal.error());
-    return WorkReads{.personal = *personal};
-  }();
+  const auto found = client_.workReads(about.work ? *about.work : *about.book);
   if (!found) {
     loadError = readable(found.error());
     return library_.account.presentError(found.error(), true);
@@ -45,9 +40,7 @@ void ReadsModel::load() {
   isLoaded = true;
 }
 
-void ReadsModel::changed() {
-  library_.reload(LibraryModel::bookList | LibraryModel::pending);
-}
+void ReadsModel::changed() { library_.reload(LibraryModel::bookList | LibraryModel::pending); }
 
 // --- Reads
 
@@ -81,10 +74,11 @@ void ReadsModel::add() {
 }
 
 void ReadsModel::remove(const model::WorkRead& read) {
-  const auto& work = subject.peek().work;
-  if (!work || !read.session_id || !removing_.insert(*read.session_id).second) return;
-  job_.run(client_.removeReadingSession(*work, *read.session_id),
-           [this, session = *read.session_id](const core::Result<WorkReads>& left) {
+  const PageSubject& about = subject.peek();
+  const core::Id session = read.session_id.value_or(core::Id());
+  if (!removing_.insert(session).second) return;
+  job_.run(client_.removeReadingSession(about.work ? *about.work : *about.book, session),
+           [this, session](const core::Result<WorkReads>& left) {
              removing_.erase(session);
              if (!left) return library_.account.presentError(left.error());
              reads = left->reads;

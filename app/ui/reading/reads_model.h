@@ -4,7 +4,7 @@
 
 namespace app {
 
-// Each time that a work was read, and the private note. A book without a work has only the note.
+// Each time that a work was read, and the private note. To a book without a work no past read is added.
 class ReadsModel {
  public:
   ReadsModel(LibraryModel&, PageSubject);

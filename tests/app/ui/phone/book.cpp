@@ -39,8 +39,9 @@ TEST_F(PhoneBook, IsShelvedInTheSheetAndItsProgressUpdatedFromThere) {
   EXPECT_FALSE(rest().hasSheet());
   EXPECT_EQ(fakes.library.asked("setManualProgress"), 1);
 
-  fakes.library.errors["setReadingStatus"] = {core::ErrorCategory::unavailable, "Away."};
+  fakes.library.errors["setReadingStatusUndoable"] = {core::ErrorCategory::unavailable, "Away."};
   page.menu("Choose reading status").press("Read");
+  computer.wait(std::chrono::seconds(6));  // until the status before can't be taken back any more
   EXPECT_TRUE(rest().text().contains("Couldn't change the reading status"));
   EXPECT_TRUE(page.has("Reading status: Currently Reading"));
 }

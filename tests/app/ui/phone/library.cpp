@@ -232,7 +232,7 @@ TEST_F(PhoneLibrary, AReadingShelfOffersWhereItsBooksCanGo) {
 
 TEST_F(PhoneLibrary, AMoveThatFailsIsToldAndTheBookComesBack) {
   Probe& page = open(route::ReadingShelf{"reading"});
-  fakes.library.errors["setReadingStatus"] = {.message = "The disk is full"};
+  fakes.library.errors["setReadingStatusUndoable"] = {.message = "The disk is full"};
   page.act(row(road), "Mark as Read");
   settle();
   EXPECT_TRUE(shows(road) && shows("Couldn't change the reading status"));

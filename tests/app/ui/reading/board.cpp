@@ -31,11 +31,13 @@ TEST_F(Board, ACardStandsInItsNewColumnBeforeTheAnswerAndGoesBackWithAFailure) {
   rest();
   EXPECT_EQ(stored(1), "read");
 
-  fakes.library.errors["setReadingStatus"] = full;
+  fakes.library.errors["setReadingStatusUndoable"] = full;
   window.contextMenu(road).menu("Move to").press("Want to Read");
   EXPECT_EQ(shown(1), "want_to_read");
   rest();
   EXPECT_EQ(shown(1), "read");
+  computer.wait(6s);  // until the move before can't be undone any more
+  rest();
   EXPECT_TRUE(window.text().contains("Couldn't change the reading status."));
 }
 
@@ -60,7 +62,7 @@ TEST_F(Board, TextFromAnotherProgramChangesNoStatusAndNoShelf) {
   EXPECT_ANY_THROW(window.drop("Sea", {.type = "text", .text = book(1)}));
   EXPECT_ANY_THROW(window.drop("Sea", {.type = workDrag, .text = book(101)}));
   rest();
-  EXPECT_EQ(fakes.library.asked("setReadingStatus") + fakes.library.asked("setCollection"), 0);
+  EXPECT_EQ(fakes.library.asked("setReadingStatusUndoable") + fakes.library.asked("setCollection"), 0);
 }
 
 TEST_F(Board, IsReadOnlyWhileItOrItsRailIsInSight) {
@@ -93,18 +95,14 @@ TEST_F(Board, AFailedLoadKeepsTheCardsUnderABanner) {
   EXPECT_FALSE(window.has(full.message));
 }
 
-TEST_F(Board, FinishedBooksAreAskedAboutAndAFailureLeavesTheRestToAsk) {
-  prompt(1), prompt(3);
+TEST_F(Board, FinishedBooksAreAskedAboutAndAFailureStopsNoneOfTheOthers) {
+  prompt(9), prompt(1), prompt(3);  // the first is gone
   changed();
-  window.press("Review…");
-  fakes.library.errors["markAsRead"] = full;
-  window.sheet().press("Mark All as Read");
-  rest();
-  EXPECT_EQ(fakes.library.asked("markAsRead"), 1);
-  EXPECT_TRUE(window.text().contains("Couldn't mark “Book 1” as read."));
-  fakes.library.errors.clear();
   window.press("Review…").sheet().press("Mark All as Read");
   rest();
+  EXPECT_TRUE(window.text().contains("Couldn't mark “Book 9” as read."));
+  fakes.reading.dismissMarkReadPrompt(fakes::id(9));
+  changed();
   EXPECT_FALSE(window.hasSheet());
   EXPECT_EQ(shown(1), "read");
   EXPECT_EQ(shown(3), "read");

@@ -87,9 +87,13 @@ TEST_F(Reads, NotesAndShelvesGoWithTheMatch) {
   fakes.library.book(id).work_id.reset();
   fakes.book_page.sources = {.summary = "From the file", .suggestion = {{.work_id = other, .title = "Winter"}}};
   fakes.custom_shelves.shelves = {{.name = "Sea"}};
+  fakes.reading_sessions.works[id].reads = {{{}, {}, "2024-03-09"}};  // from before "Not This Book"
   changed();
   open();
   EXPECT_FALSE(window.has("Add a Past Read…"));
+  window.press("Remove the read: Finished 9 March 2024");
+  rest();
+  EXPECT_TRUE(fakes.reading_sessions.works[id].reads.empty());
   window.type("Private note", "Before").press("Yes, Match It");
   rest();
   EXPECT_EQ(fakes.reading_sessions.books[id].private_note, "Before");
