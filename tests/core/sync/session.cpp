@@ -106,6 +106,18 @@ TEST(ReadingSession, AddingOneMovesTheWorkOn) {
   EXPECT_EQ(changes(session({}, "2026-06-01"), reading({})), "reading_status=\"read\" ");
 }
 
+TEST(ReadingSession, TwoComputersThatReadAgainKeepTheSameSession) {
+  Standing work = standing(reading("read", "2026-05-01T08:00:00Z"));
+  work.book.fields["finished_at"] = {"2026-05-01T08:00:00Z", {}, Id::random()};
+  const auto kept = [&](const char* status, const std::vector<ReadingSession>& sessions) {
+    Edits edits = set_status(work, status, "2026-06-01T08:00:00Z");
+    return keep_read(edits, work, sessions, "2026-06-01T08:00:00Z");
+  };
+  EXPECT_TRUE(kept("reading", {}));
+  EXPECT_EQ(kept("reading", {}), kept("want_to_read", {}));
+  EXPECT_FALSE(kept("reading", {session("2026-05-01")}));
+}
+
 TEST(ReadingSession, RemovingTheLatestLeavesTheOneBefore) {
   const std::vector sessions{session("2026-03-01"), session("2026-05-01"), session("2026-04-01"), session({})};
   const auto changes = [&](const ReadingSession& removed, const std::vector<ReadingSession>& all) {

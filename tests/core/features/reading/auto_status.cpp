@@ -1,8 +1,12 @@
 #include "core/features/reading/auto_status.h"
 
+#include "core/base/files.h"
 #include "core/features/reading/reading.h"
+#include "core/interface/library.h"
+#include "core/interface/reader.h"
 #include "core/interface/reading.h"
 #include "core/sync/reading.h"
+#include "tests/core/convert/small_epub.h"
 #include "tests/core/features/desk.h"
 
 using namespace features;
@@ -91,6 +95,26 @@ TEST_F(AutoStatuses, LeaveWhatTheReaderChoseLater) {
   clock.advance(std::chrono::minutes(1));
   set_reading_status(account, clock, book, "want_to_read");
   EXPECT_FALSE(read(book, 3).change);
+}
+
+TEST_F(AutoStatuses, LeaveWhatTheReaderChoseWhileTheBookIsOpen) {
+  core::write_file(folder / "emma.epub", small_epub({"Hartfield", "Highbury", "Randalls", "Donwell", "Box Hill"}));
+  const Id book = get(clients.core->importFile(folder / "emma.epub", [](const auto&...) {})).book_id;
+  get(clients.core->sync([](const auto&) {}));
+  const auto open = [&] { return get(clients.reader->openReader(book, "Desk", [](const auto&) {})); };
+  auto reader = open();
+  auto turn = [&, page = 0u]() mutable {
+    clock.advance(std::chrono::minutes(1));
+    get(reader->savePosition({.spine = ++page, .progression = 0.5}, true));
+    return book_reading(account, book).status;
+  };
+  EXPECT_EQ(turn(), "reading");
+  get(clients.reading->undoReadingAutoChange(clients.reading->readingAutoChanges().at(0).id));
+  EXPECT_EQ(turn(), std::nullopt);
+  get(clients.reading->setReadingStatus(book, "want_to_read"));
+  EXPECT_EQ(turn(), "want_to_read");
+  reader = open();
+  EXPECT_EQ(turn(), "reading");
 }
 
 // A copy of a work that was read and put on the shelf before the book came.
