@@ -214,8 +214,8 @@ TEST_F(OnReader, ABookThatCannotBeSentIsNamedAndTheOthersGo) {
   EXPECT_EQ(features::send_plan(devices, "gone", books, {}).blocked, model::no_device_text);
 
   const auto outcomes = send(books);
-  const char* beginnings[] = {"book ", "This book's file isn't on this computer", "Copy-protected", "format Cbr not",
-                              "io: conversion failed: "};
+  const char* beginnings[] = {"That book isn't in your library.", "This book's file isn't on this computer",
+                              "Copy-protected", "format Cbr not", "io: conversion failed: "};
   for (std::size_t i = 0; i < std::size(beginnings); ++i)
     EXPECT_TRUE(outcomes[i].problem.value().message.starts_with(beginnings[i])) << outcomes[i].problem->message;
   EXPECT_TRUE(detail("Own").path.ends_with(".azw3"));
