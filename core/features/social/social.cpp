@@ -8,6 +8,7 @@
 #include "core/features/makers.h"
 #include "core/features/social/avatars.h"
 #include "core/features/social/profile_page.h"
+#include "core/features/social/work_shelf.h"
 #include "core/features/stored_pages.h"
 #include "core/model/social/content.h"
 #include "core/model/social/forms.h"
@@ -32,8 +33,21 @@ StoredPage stored_work(service::Account& account, const Id& work) {
 }
 StoredPage stored_feed(service::Account& account) { return {account, cache::PageKind::timeline, ""}; }
 
-model::FeedPage known_items(model::FeedPage page) {
+void put_where_it_stands(const service::Account& account, model::FeedItem& item) {
+  const auto reading = item.work ? work_reading(account, item.work->id) : std::nullopt;
+  if (!reading) return;
+  auto& mine = item.detail.mine ? *item.detail.mine : item.detail.mine.emplace();
+  const auto said = mine.shelf;
+  model::Shelf shelf{};
+  json::Error unknown;
+  mine.shelf.reset();
+  if (json::from_value(json::Value(reading->status), shelf, unknown)) mine.shelf = shelf;
+  if (mine.shelf != said) mine.progress_percent.reset();
+}
+
+model::FeedPage known_items(const service::Account& account, model::FeedPage page) {
   std::erase_if(page.items, [](const auto& item) { return std::holds_alternative<model::UnknownItem>(item.kind); });
+  for (model::FeedItem& item : page.items) put_where_it_stands(account, item);
   return page;
 }
 
@@ -244,12 +258,14 @@ class Social final : public interface::SocialClient {
         return model::FeedPage{
             service.get<Page<model::FeedItem>>(api_client::page_address("/v1/social/feed/all", cursor, {}))};
       };
-      return known_items(cursor ? ask() : stored_feed(*service.account).load(ask));
+      return known_items(*service.account, cursor ? ask() : stored_feed(*service.account).load(ask));
     });
   }
   std::optional<model::FeedPage> cachedFeed() override {
-    auto page = local([](service::Account& account) { return stored_feed(account).read<model::FeedPage>(); });
-    return page ? std::optional(known_items(*std::move(page))) : std::nullopt;
+    return local([](service::Account& account) {
+      auto page = stored_feed(account).read<model::FeedPage>();
+      return page ? std::optional(known_items(account, *std::move(page))) : std::nullopt;
+    });
   }
 
  private:

@@ -38,7 +38,8 @@ struct Statuses : support::Readers {
 };
 
 TEST_F(Statuses, FollowTheLibraryForTheSameReadersWithoutAWord) {
-  get(bob->follow("ann"));
+  get(bob->follow("ann")), get(ann->follow("bob"));
+  get(bob->postReview(emma, {.body = "Fine"}));
   get(ann.clients.rate_read->setWorkShelf(emma, Shelf::reading, WorkShelf{.audience = Audience::public_},
                                           "2023-11-14"));
   get(ann.clients.timeline->shareProgress(emma, 40, {}));
@@ -58,6 +59,7 @@ TEST_F(Statuses, FollowTheLibraryForTheSameReadersWithoutAWord) {
   const auto left = get(ann.clients.rate_read->myWorkShelf(emma));
   EXPECT_EQ(left, (WorkShelf{Shelf::read, "2023-11-14", Audience::private_}));
   EXPECT_FALSE(ann.clients.rate_read->whereItStands(emma, left));
+  EXPECT_FALSE(get(ann->feed({})).items.at(0).detail.mine.value().shelf);
   shelve(emma, "abandoned");
   EXPECT_EQ(sync(ann), "");
   EXPECT_EQ(seen(), "Emma abandoned ");
