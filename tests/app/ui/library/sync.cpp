@@ -108,6 +108,21 @@ TEST_F(SyncTest, EditsGoOutByThemselvesAndFailInSilence) {
   EXPECT_TRUE(library.sync.isAtRest());
 }
 
+TEST_F(SyncTest, TurningPagesReadsNoListAnew) {
+  library.sync.start();
+  computer.wait(10s);
+  const auto lists = [this] { return fakes.library.asked("browse"); };
+  const int before = lists(), synced = syncs();
+  fakes.library.edited.send(model::Edited::progress);
+  computer.wait(10s);
+  EXPECT_EQ(syncs(), synced + 1);
+  EXPECT_EQ(lists(), before);
+  fakes.core.sync_report.pulled = 1;
+  fakes.library.edited.send(model::Edited::progress);
+  computer.wait(10s);
+  EXPECT_EQ(lists(), before + 1);
+}
+
 TEST_F(SyncTest, SleepAndQuittingWaitForTheLastPlaceAndForAllEdits) {
   const auto isHeldAwake = [this] { return computer.desktop.awake.use_count() > 1; };
   const auto reader = library.reader(fakes::id(1));

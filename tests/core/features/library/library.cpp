@@ -25,6 +25,20 @@ struct Library : testing::Test, support::Desk {
 
 }  // namespace
 
+TEST_F(Library, TellsOfEditsWhileItIsTheOneThatIsOpen) {
+  const Id emma = add_book({{"title", "Emma"}});
+  int heard = 0;
+  const auto listening = library.onEdit([&](model::Edited) { ++heard; });
+  get(library.setTag({emma}, "Bath", true));
+  EXPECT_EQ(heard, 1);
+  core.accounts.open(folder / "another", Id::random());
+  get(clients.settings->setSettingChoice("theme", "ink"));
+  EXPECT_EQ(heard, 1);
+  const auto next = library.onEdit([&](model::Edited) { ++heard; });
+  get(clients.settings->setSettingChoice("theme", "dark"));
+  EXPECT_EQ(heard, 2);
+}
+
 TEST_F(Library, ShowsAPartOfItsBooks) {
   const json::Value::List austen{json::Value::Object{{"name", "Jane Austen"}}};
   const Id emma = add_book({{"title", "Emma"}, {"authors", austen}}), work = Id::random();
