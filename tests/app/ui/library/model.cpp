@@ -1,5 +1,6 @@
 #include "app/ui/library/app_model.h"
 
+#include "app/ui/reader/model.h"
 #include "tests/app/ui/screen.h"
 
 namespace app {
@@ -28,6 +29,19 @@ TEST_F(Quitting, MakesRemovalsFinalAndWaitsForThemOnlySoLong) {
   fakes.library.release("commitAllUndo");
   computer.wait(5s);
   EXPECT_EQ(ended, 2);
+}
+
+TEST_F(Screen, AnOpenBookOffersThePlaceThatASyncHasBrought) {
+  const auto reader = library.reader(fakes::id(1));
+  reader->open();
+  loop.run_steps();
+  reader->next();
+  reader->reported({.spine = 0, .progression = 0.5});
+  fakes.reader.resume_plan = model::ResumeOffer{{}, {{.spine = 2}, 90, "Chapter 3"}, "Phone", "Continue from Phone"};
+  library.sync.start();
+  loop.run_steps();
+  ASSERT_TRUE(*reader->notice);
+  EXPECT_EQ(reader->notice->message(), "Continue from Phone");
 }
 
 }  // namespace app
