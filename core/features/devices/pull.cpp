@@ -9,11 +9,11 @@
 #include "core/convert/drm.h"
 #include "core/features/devices/library_files.h"
 #include "core/features/devices/progress.h"
+#include "core/features/library/import.h"
 #include "core/formats/kfx.h"
 #include "core/formats/mobi.h"
 #include "core/formats/sniff.h"
 #include "core/model/problem.h"
-#include "core/service/import.h"
 
 namespace features {
 namespace {
@@ -144,7 +144,7 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
   const auto tell = [&](model::Progress progress) {
     if (report) report(progress);
   };
-  const core::Id id = service::import_file(service.context.core, *account, file, tell, stop).book_id;
+  const core::Id id = import_file(service.context, *account, file, tell, stop).book_id;
   service.store.save_link(reader->info.stable_id, book.device_key, {id});
 
   model::BookMetadata listed = book.metadata;

@@ -11,11 +11,11 @@
 #include "core/base/gate.h"
 #include "core/calibre/discover.h"
 #include "core/features/library/covers.h"
+#include "core/features/library/import.h"
 #include "core/features/makers.h"
 #include "core/features/social/history_import.h"
 #include "core/features/sync/sync.h"
 #include "core/interface/calibre.h"
-#include "core/service/import.h"
 
 namespace features {
 namespace {
@@ -80,8 +80,6 @@ class Import {
     total_ = static_cast<std::uint32_t>(queue.size());
     for (const calibre::Book& book : library_.books) ++(book.files.empty() ? report_.no_file : report_.skipped);
     report_.skipped -= total_;
-    // Else the service would answer a file with its book that has just been deleted here.
-    if (!queue.empty() && account_.cache->pending_summary().queued > 0) sync();
     for (std::size_t first = 0; first < queue.size(); first += chunk_size)
       bring(std::span(queue).subspan(first, std::min(chunk_size, queue.size() - first)));
     if (ratings && std::ranges::any_of(library_.books, [](const auto& book) { return book.rating.has_value(); }))
@@ -91,7 +89,7 @@ class Import {
   }
 
  private:
-  struct Sent : service::Imported {
+  struct Sent : Imported {
     const calibre::Book* from;
   };
 
@@ -122,8 +120,7 @@ class Import {
       tell(CalibreStage::uploading, book->metadata.title);
       try {
         const fs::path& file = book->files.front().path;
-        sent.push_back(
-            {service::import_file(context_.core, account_, file, [](model::Progress) {}, service_.stop), book});
+        sent.push_back({import_file(context_, account_, file, [](model::Progress) {}, service_.stop), book});
       } catch (const Failure& failure) {
         if (failure.error().category == ErrorCategory::unauthenticated) throw;
         if (failure.error().category == ErrorCategory::quota_exceeded) {

@@ -6,13 +6,13 @@
 #include "core/features/invalid.h"
 #include "core/features/library/covers.h"
 #include "core/features/library/edit.h"
+#include "core/features/library/import.h"
 #include "core/features/makers.h"
 #include "core/features/reading/shelved_works.h"
 #include "core/features/reading/shelves.h"
 #include "core/features/sync/sync.h"
 #include "core/interface/library.h"
 #include "core/model/library/query.h"
-#include "core/service/import.h"
 
 namespace features {
 
@@ -80,7 +80,7 @@ class Library final : public interface::CoreClient {
   Call<interface::ImportResult> importFile(std::filesystem::path file, Report report) override {
     return {context_.workers, [=, this](Stop stop) {
               const auto account = context_.core.session.account(stop);
-              const auto done = service::import_file(context_.core, *account, file, report, stop);
+              const auto done = import_file(context_, *account, file, report, stop);
               return interface::ImportResult{done.book_id, done.deduplicated};
             }};
   }
@@ -102,14 +102,14 @@ class Library final : public interface::CoreClient {
     return context_.edit([](service::Account& account) { return account.cache->retry_parked(); });
   }
 
-  Result<model::BookSummary> book(const Id& id) override {
-    return context_.now([&](service::Account& account) { return library_book(account, id); });
-  }
   core::Feed<model::Edited>::Listening onEdit(std::function<void(model::Edited)> hear) override {
     return context_.now([&](service::Account& account) { return account.cache->edited.listen(std::move(hear)); })
         .value_or(core::Feed<model::Edited>::Listening());
   }
 
+  Result<model::BookSummary> book(const Id& id) override {
+    return context_.now([&](service::Account& account) { return library_book(account, id); });
+  }
   Call<Books> listBooks(BookSort sort) override {
     return context_.read([=](service::Account& account) { return account.cache->list_books(sort); });
   }

@@ -1,8 +1,9 @@
-#include "core/service/import.h"
+#include "core/features/library/import.h"
 
 #include "core/base/files.h"
 #include "core/features/library/library.h"
 #include "core/interface/library.h"
+#include "core/interface/undo.h"
 #include "tests/core/features/desk.h"
 #include "tests/support/scripted_server.h"
 
@@ -44,6 +45,24 @@ TEST_F(Import, BringsAFileIntoTheLibraryAndKeepsACopy) {
   EXPECT_EQ(core::read_file(*copy, 100), "a book");
 }
 
+// The service answers a file with the book that it knows, until it hears of the deletion.
+TEST_F(Import, BringsABookAgainThatHasJustBeenDeleted) {
+  const auto dune = file("Dune.epub", "a book");
+  for (const bool can_be_undone : {false, true}) {
+    const core::Id first = get(library.importFile(dune, note)).book_id;
+    get(library.sync(note));
+    if (can_be_undone)
+      get(clients.undo->deleteBooksUndoable({first}, false));
+    else
+      get(library.deleteBooks({first}));
+    const auto again = get(library.importFile(dune, note));
+    EXPECT_FALSE(again.deduplicated);
+    get(library.sync(note));
+    EXPECT_TRUE(library.book(again.book_id)) << can_be_undone;
+    EXPECT_TRUE(features::cached_file(*core.accounts.current(), again.book_id));
+  }
+}
+
 TEST_F(Import, AsksTheServiceOnlyForFilesThatItCanTake) {
   const auto large = file("large.pdf", "");
   std::filesystem::resize_file(large, (4ull << 30) + 1);
@@ -62,7 +81,10 @@ TEST_F(Import, AsksTheServiceOnlyForFilesThatItCanTake) {
 
   std::stop_source stop;
   stop.request_stop();
-  EXPECT_THROW(import_file(core, *core.accounts.current(), growing, note, stop.get_token()), core::Cancelled);
+  const features::ServiceCall service_call{core.api, {}};
+  EXPECT_THROW(
+      features::import_file({core, service_call, {}}, *core.accounts.current(), growing, note, stop.get_token()),
+      core::Cancelled);
   EXPECT_EQ(service.requests().size(), before);
 }
 

@@ -1,18 +1,20 @@
-#include "core/service/import.h"
+#include "core/features/library/import.h"
 
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "core/base/words.h"
+#include "core/features/sync/sync.h"
 #include "core/model/library/media_type.h"
 #include "core/model/web_site.h"
 
-namespace service {
+namespace features {
 namespace {
 
 namespace fs = std::filesystem;
 using core::ErrorCategory;
 using core::Failure;
 using model::Progress;
+using service::Account;
 
 constexpr std::uint64_t largest_book = 4ull << 30;
 
@@ -41,8 +43,9 @@ Failure library_full(const model::StorageUsage& usage) {
               ". Upgrade your plan for more space (" + model::web_site + "/settings/plan), or delete some books."};
 }
 
-UploadOutcome upload(Core& core, Account& account, const fs::path& path, const model::CreateUpload& about,
-                     const Uploads::Report& report, const core::Stop& stop) {
+service::UploadOutcome upload(service::Core& core, Account& account, const fs::path& path,
+                              const model::CreateUpload& about, const service::Uploads::Report& report,
+                              const core::Stop& stop) {
   try {
     return core.uploads.upload_book(account, path, about, report, stop);
   } catch (const Failure& refusal) {
@@ -56,8 +59,18 @@ UploadOutcome upload(Core& core, Account& account, const fs::path& path, const m
   }
 }
 
+// Also one whose deletion can still be undone.
+bool is_deleted_here(const Account& account, const core::Id& book) {
+  return !account.cache->book(book) && !account.cache->entity_state(book.text()).fields.empty();
+}
+
+void send_deletion(const Context& context, Account& account, const core::Stop& stop) {
+  context.edits.start([&](const core::Stop&) { service::finish_all(account); }).wait({});
+  context.sync->pass([](Progress) {}, stop);
+}
+
 // The book is the reader's by now, so nothing here may fail or be stopped.
-void keep_copy(const Core& core, Account& account, const fs::path& path, const core::Id& book) {
+void keep_copy(const service::Core& core, Account& account, const fs::path& path, const core::Id& book) {
   try {
     account.cache->put_blob_file(path, cache::BlobKind::original, book, false, {});
   } catch (const std::exception& failure) {
@@ -68,18 +81,23 @@ void keep_copy(const Core& core, Account& account, const fs::path& path, const c
 
 }  // namespace
 
-Imported import_file(Core& core, Account& account, const fs::path& path, const Uploads::Report& report,
-                     const core::Stop& stop) {
+Imported import_file(const Context& context, Account& account, const fs::path& path,
+                     const service::Uploads::Report& report, const core::Stop& stop) {
   const std::uint64_t size = checked_size(path);
   report({Progress::Phase::hashing, 0, size});
   const std::string name = path.filename().string();
   // With the size from before the file was read: the upload begins only if it still has it.
   const model::CreateUpload about{hash(path, stop), size, name,
                                   std::string(model::media_type(model::BookFormat::from_filename(name)))};
-  const UploadOutcome outcome = upload(core, account, path, about, report, stop);
-  keep_copy(core, account, path, outcome.completed.book_id);
+  service::UploadOutcome outcome = upload(context.core, account, path, about, report, stop);
+  // The service has not heard of the deletion, which would take the book away again.
+  if (outcome.already_present && is_deleted_here(account, outcome.completed.book_id)) {
+    send_deletion(context, account, stop);
+    outcome = upload(context.core, account, path, about, report, stop);
+  }
+  keep_copy(context.core, account, path, outcome.completed.book_id);
   report({Progress::Phase::done, size, size});
   return {outcome.completed.book_id, outcome.already_present};
 }
 
-}  // namespace service
+}  // namespace features
