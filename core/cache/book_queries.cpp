@@ -35,13 +35,15 @@ std::optional<model::EntityState> Cache::book_entity(const Id& id) const {
   return read_entity(*database, id.text());
 }
 
-std::optional<model::BookSummary> Cache::book_of_work(const Id& work) const {
+std::vector<model::BookSummary> Cache::books_of_work(const Id& work) const {
   // The "+" keeps SQLite from reading all books in the order of their titles.
-  return first(read_books(*lookups_.lock(),
-                          "WHERE json_valid(b.doc) AND json_extract(b.doc, '$.work_id') = ? AND +b.deleted = 0 "
-                          "ORDER BY b.sort_title, b.id LIMIT 1",
-                          {work.text()}));
+  return read_books(*lookups_.lock(),
+                    "WHERE json_valid(b.doc) AND json_extract(b.doc, '$.work_id') = ? AND +b.deleted = 0 "
+                    "ORDER BY b.sort_title, b.id",
+                    {work.text()});
 }
+
+std::optional<model::BookSummary> Cache::book_of_work(const Id& work) const { return first(books_of_work(work)); }
 
 // The full-text index knows the words of ASCII names exactly. It may split other names elsewhere than our keys do, so
 // those have indexes of their own, which are read through.

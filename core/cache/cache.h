@@ -149,7 +149,8 @@ class Cache {
   // --- book_queries.cpp
   std::optional<model::BookSummary> book(const Id& id) const;
   std::optional<model::EntityState> book_entity(const Id& id) const;
-  std::optional<model::BookSummary> book_of_work(const Id& work) const;  // the first by title
+  std::vector<model::BookSummary> books_of_work(const Id& work) const;   // its copies, by title
+  std::optional<model::BookSummary> book_of_work(const Id& work) const;  // the first of them
   std::vector<model::BookSummary> list_books(model::BookSort sort = {}, std::optional<std::uint32_t> limit = {}) const;
   std::vector<model::BookSummary> books_with(const BookClues& clues) const;  // by title; reads indexes, not all books
   std::size_t count_books() const;

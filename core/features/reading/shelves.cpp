@@ -72,13 +72,14 @@ void for_members(const service::Account& account, std::string_view shelf, const 
 
 void append(Edits& all, Edits edits) { std::ranges::move(edits, std::back_inserter(all)); }
 
-// Puts a work on the shelf or takes it off, with its copy in the library. Either may be missing.
-Edits set_on_shelf(const service::Account& account, const std::optional<Id>& copy, const std::optional<Id>& work,
-                   std::string_view shelf, bool present) {
-  const EntityState book = copy ? account.cache->entity_state(copy->text()) : EntityState();
-  const EntityState shelved = work ? account.cache->shelved_work(*work).value_or(EntityState()) : EntityState();
-  return core::sync::set_on_shelf(copy ? std::optional(core::sync::Entity{"book", *copy, book}) : std::nullopt,
-                                  {"shelved_work", work.value_or(Id()), shelved}, shelf, present);
+Edits set_on_shelf(const service::Account& account, const model::BookSummary& copy, std::string_view shelf,
+                   bool present) {
+  const EntityState book = account.cache->entity_state(copy.id.text());
+  return core::sync::set_member({"book", copy.id, book}, shelves_of, shelf, present);
+}
+Edits set_on_shelf(const service::Account& account, const Id& work, std::string_view shelf, bool present) {
+  const EntityState shelved = account.cache->shelved_work(work).value_or(EntityState());
+  return core::sync::set_member({"shelved_work", work, shelved}, shelves_of, shelf, present);
 }
 
 }  // namespace
@@ -171,31 +172,55 @@ std::vector<MyShelfWork> custom_shelf_works(const service::Account& account, std
 }
 
 Names work_custom_shelves(const service::Account& account, const Id& work) {
-  if (auto copy = account.cache->book_of_work(work)) return std::move(copy->collections);
-  return core::sync::members(account.cache->shelved_work(work).value_or(EntityState()), shelves_of);
+  const std::vector<model::BookSummary> copies = account.cache->books_of_work(work);
+  if (copies.empty()) return core::sync::members(account.cache->shelved_work(work).value_or(EntityState()), shelves_of);
+  Names names = copies[0].collections;
+  for (const model::BookSummary& copy : copies)
+    for (const std::string& name : copy.collections)
+      if (!std::ranges::count(names, name)) names.push_back(name);
+  return names;
 }
 
 Names set_work_custom_shelf(service::Account& account, const Id& work, std::string_view shelf, bool present,
                             std::string_view title, const Names& authors) {
-  const auto copy = library_copy_of(account, work);
-  Edits edits = set_on_shelf(account, copy, work, checked_name(shelf), present);
-  // A work without a copy has to say what it is.
-  if (present && !copy && !edits.empty() && !core::trim(title).empty() &&
-      !core::sync::read_snapshot(account.cache->shelved_work(work).value_or(EntityState())))
-    edits.insert(edits.begin(), core::sync::set_field("shelved_work", work.text(), "work",
-                                                      json::to_value(core::sync::work_snapshot(title, authors))));
+  const std::string name = checked_name(shelf);
+  const Names names = work_custom_shelves(account, work);
+  if (present == (std::ranges::count(names, name) > 0)) return names;
+  const std::vector<model::BookSummary> copies = account.cache->books_of_work(work);
+  Edits edits;
+  if (present && !copies.empty()) {
+    edits = set_on_shelf(account, copies[0], name, true);
+  } else {
+    // A work without a copy has to say what it is.
+    if (present && !core::trim(title).empty() &&
+        !core::sync::read_snapshot(account.cache->shelved_work(work).value_or(EntityState())))
+      edits.push_back(core::sync::set_field("shelved_work", work.text(), "work",
+                                            json::to_value(core::sync::work_snapshot(title, authors))));
+    for (const model::BookSummary& copy : copies) append(edits, set_on_shelf(account, copy, name, false));
+    append(edits, set_on_shelf(account, work, name, present));
+  }
   account.cache->record(std::move(edits));
   return work_custom_shelves(account, work);
 }
 
 void set_collection(service::Account& account, std::span<const Id> books, std::string_view shelf, bool present) {
   Edits edits;
-  for (const Id& id : std::set(books.begin(), books.end())) {
+  const std::set<Id> chosen(books.begin(), books.end());
+  std::set<Id> works;  // that leave the shelf
+  for (const Id& id : chosen) {
     const model::BookSummary book = library_book(account, id);
     // A name that is there already is meant as it is, whatever the rules are by now.
     const bool is_there = std::ranges::count(book.collections, shelf) > 0;
     const std::string name = is_there ? std::string(shelf) : checked_name(shelf, "tags");
-    append(edits, set_on_shelf(account, id, book.work_id, name, present));
+    if (present == (std::ranges::count(book.collections, name) > 0)) continue;
+    append(edits, set_on_shelf(account, book, name, present));
+    if (present || !book.work_id || !works.insert(*book.work_id).second) continue;
+    const Edits leaving = set_on_shelf(account, *book.work_id, name, false);
+    if (leaving.empty()) continue;
+    append(edits, leaving);
+    // Other copies stood there with the work, and stay.
+    for (const model::BookSummary& copy : account.cache->books_of_work(*book.work_id))
+      if (!chosen.contains(copy.id)) append(edits, set_on_shelf(account, copy, name, true));
   }
   account.cache->record(std::move(edits));
 }

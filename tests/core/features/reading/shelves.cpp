@@ -167,6 +167,24 @@ TEST_F(CustomShelves, HoldAWorkOnItsCopyOrOnItself) {
   EXPECT_EQ(listed(), "Sky 1");
 }
 
+TEST_F(CustomShelves, HoldEachCopyOfAWork) {
+  const Id work = Id::random();
+  get(shelves.setWorkCustomShelf(work, "Sea", true, "Emma", {}));
+  const Id paper = add_copy(work, "Emma"), scan = add_copy(work, "Emma, a scan");
+  const auto on_sea = [&] {
+    std::set<Id> ids;
+    for (const auto& book : get(library.browse({model::BrowseScope::collection, "Sea"}, "", {}))) ids.insert(book.id);
+    return ids;
+  };
+  const std::uint64_t toast = get(clients.undo->removeFromCollectionUndoable({paper}, "Sea", false)).id;
+  EXPECT_EQ(on_sea(), std::set{scan});
+  EXPECT_EQ(get(shelves.workCustomShelves(work)), Names{"Sea"});
+  get(clients.undo->undo(toast));
+  EXPECT_EQ(on_sea(), (std::set{paper, scan}));
+  EXPECT_TRUE(get(shelves.setWorkCustomShelf(work, "Sea", false, "", {})).empty());
+  EXPECT_TRUE(on_sea().empty());
+}
+
 // Two devices change the same shelves, in turn or without knowing of each other.
 TEST(CustomShelvesOfTwoDevices, Agree) {
   std::mt19937 random(support::seed());
