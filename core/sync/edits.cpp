@@ -38,10 +38,6 @@ Edits change_status(std::string_view entity, const Id& id, const model::BookRead
   return edits;
 }
 
-bool has_member(const Entity& entity, std::string_view set, std::string_view element) {
-  return !observed(entity.state, set, element).empty();
-}
-
 }  // namespace
 
 bool is_to_read(const std::optional<std::string>& status) { return status == "reading" || status == "want_to_read"; }
@@ -100,19 +96,9 @@ Edits set_member(const Entity& entity, std::string_view set, std::string_view el
 }
 
 Edits rename_member(const Entity& entity, std::string_view set, std::string_view from, std::string_view to) {
-  if (from == to || !has_member(entity, set, from)) return {};
+  if (from == to || observed(entity.state, set, from).empty()) return {};
   Edits edits = set_member(entity, set, from, false);
   for (model::SyncOp& add : set_member(entity, set, to, true)) edits.push_back(std::move(add));
-  return edits;
-}
-
-Edits set_on_shelf(const std::optional<Entity>& book, const Entity& work, std::string_view shelf, bool is_on) {
-  constexpr std::string_view set = "collections";
-  const bool book_is_on = book && has_member(*book, set, shelf);
-  if (is_on)
-    return book_is_on || has_member(work, set, shelf) ? Edits() : set_member(book ? *book : work, set, shelf, true);
-  Edits edits = book ? set_member(*book, set, shelf, false) : Edits();
-  for (model::SyncOp& removal : set_member(work, set, shelf, false)) edits.push_back(std::move(removal));
   return edits;
 }
 

@@ -43,8 +43,6 @@ struct Entity {
 };
 Edits set_member(const Entity& entity, std::string_view set, std::string_view element, bool is_member);
 Edits rename_member(const Entity& entity, std::string_view set, std::string_view from, std::string_view to);
-// Puts a work on a shelf or takes it off. `book` is its copy in the library.
-Edits set_on_shelf(const std::optional<Entity>& book, const Entity& work, std::string_view shelf, bool is_on);
 
 Edits change_collection(const Id& id, const std::optional<Collection>& before, const model::ShelfSettings& settings);
 

@@ -59,7 +59,7 @@ class RandomEdits {
       case 8: return set_work_status(work, of_work, status, {}, work_snapshot("A " + text(), {text()}), now);
       case 9: {
         const auto name = clean_element(text());
-        return name ? set_on_shelf(maybe(as_book), as_work, *name, pick(2)) : Edits();
+        return name ? set_member(pick(2) ? as_book : as_work, "collections", *name, pick(2)) : Edits();
       }
       case 10: {
         const auto name = clean_element(text());

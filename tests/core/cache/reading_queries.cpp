@@ -220,7 +220,7 @@ TEST_F(Reading, EveryEditThatIsMadeIsRecorded) {
         if (!snapshot.title.empty()) edits = set_work_status(work, work_state, status, {}, snapshot, time());
         break;
       }
-      case 5: edits = set_on_shelf(pick(2) ? std::optional(in_library) : std::nullopt, shelved, name, pick(2)); break;
+      case 5: edits = set_member(pick(2) ? in_library : shelved, "collections", name, pick(2)); break;
       case 6: edits = rename_member(in_library, "collections", name, names.back()); break;
       case 7: edits = change_collection(book, {}, {.name = name, .position = 1.5}); break;
       case 8: {

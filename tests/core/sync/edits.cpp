@@ -10,7 +10,7 @@ using model::Id;
 
 namespace {
 
-const Id id = Id::random(), work_id = Id::random();
+const Id id = Id::random();
 const std::string now = "2026-05-01T10:00:00Z";
 
 // "field=value", "+element" and "-element" with its number of tags.
@@ -97,20 +97,6 @@ TEST(Edits, MembersOfSetsChangeOnce) {
   EXPECT_EQ(text(rename_member(book, "tags", "Sea", "Wind")), "-Sea2");
   EXPECT_EQ(text(rename_member(book, "tags", "Sea", "Sea")), "");
   EXPECT_EQ(text(rename_member(book, "tags", "Gone", "Back")), "");  // it was taken off before
-}
-
-TEST(Edits, AShelfHoldsTheBookOrElseTheWork) {
-  const EntityState on = with_members("collections", {"Sea"}), off;
-  const auto change = [](const EntityState* book, const EntityState& work, bool is_on) {
-    return text(set_on_shelf(book ? std::optional<Entity>({"book", id, *book}) : std::nullopt,
-                             {"shelved_work", work_id, work}, "Sea", is_on));
-  };
-  EXPECT_EQ(change(&off, off, true), "+Sea");
-  EXPECT_EQ(change(nullptr, off, true), "work:+Sea");
-  EXPECT_EQ(change(&off, on, true), "");
-  EXPECT_EQ(change(&on, on, false), "-Sea1 work:-Sea1");
-  EXPECT_EQ(change(&off, on, false), "work:-Sea1");
-  EXPECT_EQ(change(&off, off, false), "");
 }
 
 TEST(Edits, AShelfGetsOnlyTheSettingsThatChange) {
