@@ -1,6 +1,7 @@
 #include "core/cache/salvage.h"
 
 #include <algorithm>
+#include <fstream>
 #include <vector>
 
 #include "core/base/files.h"
@@ -64,12 +65,69 @@ void copy_rows(core::Database& from, core::Database& to, const std::string& tabl
   for (const auto& row : rows) to.start(insert, std::vector<core::SqlValue>(row.begin(), row.end())).next();
 }
 
-void carry_over(core::Database& from, core::Database& to) {
+bool has_schema(const fs::path& file) try {
+  core::Database(file, core::Database::Access::read).query("SELECT count(*) FROM sqlite_schema").next();
+  return true;
+} catch (const core::DatabaseError& error) {
+  if (!error.is_damaged()) throw;
+  return false;
+}
+
+// Without its schema a database has pages, but no tables. So in a copy with a schema of its own, each page that may
+// have waiting edits is read as if it were their table.
+std::vector<model::SyncOp> edits_without_schema(const fs::path& file) {
+  constexpr std::size_t page_size = 4096, last_of_size_check = 95;
+  constexpr char table_leaf = 13;
+  if (fs::file_size(file) < 2 * page_size) return {};
+  const fs::path copy = fs::path(file) += ".pages";
+  const char* const endings[] = {"", "-wal", "-shm"};
+  for (const char* ending : endings) fs::remove(fs::path(copy) += ending);  // of a start that was stopped
+  core::Database(copy).script("CREATE TABLE pending_ops(op_id, hlc, entity_id, body)");
+  std::string page = core::read_start(copy, page_size);
+  ++page[last_of_size_check];  // the number of pages is that of the file
+  for (const char* ending : {"", "-wal"})
+    if (const fs::path from = fs::path(file) += ending; fs::exists(from))
+      fs::copy_file(from, fs::path(copy) += ending, fs::copy_options::overwrite_existing);
+  std::fstream(copy, std::ios::in | std::ios::out | std::ios::binary).write(page.data(), page_size);
+  core::Database(copy).query("PRAGMA wal_checkpoint").next();
+
+  std::vector<int> leaves;
+  std::ifstream pages(copy, std::ios::binary);
+  for (int number = 1; pages.read(page.data(), page_size); ++number)
+    if (page[0] == table_leaf && page.contains("\"op_id\"")) leaves.push_back(number);
+  pages.close();
+
+  std::vector<model::SyncOp> edits;
+  {
+    core::Database database(copy, core::Database::Access::write, "PRAGMA synchronous = OFF");
+    for (const int leaf : leaves) try {
+        database.run("PRAGMA writable_schema = ON");
+        database.run("UPDATE sqlite_schema SET rootpage = ?", leaf);
+        database.run("PRAGMA writable_schema = RESET");
+        json::Error other;
+        for (core::Statement row = database.query("SELECT body FROM pending_ops"); row.next();)
+          if (model::SyncOp op; json::decode(row.text(0), op, other)) edits.push_back(std::move(op));
+      } catch (const core::DatabaseError& error) {
+        if (!error.is_damaged()) throw;
+      }
+  }
+  for (const char* ending : endings) fs::remove(fs::path(copy) += ending);
+  return edits;
+}
+
+void carry_over(const fs::path& file, core::Database& to) {
   core::Transaction transaction(to);
-  copy_rows(from, to, "meta", "key, value");
-  copy_rows(from, to, "smart_shelves", "id, name, query, sort, position");
-  copy_rows(from, to, "blobs", "hash, kind, size, book_id, pinned, pending_upload, last_access");
-  copy_rows(from, to, "pending_ops", "op_id, hlc, entity_id, body, attempts, last_error, parked");
+  if (has_schema(file)) {
+    core::Database from(file, core::Database::Access::read);
+    copy_rows(from, to, "meta", "key, value");
+    copy_rows(from, to, "smart_shelves", "id, name, query, sort, position");
+    copy_rows(from, to, "blobs", "hash, kind, size, book_id, pinned, pending_upload, last_access");
+    copy_rows(from, to, "pending_ops", "op_id, hlc, entity_id, body, attempts, last_error, parked");
+  } else {
+    for (const model::SyncOp& edit : edits_without_schema(file))
+      to.run("INSERT OR IGNORE INTO pending_ops(op_id, hlc, entity_id, body) VALUES (?, ?, ?, ?)", edit.op_id.text(),
+             edit.hlc, edit.entity_id, json::encode(edit));
+  }
   to.run("DELETE FROM meta WHERE key = ?", meta::cursor);
 
   std::vector<model::SyncOp> edits;
@@ -99,9 +157,9 @@ std::optional<fs::path> salvage(const fs::path& folder) {
   if (!fs::exists(aside)) return {};
   move_database(folder, aside);
   if (fs::exists(database_in(aside))) {
-    core::Database old(database_in(aside), core::Database::Access::read), fresh(database_in(folder));
+    core::Database fresh(database_in(folder));
     migrate(fresh);
-    carry_over(old, fresh);
+    carry_over(database_in(aside), fresh);
   }
   return core::set_aside(aside);
 }

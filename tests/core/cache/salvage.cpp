@@ -30,3 +30,27 @@ TEST(Salvage, EditsBehindADamagedPageAreKeptHoweverFarTheirNumbersLeap) {
   cache::Cache cache(folder.path, clock);
   EXPECT_EQ(cache.pending_batch(1'000).ops.size(), count - lost);
 }
+
+TEST(Salvage, EditsOutlastADamagedSchema) {
+  constexpr std::uint32_t count = 300;
+  const support::Folder folder;
+  const support::ManualClock clock;
+  std::string replica;
+  {
+    cache::Cache cache(folder.path, clock);
+    replica = cache.replica_id();
+    std::vector<model::SyncOp> edits;
+    for (std::uint32_t i = 0; i < count; ++i)
+      edits.push_back(core::sync::set_field("book", core::Id::random().text(), "title", std::string(i * 50, 'x')));
+    cache.record(edits);
+  }
+  const auto file = cache::database_in(folder.path);
+  core::write_file(file, core::read_file(file, 1 << 26).replace(0, 4096, 4096, 'x'));
+
+  EXPECT_TRUE(cache::note_damage(folder.path));
+  EXPECT_TRUE(cache::salvage(folder.path));
+  cache::Cache cache(folder.path, clock);
+  EXPECT_EQ(cache.pending_batch(1'000).ops.size(), count);
+  EXPECT_EQ(cache.replica_id(), replica);
+  EXPECT_EQ(cache.count_books(), count);
+}
