@@ -1,6 +1,8 @@
 #include "core/service/account.h"
 
+#include <limits>
 #include <utility>
+#include <vector>
 
 #include "core/base/error.h"
 #include "core/base/files.h"
@@ -52,6 +54,19 @@ std::unique_ptr<cache::Cache> open_library(const std::filesystem::path& folder, 
 }
 
 }  // namespace
+
+void carry_over(Account& from, Account& to, bool settings_only) {
+  std::vector<model::SyncOp> edits = from.cache->pending_batch(std::numeric_limits<std::uint32_t>::max()).ops;
+  if (settings_only) std::erase_if(edits, [](const model::SyncOp& edit) { return edit.entity != "settings"; });
+  for (model::SyncOp& edit : edits) {  // made when they were made, but the service takes them from this library only
+    model::Hlc stamp = model::Hlc::parse(edit.hlc).value();
+    stamp.replica = to.cache->replica_id();
+    edit.hlc = stamp.text();
+  }
+  to.cache->record(std::move(edits));
+  if (settings_only) return;
+  for (const model::SmartShelf& shelf : from.cache->shelves()) to.cache->restore_shelf(shelf);
+}
 
 std::shared_ptr<Account> Accounts::open(const std::filesystem::path& folder, std::optional<core::Id> id) {
   return install(prepare(folder, std::move(id)));

@@ -38,6 +38,9 @@ struct Account {
   std::optional<core::DamageWatch> damage_watch;
 };
 
+// What was changed before the reader was known, or settings only, goes on in the reader's own library.
+void carry_over(Account& from, Account& to, bool settings_only);
+
 // Gives what an account's next request goes out with; Session::fresh_credential in the program. Asked anew before each
 // request, since a token may live for a few minutes only.
 using Credentials = std::function<api_client::Credential(const Account&, const core::Stop&)>;

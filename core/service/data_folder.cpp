@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <utility>
 
+#include "core/base/ascii.h"
 #include "core/base/error.h"
 #include "core/base/files.h"
 #include "core/base/log.h"
@@ -93,6 +94,17 @@ fs::path DataFolder::without_account() {
   fs::remove_all(all, failure);
   if (failure) throw core::FileError(failure.value(), all);
   return all / std::to_string(++without_account_);
+}
+
+fs::path DataFolder::last_without_account() {
+  std::error_code none;
+  for (const fs::directory_entry& last : fs::directory_iterator(path / "signed-out", none)) {
+    if (const auto number = core::read_number<int>(last.path().filename().string())) {
+      without_account_ = *number;
+      return last;
+    }
+  }
+  return without_account();
 }
 
 }  // namespace service

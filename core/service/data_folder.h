@@ -16,8 +16,9 @@ class DataFolder {
 
   // The reader's library. The first reader without one gets that of the older versions.
   std::filesystem::path of_account(const core::Id& account) const;
-  std::filesystem::path without_account();  // a new one, for while nobody is signed in; the last one is gone
-  std::filesystem::path unclaimed() const;  // the older versions' library; need not be there
+  std::filesystem::path without_account();       // a new one, for while no reader is known; the last one is gone
+  std::filesystem::path last_without_account();  // of the program's last run, or a new one
+  std::filesystem::path unclaimed() const;       // the older versions' library; need not be there
 
   const std::filesystem::path path;
 

@@ -56,13 +56,15 @@ Session::Session(Core& core, TokenStore& store) : core_(core), store_(store) {
     is_unreadable_ = true;
   }
 
-  const DataFolder& folder = core.data_folder;
+  DataFolder& folder = core.data_folder;
   if (known && known->session.account)
     core.accounts.open(folder.of_account(*known->session.account), known->session.account);
   else if (known && std::filesystem::exists(folder.unclaimed()))
     core.accounts.open(folder.unclaimed(), {});
+  else if (known)  // the service has not said yet whose account it is
+    core.accounts.open(folder.last_without_account(), {});
   else
-    core.accounts.open(core.data_folder.without_account(), {});
+    core.accounts.open(folder.without_account(), {});
 
   auto state = state_.lock();
   state->tokens = std::move(known);
@@ -234,13 +236,21 @@ void Session::install(Tokens tokens, std::uint64_t number) {
   auto account =
       core_.accounts.prepare(id ? core_.data_folder.of_account(*id) : core_.data_folder.without_account(), id);
   save(tokens.session);
+  bool is_new;
   {
     auto state = state_.lock();
     state->tokens = std::move(tokens);
-    if (std::exchange(state->number, number) != number) state->refresh = {};  // nobody waits for that of another one
+    is_new = std::exchange(state->number, number) != number;
+    if (is_new) state->refresh = {};  // nobody waits for that of another one
     state->generation = account->generation;
   }
-  core_.leave(core_.accounts.install(std::move(account)));
+  const auto left = core_.accounts.install(account);
+  core_.leave(left);
+  if (left && !left->id) try {
+      carry_over(*left, *account, is_new);
+    } catch (const std::exception& failure) {
+      core::log(Level::error, log_target, "changes made before the account was known are lost", {{"error", failure}});
+    }
   core::log(Level::info, log_target, "opened the account's data directory", {{"signed_in", id.has_value()}});
 }
 

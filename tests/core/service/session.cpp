@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/service/core.h"
+#include "core/sync/settings.h"
 #include "tests/core/service/provider.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
@@ -279,6 +280,45 @@ TEST_F(Session, AnUnknownAccountIsLookedUpBeforeTheNextOperation) {
   EXPECT_EQ(core->session.account({})->id, one);
   restart();
   EXPECT_EQ(core->accounts.current()->id, one);
+}
+
+TEST_F(Session, WhatIsEditedBeforeTheAccountIsKnownGoesOnInIt) {
+  const auto library = [this]() -> cache::Cache& { return *core->accounts.current()->cache; };
+  const auto choose = [&](const char* theme) {
+    library().record({core::sync::set_setting("theme", std::string(theme)).value()});
+  };
+  const auto theme = [&] { return core::sync::get_choice(library().settings_state(), "theme"); };
+  start();
+  sign_in(one);
+  choose("light");
+  library().create_shelf("Old", "tag:x", {});
+  core->session.sign_out({});
+
+  clock.advance(1s);
+  choose("dark");  // on the sign-in page
+  library().create_shelf("Nobody's", "tag:x", {});
+  provider.follow([](Visit& visit) {
+    if (visit.path == "/v1/me") visit.answer(500);
+    return visit.path == "/v1/me";
+  });
+  sign_in(one);
+  EXPECT_EQ(theme(), "dark");
+  library().create_shelf("New", "tag:x", {});
+  restart();
+  clock.advance(1s);
+  library().record({core::sync::set_reading_goal(2026, 12).value()});
+  EXPECT_EQ(library().shelves().size(), 1u);
+
+  provider.follow({});
+  EXPECT_EQ(core->session.account({})->id, one);
+  EXPECT_EQ(theme(), "dark");
+  EXPECT_EQ(core::sync::reading_goal(library().settings_state(), 2026), 12u);
+  std::vector<std::string> shelves;
+  for (const model::SmartShelf& shelf : library().shelves()) shelves.push_back(shelf.name);
+  EXPECT_EQ(shelves, (std::vector<std::string>{"New", "Old"}));
+  const auto waiting = library().pending_batch(10).ops;
+  EXPECT_EQ(waiting.size(), 3u);
+  for (const model::SyncOp& edit : waiting) EXPECT_TRUE(edit.hlc.ends_with(library().replica_id())) << edit.hlc;
 }
 
 TEST_F(Session, APasskeyIsNoWayIntoAnotherAccount) {
