@@ -12,6 +12,7 @@
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/desk.h"
 #include "tests/support/seed.h"
+#include "tests/support/set_clock.h"
 
 using namespace features;
 using namespace std::chrono_literals;
@@ -20,24 +21,10 @@ using model::PagePosition;
 
 namespace {
 
-// A computer whose time of day is set anew now and then.
-struct SetClock final : core::Clock {
-  explicit SetClock(support::ManualClock& clock) : clock(clock) {}
-  Time now() const override { return clock.now(); }
-  std::uint64_t unix_ms() const override { return clock.unix_ms() + ahead; }
-  void wait(std::unique_lock<std::mutex>& lock, std::condition_variable_any& changed, const core::Stop& stop, Time when,
-            const std::function<bool()>& ready) const override {
-    clock.wait(lock, changed, stop, when, ready);
-  }
-
-  support::ManualClock& clock;
-  std::int64_t ahead = 0;
-};
-
 struct ReaderPositions : testing::Test, support::Desk {
   service::Account& account = *core.accounts.current();
   const Id id = add_book({{"title", "Emma"}});
-  SetClock time{clock};
+  support::SetClock time{clock};
 
   ReaderSession open() { return {{id, "Emma", {}, model::ReaderFormat::pdf, nullptr}, "Desk"}; }
   std::string save(const ReaderSession& session, std::uint32_t page, bool force = false) {
