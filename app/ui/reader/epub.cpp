@@ -223,8 +223,9 @@ class Epub : public std::enable_shared_from_this<Epub> {
     json::Error error;
     if (json::from_value(message["quote"], quote, error)) now.quote = std::move(quote);
     // Who has reached the end stays there, though larger letters or a notice make another page of its last lines.
-    is_at_end_ =
-        spine_ + 1 == book_->spine().size() && (page + 1 >= count || (is_at_end_ && message["again"].boolean()));
+    const bool isAgain = message["again"].boolean(), wasAtEnd = is_at_end_;
+    is_at_end_ = spine_ + 1 == book_->spine().size() && (page + 1 >= count || (is_at_end_ && isAgain));
+    if (isAgain && is_at_end_ == wasAtEnd) return;  // the window has another size, but nobody read on
     now.at_end = is_at_end_;
     now.anchor = textOf(message["anchor"]);
     aim(now.progression, now.quote);  // "Try Again" comes back here

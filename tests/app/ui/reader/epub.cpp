@@ -243,6 +243,18 @@ TEST_F(Epub, AfterThePagesEngineHasDiedTheLastPageComesBack) {
   EXPECT_EQ(page->page, 2u);
 }
 
+// It would count as newer than where somebody read on elsewhere.
+TEST_F(Epub, AWindowOfAnotherSizeStoresNoPlace) {
+  shown();
+  model->next();
+  settle();
+  page->post({{"type", "position"}, {"page", 3}, {"count", 9}, {"progression", 3.0 / 9}, {"again", true}});
+  settle();
+  model->close();
+  loop.run_steps();
+  EXPECT_EQ(fakes.reader.places.at(fakes::id(1)).progression, 0.25);
+}
+
 TEST_F(Epub, PagesTurnedDuringALoadAreTurnedAfterIt) {
   open();
   model->next();
