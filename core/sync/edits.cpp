@@ -1,5 +1,7 @@
 #include "core/sync/edits.h"
 
+#include <algorithm>
+
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
 #include "core/sync/shelved.h"
@@ -28,10 +30,10 @@ Edits change_status(std::string_view entity, const Id& id, const model::BookRead
     edits.push_back(set_field(entity, id.text(), field, std::move(value)));
   };
   const bool is_finished = reading.finished_at.has_value();
-  const bool is_slip = reading.status == "read" && reading.finished_at.value_or("").substr(0, 10) == now.substr(0, 10);
-  const bool is_over = is_finished && !is_slip;
+  const bool was_slip = reading.status == "read" && is_slip(reading, now);
+  const bool is_over = is_finished && !was_slip;
   set("reading_status", status);
-  if (status == "read" ? !is_finished || is_to_read(reading.status) : is_finished && (is_slip || is_to_read(status)))
+  if (status == "read" ? !is_finished || is_to_read(reading.status) : is_finished && (was_slip || is_to_read(status)))
     set("finished_at", status == "read" ? json::Value(now) : json::Value());
   if (status == "reading" && (is_over || !reading.started_at)) set("started_at", now);
   if (status == "want_to_read" && is_over && reading.started_at) set("started_at", {});
@@ -42,6 +44,15 @@ Edits change_status(std::string_view entity, const Id& id, const model::BookRead
 
 bool is_to_read(const std::optional<std::string>& status) { return status == "reading" || status == "want_to_read"; }
 
+bool is_slip(const model::BookReading& reading, std::string_view now) {
+  const auto day = [](std::string_view time) { return time.substr(0, 10); };
+  const std::string started_at = reading.started_at.value_or("");
+  return reading.finished_at && day(*reading.finished_at) == day(now) &&
+         std::ranges::none_of(reading.sources, [&](const model::ReadingProgress& place) {
+           return place.reached_end && place.source != manual_source && day(place.updated_at) >= day(started_at);
+         });
+}
+
 Edits set_status(const Id& book, const model::BookReading& reading, const std::optional<std::string>& status,
                  std::string_view now) {
   return status == reading.status ? Edits() : change_status("book", book, reading, status, now);
@@ -51,9 +62,10 @@ Edits mark_read(const Id& book, std::string_view now) { return finish(book, now,
 
 Edits mark_read_on(const Id& book, const model::BookReading& reading, const std::optional<std::string>& day,
                    std::string_view now) {
-  const std::string before = reading.finished_at.value_or("").substr(0, 10);
-  if (reading.status == "read" && (!day || before == day)) return {};
-  return finish(book, day ? json::Value(*day + "T12:00:00Z") : json::Value(reading.finished_at), now);
+  const json::Value finished_at = day ? json::Value(*day + "T12:00:00Z") : json::Value(reading.finished_at);
+  if (reading.status != "read") return finish(book, finished_at, now);
+  if (!day || reading.finished_at.value_or("").substr(0, 10) == day) return {};
+  return {set_book(book, "finished_at", finished_at)};  // only the day was wrong
 }
 
 model::ReadingProgress manual_progress(double percent, std::string_view now) {

@@ -19,6 +19,9 @@ using Edits = std::vector<model::SyncOp>;
 // A status that stands before a read: the next one begins or is wished for.
 bool is_to_read(const std::optional<std::string>& status);
 
+// Marked as read today, though no place came to the end: this was no read if the status changes again.
+bool is_slip(const model::BookReading& reading, std::string_view now);
+
 // Reading of a book. `reading` is what is shown of it.
 Edits set_status(const Id& book, const model::BookReading& reading, const std::optional<std::string>& status,
                  std::string_view now);

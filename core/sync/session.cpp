@@ -100,8 +100,7 @@ std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vec
     if (edit.field == "finished_at") finished_at = text ? std::optional(*text) : std::nullopt;
   }
   const auto finished = day_at(read.finished_at);
-  if (finished ? finished == day_at(finished_at) || finished == day_at(std::string(now)) : !is_to_read(status))
-    return {};
+  if (finished ? finished == day_at(finished_at) || is_slip(read, now) : !is_to_read(status)) return {};
   if (finished) read.status = "read";  // whatever became of it since
   const auto own = own_read(sessions, read);
   if (!own) return {};
@@ -121,6 +120,30 @@ std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vec
   return id;
 }
 
+void correct_read(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions) {
+  const auto edit = std::ranges::find(edits, "finished_at", &model::SyncOp::field);
+  const auto told =
+      std::ranges::find(sessions, day_at(before.reading.finished_at), &model::ReadingSession::finished_on);
+  if (edit == edits.end() || told == sessions.end()) return;
+  model::ReadingSession corrected = *told;
+  corrected.id = Id::random();
+  corrected.finished_on = edit->value.text() ? day_at(*edit->value.text()) : std::nullopt;
+  if (corrected.finished_on && corrected.started_on > corrected.finished_on) corrected.started_on.reset();
+  edits.push_back(delete_entity("reading_session", told->id.text()));
+  edits.push_back(create_session(corrected));
+}
+
+void take_over(Edits& edits, const Standing& before) {
+  if (!before.copy || !work_says_status(before.book, before.shelved)) return;
+  const auto is_edited = [&](const char* field) {
+    return std::ranges::find(edits, field, &model::SyncOp::field) != edits.end();
+  };
+  const model::BookReading& reading = before.reading;
+  if (!is_edited("reading_status")) edits.push_back(before.set("reading_status", reading.status));
+  for (const auto& [field, shown] : {std::pair("started_at", reading.started_at), {"finished_at", reading.finished_at}})
+    if (shown != text_of(before.book, field) && !is_edited(field)) edits.push_back(before.set(field, shown));
+}
+
 Edits after_adding(const model::ReadingSession& session, const Standing& work,
                    const std::vector<model::ReadingSession>& others) {
   Edits edits;
@@ -131,6 +154,7 @@ Edits after_adding(const model::ReadingSession& session, const Standing& work,
   edits.push_back(work.set("finished_at", noon_of(*session.finished_on)));
   if (session.edition && session.edition->text() != merged_edition(work.book, work.shelved, "read_edition"))
     edits.push_back(work.set("read_edition", session.edition->text()));
+  take_over(edits, work);
   keep_read(edits, work, others, "");
   return edits;
 }
@@ -150,9 +174,11 @@ Edits remove_read(const model::WorkRead& read, const Standing& work,
   }
   if (finished && latest != finished)
     edits.push_back(work.set("finished_at", latest ? json::Value(noon_of(*latest)) : json::Value()));
-  if (!is_last || work.reading.status != "read") return edits;
-  edits.push_back(work.set("reading_status", {}));
-  if (work.reading.started_at) edits.push_back(work.set("started_at", {}));
+  if (is_last && work.reading.status == "read") {
+    edits.push_back(work.set("reading_status", {}));
+    if (work.reading.started_at) edits.push_back(work.set("started_at", {}));
+  }
+  take_over(edits, work);
   return edits;
 }
 

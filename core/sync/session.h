@@ -35,9 +35,14 @@ std::vector<model::WorkRead> reads(std::vector<model::ReadingSession> sessions, 
 Edits set_status(const Standing& before, const std::optional<std::string>& status, std::string_view now);
 
 // The reading fields tell of one read only. Where edits give them to another one, that which stood there stays as a
-// session, which these edits then make; gives its id. A read of today was a slip and goes.
+// session, which these edits then make; gives its id. A slip goes.
 std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions,
                             std::string_view now);
+
+// Where edits correct the finish of the read that the fields tell of, its session follows.
+void correct_read(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions);
+// A copy whose reading fields are edited tells all that its work on a shelf told until then.
+void take_over(Edits& edits, const Standing& before);
 
 // What a session that comes changes in the reading fields of its work.
 Edits after_adding(const model::ReadingSession& session, const Standing& work,

@@ -57,10 +57,14 @@ std::vector<std::string> merged_collections(const EntityState& book, const Entit
   return merged;
 }
 
+bool work_says_status(const EntityState& book, const EntityState& work) {
+  const auto of_work = work.fields.find("reading_status");
+  return of_work != work.fields.end() && newest(book, work, "reading_status") == &of_work->second;
+}
+
 model::BookReading merged_reading(const EntityState& book, const EntityState& work) {
   model::BookReading reading = read_reading(book);
-  const auto of_work = work.fields.find("reading_status");
-  if (of_work == work.fields.end() || newest(book, work, "reading_status") != &of_work->second) return reading;
+  if (!work_says_status(book, work)) return reading;
   model::BookReading newer = read_reading(work);
   reading.status = std::move(newer.status);
   reading.started_at = std::move(newer.started_at);

@@ -16,6 +16,7 @@ model::WorkSnapshot work_snapshot(std::string_view title, const std::vector<std:
 std::optional<model::WorkSnapshot> read_snapshot(const model::EntityState& work);
 
 std::vector<std::string> merged_collections(const model::EntityState& book, const model::EntityState& work);
+bool work_says_status(const model::EntityState& book, const model::EntityState& work);
 model::BookReading merged_reading(const model::EntityState& book, const model::EntityState& work);
 model::BookPersonal merged_personal(const model::EntityState& book, const model::EntityState& work);
 // The value of "edition" or "read_edition".

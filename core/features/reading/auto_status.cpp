@@ -3,25 +3,14 @@
 #include "core/base/time.h"
 #include "core/features/reading/reading.h"
 #include "core/sync/locator.h"
-#include "core/sync/merge.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
+#include "core/sync/shelved.h"
 
 namespace features {
-namespace {
 
 using core::Id;
 using core::sync::Edits;
-using model::EntityState;
-
-// The status that is shown may be that of the book's work on a shelf.
-bool is_of_work(const EntityState& book, const EntityState& work) {
-  const auto of_book = book.fields.find("reading_status"), of_work = work.fields.find("reading_status");
-  if (of_work == work.fields.end()) return false;
-  return of_book == book.fields.end() || core::sync::is_newer(of_work->second, of_book->second);
-}
-
-}  // namespace
 
 AutoStatus auto_status(service::Account& account, const core::Clock& clock, const Id& id, const std::string& title,
                        const model::ReadingProgress& progress, const std::string& device_name) {
@@ -34,8 +23,9 @@ AutoStatus auto_status(service::Account& account, const core::Clock& clock, cons
       return {};
     automatic = notices->automatic;
   }
-  const auto action = core::sync::auto_action(is_of_work(book.book, book.shelved) ? book.shelved : book.book, automatic,
-                                              progress, marks_read_on_finish(account));
+  const bool is_of_work = core::sync::work_says_status(book.book, book.shelved);
+  const auto action = core::sync::auto_action(is_of_work ? book.shelved : book.book, automatic, progress,
+                                              marks_read_on_finish(account));
 
   AutoStatus result;
   if (action.asks_to_mark_read)

@@ -93,14 +93,12 @@ BookReading book_reading(const service::Account& account, const Id& book) { retu
 
 std::optional<Id> complete(const service::Account& account, Edits& edits, const Standing& before,
                            std::string_view now) {
-  const BookReading& reading = before.reading;
-  for (const auto& [field, shown] :
-       {std::pair("started_at", reading.started_at), {"finished_at", reading.finished_at}}) {
-    if (before.copy && shown && shown != core::sync::text_of(before.book, field) &&
-        std::ranges::find(edits, field, &model::SyncOp::field) == edits.end())
-      edits.push_back(before.set(field, *shown));
-  }
-  return core::sync::keep_read(edits, before, account.cache->reading_sessions({&before.work, 1}), now);
+  const bool is_same_read = std::ranges::find(edits, "reading_status", &model::SyncOp::field) == edits.end();
+  core::sync::take_over(edits, before);
+  const auto sessions = account.cache->reading_sessions({&before.work, 1});
+  if (!is_same_read) return core::sync::keep_read(edits, before, sessions, now);
+  core::sync::correct_read(edits, before, sessions);
+  return {};
 }
 
 std::string reading_time(const std::string& utc) {
@@ -151,7 +149,10 @@ void mark_read_on(service::Account& account, const core::Clock& clock, const Id&
                   const std::optional<std::string>& day) {
   const Standing book = find(account, id);
   Edits edits = core::sync::mark_read_on(id, book.reading, day, time_of_place(clock, book));
-  if (!edits.empty()) record_status(account, clock, book, "read", 100, std::move(edits));
+  if (edits.empty()) return;
+  if (book.reading.status != "read") return void(record_status(account, clock, book, "read", 100, std::move(edits)));
+  complete(account, edits, book, "");
+  account.cache->record(std::move(edits));
 }
 
 void set_manual_progress(service::Account& account, const core::Clock& clock, const Id& id, std::uint8_t percent) {

@@ -24,7 +24,7 @@ std::string source_name(const service::Account& account, const model::ReadingPro
 std::string reading_time(const std::string& utc);
 
 // What else a change of the status brings with it: the dates that its work on a shelf had until now, and the session of
-// the read that it ends, of which it gives the id.
+// the read that it ends, of which it gives the id. Edits that leave the status correct the day of the read that stands.
 std::optional<core::Id> complete(const service::Account& account, core::sync::Edits& edits,
                                  const core::sync::Standing& before, std::string_view now);
 

@@ -145,13 +145,28 @@ void hand_over(Edits& edits, const model::BookSummary& book, const Standing& bef
     std::ranges::move(core::sync::set_member(work, "collections", shelf, true), std::back_inserter(edits));
 }
 
+// Just before another one.
+std::string stamp_before(model::Hlc stamp, const std::string& replica) {
+  if (stamp.counter)
+    --stamp.counter;
+  else
+    --stamp.ms, stamp.counter = 65'535;
+  stamp.replica = replica;
+  return stamp.text();
+}
+
 // What the work said before its copy came must not come back.
-void end_overtaken(Edits& edits, const Standing& before) {
+void end_overtaken(Edits& edits, const Standing& before, const std::string& replica) {
   const auto set = [&](const char* field, const Text& value) {
     if (value != core::sync::text_of(before.shelved, field))
       edits.push_back(core::sync::set_field("shelved_work", before.work.text(), field, value));
   };
-  if (before.reading.status != core::sync::text_of(before.shelved, "reading_status")) set("reading_status", {});
+  const Text wish = core::sync::text_of(before.shelved, "reading_status");
+  if (wish && wish != before.reading.status) {
+    set("reading_status", {});
+    // Not newer than what the copy says, which may come back.
+    edits.back().hlc = stamp_before(before.book.fields.at("reading_status").hlc, replica);
+  }
   if (before.shelved.fields.contains("private_note")) set("private_note", personal(before).private_note);
 }
 
@@ -170,12 +185,15 @@ void rename_work(Edits& edits, const service::Account& account, const model::Rea
 Edits leave_with_works(const service::Account& account, std::span<const Id> books, bool for_good) {
   std::map<Id, std::vector<std::pair<model::BookSummary, Standing>>> going;  // by their works
   cache::BookClues works;
-  for (const Id& id : std::set(books.begin(), books.end()))
+  const std::set gone(books.begin(), books.end());
+  for (const Id& id : gone)
     if (auto book = account.cache->book(id); book && book->work_id)
       going[*book->work_id].emplace_back(*std::move(book), standing(account, id));
   if (going.empty()) return {};
   for (const auto& [work, copies] : going) works.works.push_back(work);
-  const std::vector<model::BookSummary> here = account.cache->books_with(works);
+  std::multimap<Id, Id> staying;  // copies by their works
+  for (const model::BookSummary& book : account.cache->books_with(works))
+    if (book.work_id && !gone.contains(book.id)) staying.emplace(*book.work_id, book.id);
   std::map<Id, Sessions> sessions;
   for (model::ReadingSession& session : account.cache->all_reading_sessions())
     sessions[session.work_id].push_back(std::move(session));
@@ -183,7 +201,7 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> book
   Edits edits;
   for (auto& [work, copies] : going) {
     for (const model::ReadingSession& session : sessions[work])
-      if (session.book_id && std::ranges::count(books, *session.book_id)) rename_work(edits, account, session);
+      if (session.book_id && gone.contains(*session.book_id)) rename_work(edits, account, session);
 
     // Of several copies, the one that was finished last speaks for the work. So does one that goes while those that
     // stay say nothing.
@@ -191,18 +209,17 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> book
       const model::BookReading& reading = copy.second.reading;
       return std::pair(reading.status == "read", reading.finished_at);
     });
-    bool speaks = std::ranges::none_of(here, [&](const model::BookSummary& book) {
-      if (book.work_id != work || std::ranges::count(books, book.id)) return false;
-      return !for_good || book_reading(account, book.id).status;
-    });
+    const auto [first, last] = staying.equal_range(work);
+    bool speaks = std::none_of(
+        first, last, [&](const auto& copy) { return !for_good || book_reading(account, copy.second).status; });
     for (const auto& [book, before] : copies) {
       const std::vector<model::WorkRead> reads = core::sync::reads(sessions[work], before.reading);
       const auto own = std::ranges::find_if(reads, [](const model::WorkRead& read) { return !read.session_id; });
       if (std::exchange(speaks, false)) {
         if (before.reading.status == "read" || has_finished(reads))
           hand_over(edits, book, before);
-        else if (for_good)
-          end_overtaken(edits, before);
+        else
+          end_overtaken(edits, before, account.cache->replica_id());
       } else if (own != reads.end() && own->finished_on) {
         edits.push_back(core::sync::create_session(
             {Id::random(), work, std::string(core::sync::manual_source), book.id, own->started_on, own->finished_on}));

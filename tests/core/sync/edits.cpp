@@ -54,8 +54,7 @@ TEST(Edits, AStatusIsSetWithItsTime) {
   const std::string progress = R"( reading_progress_manual={"approximate":false,"percent":100.0,"reached_end":true,)"
                                R"("source":"manual","source_kind":"manual","updated_at":")" +
                                now + "\"}";
-  EXPECT_EQ(text(mark_read_on(id, reading, "2024-03-06", now)),
-            R"(reading_status="read" finished_at="2024-03-06T12:00:00Z")" + progress);
+  EXPECT_EQ(text(mark_read_on(id, reading, "2024-03-06", now)), R"(finished_at="2024-03-06T12:00:00Z")");
   EXPECT_EQ(text(mark_read(id, now)), R"(reading_status="read" finished_at=")" + now + '"' + progress);
   EXPECT_EQ(text(mark_read_on(id, reading, {}, now)), "");
   reading.status = "reading";  // for the second time: when it was finished stays known

@@ -4,9 +4,11 @@
 #include "core/base/time.h"
 #include "core/features/library/edit.h"
 #include "core/features/reading/reading.h"
+#include "core/features/reading/shelved_works.h"
 #include "core/interface/library.h"
 #include "core/interface/reading.h"
 #include "core/interface/undo.h"
+#include "core/sync/edits.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
 #include "core/sync/shelved.h"
@@ -119,12 +121,19 @@ struct History : Reads {
       clock.advance(std::chrono::seconds(1));
       what.erase(what.find_last_not_of(',') + 1);
       std::string past;
-      if (what == "add" || what == "remove") words >> past, past.erase(10);
+      if (what == "add" || what == "remove" || what == "correct") words >> past, past.erase(10);
       if (what == "add") {
         get(add({}, past));
       } else if (what == "remove") {
         for (const model::WorkRead& read : get(client.workReads(work)).reads)
           if (read.finished_on == past) get(client.removeReadingSession(work, read.session_id.value_or(Id())));
+      } else if (what == "correct") {
+        features::shelve_work(account, clock, work, "read", past, {"Emma"});
+      } else if (what == "end") {  // the reader turns the last page
+        cache().record({core::sync::set_progress(*copy, {.percent = 100,
+                                                         .reached_end = true,
+                                                         .source = "kobo",
+                                                         .updated_at = core::utc_text(clock.unix_ms() / 1000)})});
       } else if (what == "finish") {
         features::mark_as_read(account, clock, *copy);
       } else if (what == "undo") {
@@ -179,6 +188,14 @@ TEST(ReadingHistory, SurvivesWhateverComesAfter) {
       // A slip is no read.
       {"2024-02-01 reading, 2024-02-20 read, 2024-02-20 reading, 2024-03-05 read", "read", "2024-02-01/2024-03-05* "},
       {"2024-02-20 read, 2024-02-20 none, 2024-09-01 reading", "reading", ""},
+      {"2024-02-01 reading, 2024-02-20 end, 2024-02-20 read, 2024-02-20 reading, 2024-03-05 read", "read",
+       "2024-02-20/2024-03-05* 2024-02-01/2024-02-20 "},
+      // Another day for the same read.
+      {"2024-02-20 read, 2024-09-01 correct 2024-02-10", "read", "?/2024-02-10* "},
+      {"2024-02-20 add 2024-02-19, 2024-09-01 correct 2024-02-10", "read", "?/2024-02-10 "},
+      {"2024-02-20 read, 2024-09-01 delete, 2024-09-02 correct 2024-02-10", "read*", "?/2024-02-10* "},
+      {"2024-02-20 read, 2024-09-01 delete, 2024-10-01 import, 2024-10-01 correct 2024-02-10", "read",
+       "?/2024-02-10* "},
       // Removing one.
       {"2024-02-20 add 2023-05-01, 2024-02-20 remove 2023-05-01", "none", ""},
       {"2024-02-20 read, 2024-09-01 add 2024-04-01, 2024-09-01 remove 2024-04-01", "read", "?/2024-02-20 "},
@@ -186,6 +203,9 @@ TEST(ReadingHistory, SurvivesWhateverComesAfter) {
       // The file goes, and perhaps comes back.
       {"2024-02-20 read, 2024-09-01 delete", "read*", "?/2024-02-20* "},
       {"2024-02-20 read, 2024-09-01 delete, 2024-10-01 import", "read", "?/2024-02-20* "},
+      {"2024-02-20 add 2023-05-01, 2024-02-20 add 2024-02-19, 2024-09-01 delete, 2024-10-01 import, "
+       "2024-10-01 remove 2024-02-19",
+       "read", "?/2023-05-01 "},
       {"2024-02-20 read, 2024-09-01 reading, 2024-10-01 delete, 2025-01-10 read", "read*",
        "2024-09-01/2025-01-10* ?/2024-02-20 "},
       {"2024-02-20 read, 2024-09-01 reading, 2024-10-01 none, 2024-10-01 delete", "", "?/2024-02-20 "},
@@ -234,7 +254,12 @@ TEST_F(History, ABookThatWasNeverFinishedLeavesNothingNew) {
   live("2024-02-01 reading, 2024-02-20 delete");
   EXPECT_FALSE(cache().shelved_work(work));
   cache().record({core::sync::set_field("shelved_work", work.text(), "reading_status", "want_to_read")});
-  live("2024-03-01 import, 2024-03-01 reading, 2024-03-20 delete");
+  live("2024-03-01 import, 2024-03-01 reading");
+  const auto toast = get(clients.undo->deleteBooksUndoable({*copy}, false));
+  EXPECT_EQ(status(), "");
+  get(clients.undo->undo(toast.id));
+  EXPECT_EQ(status(), "reading");
+  live("2024-03-20 delete");
   EXPECT_EQ(status(), "");
 }
 
