@@ -6,8 +6,9 @@
 #include "core/features/library/edit.h"
 #include "core/features/reading/reading.h"
 #include "core/json/value.h"
-#include "core/sync/book_fields.h"
+#include "core/sync/layered.h"
 #include "core/sync/op.h"
+#include "core/sync/state.h"
 #include "core/sync/validate.h"
 
 namespace features {
@@ -23,6 +24,22 @@ std::string csv_field(std::string_view text) {
 bool is_blank(const json::Value& value) {
   return value.is_null() || (value.text() && core::trim(*value.text()).empty()) ||
          (value.list() && value.list()->empty());
+}
+
+// By the reader, on whatever device, or by an earlier import; also to nothing, or to what the file or the catalog says.
+bool is_set(const model::EntityState& book, const std::optional<core::sync::Layered>& layers, std::string_view field) {
+  return (layers && layers->field(field)->origin == model::FieldOrigin::edited) ||
+         core::sync::read_source(core::sync::value_of(book, field));
+}
+
+std::vector<std::string> without_removed(std::vector<std::string> tags, const model::EntityState& book) {
+  const auto known = book.sets.find("tags");
+  if (known == book.sets.end()) return tags;
+  std::erase_if(tags, [&](const std::string& tag) {
+    const auto found = known->second.find(std::string(core::trim(tag)));
+    return found != known->second.end() && !found->second.removed.empty();
+  });
+  return tags;
 }
 
 // Cache::record takes all edits or none.
@@ -58,10 +75,13 @@ std::string ratings_csv(std::span<const calibre::Book> books) {
 
 bool apply_calibre(service::Account& account, const core::Clock& clock, const calibre::Book& from, const core::Id& book,
                    const calibre::ReadColumns& columns) {
-  core::sync::Edits edits = tag_additions(account, book, from.metadata.tags);
+  const model::EntityState state = account.cache->entity_state(book.text());
+  const auto layers = core::sync::layered_metadata(state);
+  core::sync::Edits edits = tag_additions(account, book, without_removed(from.metadata.tags, state));
   std::ranges::move(keep_file_metadata(account, book), std::back_inserter(edits));
   const json::Value details = json::to_value(from.metadata);
   for (const std::string_view field : core::sync::layered_fields) {
+    if (is_set(state, layers, field)) continue;
     model::SyncOp edit = core::sync::set_field("book", book.text(), field, details[field]);
     if (!is_blank(edit.value) && !would_be_refused(edit, *account.cache, clock.unix_ms()))
       edits.push_back(std::move(edit));
@@ -69,7 +89,9 @@ bool apply_calibre(service::Account& account, const core::Clock& clock, const ca
   account.cache->record(std::move(edits));
 
   const auto read = calibre::read(from, columns);
-  if (!read || book_reading(account, book).status) return false;
+  const core::sync::Standing before = standing(account, book);
+  if (!read || before.book.fields.contains("reading_status") || before.shelved.fields.contains("reading_status"))
+    return false;
   try {
     mark_read_on(account, clock, book, read->day);
   } catch (const core::Failure& refusal) {

@@ -27,11 +27,11 @@ using core::Failure;
 using interface::CalibreImportReport;
 using interface::CalibreLibraryInfo;
 using interface::CalibreStage;
-using Report = std::function<void(interface::CalibreProgress)>;
+using OnProgress = std::function<void(interface::CalibreProgress)>;
 using Books = std::vector<const calibre::Book*>;
 
 constexpr std::size_t chunk_size = 8;                // the most books that a stop leaves without their details
-constexpr auto patience = 300s, between_looks = 2s;  // while the service reads the files
+constexpr auto patience = 300s, between_looks = 2s;  // for the service
 
 std::optional<fs::path> folder_in(const char* variable) {
   const char* const value = std::getenv(variable);
@@ -72,7 +72,7 @@ CalibreLibraryInfo summary(const service::Account& account, const calibre::Libra
 class Import {
  public:
   Import(const Asking& service, const calibre::Library& library, const calibre::ReadColumns& columns,
-         const Report& on_progress)
+         const OnProgress& on_progress)
       : service_(service), library_(library), columns_(columns), on_progress_(on_progress) {}
 
   CalibreImportReport run(bool ratings) {
@@ -108,9 +108,24 @@ class Import {
     report_.failed.push_back({book.metadata.title, std::move(why)});
   }
 
+  // Tries again while the service is out of reach.
+  template <class Step>
+  auto patiently(const Step& step) const {
+    for (const auto end = context_.clock.now() + patience;;) {
+      go_on();
+      try {
+        return step();
+      } catch (const Failure& failure) {
+        const ErrorCategory why = failure.error().category;
+        if ((why != ErrorCategory::unavailable && why != ErrorCategory::rate_limited) || context_.clock.now() > end)
+          throw;
+      }
+      context_.clock.sleep(between_looks, service_.stop);
+    }
+  }
+
   void sync() const {
-    go_on();
-    context_.sync->pass([](model::Progress) {}, service_.stop);
+    patiently([&] { context_.sync->pass([](model::Progress) {}, service_.stop); });
   }
 
   void bring(std::span<const calibre::Book* const> chunk) {
@@ -120,7 +135,10 @@ class Import {
       tell(CalibreStage::uploading, book->metadata.title);
       try {
         const fs::path& file = book->files.front().path;
-        sent.push_back({import_file(context_, account_, file, [](model::Progress) {}, service_.stop), book});
+        const auto import = [&] {
+          return import_file(context_, account_, file, [](model::Progress) {}, service_.stop);
+        };
+        sent.push_back({patiently(import), book});
       } catch (const Failure& failure) {
         if (failure.error().category == ErrorCategory::unauthenticated) throw;
         if (failure.error().category == ErrorCategory::quota_exceeded) {
@@ -132,8 +150,9 @@ class Import {
     }
     tell(CalibreStage::applying);
     const std::vector<Sent> ready = wait_for_service(std::move(sent));
-    // Only a book that is here can be edited.
-    if (std::ranges::any_of(ready, [&](const Sent& book) { return !account_.cache->book(book.book_id); })) sync();
+    // Only a book that is here can be edited, and with what the reader has set elsewhere.
+    const auto is_behind = [&](const Sent& book) { return book.deduplicated || !account_.cache->book(book.book_id); };
+    if (std::ranges::any_of(ready, is_behind)) sync();
     for (const Sent& book : ready) {
       tell(CalibreStage::applying, book.from->metadata.title);
       context_.edits.start([&](const core::Stop&) { apply(book); }).wait({});
@@ -195,7 +214,7 @@ class Import {
   const Asking& service_;
   const calibre::Library& library_;
   const calibre::ReadColumns& columns_;
-  const Report& on_progress_;
+  const OnProgress& on_progress_;
   const Context& context_ = service_.context;
   service::Account& account_ = *service_.account;
   const std::string key_ = library_key(library_);
@@ -231,7 +250,7 @@ class Calibre final : public interface::CalibreClient {
   }
 
   core::Call<CalibreImportReport> importCalibreLibrary(fs::path library, model::CalibreReadColumns columns,
-                                                       bool ratings, Report on_progress) override {
+                                                       bool ratings, OnProgress on_progress) override {
     return asking(context_, [=, this](const Asking& service) {
       const auto alone = one_import_.enter(service.stop);
       try {

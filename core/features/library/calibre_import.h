@@ -16,8 +16,9 @@ std::string book_key(std::string_view library_key, const calibre::Book& book);
 
 std::string ratings_csv(std::span<const calibre::Book> books);
 
-// Gives `book` calibre's details and tags, but for values that the library would refuse. One without a reading status
-// takes calibre's: then it says true. Runs on Context::edits.
+// Gives `book` calibre's details and tags, but for values that the library would refuse, and for those that somebody
+// has set or taken away. One that never had a reading status takes calibre's: then it says true. Runs on
+// Context::edits.
 bool apply_calibre(service::Account& account, const core::Clock& clock, const calibre::Book& from, const core::Id& book,
                    const calibre::ReadColumns& columns);
 

@@ -6,6 +6,7 @@
 #include "core/features/reading/reading.h"
 #include "core/interface/calibre.h"
 #include "core/interface/library.h"
+#include "core/interface/reading.h"
 #include "core/interface/social.h"
 #include "local/sample/calibre.h"
 #include "tests/core/features/desk.h"
@@ -168,6 +169,15 @@ TEST(CalibreImportInterrupted, GoesOnAfterAStopOrAFailureAtEachStep) {
   }
 }
 
+TEST_F(CalibreImport, WaitsWhileTheServiceIsOutOfReach) {
+  std::jthread time([&] { clock.await_waiter(2s), service.come_back(), clock.advance(2s); });
+  EXPECT_EQ(get(import([&, step = 0](CalibreProgress) mutable {
+              if (step++ == 4) service.go_away();
+            })),
+            (CalibreImportReport{.added = 9, .marked_read = 3}));
+  expect_each_book_once();
+}
+
 TEST_F(CalibreImport, NamesTheBooksThatDidNotComeAndBringsThemNextTime) {
   change("UPDATE books SET title = 'Number ' || id");
   service.leave_book("Book 2.epub", model::BookStatus::failed);
@@ -227,6 +237,37 @@ TEST_F(CalibreImport, LeavesOutOnlyTheValuesThatAreRefusedAndKeepsAStatus) {
   EXPECT_EQ(reading(book("Old")).status, "read");
   EXPECT_FALSE(features::apply_calibre(*core.accounts.current(), clock, from, begun, {"read", "on"}));
   EXPECT_EQ(reading(book("B")).status, "reading");
+}
+
+TEST_F(CalibreImport, OnASecondComputerChangesNothingThatTheReaderHasSet) {
+  get(import());
+  support::MemoryStore its_store;
+  service::Core laptop{{service.url(), service.issuer(), folder / "laptop", false}, clock, its_store};
+  laptop.session.adopt({"token", {}, {}, 2'000'000'000, "Bearer"}, {}, service::SignIn::anybody, {});
+  const features::Features its_features(laptop);
+  const interface::Clients& there = its_features.clients();
+  const auto sync = [&](const interface::Clients& computer) { get(computer.core->sync([](model::Progress) {})); };
+  sync(there);
+
+  clock.advance(1s);
+  const auto books = cache().list_books();
+  const core::Id id = std::ranges::find_if(books, [&](const auto& book) { return reading(book).status == "read"; })->id;
+  model::MetadataInput input = model::metadata_input(*cache().book(id));
+  input.title = "As I call it";
+  input.description = "";
+  get(clients.core->updateMetadata(id, input));
+  get(clients.core->replaceTags(id, {"mine"}));
+  get(clients.reading->setReadingStatus(id, {}));
+  const model::BookMetadata mine = cache().book(id)->metadata;
+  sync(clients);
+
+  clock.advance(1s);
+  EXPECT_EQ(get(there.calibre->importCalibreLibrary(library, {"read", "date_read"}, false, [](CalibreProgress) {})),
+            CalibreImportReport{.matched = 9});
+  sync(clients);
+  EXPECT_EQ(cache().book(id)->metadata, mine);
+  EXPECT_EQ(reading(*cache().book(id)).status, std::nullopt);
+  laptop.finish();
 }
 
 TEST(CalibreImportInterrupted, BringsNothingToTheNextAccount) {
