@@ -142,10 +142,16 @@ class Upload {
   std::string new_key() const { return "upload-" + about.blake3 + "-" + Id::at(clock.unix_ms()).text(); }
   void progress(Progress::Phase phase, std::uint64_t done) const { report({phase, done, about.size}); }
 
+  // An address is good for a time only, and the computer may have slept since.
   void write(const std::string& method, const std::string& url, const std::vector<model::HeaderPair>& headers,
              std::uint64_t offset, std::uint64_t length) const {
     accounts.check(account);
-    api_client::write_to_storage(api, method, url, headers, file.read(offset, length), stop);
+    try {
+      api_client::write_to_storage(api, method, url, headers, file.read(offset, length), stop);
+    } catch (const ApiError& refusal) {
+      if (refusal.status != 403) throw;
+      throw Failure(ErrorCategory::unavailable, "The upload took too long. Try again to go on with it.");
+    }
   }
 
   // What an earlier attempt has left at the service, when it can be gone on with.

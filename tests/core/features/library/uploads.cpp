@@ -23,7 +23,7 @@ constexpr std::uint64_t megabyte = 1 << 20, part = 8 * megabyte;
 
 struct Uploads : testing::Test {
   const support::Folder folder;
-  const support::ManualClock clock;
+  support::ManualClock clock;
   net::Network network{clock};
   service::Accounts accounts{clock};
   std::unique_ptr<local::LocalService> server;
@@ -154,6 +154,20 @@ TEST_F(Uploads, GoOnWhereTheyBrokeOff) {
   const std::vector<std::uint64_t> steps{3 * part, 4 * part, size, size};
   EXPECT_TRUE(std::ranges::equal(progress, steps, {}, &Progress::done));
   EXPECT_TRUE(download(outcome.completed.book_id) == core::read_file(path, size));
+}
+
+TEST_F(Uploads, GoOnAfterASleepInWhichTheirAddressesHaveEnded) {
+  const auto path = book(17 * megabyte);
+  on_progress = [&](Progress step) {
+    if (step.phase == Progress::Phase::uploading && step.done == part) clock.advance(std::chrono::hours(8));
+  };
+  try {
+    upload(path);
+    ADD_FAILURE() << "the clock stood still";
+  } catch (const core::Failure& failure) { EXPECT_EQ(failure.error().category, core::ErrorCategory::unavailable); }
+  on_progress = [](Progress) {};
+  upload(path);
+  EXPECT_EQ(progress.front().done, part);
 }
 
 TEST_F(Uploads, StartAnewWhenTheServiceKnowsNothingOfThem) {
