@@ -125,50 +125,64 @@ bool has_finished(const std::vector<model::WorkRead>& reads) {
   return std::ranges::any_of(reads, [](const model::WorkRead& read) { return read.finished_on.has_value(); });
 }
 
-// The work takes over where its last copy stands.
-void hand_over(Edits& edits, const model::BookSummary& book, const Standing& before) {
-  const auto set = [&](std::string_view field, json::Value value) {
-    if (value != core::sync::value_of(before.shelved, field))
-      edits.push_back(core::sync::set_field("shelved_work", before.work.text(), field, std::move(value)));
-  };
-  if (!core::sync::read_snapshot(before.shelved))
-    set("work", json::to_value(core::sync::work_snapshot(book.metadata.title, model::author_names(book.metadata))));
-  set("reading_status", before.reading.status);
-  set("started_at", before.reading.started_at);
-  set("finished_at", before.reading.finished_at);
-  set("shelved_on", personal(before).shelved_on);
-  set("private_note", personal(before).private_note);
-  for (const char* const field : {"edition", "read_edition"})
-    set(field, core::sync::merged_edition(before.book, before.shelved, field));
-  const core::sync::Entity work{"shelved_work", before.work, before.shelved};
-  for (const std::string& shelf : book.collections)
-    std::ranges::move(core::sync::set_member(work, "collections", shelf, true), std::back_inserter(edits));
-}
+// What a work on a shelf goes on with when a copy leaves the library.
+class Heritage {
+ public:
+  Heritage(Edits& edits, const Standing& before, const std::string& replica)
+      : edits_(edits), before_(before), replica_(replica) {}
 
-// Just before another one.
-std::string stamp_before(model::Hlc stamp, const std::string& replica) {
-  if (stamp.counter)
-    --stamp.counter;
-  else
-    --stamp.ms, stamp.counter = 65'535;
-  stamp.replica = replica;
-  return stamp.text();
-}
-
-// What the work said before its copy came must not come back.
-void end_overtaken(Edits& edits, const Standing& before, const std::string& replica) {
-  const auto set = [&](const char* field, const Text& value) {
-    if (value != core::sync::text_of(before.shelved, field))
-      edits.push_back(core::sync::set_field("shelved_work", before.work.text(), field, value));
-  };
-  const Text wish = core::sync::text_of(before.shelved, "reading_status");
-  if (wish && wish != before.reading.status) {
-    set("reading_status", {});
-    // Not newer than what the copy says, which may come back.
-    edits.back().hlc = stamp_before(before.book.fields.at("reading_status").hlc, replica);
+  // Reads are listed by the work's title.
+  void name(const model::BookMetadata& book) {
+    if (!core::sync::read_snapshot(before_.shelved))
+      set("work", json::to_value(core::sync::work_snapshot(book.title, model::author_names(book))));
   }
-  if (before.shelved.fields.contains("private_note")) set("private_note", personal(before).private_note);
-}
+
+  // The work takes over where its last copy stands.
+  void take_all(const model::BookSummary& book) {
+    name(book.metadata);
+    set_status(before_.reading.status);
+    set("started_at", before_.reading.started_at);
+    set("finished_at", before_.reading.finished_at);
+    set("shelved_on", personal(before_).shelved_on);
+    set("private_note", personal(before_).private_note);
+    for (const char* const field : {"edition", "read_edition"})
+      set(field, core::sync::merged_edition(before_.book, before_.shelved, field));
+    const core::sync::Entity work{"shelved_work", before_.work, before_.shelved};
+    for (const std::string& shelf : book.collections)
+      std::ranges::move(core::sync::set_member(work, "collections", shelf, true), std::back_inserter(edits_));
+  }
+
+  // What the work said before its copy came must not come back.
+  void end_overtaken() {
+    if (core::sync::text_of(before_.shelved, "reading_status") != before_.reading.status) set_status({});
+    if (before_.shelved.fields.contains("private_note")) set("private_note", personal(before_).private_note);
+  }
+
+ private:
+  void set(std::string_view field, json::Value value) {
+    if (value != core::sync::value_of(before_.shelved, field))
+      edits_.push_back(core::sync::set_field("shelved_work", before_.work.text(), field, std::move(value)));
+  }
+
+  // A moment older than that of the copy, which speaks again if its deletion is undone.
+  void set_status(const Text& status) {
+    const auto of_copy = before_.book.fields.find("reading_status");
+    if (status == core::sync::text_of(before_.shelved, "reading_status") || of_copy == before_.book.fields.end())
+      return;
+    model::Hlc stamp = of_copy->second.hlc;
+    if (stamp.counter)
+      --stamp.counter;
+    else
+      --stamp.ms, stamp.counter = 65'535;
+    stamp.replica = replica_;
+    set("reading_status", status);
+    edits_.back().hlc = stamp.text();
+  }
+
+  Edits& edits_;
+  const Standing& before_;
+  const std::string& replica_;
+};
 
 // A read from before the match was corrected names another work, which it would fall back to without its book.
 void rename_work(Edits& edits, const service::Account& account, const model::ReadingSession& session) {
@@ -215,15 +229,18 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> book
     for (const auto& [book, before] : copies) {
       const std::vector<model::WorkRead> reads = core::sync::reads(sessions[work], before.reading);
       const auto own = std::ranges::find_if(reads, [](const model::WorkRead& read) { return !read.session_id; });
+      Heritage heritage(edits, before, account.cache->replica_id());
       if (std::exchange(speaks, false)) {
         if (before.reading.status == "read" || has_finished(reads))
-          hand_over(edits, book, before);
+          heritage.take_all(book);
         else
-          end_overtaken(edits, before, account.cache->replica_id());
-      } else if (own != reads.end() && own->finished_on) {
+          heritage.end_overtaken();
+        continue;
+      }
+      if (for_good && has_finished(reads)) heritage.name(book.metadata);  // the other copies may be of another work
+      if (own != reads.end() && own->finished_on)
         edits.push_back(core::sync::create_session(
             {Id::random(), work, std::string(core::sync::manual_source), book.id, own->started_on, own->finished_on}));
-      }
     }
   }
   return edits;

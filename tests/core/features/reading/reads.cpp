@@ -275,3 +275,13 @@ TEST_F(History, AnotherCopyGoesOnWithTheReads) {
   EXPECT_EQ(text(get(client.workReads(work))), "?/2024-02-20 ");
   EXPECT_EQ(years(), "2024-02-20 ");
 }
+
+TEST_F(History, ADeletedCopysReadsStayWhenTheOtherIsMatchedAnew) {
+  live("2024-02-20 read");
+  const Id first = *copy;
+  import();
+  live("2024-03-01 want_to_read");
+  features::delete_books(account, {{first}});
+  live("2024-03-02 match");
+  EXPECT_EQ(years(), "2024-02-20 ");
+}
