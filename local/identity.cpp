@@ -1,6 +1,7 @@
 #include "local/identity.h"
 
 #include <algorithm>
+#include <ctime>
 
 #include "core/base/base64.h"
 #include "core/base/text.h"
@@ -27,8 +28,14 @@ void deny(Visit& visit, const Denied& denied) {
          denied.headers);
 }
 
-net::Headers next_nonce(const BadProof& bad) {
-  return bad.nonce.empty() ? net::Headers() : net::Headers{{"DPoP-Nonce", bad.nonce}};
+// What helps the client to a better proof.
+net::Headers hints(const BadProof& bad, const core::Clock& clock) {
+  const auto now = static_cast<std::time_t>(clock.unix_ms() / 1000);
+  char date[40];
+  std::strftime(date, sizeof date, "%a, %d %b %Y %H:%M:%S GMT", std::gmtime(&now));
+  net::Headers headers{{"Date", date}};
+  if (!bad.nonce.empty()) headers.push_back({"DPoP-Nonce", bad.nonce});
+  return headers;
 }
 
 // As a proof names it. Both ends are on this computer, so the client says how it calls us.
@@ -95,7 +102,7 @@ Identity::Identity(Routes& routes, State& state, Accounts& accounts) : state_(st
       try {
         (this->*handler)(request.visit);
       } catch (const BadProof& bad) {
-        deny(request.visit, {bad.error(), bad.why, 400, next_nonce(bad)});
+        deny(request.visit, {bad.error(), bad.why, 400, hints(bad, state_.clock)});
       } catch (const Denied& denied) { deny(request.visit, denied); }
     });
   };
@@ -331,7 +338,7 @@ core::Id Identity::reader(const Visit& visit) {
   if (key.empty()) return reader;
   try {
     if (checked_key(visit, token, true) != key) throw BadProof{"the token is bound to another key"};
-  } catch (const BadProof& bad) { throw no(bad.error(), bad.why, next_nonce(bad)); }
+  } catch (const BadProof& bad) { throw no(bad.error(), bad.why, hints(bad, state_.clock)); }
   return reader;
 }
 

@@ -1,6 +1,7 @@
 #include "core/api_client/client.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/base/ascii.h"
 #include "core/base/text.h"
@@ -26,6 +27,13 @@ ErrorCategory category_of(int status) {
     case 503: return ErrorCategory::unavailable;
     default: return ErrorCategory::internal;
   }
+}
+
+// Works once: a service that refuses each token is not asked for ever.
+Renewal take_renewal(Credential& credential) {
+  if (auto* bearer = std::get_if<Bearer>(&credential)) return std::exchange(bearer->renew, {});
+  if (auto* bound = std::get_if<ProofBound>(&credential)) return std::exchange(bound->renew, {});
+  return {};
 }
 
 }  // namespace
@@ -96,11 +104,13 @@ net::Url ApiClient::url(std::string_view address) const {
 }
 
 net::Response ApiClient::open(const Request& request, const Credential& credential, const core::Stop& stop) const {
+  Credential used = credential;
   bool may_repeat = true;
-  return open(request, credential, stop, may_repeat);
+  return open(request, used, stop, may_repeat);
 }
 
-net::Response ApiClient::open(const Request& request, const Credential& credential, const core::Stop& stop,
+// `credential` becomes the one that the request last went out with.
+net::Response ApiClient::open(const Request& request, Credential& credential, const core::Stop& stop,
                               bool& may_repeat) const {
   const net::Url url = this->url(request.address);
   for (;;) {
@@ -123,23 +133,33 @@ net::Response ApiClient::open(const Request& request, const Credential& credenti
       };
     }
 
+    Renewal renew;
     try {
       net::Response response = http_.send(std::move(sent), stop);
-      if (!bound) return response;
-      bound->signer->remember(url, response.headers);
-      // Of several requests sent together the first one's answer brings the nonce for all, so what counts is what this
-      // request's own proof carried.
-      const auto nonce = auth::demanded_nonce(response.status, response.headers);
-      if (!nonce || nonce == proof.nonce || !may_repeat) return response;
-      may_repeat = false;
+      if (bound) bound->signer->remember(url, response.headers);
+      if (response.status != 401) return response;
+      if (const auto nonce = bound ? auth::demanded_nonce(401, response.headers) : std::nullopt) {
+        // Of several requests sent together the first one's answer brings the nonce for all, so what counts is what
+        // this request's own proof carried.
+        if (nonce == proof.nonce || !std::exchange(may_repeat, false)) return response;
+        continue;
+      }
+      renew = take_renewal(credential);
+      if (!renew) {
+        if (bound) auth::check_clock(response.headers, clock_);
+        return response;
+      }
     } catch (const net::Error& error) { throw ApiError::network(error.what()); }
+    credential = renew(stop);
+    take_renewal(credential);
   }
 }
 
 Answer ApiClient::send(const Request& request, const Credential& credential, const core::Stop& stop) const {
+  Credential used = credential;
   bool may_repeat = true;
   for (bool has_waited = false;; has_waited = true) {
-    net::Response response = open(request, credential, stop, may_repeat);
+    net::Response response = open(request, used, stop, may_repeat);
     std::string body;
     try {
       body = response.all(stop);

@@ -67,7 +67,8 @@ struct Tagged {
   std::optional<std::string> etag;  // for Request::if_match
 };
 
-// Requests to the service. All of them throw ApiError and core::Cancelled.
+// Requests to the service. All of them throw ApiError and core::Cancelled, and what a credential's renewal throws. One
+// that is refused for its token is repeated once with another.
 class ApiClient {
  public:
   // `http` follows no redirects, since it carries credentials.
@@ -103,8 +104,7 @@ class ApiClient {
   const net::Client& http() const { return http_; }  // for addresses that the service names, without credentials
 
  private:
-  net::Response open(const Request& request, const Credential& credential, const core::Stop& stop,
-                     bool& may_repeat) const;
+  net::Response open(const Request& request, Credential& credential, const core::Stop& stop, bool& may_repeat) const;
 
   net::Client http_;
   const core::Clock& clock_;

@@ -53,6 +53,9 @@ constexpr std::string_view scopes = "openid profile email offline_access";
 
 AuthError invalid(std::string_view detail) { return AuthError(Kind::invalid_response, detail); }
 
+// Also where something else answers in the provider's place: a proxy, the page of a hotel's network.
+AuthError unreachable(std::string_view detail) { return AuthError(Kind::unreachable, detail); }
+
 std::string_view without_slashes(std::string_view address) {
   return address.substr(0, address.find_last_not_of('/') + 1);
 }
@@ -72,7 +75,7 @@ std::string random_text(std::size_t bytes) { return core::to_base64url(core::ran
 net::Response send(const net::Client& http, net::Request request, const Stop& stop) {
   try {
     return http.send(std::move(request), stop);
-  } catch (const net::Error& error) { throw AuthError(Kind::unreachable, error.what()); }
+  } catch (const net::Error& error) { throw unreachable(error.what()); }
 }
 
 // `proof` becomes the one that the request last went out with.
@@ -150,12 +153,12 @@ OidcClient OidcClient::discover(OidcConfig config, net::Client http, const core:
   const std::string issuer(without_slashes(text));
 
   net::Response response = send(http, {.url = issuer + "/.well-known/openid-configuration"}, stop);
-  if (!response.ok()) throw invalid("discovery returned " + net::status_text(response.status));
+  if (!response.ok()) throw unreachable("discovery returned " + net::status_text(response.status));
   DiscoveryDocument document;
   json::Error error;
   try {
-    if (!json::decode(response.all(stop, longest_answer), document, error)) throw invalid(error.message);
-  } catch (const net::Error& broken) { throw AuthError(Kind::unreachable, broken.what()); }
+    if (!json::decode(response.all(stop, longest_answer), document, error)) throw unreachable(error.message);
+  } catch (const net::Error& broken) { throw unreachable(broken.what()); }
   Discovery discovery{document.issuer,
                       endpoint(document.authorization_endpoint, *configured),
                       endpoint(document.token_endpoint, *configured),
@@ -258,12 +261,12 @@ model::TokenSet OidcClient::request_tokens(const Parameters& form, Wording& refu
     std::string body;
     try {
       body = response.all(stop, longest_answer);
-    } catch (const net::Error& error) { throw AuthError(Kind::unreachable, error.what()); }
+    } catch (const net::Error& error) { throw unreachable(error.what()); }
 
     json::Error error;
     if (response.ok()) {
       TokenResponse answer;
-      if (!json::decode(body, answer, error)) throw invalid(error.message);
+      if (!json::decode(body, answer, error)) throw unreachable(error.message);
       model::TokenSet tokens{answer.access_token, answer.refresh_token, answer.id_token,
                              clock_.unix_ms() / 1000 + answer.expires_in.value_or(usual_lifetime)};
       if (answer.token_type) tokens.token_type = *answer.token_type;
@@ -276,9 +279,12 @@ model::TokenSet OidcClient::request_tokens(const Parameters& form, Wording& refu
     const bool asks_for_nonce = refused.error == "use_dpop_nonce" && proof && nonce && *nonce != proof->nonce;
     if (asks_for_nonce && !is_repeated) continue;
     if (response.status == 429) throw AuthError(Kind::too_many_attempts, {}, retry_after(response.headers));
-    if (!has_reason) throw invalid("token endpoint returned " + net::status_text(response.status));
-    if (refused.error == "use_dpop_nonce" || refused.error == "invalid_dpop_proof")
+    if (!has_reason || response.status >= 500)
+      throw unreachable("token endpoint returned " + net::status_text(response.status));
+    if (refused.error == "use_dpop_nonce" || refused.error == "invalid_dpop_proof") {
+      check_clock(response.headers, clock_);
       throw invalid("DPoP rejected by the IdP: " + refused.detail());
+    }
     throw refusal(refused);
   }
 }

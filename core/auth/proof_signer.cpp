@@ -1,5 +1,10 @@
 #include "core/auth/proof_signer.h"
 
+#include <algorithm>
+
+#include "core/auth/tokens.h"
+#include "core/net/status.h"
+
 namespace auth {
 
 std::optional<std::string> demanded_nonce(int status, const net::Headers& answer) {
@@ -12,6 +17,12 @@ std::optional<std::string> demanded_nonce(int status, const net::Headers& answer
     if (net::Header{header.value.substr(start, 4)}.is("DPoP")) return *nonce;
   }
   return std::nullopt;
+}
+
+void check_clock(const net::Headers& answer, const core::Clock& clock) {
+  constexpr std::uint64_t tolerated = 30;  // seconds
+  const std::uint64_t here = clock.unix_ms() / 1000, there = net::server_time(answer).value_or(here);
+  if (std::max(here, there) - std::min(here, there) > tolerated) throw AuthError(AuthError::Kind::wrong_clock);
 }
 
 }  // namespace auth

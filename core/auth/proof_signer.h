@@ -6,6 +6,10 @@
 #include "core/net/http.h"
 #include "core/net/url.h"
 
+namespace core {
+class Clock;
+}
+
 namespace auth {
 
 struct Proof {
@@ -25,5 +29,8 @@ class ProofSigner {
 
 // The nonce for which the service refused a request. A proof that carried it already is refused for good.
 std::optional<std::string> demanded_nonce(int status, const net::Headers& answer);
+
+// For who was refused with a proof: throws AuthError when the server's time is another. No proof made here holds then.
+void check_clock(const net::Headers& answer, const core::Clock& clock);
 
 }  // namespace auth

@@ -23,7 +23,8 @@ struct AuthError : core::Failure {
     wrong_credentials,
     account_refused,
     too_many_attempts,
-    bad_configuration
+    bad_configuration,
+    wrong_clock
   };
   explicit AuthError(Kind kind, std::string_view detail = {}, std::optional<std::uint64_t> retry_after = {});
 

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "core/base/call.h"
+#include "core/base/feed.h"
 #include "core/base/stop.h"
 #include "core/model/account/forms.h"
 
@@ -32,6 +33,8 @@ class AccountClient {
   virtual core::Call<void> signInWithPasskey(WebAuthenticator&) = 0;
   virtual core::Call<void> addPasskey(WebAuthenticator&) = 0;
   virtual core::Call<bool> hasPasskey() = 0;
+  // Tells why the sign-in has ended though nobody signed out.
+  virtual core::Feed<core::CoreError>::Listening onSignInEnd(std::function<void(core::CoreError)>) = 0;
 };
 
 struct AccountPlan {

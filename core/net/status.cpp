@@ -1,8 +1,12 @@
 #include "core/net/status.h"
 
+#include <curl/curl.h>
+
 #include <algorithm>
 #include <iterator>
 #include <utility>
+
+#include "core/net/http.h"
 
 namespace net {
 namespace {
@@ -58,6 +62,12 @@ constexpr std::pair<int, const char*> names[] = {
 std::string status_text(int status) {
   const auto found = std::ranges::find(names, status, &std::pair<int, const char*>::first);
   return std::to_string(status) + (found == std::end(names) ? "" : std::string(" ") + found->second);
+}
+
+std::optional<std::uint64_t> server_time(const Headers& answer) {
+  const std::string* date = answer.find("Date");
+  const time_t time = date ? curl_getdate(date->c_str(), nullptr) : -1;
+  return time < 0 ? std::nullopt : std::optional<std::uint64_t>(time);
 }
 
 }  // namespace net

@@ -20,7 +20,7 @@ using Time = core::Clock::Time;
 
 constexpr const char* live_log = "qvl_core::live";
 constexpr Time longest_silence = 45s;  // the service says something every 15 s
-constexpr Time wait_without_credential = 60s;
+constexpr Time wait_without_sign_in = 60s;
 constexpr Time shortest_retry = 500ms, longest_retry = 60s;  // that the service may ask for
 constexpr Time longest_wait = 24h * 365;
 
@@ -48,8 +48,9 @@ class Line {
       credential = core_.session.fresh_credential(*account, stop);
     } catch (const core::Failure& failure) {
       core::log(Level::debug, live_log, "live: no credential", {{"error", failure}});
+      if (failure.error().category != core::ErrorCategory::unauthenticated) return next_wait();
       ++failures_;
-      return wait_without_credential;
+      return wait_without_sign_in;
     }
     if (std::exchange(place_.generation, account->generation) != account->generation) place_.last_event_id.reset();
 

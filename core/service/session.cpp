@@ -42,9 +42,9 @@ void within(core::Clock::Time limit, Core& core, const Stop& stop, const std::fu
 
 }  // namespace
 
-api_client::Credential Session::Tokens::credential() const {
-  if (signer) return api_client::ProofBound{session.tokens.access_token, signer};
-  return api_client::Bearer{session.tokens.access_token};
+api_client::Credential Session::Tokens::credential(api_client::Renewal renew) const {
+  if (signer) return api_client::ProofBound{session.tokens.access_token, signer, std::move(renew)};
+  return api_client::Bearer{session.tokens.access_token, std::move(renew)};
 }
 
 Session::Session(Core& core, TokenStore& store) : core_(core), store_(store) {
@@ -78,7 +78,7 @@ std::shared_ptr<Account> Session::account(const Stop& stop) {
   };
   if (!is_known()) {
     const std::uint64_t number = state_.lock()->number;  // first: the answer must not count for a later sign-in
-    const auto me = core_.api.get<model::Me>("/v1/me", fresh(nullptr, stop), stop);
+    const auto me = core_.api.get<model::Me>("/v1/me", fresh({}, {}, stop), stop);
 
     const auto pass = change_.enter(stop);
     std::optional<Tokens> tokens;
@@ -97,25 +97,36 @@ std::shared_ptr<Account> Session::account(const Stop& stop) {
 
 api_client::Credential Session::fresh_credential(const Account& account, const Stop& stop) {
   this->account(stop);
-  return fresh(&account, stop);
+  return fresh(account.generation, {}, stop);
 }
 
-// For whoever is signed in, or for this account only.
-api_client::Credential Session::fresh(const Account* account, const Stop& stop) {
-  for (bool has_waited = false;; has_waited = true) {
+// For whoever is signed in, or for one account only; never with the token that the service refused.
+api_client::Credential Session::fresh(std::optional<std::uint64_t> generation, const std::string& refused,
+                                      const Stop& stop) {
+  for (bool has_waited = false;;) {
     core::Work<void> refresh;
+    std::uint64_t number;
     {
       auto state = state_.lock();
       if (!state->tokens) throw unauthenticated("not signed in");
-      if (account && account->generation != state->generation)
-        throw unauthenticated("the account changed; sync stopped");
-      if (has_waited || !auth::expires_within(state->tokens->session.tokens, 30s, core_.clock))
-        return state->tokens->credential();
+      if (generation && generation != state->generation) throw unauthenticated("the account changed; sync stopped");
+      const model::TokenSet& tokens = state->tokens->session.tokens;
+      if (has_waited || (tokens.access_token != refused && !auth::expires_within(tokens, 30s, core_.clock)))
+        return state->tokens->credential([this, generation, token = tokens.access_token](const Stop& stop) {
+          return fresh(generation, token, stop);
+        });
+      number = state->number;
       if (!state->refresh.running())  // one for all who wait
-        state->refresh = start_owed([this, number = state->number](const Stop& own) { this->refresh(number, own); });
+        state->refresh = start_owed([this, number](const Stop& own) { this->refresh(number, own); });
       refresh = state->refresh;
     }
-    refresh.wait(stop);
+    try {
+      refresh.wait(stop);
+      has_waited = true;
+    } catch (const core::Failure&) {
+      auto state = state_.lock();
+      if (state->number == number || !state->tokens) throw;  // else the reader has signed in anew meanwhile
+    }
   }
 }
 
@@ -130,17 +141,20 @@ void Session::refresh(std::uint64_t number, const Stop& stop) {
     tokens.session.tokens = identity(stop)->refresh(tokens.session.tokens, tokens.signer.get(), stop);
   } catch (const auth::AuthError& error) {
     if (error.kind != auth::AuthError::Kind::refresh_rejected) throw;
-    if (!take_stored(number, tokens, stop)) throw unauthenticated("session expired; sign in again");
-    return refresh(number, stop);
+    if (take_stored(number, tokens, stop)) return refresh(number, stop);
+    const SessionError expired = unauthenticated("session expired; sign in again");
+    ended.send(expired.error());
+    throw expired;
   }
 
   // The provider takes the old token no more, so nothing may keep the new one from being stored.
   {
     const auto pass = change_.enter({});
-    bool is_current;
+    bool is_current, is_back;
     {
       auto state = state_.lock();
       is_current = state->number == number;
+      is_back = state->tokens && state->tokens->session.account == tokens.session.account;
       if (is_current) {
         tokens.session.account = state->tokens->session.account;
         state->tokens = tokens;
@@ -152,6 +166,7 @@ void Session::refresh(std::uint64_t number, const Stop& stop) {
         core::log(Level::error, log_target, "the renewed session is not stored", {{"error", failure}});
         return;
       }
+    if (is_back) throw changed();  // the provider may end all sign-ins of a reader together
   }
   say_goodbye(std::move(tokens), {});
   throw changed();
@@ -191,7 +206,7 @@ void Session::adopt(model::TokenSet tokens, std::shared_ptr<auth::Dpop> signer, 
   const auto work = start_owed([=, this](const Stop& own) {
     Tokens taken{{tokens, {}, {}}, signer};
     try {
-      take_on(taken, who, number, own);
+      take_on(taken, who, number, stop, own);
     } catch (...) {
       say_goodbye(std::move(taken), {});
       throw;
@@ -200,7 +215,7 @@ void Session::adopt(model::TokenSet tokens, std::shared_ptr<auth::Dpop> signer, 
   work.wait(stop);
 }
 
-void Session::take_on(Tokens tokens, SignIn who, std::uint64_t number, const Stop& stop) {
+void Session::take_on(Tokens tokens, SignIn who, std::uint64_t number, const Stop& caller, const Stop& stop) {
   if (tokens.signer && !auth::is_dpop(tokens.session.tokens))
     throw SessionError(ErrorCategory::internal,
                        "the identity provider returned an unbound token although DPoP was requested; check the IdP's "
@@ -220,6 +235,8 @@ void Session::take_on(Tokens tokens, SignIn who, std::uint64_t number, const Sto
   }
 
   const auto pass = change_.enter(stop);
+  const auto is_unwanted = [&] { return who == SignIn::anybody && caller.stop_requested(); };
+  if (is_unwanted()) throw core::Cancelled();
   {
     auto state = state_.lock();
     if (state->number != number) throw changed();
@@ -228,6 +245,9 @@ void Session::take_on(Tokens tokens, SignIn who, std::uint64_t number, const Sto
                          "The browser is signed in to another account. Sign out there, then add the passkey again.");
   }
   install(std::move(tokens), number + 1);
+  if (!is_unwanted()) return;  // the token store may have waited for a password
+  forget();
+  close_library();
 }
 
 // The library is open and the session stored before anybody sees the new reader.
@@ -257,6 +277,7 @@ void Session::install(Tokens tokens, std::uint64_t number) {
 void Session::sign_out(const Stop& stop) {
   const auto pass = change_.enter(stop);
   forget();
+  close_library();
 }
 
 void Session::forget() {
@@ -279,6 +300,10 @@ void Session::forget() {
     ++state->number;
   }
   erase();
+  if (tokens) say_goodbye(*std::move(tokens), device);
+}
+
+void Session::close_library() {
   std::shared_ptr<Account> left;
   try {
     left = core_.accounts.open(core_.data_folder.without_account(), {});
@@ -287,7 +312,6 @@ void Session::forget() {
     left = core_.accounts.close(std::current_exception());
   }
   core_.leave(std::move(left));
-  if (tokens) say_goodbye(*std::move(tokens), device);
 }
 
 // The device first: without the refresh token the provider may end the access token too.

@@ -9,6 +9,7 @@
 #include "core/api_client/credential.h"
 #include "core/auth/oidc_client.h"
 #include "core/base/clock.h"
+#include "core/base/feed.h"
 #include "core/base/gate.h"
 #include "core/base/guarded.h"
 #include "core/base/workers.h"
@@ -41,15 +42,20 @@ class Session {
   // The reader's account, for an operation to begin with. Asks the service whose it is when that is not known yet.
   std::shared_ptr<Account> account(const core::Stop& stop);
 
-  // As whom the next request for this account goes out. Throws when it is no longer the current one.
+  // As whom the next request for this account goes out. Throws when it is no longer the current one. A token that the
+  // service refuses although it should still hold is renewed, once for all who met that.
   api_client::Credential fresh_credential(const Account& account, const core::Stop& stop);
 
   // The identity provider, with the addresses that it gave. Throws auth::AuthError.
   std::shared_ptr<const auth::OidcClient> identity(const core::Stop& stop);
 
   // Signs in with what the identity provider has just given; `signer` has the key that it was asked to bind them to, if
-  // any. This goes to its end though the caller stops waiting. `same_reader` refuses the tokens of another account.
+  // any. `same_reader` refuses the tokens of another account. Whoever stops this stays signed out.
   void adopt(model::TokenSet tokens, std::shared_ptr<auth::Dpop> signer, SignIn who, const core::Stop& stop);
+
+  // Tells, once, why a sign-in has ended though nobody signed out. Its library stays open until somebody signs in, so
+  // that what is still written to it is kept for the same reader.
+  core::Feed<core::CoreError> ended;
 
   // Needs no network: what the service and the identity provider must hear is told them in the background.
   void sign_out(const core::Stop& stop);
@@ -61,7 +67,7 @@ class Session {
   struct Tokens {
     model::StoredSession session;
     std::shared_ptr<auth::Dpop> signer;  // of the key that they are bound to
-    api_client::Credential credential() const;
+    api_client::Credential credential(api_client::Renewal renew = {}) const;
   };
   struct State {
     std::optional<Tokens> tokens;
@@ -70,16 +76,18 @@ class Session {
     core::Work<void> refresh;
   };
 
-  api_client::Credential fresh(const Account* account, const core::Stop& stop);
+  api_client::Credential fresh(std::optional<std::uint64_t> generation, const std::string& refused,
+                               const core::Stop& stop);
   void refresh(std::uint64_t number, const core::Stop& stop);
   bool take_stored(std::uint64_t number, const Tokens& refused, const core::Stop& stop);
-  void take_on(Tokens tokens, SignIn who, std::uint64_t number, const core::Stop& stop);
+  void take_on(Tokens tokens, SignIn who, std::uint64_t number, const core::Stop& caller, const core::Stop& stop);
   core::Work<void> start_owed(std::function<void(core::Stop)> work);
   void say_goodbye(Tokens tokens, std::optional<core::Id> push_device);
 
   // These need the pass of `change_`.
   void install(Tokens tokens, std::uint64_t number);
   void forget();
+  void close_library();
   std::optional<Tokens> load();
   void save(const model::StoredSession& session);
   void erase();

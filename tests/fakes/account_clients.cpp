@@ -30,6 +30,11 @@ core::Call<bool> FakeAccountClient::hasPasskey() {
   return library_.later("hasPasskey", [&] { return has_passkey; });
 }
 
+void FakeAccountClient::end_sign_in() {
+  core_.is_signed_in = false;
+  ended_.send({.category = core::ErrorCategory::unauthenticated, .message = "session expired; sign in again"});
+}
+
 void FakeAccountClient::sign_in(const std::string& email, std::optional<std::string> name) {
   core_.is_signed_in = true;
   core_.account.email = email;

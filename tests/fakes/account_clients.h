@@ -19,6 +19,11 @@ class FakeAccountClient final : public interface::AccountClient {
   core::Call<void> signInWithPasskey(interface::WebAuthenticator& browser) override;
   core::Call<void> addPasskey(interface::WebAuthenticator& browser) override;
   core::Call<bool> hasPasskey() override;
+  core::Feed<core::CoreError>::Listening onSignInEnd(std::function<void(core::CoreError)> hear) override {
+    return ended_.listen(std::move(hear));
+  }
+
+  void end_sign_in();
 
  private:
   void sign_in(const std::string& email, std::optional<std::string> name);
@@ -27,6 +32,7 @@ class FakeAccountClient final : public interface::AccountClient {
 
   FakeLibrary& library_;
   FakeCoreClient& core_;
+  core::Feed<core::CoreError> ended_;
 };
 
 class FakePlanClient final : public interface::PlanClient {

@@ -61,7 +61,8 @@ Failure sign_in_error(const auth::AuthError& error) {
     case Kind::denied:
     case Kind::state_mismatch:
     case Kind::no_sign_in_in_progress:
-    case Kind::refresh_rejected: break;
+    case Kind::refresh_rejected:
+    case Kind::wrong_clock: break;
   }
   return error;
 }
@@ -113,6 +114,9 @@ class Account final : public interface::AccountClient {
   }
   Call<bool> hasPasskey() override {
     return {workers_, [this](Stop stop) { return has_passkey(stop); }};
+  }
+  core::Feed<CoreError>::Listening onSignInEnd(std::function<void(CoreError)> hear) override {
+    return session_.ended.listen(std::move(hear));
   }
 
  private:
@@ -179,7 +183,15 @@ class Account final : public interface::AccountClient {
     const auth::AuthorizationRequest request = identity.begin(wish);
     const std::string& back = identity.config.redirect_uri;
     const std::string callback = browser.authenticate(request.url, back.substr(0, back.find(':')), stop);
-    session_.adopt(identity.complete(request, callback, signer.get(), stop), signer, who, stop);
+    model::TokenSet tokens;
+    try {
+      tokens = identity.complete(request, callback, signer.get(), stop);
+    } catch (const auth::AuthError& error) {
+      if (error.kind == auth::AuthError::Kind::denied && callback.contains("error=access_denied"))
+        throw core::Cancelled();  // the reader has left the page
+      throw;
+    }
+    session_.adopt(std::move(tokens), signer, who, stop);
   }
 
   bool has_passkey(const Stop& stop) {

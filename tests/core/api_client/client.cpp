@@ -247,6 +247,34 @@ TEST_F(Service, ThatKeepsRefusingProofsIsNotAskedForEver) {
   EXPECT_EQ(ended.wait({}), 3);
 }
 
+TEST_F(Service, WhichRefusesATokenIsAskedOnceMoreWithAnother) {
+  core::Guarded<std::string> heard;
+  ScriptedServer server([&](Visit& visit) {
+    *heard.lock() += visit.header("Authorization") + " " + visit.header("DPoP") + " " + visit.body() + "\n";
+    if (visit.path == "/token" && visit.header("Authorization") == "DPoP new") return visit.answer(200, "welcome");
+    visit.answer(401, "", {{"Date", "Tue, 14 Nov 2023 20:13:20 GMT"}});  // two hours behind the test's clock
+  });
+  const ApiClient api = client(server);
+  const auto signer = std::make_shared<OpenSigner>();
+  int renewals = 0;
+  Renewal renew = [&](const Stop&) {
+    ++renewals;
+    return ProofBound{"new", signer, renew};
+  };
+  const ProofBound bound{"old", signer, renew};
+  EXPECT_EQ(api.send({.method = "POST", .address = "/token", .body = {{"text/x", "note"}}}, bound, {}).body, "welcome");
+  EXPECT_EQ(std::exchange(*heard.lock(), ""), "DPoP old POST /token old - note\nDPoP new POST /token new - note\n");
+
+  try {
+    api.open({.address = "/"}, bound, {});
+    ADD_FAILURE();
+  } catch (const core::Failure& failure) {
+    EXPECT_TRUE(std::string(failure.what()).starts_with("This computer's clock is wrong")) << failure.what();
+    EXPECT_EQ(failure.error().category, ErrorCategory::unavailable);
+  }
+  EXPECT_EQ(renewals, 2);
+}
+
 TEST_F(Service, MayAnswerForHours) {
   ScriptedServer server([](Visit& visit) {
     if (!visit.header("DPoP").ends_with(" n1")) return visit.answer(401, "", challenge("n1"));

@@ -91,6 +91,7 @@ TEST_F(Oidc, TheProvidersAddressesAreHttpsOrOnThisComputer) {
 
 TEST_F(Oidc, IsDiscoveredFromASoundDocumentOnly) {
   const std::string invalid = "identity provider returned an invalid response: ";
+  const std::string unreachable = "identity provider unreachable: ";
   const struct {
     std::string part, by, error;
   } cases[] = {
@@ -100,16 +101,16 @@ TEST_F(Oidc, IsDiscoveredFromASoundDocumentOnly) {
       {R"("revocation_endpoint")", R"("end_session_endpoint")", ""},
       {R"(["plain","S256"])", R"(["plain","s256"])", "bad configuration: IdP does not support PKCE S256"},
       {R"(/realm",)", R"(/Realm",)", invalid + "issuer mismatch: " + server.url("/Realm")},
-      {R"("token_endpoint")", R"("token")", invalid + "missing field `token_endpoint`"},
+      {R"("token_endpoint")", R"("token")", unreachable + "missing field `token_endpoint`"},
       {R"("https://id.example/auth?realm=a")", R"("auth")", invalid + "relative URL without a base"},
-      {R"(["plain","S256"])", R"("S256")", invalid + "invalid type: string"},
-      {R"("claims_supported")", R"("issuer")", invalid + "duplicate field `issuer`"},
+      {R"(["plain","S256"])", R"("S256")", unreachable + "invalid type: string"},
+      {R"("claims_supported")", R"("issuer")", unreachable + "duplicate field `issuer`"},
   };
   for (const auto& [part, by, error] : cases) {
     const std::string got = error_of([&] { discover(replaced(document, part, by)); });
     EXPECT_TRUE(error.empty() ? got.empty() : got.starts_with(error)) << by << ": " << got;
   }
-  EXPECT_EQ(error_of([&] { discover(document, 404); }), invalid + "discovery returned 404 Not Found");
+  EXPECT_EQ(error_of([&] { discover(document, 404); }), unreachable + "discovery returned 404 Not Found");
 }
 
 TEST_F(Oidc, SendsTheReaderToThePageWithFreshSecrets) {
@@ -208,6 +209,9 @@ TEST_F(Oidc, SaysWhyThereAreNoTokens) {
   const std::string rejected = "refresh token rejected; sign in again";
   const std::string too_many = "too many sign-in attempts; try again later";
   const std::string bad_proof = invalid + "DPoP rejected by the IdP: ";
+  const auto away = [](std::string status) {
+    return "identity provider unreachable: token endpoint returned " + std::move(status);
+  };
   const struct {
     int status;
     std::string body, password, code, refresh;
@@ -220,13 +224,12 @@ TEST_F(Oidc, SaysWhyThereAreNoTokens) {
       {400, body("unauthorized_client", "no"), in_app + "no)", denied + "no", denied + "no"},
       {400, body("unsupported_grant_type"), in_app + "unsupported_grant_type)", denied + "unsupported_grant_type",
        denied + "unsupported_grant_type"},
-      {500, body("server_error"), denied + "server_error", denied + "server_error", denied + "server_error"},
+      {500, body("unknown_error"), away("500 Internal Server Error"), away("500 Internal Server Error"),
+       away("500 Internal Server Error")},
       {400, body("invalid_dpop_proof", "old"), bad_proof + "old", bad_proof + "old", bad_proof + "old"},
       {429, body("invalid_grant"), too_many, too_many, too_many},
-      {502, "<html>", invalid + "token endpoint returned 502 Bad Gateway",
-       invalid + "token endpoint returned 502 Bad Gateway", invalid + "token endpoint returned 502 Bad Gateway"},
-      {599, R"({"error":1})", invalid + "token endpoint returned 599", invalid + "token endpoint returned 599",
-       invalid + "token endpoint returned 599"},
+      {403, "<html>", away("403 Forbidden"), away("403 Forbidden"), away("403 Forbidden")},
+      {400, R"({"error":1})", away("400 Bad Request"), away("400 Bad Request"), away("400 Bad Request")},
   };
   for (const auto& [status, body, password, code, refresh] : cases) {
     reply({{status, body}});
@@ -235,7 +238,15 @@ TEST_F(Oidc, SaysWhyThereAreNoTokens) {
     EXPECT_EQ(error_of([&] { client.refresh({"a", "r"}, nullptr, {}); }), refresh) << body;
   }
   reply({{200, R"({"access_token":"a","expires_in":-1})"}});
-  EXPECT_TRUE(error_of([&] { client.refresh({"a", "r"}, nullptr, {}); }).starts_with(invalid));
+  EXPECT_TRUE(error_of([&] { client.refresh({"a", "r"}, nullptr, {}); }).starts_with("identity provider unreachable"));
+
+  // The test's clock shows 22:13:20.
+  for (const auto& [time, is_right] : {std::pair("22:13:50", true), {"22:13:51", false}, {"20:13:20", false}}) {
+    reply({{400, body("invalid_dpop_proof", "old"), {{"Date", "Tue, 14 Nov 2023 " + std::string(time) + " GMT"}}}});
+    EXPECT_EQ(error_of([&] { client.refresh({"a", "r"}, nullptr, {}); }).starts_with("This computer's clock is wrong"),
+              !is_right)
+        << time;
+  }
 
   const std::pair<const char*, std::optional<std::uint64_t>> waits[] = {
       {"30", 30}, {"+30", 30}, {"-30", {}}, {"30 s", {}}, {"Fri, 25 Dec 2026 10:00:00 GMT", {}}, {"+", {}}};

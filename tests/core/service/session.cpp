@@ -11,6 +11,7 @@
 #include "tests/core/service/provider.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
+#include "tests/support/loop.h"
 #include "tests/support/scripted_server.h"
 #include "tests/support/token_store.h"
 
@@ -27,12 +28,16 @@ struct Store final : service::TokenStore {
   support::MemoryStore kept;
   std::atomic<bool> refuses_to_load = false, refuses_to_save = false, refuses_to_clear = false;
   std::atomic<bool> forgets_nothing = false;  // and does not say so, as a desktop's that is locked
+  std::function<void()> asks_for_password;    // before it saves
 
   std::optional<std::string> load() override {
     if (refuses_to_load) refuse();
     return kept.load();
   }
-  void save(const std::string& text) override { refuses_to_save ? refuse() : kept.save(text); }
+  void save(const std::string& text) override {
+    if (asks_for_password) asks_for_password();
+    refuses_to_save ? refuse() : kept.save(text);
+  }
   void clear() override {
     if (refuses_to_clear) refuse();
     if (!forgets_nothing) kept.clear();
@@ -128,6 +133,30 @@ TEST_F(Session, ATokenThatLivesForHalfAMinuteIsRenewedOnceForAll) {
   EXPECT_EQ(provider.count("/token"), 1);
 }
 
+TEST_F(Session, ATokenThatTheServiceRefusesIsRenewedOnceForAll) {
+  start();
+  sign_in(one);
+  provider.follow([](Visit& visit) {
+    const bool is_refused = visit.path == "/v1/club" || visit.header("Authorization") == "Bearer access-1";
+    if (is_refused) visit.answer(401);
+    return is_refused;
+  });
+  const auto ask = [&](const char* method, const char* address) {
+    return core->workers.start([=, this](const core::Stop& stop) {
+      const auto credential = core->session.fresh_credential(*core->accounts.current(), stop);
+      core->api.send({.method = method, .address = address}, credential, stop);
+    });
+  };
+  std::vector<core::Work<void>> calls;
+  for (int i = 0; i < 20; ++i) calls.push_back(ask("POST", "/v1/notes"));
+  for (const auto& call : calls) call.wait({});
+  EXPECT_EQ(provider.count("/token"), 1);
+
+  EXPECT_EQ(failure([&] { ask("GET", "/v1/club").wait({}); }), "unexpected HTTP 401");
+  EXPECT_EQ(provider.count("/v1/club"), 2);
+  EXPECT_TRUE(core->session.is_signed_in());
+}
+
 TEST_F(Session, ARefreshOutlivesTheCallerThatBeganIt) {
   start();
   sign_in(one, now);
@@ -162,15 +191,79 @@ TEST_F(Session, ARefusedRefreshTokenEndsTheSignInUnlessTheStoreHasALaterOne) {
   store.kept.session = json::encode(model::StoredSession{later, {}, one});
   EXPECT_EQ(token(), "access-3");
 
+  support::TestLoop loop;
+  std::vector<std::string> told;
+  const auto listening = core->session.ended.listen([&](const core::CoreError& why) { told.push_back(why.message); });
   clock.advance(300s);
   provider.follow([](Visit& visit) {
     if (visit.path == "/token") visit.answer(400, R"({"error":"invalid_grant"})");
     return visit.path == "/token";
   });
   EXPECT_EQ(failure([&] { token(); }), "session expired; sign in again");
+  EXPECT_EQ(failure([&] { token(); }), "not signed in");
+  loop.run_steps();
+  EXPECT_EQ(told, std::vector<std::string>{"session expired; sign in again"});
   EXPECT_FALSE(core->session.is_signed_in());
   EXPECT_FALSE(store.kept.session);
-  EXPECT_EQ(core->accounts.current()->id, std::nullopt);
+
+  // What is still written then is the reader's own.
+  core->accounts.current()->cache->set_meta("late", "1");
+  provider.follow({});
+  sign_in(two);
+  EXPECT_EQ(core->accounts.current()->cache->get_meta("late"), std::nullopt);
+  sign_in(one);
+  EXPECT_EQ(core->accounts.current()->cache->get_meta("late"), "1");
+}
+
+TEST_F(Session, ASignInThatIsCancelledLeavesNobodySignedIn) {
+  for (const bool is_stored : {false, true}) {  // too late for it to be left out
+    start();
+    std::stop_source caller;
+    std::latch cancelled(1);
+    const auto cancel = [&] { caller.request_stop(), cancelled.wait(); };
+    provider.follow([&](Visit& visit) {
+      if (visit.path == "/v1/me" && !is_stored) cancel();
+      return false;
+    });
+    if (is_stored) store.asks_for_password = cancel;
+    const auto tokens = provider.sign_in(one, now + 300);
+    EXPECT_THROW(core->session.adopt(tokens, {}, service::SignIn::anybody, caller.get_token()), core::Cancelled);
+    cancelled.count_down();
+    core->session.finish();
+    EXPECT_FALSE(core->session.is_signed_in());
+    EXPECT_EQ(core->accounts.current()->id, std::nullopt);
+    EXPECT_EQ(provider.live(), 0u);
+    store.asks_for_password = {};
+    provider.follow({});
+    restart();
+    EXPECT_FALSE(core->session.is_signed_in());
+    core->finish();
+    core.reset();
+  }
+}
+
+TEST_F(Session, ARenewalThatTheSameReadersNextSignInOvertakesGivesTheNewToken) {
+  start();
+  sign_in(one, now);
+  for (const int status : {200, 400}) {
+    std::latch asked(1), answer(1);
+    provider.follow([&](Visit& visit) {
+      if (visit.path != "/token") return false;
+      asked.count_down(), answer.wait();
+      visit.answer(status, status == 200 ? R"({"access_token":"late"})" : R"({"error":"invalid_grant"})");
+      return true;
+    });
+    clock.advance(300s);
+    const auto call = core->workers.start([&](const core::Stop&) { return token(); });
+    asked.wait();
+    sign_in(one, clock.unix_ms() / 1000 + 3000, service::SignIn::same_reader);  // to add a passkey
+    answer.count_down();
+    EXPECT_EQ(call.wait({}), status == 200 ? "access-2" : "access-3");
+    core->session.finish();
+    EXPECT_TRUE(core->session.is_signed_in());
+    EXPECT_TRUE(provider.is_live(status == 200 ? "refresh-2" : "refresh-3"));
+    if (status == 200) clock.advance(3000s);
+  }
 }
 
 TEST_F(Session, AnUnreachableProviderEndsNothing) {
@@ -201,7 +294,7 @@ TEST_F(Session, ARefreshThatEndsAfterTheSignOutIsUndone) {
   core->session.sign_out({});
   sign_in(two);
   answer.count_down();
-  EXPECT_EQ(failure([&] { call.wait({}); }), "the session changed; try again");
+  EXPECT_EQ(failure([&] { call.wait({}); }), "the account changed; sync stopped");
   core->session.finish();
   EXPECT_EQ(token(), "access-3");
   EXPECT_TRUE(provider.is_live("refresh-3"));

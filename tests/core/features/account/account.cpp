@@ -119,8 +119,7 @@ TEST_F(AccountTest, SaysWhyASignInFailed) {
        "This account can't sign in right now. Contact support if it keeps happening."},
       {says(429, "{}"), ErrorCategory::rate_limited, "Too many sign-in attempts. Wait a few minutes and try again."},
       {says(400, R"({"error":"unauthorized_client"})"), ErrorCategory::unavailable, not_enabled},
-      {says(500, ""), ErrorCategory::internal,
-       "identity provider returned an invalid response: token endpoint returned 500 Internal Server Error"},
+      {says(500, R"({"error":"unknown_error"})"), ErrorCategory::unavailable, offline},
       {[](support::Visit& visit) { visit.write("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n{"); },
        ErrorCategory::unavailable, offline},
   };
@@ -201,7 +200,7 @@ TEST_F(AccountTest, SignsInInTheBrowser) {
   ASSERT_TRUE(result(account.signInWith(SocialProvider::google, browser)));
   EXPECT_EQ(reader(), "google.reader@example.org");
   browser.visit = fill_in("choice=cancel");
-  EXPECT_EQ(result(account.addPasskey(browser)).error().message, "sign-in was cancelled or denied: access_denied");
+  EXPECT_TRUE(result(account.addPasskey(browser)).error().is_cancelled);
   EXPECT_TRUE(pages.back().ends_with("&login_hint=google.reader%40example.org&kc_idp_hint=google")) << pages.back();
 
   browser.visit = [](const std::string&) -> std::string { throw core::Cancelled(); };

@@ -143,7 +143,11 @@ TEST(Switching, NoReaderMeetsAnothersData) {
 
     Random random(support::seed());
     for (int i = 0; i < switches; ++i) {
-      if (random.below(3) == 0)
+      const bool ends_by_itself = random.below(4) == 0;
+      service.refuse_refresh(ends_by_itself);
+      if (ends_by_itself)
+        service.expire_tokens();
+      else if (random.below(3) == 0)
         core.session.sign_out({});
       else
         computer.sign_in(std::next(readers.begin(), random.below(2))->second);
@@ -153,6 +157,7 @@ TEST(Switching, NoReaderMeetsAnothersData) {
       clock.advance(15s);
       random.pause();
     }
+    service.refuse_refresh(false);
     is_over = true;
     for (const auto& each : work) each.wait({});
     end.request_stop();
