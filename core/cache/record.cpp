@@ -25,9 +25,12 @@ void Cache::record(std::vector<model::SyncOp> edits) {
   std::vector<core::FieldIssue> issues;
   for (model::SyncOp& op : edits) {
     if (!op.op_id) op.op_id = Id::at(wall);
+    const auto own = model::Hlc::parse(op.hlc);
     if (op.hlc.empty()) op.hlc = writer->stamps.tick(wall).text();
     if (auto refusal = core::sync::validate_client_op(op, replica_id_, now))
       issues.push_back({op.field.value_or("op"), std::move(refusal->message)});
+    else if (own)
+      writer->stamps.observe(*own, 0);  // what follows is newer
   }
   if (!issues.empty()) throw core::Failure(core::CoreError::invalid(std::move(issues)));
 
