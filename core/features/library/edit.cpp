@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/base/log.h"
+#include "core/features/highlights/highlights.h"
 #include "core/features/invalid.h"
 #include "core/features/library/library.h"
 #include "core/features/reading/reading.h"
@@ -189,6 +190,7 @@ std::uint32_t delete_books(service::Account& account, std::span<const Id> books)
   if (there.empty()) return 0;
   std::ranges::move(leave_with_works(account, books, true), std::back_inserter(edits));
   account.cache->record(std::move(edits));
+  link_lost_highlights(account);  // there may be another copy
   remove_files(account, there);
   return static_cast<std::uint32_t>(there.size());
 }

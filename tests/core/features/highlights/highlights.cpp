@@ -3,6 +3,7 @@
 #include <random>
 
 #include "core/base/text.h"
+#include "core/interface/library.h"
 #include "tests/core/features/desk.h"
 #include "tests/support/scripted_server.h"
 #include "tests/support/seed.h"
@@ -90,6 +91,10 @@ TEST_F(Highlights, AreOfNoBookWhileTheLibraryLacksIt) {
   cache().set_books_hidden({&book, 1}, false);
   EXPECT_EQ(get(client.highlights({.book_id = book})).at(0).book_id, book);
   EXPECT_EQ(get(client.highlightCounts()).unmatched, 1);
+
+  const Id copy = add_book({{"title", "Emma"}});
+  get(clients.core->deleteBooks({book}));
+  EXPECT_EQ(get(client.highlight(id)).book_id, copy);
 }
 
 TEST_F(Highlights, TagsAreReplacedByThoseGivenOnceInAnyCase) {
