@@ -15,6 +15,7 @@ using core::Result;
 using model::Highlight;
 
 static constexpr std::uint32_t mostBooks = 200, mostTags = 50;  // of the summary
+static constexpr std::chrono::milliseconds day = std::chrono::days(1);
 
 std::optional<Id> HighlightScope::bookId() const {
   return kind == book ? std::optional(Id::parse(name)) : std::nullopt;
@@ -42,6 +43,7 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
       counts_([this] { return client.highlightCounts(); }, into(counts, *this)),
       tags_([this] { return client.highlightTags(); }, into(tags, *this)),
       summary_([this] { return client.highlightSummary(mostBooks, mostTags); }, into(summary, *this)),
+      midnight_(library.surroundings.after),
       unlisten_(library.surroundings.desktop.onEvent([this](Desktop::Event event) {
         const bool isBack = event == Desktop::Event::active || event == Desktop::Event::wake;
         if (isBack && day_ != today()) this->library.reload(LibraryModel::models);
@@ -172,6 +174,9 @@ std::vector<HighlightsModel::ChapterGroup> HighlightsModel::chapterGroups() cons
 void HighlightsModel::reload() {
   if (!library.account.isReady()) return;
   day_ = today();
+  if (!midnight_.isRunning())
+    midnight_.start(day - std::chrono::milliseconds(library.surroundings.clock.unix_ms()) % day,
+                    [this] { library.reload(LibraryModel::models); });
   version = version.peek() + 1;
   if (watchers_ > 0) list_.run();
   counts_.run(), tags_.run(), summary_.run();
@@ -184,9 +189,7 @@ std::optional<std::string> HighlightsModel::reviewLabel() const {
   return review.done ? std::to_string(review.done) + " of " + total + " done" : total + " today";
 }
 
-std::uint64_t HighlightsModel::today() const {
-  return library.surroundings.clock.unix_ms() / std::uint64_t(std::chrono::milliseconds(std::chrono::days(1)).count());
-}
+std::uint64_t HighlightsModel::today() const { return library.surroundings.clock.unix_ms() / day.count(); }
 
 void HighlightsModel::changed() {
   reload();

@@ -143,6 +143,7 @@ class HighlightsModel final : public AccountModel {
   core::Workers freeing_;  // of long lists
   Refresh list_, counts_, tags_, summary_;
   std::uint64_t day_ = 0;  // of what was read last
+  Timer midnight_;
   const Action unlisten_;
   Job job_;
 };

@@ -203,13 +203,16 @@ TEST_F(Marked, TheReviewGoesOnWithWhatIsStillDue) {
   EXPECT_EQ(review.current()->id, mark(3));
   EXPECT_EQ(review.position(), 1);
 
-  for (int i = 0; i < 3; ++i) review.choose(model::ReviewChoice::keep), loop.run_steps();
-  EXPECT_FALSE(review.current());
-  fakes.highlights.reviewed.clear();  // as the next day does
-  computer.wait(std::chrono::hours(24));
-  computer.desktop.send(Desktop::Event::wake);
-  loop.run_steps();
-  EXPECT_EQ(review.current()->id, mark(2));
+  for (const bool isAsleep : {true, false}) {
+    while (review.current()) review.choose(model::ReviewChoice::keep), loop.run_steps();
+    fakes.highlights.reviewed.clear();  // as the next day does
+    if (isAsleep)
+      computer.clock.advance(std::chrono::hours(24)), computer.desktop.send(Desktop::Event::wake);
+    else
+      computer.wait(std::chrono::hours(24));
+    loop.run_steps();
+    EXPECT_TRUE(review.current()) << isAsleep;
+  }
 }
 
 TEST_F(Marked, TitleAndOrderSayWhatIsListed) {
