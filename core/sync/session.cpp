@@ -111,12 +111,12 @@ std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vec
   const auto wrote = [&](const auto& found, const model::EntityState& state) {
     return found != state.fields.end() && (!finished || text_of(state, field) == read.finished_at);
   };
-  const Id id = wrote(of_book, before.book)      ? of_book->second.op_id
-                : wrote(of_work, before.shelved) ? of_work->second.op_id
-                                                 : Id::random();
+  const bool is_of_book = wrote(of_book, before.book), is_of_work = !is_of_book && wrote(of_work, before.shelved);
+  const Id id = is_of_book ? of_book->second.op_id : is_of_work ? of_work->second.op_id : Id::random();
   const auto edition = merged_edition(before.book, before.shelved, "read_edition");
-  edits.push_back(create_session({id, before.work, std::string(manual_source), before.copy, own->started_on,
-                                  own->finished_on, edition ? std::optional(Id::parse(*edition)) : std::nullopt}));
+  edits.push_back(
+      create_session({id, before.work, std::string(manual_source), is_of_work ? std::nullopt : before.copy,
+                      own->started_on, own->finished_on, edition ? std::optional(Id::parse(*edition)) : std::nullopt}));
   return id;
 }
 

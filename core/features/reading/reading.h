@@ -40,6 +40,10 @@ void mark_read_on(service::Account& account, const core::Clock& clock, const cor
 void set_manual_progress(service::Account& account, const core::Clock& clock, const core::Id& book,
                          std::uint8_t percent);
 
+// Once a book is matched, one status is shown for it and its work, though each may have been read on its own: the
+// finished read that is not shown stays as a session.
+core::sync::Edits keep_overtaken_read(const service::Account& account, const core::Id& book);
+
 // What the works of these books keep when the files go: the reads that were finished, and where such a work stood, with
 // its note and shelves. `for_good` also ends what their works on shelves said before the books came.
 core::sync::Edits leave_with_works(const service::Account& account, std::span<const core::Id> books, bool for_good);

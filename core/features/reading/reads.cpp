@@ -196,6 +196,27 @@ void rename_work(Edits& edits, const service::Account& account, const model::Rea
 
 }  // namespace
 
+Edits keep_overtaken_read(const service::Account& account, const Id& book) {
+  const Standing now = standing(account, book);
+  const auto match = now.book.fields.find("catalog_link");
+  const auto of_book = now.book.fields.find("reading_status"), of_work = now.shelved.fields.find("reading_status");
+  if (match == now.book.fields.end() || of_book == now.book.fields.end() || of_work == now.shelved.fields.end() ||
+      match->second.hlc < std::max(of_book->second.hlc, of_work->second.hlc))
+    return {};
+  Standing overtaken = now;
+  if (core::sync::work_says_status(now.book, now.shelved))
+    overtaken.shelved = {};
+  else
+    overtaken.book = {}, overtaken.copy.reset();
+  overtaken.reading = core::sync::merged_reading(overtaken.book, overtaken.shelved);
+  if (overtaken.reading.status != "read" || !overtaken.reading.finished_at) return {};
+  Edits edits{overtaken.set("finished_at", now.reading.finished_at)};
+  const auto kept = core::sync::keep_read(edits, overtaken, sessions_of(account, now), "");
+  if (!kept || !account.cache->entity_state(kept->text()).fields.empty()) return {};
+  edits.erase(edits.begin());
+  return edits;
+}
+
 Edits leave_with_works(const service::Account& account, std::span<const Id> books, bool for_good) {
   std::map<Id, std::vector<std::pair<model::BookSummary, Standing>>> going;  // by their works
   cache::BookClues works;

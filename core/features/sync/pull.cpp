@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <set>
 
 #include "core/api_client/addresses.h"
 #include "core/base/log.h"
 #include "core/features/highlights/highlights.h"
+#include "core/features/reading/reading.h"
 #include "core/features/sync/pass.h"
 
 namespace features {
@@ -22,18 +24,31 @@ bool tells_of_book(const model::SyncOp& op) {
   return op.entity == "book" && (op.kind == model::OpKind::create || op.field == "metadata");
 }
 
+// Books that are about to get another match.
+void note_matched(const cache::Cache& cache, std::span<const model::SyncOp> ops, std::set<core::Id>& matched) {
+  for (const model::SyncOp& op : ops) {
+    const std::string* work = op.field == "catalog_link" ? op.value["work_id"].text() : nullptr;
+    if (!work) continue;
+    const core::Id id = core::Id::parse(op.entity_id);
+    const auto book = cache.book(id);
+    if (!book || book->work_id != core::Id::parse(*work)) matched.insert(id);
+  }
+}
+
 }  // namespace
 
 void pull(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
   if (!cache.cursor() && cache.is_empty()) load_snapshot(pass);
   bool brings_book = pass.result.pulled > 0;
+  std::set<core::Id> matched;
   for (bool has_more = true; has_more;) {
     core::check(pass.stop);
     const auto cursor = cache.cursor();
     const auto page =
         pass.ask<model::SyncPage>({.address = api_client::page_address("/v1/sync/ops", cursor, page_size)});
     note_statuses(cache, page.ops);
+    note_matched(cache, page.ops, matched);
     const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor);
     pass.result.pulled += applied.applied;
     pass.result.rejected += applied.malformed;
@@ -42,6 +57,7 @@ void pull(SyncPass& pass) {
     brings_book |= std::ranges::any_of(page.ops, tells_of_book);
   }
   if (brings_book) link_lost_highlights(pass.account);
+  for (const core::Id& book : matched) cache.record(keep_overtaken_read(pass.account, book));
 }
 
 }  // namespace features

@@ -1,5 +1,6 @@
 #include "core/features/highlights/highlights.h"
 #include "core/features/library/edit.h"
+#include "core/features/reading/reading.h"
 #include "tests/core/features/sync/pass.h"
 #include "tests/support/scripted_server.h"
 
@@ -119,4 +120,34 @@ TEST_F(Pull, LinksHighlightsOfADeletedBookToTheOneThatComesAgain) {
   const core::Id again = bring("Emma");
   EXPECT_EQ(features::highlight(account, one).book_id, again);
   EXPECT_EQ(features::highlight(account, other).book_id, std::nullopt);
+}
+
+// It was read years ago, as the catalog's page tells; the file is opened before the service knows which book it is.
+TEST_F(Pull, KeepsTheReadsOfABookAndOfTheWorkThatItIsMatchedTo) {
+  const core::Id book = core::Id::random(), work = core::Id::random();
+  const auto bring = [&](SyncOp op) {
+    op.op_id = core::Id::random();
+    op.hlc = model::Hlc{computer.clock.unix_ms(), 0, "service"}.text();
+    service.log.push_back(op);
+    computer.pass();
+    computer.clock.advance(std::chrono::seconds(1));
+  };
+  const auto shelve = [&](const char* field, const char* value) {
+    bring(set_field("shelved_work", work.text(), field, value));
+  };
+  shelve("reading_status", "read");
+  shelve("finished_at", "2019-05-01T12:00:00Z");
+  bring(core::sync::create("book", book.text(), json::Value::Object{{"title", "Emma"}}));
+  service::Account& account = *computer.accounts.current();
+  features::set_reading_status(account, computer.clock, book, "reading");
+  computer.clock.advance(std::chrono::seconds(1));
+  bring(set_field("book", book.text(), "catalog_link", json::Value::Object{{"work_id", work.text()}}));
+
+  const auto reads = computer.cache().all_reading_sessions();
+  ASSERT_EQ(reads.size(), 1);
+  EXPECT_EQ(reads[0].work_id, work);
+  EXPECT_EQ(reads[0].finished_on, "2019-05-01");
+  Computer second(service);
+  second.pass();
+  EXPECT_EQ(second.cache().all_reading_sessions().size(), 1);
 }
