@@ -6,6 +6,7 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/leave_question.h"
 #include "app/ui/social/model.h"
 
 namespace app {
@@ -112,6 +113,12 @@ void CalibreImportModel::cancel() { job_.cancel(); }
 
 void CalibreImportModel::dismiss() {
   if (!isRunning()) state = std::nullopt;
+}
+
+void CalibreImportModel::save(const std::function<void(bool)>& then) {
+  if (!isRunning()) return then(true);
+  library_.get<LeaveQuestion>().ask("The rest of your calibre library comes when you import it again.", then,
+                                    importWords);
 }
 
 static View Failures(const std::vector<interface::CalibreFailure>& failed) {

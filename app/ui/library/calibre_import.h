@@ -28,6 +28,7 @@ class CalibreImportModel final : public AccountModel {
   void start(const std::string& path, const model::CalibreReadColumns&, bool ratings);  // unless one runs
   void cancel();
   void dismiss();  // once it has ended
+  void save(const std::function<void(bool mayLeave)>& then) override;
 
   // `chosen` is not called when the reader cancels or has signed out; what it captures must last as the account does.
   void chooseFolder(std::function<void(const std::string& path)> chosen);

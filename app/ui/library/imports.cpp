@@ -1,22 +1,35 @@
 #include "app/ui/library/imports.h"
 
 #include "app/ui/design/texts.h"
+#include "app/ui/library/leave_question.h"
 #include "app/ui/library/model.h"
+#include "core/base/log.h"
+#include "core/model/problem.h"
 
 namespace app {
 
 const std::vector<std::string> importableEndings = {"epub", "pdf", "mobi", "azw3", "azw"};
 
-Imports::Imports(LibraryModel& library) : library_(library), refresh_(library.surroundings.after) {}
+// Of the service or the way to it, not of the file. A gateway says the last two while the service starts.
+static bool isPassing(const core::CoreError& error) {
+  using enum core::ErrorCategory;
+  return error.category == unavailable || error.category == rate_limited || error.category == unauthenticated ||
+         error.message == "unexpected HTTP 502" || error.message == "unexpected HTTP 504";
+}
+
+Imports::Imports(LibraryModel& library)
+    : library_(library), refresh_(library.surroundings.after), retry_(library.surroundings.after) {}
 
 void Imports::importFiles(const std::vector<std::string>& paths) {
   if (paths.empty() || !library_.account.isReady()) return;
-  waiting_.insert(waiting_.end(), paths.begin(), paths.end());
-  const auto running = importing.peek();
-  if (!running && failed.peek().empty()) total_ = 0;
+  for (const std::string& path : paths) waiting_.push_back({path});
+  const bool isRunning = importing.peek().has_value();
+  if (!isRunning && failed.peek().empty()) total_ = 0;
   total_ += paths.size();
-  importing = Count{running ? running->done : 0, (running ? running->total : 0) + paths.size()};
-  if (!running) next();
+  Count count = importing.peek().value_or(Count{});
+  count.total += paths.size();
+  importing = count;
+  if (!isRunning) next();
 }
 
 void Imports::choose() {
@@ -29,20 +42,48 @@ void Imports::choose() {
 
 void Imports::next() {
   if (waiting_.empty()) return ended();
-  const std::filesystem::path file = waiting_.front();
-  waiting_.erase(waiting_.begin());
-  job_.run(library_.clients.core->importFile(file, [](const model::Progress&) {}),
+  const File file = std::move(waiting_.front());
+  waiting_.pop_front();
+  job_.run(library_.clients.core->importFile(file.path, [](const model::Progress&) {}),
            [this, file, batch = batch_](const core::Result<interface::ImportResult>& done) {
              if (batch != batch_) return;
              if (!done && done.error().is_cancelled) return cancel();
-             if (!done)
-               failed.edit([&](auto& files) { files.push_back({file.filename().string(), readable(done.error())}); });
+             if (!done && isPassing(done.error()) && file.tries < mostTries) {
+               const bool isLimit = done.error().category == core::ErrorCategory::rate_limited;
+               waiting_.push_back({file.path, file.tries + !isLimit});  // the others need not wait for it
+               return wait(done.error());
+             }
+             if (!done) fail(file, done.error());
              importing.edit([](auto& count) { ++count->done; });
              // A book that was added comes into the library with a sync.
              if (!refresh_.isRunning())
                refresh_.start(refreshPause, [this] { library_.sync.background(refreshPause, [] {}); });
              next();
            });
+}
+
+void Imports::fail(const File& file, const core::CoreError& why) {
+  std::string line = why.message;  // without the path: the log may be sent to others
+  if (const auto at = line.find(file.path.string()); at != line.npos)
+    line.replace(at, file.path.string().size(), "the file");
+  core::log(core::Level::warn, "app", "a file was not added to the library",
+            {{"category", json::encode(why.category)}, {"error", line}});
+  failed.edit([&](auto& files) { files.push_back({file.path.filename().string(), readable(why)}); });
+}
+
+// Until the service answers, so that its absence costs no file more than one try.
+void Imports::wait(const core::CoreError& why) {
+  if (!importing.peek()->waits) library_.account.presentError(why, true);
+  importing.edit([](auto& count) { count->waits = true; });
+  retry_.start(why.category == core::ErrorCategory::rate_limited ? limitPause : retryPause, [this, why] {
+    if (!library_.account.isReady()) return wait(why);  // the reader may sign in again
+    job_.run(library_.clients.core->me(), [this, batch = batch_](const core::Result<model::Me>& me) {
+      if (batch != batch_) return;
+      if (!me && isPassing(me.error())) return wait(me.error());
+      importing.edit([](auto& count) { count->waits = false; });
+      next();
+    });
+  });
 }
 
 void Imports::ended() {
@@ -55,8 +96,16 @@ void Imports::cancel() {
   if (!importing.peek()) return;
   ++batch_;
   waiting_.clear();
+  retry_.cancel();
   job_.cancel();
   ended();  // what was added until now stays
+}
+
+void Imports::leave(std::function<void(bool)> then) {
+  const auto& count = importing.peek();
+  if (!count) return then(true);
+  library_.get<LeaveQuestion>().ask(counted(count->total - count->done, "file") + " would have to be added again.",
+                                    std::move(then), importWords);
 }
 
 }  // namespace app

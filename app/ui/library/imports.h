@@ -1,6 +1,8 @@
 #pragma once
 #include <chrono>
+#include <deque>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -15,20 +17,23 @@ class LibraryModel;
 
 extern const std::vector<std::string> importableEndings;  // "epub", ...
 
-// Files on their way into the library, one after the other. More files join the running batch.
+// Files on their way into the library, one after the other. More files join the running batch. While the service is out
+// of reach they wait, and go on by themselves.
 class Imports {
  public:
   explicit Imports(LibraryModel&);
 
   struct Count {
     std::size_t done = 0, total = 0;
+    bool waits = false;  // for the service
     bool operator==(const Count&) const = default;
   };
   struct Failed {
     std::string file, message;
     bool operator==(const Failed&) const = default;
   };
-  static constexpr std::chrono::seconds refreshPause{3};
+  static constexpr std::chrono::seconds refreshPause{3}, retryPause{5}, limitPause{30};
+  static constexpr int mostTries = 20;  // of a file that breaks off although the service answers
   Prop<std::optional<Count>> importing{};
   Prop<std::vector<Failed>> failed{};           // shown at the end of a batch; emptied by who has read it
   std::size_t total() const { return total_; }  // files among which those failed
@@ -36,15 +41,23 @@ class Imports {
   void importFiles(const std::vector<std::string>& paths);
   void choose();  // asks for files
   void cancel();
+  void leave(std::function<void(bool mayLeave)> then);  // asks the reader while files are on their way
 
  private:
+  struct File {
+    std::filesystem::path path;
+    int tries = 0;
+  };
   void next();
+  void fail(const File&, const core::CoreError&);
+  void wait(const core::CoreError& why);
   void ended();
   LibraryModel& library_;
-  std::vector<std::filesystem::path> waiting_;
+  std::deque<File> waiting_;
   std::size_t total_ = 0;
   int batch_ = 0;  // answers for an earlier one are late
   Timer refresh_;  // of the list, now and then
+  Timer retry_;
   Job job_;
 };
 

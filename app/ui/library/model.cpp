@@ -173,7 +173,8 @@ void LibraryModel::save(std::function<void(bool)> then) { saveFrom(0, std::move(
 
 // One after the other, since each may ask the reader.
 void LibraryModel::saveFrom(std::size_t model, std::function<void(bool)> then) {
-  if (model == models_.size()) return editing.leave(std::move(then));
+  if (model == models_.size())
+    return editing.leave([this, then](bool mayLeave) { mayLeave ? imports.leave(then) : then(false); });
   models_[model]->save([this, model, then](bool mayLeave) { mayLeave ? saveFrom(model + 1, then) : then(false); });
 }
 

@@ -58,7 +58,8 @@ View SyncStatusBar::body() const {
   View now;
   if (importing)
     now = bar(ProgressBar(double(importing->done) / double(std::max<std::size_t>(importing->total, 1))).frame(60),
-              "Importing " + std::to_string(importing->done) + " of " + std::to_string(importing->total),
+              "Importing " + std::to_string(importing->done) + " of " + std::to_string(importing->total) +
+                  (importing->waits ? " · waiting for the service" : ""),
               stopButton("Cancel Import", [this] { library.imports.cancel(); }));
   else if (sync.isSyncing)
     now = bar(Spinner().controlSize(ControlSize::small).silent(), progressText(sync.progress),

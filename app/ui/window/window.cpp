@@ -44,10 +44,10 @@ static Alert unsavedEdits(Editing& editing) {
 }
 
 static Alert unsavedText(LeaveQuestion& question) {
-  return {.title = "Unsaved changes",
+  return {.title = question.words.title,
           .message = question.message.get().value_or(""),
-          .buttons = {{"Keep Editing", [&question] { question.answer(false); }, ButtonRole::cancel},
-                      {"Discard Changes", [&question] { question.answer(true); }, ButtonRole::destructive}}};
+          .buttons = {{question.words.stay, [&question] { question.answer(false); }, ButtonRole::cancel},
+                      {question.words.leave, [&question] { question.answer(true); }, ButtonRole::destructive}}};
 }
 
 static Alert deletion(Edits& edits) {

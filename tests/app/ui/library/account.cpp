@@ -1,5 +1,6 @@
 #include <chrono>
 
+#include "app/ui/library/leave_question.h"
 #include "app/ui/reader/model.h"
 #include "tests/app/ui/screen.h"
 
@@ -218,6 +219,7 @@ TEST_F(AccountChange, NothingWaitsOn) {
     computer.wait(1s);
     EXPECT_GT(fakes.library.asked(method), asked) << "nothing was waiting";
     root.library->account.signOut();
+    if (const auto leaving = root.library.peek()) leaving->get<LeaveQuestion>().answer(true);  // files are on their way
     computer.wait(1s);
     EXPECT_EQ(root.phase, AppModel::Phase::signedOut);
     EXPECT_FALSE(root.auth->busy);

@@ -1,5 +1,6 @@
 #include "app/ui/library/calibre_import.h"
 
+#include "app/ui/library/leave_question.h"
 #include "app/ui/social/model.h"
 #include "tests/app/ui/screen.h"
 
@@ -109,6 +110,8 @@ TEST_F(CalibreImport, SigningOutEndsItAndTheNextReaderSeesNothingOfIt) {
   startSlowly();
   const auto kept = root.library.peek();  // as by a window that is not drawn yet
   root.signOut();
+  ASSERT_TRUE(root.library.peek()) << "it asks first";
+  library.get<LeaveQuestion>().answer(true);
   settle(page);
   ASSERT_FALSE(root.library.peek());
   EXPECT_FALSE(import.isRunning());

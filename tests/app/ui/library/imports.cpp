@@ -10,6 +10,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+const core::CoreError away{.category = core::ErrorCategory::unavailable, .message = "network: no route"};
+
 struct ImportsTest : Screen {
   std::vector<std::string> files(int count) {
     std::vector<std::string> paths;
@@ -33,13 +35,16 @@ struct ImportsTest : Screen {
 TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
   std::mt19937 random(support::seed());
   const core::CoreError damaged{.category = core::ErrorCategory::internal, .message = "It is damaged."};
+  const auto goAway = [&](const core::CoreError& why) {
+    for (const char* method : {"importFile", "me"}) fakes.library.errors[method] = why;
+  };
   fakes.library.errors["importFile"] = damaged;
   std::vector<std::string> given = files(5);
   library.imports.importFiles(given);
   loop.run_steps();
   std::set<std::string> stopped;  // by the reader, before they were reached
   for (int step = 0; step < 300; ++step) {
-    switch (random() % 8) {
+    switch (random() % 10) {
       case 0:
       case 1: {
         const auto more = files(int(random() % 4));
@@ -58,11 +63,15 @@ TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
         library.imports.cancel();
         EXPECT_FALSE(library.imports.importing);
         break;
-      default: computer.wait(std::chrono::milliseconds(random() % 5000));
+      case 7: goAway(away); break;
+      case 8: goAway({.category = core::ErrorCategory::internal, .message = "unexpected HTTP 502"}); break;
+      default: computer.wait(std::chrono::milliseconds(random() % 20'000));
     }
   }
+  fakes.library.errors.clear();
   fakes.library.release("importFile");
-  loop.until([&] { return !library.imports.importing.peek(); });
+  while (library.imports.importing.peek()) computer.wait(1s);
+  for (const Imports::Failed& file : library.imports.failed.peek()) EXPECT_EQ(file.message, damaged.message);
   EXPECT_EQ(library.imports.total(), given.size()) << "nobody has read the message about the first five yet";
   for (const std::string& file : given)
     EXPECT_TRUE(isInLibrary(file) || isNamed(file) || stopped.contains(file)) << file;
@@ -80,6 +89,32 @@ TEST_F(ImportsTest, WhatWasAddedAppearsWhileTheRestIsOnItsWayAndAfterCancelling)
   library.imports.cancel();
   loop.run_steps();
   EXPECT_EQ(fakes.library.asked("sync"), syncs + 1);
+}
+
+TEST_F(ImportsTest, AFileThatNeverGetsThroughIsNamedAndHoldsUpNoOther) {
+  fakes.library.errors["importFile"] = away;
+  const auto given = files(2);
+  library.imports.importFiles(given);
+  computer.wait(1min);
+  EXPECT_EQ(library.imports.importing, (Imports::Count{0, 2, true}));
+  computer.wait(3min);
+  EXPECT_TRUE(isNamed(given[0]) && isNamed(given[1]));
+}
+
+TEST_F(ImportsTest, LeavingAsksWhileFilesAreOnTheirWay) {
+  Probe window(LibraryWindow{root}, {1300, 900});
+  fakes.library.hold("importFile");
+  library.imports.importFiles(files(2));
+  for (const auto& [answer, may] : {std::pair("Keep Importing", false), {"Leave Anyway", true}}) {
+    std::optional<bool> left;
+    root.quit([&](bool mayLeave) { left = mayLeave; });
+    settle(window);
+    EXPECT_FALSE(left);
+    EXPECT_TRUE(window.sheet().text().contains("2 files would have to be added again")) << window.sheet().text();
+    window.sheet().press(answer);
+    computer.wait(LibraryModel::sendTime);
+    EXPECT_EQ(left, may);
+  }
 }
 
 TEST_F(ImportsTest, FilesWaitUntilSomebodyIsSignedIn) {

@@ -35,6 +35,7 @@ TEST(StatusBar, TellsTheMostUrgentState) {
       {{}, true, model::Progress{Phase::pulling, 2, 0}, {}, "Fetching changes"},
       {Imports::Count{0, 0}, true, {}, {}, "Importing 0 of 0"},
       {Imports::Count{1, 3}, false, {}, {.queued = 2}, "Importing 1 of 3"},
+      {Imports::Count{1, 3, true}, false, {}, {}, "Importing 1 of 3 · waiting for the service"},
       {{}, false, {}, {.parked = 1}, "1 change couldn't be synced"},
       {{}, true, {}, {.parked = 2}, "2 changes couldn't be synced"},
   };

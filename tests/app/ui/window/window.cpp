@@ -114,7 +114,8 @@ TEST_F(WindowTest, DroppedBooksAreAddedAndThoseThatFailAreNamed) {
   fakes.library.errors["importFile"] = {.category = core::ErrorCategory::unavailable, .message = "network: 10.0.0.1"};
   window->drop("Suggestions", files({"/a/five.epub"}));
   rest();
-  EXPECT_TRUE(window->sheet().text().contains("five.epub: Can't reach Quarrendel. Check your connection"));
+  EXPECT_FALSE(window->hasSheet());
+  EXPECT_TRUE(window->text().contains("Importing 0 of 1 · waiting for the service"));
 }
 
 TEST_F(WindowTest, ASearchBecomesAShelf) {
