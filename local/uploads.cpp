@@ -150,8 +150,14 @@ void Uploads::create(Visit& visit, const Id& reader, bool in_parts) {
     const Ticket ticket = new_ticket(visit, "PUT", id, 0, about.size);
     answer = json::encode(model::UploadTicket{id, false, ticket.method, ticket.url, ticket.headers, ticket.expires_at});
   }
-  state_.database.lock()->run("INSERT INTO uploads VALUES (?, ?, ?, ?, ?, ?, nullif(?, ''))", id.text(), reader.text(),
-                              key, answer, json::encode(about), in_parts, book);
+  {  // a request that broke off may be repeated while it is still at work: both get one answer
+    auto database = state_.database.lock();
+    database->run("INSERT OR IGNORE INTO uploads VALUES (?, ?, ?, ?, ?, ?, nullif(?, ''))", id.text(), reader.text(),
+                  key, answer, json::encode(about), in_parts, book);
+    core::Statement first =
+        database->query("SELECT answer FROM uploads WHERE reader = ? AND key = ?", reader.text(), key);
+    if (first.next()) answer = first.text(0);
+  }
   answer_json(visit, answer, 201, {});
 }
 

@@ -2,8 +2,13 @@
 
 #include <random>
 
+#include "core/base/files.h"
+#include "core/features/features.h"
+#include "local/service.h"
 #include "tests/app/ui/screen.h"
+#include "tests/support/folder.h"
 #include "tests/support/seed.h"
+#include "tests/support/token_store.h"
 
 namespace app {
 namespace {
@@ -129,6 +134,59 @@ TEST_F(ImportsTest, FilesWaitUntilSomebodyIsSignedIn) {
   for (const std::string& file : given) EXPECT_TRUE(isInLibrary(file)) << file;
   root.signedIn();
   EXPECT_FALSE(root.library->imports.importing) << "once";
+}
+
+TEST(ImportsOverTheRealCore, FiveHundredFilesSurviveTenLossesOfTheNetworkAndARestartOfTheService) {
+  constexpr std::size_t count = 500;
+  std::mt19937 random(support::seed());
+  support::TestLoop loop;
+  support::ManualClock clock;
+  support::Folder folder;
+  std::optional<local::LocalService> service(std::in_place, folder / "service", clock);
+  service->accept_token("token");
+  support::MemoryStore store;
+  service::Core core({service->url(), service->issuer(), folder / "data", false}, clock, store);
+  core.session.adopt({"token", {}, {}, 2'000'000'000, "Bearer"}, {}, service::SignIn::anybody, {});
+  features::Features features(core);
+  {
+    fakes::FakeSurroundings computer{loop};
+    AppModel root(features.clients(), computer.surroundings());
+    Imports& imports = root.library.peek()->imports;
+    std::vector<std::string> files;
+    for (std::size_t i = 0; i < count; ++i) {
+      files.push_back(folder / (std::to_string(i) + ".pdf"));
+      core::write_file(files.back(), "%PDF-1.4\n% " + std::to_string(i));
+    }
+    imports.importFiles(files);
+    const auto hasAdded = [&](std::size_t added) {
+      return [&, added] {
+        if (const auto& count = imports.importing.peek(); count && count->waits) computer.wait(1s);
+        return !imports.importing.peek() || imports.importing.peek()->done >= added;
+      };
+    };
+    for (int loss = 0; loss <= 10; ++loss) {
+      loop.until(hasAdded(loss * 40 + random() % 40));
+      core::SystemClock().sleep(std::chrono::milliseconds(random() % 5), {});  // somewhere in an upload
+      if (loss == 5) {
+        const int port = service->port();
+        service.reset();
+        service.emplace(folder / "service", clock, port);
+        continue;
+      }
+      service->go_away();
+      loop.until([&] { return imports.importing.peek()->waits; });
+      computer.wait(2 * Imports::retryPause);
+      service->come_back();
+    }
+    loop.until(hasAdded(count + 1));
+    EXPECT_EQ(imports.failed.peek(), std::vector<Imports::Failed>());
+    ASSERT_TRUE(loop.result(features.clients().core->sync([](const model::Progress&) {})));
+    std::set<std::string> titles;
+    const auto books = loop.result(features.clients().core->listBooks({})).value();
+    for (const model::BookSummary& book : books) titles.insert(book.metadata.title);
+    EXPECT_EQ(std::pair(books.size(), titles.size()), std::pair(count, count));
+  }
+  core.finish();
 }
 
 }  // namespace
