@@ -176,6 +176,8 @@ class Heritage {
       --stamp.ms, stamp.counter = 65'535;
     stamp.replica = replica_;
     set("reading_status", status);
+    const auto own = before_.shelved.fields.find("reading_status");
+    if (status && own != before_.shelved.fields.end() && own->second.hlc >= stamp) return;  // it would not count
     edits_.back().hlc = stamp.text();
   }
 
