@@ -25,8 +25,7 @@ core::CoreError worded(AuthError::Kind kind, std::string_view detail) {
       {ErrorCategory::forbidden, "this account can't sign in: "},
       {ErrorCategory::rate_limited, "too many sign-in attempts; try again later"},
       {ErrorCategory::internal, "bad configuration: "},
-      {ErrorCategory::unavailable,
-       "This computer's clock is wrong, so Quarrendel can't connect. Set the right time, then try again."},
+      {ErrorCategory::unavailable, model::wrong_clock},
   };
   const auto& [category, text] = core::row_of(wordings, kind);
   return {category, std::string(text) + std::string(text.ends_with(' ') ? detail : "")};

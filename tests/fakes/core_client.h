@@ -24,7 +24,7 @@ class FakeCoreClient final : public interface::CoreClient {
   std::vector<model::Progress> progress;  // that import and sync report
 
   bool isSignedIn() const override { return is_signed_in; }
-  std::optional<core::Id> accountId() const override { return account.id; }
+  std::optional<core::Id> accountId() const override { return account.id ? std::optional(account.id) : std::nullopt; }
   core::Call<void> signOut() override;
   core::Call<model::Me> me() override { return give("me", account); }
 

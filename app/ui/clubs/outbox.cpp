@@ -138,7 +138,7 @@ ClubOutbox::ClubOutbox(LibraryModel& library)
 
 ClubOutbox::~ClubOutbox() { unlisten_(); }
 
-bool ClubOutbox::isOurs() const { return clubs.library.clients.core->accountId() == clubs.library.account.id; }
+bool ClubOutbox::isOurs() const { return clubs.library.clients.core->accountId() == clubs.library.account.id.peek(); }
 
 ClubComposerModel& ClubOutbox::composer(const Id& club, const Id& thread) {
   return composers_.try_emplace(thread, *this, club, thread).first->second;

@@ -85,6 +85,9 @@ class ClubOutbox final : public AccountModel {
   core::Feed<core::Id>::Listening onAnswer(std::function<void(core::Id)> hear) { return answers_.listen(hear); }
 
   void save(const std::function<void(bool mayLeave)>&) override;
+  void keep() override {
+    for (auto& [thread, composer] : composers_) composer.store();
+  }
 
  private:
   friend class ClubComposerModel;

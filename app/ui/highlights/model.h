@@ -121,6 +121,9 @@ class HighlightsModel final : public AccountModel {
   void add();  // success closes the sheet and selects it
 
   void save(const std::function<void(bool mayLeave)>& then) override;  // notes and draft; asks about what fails
+  void keep() override {
+    for (const auto& [id, text] : typed_.peek()) saveNote(id);
+  }
 
  private:
   model::HighlightQuery query() const;

@@ -14,7 +14,7 @@ class Account {
  public:
   explicit Account(AppModel&);
 
-  const std::optional<core::Id> id;
+  Prop<std::optional<core::Id>> id{};  // none until the service has said whose library this is
   Prop<std::optional<model::Me>> user{};
 
   bool isReady() const;  // this reader is signed in right now

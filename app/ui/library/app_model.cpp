@@ -2,6 +2,7 @@
 
 #include "app/ui/design/texts.h"
 #include "core/base/log.h"
+#include "core/model/account/session.h"
 #include "core/model/problem.h"
 
 namespace app {
@@ -17,6 +18,8 @@ AppModel::AppModel(const interface::Clients& clients, const Surroundings& surrou
       auth(clients.account ? std::make_unique<AuthModel>(*clients.account, this->hooks.web, [this] { signedIn(); })
                            : nullptr),
       freeing_(surroundings.after) {
+  if (clients.account)
+    sign_in_end_ = clients.account->onSignInEnd([this](const core::CoreError& why) { presentError(why, true); });
   if (!clients.core->isSignedIn()) return;
   library = std::make_shared<LibraryModel>(*this);
   phase = Phase::ready;
@@ -26,7 +29,7 @@ AppModel::AppModel(const interface::Clients& clients, const Surroundings& surrou
 
 void AppModel::signedIn() {
   const auto who = clients.core->accountId();
-  if (!library.peek() || !who || library.peek()->account.id != who) {
+  if (!library.peek() || !who || library.peek()->account.id.peek() != who) {
     replaceLibrary(std::make_shared<LibraryModel>(*this));
     freeEnded();  // before anything of theirs can go out in this reader's name
   }
@@ -114,18 +117,25 @@ void AppModel::presentError(const core::CoreError& error, bool quiet) {
   core::log(core::Level::warn, "app",
             (quiet ? "quiet: " : "shown: ") + json::encode(error.category) + ' ' + error.message,
             {{"category", "library"}});
-  const bool ends = error.category == core::ErrorCategory::unauthenticated;
-  if (ends && phase.peek() == Phase::ready) {
-    phase = Phase::signedOut;
-    if (auth) {
-      auth->show(AuthModel::Screen::signIn);
-      if (const auto& gone = library.peek()->account.user.peek()) auth->email = gone->email.value_or("");
-    }
-  }
-  if (!ends && quiet) return;
+  if (error.category == core::ErrorCategory::unauthenticated && !clients.core->isSignedIn()) return endSignIn();
+  // Until that is set right nothing arrives, so it is told once though nobody has asked.
+  const bool isNews = error.message == model::wrong_clock && !std::exchange(knows_clock_, true);
+  if (quiet && !isNews) return;
   core::CoreError shown = error;
   shown.message = readable(error);
   lastError = std::move(shown);
+}
+
+// Whoever meets the end first. The page says it, and not an alert before it.
+void AppModel::endSignIn() {
+  if (phase.peek() != Phase::ready) return;
+  phase = Phase::signedOut;
+  lastError = std::nullopt;
+  library.peek()->keep();
+  if (!auth) return;
+  auth->show(AuthModel::Screen::signIn);
+  if (const auto& gone = library.peek()->account.user.peek()) auth->email = gone->email.value_or("");
+  auth->banner = "Your sign-in has ended. Sign in again, and you find everything as you left it.";
 }
 
 }  // namespace app

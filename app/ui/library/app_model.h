@@ -39,12 +39,13 @@ class AppModel {
   // From outside the program. While nobody is signed in, they wait for who comes.
   void open(const std::vector<std::string>& files, const std::vector<std::string>& links);
 
-  // A quiet error is only logged, unless it ends the sign-in.
+  // A quiet error is only logged. One that tells of the sign-in's end leads to the sign-in page.
   void presentError(const core::CoreError&, bool quiet = false);
   void dismissError() { lastError = std::nullopt; }
 
  private:
   void leave();
+  void endSignIn();
   void replaceLibrary(std::shared_ptr<LibraryModel>);
   void freeEnded();
 
@@ -52,6 +53,8 @@ class AppModel {
   std::vector<std::shared_ptr<LibraryModel>> ended_;  // until no view shows them
   std::function<void(bool)> quitting_;                // answers a quit that a sign-out has overtaken
   bool is_signing_out_ = false;                       // in the core
+  bool knows_clock_ = false;                          // the reader, that it is wrong
+  core::Feed<core::CoreError>::Listening sign_in_end_;
   Timer freeing_;
   Job job_;
 };

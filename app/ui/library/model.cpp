@@ -43,6 +43,10 @@ LibraryModel::LibraryModel(AppModel& root)
     browse.selected();
     navigation.place().selected(navigation.selection.peek().name);
   });
+  account.id.react([this] {
+    start();  // this library is another one
+    sync.start();
+  });
   browse.isLoading = true;
   if (!clients.live) return;
   listening_ = clients.live->onEvent([this](const model::LiveEvent& event) {
@@ -77,12 +81,19 @@ void LibraryModel::start() {
   });
 }
 
+void LibraryModel::keep() {
+  for (std::size_t i = 0; i < models_.size(); ++i) models_[i]->keep();
+}
+
 void LibraryModel::end() {
   if (clients.devices) get<DevicesModel>().end();
   imports.cancel();
   if (clients.calibre) get<CalibreImportModel>().cancel();
   sync.cancel();
-  for (const auto& [book, reader] : std::map(readers_)) reader->leaveEditor();  // or a note would keep it open
+  for (const auto& [book, reader] : std::map(readers_)) {
+    reader->endEditing();   // the book stores it with its own library
+    reader->leaveEditor();  // or a failure would keep it open
+  }
   closeReaders();
   if (const auto edited = editing.editor.peek()) editing.drop({edited->book.peek().id});
 }

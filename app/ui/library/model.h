@@ -47,6 +47,8 @@ class AccountModel {
   virtual void save(const std::function<void(bool mayLeave)>& then) { then(true); }
   // After that, and before the machine sleeps: sends what it holds back. Is waited for only for `sendTime`.
   virtual void send(const Action& sent) { sent(); }
+  // The sign-in has ended by itself, and somebody else may come next: stores what was typed, and asks nobody.
+  virtual void keep() {}
 };
 
 // All models of one reader. It is made for that reader and ends with the sign-out, so nothing is ever cleared.
@@ -119,7 +121,8 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
  private:
   friend class AppModel;
   void start();  // at each sign-in of this reader
-  void end();    // stops what would go on in the moment until this is freed
+  void keep();
+  void end();  // stops what would go on in the moment until this is freed
   void saveFrom(std::size_t model, std::function<void(bool)> then);
 
   std::map<core::Id, std::shared_ptr<ReaderModel>> readers_;  // until their places are saved

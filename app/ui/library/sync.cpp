@@ -187,11 +187,18 @@ bool SyncRuns::isAtRest() const {
 
 void SyncRuns::appActive() {
   inactive_.cancel();
-  is_resting_ = false;
-  if (library_.account.isReady() && library_.clients.live) library_.clients.live->resume();
+  const bool wasResting = std::exchange(is_resting_, false);
+  const auto left = std::exchange(left_, std::nullopt);
+  if (!library_.account.isReady()) return;
+  if (library_.clients.live) library_.clients.live->resume();
+  // The reader may come from another computer, whose changes the live line doesn't tell. When it has rested, its return
+  // starts a sync.
+  const bool wasAway = left && library_.surroundings.clock.now() - *left > awayPause;
+  if (wasAway && !(wasResting && library_.clients.live) && !isSyncing.peek()) run();
 }
 
 void SyncRuns::appInactive() {
+  if (!left_) left_ = library_.surroundings.clock.now();
   if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
   if (!library_.account.isReady() || !library_.clients.live || inactive_.isRunning()) return;
   inactive_.start(inactivePause, [this] {

@@ -15,7 +15,8 @@ class LibraryModel;
 class SyncRuns {
  public:
   explicit SyncRuns(LibraryModel&);
-  static constexpr std::chrono::seconds settleTimeout{120}, longestPause{5}, inactivePause{600}, editPause{1};
+  static constexpr std::chrono::seconds settleTimeout{120}, longestPause{5}, inactivePause{600}, awayPause{60},
+      editPause{1};
 
   Prop<bool> isSyncing{false};
   Prop<bool> hasFailed{false};  // the last run that came to an end
@@ -62,7 +63,7 @@ class SyncRuns {
   std::vector<Action> waiting_;  // for the end of the run
   Prop<bool> has_run_{false};    // since this reader came
   bool is_behind_ = false;       // the last run has failed, or the service was out of reach since
-  bool is_away_ = false;         // the service, and the reader was told: the next runs fail in silence
+  bool is_away_ = true;          // the service, and the next runs fail in silence: the reader was told, or just comes
   bool was_live_ = false;
   bool is_resting_ = false;  // the live line, while the program is not used
   bool is_wanted_ = false;   // another run
@@ -71,6 +72,7 @@ class SyncRuns {
   int in_background_ = 0;    // runs
   int settlings_ = 0;        // the newest counts
   core::Clock::Time settle_end_{};
+  std::optional<core::Clock::Time> left_;
   std::chrono::milliseconds settle_pause_{};
   Timer settling_, inactive_, sending_;
   core::Feed<model::Edited>::Listening edits_;

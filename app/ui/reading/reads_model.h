@@ -56,6 +56,9 @@ class AllReads final : public AccountModel {
   std::shared_ptr<ReadsModel> of(const PageSubject&);
   void saveNoteOf(const core::Id& book);
   void save(const std::function<void(bool)>& then) override;
+  void keep() override {
+    for (const auto& [key, model] : models_) model->saveNote();
+  }
 
  private:
   LibraryModel& library_;

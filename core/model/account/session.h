@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "core/model/refs.h"
 
@@ -22,5 +23,9 @@ struct StoredSession {
   std::optional<Id> account;            // known once the service was asked who this is
 };
 JSON_DECLARE(StoredSession);
+
+// While it is so, nothing reaches the service.
+inline constexpr std::string_view wrong_clock =
+    "This computer's clock is wrong, so Quarrendel can't connect. Set the right time, then try again.";
 
 }  // namespace model

@@ -134,7 +134,10 @@ struct ClubPosts : support::Readers {
       case 2: return sign_out(), sign_in(other);
       case 3:  // the sign-in ends by itself, and the other reader comes
         if (page.composer.hasInput()) loop.until([&] { return !page.composer.sending.peek(); });
-        program->root->presentError({core::ErrorCategory::unauthenticated, "Sign in again."});
+        service.expire_tokens();
+        library().sync.start();
+        loop.until([&] { return program->root->phase.peek() != app::AppModel::Phase::ready; });
+        service.accept_token(host.handle, host.handle + "@example.org");
         return leave_page(), sign_in(other);
       case 4:
       case 5: return leave_page();

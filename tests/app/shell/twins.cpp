@@ -2,6 +2,8 @@
 // either of them: at rest nothing waits to be sent, and both windows show the same.
 //
 // QVL_SEED and QVL_ROUNDS play more. A failure tells all steps; QVL_STEPS="3 17 40" with its seed plays only some.
+#include <gtest/gtest.h>
+
 #include <cstdlib>
 #include <numeric>
 #include <random>

@@ -2,6 +2,7 @@
 
 #include "app/ui/library/leave_question.h"
 #include "app/ui/reader/model.h"
+#include "core/model/account/session.h"
 #include "tests/app/ui/screen.h"
 
 using namespace app;
@@ -45,6 +46,13 @@ struct AccountChange : Screen {
     computer.wait(time);
     look();
     loop.run_steps();
+  }
+
+  void endSignIn() {  // nobody asked for it, and several meet it
+    fakes.account.end_sign_in();
+    settle(*window);
+    root.presentError({.category = core::ErrorCategory::unauthenticated, .message = "not signed in"});
+    settle(*window);
   }
 
   void signIn() {
@@ -96,10 +104,10 @@ TEST_F(AccountChange, ASignInThatEndedByItselfLeavesNothingToAnother) {
   root.library->browse.selectedBooks = Ids{book(1)};
   root.library->editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = "The Salt Road, signed"; });
   settle(*window);
-  root.library->account.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."},
-                                     true);
-  EXPECT_TRUE(root.lastError);
+  endSignIn();
   EXPECT_EQ(root.auth->screen, AuthModel::Screen::signIn);
+  EXPECT_TRUE(window->text().contains("Your sign-in has ended.")) << window->dump();
+  EXPECT_FALSE(window->hasSheet()) << "nothing stands before the page";
   second();
   lookOn(1s);
   fakes.library.hold("sync");
@@ -110,11 +118,65 @@ TEST_F(AccountChange, ASignInThatEndedByItselfLeavesNothingToAnother) {
   fakes.library.release("sync");
 }
 
+TEST_F(AccountChange, ANoteTypedWhenTheSignInEndsIsStoredThoughSomebodyElseComes) {
+  const auto reader = library.reader(fakes::id(1));
+  reader->open();
+  settle(*window);
+  reader->highlight({.segment_text = "It was a dark night.", .start = 9, .end = 19}, {}, true);
+  settle(*window);
+  reader->note = "Or was it?";
+  endSignIn();
+  EXPECT_TRUE(*reader->editing);
+  second();
+  signIn();
+  settle(*window);
+  EXPECT_EQ(fakes.library.highlights.back().note, "Or was it?");
+  EXPECT_TRUE(*reader->isClosed);
+}
+
+TEST_F(AccountChange, ALibraryThatTheServiceNamesLateIsReadAnew) {
+  root.signOut();
+  settle(*window);
+  const core::Id known = std::exchange(fakes.core.account.id, {});
+  fakes.library.errors["me"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  signIn();
+  settle(*window);
+  const auto now = root.library.peek();
+  now->browse.query = "typed";
+  EXPECT_FALSE(*now->account.id);
+
+  fakes.library.errors.clear();
+  fakes.core.account.id = known;
+  const int syncs = fakes.library.asked("sync");
+  now->sync.start();
+  settle(*window);
+  EXPECT_EQ(now->account.id, known);
+  EXPECT_EQ(fakes.library.asked("sync"), syncs + 2) << "what was edited before";
+  EXPECT_EQ(root.library.peek(), now);
+}
+
+TEST_F(AccountChange, AWrongClockIsToldOnceThoughNobodyAsked) {
+  const core::CoreError clock{.category = core::ErrorCategory::unavailable, .message = std::string(model::wrong_clock)};
+  for (const bool isNews : {true, false}) {
+    root.presentError(clock, true);
+    EXPECT_EQ(bool(root.lastError), isNews);
+    root.dismissError();
+  }
+}
+
+TEST_F(AccountChange, ARefusalWhileTheSignInHoldsIsAnErrorLikeOthers) {
+  const core::CoreError refused{.category = core::ErrorCategory::unauthenticated, .message = "Refused."};
+  root.presentError(refused, true);
+  EXPECT_FALSE(root.lastError);
+  root.presentError(refused);
+  EXPECT_EQ(root.lastError->message, "Refused.");
+  EXPECT_EQ(root.phase, AppModel::Phase::ready);
+}
+
 TEST_F(AccountChange, TheSameReaderFindsAnEditAgain) {
   root.library->browse.selectedBooks = Ids{book(1)};
   root.library->editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = "The Salt Road, signed"; });
-  root.library->account.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."});
-  settle(*window);
+  endSignIn();
   signIn();
   settle(*window);
   computer.wait(1s);
@@ -126,16 +188,13 @@ TEST_F(AccountChange, TheSameReaderFindsAnEditAgain) {
 TEST_F(AccountChange, AnEditIsAskedAboutAlsoWhenTheSignInHasEndedByItself) {
   root.library->browse.selectedBooks = Ids{book(1)};
   root.library->editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = ""; });  // can't be saved
-  root.library->account.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."});
-  settle(*window);
+  endSignIn();
   std::vector<bool> answers;
   const auto quit = [&] {
     root.quit([&](bool may_quit) { answers.push_back(may_quit); });
     settle(*window);
   };
   quit();
-  window->sheet().press("OK");  // the question waits for the alert that stands
-  settle(*window);
   window->sheet().press("Keep Editing");
   settle(*window);
   EXPECT_EQ(answers, std::vector{false});
@@ -327,8 +386,7 @@ TEST_F(AccountChange, AHeldWishGoesOutAsItsReadersOrNotAtAll) {
   signIn();
   settle(*window);
   hold();
-  root.presentError({.category = core::ErrorCategory::unauthenticated, .message = "Sign in again."});
-  settle(*window);
+  endSignIn();
   second();
   signIn();
   computer.wait(60s);

@@ -64,12 +64,12 @@ TEST_F(SyncTest, ThatTheServiceIsAwayIsSaidOnceUnlessTheReaderAsks) {
     computer.wait(10s);
     return root.lastError.peek().has_value();
   };
-  EXPECT_TRUE(is_said(&SyncRuns::settle));
-  EXPECT_FALSE(is_said(&SyncRuns::settle)) << "an alert after each edit";
+  EXPECT_FALSE(is_said(&SyncRuns::settle)) << "an alert at each start on a train";
   EXPECT_TRUE(is_said(&SyncRuns::syncNow));
   EXPECT_FALSE(is_said(&SyncRuns::settle));
   EXPECT_FALSE(is_said(&SyncRuns::settle, false));
   EXPECT_TRUE(is_said(&SyncRuns::settle)) << "another time";
+  EXPECT_FALSE(is_said(&SyncRuns::settle)) << "an alert after each edit";
 }
 
 TEST_F(SyncTest, EditsGoOutByThemselvesAndFailInSilence) {
@@ -253,6 +253,26 @@ TEST_F(SyncTest, AFailedRunIsRepeatedWhenTheLiveLineNeverBroke) {
   const int last = asked();
   computer.wait(100s);
   EXPECT_EQ(asked(), last);
+}
+
+TEST_F(SyncTest, WhoComesBackFromAnotherComputerSeesItsChanges) {
+  const auto after = [&](std::chrono::seconds away) {
+    const int before = syncs();
+    library.sync.appInactive();
+    computer.wait(away);
+    library.sync.appActive();
+    computer.wait(10s);
+    return syncs() - before;
+  };
+  EXPECT_EQ(after(59s), 0);
+  EXPECT_EQ(after(61s), 1);
+  EXPECT_EQ(after(SyncRuns::inactivePause + 1s), 0) << "the live line has rested, and its return brings them";
+  library.sync.appActive();
+  computer.wait(100s);
+  EXPECT_EQ(after(0s), 0);
+  fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  EXPECT_EQ(after(61s), 1);
+  EXPECT_FALSE(root.lastError) << "nobody has asked for it";
 }
 
 TEST_F(SyncTest, EventsRestWhileTheProgramDoes) {
