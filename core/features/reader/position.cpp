@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/base/log.h"
+#include "core/base/time.h"
 #include "core/features/reading/auto_status.h"
 #include "core/features/reading/reading.h"
 #include "core/sync/edits.h"
@@ -30,6 +31,20 @@ bool is_same_place(const Locator& a, const Locator& b) {
 
 std::string own_source(const service::Account& account) {
   return core::sync::reader_source(account.cache->replica_id());
+}
+
+// Who turns pages while the service is out of reach makes newer places than one that is still on its way. Once it is
+// here it stands before them, for one look.
+void show_late_place(const ReaderSession& session, std::vector<ReadingProgress>& newest_first, std::string_view own) {
+  const auto time = [](const ReadingProgress& place) { return core::parse_time(place.updated_at).value_or(0); };
+  auto saved = session.saved.lock();
+  const bool is_first = !saved->looked_up_to;
+  std::uint64_t& known = is_first ? saved->looked_up_to.emplace(0) : *saved->looked_up_to;
+  if (is_first && !newest_first.empty()) known = time(newest_first.front());
+  const auto other = std::ranges::find_if(newest_first, [&](const auto& place) { return place.source != own; });
+  if (other == newest_first.end() || time(*other) <= known) return;
+  known = time(*other);
+  std::rotate(newest_first.begin(), other, other + 1);
 }
 
 model::PositionWritten write(service::Account& account, const core::Clock& clock, const ReaderSession& session,
@@ -71,7 +86,10 @@ model::SaveOutcome save(service::Account& account, const core::Clock& clock, con
       return model::PositionDeferred{*saved->written_at + interval - now};
   }
   model::PositionWritten written = write(account, clock, session, place);
-  *session.saved.lock() = {.written = place, .written_at = now};
+  auto saved = session.saved.lock();
+  saved->written = place;
+  saved->written_at = now;
+  saved->pending.reset();
   return written;
 }
 
@@ -91,8 +109,10 @@ model::SaveOutcome flush_reader_position(service::Account& account, const core::
 model::ResumePlan reader_resume(const service::Account& account, const ReaderSession& session,
                                 std::optional<std::uint32_t> pages) {
   const auto position = [&](const Locator& place) { return session.describe(session.resolve(place, pages)); };
-  const auto [here, elsewhere] =
-      core::sync::resume(book_reading(account, session.book.id).sources, own_source(account));
+  const std::string own = own_source(account);
+  std::vector<ReadingProgress> sources = book_reading(account, session.book.id).sources;
+  show_late_place(session, sources, own);
+  const auto [here, elsewhere] = core::sync::resume(sources, own);
   std::optional<model::ReaderPosition> at;
   if (here) {
     at = position(*here);

@@ -39,6 +39,7 @@ class ReaderSession {
   struct Saved {
     std::optional<model::Locator> written, pending;  // stored; still to be stored
     std::optional<core::Clock::Time> written_at;
+    std::optional<std::uint64_t> looked_up_to;  // the newest place of another device that was looked at; Unix ms
   };
   mutable core::Guarded<Saved> saved;
 

@@ -31,8 +31,8 @@ struct ReaderPositions : testing::Test, support::Desk {
     return text(save_reader_position(account, time, session, {.page = page, .pages = 1000}, force));
   }
   std::string flush(const ReaderSession& session) { return text(flush_reader_position(account, time, session)); }
-  std::string resume() {
-    const ReaderSession session = open();
+  std::string resume() { return resume(open()); }
+  std::string resume(const ReaderSession& session) {
     const model::ResumePlan plan = reader_resume(account, session, 1000);
     if (const auto* here = std::get_if<model::ResumeHere>(&plan)) return here->at.label;
     if (const auto* jumped = std::get_if<model::ResumeJumped>(&plan)) return jumped->to.label + " | " + jumped->message;
@@ -134,6 +134,25 @@ TEST_F(ReaderPositions, ReadingGoesOnWhereItEndedLastOnAnyDevice) {
   EXPECT_EQ(resume(), "Page 51 of 1000 · 5 % | Page 401 of 1000 · 40 % | Continue from Kobo, about 40 %");
   report({.percent = 100, .reached_end = true, .source = "k1", .source_kind = "kobo", .updated_at = at(6)});
   EXPECT_EQ(resume(), "Page 51 of 1000 · 5 %");
+}
+
+TEST_F(ReaderPositions, APlaceThatComesLateIsShownOnceThoughPagesWereTurnedHere) {
+  save(open(), 50);
+  const ReaderSession session = open();
+  resume(session);
+  const auto elsewhere = [&](std::uint32_t page, std::string minute) {
+    const model::Locator place{.total = page / 999.0, .page = page, .pages = 1000, .device = "Sofa"};
+    report(core::sync::reader_progress(place, "reader-other", minute));
+  };
+  const std::string evening = at(1), week_before = at(0).replace(0, 4, "2020");
+  clock.advance(2min);
+  save(session, 51);  // out of reach of the service
+  elsewhere(20, week_before);
+  EXPECT_EQ(resume(session), "Page 52 of 1000 · 5 %");
+  elsewhere(99, evening);
+  EXPECT_EQ(resume(session),
+            "Page 52 of 1000 · 5 % | Page 100 of 1000 · 9 % | Continue from Sofa, Page 100 of 1000 · 9 %");
+  EXPECT_EQ(resume(session), "Page 52 of 1000 · 5 %");
 }
 
 TEST_F(ReaderPositions, AClockThatWasAheadHidesNoneThatCameLater) {
