@@ -11,6 +11,7 @@
 #include "core/features/reading/reading.h"
 #include "core/features/reading/shelved_works.h"
 #include "core/interface/reading.h"
+#include "core/sync/layered.h"
 #include "core/sync/session.h"
 #include "core/sync/settings.h"
 
@@ -18,6 +19,7 @@ namespace features {
 namespace {
 
 using core::Id;
+using model::EntityState;
 using model::GoalPace;
 
 GoalPace pace(std::uint32_t read, std::optional<std::uint32_t> goal, int year, core::Day today) {
@@ -32,6 +34,15 @@ GoalPace pace(std::uint32_t read, std::optional<std::uint32_t> goal, int year, c
   if (read > expected) return {GoalPace::ahead, read - expected};
   if (read < expected) return {GoalPace::behind, expected - read};
   return {GoalPace::on_track};
+}
+
+// Of a work without a status or a copy. When its copy was deleted before this read was known there, nobody named it.
+std::optional<std::string> title(const service::Account& account, const model::ReadingSession& read) {
+  if (const auto work = core::sync::read_snapshot(account.cache->shelved_work(read.work_id).value_or(EntityState())))
+    return work->title;
+  if (!read.book_id || read.book_id == read.work_id) return {};
+  const auto copy = core::sync::layered_metadata(account.cache->entity_state(read.book_id->text()));
+  return copy ? std::optional(copy->effective.title) : std::nullopt;
 }
 
 }  // namespace
@@ -64,12 +75,10 @@ model::ReadingYear reading_year(const service::Account& account, int year, core:
       add({entry.id, entry.in_library, entry.title, *read.finished_on});
     }
   }
-  // Works without a status or a copy, whose reads were kept.
   for (const auto& [work, reads] : sessions) {
     for (const model::ReadingSession& read : reads) {
       if (!read.finished_on || !read.finished_on->starts_with(prefix)) continue;
-      const auto about = core::sync::read_snapshot(account.cache->shelved_work(work).value_or(model::EntityState()));
-      if (about) add({work, false, about->title, *read.finished_on});
+      if (const auto known = title(account, read)) add({work, false, *known, *read.finished_on});
     }
   }
   std::ranges::stable_sort(result.finished, [](const model::FinishedBook& a, const model::FinishedBook& b) {

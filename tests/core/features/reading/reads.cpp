@@ -285,3 +285,10 @@ TEST_F(History, ADeletedCopysReadsStayWhenTheOtherIsMatchedAnew) {
   live("2024-03-02 match");
   EXPECT_EQ(years(), "2024-02-20 ");
 }
+
+TEST_F(History, AReadStaysThoughItsBookWasDeletedElsewhereBeforeItWasKnownThere) {
+  const Id deleted = *copy;
+  live("2024-02-01 delete");
+  cache().record({core::sync::create_session({Id::random(), work, "manual", deleted, {}, "2023-07-18"})});
+  EXPECT_EQ(years(), "2023-07-18 ");
+}
