@@ -11,6 +11,7 @@
 #include "core/features/makers.h"
 #include "core/features/reading/reading.h"
 #include "core/features/reading/shelved_works.h"
+#include "core/features/sync/sync.h"
 #include "core/interface/social.h"
 #include "core/model/social/rating.h"
 #include "core/sync/merge.h"
@@ -54,6 +55,22 @@ std::vector<std::string> work_authors(const Asking& service, const Id& work) {
   } catch (const std::exception&) { return {}; }  // cancelled too: the library must hear of the change all the same
 }
 
+model::ReadingStatus put_status(const Asking& service, const Id& work, model::PutReadingStatus wanted,
+                                const std::optional<model::Audience>& audience) {
+  cache::Cache& cache = *service.account->cache;
+  FormerAudience former(cache, work);
+  wanted.audience = former.get();
+  if (!wanted.audience) wanted.audience = audience;
+  try {
+    const model::ReadingStatus status = service.ask(api_client::set_work_shelf(work, wanted));
+    former.forget();
+    return status;
+  } catch (...) {
+    note_status(cache, work);  // it may have arrived, and only the answer was lost
+    throw;
+  }
+}
+
 void restore_rating(const Asking& service, const Id& work, const std::optional<model::RatingView>& before) {
   try {
     if (before)
@@ -85,13 +102,10 @@ model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, con
     if (now && now->shelf == Shelf::abandoned) return model::RatedAndRead{rating.half_stars, *now};
 
     if (!status || status->shelf != Shelf::read || status->finished_on != day) {
-      FormerAudience former(*service.account->cache, work);
       try {
         core::check(asked_to_stop);
-        const model::Audience audience = former.get().value_or(status ? status->audience : rating.audience);
-        status = service.ask(
-            api_client::set_work_shelf(work, {.shelf = Shelf::read, .finished_on = day, .audience = audience}));
-        former.forget();
+        status = put_status(service, work, {.shelf = Shelf::read, .finished_on = day},
+                            status ? status->audience : rating.audience);
       } catch (...) {
         restore_rating(service, work, before);
         throw;
@@ -130,11 +144,8 @@ class RateRead final : public interface::RateReadClient {
         const auto now = where_it_stands(*service.account, service.context.clock, work, current);
         wanted.finished_on = now && now->shelf == shelf ? now->finished_on : checked_day(today, today);
       }
-      FormerAudience former(*service.account->cache, work);
-      wanted.audience = former.get();
-      if (!wanted.audience && current) wanted.audience = current->audience;
-      const model::ReadingStatus status = service.ask(api_client::set_work_shelf(work, wanted));
-      former.forget();
+      const model::ReadingStatus status =
+          put_status(service, work, wanted, current.transform([](const WorkShelf& now) { return now.audience; }));
       shelve_locally(service, status);
       return work_shelf(status);
     });

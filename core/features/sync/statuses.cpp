@@ -1,3 +1,4 @@
+#include <mutex>
 #include <set>
 
 #include "core/api_client/shelves.h"
@@ -45,17 +46,25 @@ void tell(const SyncPass& pass, const Id& work) {
   if (now) former.forget();
 }
 
+// Also by the reader's own changes while a pass runs.
+void change_note(cache::Cache& cache, const std::set<std::string>& moved, const std::set<std::string>& told) {
+  static std::mutex one_at_a_time;
+  const std::lock_guard alone(one_at_a_time);
+  Ids ids(moved.begin(), moved.end());
+  for (std::string& id : noted(cache))
+    if (!moved.contains(id) && !told.contains(id)) ids.push_back(std::move(id));
+  cache.set_meta(note, json::encode(ids));
+}
+
 }  // namespace
+
+void note_status(cache::Cache& cache, const Id& work) { change_note(cache, {work.text()}, {}); }
 
 void note_statuses(cache::Cache& cache, std::span<const model::SyncOp> ops) {
   std::set<std::string> moved;
   for (const model::SyncOp& op : ops)
     if (may_move_a_work(op)) moved.insert(op.entity_id);
-  if (moved.empty()) return;
-  Ids ids(moved.begin(), moved.end());
-  for (std::string& id : noted(cache))
-    if (!moved.contains(id)) ids.push_back(std::move(id));
-  cache.set_meta(note, json::encode(ids));
+  if (!moved.empty()) change_note(cache, moved, {});
 }
 
 void tell_statuses(SyncPass& pass) {
@@ -79,7 +88,7 @@ void tell_statuses(SyncPass& pass) {
   } catch (const core::Failure& error) {
     core::log(core::Level::warn, "qvl_core", "couldn't tell the service where works stand", {{"error", error}});
   }
-  if (next != ids.begin()) cache.set_meta(note, json::encode(Ids(next, ids.end())));
+  if (next != ids.begin()) change_note(cache, {}, {ids.begin(), next});
 }
 
 }  // namespace features

@@ -39,6 +39,9 @@ class Sync {
   core::Guarded<std::optional<core::Clock::Time>> not_before_;  // the service asked for a wait
 };
 
+// The service may have another status of this work than the library: the next pass looks.
+void note_status(cache::Cache& cache, const core::Id& work);
+
 // What the account's e-readers get their ids from; nothing before a pass has brought it.
 std::optional<core::Digest> device_id_salt(const cache::Cache& cache);
 

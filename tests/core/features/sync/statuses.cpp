@@ -81,4 +81,16 @@ TEST_F(Statuses, AreToldOnceTheServiceListensAndNeverMadeAnew) {
   EXPECT_FALSE(get(ann.clients.rate_read->myWorkShelf(lost)));
 }
 
+TEST_F(Statuses, FollowTheLibraryAgainWhenOnlyTheAnswerToAChangeWasLost) {
+  const WorkShelf now{Shelf::reading, {}, Audience::public_};
+  get(ann.clients.rate_read->setWorkShelf(emma, Shelf::reading, now, ""));
+  const std::string status = "/works/" + emma.text() + "/my-status";
+  service.answer_next("PUT", "/v1/social" + status, [](local::Visit& visit) { visit.answer(503); });
+  EXPECT_NE(failure(ann.clients.rate_read->setWorkShelf(emma, Shelf::abandoned, now, "")), "");
+  send(ann, "PUT", status, R"({"shelf":"abandoned","announce":true})");  // has arrived all the same
+  EXPECT_EQ(seen(), "Emma abandoned ");
+  EXPECT_EQ(sync(ann), "");
+  EXPECT_EQ(seen(), "Emma reading ");
+}
+
 }  // namespace
