@@ -4,14 +4,16 @@
 
 namespace app {
 
-static constexpr std::chrono::seconds retryPause{30};
+static constexpr std::chrono::seconds retryPause{30}, refusedPause{120};
 
 static bool isAway(const core::Result<interface::SyncReport>& done) {
   return !done && done.error().category == core::ErrorCategory::unavailable;
 }
 
-static bool mayPass(const core::Result<interface::SyncReport>& done) {
-  return isAway(done) || (!done && done.error().category == core::ErrorCategory::rate_limited);
+// A refusal takes longer to pass: until a clock that is ahead is set right, or there is room again.
+static std::chrono::seconds pauseAfter(const core::CoreError& error) {
+  using enum core::ErrorCategory;
+  return error.category == unavailable || error.category == rate_limited ? retryPause : refusedPause;
 }
 
 SyncRuns::SyncRuns(LibraryModel& library)
@@ -53,7 +55,7 @@ void SyncRuns::run() {
     } else {
       const bool away = isAway(done);
       library_.account.presentError(done.error(), !is_asked_ || (std::exchange(is_away_, away) && away));
-      if (mayPass(done)) retryLater();
+      retryLater(pauseAfter(done.error()));
     }
     finish(isSeen || !done || done->pulled || done->repointed);
     if (std::exchange(is_wanted_, false) && done) return run();
@@ -143,7 +145,7 @@ void SyncRuns::background(std::chrono::milliseconds budget, Action ended) {
                  library_.account.presentError(done.error(), true);
                else if (!isCut)
                  reached(wasBehind);
-               if (mayPass(done)) retryLater();
+               if (!done && !done.error().is_cancelled) retryLater(pauseAfter(done.error()));
                library_.reload();
                if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
                ended();
@@ -162,9 +164,9 @@ void SyncRuns::heard(model::LiveState now) {
 }
 
 // The live line tells when the service is back, unless it stood all the while.
-void SyncRuns::retryLater() {
+void SyncRuns::retryLater(std::chrono::seconds pause) {
   if (settling_.isRunning()) return;
-  settling_.start(retryPause, [this] {
+  settling_.start(pause, [this] {
     if (was_live_) heard(model::LiveState::live);
   });
 }

@@ -57,7 +57,7 @@ class SyncRuns {
   void reached(bool wasBehind);
   void finish(bool hasNews = true);
   void heard(model::LiveState);
-  void retryLater();
+  void retryLater(std::chrono::seconds pause);
 
   LibraryModel& library_;
   std::vector<Action> waiting_;  // for the end of the run

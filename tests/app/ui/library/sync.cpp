@@ -253,6 +253,16 @@ TEST_F(SyncTest, AFailedRunIsRepeatedWhenTheLiveLineNeverBroke) {
   const int last = asked();
   computer.wait(100s);
   EXPECT_EQ(asked(), last);
+
+  for (const char* method : {"sync", "backgroundSync"})
+    fakes.library.errors[method] = {.category = core::ErrorCategory::invalid_input, .message = "Your clock is ahead."};
+  library.sync.start();
+  computer.wait(100s);
+  EXPECT_EQ(asked(), last);
+  fakes.library.errors.clear();  // it was set right
+  computer.wait(30s);
+  EXPECT_EQ(asked(), last + 1);
+  EXPECT_FALSE(library.sync.hasFailed);
 }
 
 TEST_F(SyncTest, WhoComesBackFromAnotherComputerSeesItsChanges) {
