@@ -368,8 +368,8 @@ void Twins::go(Computer& at, const std::vector<model::BookSummary>& books) {
   LibraryModel& library = at.library();
   switch (below(6)) {
     case 0: {
-      const int ahead = any(std::vector{0, -26, -3, -1});
-      say("has a clock that is slow by hours:", std::to_string(-ahead));
+      const int ahead = any(std::vector{0, -26, -3, -1, 1, 30});
+      say("has a clock that is ahead by hours:", std::to_string(ahead));
       return void(at.clock.ahead = ahead * 3'600'000ll);
     }
     case 1: {
@@ -504,7 +504,9 @@ std::string Twins::differs() {
     each->library().get<HighlightsModel>().selectedID = "";
   }
   pass(1min);  // and all toasts go
-  const auto isAtRest = [](Computer* each) { return each->library().sync.isAtRest(); };
+  const auto isAtRest = [](Computer* each) {
+    return each->library().sync.isAtRest() && !each->library().imports.importing.peek();
+  };
   for (int i = 0; i < 400 && !std::ranges::all_of(computers, isAtRest); ++i) pass(1s), breathe();
   std::string all = waiting();
   if (!all.empty()) return all;
