@@ -85,7 +85,11 @@ class Line {
 
   void hear(net::Response& stream, const Account& account, const Stop& stop) {
     SseParser parser(place_.last_event_id);
+    Time heard = core_.clock.now();
     while (const auto bytes = stream.next(stop, longest_silence)) {
+      // This program has slept, though the line still stands. Only a new one tells whether the sign-in does, too.
+      const Time now = core_.clock.now();
+      if (now - std::exchange(heard, now) >= longest_silence) return;
       LiveNews news;
       for (const SseEvent& event : parser.push(*bytes))
         if (auto known = model::read_live_event(event.name, event.data)) news.events.push_back(*std::move(known));
