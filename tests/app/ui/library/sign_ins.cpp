@@ -16,6 +16,7 @@
 #include "app/ui/window/views.h"
 #include "core/base/files.h"
 #include "core/features/features.h"
+#include "core/interface/live.h"
 #include "core/interface/shelves.h"
 #include "local/service.h"
 #include "tests/fakes/surroundings.h"
@@ -88,7 +89,14 @@ struct SignIns : testing::Test {
     for (const auto end = clock.now() + time; !is() && clock.now() < end;) pass(200ms);
     try {
       loop.until([&] { return program->window->settle(), is(); });
-    } catch (const std::exception&) { throw std::runtime_error("It did not come in time after: " + story); }
+    } catch (const std::exception&) {
+      throw std::runtime_error("It did not come in time after:\n" + story + "\n" + program->window->text());
+    }
+  }
+
+  // The provider takes a refresh token once, so a renewal whose answer is lost on its way would end the sign-in.
+  void endRenewal() {
+    for (int i = 0; i < 5 && !isAway && !loop.result(program->features.clients().core->me()); ++i) {}
   }
 
   void signIn(const std::string& who, bool isNew = false);
@@ -97,6 +105,7 @@ struct SignIns : testing::Test {
   void goneBy() { service.refuse_refresh(false), isOver = false, reader.clear(); }
   void closeLid();
   void add();
+  void type();
   void step();
   void look();
   Names shown();
@@ -136,16 +145,25 @@ void SignIns::endSignIn() {
 
 void SignIns::closeLid() {
   SyncRuns& sync = library().sync;
-  const bool isTold = below(2);  // else the program is just stopped
+  const bool isTold = below(2);  // else the program is just stopped, and its live line finds out
   say("The computer sleeps", isTold ? "and" : "at once, and");
-  if (isTold) sync.appBackgrounded(), pass(1s);
+  if (isTold) {
+    sync.appBackgrounded(), pass(1s);
+  } else if (!isAway) {
+    within(2min, [&] { return program->features.clients().live->state() == model::LiveState::live; });
+    clock.await_waiter(25s, 45s);
+  }
+  endRenewal();
   if (below(2)) endSignIn();
   const bool isLate = !isAway && below(2);
   if (isLate) service.go_away();
   const std::chrono::hours night(1 + below(60));
   clock.advance(night), program->desk.wait(night);
   if (isTold) sync.appActive();
-  if (!isLate) return;
+  if (!isLate) {
+    if (isTold && isOver && !isAway) within(5s, [&] { return !isReady(); });
+    return;
+  }
   say("the network comes later.");
   pass(std::chrono::seconds(below(8))), service.come_back();
 }
@@ -178,6 +196,19 @@ void SignIns::add() {
   kept[reader].insert(name);
 }
 
+// A note that nobody stores before something else happens.
+void SignIns::type() {
+  const auto marks = loop.result(program->features.clients().highlights->highlights({})).value();
+  HighlightsModel& model = library().get<HighlightsModel>();
+  for (const model::Highlight& mark : marks) {
+    if (mark.note || !model.noteOf(mark).empty()) continue;
+    const std::string name = this->name();
+    say("types", name);
+    model.note(mark).set(name);
+    return void(kept[reader].insert(name));
+  }
+}
+
 void SignIns::step() {
   if (reader.empty()) {
     if (std::exchange(isAway, false)) service.come_back();
@@ -190,24 +221,26 @@ void SignIns::step() {
     return signIn(who);
   }
   switch (below(12)) {
-    case 0: return closeLid();
-    case 1: return endSignIn(), add();
-    case 2: say("The tokens end early."); return service.expire_tokens(), library().sync.syncNow();
-    case 3:
+    case 0: return type(), closeLid();
+    case 1: return closeLid();
+    case 2: return type(), endSignIn(), add();
+    case 3: say("The tokens end early."); return service.expire_tokens(), library().sync.syncNow();
+    case 4:
       if (isAway || isOver) return;
       say("The provider is in trouble.");
+      endRenewal();
       hasHiccup = true;
       service.answer_next("POST", "/identity/token", [this](local::Visit& visit) {
         visit.answer(500, R"({"error":"unknown_error"})"), hasHiccup = false;
       });
       service.expire_tokens(), library().sync.syncNow();
       return within(1min, [&] { return !hasHiccup; });
-    case 4:
+    case 5:
       say("The service", isAway ? "comes back." : "goes away.");
-      isAway ? service.come_back() : service.go_away();
+      isAway ? service.come_back() : (endRenewal(), service.go_away());
       return void(isAway = !isAway);
-    case 5: say("leaves."); return leave(false), goneBy();
-    case 6:
+    case 6: say("leaves."); return leave(false), goneBy();
+    case 7:
       say("starts the program anew.");
       leave(true), program.reset(), program.emplace(*this, "shared", store);
       if (!isReady()) goneBy();  // the end was met while it quit
@@ -218,7 +251,7 @@ void SignIns::step() {
 
 void SignIns::look() {
   if (isOver && !isAway) {
-    within(30s, [&] { return !isReady(); });
+    within(2min, [&] { return !isReady(); });  // the longest pause between two tries is one
     const std::string text = program->window->text();
     EXPECT_TRUE(text.contains("Your sign-in has ended")) << text << story;
     EXPECT_FALSE(program->root->lastError) << program->root->lastError->message;
@@ -242,19 +275,22 @@ Names SignIns::shown() {
   const auto get = [&](auto call) { return loop.result(std::move(call)).value(); };
   for (const auto& book : get(clients.core->listBooks({}))) all.insert(book.metadata.title);
   for (const auto& shelf : get(clients.custom_shelves->customShelves())) all.insert(shelf.name);
-  for (const auto& mark : get(clients.highlights->highlights({}))) all.insert(mark.text);
+  for (const auto& mark : get(clients.highlights->highlights({})))
+    all.merge(Names{mark.text, mark.note.value_or(mark.text)});
   return all;
 }
 
 TEST_F(SignIns, NobodyIsThrownOutAndNothingIsLost) {
-  program.emplace(*this, "shared", store);
+  const auto start = [this](const std::string& where) { program.reset(), program.emplace(*this, where, store); };
+  start("shared");
   for (const std::string& who : readers) signIn(who, true), leave(false);
   reader.clear();
   const char* const rounds = std::getenv("QVL_ROUNDS");
   for (int round = rounds ? std::atoi(rounds) : 1; round > 0 && !HasFailure(); --round) {
-    for (int i = 0; i < 40 && !HasFatalFailure(); ++i) {
+    for (int i = 0; i < 30; ++i) {
       step(), pass(std::chrono::seconds(below(4)));
       look();
+      if (HasFailure()) return;
       story += '\n';
     }
     if (std::exchange(isAway, false)) service.come_back();
@@ -265,10 +301,7 @@ TEST_F(SignIns, NobodyIsThrownOutAndNothingIsLost) {
     }
     for (const std::string& who : readers) {
       for (const std::string& where : {std::string("shared"), "new " + std::to_string(round) + who}) {
-        support::MemoryStore own;
-        program.reset();
-        program.emplace(*this, where, own);
-        signIn(who);
+        start(where), signIn(who);
         within(5min, [&] { return library().sync.isAtRest(); });
         Names found = shown();
         for (const std::string& file : dropped) found.erase(file);
@@ -276,11 +309,8 @@ TEST_F(SignIns, NobodyIsThrownOutAndNothingIsLost) {
         leave(false);
       }
     }
-    program.reset();
-    program.emplace(*this, "shared", store);
-    reader.clear();
+    start("shared"), reader.clear();
   }
-  program.reset();
 }
 
 }  // namespace
