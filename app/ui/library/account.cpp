@@ -14,8 +14,7 @@ void Account::refreshUser() {
   if (!isReady() || std::exchange(isRefreshing_, true)) return;
   job_.run(root_.clients.core->me(), [this](core::Result<model::Me> me) {
     isRefreshing_ = false;
-    if (!me)  // the sync beside it tells that the service is out of reach
-      return presentError(me.error(), me.error().category == core::ErrorCategory::unavailable);
+    if (!me) return presentError(me.error(), true);  // nobody asked, and the sync beside it tells
     user = std::move(*me);
     if (!id.peek() && isReady()) id = root_.clients.core->accountId();
   });
