@@ -225,9 +225,9 @@
         :root { overflow: hidden !important; padding: 0 !important; background: ${bg} !important;
           font-size: ${scale * 100}% !important; }
         body { padding: ${my}px ${side}px !important; box-sizing: border-box !important;
-          columns: ${column}px auto !important; column-gap: ${gap}px !important; column-fill: auto !important;
-          column-rule: none !important; overflow: visible !important; color: ${fg} !important;
-          background: transparent !important; }
+          columns: var(--qvl-columns, ${column}px auto) !important; column-gap: ${gap}px !important;
+          column-fill: auto !important; column-rule: none !important; overflow: visible !important;
+          color: ${fg} !important; background: transparent !important; }
         body *:not(math *) { max-inline-size: 100% !important; }
         body *:not(math *, svg *) { min-inline-size: auto !important; transform: none !important;
           translate: none !important; rotate: none !important; scale: none !important; column-span: none !important;
@@ -241,18 +241,20 @@
         a, a * { color: ${link} !important; }
         img, svg, video { max-block-size: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px)) !important; }
         table { inline-size: auto !important; table-layout: auto !important; }
+        table { break-inside: var(--qvl-break, avoid) !important; }
         table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */
-        [qvl-parted] { display: block !important; }
-        [qvl-parted] > :is(caption, thead, tbody, tfoot) { display: block; }  /* unless the book hides it */
+        [qvl-parted], [qvl-parted] > *, ${rows} { display: var(--qvl-display) !important;
+          break-inside: var(--qvl-break) !important; }
         [qvl-parted], ${rows} > * { inline-size: var(--qvl-size) !important; box-sizing: border-box !important; }
-        ${rows} { display: table; table-layout: fixed !important; inline-size: 100% !important; }
-        ${rows} + tr { margin-block-start: calc(0px - var(--qvl-gap)) !important; }
+        ${rows} { table-layout: fixed !important; inline-size: 100% !important; padding: 0 !important; }
+        ${rows} + tr, [qvl-parted] > :is(thead, tbody, tfoot) + * {
+          margin-block-start: calc(0px - var(--qvl-gap)) !important; }
         pre { white-space: pre-wrap !important; }
       }
       body { line-height: 1.5; overflow-wrap: break-word; }
       ${themed ? `body *:not(a, svg, svg *) { border-color: currentColor; }
       :where(svg) { color: #000; background-color: #fff; }` : ""}
-      img, svg, video, table { object-fit: contain; break-inside: avoid; }`;
+      img, svg, video { object-fit: contain; break-inside: avoid; }`;
   };
 
   // --- Pages that are one piece: those of a fixed layout, drawings, and pictures alone
@@ -439,27 +441,36 @@
     for (const element of opened) element.style.setProperty("display", "block", "important");
   };
 
-  // A table that fits on no page would leave the rest of the page before it empty.
-  const openTables = () => {
-    for (const table of body?.querySelectorAll("table") ?? [])
-      if (table.rows?.length > 30) table.style.setProperty("break-inside", "auto", "important");
-  };
-
   // Of a table's rows that move on to the next page the engine tells wrong places, and it draws their lines through the
-  // text. So where a table is broken, each row becomes a table of its own, with cells as wide as before.
+  // text. So of a table that fits on no page each row becomes a table of its own, with cells as wide as before.
+  // It is measured in one long column, as the engine takes seconds to break thousands of rows.
   const partTables = () => {
-    const tables = [], sizes = [];
-    for (const table of body?.querySelectorAll("table") ?? []) {
-      const cells = [...table.rows ?? []].flatMap((row) => [...row.cells]), look = getComputedStyle(table);
-      if (table.getClientRects().length < 2 || !cells.length || cells.some(({rowSpan}) => rowSpan !== 1)) continue;
+    const all = [...body?.querySelectorAll("table") ?? []];
+    if (!all.some(({rows}) => rows?.length > 99) && !all.some((table) => table.getClientRects().length > 1)) return;
+    body.style.setProperty("--qvl-columns", "auto");
+    const tables = [], changes = [], {depth} = margins(), across = flow.isVertical ? "width" : "height";
+    const depthOf = (part) => part.getBoundingClientRect()[across];
+    for (const table of all) {
+      const isLong = depthOf(table) > depth;
+      changes.push([table, "--qvl-break", isLong ? "auto" : "avoid"]);
+      const rows = [...table.rows ?? []], cells = rows.flatMap((row) => [...row.cells]), look = getComputedStyle(table);
+      if (!isLong || !cells.length || cells.some(({rowSpan}) => rowSpan !== 1)) continue;
       tables.push(table);
       const line = getComputedStyle(cells.at(-1)).borderBlockEndWidth, space = look.borderSpacing.split(" ").at(-1);
-      sizes.push([table, "--qvl-gap", look.borderCollapse === "collapse" ? line : space]);
+      const isCollapsed = look.borderCollapse === "collapse";
+      changes.push([table, "--qvl-gap", isCollapsed ? line : space]);
+      for (const part of [table, ...table.children, ...rows]) {
+        const isRow = part.localName === "tr", isHidden = /none|column/.test(getComputedStyle(part).display);
+        changes.push([part, "--qvl-display", isHidden ? "none" : isRow ? "table" : "block"],
+                     [part, "--qvl-break", isRow && depthOf(part) < depth / 2 ? "avoid" : "auto"]);
+        if (isRow && !isCollapsed) changes.push([part, "border", "0"]);  // which only now would be seen
+      }
       for (const part of [table, ...cells])
-        sizes.push([part, "--qvl-size", `${part.getClientRects()[0]?.[flow.extent] ?? 0}px`]);
+        changes.push([part, "--qvl-size", `${part.getBoundingClientRect()[flow.extent]}px`]);
     }
-    for (const [part, name, size] of sizes) part.style.setProperty(name, size);
+    for (const [part, name, value] of changes) part.style?.setProperty(name, value);
     for (const table of tables) table.setAttribute("qvl-parted", "");
+    body.style.removeProperty("--qvl-columns");
   };
 
   const overflowOf = (formula) => {
@@ -481,7 +492,7 @@
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);
-      else changeStyles(loosen), changeStyles(lookForTraps), giveWay(), findFlow(), openTables(), openInlines();
+      else changeStyles(loosen), changeStyles(lookForTraps), giveWay(), findFlow(), openInlines();
       formulaStyle.replaceSync(formulas.prepare());
     }
     style.replaceSync((piece ? pieceSheet() : textSheet()) + markSheet(options));

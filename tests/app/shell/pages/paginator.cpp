@@ -263,15 +263,20 @@ TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
 }
 
 TEST_F(Paginator, ATableOfSeveralPagesStandsBetweenItsNeighbours) {
-  std::string rows;
-  for (int i = 0; i < 70; ++i) rows += "<tr><td>Ishmael</td><td>" + std::to_string(i) + "</td></tr>";
-  write("<p>Before<table xmlns=''/></p><table>" + rows + "</table><p>After</p>");  // one is none of HTML
-  show("chapter");
-  page->run(
-      "[before, after, first, last] = ['p', 'p:last-child', 'tr', 'tr:last-child'].map("
-      "(name) => document.querySelector(name).getBoundingClientRect())");
-  EXPECT_EQ(ask("first.left < innerWidth && first.top >= before.bottom"), "true");
-  EXPECT_EQ(ask("after.left > 2 * innerWidth && after.top >= last.bottom"), "true");
+  std::string rows, lines;
+  for (int i = 0; i < 90; ++i) {
+    rows += "<tr><td>Ishmael</td><td>" + std::to_string(i) + "</td></tr>";
+    lines += "<div>" + std::to_string(i) + "</div>";
+  }
+  for (const std::string& text : {rows, "<tr><td>" + lines + "</td></tr>"}) {
+    write("<p>Before<table xmlns=''/></p><table>" + text + "</table><p>After</p>");  // one is none of HTML
+    show("chapter");
+    page->run(
+        "[before, after, first, last] = ['p', 'body > p:last-child', 'td', 'tr:last-child > td'].map("
+        "(name) => [...document.querySelector(name).getClientRects()]).map((boxes, i) => boxes.at(i < 3 ? 0 : -1))");
+    EXPECT_EQ(ask("first.left < innerWidth && first.top >= before.bottom"), "true") << text.substr(0, 50);
+    EXPECT_EQ(ask("after.left > 2 * innerWidth && after.top >= last.bottom"), "true") << text.substr(0, 50);
+  }
 }
 
 // Else marks, links and stored places would be those of other rows.
@@ -286,11 +291,15 @@ TEST_F(Paginator, RowsStandWhereTheEngineSaysTheyDo) {
     matrices += "<mtr><mtd>" + number + "</mtd><mtd><mo>[</mo><mtable>" + column + "</mtable><mo>]</mo></mtd></mtr>";
   }
   for (const std::string& text :
-       {"<table>" + lines + "</table>", "<table><tbody>" + pictures + "</tbody></table>",
+       {"<table>" + lines + "</table>",
+        "<style>tr { display: table-row } .not { display: none }</style><table><tr class='not'><td/></tr>" + lines +
+            "</table>",
+        "<table><tbody>" + pictures + "</tbody></table>",
         "<p><math xmlns='http://www.w3.org/1998/Math/MathML'><mtable>" + matrices + "</mtable></math></p>"}) {
     write("<p>Before</p>" + text);
     EXPECT_GT(show("chapter")["count"].natural(), 5u);
     EXPECT_EQ(ask(R"([...document.querySelectorAll("td, math > mtable > * > mtd")].filter((cell) => {
+                    if (cell.closest(".not")) return cell.getClientRects().length;
                     scrollTo(innerWidth * Math.floor((cell.getBoundingClientRect().x + scrollX) / innerWidth), 0);
                     const {x, y, width, height} = cell.getBoundingClientRect();
                     return !cell.contains(document.elementFromPoint(x + width / 2, y + height / 2));
