@@ -173,6 +173,13 @@ TEST_F(AccountChange, ARefusalWhileTheSignInHoldsIsAnErrorLikeOthers) {
   EXPECT_EQ(root.phase, AppModel::Phase::ready);
 }
 
+TEST_F(AccountChange, WhoIsSignedInIsReadInSilence) {
+  fakes.library.errors["me"] = {.category = core::ErrorCategory::internal, .message = "Broken."};
+  library.account.refreshUser();
+  settle(*window);
+  EXPECT_FALSE(root.lastError);
+}
+
 TEST_F(AccountChange, TheSameReaderFindsAnEditAgain) {
   root.library->browse.selectedBooks = Ids{book(1)};
   root.library->editing.editor->draft.edit([](model::MetadataInput& draft) { draft.title = "The Salt Road, signed"; });
