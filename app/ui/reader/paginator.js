@@ -461,9 +461,13 @@
       changes.push([table, "--qvl-gap", isCollapsed ? line : space]);
       for (const part of [table, ...table.children, ...rows]) {
         const isRow = part.localName === "tr", isHidden = /none|column/.test(getComputedStyle(part).display);
+        const isWhole = isRow && depthOf(part) < depth / 2;
         changes.push([part, "--qvl-display", isHidden ? "none" : isRow ? "table" : "block"],
-                     [part, "--qvl-break", isRow && depthOf(part) < depth / 2 ? "avoid" : "auto"]);
+                     [part, "--qvl-break", isWhole ? "avoid" : "auto"]);
         if (isRow && !isCollapsed) changes.push([part, "border", "0"]);  // which only now would be seen
+        // Of a row that is broken itself, the engine draws lines that cells share through the text.
+        if (isRow && isCollapsed)
+          changes.push([part, "border-collapse", isWhole ? "collapse" : "separate"], [part, "border-spacing", "0"]);
       }
       for (const part of [table, ...cells])
         changes.push([part, "--qvl-size", `${part.getBoundingClientRect()[flow.extent]}px`]);
