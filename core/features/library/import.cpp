@@ -94,6 +94,9 @@ Imported import_file(const Context& context, Account& account, const fs::path& p
   if (outcome.already_present && is_deleted_here(account, outcome.completed.book_id)) {
     send_deletion(context, account, stop);
     outcome = upload(context.core, account, path, about, report, stop);
+    if (outcome.already_present && is_deleted_here(account, outcome.completed.book_id))
+      throw Failure(ErrorCategory::conflict,
+                    "You deleted this book, but the deletion couldn't be synced. Try that again, then add the file.");
   }
   keep_copy(context.core, account, path, outcome.completed.book_id);
   report({Progress::Phase::done, size, size});

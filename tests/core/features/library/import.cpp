@@ -63,6 +63,17 @@ TEST_F(Import, BringsABookAgainThatHasJustBeenDeleted) {
   }
 }
 
+TEST_F(Import, SaysSoWhenTheServiceKeepsADeletedBook) {
+  const auto dune = file("Dune.epub", "a book");
+  const core::Id book = get(library.importFile(dune, note)).book_id;
+  get(library.sync(note));
+  get(library.deleteBooks({book}));
+  refuse("POST", "/v1/sync/ops", 400, "invalid_input");
+  EXPECT_TRUE(failure(library.importFile(dune, note)).contains("the deletion couldn't be synced"));
+  get(library.retryParked());
+  EXPECT_NE(get(library.importFile(dune, note)).book_id, book);
+}
+
 TEST_F(Import, AsksTheServiceOnlyForFilesThatItCanTake) {
   const auto large = file("large.pdf", "");
   std::filesystem::resize_file(large, (4ull << 30) + 1);
