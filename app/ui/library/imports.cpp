@@ -42,6 +42,8 @@ void Imports::choose() {
 
 void Imports::next() {
   if (waiting_.empty()) return ended();
+  // Somebody else may be signing in.
+  if (!library_.account.isReady()) return wait({.category = core::ErrorCategory::unauthenticated});
   const File file = std::move(waiting_.front());
   waiting_.pop_front();
   job_.run(library_.clients.core->importFile(file.path, [](const model::Progress&) {}),

@@ -118,6 +118,21 @@ TEST_F(AccountChange, ASignInThatEndedByItselfLeavesNothingToAnother) {
   fakes.library.release("sync");
 }
 
+TEST_F(AccountChange, FilesOnTheirWayGoIntoNobodyElsesLibrary) {
+  fakes.library.hold("importFile");
+  library.imports.importFiles({"/books/one.epub", "/books/two.epub"});
+  settle(*window);
+  endSignIn();
+  second();
+  fakes.core.is_signed_in = true;  // the window hears of it later
+  fakes.library.release("importFile");
+  loop.until([&] { return library.imports.importing.peek()->done == 1; });
+  settle(*window);
+  signIn();
+  computer.wait(1min);
+  EXPECT_EQ(fakes.library.asked("importFile"), 1);
+}
+
 TEST_F(AccountChange, ANoteTypedWhenTheSignInEndsIsStoredThoughSomebodyElseComes) {
   const auto reader = library.reader(fakes::id(1));
   reader->open();
