@@ -30,6 +30,8 @@ AppModel::AppModel(const interface::Clients& clients, const Surroundings& surrou
 void AppModel::signedIn() {
   const auto who = clients.core->accountId();
   if (!library.peek() || !who || library.peek()->account.id.peek() != who) {
+    if (const auto& before = library.peek(); before && before->account.id.peek())
+      left_files_[*before->account.id.peek()] = before->imports.left();
     replaceLibrary(std::make_shared<LibraryModel>(*this));
     freeEnded();  // before anything of theirs can go out in this reader's name
   }
@@ -44,6 +46,7 @@ void AppModel::signedIn() {
   now.account.refreshUser();
   now.sync.settle();
   now.imports.importFiles(std::exchange(early_files_, {}));
+  if (who) now.imports.importFiles(std::exchange(left_files_[*who], {}));
   // What a link leads to may come with the first sync.
   if (!early_links_.empty()) now.sync.start([this, links = std::exchange(early_links_, {})] { open({}, links); });
 }

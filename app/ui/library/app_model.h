@@ -50,10 +50,11 @@ class AppModel {
   void freeEnded();
 
   std::vector<std::string> early_files_, early_links_;
-  std::vector<std::shared_ptr<LibraryModel>> ended_;  // until no view shows them
-  std::function<void(bool)> quitting_;                // answers a quit that a sign-out has overtaken
-  bool is_signing_out_ = false;                       // in the core
-  bool knows_clock_ = false;                          // the reader, that it is wrong
+  std::map<core::Id, std::vector<std::string>> left_files_;  // of readers who may come back
+  std::vector<std::shared_ptr<LibraryModel>> ended_;         // until no view shows them
+  std::function<void(bool)> quitting_;                       // answers a quit that a sign-out has overtaken
+  bool is_signing_out_ = false;                              // in the core
+  bool knows_clock_ = false;                                 // the reader, that it is wrong
   core::Feed<core::CoreError>::Listening sign_in_end_;
   Timer freeing_;
   Job job_;

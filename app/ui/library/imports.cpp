@@ -41,14 +41,18 @@ void Imports::choose() {
 }
 
 void Imports::next() {
-  if (waiting_.empty()) return ended();
+  if (waiting_.empty()) {
+    ended();
+    if (is_asked_) library_.get<LeaveQuestion>().answer(true);  // nothing would be lost any more
+    return;
+  }
   // Somebody else may be signing in.
   if (!library_.account.isReady()) return wait({.category = core::ErrorCategory::unauthenticated});
-  const File file = std::move(waiting_.front());
-  waiting_.pop_front();
+  const File file = waiting_.front();
   job_.run(library_.clients.core->importFile(file.path, [](const model::Progress&) {}),
            [this, file, batch = batch_](const core::Result<interface::ImportResult>& done) {
              if (batch != batch_) return;
+             waiting_.pop_front();
              if (!done && done.error().is_cancelled) return cancel();
              if (!done && isPassing(done.error()) && file.tries < mostTries) {
                const bool isLimit = done.error().category == core::ErrorCategory::rate_limited;
@@ -103,11 +107,23 @@ void Imports::cancel() {
   ended();  // what was added until now stays
 }
 
+std::vector<std::string> Imports::left() const {
+  std::vector<std::string> paths;
+  for (const File& file : waiting_) paths.push_back(file.path.string());
+  return paths;
+}
+
 void Imports::leave(std::function<void(bool)> then) {
   const auto& count = importing.peek();
   if (!count) return then(true);
-  library_.get<LeaveQuestion>().ask(counted(count->total - count->done, "file") + " would have to be added again.",
-                                    std::move(then), importWords);
+  library_.get<LeaveQuestion>().ask(
+      counted(count->total - count->done, "file") + " would have to be added again.",
+      [this, then = std::move(then)](bool leaves) {
+        is_asked_ = false;
+        then(leaves);
+      },
+      importWords);
+  is_asked_ = true;
 }
 
 }  // namespace app

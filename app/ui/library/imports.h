@@ -41,6 +41,7 @@ class Imports {
   void importFiles(const std::vector<std::string>& paths);
   void choose();  // asks for files
   void cancel();
+  std::vector<std::string> left() const;                // files on their way
   void leave(std::function<void(bool mayLeave)> then);  // asks the reader while files are on their way
 
  private:
@@ -55,8 +56,9 @@ class Imports {
   LibraryModel& library_;
   std::deque<File> waiting_;
   std::size_t total_ = 0;
-  int batch_ = 0;  // answers for an earlier one are late
-  Timer refresh_;  // of the list, now and then
+  int batch_ = 0;          // answers for an earlier one are late
+  bool is_asked_ = false;  // the reader, whether to leave
+  Timer refresh_;          // of the list, now and then
   Timer retry_;
   Job job_;
 };

@@ -118,7 +118,8 @@ TEST_F(AccountChange, ASignInThatEndedByItselfLeavesNothingToAnother) {
   fakes.library.release("sync");
 }
 
-TEST_F(AccountChange, FilesOnTheirWayGoIntoNobodyElsesLibrary) {
+TEST_F(AccountChange, FilesOnTheirWayWaitForTheirReader) {
+  const core::Id first = fakes.core.account.id;
   fakes.library.hold("importFile");
   library.imports.importFiles({"/books/one.epub", "/books/two.epub"});
   settle(*window);
@@ -131,6 +132,11 @@ TEST_F(AccountChange, FilesOnTheirWayGoIntoNobodyElsesLibrary) {
   signIn();
   computer.wait(1min);
   EXPECT_EQ(fakes.library.asked("importFile"), 1);
+  endSignIn();
+  fakes.core.account.id = first;
+  signIn();
+  computer.wait(1min);
+  EXPECT_EQ(fakes.library.asked("importFile"), 2);
 }
 
 TEST_F(AccountChange, ANoteTypedWhenTheSignInEndsIsStoredThoughSomebodyElseComes) {

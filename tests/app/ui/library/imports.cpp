@@ -122,6 +122,19 @@ TEST_F(ImportsTest, LeavingAsksWhileFilesAreOnTheirWay) {
   }
 }
 
+TEST_F(ImportsTest, WhoWantsToLeaveLeavesWhenTheLastFileIsThere) {
+  fakes.library.hold("importFile");
+  library.imports.importFiles(files(1));
+  std::optional<bool> left;
+  root.quit([&](bool mayLeave) { left = mayLeave; });
+  loop.run_steps();
+  EXPECT_FALSE(left);
+  fakes.library.release("importFile");
+  loop.until([&] { return !library.imports.importing.peek(); });
+  computer.wait(LibraryModel::sendTime);
+  EXPECT_EQ(left, true);
+}
+
 TEST_F(ImportsTest, FilesWaitUntilSomebodyIsSignedIn) {
   library.account.signOut();
   loop.until([&] { return root.phase.peek() == AppModel::Phase::signedOut; });
