@@ -57,7 +57,8 @@ class GenericReader final : public MtpReader {
             .mode = {model::DeviceMode::files_only},
             .list_books = true,
             .send_books = true,
-            .delete_books = true};
+            .delete_books = true,
+            .read_books = false};
   }
 
   std::vector<model::DeviceBook> list_books(std::optional<model::StorageId> only, const Report& report,

@@ -29,6 +29,8 @@ struct DeviceBook {
   BookMetadata metadata;
   DeviceBookState state{};
   std::optional<ReadingStateUpdate> reading;  // where the listing tells it
+  // Of a file that Quarrendel has put there, on whatever computer: as our notes on the reader or the file itself say.
+  std::optional<std::string> library_book_id;
   bool operator==(const DeviceBook&) const = default;
 };
 

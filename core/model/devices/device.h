@@ -47,6 +47,7 @@ struct Capabilities {
   std::vector<BookFormat> formats;  // that may be sent, the preferred first
   DeviceMode mode;
   bool list_books = false, send_books = false, delete_books = false, replace_books = false;
+  bool read_books = true;  // their files can be copied from it
   bool read_annotations = false, read_progress = false, maintenance = false;
   DeviceAccess collections_access{}, reading_status_access{};
   bool operator==(const Capabilities&) const = default;
