@@ -78,6 +78,10 @@ std::vector<model::BookSummary> Cache::list_books(model::BookSort sort, std::opt
   return read_books(*database, "WHERE b.deleted = 0 ORDER BY " + order_by(sort) + " LIMIT " + std::to_string(*limit));
 }
 
+std::vector<model::BookSummary> Cache::deleted_books() const {
+  return read_books(*lists_.lock(), "WHERE b.deleted <> 0");
+}
+
 std::size_t Cache::count_books() const {
   auto database = lists_.lock();
   core::Statement row = database->query("SELECT count(*) FROM books WHERE deleted = 0");

@@ -152,6 +152,7 @@ class Cache {
   std::vector<model::BookSummary> books_of_work(const Id& work) const;   // its copies, by title
   std::optional<model::BookSummary> book_of_work(const Id& work) const;  // the first of them
   std::vector<model::BookSummary> list_books(model::BookSort sort = {}, std::optional<std::uint32_t> limit = {}) const;
+  std::vector<model::BookSummary> deleted_books() const;                     // as they were last; also hidden ones
   std::vector<model::BookSummary> books_with(const BookClues& clues) const;  // by title; reads indexes, not all books
   std::size_t count_books() const;
   std::vector<model::BookSummary> search(std::string_view words,
