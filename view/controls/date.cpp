@@ -112,7 +112,7 @@ struct CalendarView {
     const Color tint = nearestTint, ink = on                              ? ColorRole::onAccent
                                           : mine == today                 ? tint
                                           : that.get(UCAL_MONTH) == month ? ColorRole::ink
-                                                                          : ColorRole::inkTertiary;
+                                                                          : ColorRole::inkSecondary;
     const View number = Text(std::to_string(that.get(UCAL_DATE)))
                             .font(Body, on || mine == today ? Weight::semibold : Weight::regular)
                             .color(ink)
@@ -165,7 +165,7 @@ struct CalendarView {
         if (week == 0)
           names.push_back(Text(shown.written("ccccc"))
                               .font(Caption)
-                              .color(ColorRole::inkTertiary)
+                              .color(ColorRole::inkSecondary)
                               .frame(scaled(32), scaled(18))
                               .silent());
         days.push_back(day(shown, now.day(), today, month));

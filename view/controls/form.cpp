@@ -44,7 +44,7 @@ struct SectionView {
     if (!insideForm)  // in a list
       return Group(
           {header.font(Subheadline, Weight::semibold)
-               .color(ColorRole::inkTertiary)
+               .color(ColorRole::inkSecondary)
                .heading()
                .padding(Horizontal, 10)
                .padding(Top, 16)

@@ -84,7 +84,7 @@ class MenuStyle final : public QProxyStyle {
         p->fillRect(QRect(r.x() + side, r.center().y(), r.width() - 2 * side, 1), colorOf(ColorRole::rule));
       } else {
         p->setFont(small);
-        p->setPen(colorOf(ColorRole::inkTertiary));
+        p->setPen(colorOf(ColorRole::inkSecondary));
         p->drawText(r.adjusted(side, 0, -side, 0), Qt::AlignVCenter, parts.title);
       }
       return;

@@ -32,7 +32,7 @@ static View quote(const model::Highlight& highlight) {
               If(!note.empty(), [&] { return Label(note, "note.text").font(Callout).color(QvlColor::inkSecondary); }),
               Text(place + (place.empty() ? "" : " · ") + std::string(model::source_label(highlight.source)))
                   .font(Caption)
-                  .color(QvlColor::inkTertiary)})
+                  .color(QvlColor::inkSecondary)})
       .combine()
       .id(highlight.id.text());
 }

@@ -24,7 +24,7 @@ View QvlEmptyIntro::body() const {
                    If(primary.action || secondary.action, [&] { return buttons.padding(Top, 8); })})
         .textAlign(align);
   };
-  const View caption = Text("EXAMPLE").font(Caption2, Weight::semibold).tracking(0.8).color(QvlColor::inkTertiary);
+  const View caption = Text("EXAMPLE").font(Caption2, Weight::semibold).tracking(0.8).color(QvlColor::inkSecondary);
   const View picture =
       VStack({.align = Leading}, {If(labelsExample, [&] { return caption; }), example}).mouseThrough().silent();
   const View beside = HStack({.gap = 48}, {words(Leading).limit({.min_w = 300, .max_w = 400, .align = Leading}),

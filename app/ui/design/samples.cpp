@@ -136,7 +136,7 @@ static View highlight(const std::string& quote, const std::string& note, const T
       {VStack({.gap = 6, .align = Leading},
               {Text({{.text = quote, .color = QvlColor::ink, .background = highlightFill("yellow")}}).serif(Body),
                If(!note.empty(), [&] { return small(note).italic(); }),
-               small(book.title + " · " + book.author, QvlColor::inkTertiary)})});
+               small(book.title + " · " + book.author, QvlColor::inkSecondary)})});
 }
 View HighlightSample() {
   return VStack({.gap = 12}, {highlight("Call me Ishmael.", "The best first line, and it knows it.", moby),

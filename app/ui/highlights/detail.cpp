@@ -43,7 +43,7 @@ static View noteCard(HighlightsModel& model, const Highlight& highlight, const B
                                      }};
   const View text =
       qvlStatic
-          ? Text(note.empty() ? "Add a note…" : note).color(note.empty() ? QvlColor::inkTertiary : QvlColor::ink)
+          ? Text(note.empty() ? "Add a note…" : note).color(note.empty() ? QvlColor::inkSecondary : QvlColor::ink)
           : Field(model.note(highlight), {.hint = "Add a note…", .from = 1, .to = 12, .plain = true, .submit = save})
                 .focus(savesAtLeaving)
                 .label("Your note")
@@ -77,7 +77,7 @@ static View tagsCard(HighlightsModel& model, const Highlight& highlight, const B
     model.addTag(id, typed.get());
     typed.set("");
   };
-  const View field = qvlStatic ? Text("+ Add tag").color(QvlColor::inkTertiary)
+  const View field = qvlStatic ? Text("+ Add tag").color(QvlColor::inkSecondary)
                                : Field(typed, {.hint = "+ Add tag", .plain = true, .submit = add})
                                      .label("Add tag")
                                      .tag("highlight-add-tag")

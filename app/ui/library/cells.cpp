@@ -66,7 +66,7 @@ View BookRow(const model::BookSummary& book) {
                              If(!book.metadata.authors.empty(),
                                 [&] { return Text(authorLine(book)).font(Subheadline).color(QvlColor::inkSecondary); }),
                              If(book.metadata.series, [](const auto& series) {
-                               return Text(series.name).font(Caption).color(QvlColor::inkTertiary);
+                               return Text(series.name).font(Caption).color(QvlColor::inkSecondary);
                              })});
   return HStack({.gap = 12}, {cover.frame(36).silent(), lines.fillWidth(Leading), BookBadges(book)}).combine();
 }

@@ -10,7 +10,7 @@ View titled(const std::string& title, double gap, const View& content) {
   return VStack({.gap = gap, .align = Leading}, {PageSectionTitle(title), content});
 }
 View prose(const std::string& text) { return Text(text).font(Subheadline).fixed(false, true); }
-View aside(const std::string& text) { return Text(text).font(Caption).color(QvlColor::inkTertiary); }
+View aside(const std::string& text) { return Text(text).font(Caption).color(QvlColor::inkSecondary); }
 
 View digest(LoreEntityModel& lore, const model::LoreDigestSectionView& section) {
   return titled(section.title, 12, ForEach(section.blocks, [&](const model::LoreBlockView& block) {

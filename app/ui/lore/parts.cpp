@@ -56,7 +56,7 @@ View LoreKindIcon(model::LoreKind kind, double size) {
 View LoreStatusPill(const model::LoreStatusView& status) {
   static constexpr std::pair<const char*, Color> tones[] = {{"heart", QvlColor::inkSecondary},
                                                             {"exclamationmark.triangle", QvlColor::accent},
-                                                            {"xmark", QvlColor::inkTertiary},
+                                                            {"xmark", QvlColor::inkSecondary},
                                                             {nullptr, QvlColor::inkSecondary}};
   const auto [symbol, tint] = core::row_of(tones, status.tone);
   return HStack({.gap = 3}, {symbol ? Icon(symbol, IconSize::small).silent() : View(), Text(status.label)})
@@ -99,7 +99,7 @@ View LoreEntryRow(LorePageModel& lore, const model::LoreEntryView& entry, bool c
   const View summary = If(entry.summary, [&](const std::string& text) {
     return Text(text).font(Subheadline).color(QvlColor::inkSecondary).lines(compact ? 1 : 2);
   });
-  const View seen = If(!compact, [&] { return Text(entry.first_seen).font(Caption).color(QvlColor::inkTertiary); });
+  const View seen = If(!compact, [&] { return Text(entry.first_seen).font(Caption).color(QvlColor::inkSecondary); });
   const View row =
       HStack({.gap = 12, .align = Top}, {LoreKindIcon(entry.kind, compact ? 30 : 36),
                                          VStack({.gap = 3, .align = Leading}, {name, summary, seen}).fillWidth(Leading),
@@ -157,8 +157,9 @@ static View bars(std::uint32_t words) {
 View LoreRedacted(LoreEntityModel& lore, const model::LoreBlockView& block, bool compact) {
   const Action reveal = [&lore, block] { lore.reveal(block); };
   const Action through = [&lore, block] { lore.revealThrough(block); };
-  const View hint = If(!compact && !qvlLargeText(),
-                       [] { return Group({Spacer(8), Text("Click to reveal").color(QvlColor::inkTertiary).fixed()}); });
+  const View hint = If(!compact && !qvlLargeText(), [] {
+    return Group({Spacer(8), Text("Click to reveal").color(QvlColor::inkSecondary).fixed()});
+  });
   const View header = HStack({.gap = 4}, {Icon("eye.slash", IconSize::small),
                                           Text(compact ? block.short_label : block.spoiler_label).lines(3), hint})
                           .font(Caption, Weight::semibold)

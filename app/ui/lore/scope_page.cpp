@@ -85,7 +85,7 @@ View section(const Model& lore, const model::LoreSectionView& of) {
         .padding(Top, 8);
   });
   const View note = If(of.minor_note, [](const std::string& text) {
-    return Text(text).font(Caption).color(QvlColor::inkTertiary).padding(Top, 8);
+    return Text(text).font(Caption).color(QvlColor::inkSecondary).padding(Top, 8);
   });
   return VStack({.gap = 0, .align = Leading},
                 {PageSectionTitle(of.title, std::to_string(of.entries.size() + of.more.size() + of.minor_count)),

@@ -40,7 +40,7 @@ struct ReadingColumnView {
                                  .silent();
     const View empty = Text(column.status ? "Drop books here" : "Books without a status")
                            .font(Callout)
-                           .color(QvlColor::inkTertiary)
+                           .color(QvlColor::inkSecondary)
                            .limit({.max_w = Unbounded, .min_h = 60});
     const View list = VStack({If(targeted && board.sort == BoardSort::recent_activity, [&] { return placeholder; }),
                               If(column.cards.empty() && board.isLoaded && !targeted, [&] { return empty; }),

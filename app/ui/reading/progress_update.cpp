@@ -84,7 +84,7 @@ static View noteField(ProgressUpdateModel& update) {
                  Text(count + " / " + most)
                      .font(Caption)
                      .equalDigits()
-                     .color(check.error ? QvlColor::red : QvlColor::inkTertiary)
+                     .color(check.error ? QvlColor::red : QvlColor::inkSecondary)
                      .label(check.error.value_or(count + " of " + most + " characters"))});
 }
 

@@ -11,7 +11,7 @@ View QuoteBlock::body() const {
   // The service's attributions bring their dash and their place with them.
   std::vector<Run> source{{.text = attribution.starts_with("—") ? attribution : "— " + attribution}};
   if (location && !attribution.contains(*location))
-    source.push_back({.text = " · " + *location, .color = QvlColor::inkTertiary});
+    source.push_back({.text = " · " + *location, .color = QvlColor::inkSecondary});
   const View from = Text(std::move(source)).font(Caption, Weight::medium).color(QvlColor::inkSecondary);
   return VStack({.gap = 12, .align = Leading},
                 {passage, openWork ? Button(from, openWork).buttonLook(PlainButton) : from})

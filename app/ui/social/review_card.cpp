@@ -101,7 +101,8 @@ View ReviewCard::body() const {
                  [] { return Label("Hidden by moderators", "eye.slash").font(Caption).color(QvlColor::inkSecondary); }),
               review.spoiler && !isOpen ? gate() : View(ReviewBodyView{review.body, spans}),
               If(!review.spoiler && review.spoiler_spans > 0, spoilers),
-              If(review.edited_at, [] { return Text("Edited").font(Caption2).color(QvlColor::inkTertiary); }), actions})
+              If(review.edited_at, [] { return Text("Edited").font(Caption2).color(QvlColor::inkSecondary); }),
+              actions})
       .padding(Vertical, 6)
       .role(Role::group)
       .label("Review by " + review.author.display_name);

@@ -43,7 +43,7 @@ static View artPanel(const View& art) {
 
 static View figure(const model::TimelineStat& stat) {
   return VStack({.gap = 2, .align = Leading}, {Text(stat.value).serif(Title).equalDigits().color(QvlColor::ink),
-                                               CardCaption(stat.label, QvlColor::inkTertiary)})
+                                               CardCaption(stat.label, QvlColor::inkSecondary)})
       .combine();
 }
 
@@ -101,7 +101,7 @@ static View JourneyBar(const model::TimelineJourney& journey) {
     const View from = Text(journey.leading), to = Text(journey.trailing).equalDigits();
     return (qvlLargeText() ? VStack({.gap = 2, .align = Leading}, {from, to}) : HStack({from, Spacer(8), to}))
         .font(Caption)
-        .color(QvlColor::inkTertiary);
+        .color(QvlColor::inkSecondary);
   };
   return Group({Geometry(draw).frame(Ideal, 22).padding(Top, 8).combine().label(journey.accessibility_label),
                 If(!journey.leading.empty() || !journey.trailing.empty(), ends)});

@@ -81,7 +81,7 @@ View CardWho::body() const {
                         .focus(menuFocused.bind())
                         .opacity(showsMenu || menuFocused ? 1 : 0);
   const View row = HStack({.gap = 12}, {face, nameAnd(name, verb).lines(3), Spacer(4),
-                                        age.font(Caption).color(QvlColor::inkTertiary), trailing, more});
+                                        age.font(Caption).color(QvlColor::inkSecondary), trailing, more});
   return plain ? row : row.padding(Bottom, 12).with(qvlRule());
 }
 

@@ -97,7 +97,7 @@ static View sectionBar(const model::FeedSuggestionCard& card) {
 
 static View bookBox(TimelineModel& model, const model::FeedSuggestionCard& card, const model::WorkSummary& work) {
   const View meeting = If(card.next_meeting_at, [](const std::string& time) {
-    return Group({CardCaption("Next meeting", QvlColor::inkTertiary).padding(Top, 4),
+    return Group({CardCaption("Next meeting", QvlColor::inkSecondary).padding(Top, 4),
                   Text(meetingTimeLabel(time, qvlDeviceZone)).font(Caption, Weight::medium).color(QvlColor::ink)});
   });
   return HStack({.gap = 12, .align = Top},

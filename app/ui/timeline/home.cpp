@@ -34,7 +34,7 @@ struct Greeting {
                        .serif(Display)
                        .color(QvlColor::ink)
                        .heading(),
-                   Text(date).font(Subheadline).color(QvlColor::inkTertiary)});
+                   Text(date).font(Subheadline).color(QvlColor::inkSecondary)});
   }
 };
 

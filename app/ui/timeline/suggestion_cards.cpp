@@ -90,7 +90,7 @@ static View CircleSuggestionView(TimelineModel& model, const model::FeedSuggesti
                    [](const std::string& name) { return Text(name).font(Subheadline).color(QvlColor::inkSecondary); }),
                 If(card.mean_half_stars,
                    [](std::uint8_t half) {
-                     return HStack({CardStars(half, 12), CardCaption("their average", QvlColor::inkTertiary)});
+                     return HStack({CardStars(half, 12), CardCaption("their average", QvlColor::inkSecondary)});
                    }),
                 If(card.people_line, [&] { return SuggestedPeople(card).padding(Top, 4); })});
     return Group({HStack({.gap = 16, .align = Top},
