@@ -1,6 +1,11 @@
 #include "core/features/library/match.h"
 
+#include <algorithm>
+#include <array>
+
 #include "core/base/ascii.h"
+#include "core/base/graphemes.h"
+#include "core/base/text.h"
 #include "core/base/words.h"
 #include "core/cache/meta.h"
 #include "core/model/library/texts.h"
@@ -39,41 +44,127 @@ std::string identifier_key(std::string_view value) {
   return key;
 }
 
+// Each way to look for a book.
+template <class Traits, class See>
+static void for_each_key(const Traits& book, const See& see) {
+  constexpr std::hash<std::string> hash;
+  for (const std::string& one : book.identifiers) see(hash(one));
+  if (!book.title.empty()) see(hash(book.title));
+  if (!book.name.empty() && book.name != book.title) see(hash(book.name));
+}
+
+// The name, and what stands behind it: "Emma (Penguin): A Novel" has two additions. All normalised.
+static std::vector<std::string> parts_of(std::string_view title) {
+  std::vector<std::string> parts;
+  while (true) {
+    const std::size_t dash = title.find(" - "), end = std::min(title.find_first_of("([:)]"), dash);
+    std::string part = core::sync::normalise_title(title.substr(0, end));
+    if (!part.empty() || parts.empty()) parts.push_back(std::move(part));
+    if (end == std::string_view::npos) return parts;
+    title.remove_prefix(end + (end == dash ? 3 : 1));
+  }
+}
+
+// Of an addition that says nothing else: "vol 2", "第2巻", "band iv". A year is none.
+static std::optional<double> volume_in(std::string_view part) {
+  constexpr std::string_view words[] = {"vol",  "volume", "book",  "part", "no",  "band",  "bd",   "teil",
+                                        "buch", "tome",   "libro", "tomo", "том", "книга", "часть"};
+  constexpr std::string_view romans[] = {"i", "ii", "iii", "iv", "v", "vi", "vii", "viii", "ix", "x", "xi", "xii"};
+  std::optional<double> volume;
+  while (!part.empty()) {
+    const std::string_view word = part.substr(0, part.find(' '));
+    part.remove_prefix(std::min(word.size() + 1, part.size()));
+    if (std::ranges::count(words, word)) continue;
+    const auto digit = std::ranges::find_if(word, core::is_digit);
+    const std::string_view from_digit(digit, word.end());
+    const std::string_view digits(digit, std::ranges::find_if_not(from_digit, core::is_digit));
+    const auto* const roman = std::ranges::find(romans, word);
+    if (volume || digits.size() > 3 || core::length(word) > digits.size() + 2) return {};
+    if (digits.empty() && roman == std::end(romans)) return {};
+    volume =
+        digits.empty() ? static_cast<double>(roman - romans + 1) : core::read_number<std::uint32_t>(digits).value();
+  }
+  return volume;
+}
+
+MatchIndex::Traits::Traits(const model::BookMetadata& book) : authors(authors_key(model::author_names(book))) {
+  for (const model::Identifier& identifier : book.identifiers)
+    if (std::string key = key_of(identifier); !key.empty()) identifiers.push_back(std::move(key));
+
+  if (authors == "unknown") authors.clear();  // as files and readers say
+  std::string text = core::composed(core::trim(book.title));
+  for (const std::string_view article : {", the", ", an", ", a"})  // "Orchard, The", as names of files have it
+    if (core::is_same_ascii(std::string_view(text).substr(text.size() - std::min(text.size(), article.size())),
+                            article))
+      text.resize(text.size() - article.size());
+  const std::vector<std::string> parts = parts_of(text);
+  title = name = parts.front();
+  has_addition = parts.size() > 1;
+  if (has_addition) {  // file names have other signs there
+    std::ranges::replace_if(text, [](char c) { return std::string_view("([:)]-").contains(c); }, ' ');
+    title = core::sync::normalise_title(text);
+  }
+  for (std::size_t i = 1; i < parts.size() && !volume; ++i) volume = volume_in(parts[i]);
+  if (volume) {
+    series = name;
+  } else if (book.series && book.series->index) {
+    series = parts_of(core::composed(book.series->name)).front();
+    volume = book.series->index;
+  }
+  if (volume && volume != 1 && series == name) name.clear();  // the first volume often has no other name
+}
+
+template <class See>
+void MatchIndex::compare(const Traits& here, const Traits& asked, const See& see) {
+  if (here.volume && asked.volume && here.volume != asked.volume && here.series == asked.series) return;
+  const auto has = [&](const std::string& one) { return std::ranges::count(here.identifiers, one); };
+  if (std::ranges::any_of(asked.identifiers, has)) see(identifier);
+  if (asked.title.empty() || (!asked.authors.empty() && here.authors != asked.authors)) return;
+  if (here.title == asked.title) return see(whole_title);
+  if (here.has_addition != asked.has_addition && !here.name.empty() && here.name == asked.name)
+    see(title_without_addition);
+}
+
 MatchIndex::MatchIndex(std::span<const model::BookSummary> library) {
-  for (Books* books : {&by_identifier_, &by_title_, &by_title_and_authors_}) books->reserve(library.size());
+  books_.reserve(library.size());
   protections_.reserve(library.size());
   for (const model::BookSummary& book : library) {
-    const auto add = [&](Books& books, std::string key) {
-      if (key.empty()) return;
-      Id& only = books.try_emplace(std::move(key), book.id).first->second;
-      if (only != book.id) only = {};
-    };
+    const auto number = static_cast<std::uint32_t>(books_.size());
+    const Traits& traits = books_.emplace_back(book.id, Traits(book.metadata)).second;
+    for_each_key(traits, [&](std::size_t key) { keys_.emplace_back(key, number); });
     protections_.emplace(book.id, book.protection);
-    for (const model::Identifier& identifier : book.metadata.identifiers) add(by_identifier_, key_of(identifier));
-    const std::string title = core::sync::normalise_title(book.metadata.title);
-    add(by_title_, title);
-    add(by_title_and_authors_, title + '/' + authors_key(model::author_names(book.metadata)));
   }
+  std::ranges::sort(keys_);
+}
+
+template <class See>
+void MatchIndex::look_up(const Traits& asked, const See& see) const {
+  for_each_key(asked, [&](std::size_t key) {
+    const auto same = std::ranges::equal_range(keys_, key, {}, &std::pair<std::size_t, std::uint32_t>::first);
+    for (const auto& [_, number] : same)
+      compare(books_[number].second, asked, [&](Sign sign) { see(books_[number].first, sign); });
+  });
+}
+
+std::optional<Id> MatchIndex::match_library_book(const model::BookMetadata& book) const {
+  std::array<std::optional<Id>, 3> only;  // by each sign; an empty id where there are several
+  look_up(Traits(book), [&](const Id& id, Sign sign) { only[sign] = only[sign].value_or(id) == id ? id : Id(); });
+  if (only[identifier] && *only[identifier]) return only[identifier];
+  const std::optional<Id>& titled = only[whole_title] ? only[whole_title] : only[title_without_addition];
+  return titled && *titled ? titled : std::nullopt;
 }
 
 std::optional<Id> MatchIndex::match_library_book(std::span<const model::Identifier> identifiers, std::string_view title,
                                                  const std::vector<std::string>& authors) const {
-  std::optional<Id> shared;
-  for (const model::Identifier& identifier : identifiers) {
-    const auto found = by_identifier_.find(key_of(identifier));
-    if (found != by_identifier_.end()) shared = shared.value_or(found->second) == found->second ? found->second : Id();
-  }
-  if (shared && *shared) return shared;
-
-  const std::string name = core::sync::normalise_title(title), by = authors_key(authors);
-  if (name.empty()) return {};
-  const Books& books = by.empty() ? by_title_ : by_title_and_authors_;
-  const auto found = books.find(by.empty() ? name : name + '/' + by);
-  return found != books.end() && found->second ? std::optional(found->second) : std::nullopt;
+  model::BookMetadata book{.title = std::string(title), .identifiers = {identifiers.begin(), identifiers.end()}};
+  for (const std::string& name : authors) book.authors.push_back({name});
+  return match_library_book(book);
 }
 
-std::optional<Id> MatchIndex::match_library_book(const model::BookMetadata& book) const {
-  return match_library_book(book.identifiers, book.title, model::author_names(book));
+bool MatchIndex::has_match(const model::BookMetadata& book) const {
+  bool found = false;
+  look_up(Traits(book), [&](const Id&, Sign) { found = true; });
+  return found;
 }
 
 std::optional<std::string> MatchIndex::protection(const Id& book) const {
@@ -85,7 +176,8 @@ std::shared_ptr<const MatchIndex> KeptMatchIndex::of(const service::Account& acc
   const auto alone = one_at_a_time_.enter(stop);
   std::string state = library_state(account);  // before the list, so that a change between the two is seen next time
   if (state != state_) {
-    index_ = std::make_shared<const MatchIndex>(account.cache->list_books());
+    index_ = std::make_shared<const MatchIndex>(of_ == library ? account.cache->list_books()
+                                                               : account.cache->deleted_books());
     state_ = std::move(state);
   }
   return index_;

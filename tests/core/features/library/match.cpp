@@ -2,13 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-
-#include "core/base/words.h"
-#include "core/model/library/texts.h"
-#include "core/sync/highlight.h"
 #include "tests/core/features/desk.h"
-#include "tests/support/seed.h"
 
 namespace {
 
@@ -16,77 +10,113 @@ using core::Id;
 using model::BookMetadata;
 using model::BookSummary;
 
-std::optional<Id> scan(const std::vector<BookSummary>& library, const BookMetadata& wanted) {
-  const auto only = [&](const auto& fits) {
-    const auto is_it = [&](const BookSummary& book) { return fits(book.metadata); };
-    return std::ranges::count_if(library, is_it) == 1 ? std::optional(std::ranges::find_if(library, is_it)->id)
-                                                      : std::nullopt;
-  };
-  const auto shares_identifier = [&](const BookMetadata& book) {
-    for (const auto& [scheme, value] : book.identifiers)
-      for (const model::Identifier& other : wanted.identifiers)
-        if (scheme == other.scheme && features::identifier_key(value) == features::identifier_key(other.value))
-          return true;
-    return false;
-  };
-  if (const auto id = only(shares_identifier)) return id;
-  const auto title = [](const BookMetadata& book) { return core::sync::normalise_title(book.title); };
-  const auto authors = [](const BookMetadata& book) {
-    return core::sync::normalise_author(core::joined(model::author_names(book), " "));
-  };
-  if (title(wanted).empty()) return {};
-  return only([&](const BookMetadata& book) {
-    return title(book) == title(wanted) && (authors(wanted).empty() || authors(book) == authors(wanted));
-  });
-}
-
-TEST(MatchIndex, AnswersAsReadingTheWholeLibraryDoes) {
-  std::mt19937 random(support::seed());
-  const auto any = [&]<class T>(std::initializer_list<T> all) { return all.begin()[random() % all.size()]; };
-  const auto book = [&] {
-    using Scheme = model::IdentifierScheme;
-    BookMetadata made{any({"Emma", "The Emma: a novel", "Dune", "DUNE (2)", "Война и мир", "(Untitled)", "", "Ulm"})};
-    for (int left = random() % 3; left > 0; --left)
-      made.authors.push_back({any({"Jane Austen", "Austen, Jane", "Austen", "Jane", "Толстой", "?"})});
-    for (int left = random() % 3; left > 0; --left)
-      made.identifiers.push_back(
-          {any({Scheme{Scheme::isbn}, Scheme{Scheme::asin}, Scheme{Scheme::other, "a"}, Scheme{Scheme::other, "b"}}),
-           any({"978-1", "9781", "B0x", "b0X", "7"})});
-    return made;
-  };
-
-  int matches = 0;
-  for (int round = 0; round < 200; ++round) {
-    std::vector<BookSummary> library(random() % 12);
-    for (BookSummary& one : library) one.id = Id::random(), one.metadata = book();
-    const features::MatchIndex index(library);
-    for (int asked = 0; asked < 20; ++asked) {
-      const BookMetadata wanted = book();
-      ASSERT_EQ(index.match_library_book(wanted), scan(library, wanted)) << json::encode(wanted);
-      matches += scan(library, wanted).has_value();
-    }
+features::MatchIndex index_of(const std::vector<BookMetadata>& books) {
+  std::vector<BookSummary> library(books.size());
+  for (std::size_t i = 0; i < books.size(); ++i) {
+    library[i].id = Id::random();
+    library[i].metadata = books[i];
   }
-  EXPECT_GT(matches, 400);
+  return features::MatchIndex(library);
 }
 
-TEST(MatchIndex, AnIdentifierWithoutLettersOrDigitsIsNone) {
-  BookSummary book{{.metadata = {.title = "Emma", .identifiers = {{{}, "—"}}}}, Id::random()};
-  EXPECT_FALSE(features::MatchIndex({&book, 1}).match_library_book({.title = "Dune", .identifiers = {{{}, "?"}}}));
+BookMetadata book(std::string title, std::string author = "Ada Ek") {
+  return {.title = std::move(title), .authors = {{std::move(author)}}};
+}
+BookMetadata volume(std::string title, std::string series, double number) {
+  BookMetadata made = book(std::move(title));
+  made.series = {std::move(series), number};
+  return made;
+}
+BookMetadata numbered(BookMetadata made, const std::string& isbn) {
+  made.identifiers = {{{}, isbn}};
+  return made;
 }
 
-TEST(MatchIndex, IsKeptUntilTheLibraryChanges) {
+// What stands here and what is asked for; both ways, since either may be the one in the library.
+TEST(Match, TwoAreOneBookInAnyFormOfItsName) {
+  const std::pair<BookMetadata, BookMetadata> same[] = {
+      {book("Emma"), book("EMMA: A Novel")},
+      {book("Emma"), book("Emma (Penguin Classics)")},
+      {book("Emma"), book("Emma (2nd edition)")},
+      {book("Emma"), book("Emma [2019]")},
+      {book("The Salt Ledger", "Marit Oyelaran"), book("Salt Ledger - A Novel", "Oyelaran, Marit")},
+      {book("Emma: A Novel"), book("Emma_ A Novel")},  // as a file's name has it
+      {book("The Orchard: A Novel"), book("Orchard_ A Novel, The")},
+      {book("The Second Night"), book("The Second Night (The Lantern Road Book 2)")},
+      {book("Moss and Iron"), book("Moss and Iron (Vol. 1)")},
+      {book("Caf\u00e9"), book("Cafe\u0301")},
+      {book("Война и мир", "Лев Толстой"), book("ВОЙНА И МИР (роман)", "Толстой, Лев")},
+      {book("三体", "刘慈欣"), book("三体 (地球往事)", "刘慈欣")},
+      {volume("Guards! Guards!", "Discworld", 8), volume("Guards! Guards!", "City Watch", 1)},
+      {numbered(book("Dune"), "978-0-14"), numbered(book("Arrakis", "Somebody"), "978014")},
+  };
+  for (const auto& [here, there] : same) {
+    EXPECT_TRUE(index_of({here}).match_library_book(there)) << here.title << " / " << there.title;
+    EXPECT_TRUE(index_of({there}).match_library_book(here)) << there.title << " / " << here.title;
+  }
+}
+
+TEST(Match, AnotherVolumeIsAnotherBook) {
+  const std::pair<BookMetadata, BookMetadata> others[] = {
+      {book("The Lantern Road: The First Night"), book("The Lantern Road: The Second Night")},
+      {book("Moss and Iron (Vol. 1)"), book("Moss and Iron (Vol. 2)")},
+      {book("Moss and Iron"), book("Moss and Iron (Vol. 2)")},
+      {book("Moss and Iron"), book("Moss and Iron: A Novel - Band II")},
+      {book("Мох и железо"), book("Мох и железо (Книга 2)")},
+      {book("海辺のカフカ"), book("海辺のカフカ (第2巻)")},
+      {book("海辺のカフカ 上"), book("海辺のカフカ 下")},
+      {book("The Lantern Road"), volume("The Lantern Road: The Second Night", "The Lantern Road", 2)},
+      {volume("The Lantern Road", "The Lantern Road", 1), volume("The Lantern Road", "The Lantern Road", 2)},
+      {numbered(volume("One", "Road", 1), "978014"), numbered(volume("Two", "Road", 2), "978014")},  // that of the set
+      {numbered(book("Moss (1)"), "978014"), numbered(book("Moss (2)"), "978014")},
+      {book("Emma", "Ada Ek"), book("Emma", "Bo Li")},
+      {book("?"), book("!")},
+      {numbered(book("Emma"), "—"), numbered(book("Dune"), "?")},
+  };
+  for (const auto& [here, there] : others) {
+    EXPECT_FALSE(index_of({here}).has_match(there)) << here.title << " / " << there.title;
+    EXPECT_FALSE(index_of({there}).has_match(here)) << there.title << " / " << here.title;
+  }
+}
+
+TEST(Match, TheSurestSignDecidesAndOnlyWhereItLeadsToOneBook) {
+  const std::tuple<std::vector<BookMetadata>, BookMetadata, int> cases[] = {
+      {{book("Emma: A Novel"), book("Emma")}, book("Emma"), 1},
+      {{book("Emma: A Novel"), book("Emma (Penguin)")}, book("Emma"), -1},
+      {{book("Emma"), book("Emma")}, book("Emma"), -1},
+      {{numbered(book("Emma"), "1"), numbered(book("Emma"), "2")}, numbered(book("Emma"), "2"), 1},
+      {{numbered(book("Emma"), "1"), numbered(book("Dune"), "1")}, numbered(book("Dune"), "1"), 1},
+      {{numbered(book("Emma"), "1"), book("Dune")}, numbered(book("Dune"), "1"), 0},
+      {{book("Emma", "Ada Ek"), book("Dune", "Bo Li")}, {.title = "Dune"}, 1},
+      {{book("Emma", "Ada Ek"), book("Dune", "Bo Li")}, book("Dune", "Unknown"), 1},
+  };
+  for (const auto& [books, asked, expected] : cases) {
+    std::vector<BookSummary> library(books.size());
+    for (std::size_t i = 0; i < books.size(); ++i) library[i].id = Id::random(), library[i].metadata = books[i];
+    const features::MatchIndex index(library);
+    EXPECT_EQ(index.match_library_book(asked), expected < 0 ? std::nullopt : std::optional(library[expected].id))
+        << json::encode(asked);
+    EXPECT_TRUE(index.has_match(asked));
+  }
+}
+
+TEST(Match, IsKeptUntilTheLibraryChanges) {
   support::Desk desk;
-  features::KeptMatchIndex kept;
-  const auto index = [&] { return kept.of(*desk.core.accounts.current(), {}); };
-  const auto empty = index();
-  EXPECT_EQ(index(), empty);
+  features::KeptMatchIndex kept, deleted(features::KeptMatchIndex::deleted_books);
+  const auto of = [&](features::KeptMatchIndex& one) { return one.of(*desk.core.accounts.current(), {}); };
+  const auto empty = of(kept);
+  EXPECT_EQ(of(kept), empty);
 
-  const Id id = desk.add_book({{"title", "Emma"}});
-  EXPECT_EQ(index()->match_library_book({"Emma"}), id);
+  const Id id = desk.add_book({{"title", "Emma"}}), other = desk.add_book({{"title", "Ulysses"}});
+  EXPECT_EQ(of(kept)->match_library_book({"Emma"}), id);
   desk.cache().record({core::sync::set_field("book", id.text(), "title", "Dune")});
-  EXPECT_EQ(index()->match_library_book({"Dune"}), id);
+  EXPECT_EQ(of(kept)->match_library_book({"Dune"}), id);
+  EXPECT_FALSE(of(deleted)->has_match({"Dune"}));
   desk.cache().set_books_hidden({&id, 1}, true);
-  EXPECT_FALSE(index()->contains(id));
+  desk.cache().record({core::sync::delete_entity("book", other.text())});
+  EXPECT_FALSE(of(kept)->contains(id));
+  EXPECT_EQ(of(deleted)->match_library_book({"Dune"}), id);
+  EXPECT_EQ(of(deleted)->match_library_book({"Ulysses"}), other);
 }
 
 }  // namespace
