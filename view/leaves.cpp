@@ -4,27 +4,27 @@
 
 #include "view/input.h"
 #include "view/placing.h"
+#include "view/theme.h"
 
 namespace view {
 
 // --- Texts
 
-static Font scaled(Font font, double scale) {
-  font.size *= scale, font.lineSpacing *= scale;
+static Font grown(Font font) {
+  const double before = std::exchange(font.size, grownLetters(font.size));
+  if (before > 0) font.lineSpacing *= font.size / before;
   return font;
 }
 
 std::vector<StyledRun> styledRuns(const Element& e) {
   Tree::Scope scope(e);
-  const double scale = textScale;
   std::vector<StyledRun> out;
   for (const Run& run : e.find<TextAttribute>()->runs) {
     Font font = run.font.value_or(e.style->font);
     if (run.weight != Weight::automatic) font.weight = run.weight;
     font.italic |= run.italic;
     const bool masked = run.masked && !e.tree.input().runs().uncovered(e, out.size());
-    out.push_back(
-        {run.text, scaled(font, scale), run.color.value_or(e.style->color), run.background, run.underline, masked});
+    out.push_back({run.text, grown(font), run.color.value_or(e.style->color), run.background, run.underline, masked});
   }
   return out;
 }
@@ -70,7 +70,7 @@ static Size fieldSize(Element& e, Offer offer) {
   const double w = offer.w == Ideal ? 200 : offer.w;
   const auto set = [&](const std::string& text, double width) {
     Tree::Scope scope(e);
-    return e.tree.surface.typesetter().set({{.text = text, .font = scaled(e.style->font, textScale)}},
+    return e.tree.surface.typesetter().set({{.text = text, .font = grown(e.style->font)}},
                                            {.width = width, .lines = field.options.to});
   };
   const double line = set("x", Unbounded)->size.h;
@@ -95,7 +95,7 @@ Size leafSize(Element& e, Offer offer) {
     case Kind::icon: {
       Tree::Scope scope(e);
       const double factor[] = {1, 1.2, 1.5};
-      const double side = std::round(e.style->font.size * textScale * factor[int(e.find<IconAttribute>()->size)]);
+      const double side = std::round(grownLetters(e.style->font.size) * factor[int(e.find<IconAttribute>()->size)]);
       return {side, side};
     }
     case Kind::image: {

@@ -1,5 +1,7 @@
 #include "view/style.h"
 
+#include <algorithm>
+
 #include "view/icons.h"
 #include "view/theme.h"
 #include "view/tree.h"
@@ -38,6 +40,16 @@ void setTheme(const Theme& next) {
 void watchTheme(const void* owner, std::function<void()> f) { watchers.emplace_back(owner, std::move(f)); }
 void unwatchTheme(const void* owner) {
   std::erase_if(watchers, [owner](const auto& w) { return w.first == owner; });
+}
+
+static constexpr double largest_text = 15;
+double grownLetters(double size) {
+  const double scale = textScale;
+  return scale <= 1 ? size * scale : size + std::min(size, largest_text) * (scale - 1);
+}
+double lettersGrownTo(double size) {
+  const double scale = textScale;
+  return scale <= 1 || size <= largest_text * scale ? size / scale : size - largest_text * (scale - 1);
 }
 
 static IconTable icons = [](std::string_view) { return IconDrawing(); };

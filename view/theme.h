@@ -26,6 +26,10 @@ class Wearing {
   const Theme* const before_;
 };
 
+// Letters in the reader's text size. Those of titles grow by as many points as those of texts.
+double grownLetters(double size);
+double lettersGrownTo(double size);  // which ones are this large then
+
 // Which trees have to be painted again when the theme changes.
 void watchTheme(const void* owner, std::function<void()>);
 void unwatchTheme(const void* owner);

@@ -4,8 +4,10 @@
 #include <QGlyphRun>
 #include <QPainter>
 #include <QRawFont>
+#include <QTextBoundaryFinder>
 #include <QTextDocument>
 #include <QTextLayout>
+#include <climits>
 #include <cmath>
 #include <list>
 #include <unordered_map>
@@ -19,6 +21,9 @@ static constexpr size_t longest_text = 100'000;
 // Breaking a word where a line ends costs as much as the word is long. Longer ones may also break at this distance, and
 // what nobody reads as a word is cut.
 static constexpr size_t long_word = 500, longest_word = 5000;
+// A word of up to so many letters stays whole while letters of this part of their size let it.
+static constexpr int whole_word = 24;
+static constexpr double whole_word_scale = 0.6;
 static constexpr size_t remembered = 3000;
 static constexpr qsizetype longest_shown = 2000;
 
@@ -398,7 +403,9 @@ class QtTypesetter final : public Typesetter {
     }
     std::shared_ptr<QtBlock> block = broken(entry.shaped, fit);
     if (fit.least_scale < 1 && (block->cut || splits(*block))) {
-      if (auto smaller = shrunk(runs, fit)) block = smaller;
+      if (auto smaller = shrunk(runs, fit, fit.least_scale, true)) block = smaller;
+    } else if (splits(*block, whole_word)) {
+      if (auto smaller = shrunk(runs, fit, whole_word_scale, false); smaller && !splits(*smaller)) block = smaller;
     }
     if (block->cut && !block->laid.empty() && block->wrap >= runs[0].font.size) block = shortened(*block, fit);
     if (entry.recent.size() >= 4) entry.recent.erase(entry.recent.begin());
@@ -436,27 +443,35 @@ class QtTypesetter final : public Typesetter {
     return entries_.front();
   }
 
-  // A word that is longer than its line. East Asian letters may always part.
-  static bool splits(const QtBlock& block) {
-    const auto letter = [&](int i) {
-      const QChar c = block.shaped->text[i];
-      return c.isLetterOrNumber() && c.unicode() < 0x2E80;
-    };
-    for (size_t i = 1; i < block.laid.size(); ++i)
-      if (letter(block.laid[i].from - 1) && letter(block.laid[i].from)) return true;
+  // A word, of so many letters at most, that is longer than its line. Some scripts part anywhere, or without a space.
+  static bool splits(const QtBlock& block, int longest = INT_MAX) {
+    const QString& text = block.shaped->text;
+    std::optional<QTextBoundaryFinder> breaks;
+    for (size_t i = 1; i < block.laid.size(); ++i) {
+      int from = block.laid[i].from, to = from;
+      if (!text[from - 1].isLetterOrNumber() || !text[from].isLetterOrNumber()) continue;
+      while (from > 0 && to - from <= longest && !text[from - 1].isSpace()) --from;
+      while (to < text.size() && to - from <= longest && !text[to].isSpace()) ++to;
+      if (to - from > longest) continue;
+      if (!breaks) breaks.emplace(QTextBoundaryFinder::Line, text);
+      breaks->setPosition(block.laid[i].from);
+      if (!breaks->isAtBoundary()) return true;
+    }
     return false;
   }
 
-  // The largest size, in whole points, in which nothing is cut; else the least.
-  static std::shared_ptr<QtBlock> shrunk(const std::vector<StyledRun>& runs, const TextFit& fit) {
+  // The largest size, in whole points, in which no word is broken, and nothing cut if it must be `whole`; else the
+  // least.
+  static std::shared_ptr<QtBlock> shrunk(const std::vector<StyledRun>& runs, const TextFit& fit, double least,
+                                         bool whole) {
     double size = 0;
     for (const StyledRun& run : runs) size = std::max(size, run.font.size);
     std::shared_ptr<QtBlock> block;
-    for (double next = size - 1; next >= size * fit.least_scale - 0.5 && next >= 1; --next) {
+    for (double next = size - 1; next >= size * least - 0.5 && next >= 1; --next) {
       std::vector<StyledRun> smaller = runs;
       for (StyledRun& run : smaller) run.font.size *= next / size, run.font.lineSpacing *= next / size;
       block = broken(std::make_shared<Shaped>(std::move(smaller)), fit);
-      if (!block->cut && !splits(*block)) break;
+      if (!(whole && block->cut) && !splits(*block)) break;
     }
     return block;
   }

@@ -7,6 +7,7 @@
 
 #include "core/base/enumeration.h"
 #include "core/base/text.h"
+#include "view/theme.h"
 
 namespace app {
 
@@ -17,7 +18,7 @@ const Environment<bool> qvlGlass{true}, qvlStatic{false}, qvlPhone{false};
 bool qvlLargeText() { return textScale > 1.6; }  // 28/17 and more
 
 Font qvlFixed(Font font) {
-  font.size /= textScale, font.tracking /= textScale;
+  font.size = lettersGrownTo(font.size), font.tracking /= textScale;
   return font;
 }
 

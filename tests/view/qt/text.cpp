@@ -79,6 +79,25 @@ TEST(Text, IsCutToWholeLinesOrShrinksBefore) {
             1U);  // rather than in two parts
 }
 
+TEST(Text, ShrinksBeforeAWordBreaks) {
+  struct Case {
+    const char* text;
+    int lines;  // at most
+    bool shrinks;
+  };
+  for (const auto& [text, lines, shrinks] :
+       std::vector<Case>{{"Mansfield Park", 0, true},
+                         {"Mansfield letters and what became of them", 2, true},
+                         {"Park", 0, false},
+                         {"Donaudampfschifffahrtsgesellschaft", 0, false},  // smaller letters would not help
+                         {"吾輩は猫である。名前はまだ無い。", 0, false}}) {
+    const auto one = set("x", {}, {.size = 30}), block = set(text, {.width = 110, .lines = lines}, {.size = 30});
+    const double line = block->areas(0, 1)[0].h;
+    EXPECT_EQ(line < one->size.h, shrinks) << text;
+    EXPECT_EQ(block->cut, lines > 0) << text;
+  }
+}
+
 TEST(Text, KeepsToItsLinesInEveryScript) {
   for (const char* text :
        {"ألف ليلة وليلة: حكايات شهرزاد للملك شهريار في الليالي الطويلة",
