@@ -301,8 +301,14 @@ static void putLayer(const std::vector<Element*>& items, Offer offer, Size size,
 }
 
 static std::vector<Placed> zstack(Element& e, Offer offer, Size& size) {
-  if (e.find<TopOnlyAttribute>())
-    for (auto& child : e.children) child->skipped = child != e.children.back();
+  if (e.find<TopOnlyAttribute>()) {
+    bool changed = false;
+    for (auto& child : e.children) {
+      const bool covered = child != e.children.back();
+      changed |= std::exchange(child->skipped, covered) != covered;
+    }
+    if (changed) e.tree.paintChanged(e);
+  }
   std::vector<Placed> out;
   const auto measured = [&](Element* child) {
     const Size s = measure(*child, offer);

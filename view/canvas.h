@@ -90,7 +90,7 @@ enum class SurfaceKind : uint8_t { window, sheet, popover };
 
 struct NativePlace {  // a text field or a NativeObject in sight, in painting order
   Element* element = nullptr;
-  Rect place, visible;  // visible: cut by what clips it
+  Rect place, visible;  // visible: cut by what clips it; empty for the field that has the keys while it is out of sight
 };
 
 class Surface {
@@ -124,6 +124,8 @@ class Surface {
   virtual std::unique_ptr<Surface> open(SurfaceKind, const Rect& beside, Size) = 0;
   virtual void show(Tree&) = 0;                 // the tree that this surface draws
   virtual void follow(const Rect& beside) = 0;  // the place of a popover has moved
+  // A finger pulls a sheet down that stands at the foot of its window. False: this is none.
+  virtual bool lower(double /*by*/) { return false; }
   virtual void setTitle(const std::string&) = 0;
   virtual void semanticsChanged(Element*) = 0;  // name, value, selection or focus, for screen readers
   virtual void announce(const std::string&) = 0;

@@ -10,6 +10,7 @@ namespace view {
 
 static constexpr double slop = 8, full_pull = 90, disc = 32;
 static constexpr double frame = 1.0 / 60, friction = 0.96, least_speed = 60, most_speed = 6000, stale = 0.1;
+static constexpr double fast = 600;  // closes a sheet after a short way
 
 template <class T>
 static bool has(const Element& e) {
@@ -54,7 +55,8 @@ void Finger::down(const PointerEvent& event) {
   input.hover({});
   touch_ = std::make_shared<Finger*>(this);
   phase_ = Phase::resting;
-  first_ = event, last_ = event.at, speed_ = {}, moved_at_ = tree_.surface.now();
+  first_ = tap_ = event, last_ = event.at, speed_ = {}, moved_at_ = tree_.surface.now();
+  tap_.at = input.besideTarget(event.at);
   dragged_ = sideways_ = reorders_ = false;
   only_stops_ = std::exchange(gliding_, false);
   if (row_ && row_->find<SwipeAttribute>()->close &&
@@ -63,13 +65,15 @@ void Finger::down(const PointerEvent& event) {
     if (around<SwipeAttribute>(input.under(event.at, has<SwipeAttribute>)) != row_) closeRow();
   }
   if (only_stops_) return;
-  input.held_ = Input::Held{.from = event.at, .target = input.target(event.at)};
+  input.held_ = Input::Held{.from = event.at, .target = input.target(tap_.at)};
   input.showPressed(true);
   after(long_press, &Finger::rested);
 }
 
-void Finger::move(const PointerEvent& event) {
+void Finger::move(const PointerEvent& given) {
   Input& input = tree_.input();
+  PointerEvent event = given;
+  event.at.y += lowered_;  // the sheet has moved away under the finger
   dragged_ |= std::hypot(event.at.x - first_.at.x, event.at.y - first_.at.y) > slop;
   if (!dragged_) return;
   if (phase_ == Phase::resting) beginDrag(event.at);
@@ -84,7 +88,11 @@ void Finger::move(const PointerEvent& event) {
   if (phase_ == Phase::swiping && row_) {
     Tree::run(*row_, row_->find<SwipeAttribute>()->move, by.x);
   } else if (phase_ == Phase::scrolling) {
-    if ((pulled_ > 0 || !scroll(by)) && refreshed_) pull(std::max(0.0, pulled_ + by.y));
+    if (pulled_ == 0 && lowered_ == 0 && scroll(by)) return;
+    if (refreshed_)
+      pull(std::max(0.0, pulled_ + by.y));
+    else if (!sideways_)
+      lower(std::max(0.0, lowered_ + by.y));
   } else if (phase_ == Phase::as_mouse && input.held_) {
     input.showPressed(false);
     input.held_->target = {};
@@ -133,9 +141,9 @@ void Finger::lift(const PointerEvent& event) {
   if (phase_ == Phase::resting && only_stops_) {
     closeRow();
   } else if (phase_ == Phase::resting) {
-    if (input.held_ && input.held_->target == input.target(first_.at)) {  // else another view has come under it
-      input.pressed(first_);
-      input.released({PointerEvent::release, first_.at, 1, first_.clicks, first_.modifiers});
+    if (input.held_ && input.held_->target == input.target(tap_.at)) {  // else another view has come under it
+      input.pressed(tap_);
+      input.released({PointerEvent::release, tap_.at, 1, tap_.clicks, tap_.modifiers});
     }
   } else if (phase_ == Phase::as_mouse && reorders_ && !dragged_) {
     openMenu();
@@ -149,6 +157,10 @@ void Finger::lift(const PointerEvent& event) {
   } else if (phase_ == Phase::scrolling && refreshed_ && pulled_ >= full_pull) {
     const auto node = refreshed_->node;
     if (const auto* refresh = node->find<RefreshAttribute>()) Tree::run(*refreshed_, refresh->f);
+  } else if (phase_ == Phase::scrolling && lowered_ > 0) {
+    const bool flicked = speed_.y > fast && tree_.surface.now() - moved_at_ < stale;
+    if ((flicked || lowered_ >= std::min(full_pull, tree_.size().h / 3)) && tree_.presenter().closeThis())
+      lowered_ = 0;  // it goes from where it is
   } else if (phase_ == Phase::scrolling && pulled_ == 0 && tree_.surface.now() - moved_at_ < stale) {
     speed_ = {std::clamp(speed_.x, -most_speed, most_speed), std::clamp(speed_.y, -most_speed, most_speed)};
     glide();
@@ -159,6 +171,7 @@ void Finger::lift(const PointerEvent& event) {
 void Finger::end() {
   tree_.input().letGo();
   pull(0);
+  lower(0);
   phase_ = Phase::up;
 }
 
@@ -210,6 +223,10 @@ void Finger::glide() {
 
 void Finger::pull(double to) {
   if (std::exchange(pulled_, to) != to) tree_.surface.repaint({pulled_in_.x, pulled_in_.y, pulled_in_.w, 2 * disc});
+}
+
+void Finger::lower(double to) {
+  if (to != lowered_ && tree_.surface.lower(to)) lowered_ = to;
 }
 
 void Finger::paint(Canvas& canvas) const {

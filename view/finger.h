@@ -51,14 +51,15 @@ class Finger {
   void openMenu();
   bool scroll(Point by);
   void pull(double to);
+  void lower(double to);
   void glide();
   void closeRow();
   void after(double seconds, void (Finger::*)());  // unless another touch begins
 
   Tree& tree_;
   Phase phase_ = Phase::up;
-  PointerEvent first_;
-  Point last_, speed_;  // points a second
+  PointerEvent first_, tap_;  // the second: where it counts if it is a tap
+  Point last_, speed_;        // points a second
   double moved_at_ = 0;
   bool dragged_ = false, sideways_ = false, gliding_ = false, reorders_ = false;
   bool only_stops_ = false;  // this touch has ended a glide or closed a row, and is no tap
@@ -66,6 +67,7 @@ class Finger {
   Element* row_ = nullptr;        // is swiped, or was last
   Element* refreshed_ = nullptr;  // by a pull
   double pulled_ = 0;
+  double lowered_ = 0;  // the sheet that this tree stands on
   Rect pulled_in_;
   std::shared_ptr<Finger*> touch_;  // for timers
 };

@@ -452,7 +452,13 @@ bool Input::roll(const KeyPress& key) {
 
 // --- Native fields
 
+void Input::keepInSight(Element& field) {
+  constexpr double line = 16;
+  if (focused_ == &field && seenPlace(field).h < std::min(line, field.place.h)) bringIntoSight(field);
+}
+
 void Input::typed(Element& field, std::string text) {
+  keepInSight(field);
   const auto node = field.node;
   const auto* a = node->find<FieldAttribute>();
   if (a && a->typed) Tree::run(field, a->typed, text);
@@ -465,6 +471,7 @@ void Input::submitted(Element& field) {
 }
 
 void Input::fieldSelected(Element& field, TextRange range) {
+  keepInSight(field);
   const auto node = field.node;
   const auto* a = node->find<FieldAttribute>();
   if (a && a->options.selection.set) Tree::run(field, a->options.selection.set, range);

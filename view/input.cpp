@@ -142,6 +142,35 @@ Input::Stop Input::target(Point p) const {
   return {};
 }
 
+Point Input::besideTarget(Point p) const {
+  constexpr double fingertip = 44;
+  const auto isControl = [](const Element& e) { return e.find<PressAttribute>() || e.find<TapAttribute>(); };
+  if (target(p).run >= 0) return p;
+  // What the finger meets itself goes before its neighbours, and what lies above a page hides the page's controls.
+  Element* met = uppermost(tree_, p, takesClicks);
+  while (met && !isControl(*met) && !met->find<AdjustAttribute>() &&
+         (met->children.empty() || !solid(*met, fromCanvas(*met, p))))
+    met = met->above();
+  double least = fingertip;
+  Point found = p;
+  const auto look = [&](const auto& self, const Element& e) -> void {
+    if (e.skipped) return;
+    if (&e != met && isControl(e)) {
+      const Rect r = seenPlace(e);
+      const Point inside{std::clamp(p.x, r.x + 1, std::max(r.x + 1, r.right() - 1)),
+                         std::clamp(p.y, r.y + 1, std::max(r.y + 1, r.bottom() - 1))};
+      const double way = std::hypot(inside.x - p.x, inside.y - p.y);
+      const bool touched = std::abs(r.x + r.w / 2 - p.x) <= std::max(r.w, fingertip) / 2 &&
+                           std::abs(r.y + r.h / 2 - p.y) <= std::max(r.h, fingertip) / 2;
+      if (!r.empty() && touched && way < least && isEnabled(e) && target(inside).element == &e)
+        least = way, found = inside;
+    }
+    for (const auto& child : e.children) self(self, *child);
+  };
+  look(look, met ? *met : tree_.root());
+  return found;
+}
+
 Element* Input::hit(Point p) {
   const Element* const pressed = target(p).element;
   for (Element* x = uppermost(tree_, p, takesClicks); x; x = x->above())
@@ -346,15 +375,31 @@ bool Input::released(const PointerEvent& event) {
 
 // --- Hovering and tooltips
 
+static bool showsText(const Element& e) {
+  return e.kind() == Kind::text || std::ranges::any_of(e.children, [](const auto& child) { return showsText(*child); });
+}
+
+// A button that shows only an icon says its name.
+static std::string tooltipOf(const Element& e) {
+  if (const auto* tooltip = e.find<TooltipAttribute>()) return tooltip->text;
+  std::string name;
+  for (const Element* x = &e; name.empty() && x && (x == &e || x->children.size() == 1); x = x->above())
+    x->node->each<SpeakAttribute>([&](const SpeakAttribute& a) {
+      if (name.empty()) name = a.label.value_or("");
+    });
+  return name;
+}
+
 void Input::hover(std::optional<Point> p) {
   mouse_ = p;
   Element* const lowest = p ? uppermost(tree_, *p, takesHovering) : nullptr;
   std::vector<Element*> now;
-  Element *pointed = nullptr, *tip = nullptr;
+  Element *pointed = nullptr, *tip = nullptr, *nameless = nullptr;
   std::optional<Cursor> cursor;
   for (Element* x = lowest; x; x = x->above()) {
     if (x->find<HoverAttribute>()) now.push_back(x);
     if (!tip && x->find<TooltipAttribute>()) tip = x;
+    if (!nameless && x->find<PressAttribute>() && !showsText(*x)) nameless = x;
     if (!pointed && x->find<PointerAttribute>()) pointed = x;
     const auto* speak = x->find<SpeakAttribute>();
     if (const auto* own = x->find<CursorAttribute>(); own && !cursor)
@@ -380,6 +425,7 @@ void Input::hover(std::optional<Point> p) {
   if (pointed) handled(*pointed, {.kind = PointerEvent::hover, .at = *p});
   const Cursor shape = cursor.value_or(Cursor::arrow);
   if (std::exchange(cursor_, shape) != shape) tree_.surface.setCursor(shape);
+  if (!tip) tip = nameless;
   if (tip != tip_) rest(tip);
 }
 
@@ -409,10 +455,10 @@ void Input::rest(Element* tip) {
     const auto held = alive.lock();
     if (!held || (*held)->rests_ != now) return;
     Input& input = **held;
-    const auto* tooltip = input.tip_ ? input.tip_->find<TooltipAttribute>() : nullptr;
-    if (!tooltip || tooltip->text.empty() || !input.mouse_) return;
+    const std::string text = input.tip_ ? tooltipOf(*input.tip_) : "";
+    if (text.empty() || !input.mouse_) return;
     input.tooltip_ = true;
-    input.tree_.surface.tooltip({input.mouse_->x, input.mouse_->y + 18}, tooltip->text);
+    input.tree_.surface.tooltip({input.mouse_->x, input.mouse_->y + 18}, text);
   });
 }
 

@@ -34,6 +34,7 @@ class Input {
   void submitted(Element& field);
   void fieldFocused(Element& field, bool);
   void fieldSelected(Element& field, TextRange);
+  void keepInSight(Element& field);  // while it has the focus
 
   // For screen readers and Probe: exactly what a click or Return does. A link is one of the runs of a text.
   bool press(Element&, int run = -1);
@@ -81,6 +82,7 @@ class Input {
     double grip = 0;
   };
   Stop target(Point) const;
+  Point besideTarget(Point) const;  // where a tap counts: within a small control that the fingertip has touched
   Element* under(Point, bool (*serves)(const Element&)) const;  // or what hides all behind it
   Element* capture(const PointerEvent& press);                  // whose onPointer takes it
   Element* menuHost(Point) const;

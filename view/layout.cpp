@@ -158,7 +158,8 @@ void placeNatives(Tree& tree) {
   for (Element* e : tree.root().kept<KeptNatives>().all) {
     const Rect visible = tree.input().seenPlace(*e);
     const Point at = toCanvas(*e, {});
-    if (!visible.empty()) places.push_back({e, {at.x, at.y, e->place.w, e->place.h}, visible});
+    const bool typed_into = e->kind() == Kind::field && e == tree.input().focused();
+    if (!visible.empty() || typed_into) places.push_back({e, {at.x, at.y, e->place.w, e->place.h}, visible});
   }
   tree.surface.placeNatives(places);
 }

@@ -25,7 +25,8 @@ class Presenter {
   Tree* top();  // the uppermost one in this window; null: none
   // Esc or the close button on what was opened last over this tree: asks the guard, closes, or says no.
   bool wantsToClose();
-  bool topStays();  // the uppermost one is kept open and guards no input: the close button is for the window
+  bool closeThis();  // the same for what this tree shows itself
+  bool topStays();   // the uppermost one is kept open and guards no input: the close button is for the window
 
  private:
   enum class What : uint8_t { sheet, popover, alert, question };  // the last is the guard's own

@@ -88,6 +88,9 @@ void Tree::resize(Size size) {
   if (size == size_) return;
   size_ = size;
   lay_out_ = true;
+  // A keyboard on the screen takes room from below.
+  if (Element* const e = input_->focused(); e && e->kind() == Kind::field && !input_->seenPlace(*e).empty())
+    afterwards(*e, [this, e] { input_->keepInSight(*e); });
   setEnvironment(&wideLayout, detail::Value::of(size.w >= 900));
   wake();
 }

@@ -156,6 +156,9 @@ TEST(Controls, ANumberFieldTakesOnlyWhatMeansANumberInItsRange) {
                         {"nan", 0, 7, "7"},
                         {"1000", 0, 7, "7"},
                         {"-1", 0, 7, "7"},
+                        {"９０", 0, 90, "９０"},
+                        {"١٢٫٥", 1, 12.5, "١٢٫٥"},
+                        {"３冊", 0, 7, "7"},
                         {"3 books", 0, 7, "7"}}) {
     Prop<std::optional<double>> pages{7};
     Probe page(NumberField(pages.bind(), {.hint = "Pages", .least = 0, .most = 999, .decimals = c.decimals}));

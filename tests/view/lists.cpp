@@ -88,6 +88,34 @@ TEST(List, TheCellsOfAGridAreSelectedByKeys) {
   EXPECT_EQ(*selected, Ids{"row 9"});
 }
 
+TEST(List, KeysGoOnWhereARowHasGone) {
+  struct Case {
+    const char *used, *key, *expected;
+  };
+  for (const auto& [used, key, expected] : {Case{"row 3", "Down", "row 4"},
+                                            {"row 3", "Up", "row 2"},
+                                            {"row 0", "Up", "row 1"},
+                                            {"row 9", "Down", "row 8"},
+                                            {"row 9", "Up", "row 8"}}) {
+    Prop<Ids> selected;
+    Prop<std::vector<std::string>> rows;
+    for (int i = 0; i < 10; ++i) rows.edit([i](auto& all) { all.push_back("row " + std::to_string(i)); });
+    Probe page(Later{
+        [&] { return List(selected.bind(), {ForEach(*rows, [](const std::string& id) { return Row(id, id); })}); }});
+    page.press(used);
+    rows.edit([used](auto& all) { std::erase(all, used); });
+    selected = Ids{};
+    page.settle();
+    page.key(key);
+    EXPECT_EQ(*selected, Ids{expected}) << used << " " << key;
+
+    rows = std::vector<std::string>{"a", "b", "c"};  // another shelf
+    page.settle();
+    page.key("Down");
+    EXPECT_EQ(*selected, Ids{"a"});
+  }
+}
+
 TEST(List, KeysGoOnInTheNextGrid) {
   Prop<Ids> selected{Ids{"row 1"}};
   const auto group = [](const std::string& name, size_t n) {

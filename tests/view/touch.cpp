@@ -186,6 +186,28 @@ TEST_F(Touch, AScreenLearnsEachTimeThatItComesIntoSight) {
   EXPECT_EQ(after([&] { tab = 0; }), (Lines{"-library", "+home"}));
 }
 
+TEST_F(Touch, ASmallControlIsReachedFromBesideIt) {
+  const auto button = [this](const char* name) {
+    return Button(Text(name).frame(20, 20), log(name)).buttonLook(PlainButton);
+  };
+  const View card = HStack({.gap = 0}, {Text("Emma"), Spacer(), button("more")}).padding(10).frame(390, 100);
+  const View toast = Text("Added").frame(390, 60).background(ColorRole::surface);
+  Probe page = phone(VStack({.gap = 0}, {Button(card, log("open")).buttonLook(PlainButton),
+                                         HStack({.gap = 10}, {button("a"), button("b")}).frame(390, 40), toast})
+                         .fill(Top));
+  const struct {
+    Point at;
+    Lines done;
+  } cases[] = {
+      {{370, 50}, {"more"}}, {{350, 40}, {"more"}}, {{340, 50}, {"open"}}, {{170, 120}, {"a"}},
+      {{194, 120}, {"a"}},   {{196, 120}, {"b"}},   {{236, 105}, {}},      {{180, 145}, {}},  // on the toast
+  };
+  for (const auto& c : cases) {
+    trace(page, {c.at}, 0ms);
+    EXPECT_EQ(log.take(), c.done) << c.at.x << ' ' << c.at.y;
+  }
+}
+
 TEST_F(Touch, ASheetTakesTheFullWidth) {
   Probe page = phone(Text("Page").sheet(Binding<bool>::constant(true), [] { return Text("Sheet"); }, {.width = 300}));
   EXPECT_EQ(page.sheet().tree().size().w, 390);

@@ -1,3 +1,6 @@
+#include <unicode/uchar.h>
+#include <unicode/unistr.h>
+
 #include <charconv>
 #include <cmath>
 
@@ -72,8 +75,14 @@ View Field(Binding<std::string> text, FieldOptions options) { return FieldView{s
 
 // --- Numbers
 
-static std::optional<double> number(std::string text, int decimals) {
-  std::replace(text.begin(), text.end(), ',', '.');
+static std::optional<double> number(const std::string& typed, int decimals) {
+  std::string text;
+  const auto letters = icu::UnicodeString::fromUTF8(typed);
+  for (int i = 0; i < letters.length(); i = letters.moveIndex32(i, 1)) {
+    const UChar32 c = letters.char32At(i);
+    const int digit = u_charDigitValue(c);
+    text += digit >= 0 ? char('0' + digit) : c == ',' || c == 0x66B || c == 0xFF0E ? '.' : c < 0x80 ? char(c) : '?';
+  }
   if (text.find_first_not_of("-0123456789.") != text.npos) return {};
   const size_t point = text.find('.');
   if (point != text.npos && text.size() - point - 1 > size_t(decimals)) return {};

@@ -67,10 +67,9 @@ struct ListView {
     list->selection = selection, list->many = many, list->options = options;
     list->lead = lead.bind(), list->anchor = anchor.bind(), list->focus = focus.bind(), list->mouse = mouse;
     if (focus == ListContext::by_keys) list->ringed = lead;
-    if (grid) {  // while nothing is selected, no cell tells where the keys are
-      const Color tint = nearestTint;
+    if (grid) {
       list->grid = true;
-      return selectableList(grid, list).border(list->ringed.empty() || !list->selected.empty() ? Clear : tint, 2);
+      return selectableList(grid, list);
     }
     const View rows = VStack({.gap = 1, .align = Leading}, content).padding(10);
     return selectableList(Scroll(rows), list).role(Role::list);
@@ -98,7 +97,11 @@ struct CellView {
   View cell;
   View body() const {
     const ListOf list = nearestList;
-    return list ? selectableRow(id, cell, true, list, {}) : cell;
+    if (!list) return cell;
+    // A selected cell shows by itself where the keys are.
+    const bool ringed = list->ringed == id && list->selected.empty();
+    const Color tint = nearestTint;
+    return selectableRow(id, cell.border(ringed ? tint : Clear, 2, rounded(8), 6), true, list, {});
   }
 };
 View GridCell(std::string id, View cell) { return CellView{std::move(id), std::move(cell)}; }

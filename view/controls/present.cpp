@@ -87,8 +87,11 @@ Presenter::Presented Presenter::presented(Element& host, What what, size_t i) {
   const auto off = [](const Binding<bool>& shown) { return [set = shown.set] { set(false); }; };
   if (what == What::sheet) {
     const auto& a = *nth<SheetAttribute>(host, i);
-    const double width = Tree::run(host, [] { return *touchMode; }) ? Unbounded : a.options.width;
-    return {scrolling(Later{a.content}), a.close, a.options.onClose, {width, a.options.height}};
+    const View content = scrolling(Later{a.content});
+    if (!Tree::run(host, [] { return *touchMode; }))
+      return {content, a.close, a.options.onClose, {a.options.width, a.options.height}};
+    const View handle = Filled(capsule(), shade(0.25)).frame(36, 5).padding(Top, 6).silent();
+    return {content.overlay(handle, Top, false), a.close, a.options.onClose, {Unbounded, a.options.height}};
   }
   if (what == What::popover) {
     const auto& a = *nth<PopoverAttribute>(host, i);
@@ -277,6 +280,12 @@ bool Presenter::topStays() {
   if (!top()) return false;
   const Guards guards(top()->root());
   return guards.forbid && !guards.input;
+}
+
+bool Presenter::closeThis() {
+  for (const auto& shown : window().shown_)
+    if (shown->tree.get() == &tree_) return shown->over->presenter().wantsToClose();
+  return false;
 }
 
 bool Presenter::wantsToClose() {

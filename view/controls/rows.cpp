@@ -109,7 +109,23 @@ static std::optional<size_t> leading(const Rank& rank, const ListContext& c) {
   return {};
 }
 
+static void remember(const Rank& rank, const ListContext& c, size_t at) {
+  c.mouse->last = at;
+  c.mouse->before = at ? rank.id(at - 1) : std::string();
+  c.mouse->after = rank.id(at + 1);
+}
+
+// Where the row that was used last stood, if it has gone since: the number of the next one.
+static std::optional<size_t> gap(const Rank& rank, const ListContext& c) {
+  const std::string &before = c.mouse->before, &after = c.mouse->after;
+  if (const auto at = after.empty() ? std::nullopt : rank.find(after, c.mouse->last)) return at;
+  if (const auto at = before.empty() ? std::nullopt : rank.find(before, c.mouse->last)) return *at + 1;
+  return {};
+}
+
 static void pick(Element& list, const ListContext& c, const std::string& id, unsigned modifiers) {
+  const Rank all(list);
+  if (const auto at = all.find(id, c.mouse->last)) remember(all, c, *at);
   if (c.many && modifiers & Shift) {
     const Rank rank(list);
     if (!c.selection.get().contains(c.anchor.get()))  // the selection was changed elsewhere
@@ -166,8 +182,13 @@ static bool key(Element& list, const ListContext& c, const KeyPress& key) {
     return to;
   };
   const size_t page = c.grid ? 3 : 10;
+  const auto gone_from = at ? std::nullopt : gap(rank, c);
   size_t to = 0;
-  if (key.key == "Home")
+  if (gone_from && (key.key == "Down" || (c.grid && key.key == "Right")))
+    to = std::min(*gone_from, last);
+  else if (gone_from && (key.key == "Up" || (c.grid && key.key == "Left")))
+    to = *gone_from - std::min<size_t>(*gone_from, 1);
+  else if (key.key == "Home")
     to = 0;
   else if (key.key == "End")
     to = last;
@@ -185,7 +206,6 @@ static bool key(Element& list, const ListContext& c, const KeyPress& key) {
   if (at && c.selection.get().empty() && (key.key == "Down" || key.key == "Up")) to = *at;
   // There may be more on the page: it scrolls.
   if (c.grid && at == to && c.selection.get() == Ids{rank.id(to)}) return false;
-  c.mouse->last = to;
   const std::string id = rank.id(to);
   c.focus.set(ListContext::by_keys);
   pick(list, c, id, key.modifiers);
@@ -199,7 +219,8 @@ static void focused(Element& list, const ListContext& c, bool on) {
   c.focus.set(!on ? ListContext::none : keys ? ListContext::by_keys : ListContext::by_mouse);
   if (!keys) return;
   const Rank rank(list);
-  if (const auto at = leading(rank, c); rank.n > 0) c.lead.set(rank.id(at.value_or(0)));
+  const auto at = leading(rank, c);
+  if (rank.n > 0) c.lead.set(rank.id(at ? *at : std::min(gap(rank, c).value_or(0), rank.n - 1)));
 }
 
 View selectableList(const View& scroll, const ListOf& list) {

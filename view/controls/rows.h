@@ -19,7 +19,8 @@ struct ListContext {
     unsigned modifiers = NoModifier;
     bool on_row = false;
     std::string dragged{};
-    size_t last = 0;  // place of the row that the keys reached last: it is looked for from there
+    size_t last = 0;                // place of the row that was used last: it is looked for from there,
+    std::string before{}, after{};  // and between these if it has gone
   };
   std::shared_ptr<Mouse> mouse{};
 };

@@ -107,24 +107,25 @@ void Natives::cover() {
         n.element && n.widget && n.widget->isVisibleTo(&surface_) ? coversOf(*n.element) : std::vector<Rect>();
     auto* cover = static_cast<Cover*>(n.cover);
     if (rects.empty()) {
-      if (cover && std::exchange(cover->native, nullptr)) cover->hide(), Veil::paintAnew(surface_);
-      continue;
+      if (!cover || !std::exchange(cover->native, nullptr)) continue;
+      cover->hide();
+    } else {
+      if (!cover) n.cover = cover = new Cover(surface_);
+      QRegion region;
+      for (const Rect& r : rects) region += QRectF(r.x, r.y, r.w, r.h).toAlignedRect();
+      const QRect place = region.boundingRect();
+      region.translate(-place.topLeft());
+      if (cover->native == n.element && cover->geometry() == place && cover->mask() == region) continue;
+      cover->native = n.element;
+      cover->setGeometry(place);
+      cover->setMask(region);
+      cover->show();
+      cover->raise();
+      cover->update();
     }
-    if (!cover) n.cover = cover = new Cover(surface_);
-    QRegion region;
-    for (const Rect& r : rects) region += QRectF(r.x, r.y, r.w, r.h).toAlignedRect();
-    const QRect place = region.boundingRect();
-    region.translate(-place.topLeft());
-    if (cover->native == n.element && cover->geometry() == place && cover->mask() == region) continue;
-    cover->native = n.element;
-    cover->setGeometry(place);
-    cover->setMask(region);
     // What the cover no longer hides is painted anew by the surface only, and that stops above an opaque page.
     n.widget->update();
     for (QWidget* part : n.widget->findChildren<QWidget*>()) part->update();
-    cover->show();
-    cover->raise();
-    cover->update();
     Veil::paintAnew(surface_);
   }
 }
@@ -222,7 +223,7 @@ static void colour(QWidget* widget, const Element& e) {
     if (group == QPalette::Disabled) shown.setAlphaF(shown.alphaF() * 0.5F);
     palette.setColor(group, QPalette::Text, shown);
     palette.setColor(group, QPalette::WindowText, shown);
-    palette.setColor(group, QPalette::PlaceholderText, colorOf(ColorRole::inkTertiary));
+    palette.setColor(group, QPalette::PlaceholderText, colorOf(ColorRole::inkSecondary));
     palette.setColor(group, QPalette::Base, Qt::transparent);
     palette.setColor(group, QPalette::Window, Qt::transparent);
     palette.setColor(group, QPalette::Highlight, colorOf(e.style->tint));
@@ -238,7 +239,7 @@ void Natives::describe(Native& n) {
   Font font = e.style->font;
   {
     Tree::Scope scope(e);
-    font.size *= textScale;
+    font.size = grownLetters(font.size);
     n.widget->setEnabled(enabled);
   }
   if (const QFont wanted = fontOf(font); n.widget->font() != wanted) n.widget->setFont(wanted);
@@ -295,6 +296,12 @@ Natives::Native& Natives::nativeFor(Element& e) {
   return natives_.back();
 }
 
+// Qt would hand the keys of a widget that it hides to the next field.
+void Natives::show(QWidget& widget, bool on) {
+  if (!on && widget.isAncestorOf(surface_.window()->focusWidget())) surface_.setFocus();
+  widget.setVisible(on);
+}
+
 void Natives::place(const std::vector<NativePlace>& places) {
   std::vector<QWidget*> shown;
   for (const NativePlace& p : places) {
@@ -312,11 +319,12 @@ void Natives::place(const std::vector<NativePlace>& places) {
       edit->verticalScrollBar()->setValue(0);  // it had moved before it grew
       edit->ensureCursorVisible();
     }
+    const bool has_keys = p.element->kind() == Kind::field && n.widget->hasFocus();  // lost where it is hidden
     if (visible.contains(n.widget->rect()))
       n.widget->clearMask();
     else
-      n.widget->setMask(visible);
-    n.widget->setVisible(!visible.isEmpty());
+      n.widget->setMask(visible.isEmpty() ? QRect(-1, -1, 1, 1) : visible);  // without a mask all would show
+    show(*n.widget, !visible.isEmpty() || has_keys);
     // A field that got the focus while it was out of sight had no widget to take the keys.
     if (p.element->kind() == Kind::field && p.element == p.element->tree.input().focused() &&
         surface_.window()->focusWidget() == &surface_)
@@ -327,14 +335,14 @@ void Natives::place(const std::vector<NativePlace>& places) {
       ++n;
     } else if (!n->object.expired()) {  // a web page that comes back is still there
       n->element = nullptr;
-      if (n->widget) n->widget->hide();
+      if (n->widget) show(*n->widget, false);
       delete std::exchange(n->cover, nullptr);
       ++n;
     } else {
       if (n->widget) {  // one of its signals may be running
         n->widget->disconnect(this);
         n->widget->removeEventFilter(this);
-        n->widget->hide();
+        show(*n->widget, false);
         n->widget->deleteLater();
       }
       delete n->cover;
@@ -446,6 +454,11 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
     case QEvent::KeyPress: {
       const auto& key = *static_cast<QKeyEvent*>(event);
       if (!field && object != QApplication::focusWidget()) return false;  // its child has let it pass
+      if (const int latin = latinKey(key); field && latin != key.key() && key.modifiers() & Qt::ControlModifier) {
+        QKeyEvent there(key.type(), latin, key.modifiers(), {}, key.isAutoRepeat());  // Qt's own: copy, paste, undo
+        QCoreApplication::sendEvent(object, &there);
+        return true;
+      }
       if (input.key(keyPress(key))) return true;
       if (!field) return false;
       const bool enter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;

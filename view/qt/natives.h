@@ -37,6 +37,7 @@ class Natives : public QObject {
   void listen(QObject* widget);
   void describe(Native&);
   void makeField(Native&);
+  void show(QWidget&, bool);
   void typed(Native&);
   void selected(Native&);
 

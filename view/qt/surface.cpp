@@ -106,6 +106,8 @@ void SurfaceWidget::follow(const Rect& beside) {
   move(at);
 }
 
+bool SurfaceWidget::lower(double by) { return veil_ && veil_->lower(int(by)); }
+
 QSize SurfaceWidget::room() const {
   if (!veil_) return screen()->availableSize() * 0.9;
   const QSize most = Veil::room(*window()).expandedTo({40, 20});
@@ -298,7 +300,13 @@ PointerEvent SurfaceWidget::counted(PointerEvent::Kind kind, Point at, uint8_t b
   return {kind, at, button, uint8_t(std::clamp(clicks_, 1, 3)), modifiersOf(held)};
 }
 
-void SurfaceWidget::mousePressEvent(QMouseEvent* e) { pointer(PointerEvent::press, e); }
+void SurfaceWidget::mousePressEvent(QMouseEvent* e) {
+  // A popover gets all clicks of its program.
+  if (kind_ == SurfaceKind::popover && !rect().contains(e->position().toPoint()) && opener_ && opener_->tree_)
+    opener_->tree_->presenter().wantsToClose();
+  else
+    pointer(PointerEvent::press, e);
+}
 void SurfaceWidget::mouseDoubleClickEvent(QMouseEvent* e) { pointer(PointerEvent::press, e); }
 void SurfaceWidget::mouseReleaseEvent(QMouseEvent* e) { pointer(PointerEvent::release, e); }
 void SurfaceWidget::mouseMoveEvent(QMouseEvent* e) {
@@ -324,6 +332,19 @@ void SurfaceWidget::wheelEvent(QWheelEvent* e) {
   if (wheel(*e)) e->accept();
 }
 
+// Shortcuts are Latin letters, which a Russian, Greek, Hebrew or Arabic keyboard has in their usual places.
+int latinKey(const QKeyEvent& e) {
+  constexpr int first_foreign = 0x370, first_special = 0x1000000;
+  static constexpr struct {
+    quint32 code;  // of the first, on X11 and Wayland
+    std::string_view keys;
+  } rows[] = {{10, "1234567890-="}, {24, "QWERTYUIOP[]"}, {38, "ASDFGHJKL;'`"}, {52, "ZXCVBNM,./"}};
+  if (e.key() < first_foreign || e.key() >= first_special) return e.key();
+  for (const auto& [code, keys] : rows)
+    if (const quint32 at = e.nativeScanCode() - code; e.nativeScanCode() >= code && at < keys.size()) return keys[at];
+  return e.key();
+}
+
 KeyPress keyPress(const QKeyEvent& e) {
   static const std::pair<int, const char*> names[] = {
       {Qt::Key_Escape, "Escape"},     {Qt::Key_Enter, "Return"},  {Qt::Key_Backtab, "Tab"},  {Qt::Key_PageUp, "PageUp"},
@@ -331,7 +352,7 @@ KeyPress keyPress(const QKeyEvent& e) {
   KeyPress press{.modifiers = modifiersOf(e.modifiers()), .text = e.text().toStdString(), .repeated = e.isAutoRepeat()};
   for (const auto& [key, name] : names)
     if (e.key() == key) press.key = name;
-  if (press.key.empty()) press.key = QKeySequence(e.key()).toString(QKeySequence::PortableText).toStdString();
+  if (press.key.empty()) press.key = QKeySequence(latinKey(e)).toString(QKeySequence::PortableText).toStdString();
   if (e.key() == Qt::Key_Backtab) press.modifiers |= Shift;
   return press;
 }

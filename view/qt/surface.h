@@ -53,6 +53,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   std::unique_ptr<Surface> open(SurfaceKind, const Rect& beside, Size) override;
   void show(Tree&) override;
   void follow(const Rect& beside) override;
+  bool lower(double by) override;
   void setTitle(const std::string&) override;
   void semanticsChanged(Element*) override;
   void announce(const std::string&) override;
@@ -115,6 +116,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   QMenu* menu_ = nullptr;
 };
 
+int latinKey(const QKeyEvent&);
 KeyPress keyPress(const QKeyEvent&);
 
 }  // namespace view

@@ -93,11 +93,18 @@ void Veil::focusMoved(const QWidget* from, QWidget* to) {
 void Veil::arrange() {
   setGeometry(window()->rect());
   const int spare = height() - sheet_->height();
-  sheet_->move((width() - sheet_->width()) / 2, standsAtFoot() ? spare : spare * 2 / 5);
+  sheet_->move((width() - sheet_->width()) / 2, standsAtFoot() ? spare + lowered_ : spare * 2 / 5);
   QPainterPath outline;
   outline.addRoundedRect(sheet_->rect().adjusted(0, 0, 0, standsAtFoot() ? radius : 0), radius + 1, radius + 1);
   sheet_->setMask(outline.toFillPolygon().toPolygon());
   update();
+}
+
+bool Veil::lower(int by) {
+  if (!sheet_ || !standsAtFoot()) return false;
+  lowered_ = by;
+  arrange();
+  return true;
 }
 
 bool Veil::eventFilter(QObject*, QEvent* e) {

@@ -11,6 +11,7 @@ class Veil final : public QWidget {
   explicit Veil(QWidget& window);
   void hold(QWidget& sheet);  // shows it, and gives it the keys
   void lift();                // the sheet goes; the keys go back to who had them
+  bool lower(int by);         // moves a sheet at the foot; false: it doesn't stand there
 
   static QSize room(const QWidget& window);  // the largest sheet
   static QWidget* uppermostSheet(const QWidget& window);
@@ -28,6 +29,7 @@ class Veil final : public QWidget {
   void focusMoved(const QWidget* from, QWidget* to);
 
   QWidget* sheet_ = nullptr;
+  int lowered_ = 0;
   QPointer<QWidget> behind_;   // has the keys after the sheet
   QPointer<QWidget> popover_;  // out of which the sheet was opened; hidden meanwhile
 };

@@ -1,13 +1,79 @@
 #include <gtest/gtest.h>
 
-#include <QCoreApplication>
+#include <QApplication>
+#include <QClipboard>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMouseEvent>
 
+#include "view/input.h"
 #include "view/qt/window.h"
 #include "view/touch.h"
 
 using namespace view;
+
+namespace {
+
+void settle() {
+  for (int i = 0; i < 20; ++i) QCoreApplication::processEvents();
+}
+
+// As a keyboard sends it: `code` is the key's place.
+void press(int key, const QString& text, Qt::KeyboardModifiers modifiers = {}, quint32 code = 0) {
+  QKeyEvent event(QEvent::KeyPress, key, modifiers, code, 0, 0, text);
+  QCoreApplication::sendEvent(QApplication::focusWidget(), &event);
+  settle();
+}
+
+}  // namespace
+
+TEST(Fields, WhatIsTypedGoesToItsFieldAlsoOutOfSight) {
+  Prop<std::string> title, author;
+  const View form = VStack({Field(title.bind(), {.hint = "Title"}), Spacer().frame(1, 250),
+                            Field(author.bind(), {.hint = "Authors"}), Spacer().frame(1, 900)});
+  Prop<std::string> to;
+  double offset = 0;
+  Window window(
+      Scroll(Axis::vertical, form, {.moved = [&](const ScrollPlace& at) { offset = at.offset; }, .to = to.bind()}),
+      {400, 300});
+  window.show();
+  settle();
+  Tree& tree = window.tree();
+  window.widget()->findChild<QLineEdit*>()->setFocus();
+  for (const double by : {200.0, 600.0}) {
+    tree.input().wheel({200, 150}, 0, by);
+    settle();
+    EXPECT_GT(offset, 100);
+    press(Qt::Key_X, "x");
+    EXPECT_LT(offset, 10);
+  }
+  EXPECT_EQ(*title, "xx");
+  EXPECT_EQ(*author, "");
+
+  auto* const low = window.widget()->findChildren<QLineEdit*>().back();
+  low->setFocus();
+  window.widget()->resize(400, 120);  // a keyboard comes up on the screen
+  settle();
+  EXPECT_TRUE(window.widget()->rect().contains(low->geometry()));
+  EXPECT_EQ(QApplication::focusWidget(), low);
+}
+
+TEST(Fields, ShortcutsHoldOnKeyboardsWithoutLatinLetters) {
+  Prop<std::string> name{"Ада"};
+  int quits = 0;
+  Window window(Field(name.bind()).shortcut("Ctrl+Q", [&] { ++quits; }), {400, 300});
+  window.show();
+  settle();
+  window.widget()->findChild<QLineEdit*>()->setFocus();
+  press(0x419, "", Qt::ControlModifier, 24);  // Й stands where Q does
+  EXPECT_EQ(quits, 1);
+  press(0x424, "", Qt::ControlModifier, 38);  // Ф: select all
+  press(0x421, "", Qt::ControlModifier, 54);  // С: copy
+  EXPECT_EQ(QApplication::clipboard()->text(), "Ада");
+  press(0x419, "й", {}, 24);
+  EXPECT_EQ(*name, "й");
+  EXPECT_EQ(quits, 1);
+}
 
 TEST(Fields, AFingerScrollsThePageFromAFieldAndSelectsAlongIt) {
   const struct {
@@ -23,9 +89,6 @@ TEST(Fields, AFingerScrollsThePageFromAFieldAndSelectsAlongIt) {
     Window window(Scroll(Axis::vertical, form, {.moved = [&](const ScrollPlace& at) { offset = at.offset; }})
                       .environment(touchMode, c.is_finger),
                   {400, 300});
-    const auto settle = [] {
-      for (int i = 0; i < 20; ++i) QCoreApplication::processEvents();
-    };
     window.show();
     settle();
     auto* const line = window.widget()->findChild<QLineEdit*>();

@@ -13,11 +13,13 @@
 #include <QPlainTextEdit>
 #include <QPointer>
 #include <QTextDocumentFragment>
+#include <QThread>
 #include <QToolTip>
 
 #include "view/menu_row.h"
 #include "view/qt/surface.h"
 #include "view/theme.h"
+#include "view/touch.h"
 
 using namespace view;
 
@@ -294,6 +296,57 @@ struct Desk {
 };
 
 }  // namespace
+
+TEST(Window, AClickBesideAPopoverClosesItAlone) {
+  Prop<bool> shown{true};
+  int behind = 0;
+  Window window(VStack({Button("Behind", [&] { ++behind; }).fill(),
+                        Text("Aa").popover(shown.bind(), [] { return Text("Size").frame(100, 50); })}),
+                {400, 300});
+  window.show();
+  settle();
+  QWidget* const popover = QApplication::activePopupWidget();
+  ASSERT_TRUE(popover);
+  click(popover, {20, 20});
+  EXPECT_TRUE(*shown);
+  click(popover, popover->mapFromGlobal(window.widget()->mapToGlobal(QPoint(200, 100))));
+  EXPECT_FALSE(*shown);
+  EXPECT_FALSE(QApplication::activePopupWidget());
+  EXPECT_EQ(behind, 0);
+}
+
+TEST(Window, AFingerPullsASheetClosed) {
+  Prop<bool> shown{true};
+  const auto sheet = [] { return Scroll(Text("Rating").frame(Ideal, 300)); };
+  Window window(Text("Page").fill().sheet(shown.bind(), sheet).environment(touchMode, true), {390, 600});
+  window.show();
+  settle();
+  QWidget* const held = sheetOf(window);
+  ASSERT_TRUE(held);
+  const int top = held->y();
+  const auto drag = [&](int by) {
+    const QPoint from = held->mapToGlobal(QPoint(200, 20));
+    for (int i = 0; i <= 10; ++i) {
+      const QPoint at = from + QPoint(0, by * i / 10);
+      QMouseEvent event(i ? QEvent::MouseMove : QEvent::MouseButtonPress, held->mapFromGlobal(at), at, Qt::LeftButton,
+                        Qt::LeftButton, Qt::NoModifier);
+      QCoreApplication::sendEvent(held, &event);
+      QThread::msleep(15);
+    }
+    EXPECT_EQ(held->y(), top + by);
+    QThread::msleep(120);  // no flick
+    const QPoint at = from + QPoint(0, by);
+    QMouseEvent event(QEvent::MouseButtonRelease, held->mapFromGlobal(at), at, Qt::LeftButton, Qt::NoButton,
+                      Qt::NoModifier);
+    QCoreApplication::sendEvent(held, &event);
+    settle();
+  };
+  drag(50);
+  EXPECT_TRUE(*shown);
+  EXPECT_EQ(held->y(), top);
+  drag(150);
+  EXPECT_FALSE(*shown);
+}
 
 TEST(Window, ASheetKeepsKeysAndMouseAndGivesThemBack) {
   Desk desk;
