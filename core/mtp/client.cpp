@@ -183,8 +183,9 @@ std::vector<Entry> Client::settled(StorageId storage, Handle folder, const core:
       removed += tried([&] { remove(entry); });
     } else if (const auto name = restored_name(entry.name)) {
       // By its exact name: "EMMA.epub" may be another book than "Emma.epub".
-      const bool is_replaced =
-          std::ranges::any_of(entries, [&](const Entry& other) { return !other.is_folder && other.name == *name; });
+      const bool is_replaced = std::ranges::any_of(entries, [&](const Entry& other) {
+        return !other.is_folder && (other.name == *name || backup_name(other.name) == entry.name);
+      });
       removed += tried([&] { is_replaced ? remove(entry) : rename(entry, *name); });
     }
   }

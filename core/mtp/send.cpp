@@ -117,7 +117,7 @@ Entry Client::upload(ObjectInfo info, std::string_view folder, const DataSource&
 
 // Nothing has changed when the old file cannot take its backup's name.
 void Client::replace_with(const Entry& sent, std::string_view name, const std::optional<Entry>& old) {
-  if (old) rename(*old, std::string(name).append(backup_ending));
+  if (old) rename(*old, backup_name(name));
   rename(sent, name);
   if (!old) return;
   try {
@@ -131,7 +131,13 @@ void Client::replace_with(const Entry& sent, std::string_view name, const std::o
 // A rename may have happened though it failed, and handles may have gone with their session: only names can be trusted.
 void Client::undo_replacement(StorageId storage, std::string_view path, bool had_old_file) {
   try {
-    if (!find(storage, path, {}) && had_old_file) throw MtpError::other("no such file");
+    if (find(storage, path, {}) || !had_old_file) return;
+    // The search has given a backup its name back, which is cut where the old one was too long.
+    const std::string name(path.substr(path.rfind('/') + 1)), backup = backup_name(name);
+    std::string cut(path.substr(0, path.size() - name.size()));
+    const auto old = find(storage, cut.append(*restored_name(backup)), {});
+    if (!old) throw MtpError::other("no such file");
+    rename(*old, name);
   } catch (const core::Failure& failure) {
     if (!had_old_file) return;
     core::log(core::Level::warn, log_target, "couldn't give the old file its name back; the next connect restores it",

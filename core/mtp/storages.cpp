@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/ascii.h"
+#include "core/base/digest.h"
 #include "core/base/text.h"
 #include "core/mtp/initiator.h"
 
@@ -13,6 +14,12 @@ constexpr std::uint64_t mebibyte = 1 << 20;
 
 bool is_among(std::string_view name, std::initializer_list<std::string_view> names) {
   return std::ranges::count(names, name);
+}
+
+std::string shortened(std::string_view stem, std::string_view ending) {
+  while (!stem.empty() && utf16_length(stem) + utf16_length(ending) > string_limit)
+    stem = core::cut_bytes(stem, stem.size() - 1);
+  return std::string(stem).append(ending);
 }
 
 }  // namespace
@@ -123,8 +130,14 @@ bool is_book(std::string_view path) {
                               "txtz", "rtf",   "html", "htm", "lit",  "lrf",  "pdb",  "docx", "odt"});
 }
 
-std::string temp_name(std::string_view name) {
-  return std::string(name.substr(0, name.rfind('.'))).append(temp_ending);
+std::string temp_name(std::string_view name) { return shortened(name.substr(0, name.rfind('.')), temp_ending); }
+
+std::string backup_name(std::string_view name) {
+  std::string whole = std::string(name).append(backup_ending);
+  if (utf16_length(whole) <= string_limit) return whole;
+  const std::size_t dot = std::min(name.rfind('.'), name.size());
+  const std::string tag = "~" + core::hex(core::blake3(name)).substr(0, 8);
+  return shortened(name.substr(0, dot), tag + std::string(name.substr(dot)).append(backup_ending));
 }
 
 std::optional<std::string_view> restored_name(std::string_view name) {

@@ -55,8 +55,11 @@ std::vector<std::string_view> names_of(std::string_view path);
 bool is_book(std::string_view path);
 
 // A file is sent as "Dune.kvzpart"; the one that it replaces is "Dune.epub.kvzold" until the new one has its name.
+// Where a name leaves no room for the ending, the backup has a shorter one of its own: "A long
+// ti~1a2b3c4d.epub.kvzold".
 constexpr std::string_view temp_ending = ".kvzpart", backup_ending = ".kvzold";
 std::string temp_name(std::string_view name);
+std::string backup_name(std::string_view name);
 std::optional<std::string_view> restored_name(std::string_view name);  // of a backup
 
 }  // namespace mtp

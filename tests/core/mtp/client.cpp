@@ -165,13 +165,22 @@ TEST(MtpSend, ABookWhoseNameDiffersOnlyInItsLettersCaseStays) {
   }
 }
 
-TEST(MtpSend, AnOldBookWhoseNameLeavesNoRoomForABackupStays) {
-  const std::string name = std::string(245, 'a') + ".epub";
+TEST(MtpSend, ANameThatLeavesNoRoomForAnEndingIsReplacedAsAnyOther) {
+  const std::string name = std::string(249, 'a') + ".epub";
   Device device;
   device.add(name, "old");
+  device.add(std::string(240, 'a') + ".epub", "another");
   Client client = connect(device);
-  EXPECT_THROW(client.send(storage, name, DataSource::of("new"), {}), MtpError);
-  EXPECT_EQ(device.files(), (Files{{name, "old"}}));
+  client.send(storage, name, DataSource::of("new"), {});
+  EXPECT_EQ(device.files(), (Files{{name, "new"}, {std::string(240, 'a') + ".epub", "another"}}));
+
+  // The old one has given its name away, and the new one can't take it.
+  int renames = 0;
+  device.refusal = [&](Operation operation) {
+    return operation == set_object_prop_value && ++renames == 2 ? 0x2002 : 0;
+  };
+  EXPECT_THROW(client.send(storage, name, DataSource::of("newer"), {}), MtpError);
+  EXPECT_EQ(device.files(), (Files{{name, "new"}, {std::string(240, 'a') + ".epub", "another"}}));
 }
 
 TEST(MtpSend, WhatCannotBeSentIsRefusedBeforeAnythingIsWritten) {
