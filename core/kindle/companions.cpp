@@ -21,22 +21,25 @@ std::optional<std::string> carried_asin(formats::ByteView book) {
   return std::string(core::trim(record->data.substr(0, record->data.find_last_not_of('\0') + 1)));
 }
 
-// None for a book in another encoding than ours.
+// None where the book says the same, or has an encoding in which we can't write them.
 std::vector<mobi::ExthEdit> metadata_edits(const model::BookMetadata& metadata, formats::ByteView book) {
-  bool is_utf8 = false;
-  devices::attempt([&] { is_utf8 = mobi::read(book).text_encoding == mobi::utf8; });
+  std::optional<mobi::Info> now;
+  devices::attempt([&] { now = mobi::read(book); });
   const std::string title(core::trim(metadata.title));
-  if (!is_utf8 || title.empty()) return {};
-  std::vector<mobi::ExthEdit> edits{{mobi::exth::title, title}};
-  if (!metadata.authors.empty()) edits.push_back({mobi::exth::author});
+  if (!now || now->text_encoding != mobi::utf8 || title.empty()) return {};
+  std::vector<mobi::ExthEdit> edits;
+  if (now->metadata.title != title) edits.push_back({mobi::exth::title, title});
+  if (metadata.authors.empty() ||
+      std::ranges::equal(now->metadata.authors, metadata.authors, {}, &model::Author::name, &model::Author::name))
+    return edits;
+  edits.push_back({mobi::exth::author});
   for (const model::Author& author : metadata.authors) edits.push_back({mobi::exth::author, author.name, true});
   return edits;
 }
 
 }  // namespace
 
-std::optional<std::string> prepare(devices::SendRequest& request, Rewrite rewrite, std::string_view log_target,
-                                   const core::Stop& stop) {
+std::optional<std::string> prepare(devices::SendRequest& request, std::string_view log_target, const core::Stop& stop) {
   using model::BookFormat;
   constexpr std::uint64_t largest = 512 << 20;
   constexpr BookFormat::Kind kinds[] = {BookFormat::mobi, BookFormat::azw3, BookFormat::azw};
@@ -46,8 +49,7 @@ std::optional<std::string> prepare(devices::SendRequest& request, Rewrite rewrit
   try {
     auto edits = send_exth_edits_for(
         {request.library_book_id, request.metadata.identifiers, carried_asin(book), request.blake3}, false);
-    if (rewrite == Rewrite::keys_and_names)
-      std::ranges::move(metadata_edits(request.metadata, book), std::back_inserter(edits));
+    std::ranges::move(metadata_edits(request.metadata, book), std::back_inserter(edits));
     book = mobi::rewrite_exth(book, edits);
     request.blake3 = core::blake3(book);
   } catch (const formats::FormatError& error) {

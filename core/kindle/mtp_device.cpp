@@ -10,8 +10,8 @@
 #include "core/kindle/companions.h"
 #include "core/kindle/model.h"
 #include "core/kindle/mtp_metadata.h"
-#include "core/kindle/mtp_removal.h"
 #include "core/kindle/progress.h"
+#include "core/kindle/removal.h"
 #include "core/kindle/thumbnails.h"
 
 namespace kindle {
@@ -64,7 +64,11 @@ class KindleMtp final : public devices::MtpReader {
     info_.display_name = name.empty() ? "Kindle" : name;
     info_.profile_id = "kindle-mtp";
     // The client settles each folder that it lists.
-    for (const Slot& slot : slots()) devices::attempt([&] { files(slot.mtp_id).list(documents, stop); });
+    for (const Slot& slot : slots()) {
+      MtpFiles storage = files(slot.mtp_id);
+      devices::attempt([&] { storage.list(documents, stop); });
+      finish_interrupted_removal(storage);
+    }
   }
 
   model::Capabilities capabilities() const override {
@@ -89,7 +93,10 @@ class KindleMtp final : public devices::MtpReader {
         if (report) report(i, found.size());
         core::check(stop);
         DeviceBook& book = books.emplace_back(listed(slot, found[i]));
-        book.metadata = (listed_[book.device_key] = meta_of(slot.mtp_id, found[i], stop)).metadata;
+        const ListedMeta& meta = listed_[book.device_key] = meta_of(slot.mtp_id, found[i], stop);
+        book.metadata = meta.metadata;
+        // What we send has the library's id for a key, unless it has one of the store.
+        if (core::Id::is_canonical(meta.thumb_key.value_or(""))) book.library_book_id = meta.thumb_key;
       }
     }
     return books;
@@ -120,7 +127,7 @@ class KindleMtp final : public devices::MtpReader {
     const auto there = over_mtp([&] { return client().find(id, documents, stop); });
     const std::string_view folder = there && there->is_folder ? there->name : documents;
     const std::string path = devices::build_path(request.metadata, file_extension(request.format), folder, naming());
-    return upload(request, {id, free_path(files(id), path, stop)}, Rewrite::keys, report, stop);
+    return upload(request, {id, free_path(files(id), path, stop)}, report, stop);
   }
 
   // Under its old name, by which the Kindle finds the reader's place and notes.
@@ -132,17 +139,21 @@ class KindleMtp final : public devices::MtpReader {
     if (extension == "kfx" || (known != listed_.end() && known->second.drm))
       throw DeviceError(DeviceError::Kind::unsupported);
     if (file_extension(request.format) != extension) throw DeviceError::format_rejected(request.format);
-    return upload(request, key, Rewrite::keys_and_names, report, stop);
+    return upload(request, key, report, stop);
   }
 
   void delete_book(const DeviceBook& book, const core::Stop& stop) override {
     const MtpKey key = MtpKey::parse(book.device_key);
     if (devices::split_path(key.path).empty()) throw DeviceError::io("empty path");
     MtpFiles storage = files(key.storage);
+    const auto known = listed_.find(book.device_key);
+    Removal removal{key.path};
+    if (known != listed_.end()) removal.thumbnail = thumbnail_name(known->second.thumb_key, known->second.cdetype);
+    begin_removal(storage, removal);
     MtpReader::delete_book(book, stop);
-    const auto known = listed_.extract(book.device_key);
-    tidy_after(storage, key.path,
-               known ? thumbnail_name(known.mapped().thumb_key, known.mapped().cdetype) : std::nullopt);
+    listed_.erase(book.device_key);
+    finish_removal(storage, removal);
+    remove_calibre_cover(storage, key.path);
     devices::attempt([&] {
       std::string_view folder = devices::folder_of(key.path);  // the one at the top stays
       while (folder.contains('/') && client().delete_empty_folder(key.storage, folder))
@@ -189,10 +200,10 @@ class KindleMtp final : public devices::MtpReader {
     if (context_.listing_cache) context_.listing_cache->remove(info_.stable_id, path);
   }
 
-  model::SentBook upload(devices::SendRequest& request, const MtpKey& where, Rewrite rewrite, const Report& report,
+  model::SentBook upload(devices::SendRequest& request, const MtpKey& where, const Report& report,
                          const core::Stop& stop) {
     MtpFiles storage = files(where.storage);
-    const auto book = prepare(request, rewrite, mtp_log, stop);
+    const auto book = prepare(request, mtp_log, stop);
     const model::SentBook sent = place(where, *request.source, report, stop);
     forget(where.path);
     if (!book) return sent;

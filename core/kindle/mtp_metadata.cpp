@@ -4,6 +4,7 @@
 #include <array>
 
 #include "core/base/text.h"
+#include "core/devices/volume/naming.h"
 #include "core/formats/error.h"
 #include "core/formats/kfx.h"
 #include "core/kindle/head.h"
@@ -74,7 +75,7 @@ Inferred infer_metadata(mtp::Client& client, mtp::StorageId storage, const mtp::
 }
 
 model::BookMetadata meta_from_file_name(std::string_view name) {
-  const std::string_view stem = devices::stem_of(name);
+  const std::string_view stem = devices::without_loose_end(devices::stem_of(name));
   if (const auto tags = parse_amazon_name(stem))
     return {.title = tags->title, .identifiers = {{{model::IdentifierScheme::asin}, tags->asin}}};
   if (const std::size_t dash = stem.rfind(" - "); dash != stem.npos) {

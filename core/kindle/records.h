@@ -34,6 +34,17 @@ struct ThumbIndex {
 };
 JSON_DECLARE(ThumbIndex);
 
+// The removal of a book that has begun and is not at its end.
+struct Removal {
+  std::string book;  // its path
+  std::optional<std::string> thumbnail;
+
+  static std::optional<Removal> load(devices::ReaderFiles& storage);
+  void save(devices::ReaderFiles& storage) const;
+  static void forget(devices::ReaderFiles& storage);
+};
+JSON_DECLARE(Removal);
+
 enum class MetaSource { file, kfx_assets, file_name };
 JSON_DECLARE(MetaSource);
 

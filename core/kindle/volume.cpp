@@ -11,6 +11,7 @@
 #include "core/kindle/head.h"
 #include "core/kindle/model.h"
 #include "core/kindle/progress.h"
+#include "core/kindle/removal.h"
 #include "core/kindle/thumbnails.h"
 
 namespace kindle {
@@ -72,6 +73,8 @@ class KindleVolume final : public devices::Engine {
         mode_(*mode_of(product_id_)),
         model_(model_from_serial(opening.usb.serial.value_or(""))) {
     info_.display_name = model_.name;
+    for (devices::Storage& storage : storages_)
+      if (!storage.read_only) finish_interrupted_removal(storage.files);
     devices::Storage& main = storage(StorageId::main);
     if (!is_modern() || main.read_only) return;
     // The user waits for this. What is left comes back at the next opening.
@@ -113,7 +116,7 @@ class KindleVolume final : public devices::Engine {
     if (request.format == model::BookFormat::kfx || !std::ranges::count(capabilities().formats, request.format))
       throw DeviceError::format_rejected(request.format);
     VolumeFiles& files = writable(request.storage).files;
-    const auto book = prepare(request, Rewrite::keys, volume_log, stop);
+    const auto book = prepare(request, volume_log, stop);
     const std::string path =
         devices::build_path(request.metadata, file_extension(request.format), documents, params_.naming);
     const model::SentBook sent = place(request, path, report, stop);
@@ -134,26 +137,20 @@ class KindleVolume final : public devices::Engine {
     VolumeFiles& files = storage.files;
     const devices::CachedBook* const placed = storage.placed.get(book.path);
     const auto library_book = placed ? placed->library_book_id : std::nullopt;
-    const auto thumbnail = is_modern() ? thumbnail_of(keys_of(files, book)) : std::nullopt;
-    Engine::delete_book(book, stop);
-
+    Removal removal{book.path, is_modern() ? thumbnail_of(keys_of(files, book)) : std::nullopt};
     // Another copy of the same library book can show it too.
     const auto shows_it = [&](const devices::CachedBook& other) {
-      return other.library_book_id == library_book &&
+      return &other != placed && other.library_book_id == library_book &&
              thumbnail_of(keys_of(files, {.path = other.rel_path,
                                           .format = model::format_of_extension(other.format),
-                                          .size = other.size})) == thumbnail;
+                                          .size = other.size})) == removal.thumbnail;
     };
-    if (thumbnail && !(library_book && std::ranges::any_of(storage.placed.books, shows_it)))
-      remove_thumbnail(files, *thumbnail);
-    only_log(volume_log, "page index not written", [&] {
-      // A page file that stays for another book of this stem stays ours.
-      ApnxIndex index = ApnxIndex::load(files);
-      std::size_t gone = 0;
-      for (const std::string& path : {apnx_path(book.path, false), apnx_path(book.path, true)})
-        if (!files.stat(path)) gone += index.files.erase(path);
-      if (gone > 0) index.save(files);
-    });
+    if (removal.thumbnail && library_book && std::ranges::any_of(storage.placed.books, shows_it))
+      removal.thumbnail.reset();
+
+    begin_removal(files, removal);
+    Engine::delete_book(book, stop);
+    finish_removal(files, removal);
   }
 
   std::vector<model::DeviceCollection> collections(const core::Stop& stop) override {

@@ -227,11 +227,15 @@ std::string build_path(const BookMetadata& book, std::string_view extension, std
                        const NamingOptions& options) {
   const std::vector<std::string> tags = export_subjects(book);
   std::string rendered;
+  std::string_view before;
   for (const Token& token : tokens_of(options.pattern)) {
-    if (token.is_placeholder)
-      rendered += replaced(value_of(token.text, book, tags, options.title_as_is), "/", "_");
-    else
-      rendered += token.text;
+    const std::string value =
+        token.is_placeholder ? replaced(value_of(token.text, book, tags, options.title_as_is), "/", "_") : "";
+    // Of a book without authors, "Dune - " is no name.
+    if (token.is_placeholder && value.empty() && !before.contains('/'))
+      rendered.resize(rendered.size() - before.size());
+    before = token.is_placeholder ? "" : token.text;
+    rendered.append(value).append(before);
   }
   std::vector<std::string> names = levels(rendered);
   std::string file = names.empty() ? "book" : names.back();
@@ -262,9 +266,15 @@ std::string numbered(std::string_view name, int number) {
   return std::string(core::cut_bytes(name.substr(0, end), name_limit - ending.size())) + ending;
 }
 
+std::string_view without_loose_end(std::string_view stem) {
+  constexpr std::string_view loose = " -";
+  return stem.size() > loose.size() && stem.ends_with(loose) ? stem.substr(0, stem.size() - loose.size()) : stem;
+}
+
 BookMetadata infer_from_filename(std::string_view stem, std::string_view pattern) {
   const std::size_t number = stem.find_last_not_of("0123456789");
   if (number != stem.npos && number + 1 < stem.size() && stem[number] == '_') stem = stem.substr(0, number);
+  stem = without_loose_end(stem);
 
   const std::vector<Token> tokens = tokens_of(name_of(pattern));
   std::optional<std::string_view> title, authors;

@@ -28,6 +28,8 @@ std::string sanitize_component(std::string_view name, bool ascii, bool is_file);
 std::string title_sort(std::string_view title);
 std::string author_sort_of(std::string_view name);
 
+// "Dune" of "Dune -", as older versions have named books without authors.
+std::string_view without_loose_end(std::string_view stem);
 // Title and authors, guessed from a name without its extension.
 model::BookMetadata infer_from_filename(std::string_view stem, std::string_view pattern);
 

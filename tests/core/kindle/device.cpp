@@ -65,7 +65,8 @@ class Kindle : public testing::Test {
     opening.volumes[0].writable = true;
     opening.on_file_step = [this](devices::FileStep step, std::string_view path) {
       if (step == devices::FileStep::rename) clock.advance(time_of_file);
-      return !failing.empty() && path.contains(failing) ? EIO : 0;
+      const bool is_cut = !last_removed.empty() && !std::filesystem::exists(disk / last_removed);
+      return is_cut || (!failing.empty() && path.contains(failing)) ? EIO : 0;
     };
     reader = open_volume(opening, {});
   }
@@ -92,6 +93,7 @@ class Kindle : public testing::Test {
   Disk disk;
   mtp_test::Device usb;
   std::string failing;                  // on the disk: steps on paths with this in them
+  std::string last_removed;             // on the disk: every step fails once this is gone
   std::chrono::seconds time_of_file{};  // on the disk: that writing one takes
   support::MemoryListingCache listings;
   support::ManualClock clock;
@@ -128,6 +130,32 @@ TEST_P(EitherKindle, ABookComesAndGoesWithItsPagesAndItsCover) {
   EXPECT_EQ(names(), Names{});
   EXPECT_EQ(files()[".morvenhale/apnx.json"], "{\n  \"files\": {}\n}");
   EXPECT_EQ(device_error([&] { send(request("Dune", BookFormat::kfx)); }), "format Kfx not accepted by this device");
+}
+
+TEST_P(EitherKindle, ABookArrivesUnderTheNamesThatTheLibraryHasForIt) {
+  open();
+  devices::SendRequest book = request("In the file");
+  book.metadata = {.title = "Corrected", .authors = {{"One"}, {"Two"}}};
+  book.library_book_id = "0192f0c1-0000-7000-8000-00000000000a";
+  const DeviceBook there = listed(send(book));
+  EXPECT_EQ(there.metadata.title, "Corrected");
+  EXPECT_EQ(there.metadata.authors, book.metadata.authors);
+  if (over_mtp) { EXPECT_EQ(there.library_book_id, book.library_book_id); }
+}
+
+TEST_P(EitherKindle, ARemovalThatWasCutOffIsFinishedAtTheNextOpening) {
+  open();
+  send(request("Dune"));
+  const DeviceBook book = listed(dune + ".azw3");
+  last_removed = book.path;
+  usb.refusal = [&](mtp::Operation) { return usb.handle_of(book.path) ? 0 : 0x2002; };
+  devices::attempt([&] { reader->delete_book(book, {}); });
+  last_removed.clear();
+  usb.refusal = {};
+  EXPECT_TRUE(names().contains(shown) && !names().contains(book.path));
+  open();
+  EXPECT_EQ(names(), Names{});
+  EXPECT_FALSE(files().contains(".morvenhale/removal.json"));
 }
 
 TEST_P(EitherKindle, WhatAnotherBookUsesOrAnotherProgramWroteStays) {
@@ -279,12 +307,11 @@ TEST_F(KindleDisk, AnOpeningRestoresCoversForHalfAMinuteAtMost) {
 
 TEST_F(KindleDisk, AThumbnailOfTwoCopiesGoesWithTheSecond) {
   open();
-  for (const char* title : {"Dune", "Arrakis"}) {
-    devices::SendRequest copy = request(title);
+  for (devices::SendRequest copy : {request("Dune"), request("Arrakis", BookFormat::mobi)}) {
     copy.library_book_id = "dune";
     send(std::move(copy));
   }
-  reader->delete_book(listed("documents/Arrakis - Ann Lee.azw3"), {});
+  reader->delete_book(listed("documents/Arrakis - Ann Lee.mobi"), {});
   EXPECT_TRUE(names().contains(shown) && names().contains(kept));
   reader->delete_book(listed(dune + ".azw3"), {});
   EXPECT_EQ(names(), Names{});

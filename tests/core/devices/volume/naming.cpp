@@ -28,6 +28,7 @@ TEST(Naming, BuildsPathsThatReadersTake) {
       {{"Either/Or", {{"R. Vale", "Vale, R. T."}}}, {}, "Vale, R. T/Either_Or - R. Vale"},
       {{"T", {{"Hart & Vale", "H"}, {"Ito"}}}, {}, "H & Ito/T - Hart && Vale & Ito"},
       {{"T"}, {.pattern = "{series}/{nothing}{title} {"}, "T {"},
+      {{"T"}, {}, "T"},
       {{.title = "T", .series = {{"S", 2.0}}}, {.pattern = "{series}/{series_index}"}, "S/2"},
       {{.series = {{"..", 1.5}}, .tags = {"b", "C", "a"}},
        {.pattern = "{series}/{series_index} {tags}"},
@@ -75,6 +76,7 @@ TEST(Naming, GuessesTitleAndAuthorsFromAName) {
       {"Loose_Notes", {"Loose_Notes", {{"Unknown"}}}},
       {"Loose_", {"Loose_", {{"Unknown"}}}},
       {"1984", {"1984", {{"Unknown"}}}},
+      {"lib.pdf -", {"lib.pdf", {{"Unknown"}}}},
       {" - Ito", {" - Ito", {{"Ito"}}}},
       {"", {"", {{"Unknown"}}}}};
   for (const auto& [name, book] : cases) EXPECT_EQ(infer_from_filename(name, NamingOptions().pattern), book) << name;
