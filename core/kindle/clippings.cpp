@@ -21,7 +21,7 @@ using Texts = std::span<const std::string_view>;
 enum class Kind { highlight, note, bookmark, clip, unknown };
 using enum Kind;
 
-// The first that an entry's first field holds counts.
+// The first that a field holds counts.
 constexpr std::pair<std::string_view, Kind> kind_words[] = {
     {"clip this article", clip},
     {"highlight", highlight},
@@ -58,16 +58,21 @@ constexpr std::pair<std::string_view, Kind> kind_words[] = {
     {"ブックマーク", bookmark},
     {"クリップ", clip},
     {"标注", highlight},
+    {"標註", highlight},
     {"笔记", note},
+    {"筆記", note},
     {"书签", bookmark},
+    {"書籤", bookmark},
     {"剪贴", clip},
     {"하이라이트", highlight},
     {"북마크", bookmark},
     {"클립", clip},
 };
-constexpr std::string_view page_words[] = {"page", "página", "seite", "pagina", "страница", "ページ", "页", "페이지"};
+constexpr std::string_view page_words[] = {"page",     "página", "seite", "pagina", "страница",
+                                           "странице", "ページ", "页",    "頁",     "페이지"};
 constexpr std::string_view location_words[] = {"loc.",        "location",  "posición", "posição", "position",
-                                               "emplacement", "posizione", "locatie",  "позиция", "位置"};
+                                               "emplacement", "posizione", "posiz.",   "locatie", "позиция",
+                                               "место",       "месте",     "位置",     "위치"};
 // Twelve each in English, German, Spanish and French.
 constexpr std::string_view months[] = {
     "january",    "february", "march",     "april",     "may",       "june",    "july",     "august",
@@ -133,30 +138,46 @@ Kind kind_of(std::string_view field) {
   return lower.contains("메") && lower.contains("모") ? note : unknown;
 }
 
-std::optional<std::string_view> value_after(std::string_view field, Texts words) {
+// What `read` finds beside the first of the words that it can use: in the text before it or behind it.
+template <class Read>
+auto beside(std::string_view field, Texts words, const Read& read) -> decltype(read(field, field)) {
   const std::string lower = core::lower(field);
   for (const std::string_view word : words) {
     const std::size_t at = lower.find(word), end = at + word.size();
     if (at == lower.npos) continue;
     if (core::cut_bytes(field, end).size() != end) return {};  // lower case has changed the length
-    const std::string_view rest = skip(skip(field.substr(end), {" ", ".", ":", "\u00A0"}), {"No."});
-    const auto tokens = runs(rest, [](char32_t c) { return !core::is_white_space(c); });
-    if (!tokens.empty()) return tokens[0];
+    if (auto value = read(field.substr(0, at), field.substr(end))) return value;
   }
   return {};
+}
+
+std::string_view first_token(std::string_view text) {
+  const std::string_view rest = skip(skip(text, {" ", ".", ":", "\u00A0"}), {"No.", "#"});
+  const auto tokens = runs(rest, [](char32_t c) { return !core::is_white_space(c); });
+  return tokens.empty() ? "" : tokens[0];
+}
+
+// "page 5", or "第 5 页".
+std::optional<std::string_view> page_in(std::string_view field) {
+  return beside(field, page_words, [](std::string_view before, std::string_view behind) {
+    const auto tokens = runs(before, [](char32_t c) { return c > ' ' && c <= '~'; });
+    for (const std::string_view token : {first_token(behind), tokens.empty() ? "" : tokens.back()})
+      if (is_page(token)) return std::optional(token);
+    return std::optional<std::string_view>();
+  });
 }
 
 // "1234-56" is short for 1234 to 1256.
 std::optional<Location> expand_range(std::string_view token) {
   const auto up_to_last_digit = [](std::string_view text) { return text.substr(0, text.find_last_of(digits) + 1); };
   const auto number = [](std::string_view text) { return core::read_number<std::uint64_t>(core::without_plus(text)); };
-  const std::size_t dash = token.find('-');
+  const std::size_t dash = std::min(token.find('-'), token.find("–"));
   const std::string_view from = up_to_last_digit(token.substr(0, dash));
   const auto first = number(from);
   if (!first) return {};
   if (dash == token.npos) return Location{*first, first};
 
-  const std::string_view to = up_to_last_digit(token.substr(dash + 1));
+  const std::string_view to = up_to_last_digit(skip(token.substr(dash), {"-", "–"}));
   std::optional<std::uint64_t> last = number(to);
   if (last && to.size() < from.size()) {
     if (to.size() > 18 || *first > UINT64_MAX / 2) return Location{*first};  // it might not fit
@@ -181,15 +202,16 @@ std::optional<Clipping> read_entry(Texts lines) {
   if (core::trim(clipping.text) == "<You have reached the clipping limit for this item>") clipping.text.clear();
 
   std::vector<std::string_view> fields = split(title[1], '|');
-  clipping.kind = kind_of(fields[0]);
   if (fields.size() > 1) {
     clipping.added = parse_date(core::trim(fields.back()));
     fields.pop_back();
   }
   for (const std::string_view field : fields) {
-    if (!clipping.page) clipping.page = value_after(field, page_words);
-    if (clipping.location) continue;
-    if (const auto token = value_after(field, location_words)) clipping.location = expand_range(*token);
+    if (clipping.kind == unknown) clipping.kind = kind_of(field);
+    if (!clipping.page) clipping.page = page_in(field);
+    if (!clipping.location)
+      clipping.location =
+          beside(field, location_words, [](auto, auto behind) { return expand_range(first_token(behind)); });
   }
   return clipping;
 }
@@ -287,6 +309,11 @@ model::DeviceAnnotation to_annotation(Clipping clipping) {
 
 bool is_clippings_file(std::string_view file) {
   return core::is_same_ascii(devices::name_of(file), devices::name_of(path));
+}
+
+bool is_page(std::string_view text) {
+  if (text.empty() || !(core::is_letter(text[0]) || core::is_digit(text[0]))) return false;
+  return text.find_first_of(digits) != text.npos || text.find_first_not_of("ivxlcdmIVXLCDM") == text.npos;
 }
 
 std::optional<std::string> parse_date(std::string_view field) {
