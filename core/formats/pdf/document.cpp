@@ -86,6 +86,12 @@ void Document::read_cross_references() {
   packed_.emplace();
 }
 
+std::optional<Document::Tail> Document::tail() {
+  if (is_scanned_ || places_.empty()) return {};
+  const auto section = lexer_at(find_last(file_.text(), "startxref") + 9).object().number();
+  return Tail{static_cast<std::uint64_t>(*section), lexer_at(*section).token() == "xref", places_.back().number + 1};
+}
+
 // A stream, or a table with the trailer that is returned.
 Object Document::read_section(std::uint64_t offset) {
   Lexer lexer = lexer_at(offset);

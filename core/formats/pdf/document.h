@@ -27,6 +27,14 @@ class Document {
   Object resolve(Object object);
   Object get_resolved(const Object& dict, std::string_view key);
 
+  // Where more can be added at the end of the file; nothing when the cross-references are damaged.
+  struct Tail {
+    std::uint64_t newest_section = 0;
+    bool is_table = false;  // else a stream
+    std::uint32_t next_number = 0;
+  };
+  std::optional<Tail> tail();
+
   // All that is read is charged to it. Whoever has read what he wanted checks it: what was missing may only have been
   // too expensive. Whoever keeps the document for long sets `used` back to 0 between his questions.
   WorkBudget& budget() { return budget_; }

@@ -8,8 +8,10 @@
 #include "core/convert/clean_html.h"
 #include "core/convert/open_check.h"
 #include "core/convert/pipeline.h"
+#include "core/convert/retitle.h"
 #include "core/formats/book_file.h"
 #include "tests/core/formats/image_maker.h"
+#include "tests/core/formats/pdf_maker.h"
 #include "tests/support/folder.h"
 
 using model::BookFormat;
@@ -56,6 +58,38 @@ std::string text_at(const std::string& page, const std::string& id) {
 }
 
 }  // namespace
+
+TEST_F(Samples, APdfTakesTheNamesOfTheLibraryAndStaysSound) {
+  const std::string packet =
+      "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#' xmlns:dc='http://purl.org/dc/elements/1.1/'>"
+      "<rdf:Description><dc:title><rdf:Alt><rdf:li xml:lang='x-default'>Old</rdf:li></rdf:Alt></dc:title>"
+      "<dc:creator><rdf:Seq><rdf:li>Nobody</rdf:li></rdf:Seq></dc:creator><dc:language>en</dc:language>"
+      "</rdf:Description></rdf:RDF>";
+  const std::string page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>", info = "<</Title(Old)/Producer(P)>>";
+  const model::BookMetadata names{.title = "Salt & Wäter 𝄞", .authors = {{"Ada Ek"}, {"Bo"}}};
+  for (const char* metadata : {"", "/Metadata 5 0 R"}) {
+    core::write_file(folder / "made.pdf", pdf_file({"<</Type/Catalog/Pages 2 0 R" + std::string(metadata) + ">>",
+                                                    "<</Type/Pages/Count 1/Kids[3 0 R]>>", page, info,
+                                                    pdf_stream("/Type/Metadata/Subtype/XML", packet)},
+                                                   "/Info 4 0 R/Size 6"));
+    for (const char* kind : {"disable", "generate"}) {
+      SCOPED_TRACE(metadata + std::string(kind));
+      run("qpdf --warning-exit-0 --object-streams=" + std::string(kind) + " made.pdf old.pdf 2> log");
+      const std::string old = file("old.pdf"), now = convert::retitled_pdf(old, names).value();
+      const auto [book, details] = formats::pdf::read(now);
+      EXPECT_EQ(book.title, names.title);
+      EXPECT_EQ(book.authors, names.authors);
+      EXPECT_EQ(details.producer, "P");
+      EXPECT_TRUE(now.starts_with(old));
+      core::write_file(folder / "new.pdf", now);
+      run("qpdf --check new.pdf > log");
+      EXPECT_EQ(convert::retitled_pdf(now, names), std::nullopt);
+    }
+  }
+  run("qpdf --encrypt '' owner 256 -- old.pdf secret.pdf");
+  EXPECT_EQ(convert::retitled_pdf(file("secret.pdf"), names), std::nullopt);
+  EXPECT_EQ(convert::retitled_pdf(file("made.pdf"), names), std::nullopt);  // it has no cross-references
+}
 
 TEST_F(Samples, ABookOfPandocKeepsEveryWordOnItsWayToAKindleAndBack) {
   core::write_file(folder / "own.css", "p { margin: 0 }");
