@@ -231,7 +231,7 @@ bool scrollTo(Element& e, const std::string& id, Align align) {
 }
 
 void bringIntoSight(Element& e) {
-  constexpr double around = 4;  // for the ring that shows the focus
+  constexpr double around = 8;  // for the ring that shows the focus, and the frame of a field
   for (Element* x = e.parent; x && &x->tree == &e.tree; x = x->parent)
     if (x->kind() == Kind::scroll) {
       const Point at = contentPlace(e, *x);

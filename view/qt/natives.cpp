@@ -131,8 +131,10 @@ void Natives::cover() {
 }
 
 void Natives::repaint(const QRect& changed) {
-  for (const Native& n : natives_)
+  for (const Native& n : natives_) {
     if (n.cover) n.cover->update(changed.translated(-n.cover->pos()));
+    if (n.widget && n.widget->geometry().intersects(changed)) Veil::paintAnew(surface_);
+  }
 }
 
 // --- Fields

@@ -5,6 +5,8 @@
 #include "view/input.h"
 #include "view/qt/surface.h"
 #include "view/qt/window.h"
+#include "view/theme.h"
+#include "view/touch.h"
 
 using namespace view;
 
@@ -50,5 +52,18 @@ TEST(Repaint, LeavesNoTraceOfTheFocusThatMovedOn) {
     const QImage changed = surface.picture().copy();
     surface.repaint({0, 0, 300, 300});
     ASSERT_TRUE(changed == surface.picture()) << "step " << step;
+  }
+}
+
+TEST(Repaint, LeavesNoTraceOfThePageThatWasOnTop) {
+  Prop<size_t> shown{0};
+  const auto page = [](Color color) { return Filled({}, color).frame(300, 300); };
+  Window window(Later{[&] { return OneOf(shown, {page(ColorRole::accent), page(ColorRole::ink)}); }}, {300, 300});
+  SurfaceWidget& surface = static_cast<SurfaceWidget&>(*window.widget());
+  for (const size_t next : {0, 1, 0, 1}) {
+    shown = next;
+    for (int i = 0; i < 100 && !window.tree().resting(); ++i) window.tree().turn();
+    const QRgb wanted = theme().resolve(next ? ColorRole::ink : ColorRole::accent).rgb;
+    ASSERT_EQ(surface.picture().pixel(150, 150) & 0xFFFFFF, wanted);
   }
 }
