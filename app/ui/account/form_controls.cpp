@@ -33,10 +33,7 @@ View FloatingField::body() const {
                    focused.set(true);
                  }),
                  Filled(rectangle(), line).frame(Ideal, thick ? 2 : 1).padding(Bottom, thick ? 0 : 1),
-                 If(wrong,
-                    [&] {
-                      return Text(error).font(Footnote).color(QvlColor::red).fixed(false, true).tag("error-" + label);
-                    })})
+                 If(wrong, [&] { return IssueLabel(error).tag("error-" + label); })})
       .id(label)
       .animate(QvlMotion::pick(QvlMotion::quick), floats)
       .animate(QvlMotion::pick(QvlMotion::quick), error);
@@ -173,9 +170,7 @@ View TermsToggle::body() const {
            {.gap = 12, .align = Top},
            {box,
             Text(agreement("I agree to")).font(Subheadline).color(QvlColor::ink).fixed(false, true).padding(Top, 3)}),
-       If(!error.empty(), [&] {
-         return Text(error).font(Footnote).color(QvlColor::red).fixed(false, true).padding(Leading, 12 + 22 * size);
-       })});
+       If(!error.empty(), [&] { return IssueLabel(error).padding(Leading, 12 + 22 * size); })});
 }
 
 View PasswordMeter::body() const {

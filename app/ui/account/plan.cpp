@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/refresh.h"
+#include "app/ui/design/looks.h"
 #include "app/ui/social/form_sheet.h"
 #include "core/base/time.h"
 #include "core/base/words.h"
@@ -39,15 +40,16 @@ View PlanRows(const AccountPlan& plan, Desktop& desktop) {
   const double part =
       double(std::min(plan.used_bytes, plan.quota_bytes)) / double(std::max<std::uint64_t>(plan.quota_bytes, 1));
   const std::string used = core::human_bytes(plan.used_bytes) + " of " + core::human_bytes(plan.quota_bytes);
-  return VStack({.align = Leading},
-                {HStack({Text(plan.name), Spacer(12), Text(used).color(QvlColor::inkSecondary).equalDigits()}),
-                 ProgressBar(part).tint(isOverQuota(plan) ? QvlColor::red : QvlColor::accent).label("Storage used"),
-                 If(planFootnote(plan), [](const std::string& note) { return Remark(note); }),
-                 If(plan.purchasable,
-                    [&] {
-                      return Button(plan.plan == "free" ? "Upgrade…" : "Change Plan…",
-                                    [&desktop] { desktop.openAddress(planPage()); });
-                    })})
+  return VStack(
+             {.align = Leading},
+             {HStack({Text(plan.name + " plan"), Spacer(12), Text(used).color(QvlColor::inkSecondary).equalDigits()}),
+              ProgressBar(part).tint(isOverQuota(plan) ? QvlColor::red : QvlColor::accent).label("Storage used"),
+              If(planFootnote(plan), [](const std::string& note) { return Remark(note); }),
+              If(plan.purchasable,
+                 [&] {
+                   return Button(plan.plan == "free" ? "Upgrade…" : "Change Plan…",
+                                 [&desktop] { desktop.openAddress(planPage()); });
+                 })})
       .padding(Vertical, 4);
 }
 
@@ -68,7 +70,7 @@ std::optional<std::string> planFootnote(const AccountPlan& plan) {
 View StoragePlanSection::body() const {
   PlanModel& model = library.get<PlanModel>();
   const View content = *model.plan    ? PlanRows(**model.plan, library.surroundings.desktop)
-                       : model.failed ? Text("Your plan couldn't be loaded.").color(QvlColor::inkSecondary)
+                       : model.failed ? LoadFailure("Your plan couldn't be loaded.")
                                       : Spinner().controlSize(ControlSize::small).label("Loading your plan");
   return Section("Storage",
                  {VStack({.align = Leading}, {content}).task(std::pair(&model, *library.sync.returns), [&model] {

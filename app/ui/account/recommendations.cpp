@@ -1,5 +1,6 @@
 #include "app/ui/account/recommendations.h"
 
+#include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "core/interface/timeline.h"
 #include "core/model/timeline/discover_page.h"
@@ -16,12 +17,13 @@ class RecommendationSettingsModel final : public AccountModel {
   Prop<std::optional<std::string>> errorMessage{};
 
   void load() {
-    if (!loaded.peek()) job_.run(client_.recommendationSettings(), [this](const Answer& now) { take(now); });
+    if (!isSaving.peek()) job_.run(client_.recommendationSettings(), [this](const Answer& now) { take(now); });
   }
   void setPersonalized(bool on) {
     if (on == personalized.peek() || isSaving.peek()) return;
     personalized = on;
     isSaving = true;
+    job_.cancel();  // what is being read is older
     job_.run(client_.setPersonalizedRecommendations(on), [this, on](const Answer& now) {
       isSaving = false;
       if (!now) personalized = !on;
@@ -32,6 +34,7 @@ class RecommendationSettingsModel final : public AccountModel {
  private:
   using Answer = core::Result<model::RecommendationSettings>;
   void take(const Answer& now) {
+    if (!now && now.error().is_cancelled) return;
     if (!now) return errorMessage.set(readable(now.error()));
     personalized = now->personalized;
     loaded = true;
@@ -50,14 +53,11 @@ View RecommendationSettingsSection(LibraryModel& library) {
   const model::RecommendationSettingLabels labels = model::recommendation_setting_labels();
   const Binding<bool> on{[&setting] { return *setting.personalized; },
                          [&setting](bool now) { setting.setPersonalized(now); }};
-  const auto small = [](const std::string& text, Color color) {
-    return Text(text).font(Caption).color(color).fixed(false, true);
-  };
   const View row = VStack(
       {.align = Leading},
       {Toggle(labels.title, on).disabled(!setting.loaded || setting.isSaving).tag("recommendations-personalized"),
-       small(labels.footnote, QvlColor::inkSecondary),
-       If(*setting.errorMessage, [&](const std::string& why) { return small(why, QvlColor::red).live(); })});
+       Text(labels.footnote).font(Caption).color(QvlColor::inkSecondary).fixed(false, true),
+       If(*setting.errorMessage, [](const std::string& why) { return IssueLabel(why).live(); })});
   return Section(
       "Recommendations",
       {row.padding(Vertical, 4).task(std::pair(&setting, *library.sync.returns), [&setting] { setting.load(); })});

@@ -4,6 +4,8 @@
 
 #include "app/ui/account/plan.h"
 #include "app/ui/account/reading_profile.h"
+#include "app/ui/design/looks.h"
+#include "app/ui/design/texts.h"
 #include "app/ui/library/app_model.h"
 #include "app/ui/social/form_sheet.h"
 #include "core/base/files.h"
@@ -20,7 +22,7 @@ class Export : public std::enable_shared_from_this<Export> {
 
   void start(bool detailed) {
     job_.run(log_.pack(detailed), [this](core::Result<LogFiles::Archive> archive) {
-      if (!archive) return failure_.set("Couldn't export diagnostics: " + archive.error().message);
+      if (!archive) return failure_.set("Couldn't export diagnostics: " + readable(archive.error()));
       desktop_.saveFile(
           {.title = "Export Diagnostics", .endings = {"zip"}, .name = std::filesystem::path(**archive).filename()},
           [self = shared_from_this(), archive = *archive](const std::string& path) {
@@ -37,7 +39,7 @@ class Export : public std::enable_shared_from_this<Export> {
       file.commit();
     };
     job_.run(core::Call<void>(*log_.copying, write), [this, path](core::Result<void> copied) {
-      copied ? desktop_.showInFolder(path) : failure_.set("Couldn't save the file: " + copied.error().message);
+      copied ? desktop_.showInFolder(path) : failure_.set("Couldn't save the file: " + readable(copied.error()));
     });
   }
 
@@ -78,9 +80,7 @@ struct Diagnostics {
          row({Toggle("Detailed logging", verbose),
               Remark("More detail for a problem we're looking into with you. Takes effect the next time Quarrendel "
                      "opens.")}),
-         If(!failure->empty(), [this] {
-           return Text(failure).font(Caption).color(QvlColor::red).fixed(false, true).live().tag("diagnostics-failure");
-         })});
+         If(!failure->empty(), [this] { return IssueLabel(failure).live().tag("diagnostics-failure"); })});
   }
 };
 

@@ -43,9 +43,7 @@ struct Community {
   View content() const {
     const View friends = FriendsOnWork(page->social.library, page->workID);
     if (*page->summary) return Group({RatingHistogram(**page->summary), friends, ReviewList{page}});
-    const View failure = If(*page->failed, [](const core::CoreError& error) {
-      return Label(readable(error), "exclamationmark.icloud").font(Subheadline).color(QvlColor::inkSecondary);
-    });
+    const View failure = If(*page->failed, [](const core::CoreError& error) { return LoadFailure(readable(error)); });
     return Group({page->isLoading() ? Spinner() : failure, friends});
   }
   View body() const {

@@ -110,9 +110,10 @@ View ChevronCard(Views content, double gap) {
 
 View LoadingLine(bool isLoading, const std::string& text, const std::optional<core::CoreError>& failed) {
   if (!isLoading && !failed) return {};
-  const View line = isLoading ? HStack({.gap = 12}, {Spinner().controlSize(ControlSize::small).silent(), text})
-                              : Label(readable(*failed), "exclamationmark.icloud");
-  return line.font(Subheadline).color(QvlColor::inkSecondary);
+  if (!isLoading) return LoadFailure(readable(*failed));
+  return HStack({.gap = 12}, {Spinner().controlSize(ControlSize::small).silent(), text})
+      .font(Subheadline)
+      .color(QvlColor::inkSecondary);
 }
 
 }  // namespace app

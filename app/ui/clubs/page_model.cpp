@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "app/ui/design/texts.h"
 #include "core/base/files.h"
 #include "core/interface/clubs.h"
 #include "core/model/social/optimistic.h"
@@ -173,7 +174,7 @@ class CalendarFiles final : public AccountModel {
       core::write_file(path(), text);
       return true;
     } catch (const core::Failure& failure) {
-      library_.toasts.failure({"Couldn't save the meeting: " + failure.error().message});
+      library_.toasts.failure({"Couldn't save the meeting: " + readable(failure.error())});
       return false;
     }
   }

@@ -27,11 +27,7 @@ struct ClubsListView {
   void load() const { search.list.load(), search.list.loadDiscovery(); }
 
   View failure(const core::CoreError& error) const {
-    return HStack({.gap = 12}, {Label("Couldn't load your clubs. " + readable(error), "exclamationmark.icloud")
-                                    .color(QvlColor::inkSecondary)
-                                    .fixed(false, true),
-                                ClubTextButton("Try Again", [this] { load(); })})
-        .font(Subheadline);
+    return LoadFailure("Couldn't load your clubs. " + readable(error), [this] { load(); });
   }
   Views sections() const {
     ClubListModel& list = search.list;

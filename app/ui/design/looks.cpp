@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "app/ui/design/texts.h"
+
 namespace app {
 
 double letterGrowth(double upTo) { return std::max(1.0, textScale / upTo); }
@@ -61,12 +63,12 @@ View Banner(std::string text, std::string symbol) {
 View SidebarBar(const View& content, std::string label, std::string tag) {
   return VStack({.gap = 0}, {content.font(Caption)
                                  .color(QvlColor::inkSecondary)
-                                 .padding(Horizontal, 12)
+                                 .padding(Horizontal, 20)  // as the names of places above it
                                  .padding(Vertical, 8)
                                  .role(Role::group)
                                  .label(std::move(label))
                                  .tag(std::move(tag)),
-                             Divider().padding(Horizontal, 12)});
+                             Divider().padding(Horizontal, 20)});
 }
 
 // --- Headers
@@ -145,12 +147,23 @@ Modifier qvlPill(Pill options) {
 
 // --- Forms
 
-View IssueLabel(const std::string& message) {
+View IssueLabel(const std::string& said) {
+  const std::string message = readable(core::FieldIssue{.message = said});
   return Label(message, "exclamationmark.triangle.fill")
       .font(Caption)
       .color(QvlColor::red)
+      .fixed(false, true)
       .combine()
       .label("Problem: " + message);
+}
+
+View LoadFailure(const std::string& why, Action again) {
+  return HStack(
+             {.gap = 12},
+             {Label(why, "exclamationmark.icloud").color(QvlColor::inkSecondary).fixed(false, true),
+              If(again,
+                 [&] { return Button("Try Again", again).buttonLook(PlainButton).color(QvlColor::accent).fixed(); })})
+      .font(Subheadline);
 }
 
 View FlowTags::body() const {

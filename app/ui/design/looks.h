@@ -51,6 +51,8 @@ View SidebarBar(const View& content, std::string label, std::string tag);  // of
 
 // What is wrong with the field above.
 View IssueLabel(const std::string& message);
+// In place of something that couldn't be loaded: why, and a way to try again. For a whole page there is EmptyState.
+View LoadFailure(const std::string& why, Action again = {});
 
 // Each with a cross that takes it out.
 struct FlowTags {

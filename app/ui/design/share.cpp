@@ -2,7 +2,9 @@
 
 #include "app/ui/design/covers.h"
 #include "app/ui/design/links.h"
+#include "app/ui/design/looks.h"
 #include "app/ui/design/placeholder.h"
+#include "app/ui/design/texts.h"
 #include "core/base/files.h"
 #include "core/base/text.h"
 #include "core/model/catalog/series.h"
@@ -87,7 +89,7 @@ struct Panel {
                           try {
                             core::write_file(path, outside->draw(image, cardSize, 2));
                           } catch (const core::Failure& error) {
-                            failure.set("Couldn't save the picture: " + error.error().message);
+                            failure.set("Couldn't save the picture: " + readable(error.error()));
                           }
                         });
     };
@@ -103,8 +105,7 @@ struct Panel {
                                    item("Write Email", "envelope",
                                         [=, this] { outside->openAddress(mailDraft(card.title, text)), close(); })});
                    }),
-                If(!failure->empty(),
-                   [&] { return Text(failure).font(Caption).color(QvlColor::red).fixed(false, true).live(); })})
+                If(!failure->empty(), [&] { return IssueLabel(failure).live(); })})
             .frame(cardSize.w / 2)
             .padding(16);
     if (!key) return panel;

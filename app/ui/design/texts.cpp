@@ -1,6 +1,7 @@
 #include "app/ui/design/texts.h"
 
 #include <algorithm>
+#include <span>
 
 #include "core/base/text.h"
 #include "core/base/time.h"
@@ -29,18 +30,43 @@ std::string addedText(const model::BookSummary& book) {
   return added ? core::day_text(core::local_day(added->ms)) : "";
 }
 
+// What is said to developers, and what readers are told instead.
+struct Words {
+  std::string_view said;
+  const char* told;
+};
+static const char* told(std::span<const Words> all, std::string_view text) {
+  const auto found = std::ranges::find_if(all, [&](const Words& words) { return text.contains(words.said); });
+  return found == all.end() ? nullptr : found->told;
+}
+
 std::string readable(const core::CoreError& error) {
-  for (const char* const start : {"network: ", "identity provider unreachable: "})
-    if (error.message.starts_with(start)) return "Can't reach Quarrendel. Check your connection and try again.";
-  if (error.message.starts_with("unexpected HTTP 5"))
-    return "Quarrendel's service has a problem. Try again in a few minutes.";
-  for (const char* const part : {"disk is full", "No space left on device"})
-    if (error.message.contains(part)) return "This computer's disk is full. Make some room on it and try again.";
-  return error.message;
+  static constexpr const char *unreachable = "Can't reach Quarrendel. Check your connection and try again.",
+                              *full = "This computer's disk is full. Make some room on it and try again.";
+  static constexpr Words all[] = {
+      {"network: ", unreachable},
+      {"identity provider unreachable: ", unreachable},
+      {"unexpected HTTP 5", "Quarrendel's service has a problem. Try again in a few minutes."},
+      {"unexpected HTTP ", "Quarrendel's service didn't accept this. Try again, or look for an update."},
+      {"disk is full", full},
+      {"No space left on device", full}};
+  const char* const words = told(all, error.message);
+  return words ? words : error.message;
+}
+
+std::string readable(const core::FieldIssue& issue) {
+  static constexpr Words rules[] = {{"http or https URL", "Links must begin with http:// or https://."},
+                                    {"IANA name", "Choose a time zone, such as Europe/London."},
+                                    {"must be YYYY-MM-DD", "Choose a date."}};
+  std::string text = issue.message;
+  if (const char* const words = told(rules, text)) return words;
+  if (text.empty() || text.front() < 'a' || text.front() > 'z') return text;
+  text.front() -= 'a' - 'A';  // a rule of the service, without its full stop
+  return text + '.';
 }
 
 std::string firstIssue(const core::CoreError& error) {
-  return error.issues.empty() ? readable(error) : error.issues.front().message;
+  return error.issues.empty() ? readable(error) : readable(error.issues.front());
 }
 
 // Capitals, since a small sigma depends on where the typing has stopped.

@@ -190,7 +190,7 @@ interface::DeviceClient::Report DevicesModel::progressOf(Job& job, Prop<std::opt
 void DevicesModel::failed(const core::CoreError& error) {
   if (error.is_cancelled || !working_) return report(error);
   logShown(error);
-  say(error.message, Toast::failure);
+  say(readable(error), Toast::failure);
 }
 
 void DevicesModel::ended() {

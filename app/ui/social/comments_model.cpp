@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/ui/design/texts.h"
 #include "app/ui/social/posts.h"
 #include "app/ui/social/work_model.h"
 #include "core/base/text.h"
@@ -165,7 +166,7 @@ void CommentsModel::failed(Own own, const core::CoreError& error) {
   if (error.is_cancelled || error.is_profile_required) return social.handle(error);
   model::OptimisticFailure failure = model::optimistic_failure(OptimisticAction::post_comment, error);
   if (error.category == core::ErrorCategory::forbidden) {
-    failure.message = "Couldn't post your comment. " + error.message;
+    failure.message = "Couldn't post your comment. " + readable(error);
     review_.run();
   }
   social.library.toasts.failure(failure, [weak = weak_from_this(), own] {

@@ -103,9 +103,7 @@ View NotificationSettingsSection(LibraryModel& library) {
   const Action load = [&inbox] { inbox.loadSettings(); };
   const View header = Text("Notifications").task(load);
   const auto settings = inbox.settings();
-  if (!settings && *inbox.settingsError)
-    return Section(header,
-                   {HStack({IssueLabel(readable(**inbox.settingsError)), Spacer(), Button("Try Again", load)})});
+  if (!settings && *inbox.settingsError) return Section(header, {LoadFailure(readable(**inbox.settingsError), load)});
   if (!settings) return Section(header, {Spinner().label("Loading the notification settings")});
   const View digest = Toggle("Weekly email digest", {[&inbox] { return inbox.settings()->email_digest; },
                                                      [&inbox](bool on) { inbox.setEmailDigest(on); }});

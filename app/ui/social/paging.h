@@ -10,8 +10,7 @@ template <class T>
 View PagingFooter(Paged<T>& list) {
   const bool isAsking = list.isRefreshing || list.isLoadingMore;
   if (*list.error && !isAsking)
-    return HStack({.gap = 12},
-                  {IssueLabel(readable(**list.error)), Button("Try Again", [&list] { list.refresh(); }).fixed()});
+    return LoadFailure(readable(**list.error), [&list] { list.refresh(); });
   return If(list.hasMore.get(),
             [&] { return Button("Load More", [&list] { list.more(); }).disabled(list.isLoadingMore); });
 }

@@ -132,10 +132,7 @@ View PeopleSearchResults::body() const {
       }
       break;
     case noResults: rows = {nobodyFound(people, showSuggestionsOnEmpty)}; break;
-    case failed:
-      rows = {HStack({Label(people.failure, "exclamationmark.triangle").font(Caption).color(QvlColor::inkSecondary),
-                      Button("Try Again", [this] { people.search(); }).controlSize(ControlSize::small).fixed()})
-                  .padding(10)};
+    case failed: rows = {LoadFailure(people.failure, [this] { people.search(); }).padding(10)};
   }
   return VStack({.gap = 2, .align = Leading}, rows).fillWidth(Leading).animate(easeOut(0.15), handles);
 }

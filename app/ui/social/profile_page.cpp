@@ -132,10 +132,7 @@ View lists(ProfilePageModel& page, const model::ProfilePageData& data) {
 // --- In place of them
 
 View SectionFailure(ProfilePageModel& page, const std::string& what) {
-  return HStack({.gap = 12},
-                {Label("Couldn't load " + what + ".", "exclamationmark.icloud").color(QvlColor::inkSecondary),
-                 Button("Try Again", [&page] { page.load(); }).buttonLook(PlainButton).color(QvlColor::accent)})
-      .font(Subheadline);
+  return LoadFailure("Couldn't load " + what + ".", [&page] { page.load(); });
 }
 
 View prose(const View& text, bool wide) {

@@ -86,9 +86,7 @@ View PublicShelfView::body() const {
                     }});
   const View nothing = If(page->works->empty() && !page->isLoading, [this] {
     if (!*page->loadError) return Text("This shelf is empty.").color(QvlColor::inkSecondary);
-    return HStack({.gap = 12},
-                  {Label(readable(**page->loadError), "exclamationmark.icloud").color(QvlColor::inkSecondary),
-                   Button("Try Again", [page = page] { page->load(); }).fixed()});
+    return LoadFailure(readable(**page->loadError), [page = page] { page->load(); });
   });
   const View more = If(*page->nextCursor, [this] { return Button("Load More", [this] { page->loadMore(); }); });
   const View report =

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "app/ui/design/empty.h"
+#include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/people_views.h"
 #include "app/ui/timeline/cards.h"
@@ -97,11 +98,9 @@ struct RefreshFailure {
 
   View body() const {
     if (!*timeline->refreshFailed) return {};
-    return HStack({Label("These posts could not be refreshed.", "clock").color(QvlColor::inkSecondary), Spacer(),
-                   Button("Try Again", [this] { timeline->load(); })
-                       .buttonLook(BorderlessButton)
-                       .disabled(timeline->isRefreshing)})
-        .font(Subheadline)
+    return LoadFailure("These posts could not be refreshed.", [this] { timeline->load(); })
+        .disabled(timeline->isRefreshing)
+        .fillWidth(Leading)
         .tooltip(readable(**timeline->refreshFailed))
         .padding(Horizontal, 14)
         .padding(Vertical, 10)
@@ -114,10 +113,7 @@ struct Footer {
 
   View body() const {
     if (*timeline->moreError)
-      return VStack({.gap = 6}, {Text(readable(**timeline->moreError)).font(Caption).color(QvlColor::inkSecondary),
-                                 Button("Try Again", [this] { timeline->loadMore(); })})
-          .padding(16)
-          .fillWidth();
+      return LoadFailure(readable(**timeline->moreError), [this] { timeline->loadMore(); }).padding(16).fillWidth();
     if (timeline->hasMore) return View(SkeletonCard{}).task([this] { timeline->loadMore(); });
     return Label("You're all caught up", "checkmark.circle")
         .font(Footnote)

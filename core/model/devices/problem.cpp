@@ -11,6 +11,8 @@ DeviceProblem device_problem(DeviceProblemKind kind, std::string message) {
   constexpr std::string_view repetitions[] = {"device disconnected", "not enough free space",
                                               "access to the device was denied"};
   if (std::ranges::count(repetitions, message)) message.clear();
+  constexpr std::string_view busy = "device busy: ";  // the headline says so; what follows may be advice
+  if (message.starts_with(busy)) message.erase(0, busy.size());
   return {.kind = kind, .message = std::move(message), .retryable = is_retryable(kind)};
 }
 

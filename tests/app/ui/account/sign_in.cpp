@@ -39,7 +39,7 @@ TEST_F(SignInTest, AFormSendsOnlyWhatCanBeRightAndSaysTheRestBesideItsFields) {
   page.type("Email", "ann@example.org").submit("Email");
   EXPECT_TRUE(page.find("Password").focused);
   page.submit("Password");
-  EXPECT_EQ(page.find("error-Password").label, "Enter your password.");
+  EXPECT_EQ(page.find("error-Password").label, "Problem: Enter your password.");
   EXPECT_EQ(page.find("Password").hint, "Enter your password.");
   EXPECT_EQ(library.asked("signIn"), 0);
   page.type("Password", "secret");
@@ -161,8 +161,6 @@ TEST_F(SignInTest, AnAccountNeedsConsentAndAPasswordUnlikeTheAddress) {
   page.type("Email", "al@example.org");
   EXPECT_FALSE(page.has("error-Password"));
   page.type("Password", "a walk by the cold sea").submit("Password");
-  EXPECT_EQ(library.asked("createAccount"), 0);  // Return only leaves the field
-  page.press("submit-create-account");
   settle();
   EXPECT_EQ(signed_in, 1);
 }
