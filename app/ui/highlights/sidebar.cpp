@@ -3,6 +3,7 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/highlights/views.h"
+#include "app/ui/library/cells.h"
 
 namespace app {
 
@@ -18,28 +19,14 @@ SidebarItem highlightsItem(const HighlightScope& scope) {
 
 namespace {
 
-View withCount(const View& label, std::uint32_t count) {
-  return HStack({label, Spacer(),
-                 Text(std::to_string(count))
-                     .font(Subheadline, Weight::regular)
-                     .color(QvlColor::inkSecondary)
-                     .equalDigits()
-                     .offset(8, 0)});
-}
-
-View withIcon(const View& icon, const std::string& title) {
-  const double side = 18 * letterGrowth();  // as in the rows above
-  return HStack({icon.frame(side).silent(), Text(title)});
-}
-
 struct HighlightSidebarBookLabel {
   const HighlightsModel& model;
   model::HighlightBookStats book;
 
   View body() const {
     const std::string title = model.bookTitle(*book.book_id).value_or(book.title);
-    return withCount(withIcon(BookCover{.book = book.book_id, .title = title, .width = 13, .showsTitle = false}, title),
-                     book.count);
+    return SidebarLabel(BookCover{.book = book.book_id, .title = title, .width = 13, .showsTitle = false}, title,
+                        book.count);
   }
 };
 
@@ -99,9 +86,7 @@ struct HighlightsSidebar {
     return Folding{
         model.library.surroundings.preferences, "sidebar.highlightTags", "Highlight Tags",
         Rows({tags.size(), [&tags](std::size_t i) { return highlightsItem({HighlightScope::tag, tags[i].name}).id(); },
-              [&tags](std::size_t i) {
-                return withCount(withIcon(Icon("tag").color(QvlColor::inkSecondary), tags[i].name), tags[i].count);
-              }})};
+              [&tags](std::size_t i) { return SidebarLabel(Icon("tag"), tags[i].name, tags[i].count); }})};
   }
 
   View body() const { return Group({scopes(), books(), tags()}); }

@@ -18,6 +18,8 @@ View GoToAuthors(LibraryModel&, const std::vector<std::string>& authors, std::si
 View ReadingStatusMenu(LibraryModel&, const View& label, const core::Id& book);
 View ShareBookButton(const model::BookSummary&);
 
+// Of a row in the sidebar that is more than a Label: what stands in the column of icons, and perhaps a number.
+View SidebarLabel(const View& icon, const View& title, std::size_t count = 0);
 // Below the rows of a section of the sidebar.
 View NewRowButton(const std::string& title, Action);
 

@@ -95,9 +95,11 @@ struct SmartShelves final : BookPlace {
 
 struct Facets final : BookPlace {
   using Kind = decltype(BrowseScope::kind);
-  Facets(LibraryModel& library, const char* kind, const char* section, Kind of, const Prop<Browse::Facets>& all)
-      : BookPlace(library, kind, section), of(of), all(all) {}
+  Facets(LibraryModel& library, const char* kind, const char* section, const char* symbol, Kind of,
+         const Prop<Browse::Facets>& all)
+      : BookPlace(library, kind, section), symbol(symbol), of(of), all(all) {}
 
+  const char* const symbol;
   const Kind of;
   const Prop<Browse::Facets>& all;
 
@@ -107,12 +109,7 @@ struct Facets final : BookPlace {
     return Rows({all->size(), [this](std::size_t i) { return rowId(all.peek()[i].name); },
                  [this](std::size_t i) {
                    const model::Facet& facet = all.peek()[i];
-                   return HStack({Text(facet.name), Spacer(),
-                                  Text(std::to_string(facet.count))
-                                      .font(Subheadline, Weight::regular)
-                                      .color(QvlColor::inkSecondary)
-                                      .equalDigits()
-                                      .offset(8, 0)});  // in line with the numbers of other rows
+                   return SidebarLabel(Icon(symbol), facet.name, facet.count);
                  }});
   }
   std::optional<BrowseScope> scope(const std::string& name) const override { return BrowseScope{of, name}; }
@@ -123,6 +120,17 @@ struct Facets final : BookPlace {
 };
 
 }  // namespace
+
+View SidebarLabel(const View& icon, const View& title, std::size_t count) {
+  const double side = 18 * letterGrowth();  // as in the rows above it
+  return HStack({icon.color(QvlColor::inkSecondary).frame(side).silent(), title, Spacer(), If(count > 0, [&] {
+                   return Text(std::to_string(count))
+                       .font(Subheadline, Weight::regular)
+                       .color(QvlColor::inkSecondary)
+                       .equalDigits()
+                       .offset(8, 0);  // in line with the numbers of other rows
+                 })});
+}
 
 View NewRowButton(const std::string& title, Action press) {
   const double icon = 18 * letterGrowth();  // as in the rows above it
@@ -140,16 +148,19 @@ View BookPlace::empty() { return EmptyState("books.vertical", "No books here yet
 std::unique_ptr<Place> booksPlace(LibraryModel& library) { return std::make_unique<AllBooks>(library); }
 std::unique_ptr<Place> smartShelvesPlace(LibraryModel& library) { return std::make_unique<SmartShelves>(library); }
 std::unique_ptr<Place> seriesPlace(LibraryModel& library) {
-  return std::make_unique<Facets>(library, SidebarItem::series, "Series", BrowseScope::series, library.browse.series);
+  return std::make_unique<Facets>(library, SidebarItem::series, "Series", "list.number", BrowseScope::series,
+                                  library.browse.series);
 }
 std::unique_ptr<Place> authorsPlace(LibraryModel& library) {
-  return std::make_unique<Facets>(library, SidebarItem::author, "Authors", BrowseScope::author, library.browse.authors);
+  return std::make_unique<Facets>(library, SidebarItem::author, "Authors", "person", BrowseScope::author,
+                                  library.browse.authors);
 }
 std::unique_ptr<Place> genresPlace(LibraryModel& library) {
-  return std::make_unique<Facets>(library, SidebarItem::genre, "Genres", BrowseScope::genre, library.browse.genres);
+  return std::make_unique<Facets>(library, SidebarItem::genre, "Genres", "theatermasks", BrowseScope::genre,
+                                  library.browse.genres);
 }
 std::unique_ptr<Place> tagsPlace(LibraryModel& library) {
-  return std::make_unique<Facets>(library, SidebarItem::tag, "Tags", BrowseScope::tag, library.browse.tags);
+  return std::make_unique<Facets>(library, SidebarItem::tag, "Tags", "tag", BrowseScope::tag, library.browse.tags);
 }
 
 }  // namespace app
