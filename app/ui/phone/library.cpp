@@ -200,7 +200,7 @@ struct Tools {
   LibraryModel& library;
 
   View body() const {
-    return Group({Button(Icon("arrow.triangle.2.circlepath"), [this] { library.sync.syncNow(); })
+    return Group({Button(Icon("icloud.and.arrow.up"), [this] { library.sync.syncNow(); })
                       .label("Sync")
                       .disabled(library.sync.isSyncing),
                   Button(Icon("plus"), [this] { library.imports.choose(); }).label("Import Books").tag("import")});

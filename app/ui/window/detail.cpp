@@ -91,7 +91,7 @@ struct Tools {
     return tool("plus", "Import", [this] { library.imports.choose(); }).shortcut("Ctrl+O");
   }
   View sync() const {
-    return tool("arrow.triangle.2.circlepath", "Sync", [this] { library.sync.syncNow(); })
+    return tool("icloud.and.arrow.up", "Sync", [this] { library.sync.syncNow(); })
         .disabled(library.sync.isSyncing)
         .shortcut("Ctrl+Shift+R");
   }
@@ -122,7 +122,7 @@ struct Tools {
     const View more =
         Menu(Icon("ellipsis"),
              {arrange, Button(Label("Import", "plus"), [this] { library.imports.choose(); }).shortcut("Ctrl+O"),
-              Button(Label("Sync", "arrow.triangle.2.circlepath"), [this] { library.sync.syncNow(); })
+              Button(Label("Sync", "icloud.and.arrow.up"), [this] { library.sync.syncNow(); })
                   .disabled(library.sync.isSyncing)
                   .shortcut("Ctrl+Shift+R"),
               Button(Label("Commands", "command"), showPalette())});

@@ -52,9 +52,9 @@ static std::vector<PaletteCommand> commandsOf(LibraryModel& library) {
   };
   const bool isGrid = browse.layout == Browse::Layout::grid, inspects = navigation.showInspector;
   std::vector<PaletteCommand> all{
-      {"sync", "Sync Now", "arrow.triangle.2.circlepath", [&library] { library.sync.syncNow(); }},
+      {"sync", "Sync Now", "icloud.and.arrow.up", [&library] { library.sync.syncNow(); }},
       {"import", "Import Books…", "plus", [&library] { library.imports.choose(); }},
-      {"layout", isGrid ? "Show Table" : "Show Covers", "square.grid.2x2",
+      {"layout", isGrid ? "Show Table" : "Show Covers", isGrid ? "list.bullet" : "square.grid.2x2",
        [&browse, isGrid] { browse.layout = isGrid ? Browse::Layout::table : Browse::Layout::grid; }},
       {"inspector", inspects ? "Hide Inspector" : "Show Inspector", "sidebar.trailing",
        [&navigation, inspects] { navigation.showInspector = !inspects; }},
