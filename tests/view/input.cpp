@@ -131,6 +131,15 @@ TEST(Input, ATooltipComesWhenTheMouseRests) {
   EXPECT_EQ(page.tooltip(), "") << "a click ends it";
 }
 
+TEST(Input, AButtonThatShowsOnlyAnIconSaysItsName) {
+  Probe page(
+      HStack({Button(Icon("plus"), [] {}).label("Import"), Menu(Icon("ellipsis"), Button("Sort", [] {})).label("More"),
+              Button("Done", [] {}).label("Close the sheet")}));
+  EXPECT_EQ(page.hover("Import").wait(1s).tooltip(), "Import");
+  EXPECT_EQ(page.hover("More").wait(1s).tooltip(), "More");
+  EXPECT_EQ(page.hover("Close the sheet").wait(1s).tooltip(), "");
+}
+
 TEST(Input, PointerHandlersGetEverythingFromPressToRelease) {
   Log log;
   const auto note = [&](const PointerEvent& e) {
