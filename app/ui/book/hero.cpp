@@ -88,7 +88,7 @@ View BookHero(BookPageModel& page, const model::BookPage& data, bool wide) {
   LibraryModel& library = page.library;
   const model::BookSummary& book = data.book;
   const View progress = HeroProgress(page);
-  const View first = Group({ReadButton{&library, book.id, bool(page.percent())},
+  const View first = Group({ReadButton{&library, book.id, bool(page.percent()), page.isFinished()},
                             If(library.clients.reading, [&] { return shelfMenu(page); }),
                             WorkShelvesButton(library, subjectOf(book))});
   const View second = Group({BuyButton(library, book.work_id), RatingControl(library, book.work_id, book.id),

@@ -26,6 +26,11 @@ std::optional<int> BookPageModel::percent() const {
   return reading->progress.transform([](const auto& now) { return int(std::clamp(now.percent, 0.0, 100.0)); });
 }
 
+bool BookPageModel::isFinished() const {
+  const auto& progress = reading->progress;
+  return reading->status == "read" || (progress && progress->reached_end);
+}
+
 void BookPageModel::take(core::Result<model::BookPage> page) {
   if (std::exchange(is_link_changed_, false)) isLinking = false;
   if (!page) {

@@ -23,6 +23,7 @@ class BookPageModel {
   Prop<std::string> jump{};  // the title of the section to scroll to
 
   std::optional<int> percent() const;
+  bool isFinished() const;
 
   void load() { page_.run(); }
   void resetToCatalog(const std::string& field);

@@ -47,7 +47,7 @@ class BookSupport {
 struct Face {
   LibraryModel& library;
   core::Id book;
-  bool hasProgress;
+  const char* name;
   State<std::shared_ptr<BookSupport>> support{};
   View body() const;
 };
@@ -60,8 +60,7 @@ View Face::body() const {
   if (!*known->now) return {};
   const model::ReaderSupport& now = **known->now;
   if (now.verdict == model::ReaderSupport::readable)
-    return Button(Label(hasProgress ? "Continue Reading" : "Read", "book"),
-                  [this] { library.navigation.openReader(book); })
+    return Button(Label(name, "book"), [this] { library.navigation.openReader(book); })
         .with(qvlPill({.prominent = true}))
         .tooltip(now.downloaded ? "Read this book" : "Download and read this book")
         .tag("read-book")
@@ -89,7 +88,8 @@ View Face::body() const {
 
 View ReadButton::body() const {
   if (!library || !library->clients.reader) return {};
-  return View(Face{*library, book, hasProgress}).id(book.text());
+  const char* const name = isFinished ? "Read Again" : hasProgress ? "Continue Reading" : "Read";
+  return View(Face{*library, book, name}).id(book.text());
 }
 
 }  // namespace app

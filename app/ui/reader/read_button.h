@@ -11,6 +11,7 @@ struct ReadButton {
   LibraryModel* library;
   core::Id book;
   bool hasProgress = false;  // "Continue Reading"
+  bool isFinished = false;   // "Read Again"
   View body() const;
   bool operator==(const ReadButton&) const = default;
 };

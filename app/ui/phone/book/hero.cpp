@@ -62,7 +62,7 @@ View PhoneBookHero(BookPageModel& page, const model::BookPage& data) {
                 {HeroCover({.book = book.id, .title = displayTitle(book), .author = firstAuthor(book)}, false)
                      .padding(Bottom, 8),
                  VStack({BookHeading(library, data)}).textAlign(Center),
-                 ReadButton{&library, book.id, bool(page.percent())},
+                 ReadButton{&library, book.id, bool(page.percent()), page.isFinished()},
                  If(library.clients.reading, [&] { return shelfButton(page, book, update); }),
                  BuyButton(library, book.work_id), progress(page, update),
                  If(rating, [&] { return rating.padding(Top, 8); })})

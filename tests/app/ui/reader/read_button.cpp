@@ -34,6 +34,7 @@ TEST_F(ReadButtons, OpensTheBook) {
   EXPECT_EQ(opened, std::vector{fakes::id(1)});
   EXPECT_EQ(page.tooltip(), "Download and read this book");
   EXPECT_EQ(fakes.library.asked("refreshReaderSupport"), 0);
+  EXPECT_TRUE(Probe(ReadButton{&library, fakes::id(1), true, true}).has("Read Again")) << "it has been finished";
 }
 
 TEST_F(ReadButtons, WaitsForACopyThatIsBeingPrepared) {
