@@ -1,12 +1,47 @@
 #include "app/ui/design/page_frame.h"
 
+#include <algorithm>
+#include <array>
+#include <cmath>
+
 #include "app/ui/design/covers.h"
 #include "app/ui/design/placeholder.h"
 
 namespace app {
 
+static std::uint32_t mixed(std::uint32_t from, std::uint32_t to, double part) {
+  std::uint32_t out = 0;
+  for (const int shift : {0, 8, 16}) {
+    const double a = from >> shift & 255, b = to >> shift & 255;
+    out |= std::uint32_t(std::lround(a + (b - a) * part)) << shift;
+  }
+  return out;
+}
+
+Color readableTint(Color tint) {
+  constexpr double atFirstWords = 0.27;  // of the wash below
+  const auto fitted = [&](std::uint32_t rgb, bool dark) {
+    const auto isReadable = [&](std::uint32_t next) {
+      return std::ranges::all_of(
+          std::array{QvlPalette::standard, QvlPalette::ink, QvlPalette::oled, QvlPalette::library},
+          [&](QvlPalette palette) {
+            const Theme theme = colours(QvlTheme::system, palette, dark);
+            const auto of = [&](ColorRole role) { return theme.roles[int(role)].rgb; };
+            const std::uint32_t ground = mixed(of(ColorRole::paper), next, atFirstWords * tint.alpha);
+            return std::min(contrast(ground, of(ColorRole::accent)), contrast(ground, of(ColorRole::inkSecondary))) >=
+                   4.5;
+          });
+    };
+    const std::uint32_t end = dark ? 0x000000 : 0xFFFFFF;
+    for (int tenth = 0; tenth < 10; ++tenth)
+      if (const std::uint32_t next = mixed(rgb, end, tenth / 10.0); isReadable(next)) return next;
+    return end;
+  };
+  return Color::pair(fitted(tint.light, false), fitted(tint.dark, true), tint.alpha);
+}
+
 View PageFrame::body() const {
-  return Geometry([*this](Size size) {
+  return Geometry([*this, tint = readableTint(tint)](Size size) {
            const bool wide = size.w >= widePage;
            const double indexWidth = wide && index ? 168 : 0;
            const View wash =

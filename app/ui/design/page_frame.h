@@ -17,6 +17,9 @@ struct PageFrame {
   View body() const;
 };
 
+// Pale enough, or dark enough in a dark window, for the small texts on a page's wash.
+Color readableTint(Color);
+
 // The mean colour of a cover once it is there, else that of its placeholder. Called within a body.
 Color coverTint(const std::optional<core::Id>& book, const std::optional<core::Id>& work, const std::string& title);
 

@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "app/ui/design/icons.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/design/page_frame.h"
+#include "tests/support/seed.h"
 #include "view/probe.h"
 
 using namespace app;
@@ -45,6 +49,22 @@ TEST(Themes, TextsCanBeReadInEveryPalette) {
     for (const Color said : {QvlColor::accent, QvlColor::red, QvlColor::orange, QvlColor::green})
       EXPECT_GE(against(said, QvlColor::surface), 4.5) << idOf(theme);
     EXPECT_GE(against(QvlColor::onAccent, QvlColor::accent), 4.5) << idOf(theme);
+  }
+}
+
+TEST(Themes, SmallTextsCanBeReadOnThePagesOfAllCovers) {
+  std::mt19937 random(support::seed());
+  for (int i = 0; i < 300; ++i) {
+    const std::uint32_t cover = i == 0 ? 0x000000 : i == 1 ? 0xFFFFFF : random() & 0xFFFFFF;
+    const Color tint = readableTint(Color::hex(cover));
+    for (const QvlTheme theme : {QvlTheme::light, QvlTheme::dark, QvlTheme::ink, QvlTheme::oled, QvlTheme::library}) {
+      const Theme all = colours(theme, {}, false);
+      std::uint32_t ground = 0;  // a quarter of the tint on the paper
+      for (const int shift : {0, 8, 16})
+        ground |= ((rgb(all, QvlColor::paper) >> shift & 255) * 3 + (rgb(all, tint) >> shift & 255)) / 4 << shift;
+      for (const Color ink : {QvlColor::accent, QvlColor::inkSecondary})
+        ASSERT_GE(contrast(rgb(all, ink), ground), 4.45) << idOf(theme) << std::hex << ' ' << cover;
+    }
   }
 }
 
