@@ -48,6 +48,9 @@ View besideOrBelow(const View& label, const View& control) {
   return FirstThatFits(Axis::horizontal, {beside(label, control), FormField(label, control)});
 }
 
+// Only the control is pale while it is disabled: the label may say why.
+static View legible(const ButtonState& s) { return s.label.opacity(s.pressed ? 0.6 : 1); }
+
 struct ToggleView {
   View label;
   Binding<bool> on;
@@ -61,10 +64,10 @@ struct ToggleView {
       return Pressable(label, flip, speak).buttonLook(now ? ProminentButton : BorderedButton);
     const Color tint = nearestTint;
     const bool slides = look == ToggleLook::onOff || (look == ToggleLook::automatic && insideForm);
-    const View control = slides ? onOff(now, tint) : checkbox(now, tint);
+    const View control = (slides ? onOff(now, tint) : checkbox(now, tint)).opacity(enabled ? 1 : 0.4);
     if (const std::string name = words(label); slides && !name.empty()) speak.label = name;
     const View both = slides ? beside(label, control) : HStack({control, label});
-    return Pressable(both.limit({.min_h = scaled(28)}).fixed(false, true), flip, speak).buttonLook(PlainButton);
+    return Pressable(both.limit({.min_h = scaled(28)}).fixed(false, true), flip, speak).buttonLook({legible});
   }
 };
 View Toggle(View label, Binding<bool> on, ToggleLook look) { return ToggleView{std::move(label), std::move(on), look}; }

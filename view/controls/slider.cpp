@@ -35,7 +35,7 @@ struct StepperView {
                                              button("plus", "More", by(step), now < most)})
                              .background(shade(0.07), rounded(8));
     const std::string name = words(label);
-    return add(beside(label.opacity(enabled ? 1 : 0.4), buttons), AdjustAttribute{by(step), by(-step)})
+    return add(beside(label, buttons), AdjustAttribute{by(step), by(-step)})
         .label(name)
         .value(text(now))
         .role(Role::stepper);
