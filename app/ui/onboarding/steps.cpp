@@ -46,15 +46,15 @@ View ProfileStep::body() const {
                                                               .error = m.issue("handle"),
                                                               .focused = focused(Field::handle),
                                                               .submit = [at] { at.set(Field::name); }},
+                                                Text("Letters, numbers and underscores. Your email is never shown.")
+                                                    .font(Footnote)
+                                                    .color(QvlColor::inkSecondary)
+                                                    .fixed(false, true),
                                                 FloatingField{.label = "Name",
                                                               .text = m.displayName.bind(),
                                                               .error = m.issue("display_name"),
                                                               .focused = focused(Field::name),
-                                                              .submit = [&m] { m.primary(); }},
-                                                Text("Letters, numbers and underscores. Your email is never shown.")
-                                                    .font(Footnote)
-                                                    .color(QvlColor::inkSecondary)
-                                                    .fixed(false, true)});
+                                                              .submit = [&m] { m.primary(); }}});
 }
 
 // --- Privacy

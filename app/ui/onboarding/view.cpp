@@ -45,7 +45,7 @@ static View artOf(Step step) {
 
 // --- The frame
 
-static View column(const View& content) { return content.padding(Horizontal, 24).limit({.max_w = 520}).fillWidth(); }
+static View column(const View& content) { return content.padding(Horizontal, 24).limit({.max_w = 480}).fillWidth(); }
 
 static View ProgressSegments(std::uint32_t position, std::uint32_t count) {
   Views segments;
