@@ -74,14 +74,16 @@ static View nameAnd(const std::string& name, const std::string& words) {
 }
 
 View CardWho::body() const {
+  const bool shown = showsMenu || menuFocused;
   const View more = Menu(Icon("ellipsis").color(QvlColor::inkSecondary).frame(28, 20), menu)
                         .buttonLook(PlainButton)
                         .fixed()
                         .label("More")
                         .focus(menuFocused.bind())
-                        .opacity(showsMenu || menuFocused ? 1 : 0);
-  const View row = HStack({.gap = 12}, {face, nameAnd(name, verb).lines(3), Spacer(4),
-                                        age.font(Caption).color(QvlColor::inkSecondary), trailing, more});
+                        .opacity(shown ? 1 : 0);
+  // The menu comes in place of the age, so that this stands at the card's edge.
+  const View end = ZStack(Trailing, {age.font(Caption).color(QvlColor::inkSecondary).opacity(shown ? 0 : 1), more});
+  const View row = HStack({.gap = 12}, {face, nameAnd(name, verb).lines(3), Spacer(4), trailing, end});
   return plain ? row : row.padding(Bottom, 12).with(qvlRule());
 }
 
