@@ -4,6 +4,7 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/devices/views.h"
 #include "core/base/words.h"
+#include "core/model/devices/listing.h"
 #include "view/column_toggles.h"
 
 namespace app {
@@ -35,7 +36,7 @@ std::vector<Column> columnsOf(DevicesModel& devices) {
   const auto author = [](const Book& book) { return Text(core::joined(book.authors)); };
   const auto series = [](const Book& book) { return Text(book.series.value_or("")); };
   const auto progress = [](const Book& book) { return book.progress ? Text(book.progress->short_label) : none(); };
-  const auto format = [](const Book& book) { return Text(std::string(book.format.word())); };
+  const auto format = [](const Book& book) { return Text(model::format_label(book.format)); };
   const auto size = [](const Book& book) { return Text(core::human_bytes(book.size)); };
   std::vector<Column> all{
       {.id = "title", .title = "Title", .cell = cell(titleCell), .least = 140, .ideal = 300, .always = true},

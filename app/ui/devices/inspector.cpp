@@ -4,6 +4,7 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/devices/views.h"
 #include "core/base/time.h"
+#include "core/model/devices/listing.h"
 #include "core/model/library/texts.h"
 
 namespace app {
@@ -38,7 +39,7 @@ struct BookForm {
     return HStack({.gap = 12, .align = Top},
                   {cover, VStack({.gap = 4, .align = Leading},
                                  {Text(book.title).font(Headline).fixed(false, true), authors,
-                                  remark(std::string(book.format.word()) + " · " + core::human_bytes(book.size))})
+                                  remark(model::format_label(book.format) + " · " + core::human_bytes(book.size))})
                               .fillWidth(Leading)})
         .padding(Vertical, 8);
   }

@@ -9,11 +9,7 @@ static View routeRow(const model::DeliveryRoute& route) {
   constexpr const char* names[] = {
       "USB", "USB (MTP)", "Files folder", "Send by email", "OPDS feed", "Send via my computer", "USB network"};
   const std::string requirement(route.requirement);
-  return HStack({Label(core::row_of(names, route.transport), "clock"), Spacer(),
-                 Text(std::string(route.milestone)).font(Caption).color(QvlColor::inkSecondary)})
-      .combine()
-      .tooltip(requirement)
-      .hint(requirement);
+  return Label(core::row_of(names, route.transport), "clock").tooltip(requirement).hint(requirement);
 }
 
 View DevicesPlaceholder(const std::string& reason) {

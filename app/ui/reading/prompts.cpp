@@ -97,7 +97,9 @@ View MarkReadBar(ReadingBoardModel& board) {
 
 View ReadingToast(ReadingBoardModel& board) {
   return If(*board.toast, [&](const model::ReadingAutoChange& change) {
-    return View(QvlToastView{.message = change.message,
+    return View(QvlToastView{.message = "Moved “" + change.title + "” to " +
+                                        std::string(model::reading_title(change.to_status)) + " — " +
+                                        change.device_name,
                              .symbol = "arrow.right.circle.fill",
                              .actionTitle = "Undo",
                              .action = [&board] { board.undoToast(); },
