@@ -1,3 +1,5 @@
+#include <unordered_map>
+
 #include "core/base/text.h"
 #include "core/devices/volume/calibre.h"
 #include "core/devices/volume/engine.h"
@@ -60,6 +62,9 @@ std::vector<model::DeviceBook> Engine::list_storage(model::StorageId id, const R
            stop);
   const auto calibre = parse_calibre_cache(storage.files.read_small(calibre_file("metadata")).value_or(""));
 
+  std::unordered_map<std::string, const CachedBook*> placed;
+  for (const CachedBook& book : storage.placed.books) placed.emplace(path_key(book.rel_path), &book);
+
   std::vector<model::DeviceBook> books;
   books.reserve(files.size());
   for (const ScannedFile& file : files) {
@@ -72,6 +77,9 @@ std::vector<model::DeviceBook> Engine::list_storage(model::StorageId id, const R
     const std::string_view name = name_of(file.path);
     if (!metadata) metadata = infer_from_filename(name.substr(0, name.find('.')), params_.naming.pattern);
     books.push_back({key_of(id, file.path), id, file.path, file.format, file.stat.size, std::move(*metadata)});
+    if (const auto ours = placed.find(path_key(file.path));
+        ours != placed.end() && ours->second->size == file.stat.size)
+      books.back().library_book_id = ours->second->library_book_id;
   }
   present(id);  // of a reader that was pulled meanwhile, the rest was only skipped
   return books;

@@ -88,7 +88,7 @@ class DeviceService {
   const Context context;
   const std::filesystem::path scratch_folder;  // 0700, emptied at every start
   DeviceStore store;
-  KeptMatchIndex match_index;
+  KeptMatchIndex match_index, deleted_index{KeptMatchIndex::deleted_books};
   core::Feed<interface::DevicesChanged> changes{1};
 
  private:

@@ -46,6 +46,7 @@ void list_books(DeviceService& service, const std::string& id, const DeviceRepor
 void list_books(DeviceService& service, DeviceJob& job, const DeviceReport& report) {
   auto books = std::make_shared<const OpenDevice::Books>(job.run(
       [&] { return job.device().list_books({}, reporting(report, model::Progress::Phase::scanning), job.stop()); }));
+  service.store.complete_links(job.reader().info.stable_id, *books);
   job.reader().known.lock()->books.swap(books);
   service.changed();
 }
@@ -62,12 +63,30 @@ MatchedListing::MatchedListing(DeviceService& service, OpenDevice& reader, const
                                const core::Stop& stop)
     : books(or_empty(reader.books())),
       links(service.store.links(reader.info.stable_id)),
-      library(service.match_index.of(account, stop)) {}
+      library(service.match_index.of(account, stop)),
+      deleted(service.deleted_index.of(account, stop)) {}
+
+const DeviceLink* MatchedListing::link(const model::DeviceBook& book) const {
+  const auto found = links.find(book.device_key);
+  return found != links.end() && found->second.is_of(book) ? &found->second : nullptr;
+}
+
+// What is known of where the file comes from. The device database belongs to the computer, and the reader to a
+// household: either may name a book of another account.
+static core::Id known_book(const MatchedListing& listing, const model::DeviceBook& book, const MatchIndex& among) {
+  const DeviceLink* const link = listing.link(book);
+  if (link && among.contains(link->book_id)) return link->book_id;
+  const core::Id noted = core::Id::parse(book.library_book_id.value_or(""));
+  return among.contains(noted) ? noted : core::Id();
+}
 
 std::optional<core::Id> MatchedListing::library_book(const model::DeviceBook& book) const {
-  const auto link = links.find(book.device_key);
-  if (link != links.end() && library->contains(link->second.book_id)) return link->second.book_id;
+  if (const core::Id known = known_book(*this, book, *library)) return known;
   return library->match_library_book(book.metadata);
+}
+
+bool MatchedListing::is_deleted(const model::DeviceBook& book) const {
+  return !library_book(book) && (known_book(*this, book, *deleted) || deleted->has_match(book.metadata));
 }
 
 std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, const std::string& id,

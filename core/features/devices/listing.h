@@ -24,16 +24,18 @@ void list_books(DeviceService& service, DeviceJob& job, const DeviceReport& repo
 std::optional<model::DeviceBook> listed_book(OpenDevice& reader, const std::string& key);
 devices::DeviceError not_listed();  // for a key that the last listing lacks
 
-// A reader's last listing beside the library, as both were at one moment.
+// A reader's last listing beside the library, as both were at one moment. The one answer to which book a file is: by
+// its link, by what the reader itself notes of files that Quarrendel has put there, else by what it says about itself.
 struct MatchedListing {
   MatchedListing(DeviceService& service, OpenDevice& reader, const service::Account& account, const core::Stop& stop);
 
-  // By its link while that leads to a book, else by what it says about itself.
   std::optional<core::Id> library_book(const model::DeviceBook& book) const;
+  bool is_deleted(const model::DeviceBook& book) const;         // from this library; another's reader may have it still
+  const DeviceLink* link(const model::DeviceBook& book) const;  // null also when it was made for another file
 
   const std::shared_ptr<const OpenDevice::Books> books;  // empty before the first listing
   const DeviceLinks links;
-  const std::shared_ptr<const MatchIndex> library;
+  const std::shared_ptr<const MatchIndex> library, deleted;
 };
 
 std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, const std::string& id,

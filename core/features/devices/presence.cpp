@@ -27,11 +27,11 @@ auto shown_of(const model::BookMetadata& book) {
                     series ? std::optional(std::pair(normalise_title(series->name), series->index)) : std::nullopt);
 }
 
-bool is_outdated(const model::DeviceBook& copy, const DeviceLinks& links, const model::BookSummary& book) {
-  const auto link = links.find(copy.device_key);
-  const bool was_sent = link != links.end() && link->second.book_id == book.id && link->second.sent;
-  if (was_sent) return shown_of(*link->second.sent) != shown_of(book.metadata);
-  return !copy.metadata.title.empty() && shown_of(copy.metadata) != shown_of(book.metadata);
+// Where files can't be read, the listing has only their names.
+bool is_outdated(const model::DeviceBook& copy, const DeviceLink* link, const model::BookSummary& book,
+                 bool has_metadata) {
+  if (link && link->book_id == book.id && link->sent) return shown_of(*link->sent) != shown_of(book.metadata);
+  return has_metadata && !copy.metadata.title.empty() && shown_of(copy.metadata) != shown_of(book.metadata);
 }
 
 std::optional<std::string> why_blocked(const model::ConnectedDevice& device) {
@@ -71,6 +71,8 @@ std::vector<model::BookDevicePresence> presence(DeviceService& service, const st
   const auto account = service.context.accounts.current();
   for (const auto& reader : service.readers()) {
     const bool is_listed = reader->books() != nullptr;
+    const auto device = service.device(reader->usb.key);
+    const bool has_metadata = device && device->can(&model::Capabilities::read_books);
     const MatchedListing listing(service, *reader, *account, stop);
     std::unordered_map<Id, const model::DeviceBook*> copies;
     for (const model::DeviceBook& book : *listing.books) {
@@ -85,8 +87,9 @@ std::vector<model::BookDevicePresence> presence(DeviceService& service, const st
       const auto copy = copies.find(id);
       if (copy == copies.end()) continue;
       const auto book = account->cache->book(id);
-      here.state =
-          book && is_outdated(*copy->second, listing.links, *book) ? State::update_available : State::on_device;
+      here.state = book && is_outdated(*copy->second, listing.link(*copy->second), *book, has_metadata)
+                       ? State::update_available
+                       : State::on_device;
       here.device_key = copy->second->device_key;
     }
   }

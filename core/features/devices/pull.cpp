@@ -10,8 +10,8 @@
 #include "core/features/devices/library_files.h"
 #include "core/features/devices/progress.h"
 #include "core/features/library/import.h"
-#include "core/formats/kfx.h"
-#include "core/formats/mobi.h"
+#include "core/features/sync/sync.h"
+#include "core/formats/book_file.h"
 #include "core/formats/sniff.h"
 #include "core/model/problem.h"
 
@@ -30,25 +30,29 @@ constexpr std::uint64_t largest_book = 512 << 20, units_of_book = 1000;
 constexpr std::chrono::seconds retry_pause{1};
 constexpr int most_retries = 10;
 
+DeviceLink link_to(const core::Id& id, const DeviceBook& book) {
+  return {.book_id = id, .size = book.size, .title = book.metadata.title};
+}
+
 struct Candidates {
   std::deque<DeviceBook> books;
   std::uint32_t matched = 0;
 };
 
-// Links those that match. A link that leads nowhere is that of a book which the user has deleted.
+// Links those that match.
 Candidates candidates(DeviceService& service, OpenDevice& reader, const service::Account& account, bool with_deleted,
                       const core::Stop& stop) {
   const MatchedListing listing(service, reader, account, stop);
-  const bool is_readable = reader.info.kind != model::DeviceKind::android_mtp;
+  const auto device = service.device(reader.usb.key);
+  const bool is_readable = device && device->can(&model::Capabilities::read_books);
   Candidates found;
   for (const DeviceBook& book : *listing.books) {
     core::check(stop);
     if (book.state == model::DeviceBookState::missing) continue;
-    const bool is_linked = listing.links.contains(book.device_key);
     if (const auto match = listing.library_book(book)) {
       ++found.matched;
-      if (!is_linked) service.store.save_link(reader.info.stable_id, book.device_key, {*match});
-    } else if (is_readable && (with_deleted || !is_linked)) {
+      if (!listing.link(book)) service.store.save_link(reader.info.stable_id, book.device_key, link_to(*match, book));
+    } else if (is_readable && (with_deleted || !listing.is_deleted(book))) {
       found.books.push_back(book);
     }
   }
@@ -112,8 +116,8 @@ void copy_from_reader(DeviceJob& job, const DeviceBook& book, const fs::path& to
   const auto check_size = [](std::uint64_t size) {
     if (size > largest_book) throw core::Failure(ErrorCategory::invalid_input, model::too_big_text(size, largest_book));
   };
+  check_size(book.size);  // before all of it is read: over MTP that is one step
   const auto source = job.device().read_book(book, job.stop());
-  check_size(source->size());
   const devices::Report tell = reporting(report, Phase::scanning);
   core::NewFile file(to);
   std::uint64_t done = 0;
@@ -125,14 +129,25 @@ void copy_from_reader(DeviceJob& job, const DeviceBook& book, const fs::path& to
   file.commit();
 }
 
+using Indexes = std::vector<KeptMatchIndex*>;
+
+// Few listings tell the identifiers in a file, which know it under any title.
+std::optional<core::Id> find_by_identifiers(std::string_view file, DeviceBook book, const Indexes& known,
+                                            const service::Account& account, const core::Stop& stop) {
+  devices::attempt([&] { book.metadata.identifiers = formats::read_metadata(file).metadata.identifiers; });
+  for (KeptMatchIndex* const index : known)
+    if (const auto id = index->of(account, stop)->match_library_book(book.metadata)) return id;
+  return {};
+}
+
 struct PulledBook {
   core::Id id;
-  bool is_protected = false;
+  bool is_protected = false, is_new = false;
 };
 
-// Throws DeviceError for the reader's side, any other Failure for the library's.
+// A book of `known` is only linked. Throws DeviceError for the reader's side, any other Failure for the library's.
 PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& reader,
-                     const std::shared_ptr<service::Account>& account, const DeviceBook& book,
+                     const std::shared_ptr<service::Account>& account, const DeviceBook& book, const Indexes& known,
                      const DeviceReport& report, const core::Stop& stop) {
   const ScratchFolder scratch(service.scratch_folder);
   const fs::path file = scratch.path / local_name(book.path);
@@ -140,18 +155,27 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
     DeviceJob job(service, reader, stop);
     job.run([&] { copy_from_reader(job, book, file, report); });
   }
-  const auto protection = file_protection(core::read_file(file, largest_book), book, reader->info.kind);
+  std::optional<std::string> protection;
+  {
+    const std::string bytes = core::read_file(file, largest_book);
+    if (const auto id = find_by_identifiers(bytes, book, known, *account, stop)) {
+      service.store.save_link(reader->info.stable_id, book.device_key, link_to(*id, book));
+      return {*id};
+    }
+    protection = file_protection(bytes, book, reader->info.kind);
+  }
   const auto tell = [&](model::Progress progress) {
     if (report) report(progress);
   };
   const core::Id id = import_file(service.context, *account, file, tell, stop).book_id;
-  service.store.save_link(reader->info.stable_id, book.device_key, {id});
+  const bool is_new = !account->cache->book(id);  // else it is a file of the library under another title
+  service.store.save_link(reader->info.stable_id, book.device_key, link_to(id, book));
 
   model::BookMetadata listed = book.metadata;
   listed.title = model::display_title(book);
   settle_device_book(service.context, account, id, listed, protection, stop);
   service.changed();
-  return {id, protection.has_value()};
+  return {id, protection.has_value(), is_new};
 }
 
 bool hits_every_book(ErrorCategory category) {
@@ -171,6 +195,8 @@ class Pull {
 
   model::DevicePullReport run(const DeviceReport& report) {
     Candidates found = candidates(service_, *reader_, *account_, with_deleted_, stop_);
+    // What is missing here may have come into the library elsewhere, or been deleted there.
+    if (!found.books.empty() && can_sync()) found = candidates(service_, *reader_, *account_, with_deleted_, stop_);
     queue_ = std::move(found.books);
     result_.matched = found.matched;
     const std::uint64_t count = queue_.size(), total = count * units_of_book;
@@ -195,10 +221,24 @@ class Pull {
   }
 
  private:
+  bool can_sync() {
+    try {
+      service_.context.sync->pass([](model::Progress) {}, stop_);
+      return true;
+    } catch (const core::Failure& failure) {
+      if (failure.error().is_cancelled) throw;
+      end_for(failure.error());
+      return false;
+    }
+  }
+
   void add(const DeviceBook& book, const DeviceReport& report) {
     try {
-      const PulledBook pulled = pull_book(service_, reader_, account_, book, report, stop_);
+      Indexes known{&service_.match_index};
+      if (!with_deleted_) known.push_back(&service_.deleted_index);
+      const PulledBook pulled = pull_book(service_, reader_, account_, book, known, report, stop_);
       handled_.insert(book.device_key);
+      if (!pulled.is_new) return void(result_.matched += account_->cache->book(pulled.id).has_value());
       result_.added.push_back(pulled.id);
       result_.added_protected += pulled.is_protected;
     } catch (const DeviceError& error) {
@@ -206,9 +246,15 @@ class Pull {
     } catch (const core::Failure& failure) {
       if (failure.error().is_cancelled) throw;
       if (!hits_every_book(failure.error().category)) return give_up(book, failure.error());
-      result_.end = End::stopped;
-      result_.stop_reason = failure.error().message;
+      end_for(failure.error());
     }
+  }
+
+  void end_for(const core::CoreError& error) {
+    result_.end = End::stopped;
+    result_.stop_reason = error.category == ErrorCategory::unavailable
+                              ? "Quarrendel's service can't be reached. It goes on when the service is back"
+                              : error.message;
   }
 
   void give_up(const DeviceBook& book, const core::CoreError& error) {
@@ -292,7 +338,7 @@ core::Id import_from_device(DeviceService& service, const std::string& id, const
   const auto reader = ready_reader(service, id);
   const auto book = listed_book(*reader, key);
   if (!book) throw not_listed();
-  return pull_book(service, reader, service.context.core.session.account(stop), *book, report, stop).id;
+  return pull_book(service, reader, service.context.core.session.account(stop), *book, {}, report, stop).id;
 }
 
 model::DevicePullReport sync_with_library(DeviceService& service, const std::string& id, const DeviceReport& report,

@@ -1,5 +1,7 @@
 #include "core/features/devices/store.h"
 
+#include <algorithm>
+
 #include "core/base/ascii.h"
 #include "core/base/files.h"
 #include "core/features/devices/devices.h"
@@ -29,11 +31,17 @@ DeviceError store_error(const core::Failure& failure) {
   return DeviceError::io("device state: " + failure.error().message);
 }
 
+void add_listed_columns(core::Database& database) {
+  if (database.query("SELECT 1 FROM pragma_table_info('device_links') WHERE name = 'size'").next()) return;
+  database.script("ALTER TABLE device_links ADD COLUMN size INTEGER; ALTER TABLE device_links ADD COLUMN title TEXT;");
+}
+
 std::unique_ptr<core::Database> open_if_sound(const std::filesystem::path& path) {
   try {
     auto database = std::make_unique<core::Database>(path);
     if (auto verdict = database->query("PRAGMA quick_check(1)"); !verdict.next() || verdict.text(0) != "ok") return {};
     database->script(schema);
+    add_listed_columns(*database);
     return database;
   } catch (const core::DatabaseError& error) {
     if (!error.is_damaged()) throw;
@@ -51,6 +59,7 @@ std::unique_ptr<core::Database> open(const std::filesystem::path& path) try {
   core::log(core::Level::error, devices_log, "the device database is damaged; starting it afresh", {{"kept_as", kept}});
   auto database = std::make_unique<core::Database>(path);
   database->script(schema);
+  add_listed_columns(*database);
   return database;
 } catch (const core::Failure& failure) { throw store_error(failure); }
 
@@ -115,10 +124,15 @@ DeviceLinks DeviceStore::links(const std::string& device) {
   try {
     return with_database([&](core::Database& database) {
       DeviceLinks links;
-      auto rows = database.query("SELECT device_key, book_id, sent FROM device_links WHERE device = ?1", device);
-      while (rows.next())
-        links.emplace(rows.text(0),
-                      DeviceLink{core::Id::parse(rows.text(1)), decoded<model::BookMetadata>(rows.optional_text(2))});
+      auto rows =
+          database.query("SELECT device_key, book_id, sent, size, title FROM device_links WHERE device = ?1", device);
+      while (rows.next()) {
+        DeviceLink& link = links[std::string(rows.text(0))];
+        link.book_id = core::Id::parse(rows.text(1));
+        link.sent = decoded<model::BookMetadata>(rows.optional_text(2));
+        if (!rows.is_null(3)) link.size = rows.integer(3);
+        link.title = rows.text(4);
+      }
       return links;
     });
   } catch (const DeviceError& error) {
@@ -127,14 +141,29 @@ DeviceLinks DeviceStore::links(const std::string& device) {
   }
 }
 
+void DeviceStore::complete_links(const std::string& device, const std::vector<model::DeviceBook>& listed) {
+  const DeviceLinks known = links(device);
+  if (std::ranges::all_of(known, [](const auto& link) { return link.second.size.has_value(); })) return;
+  only_log(devices_log, "device links not completed", [&] {
+    with_database([&](core::Database& database) {
+      core::Transaction all(database);
+      for (const model::DeviceBook& book : listed)
+        database.run(
+            "UPDATE device_links SET size = ?3, title = ?4 WHERE device = ?1 AND device_key = ?2 AND size IS NULL",
+            device, book.device_key, book.size, book.metadata.title);
+      all.commit();
+    });
+  });
+}
+
 void DeviceStore::save_link(const std::string& device, const std::string& device_key, const DeviceLink& link) {
   const auto sent = link.sent ? std::optional(json::encode(*link.sent)) : std::nullopt;
   only_log(devices_log, "device link not saved", [&] {
     with_database([&](core::Database& database) {
       database.run(
-          "INSERT INTO device_links (device, device_key, book_id, sent) VALUES (?1, ?2, ?3, ?4) "
-          "ON CONFLICT (device, device_key) DO UPDATE SET book_id = excluded.book_id, sent = excluded.sent",
-          device, device_key, link.book_id.text(), sent);
+          "INSERT OR REPLACE INTO device_links (device, device_key, book_id, sent, size, title) "
+          "VALUES (?1, ?2, ?3, ?4, ?5, ?6)",
+          device, device_key, link.book_id.text(), sent, link.size, link.title);
     });
   });
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -13,10 +14,17 @@
 
 namespace features {
 
-// Which library book a book on a reader is a copy of.
+// Which library book a book on a reader is a copy of, in whatever account.
 struct DeviceLink {
   core::Id book_id;
   std::optional<model::BookMetadata> sent;  // as it was written to the reader
+  // As it was listed first after that. Another file that later has its name is another book.
+  std::optional<std::uint64_t> size;
+  std::string title;
+
+  bool is_of(const model::DeviceBook& book) const {
+    return !size || (*size == book.size && title == book.metadata.title);
+  }
 };
 using DeviceLinks = std::map<std::string, DeviceLink>;  // by the book's key on the reader
 
@@ -33,8 +41,9 @@ class DeviceStore final : public devices::PendingDeviceOps, public devices::List
   std::vector<std::string> deny_list();
   void set_deny_list(const std::vector<std::string>& keys);
 
-  // These three only log a failure: the book is on the reader, or gone from it, all the same.
+  // These four only log a failure: the book is on the reader, or gone from it, all the same.
   DeviceLinks links(const std::string& device);
+  void complete_links(const std::string& device, const std::vector<model::DeviceBook>& listed);
   void save_link(const std::string& device, const std::string& device_key, const DeviceLink& link);
   void remove_link(const std::string& device, const std::string& device_key);
 

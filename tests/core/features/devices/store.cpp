@@ -59,6 +59,27 @@ TEST_F(DeviceDatabase, ALinkIsReplacedWholeAndBelongsToOneReader) {
   EXPECT_EQ(store->links("kindle").at("a.epub").sent.value().title, "Emma");
 }
 
+TEST_F(DeviceDatabase, ALinkIsOfTheFileThatWasListedFirst) {
+  const core::Id emma = core::Id::random();
+  store.reset();
+  core::Database(path).script(  // as older versions have made it
+      "DROP TABLE device_links; CREATE TABLE device_links (device TEXT NOT NULL, device_key TEXT NOT NULL, "
+      "book_id TEXT NOT NULL, sent TEXT, PRIMARY KEY (device, device_key));");
+  core::Database(path).run("INSERT INTO device_links VALUES ('kobo', 'a.epub', ?, NULL)", emma.text());
+  reopen();
+  const auto is_of = [&](std::uint64_t size, const char* title) {
+    return store->links("kobo").at("a.epub").is_of({.device_key = "a.epub", .size = size, .metadata = {title}});
+  };
+  EXPECT_TRUE(is_of(4, "Emma"));
+  for (const std::uint64_t size : {3, 4})
+    store->complete_links("kobo", {{.device_key = "a.epub", .size = size, .metadata = {"Emma"}}});
+  EXPECT_TRUE(is_of(3, "Emma"));
+  EXPECT_FALSE(is_of(4, "Emma"));
+  EXPECT_FALSE(is_of(3, "Persuasion"));
+  store->save_link("kobo", "a.epub", {emma});
+  EXPECT_TRUE(is_of(5, "Persuasion"));
+}
+
 TEST_F(DeviceDatabase, EditsWaitInTheirOrderPastOneThatCannotBeRead) {
   const core::Id first = store->enqueue("kobo", "a", model::SetSeries{"Dune", 2});
   const core::Id other = store->enqueue("kindle", "a", std::string("Classics"));

@@ -1,0 +1,112 @@
+#include "core/features/devices/listing.h"
+
+#include "core/base/files.h"
+#include "core/features/devices/presence.h"
+#include "core/features/devices/pull.h"
+#include "core/features/devices/send.h"
+#include "core/interface/library.h"
+#include "local/sample/books.h"
+#include "tests/core/features/devices/reader_desk.h"
+
+namespace {
+
+using core::Id;
+using model::Progress;
+using Presence = model::DevicePresenceState;
+
+std::string epub(const std::string& title) { return local::sample::epub(title, "Ada Ek", {{"One", {title}}}); }
+
+struct Reader : support::ReaderDesk {
+  void connect(const std::string& as) {
+    id = plug(kind = as);
+    pull();
+  }
+  void put(const std::string& name, const std::string& title) {
+    core::write_file(hub.folder / kind / "main" / (kind == "generic" ? "Books" : "") / name, epub(title));
+  }
+  std::size_t pull() {
+    features::list_books(devices, id, {}, {});
+    return features::sync_with_library(devices, id, {}, {}).added.size();
+  }
+  Id import(const std::string& title) {
+    core::write_file(folder / "book.epub", epub(title));
+    const Id book = get(clients.core->importFile(folder / "book.epub", [](Progress) {})).book_id;
+    get(clients.core->sync([](Progress) {}));
+    return book;
+  }
+  void sign_in(const char* token) {
+    core.session.sign_out({});
+    if (token == std::string("other")) service.accept_token(token, "other@example.org");
+    core.session.adopt({token, {}, {}, 2'000'000'000, "Bearer"}, {}, service::SignIn::anybody, {});
+    get(clients.core->sync([](Progress) {}));
+  }
+  std::optional<Id> book_of(const std::string& title) {  // as the reader shows it
+    for (const auto& one : features::books_on_device(devices, id, {}))
+      if (one.title == title) return one.library_book_id;
+    throw std::runtime_error("not on the reader: " + title);
+  }
+  Presence presence(const Id& book) { return features::presence(devices, {book}, {}).at(0).state; }
+
+  std::string kind, id;
+};
+
+struct OneAnswer : testing::Test, Reader {};
+struct OneAnswerOnEach : testing::TestWithParam<const char*>, Reader {};
+INSTANTIATE_TEST_SUITE_P(, OneAnswerOnEach, testing::Values("kobo", "kindle", "generic"));
+
+TEST_P(OneAnswerOnEach, WhatWasSentIsKnownUnderAnyTitleAlsoAtAnotherComputer) {
+  const Id book = import("Dune"), other = import("Emma");
+  connect(GetParam());
+  for (const auto& sent : features::send_books(devices, id, {book, other}, {}, {}, {}))
+    devices.store.remove_link(devices.reader(id)->info.stable_id, *sent.device_key);  // which only this one has
+  cache().record({core::sync::set_field("book", book.text(), "title", "Arrakis"),
+                  core::sync::delete_entity("book", other.text())});
+  EXPECT_EQ(pull(), 0u);
+  EXPECT_EQ(book_of("Dune"), book);
+  EXPECT_EQ(book_of("Emma"), std::nullopt);
+  EXPECT_EQ(presence(book), Presence::update_available);
+  EXPECT_EQ(features::not_in_library(devices, id, {}), 1u);
+}
+
+TEST_F(OneAnswer, AnotherFileUnderAUsedNameIsAnotherBook) {
+  connect("generic");
+  put("download.epub", "Emma");
+  EXPECT_EQ(pull(), 1u);
+  const Id emma = book_of("Emma").value();
+  cache().record({core::sync::set_field("book", emma.text(), "title", "Emma Woodhouse")});
+  EXPECT_EQ(pull(), 0u);
+  EXPECT_EQ(book_of("Emma"), emma);
+  put("download.epub", "Persuasion");
+  EXPECT_EQ(pull(), 1u);
+  EXPECT_NE(book_of("Persuasion"), emma);
+  EXPECT_EQ(presence(emma), Presence::not_on_device);
+}
+
+TEST_F(OneAnswer, EachVolumeIsPulled) {
+  const Id first = import("The Lantern Road: The First Night");
+  connect("generic");
+  put("2.epub", "The Lantern Road: The Second Night");
+  put("3.epub", "The Lantern Road: The Last Night");
+  features::list_books(devices, id, {}, {});
+  EXPECT_EQ(presence(first), Presence::not_on_device);
+  EXPECT_EQ(book_of("The Lantern Road: The Second Night"), std::nullopt);  // a removal would take the only copy
+  EXPECT_EQ(pull(), 2u);
+}
+
+TEST_F(OneAnswer, EachReaderOfAComputerHasALibraryOfTheirOwn) {
+  connect("generic");
+  const std::size_t books = cache().count_books();
+  ASSERT_GT(books, 1u);
+  const Id gone = cache().list_books()[0].id, renamed = cache().list_books()[1].id;
+  cache().record({core::sync::delete_entity("book", gone.text()),
+                  core::sync::set_field("book", renamed.text(), "title", "Renamed")});
+  get(clients.core->sync([](Progress) {}));
+  EXPECT_EQ(pull(), 0u);
+  sign_in("other");
+  EXPECT_EQ(pull(), books);
+  sign_in("token");
+  EXPECT_EQ(pull(), 0u);
+  EXPECT_EQ(cache().count_books(), books - 1);
+}
+
+}  // namespace
