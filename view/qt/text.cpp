@@ -21,9 +21,9 @@ static constexpr size_t longest_text = 100'000;
 // Breaking a word where a line ends costs as much as the word is long. Longer ones may also break at this distance, and
 // what nobody reads as a word is cut.
 static constexpr size_t long_word = 500, longest_word = 5000;
-// A word of up to so many letters stays whole while letters of this part of their size let it.
+// A word of up to so many letters stays whole while letters of this size let it.
 static constexpr int whole_word = 24;
-static constexpr double whole_word_scale = 0.6;
+static constexpr double least_letters = 11;
 static constexpr size_t remembered = 3000;
 static constexpr qsizetype longest_shown = 2000;
 
@@ -403,9 +403,9 @@ class QtTypesetter final : public Typesetter {
     }
     std::shared_ptr<QtBlock> block = broken(entry.shaped, fit);
     if (fit.least_scale < 1 && (block->cut || splits(*block))) {
-      if (auto smaller = shrunk(runs, fit, fit.least_scale, true)) block = smaller;
+      if (auto smaller = shrunk(runs, fit, largest(runs) * fit.least_scale - 0.5, true)) block = smaller;
     } else if (splits(*block, whole_word)) {
-      if (auto smaller = shrunk(runs, fit, whole_word_scale, false); smaller && !splits(*smaller)) block = smaller;
+      if (auto smaller = shrunk(runs, fit, least_letters, false); smaller && !splits(*smaller)) block = smaller;
     }
     if (block->cut && !block->laid.empty() && block->wrap >= runs[0].font.size) block = shortened(*block, fit);
     if (entry.recent.size() >= 4) entry.recent.erase(entry.recent.begin());
@@ -447,27 +447,34 @@ class QtTypesetter final : public Typesetter {
   static bool splits(const QtBlock& block, int longest = INT_MAX) {
     const QString& text = block.shaped->text;
     std::optional<QTextBoundaryFinder> breaks;
-    for (size_t i = 1; i < block.laid.size(); ++i) {
-      int from = block.laid[i].from, to = from;
+    for (const TextLine& line : block.laid) {
+      const int end = line.from + line.length;
+      int from = end, to = end;
+      if (end == 0 || end >= text.size()) continue;
       if (!text[from - 1].isLetterOrNumber() || !text[from].isLetterOrNumber()) continue;
       while (from > 0 && to - from <= longest && !text[from - 1].isSpace()) --from;
       while (to < text.size() && to - from <= longest && !text[to].isSpace()) ++to;
       if (to - from > longest) continue;
       if (!breaks) breaks.emplace(QTextBoundaryFinder::Line, text);
-      breaks->setPosition(block.laid[i].from);
+      breaks->setPosition(end);
       if (!breaks->isAtBoundary()) return true;
     }
     return false;
+  }
+
+  static double largest(const std::vector<StyledRun>& runs) {
+    double size = 0;
+    for (const StyledRun& run : runs) size = std::max(size, run.font.size);
+    return size;
   }
 
   // The largest size, in whole points, in which no word is broken, and nothing cut if it must be `whole`; else the
   // least.
   static std::shared_ptr<QtBlock> shrunk(const std::vector<StyledRun>& runs, const TextFit& fit, double least,
                                          bool whole) {
-    double size = 0;
-    for (const StyledRun& run : runs) size = std::max(size, run.font.size);
+    const double size = largest(runs);
     std::shared_ptr<QtBlock> block;
-    for (double next = size - 1; next >= size * least - 0.5 && next >= 1; --next) {
+    for (double next = size - 1; next >= std::max(least, 1.0); --next) {
       std::vector<StyledRun> smaller = runs;
       for (StyledRun& run : smaller) run.font.size *= next / size, run.font.lineSpacing *= next / size;
       block = broken(std::make_shared<Shaped>(std::move(smaller)), fit);

@@ -87,7 +87,7 @@ TEST(Text, ShrinksBeforeAWordBreaks) {
   };
   for (const auto& [text, lines, shrinks] :
        std::vector<Case>{{"Mansfield Park", 0, true},
-                         {"Mansfield letters and what became of them", 2, true},
+                         {"The Mansfield letters and what became of them", 2, true},
                          {"Park", 0, false},
                          {"Donaudampfschifffahrtsgesellschaft", 0, false},  // smaller letters would not help
                          {"吾輩は猫である。名前はまだ無い。", 0, false}}) {
