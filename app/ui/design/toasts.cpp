@@ -83,9 +83,19 @@ void ToastCenter::info(std::string message, std::string id, std::string actionTi
 }
 
 void ToastCenter::failure(const model::OptimisticFailure& failure, Action retry) {
-  static unsigned count = 0;
+  std::string id = "failure-" + failure.message;
   if (!failure.retryable) retry = {};
-  present({{.id = "failure-" + std::to_string(++count),
+  // Equal failures are told once, and one "Retry" is for all of them.
+  const auto join = [&](const Entry& told) {
+    if (told.toast.id != id || !told.action) return;
+    retry = [first = told.action, then = std::move(retry)] {
+      first();
+      if (then) then();
+    };
+  };
+  join(shown_);
+  std::ranges::for_each(waiting_, join);
+  present({{.id = std::move(id),
             .message = failure.message,
             .style = Style::failure,
             .actionTitle = retry ? "Retry" : "",

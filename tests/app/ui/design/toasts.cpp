@@ -148,6 +148,17 @@ TEST_F(Toasts, WithoutUndoNothingIsAsked) {
   EXPECT_FALSE(plain.current.get());
 }
 
+TEST_F(Toasts, EqualFailuresAreToldOnceAndTriedAgainTogether) {
+  int tried = 0;
+  center.failure({"Other"});
+  for (int i = 0; i < 5; ++i) center.failure({"Couldn't follow", true}, [&] { ++tried; });
+  center.dismiss();
+  EXPECT_EQ(shown(), "Couldn't follow");
+  center.performAction();
+  EXPECT_EQ(tried, 5);
+  EXPECT_EQ(shown(), "");
+}
+
 // Whatever happens in whatever order: each removal ends once, and each failure is seen.
 TEST_F(Toasts, NothingIsLostOverRandomEvents) {
   std::mt19937 random(support::seed());
