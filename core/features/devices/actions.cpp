@@ -1,9 +1,30 @@
 // What the user does with a reader as a whole.
+#include <algorithm>
+
 #include "core/features/devices/state.h"
 
 namespace features {
 
 using namespace devices;
+
+namespace {
+
+// All volumes, once those that a refused eject has unmounted are back. None when the reader's main memory has gone with
+// its drive: that happens only after all were unmounted, so it is safe to unplug.
+std::vector<usb::VolumeInfo> mounted_again(usb::Backend& usb, const OpenDevice& reader, const core::Stop& stop) {
+  for (const usb::VolumeInfo& volume : usb.volumes())
+    if (volume.usb_key == reader.usb.key && !volume.mount_path)
+      only_log(devices_log, "a reader's volume was not mounted again", [&] { usb.mount(volume, stop); });
+  auto volumes = usb.volumes();
+  const auto main = std::ranges::find(volumes, reader.info.volumes.at(model::StorageId::main), &usb::VolumeInfo::node);
+  if (main == volumes.end()) return {};
+  // A card alone would pass for the main memory.
+  if (!main->mount_path)
+    std::erase_if(volumes, [&](const usb::VolumeInfo& volume) { return volume.usb_key == reader.usb.key; });
+  return volumes;
+}
+
+}  // namespace
 
 void DeviceService::choose_profile(const std::string& id, const std::string& profile_id) {
   Step(*this).handle(input::ProfileChosen{id, profile_id});
@@ -62,9 +83,18 @@ void DeviceService::Step::perform(Entry& entry, const action::Eject& eject) {
       finished.error.emplace(usb::EjectError::Kind::failed, failure.what());
     }
 
+    std::optional<std::vector<usb::VolumeInfo>> mounted;
+    if (finished.error && !volumes.empty()) {
+      only_log(devices_log, "volumes can't be listed after a refused eject", [&] {
+        mounted = mounted_again(*service.backend_.usb, *reader, stop);
+        if (mounted->empty()) finished.error.reset();
+      });
+    }
+
     Step step(service);
     if (stop.stop_requested()) return;
     Entry& entry = *step.state->find(finished.key);
+    if (mounted) step.state->volumes = *std::move(mounted);
     step.handle(finished);
     if (!finished.error) return step.close(entry);
     // The driver has written back and closed what it had open, so it is of no more use.

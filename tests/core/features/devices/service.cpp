@@ -184,6 +184,31 @@ TEST_F(DeviceMachine, AfterARefusedEjectTheReaderIsOpenedAnewAndKeepsTheNotice) 
   EXPECT_FALSE(shown(id).notice);
 }
 
+TEST_F(DeviceMachine, AnEjectThatIsRefusedHalfWayMountsWhatItHasUnmounted) {
+  const std::string id = plug("generic");
+  const std::vector<usb::VolumeInfo> volumes = hub.readers.volumes_of(id);
+  desktop.before_eject = [&](const std::string&) {
+    desktop.set_mounted(volumes[0].node, false);
+    throw usb::EjectError(usb::EjectError::Kind::in_use);
+  };
+  EXPECT_NE(failure_of([&] { devices.eject(id, {}); }), "");
+  EXPECT_TRUE(desktop.unmounted.lock()->empty());
+  loop.until([&] {
+    if (shown(id).state == DeviceState::detecting) clock.advance(100ms);
+    return shown(id).state == DeviceState::ready;
+  });
+  EXPECT_EQ(shown(id).storages.size(), 2u);
+  EXPECT_EQ(devices.reader(id)->info.volumes.at(model::StorageId::main), volumes[0].node);
+
+  // The drives have gone, and only their last answer was bad.
+  desktop.before_eject = [&](const std::string&) {
+    hub.readers.eject(volumes, {});
+    throw usb::EjectError(usb::EjectError::Kind::failed, "timeout");
+  };
+  devices.eject(id, {});
+  EXPECT_EQ(shown(id).state, DeviceState::ejected);
+}
+
 TEST_F(DeviceMachine, AReaderWhoseVolumeIsMountedAgainTakesJobs) {
   const std::string id = plug("kindle"), node = hub.readers.volumes_of(id)[0].node;
   for (const bool by_retry : {false, true}) {
