@@ -66,7 +66,7 @@ class GenericReader final : public MtpReader {
     std::vector<model::DeviceBook> books;
     for (const Slot& slot : slots(only))
       for (const mtp::Found& file : book_files(slot.mtp_id, report, stop))
-        books.emplace_back(listed(slot, file)).metadata.title = stem_of(file.entry.name);
+        books.emplace_back(listed(slot, file)).metadata.title = without_loose_end(stem_of(file.entry.name));
     return books;
   }
 
@@ -80,8 +80,9 @@ class GenericReader final : public MtpReader {
     const std::string folder = over_mtp([&] { return upload_folder(id, stop); });
     const std::string path = build_path(request.metadata, file_extension(request.format), folder, {});
     const std::string book = request.library_book_id.value_or("");
-    const MtpKey key = choose_place(id, path, book, stop);
-    model::SentBook sent = place(key, *request.source, report, stop);
+    const auto [key, is_there] = choose_place(id, path, request, stop);
+    model::SentBook sent{key.text(), key.path, is_there};
+    if (!is_there) sent = place(key, *request.source, report, stop);
     if (context_.listing_cache) context_.listing_cache->put(info_.stable_id, key.text(), book);
     return sent;
   }
@@ -92,17 +93,26 @@ class GenericReader final : public MtpReader {
   }
 
  private:
-  // The first of the wanted name and its numbered forms that is free, or that this book was sent to before. What else
-  // has the name may be another edition, or the reader's own.
-  MtpKey choose_place(mtp::StorageId storage, const std::string& wanted, const std::string& book,
-                      const core::Stop& stop) {
+  // The first of the wanted name and its numbered forms that is free, that this book was sent to before, or that holds
+  // it, as another computer has sent it. What else has the name may be another edition, or the reader's own.
+  std::pair<MtpKey, bool> choose_place(mtp::StorageId storage, const std::string& wanted, const SendRequest& request,
+                                       const core::Stop& stop) {
     ListingCache* const cache = context_.listing_cache;
     for (int number = 1;; ++number) {
       const std::string name = number == 1 ? std::string(name_of(wanted)) : numbered(name_of(wanted), number);
       const MtpKey place{storage, join_path(folder_of(wanted), name)};
-      const bool is_ours = cache && cache->get(info_.stable_id, place.text()) == book;
-      if (is_ours || !over_mtp([&] { return client().find(storage, place.path, stop); })) return place;
+      if (cache && cache->get(info_.stable_id, place.text()) == request.library_book_id.value_or(""))
+        return {place, false};
+      const auto there = over_mtp([&] { return client().find(storage, place.path, stop); });
+      if (!there) return {place, false};
+      if (has_content(*there, request, stop)) return {place, true};
     }
+  }
+
+  bool has_content(const mtp::Entry& file, const SendRequest& request, const core::Stop& stop) {
+    constexpr std::uint64_t largest = 512 << 20;
+    if (file.is_folder || file.size != request.source->size() || file.size > largest) return false;
+    return over_mtp([&] { return core::blake3(client().read_chunked(file, stop)) == request.blake3; });
   }
 
   std::string upload_folder(mtp::StorageId storage, const core::Stop& stop) {

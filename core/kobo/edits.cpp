@@ -40,6 +40,8 @@ struct BookEditor : Editor {
     update({{"___FileSize", std::min<std::uint64_t>(edit.size, std::numeric_limits<std::int64_t>::max())}});
   }
 
+  void operator()(const SetNames& edit) const { update({{"Title", edit.title}, {"Attribution", edit.authors}}); }
+
   void operator()(DeleteRow) const {
     database.run("DELETE FROM content WHERE ContentID = ?1 AND BookID IS NULL AND " + placeholder_sql(schema), id);
   }

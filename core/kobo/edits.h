@@ -13,6 +13,9 @@ namespace kobo {
 struct SetFileSize {
   std::uint64_t size = 0;
 };
+struct SetNames {
+  std::string title, authors;
+};
 struct DeleteRow {};  // of a book that is not downloaded, so that the reader looks at the file anew
 struct PurgeBook {};  // with its chapters, highlights and places on shelves
 struct SetSeries {
@@ -32,7 +35,8 @@ struct RemoveFromShelf {
 // One change of one book in the reader's database.
 struct Edit {
   std::string content_id;
-  std::variant<SetFileSize, DeleteRow, PurgeBook, SetSeries, SetReadStatus, AddToShelf, RemoveFromShelf> change;
+  std::variant<SetFileSize, SetNames, DeleteRow, PurgeBook, SetSeries, SetReadStatus, AddToShelf, RemoveFromShelf>
+      change;
 };
 
 // Writes edits in the forms that a database already uses, and passes over the tables and columns that it lacks.

@@ -54,10 +54,20 @@ bool is_older_copy(const CachedBook* there, const CachedBook& book) {
   return there->match_key == book.match_key;
 }
 
+// Where the book was sent under an older title. It keeps its name there, with which its place and notes go.
+std::optional<std::string> older_place(Storage& storage, const CachedBook& book, const core::Stop& stop) {
+  for (const CachedBook& placed : storage.placed.books)
+    if (placed.library_book_id && placed.library_book_id == book.library_book_id && placed.format == book.format &&
+        storage.files.try_stat(placed.rel_path) && has_content(storage.files, placed.rel_path, placed, stop))
+      return placed.rel_path;
+  return {};
+}
+
 // The first of the wanted name and its numbered forms that is free, or holds this book or an older copy of it.
 model::SentBook choose_place(Storage& storage, std::string_view wanted, const CachedBook& book,
                              const core::Stop& stop) {
   constexpr int last_number = 9'999;
+  if (auto path = older_place(storage, book, stop)) return {.path = *std::move(path)};
   const std::string folder = resolve_folder(storage.files, folder_of(wanted));
   const auto entries = entries_by_key(storage.files, folder);
   for (int number = 1; number <= last_number; ++number) {
@@ -113,6 +123,7 @@ model::SentBook Engine::place(const SendRequest& request, std::string_view path,
                   .blake3 = core::hex(request.blake3),
                   .library_book_id = request.library_book_id,
                   .match_key = match_key(request.metadata)};
+  if (const auto format = model::format_of_file_name(name_of(path))) book.format = file_extension(*format);
   if (const auto limit = storage.files.max_file_size(); limit && book.size > limit)
     throw DeviceError::file_too_large(*limit);
 
@@ -128,13 +139,19 @@ model::SentBook Engine::place(const SendRequest& request, std::string_view path,
   sent.device_key = key_of(storage.id, sent.path);
   if (!sent.already_present) {
     forget_listed(storage.id, sent.path);  // FAT counts time in steps of two seconds
+    // Noted before, so that the reader tells whose file it is wherever this program ends.
+    book.rel_path = sent.path;
+    if (!storage.placed.get(sent.path)) {
+      storage.placed.upsert(book);
+      only_log(log_target, "book not noted before it is placed",
+               [&] { storage.placed.save(storage.files, context_.clock); });
+    }
     write_book(storage.files, sent.path, *request.source, report, stop);
   }
 
   book.rel_path = sent.path;
   if (const auto facts = storage.files.try_stat(sent.path); facts && facts->modified)
     book.mtime_utc = std::max<std::int64_t>(0, std::chrono::floor<std::chrono::seconds>(*facts->modified).count());
-  if (const auto format = model::format_of_file_name(name_of(sent.path))) book.format = file_extension(*format);
   book.sent_at = core::utc_text(context_.clock.unix_ms() / 1000);
   storage.placed.upsert(std::move(book));
   only_log(log_target,

@@ -1,11 +1,15 @@
 #include "core/features/devices/send.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "core/base/files.h"
 #include "core/convert/convert_file.h"
+#include "core/convert/retitle.h"
+#include "core/devices/volume/naming.h"
 #include "core/features/devices/library_files.h"
+#include "core/features/devices/presence.h"
 #include "core/features/library/covers.h"
 
 namespace features {
@@ -49,6 +53,23 @@ std::optional<std::string> stored_cover(service::Account& account, const Id& boo
   return cover;
 }
 
+// A book goes under the names that it has in the library, or as it is where they can't be written into it. A Kindle's
+// driver does that by itself.
+std::shared_ptr<devices::BookSource> named(std::shared_ptr<devices::BookSource> source, const BookFormat& format,
+                                           const model::BookMetadata& names, const core::Stop& stop) {
+  constexpr std::uint64_t largest = 512 << 20;
+  const auto retitled = format == BookFormat::epub || format == BookFormat::kepub ? convert::retitled_epub
+                        : format == BookFormat::pdf                               ? convert::retitled_pdf
+                                                                                  : nullptr;
+  if (!retitled || source->size() > largest) return source;
+  std::optional<std::string> book;
+  devices::only_log("qvl_core::devices", "a book keeps the names in its file",
+                    [&] { book = retitled(devices::read_all(*source, stop), names); });
+  if (book) return devices::bytes_source(*std::move(book));
+  source->rewind();
+  return source;
+}
+
 // A converted book goes from memory, where the converter has made it.
 devices::SendRequest prepare_file(DeviceJob& job, service::Account& account, const Id& book, model::StorageId storage,
                                   const DeviceReport& report) {
@@ -57,6 +78,7 @@ devices::SendRequest prepare_file(DeviceJob& job, service::Account& account, con
   if (!format) throw DeviceError::format_rejected(file.format);
   std::shared_ptr<devices::BookSource> source =
       *format == file.format ? opened(file) : devices::bytes_source(converted(file, *format, report, job.stop()));
+  source = named(std::move(source), *format, file.book.metadata, job.stop());
 
   core::Blake3 digest;
   for (std::string_view chunk; !(chunk = source->read(job.stop())).empty();) digest.add(chunk);
@@ -92,6 +114,62 @@ void expect(const DeviceJob& job, bool model::Capabilities::* what) {
   if (!(can.*what)) throw DeviceError::not_allowed(can.mode);
 }
 
+// The books of these that are on the reader already.
+std::map<Id, model::BookDevicePresence> copies_on(DeviceService& service, DeviceJob& job,
+                                                  const std::vector<Id>& books) {
+  if (!job.reader().books())
+    devices::only_log("qvl_core::devices", "device not listed before a send", [&] { list_books(service, job, {}); });
+  std::map<Id, model::BookDevicePresence> copies;
+  for (model::BookDevicePresence& copy : presence(service, books, job.stop()))
+    if (copy.device_id == job.reader().usb.key && copy.device_key) copies.emplace(copy.book_id, std::move(copy));
+  return copies;
+}
+
+// Under the old name, so that the reader keeps the place and the notes.
+model::DeviceSendOutcome write_over(DeviceService& service, DeviceJob& job, const model::DeviceBook& old,
+                                    const Id& book, const devices::SendRequest& request,
+                                    const devices::Report& report) {
+  const model::SentBook sent = job.device().replace_book(old, request, report, job.stop());
+  const std::string& device = job.reader().info.stable_id;
+  if (sent.device_key != old.device_key) service.store.remove_link(device, old.device_key);
+  service.store.save_link(device, sent.device_key, {book, request.metadata});
+  return {book, sent.device_key, sent.already_present};
+}
+
+// `copy` is what is known to be on the reader. It is replaced where it can be, and stays when nothing has changed.
+model::DeviceSendOutcome send_one(DeviceService& service, DeviceJob& job, service::Account& account, const Id& book,
+                                  const model::BookDevicePresence* copy, model::StorageId storage,
+                                  const DeviceReport& report, const devices::Report& of_book) {
+  OpenDevice& reader = job.reader();
+  auto old = copy ? listed_book(reader, *copy->device_key) : std::nullopt;
+  if (old && model::edit_access(*old, reader.info.kind)) old.reset();
+  const auto known = account.cache->book(book);
+  if (old && known && !known->protection && copy->state == model::DevicePresenceState::on_device &&
+      devices::match_key(old->metadata) == devices::match_key(known->metadata))
+    return {book, old->device_key, true};
+
+  const devices::SendRequest request = prepare_file(job, account, book, old ? old->storage : storage, report);
+  const model::Capabilities can = job.device().capabilities();
+  if (old && can.replace_books) {
+    try {
+      return write_over(service, job, *old, book, request, of_book);
+    } catch (const DeviceError& error) {  // another format, or protected
+      if (error.kind != DeviceError::Kind::format_rejected && error.kind != DeviceError::Kind::unsupported) throw;
+    }
+  }
+  const model::SentBook sent = job.device().send_book(request, of_book, job.stop());
+  service.store.save_link(reader.info.stable_id, sent.device_key, {book, request.metadata});
+  // Where only a file's name tells of its book, a new title has made another file.
+  if (old && !can.read_books && old->device_key != sent.device_key) {
+    const DeviceLinks links = service.store.links(reader.info.stable_id);
+    const auto link = links.find(old->device_key);
+    if (link != links.end() && link->second.sent &&
+        devices::attempt([&] { job.device().delete_book(*old, job.stop()); }))
+      service.store.remove_link(reader.info.stable_id, old->device_key);
+  }
+  return {book, sent.device_key, sent.already_present};
+}
+
 // What went wrong with one book. Throws what ends the job for all.
 template <class Work>
 std::optional<model::DeviceProblem> problem_with(const DeviceJob& job, const Work& work) {
@@ -122,6 +200,7 @@ std::vector<model::DeviceSendOutcome> send_books(DeviceService& service, const s
     total += sizes.emplace_back(known ? std::max<std::int64_t>(known->size.value_or(0), 0) : 0);
   }
 
+  const auto copies = copies_on(service, job, books);
   return with_new_listing(service, reader, job, [&] {
     std::vector<model::DeviceSendOutcome> outcomes;
     for (const Id& book : books) {
@@ -134,10 +213,9 @@ std::vector<model::DeviceSendOutcome> send_books(DeviceService& service, const s
       };
       model::DeviceSendOutcome& outcome = outcomes.emplace_back(book);
       outcome.problem = problem_with(job, [&] {
-        const devices::SendRequest request = prepare_file(job, *account, book, storage, report);
-        const model::SentBook sent = job.device().send_book(request, of_book, job.stop());
-        service.store.save_link(reader->info.stable_id, sent.device_key, {book, request.metadata});
-        outcome = {book, sent.device_key, sent.already_present};
+        const auto copy = copies.find(book);
+        outcome = send_one(service, job, *account, book, copy == copies.end() ? nullptr : &copy->second, storage,
+                           report, of_book);
       });
       done += size;
     }
@@ -159,11 +237,8 @@ model::DeviceSendOutcome update_on_device(DeviceService& service, const std::str
   if (!job.device().capabilities().replace_books) throw DeviceError(DeviceError::Kind::unsupported);
   const devices::SendRequest request = job.run([&] { return prepare_file(job, *account, book, old->storage, report); });
   return with_new_listing(service, reader, job, [&] {
-    const model::SentBook sent = job.run(
-        [&] { return job.device().replace_book(*old, request, reporting(report, Phase::transferring), job.stop()); });
-    if (sent.device_key != key) service.store.remove_link(reader->info.stable_id, key);
-    service.store.save_link(reader->info.stable_id, sent.device_key, {book, request.metadata});
-    return model::DeviceSendOutcome{book, sent.device_key, sent.already_present};
+    return job.run(
+        [&] { return write_over(service, job, *old, book, request, reporting(report, Phase::transferring)); });
   });
 }
 

@@ -62,6 +62,7 @@ const std::string as_integers = R"(
   UPDATE ShelfContent SET _IsDeleted = _IsDeleted = 'true', _IsSynced = _IsSynced = 'true';)";
 
 const std::vector<Edit> every_edit{{half_read, SetFileSize{~0ull}},
+                                   {half_read, SetNames{"Salt'); --", "Ek & Bo"}},
                                    {half_read, SetSeries{"Tides", 2.5}},
                                    {unread, SetSeries{"Hours'); --", 100}},
                                    {half_read, SetReadStatus{ReadStatus::finished}},
@@ -88,6 +89,7 @@ TEST(KoboDatabase, EditsAreWrittenInTheFormThatTheDatabaseUses) {
     const std::string series = "Series, SeriesNumber, SeriesNumberFloat, SeriesID",
                       reading = "ReadStatus, DateLastRead, FirstTimeReading";
     EXPECT_EQ(kobo.of(half_read, "___FileSize, " + series), "9223372036854775807|Tides|2.5|2.5|id-of-tides;");
+    EXPECT_EQ(kobo.of(half_read, "Title, Attribution"), "Salt'); --|Ek & Bo;");
     EXPECT_EQ(kobo.of(unread, series), "Hours'); --|100|100.0|Hours'); --;");
     EXPECT_EQ(kobo.of(half_read, reading), "2|2026-03-14T21:05:11Z|" + no + ";");
     EXPECT_EQ(kobo.of(unread, reading), "1|" + now + "|" + no + ";");

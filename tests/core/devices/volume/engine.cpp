@@ -134,6 +134,13 @@ TEST_F(DiskReader, OnlyAnOlderCopyOfTheSameBookIsReplaced) {
   EXPECT_EQ(send(kepub).path, "Books/Ito/Sea - Ito_2.kepub.epub");
 }
 
+TEST_F(DiskReader, ABookThatIsSentUnderANewTitleKeepsItsFile) {
+  open();
+  send(request("old", "a"));
+  EXPECT_EQ(send(request("corrected", "a", "Sea")).path, dune);
+  EXPECT_EQ(disk.files(), (Files{{dune, "corrected"}}));
+}
+
 TEST_F(DiskReader, ACopyIntoWhichTheReaderHasWrittenNotesStays) {
   open();
   send(request("text", "a"));

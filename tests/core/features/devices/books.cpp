@@ -113,6 +113,30 @@ TEST_P(OnEveryReader, ABookIsSentFoundAndRemovedWithItsLink) {
   EXPECT_FALSE(links().contains(*sent.device_key));
 }
 
+TEST_P(OnEveryReader, ABookThatIsSentAgainIsThereOnceUnderItsNewTitle) {
+  const Id book = import("dune.epub", epub("Dune"));
+  retitle(book, "Salt");
+  connect(GetParam());
+  const std::size_t before = details().size();
+  const std::string author = kind == "mtp" ? " - Ada Ek" : "";
+  send({book});
+  EXPECT_EQ(detail("Salt" + author).library_book_id, book);
+
+  hub.unplug(kind);
+  reconnect();
+  EXPECT_EQ(send({book}).at(0).already_present, kind != "mtp");
+  retitle(book, "Water");
+  send({book});
+  if (kind == "kobo") {  // its own list has the new title once it is ejected
+    devices.eject(id, {});
+    hub.unplug(kind);
+    reconnect();
+  }
+  EXPECT_EQ(detail("Water" + author).library_book_id, book);
+  EXPECT_EQ(presence(book), Presence::on_device);
+  EXPECT_EQ(details().size(), before + 1);
+}
+
 TEST_P(OnEveryReader, ItsBooksComeIntoTheLibraryOnce) {
   connect(GetParam());
   const std::size_t readable = kind == "mtp" ? 0 : 2;
@@ -231,6 +255,23 @@ TEST_F(OnReader, AKindleGetsANewTitleInPlace) {
   EXPECT_EQ(detail("Arrakis").library_book_id, book);
   EXPECT_EQ(presence(book), Presence::on_device);
   EXPECT_EQ(details().size(), 3u);
+}
+
+TEST_F(OnReader, ABookThatCameFromAKindleIsNotSentBackBesideItself) {
+  connect("kindle-mtp");
+  for (const Id& book : sync().added) EXPECT_TRUE(send({book}).at(0).already_present);
+  EXPECT_EQ(details().size(), 2u);
+}
+
+TEST_F(OnReader, ABookThatIsTooLargeIsNotReadOverMtp) {
+  connect("kindle-mtp");
+  put("documents/Huge.pdf", "%PDF-");
+  fs::resize_file(hub.folder / kind / "main/documents/Huge.pdf", (512 << 20) + 1);
+  list();
+  const auto responder = hub.readers.responder(id);
+  const std::size_t before = responder->operations(local::ptp::get_partial_object);
+  EXPECT_EQ(sync().failed.size(), 1u);
+  EXPECT_LT(responder->operations(local::ptp::get_partial_object), before + 50);
 }
 
 TEST_F(OnReader, ABookOnItsCardIsAnotherThanThatOfTheSamePathInItsMemory) {

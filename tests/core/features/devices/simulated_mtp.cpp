@@ -96,6 +96,23 @@ TEST_F(SimulatedMtp, OnlyAnOlderCopyOfTheSameBookIsReplaced) {
   EXPECT_EQ(device->list_books({}, {}, {}).size(), 5u);
 }
 
+TEST_F(SimulatedMtp, WhatAnotherComputerHasSentIsKnownByItsContent) {
+  const auto send_text = [&](const std::string& text) {
+    return device->send_book({.format = model::BookFormat::epub,
+                              .metadata = {"Dune"},
+                              .source = devices::bytes_source(text),
+                              .blake3 = core::blake3(text),
+                              .library_book_id = "a"},
+                             {}, {});
+  };
+  open();
+  const std::string there = send_text("text").device_key;
+  listings.entries.clear();
+  EXPECT_NE(send_text("next").device_key, there);
+  listings.entries.clear();
+  EXPECT_TRUE(send_text("text").already_present);
+}
+
 TEST_F(SimulatedMtp, EachObstacleIsToldAndPasses) {
   using enum DeviceError::Kind;
   responder->deny(true);
