@@ -8,7 +8,7 @@
 
 namespace app {
 
-ExploreModel::ExploreModel(interface::CatalogSearchClient* client) : client_(client) {
+ExploreModel::ExploreModel(interface::CatalogSearchClient* client) : client_(client ? client->another() : nullptr) {
   text.react([this] { search(); });
   scope.react([this] { search(); });
 }

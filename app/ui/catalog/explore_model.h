@@ -37,7 +37,7 @@ class ExploreModel final : public AccountModel {
   std::unique_ptr<PeopleModel> people;  // null: books only
   std::unique_ptr<ClubSearch> clubs;    // may be null too
 
-  bool canSearchBooks() const { return client_; }
+  bool canSearchBooks() const { return bool(client_); }
   bool isSearching() const;
   void retry();
   void clear() { text = ""; }
@@ -48,7 +48,7 @@ class ExploreModel final : public AccountModel {
   void take(model::CatalogSearchOutcome);
   void rest();
 
-  interface::CatalogSearchClient* const client_;
+  const std::unique_ptr<interface::CatalogSearchClient> client_;
   bool is_combined_ = false;  // all kinds at once
   Job job_;
 };

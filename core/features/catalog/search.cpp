@@ -39,6 +39,7 @@ using Outcome = model::CatalogSearchOutcome;
 class CatalogSearch final : public interface::CatalogSearchClient {
  public:
   explicit CatalogSearch(const Context& context) : context_(context) {}
+  std::unique_ptr<CatalogSearchClient> another() const override { return std::make_unique<CatalogSearch>(context_); }
 
   Search searchCatalog(std::string text) override {
     const auto query = model::normalize_query(text);
@@ -51,7 +52,7 @@ class CatalogSearch final : public interface::CatalogSearchClient {
   Search retryCatalogSearch(std::string query) override {
     return search(model::normalize_query(query), {.waits = {0s}});
   }
-  void cancelCatalogSearch() override { live_.cancel(); }
+  void cancelCatalogSearch() override { live_->cancel(); }
 
  private:
   using Live = LiveSearch<model::CatalogHit>;
@@ -62,12 +63,13 @@ class CatalogSearch final : public interface::CatalogSearchClient {
 
   Search search(const std::optional<std::string>& query, const Plan& plan) {
     if (!query) return core::Result<Outcome>(Outcome{.kind = Outcome::idle});
-    return live_.start(context_.workers, [=, this](const Stop& stop) { return run(*query, plan, stop); });
+    // With a copy, since it may outlast this.
+    return live_->start(context_.workers, [=, self = *this](const Stop& stop) { return self.run(*query, plan, stop); });
   }
 
-  Outcome run(const std::string& query, const Plan& plan, const Stop& stop) {
+  Outcome run(const std::string& query, const Plan& plan, const Stop& stop) const {
     const std::string key = std::to_string(context_.accounts.current()->generation) + " " + core::lower(query);
-    if (auto hits = plan.recalls ? live_.recall(key) : std::nullopt)
+    if (auto hits = plan.recalls ? live_->recall(key) : std::nullopt)
       return catalog_outcome(*context_.accounts.current()->cache, query, *std::move(hits), true,
                              CatalogAnswer::arrived);
 
@@ -82,13 +84,13 @@ class CatalogSearch final : public interface::CatalogSearchClient {
       answer = page.provider_search == model::ProviderSearchState::unavailable ? CatalogAnswer::failed
                                                                                : CatalogAnswer::arrived;
     }
-    if (answer == CatalogAnswer::arrived) live_.remember(key, hits);
+    if (answer == CatalogAnswer::arrived) live_->remember(key, hits);
     // The library is that of now: another reader may have signed in during the waits.
     return catalog_outcome(*context_.accounts.current()->cache, query, std::move(hits), false, answer, plan.gives_up);
   }
 
   const Context context_;
-  Live live_;  // its keys begin with the account's generation
+  std::shared_ptr<Live> live_ = std::make_shared<Live>();  // its keys begin with the account's generation
 };
 
 }  // namespace

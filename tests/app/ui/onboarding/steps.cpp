@@ -20,6 +20,7 @@ const core::CoreError broken{core::ErrorCategory::internal, "It broke."};
 const std::string long_title = "The Life and Strange Surprizing Adventures of Robinson Crusoe, of York, Mariner";
 
 struct TwoBooks final : interface::CatalogSearchClient {
+  std::unique_ptr<CatalogSearchClient> another() const override { return std::make_unique<TwoBooks>(); }
   Search searchCatalog(std::string text) override {
     return core::Result<model::CatalogSearchOutcome>({.query = text,
                                                       .items = {{fakes::id(201), "Emma"}, {fakes::id(202), long_title}},

@@ -298,6 +298,15 @@ TEST_F(LiveCatalogSearch, AnAnswerThatIsOvertakenIsNoError) {
   EXPECT_NE(failure(search.retryCatalogSearch("salt")), "");
 }
 
+TEST_F(LiveCatalogSearch, AnothersSearchTakesNoTurn) {
+  const auto picker = search.another();
+  service.answer_next("GET", "/v1/catalog/search", [&](local::Visit& visit) {
+    picker->cancelCatalogSearch();
+    visit.answer(200, json::encode(model::CatalogSearchPage{{{.id = id, .title = "Salt"}}}));
+  });
+  EXPECT_EQ(get(search.retryCatalogSearch("salt")).kind, Outcome::results);
+}
+
 TEST_F(LiveCatalogSearch, HitsAreNotMarkedWithTheBooksOfTheReaderBefore) {
   const Id book = add_book(
       {{"title", "Salt"}, {"catalog_link", json::to_value(model::CatalogLinkValue{Id::random(), id, "user"})}});
