@@ -106,7 +106,8 @@ model::Club Club::card() const {
 }
 
 bool Club::may(Right right) const {
-  if (record.purge_after && !is_active(community.viewer)) return false;
+  const Member* const me = member(community.viewer);
+  if (record.purge_after && (!me || me->record.role != Role::owner)) return false;  // who alone can restore it
   return model::permissions(card()).*right;
 }
 

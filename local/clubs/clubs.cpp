@@ -100,9 +100,14 @@ Club create_club(const Community& community, const model::CreateClub& wish) {
 }
 
 json::Value own_clubs(const Community& community) {
-  json::Value::List memberships, posts;
-  for (const Club& club : all_clubs(community))
-    if (club.member(community.viewer) && club.may(&May::see_card)) memberships.push_back(json::to_value(club.card()));
+  json::Value::List memberships, meetings, posts;
+  for (const Club& club : all_clubs(community)) {
+    if (!club.member(community.viewer) || !club.may(&May::see_card)) continue;
+    memberships.push_back(json::to_value(club.card()));
+    for (const Meeting& meeting : club.meetings)
+      if (meeting.by == community.viewer || meeting.answers.contains(community.viewer))
+        meetings.push_back(json::to_value(meeting_of(club, meeting)));
+  }
   core::Statement row = community.database.query("SELECT record FROM club_posts WHERE reader = ? ORDER BY number",
                                                  community.viewer.text());
   while (row.next()) {
@@ -110,7 +115,8 @@ json::Value own_clubs(const Community& community) {
     post.author = person(community, community.viewer);
     posts.push_back(json::to_value(post));
   }
-  return json::Value::Object{{"memberships", std::move(memberships)}, {"posts", std::move(posts)}};
+  return json::Value::Object{
+      {"memberships", std::move(memberships)}, {"meetings", std::move(meetings)}, {"posts", std::move(posts)}};
 }
 
 void forget_viewer(const Community& community) {

@@ -7,8 +7,9 @@
 namespace local::clubs {
 
 Club create_club(const Community& community, const model::CreateClub& wish);
-json::Value own_clubs(const Community& community);  // the viewer's, and what they have posted in any
-void forget_viewer(const Community& community);     // whose account ends
+// The viewer's, the meetings there that they have planned or answered, and what they have posted in any.
+json::Value own_clubs(const Community& community);
+void forget_viewer(const Community& community);  // whose account ends
 
 void add_members(Routes& routes);
 void admit(Club& club, const Id& reader);  // refuses when it is full

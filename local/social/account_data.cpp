@@ -45,6 +45,7 @@ json::Value archive(Asked& asked) {
       {"profile", json::to_value(asked.my_profile())},
       {"ratings", own(Kind::rating, [](const Post& post) { return record_of<json::Value>(post.record); })},
       {"shelves", own(Kind::status, [](const Post& post) { return record_of<json::Value>(post.record); })},
+      {"custom_shelves", own_shelves(asked)},
       {"reviews", own(Kind::review, [&](const Post& post) { return review_of(asked, post); })},
       {"quotes", own(Kind::quote, [&](const Post& post) { return quote_of(asked, post); })},
       {"comments", list_of(own_comments(asked), std::identity())},

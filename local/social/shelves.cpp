@@ -56,18 +56,17 @@ std::vector<Shelved> works_on(const Community& community, const Id& owner, const
   return works;
 }
 
-std::vector<MadeShelf> shelves(const Asked& asked) {  // in their owner's order
-  const Id owner = asked.reader(asked.handle(), Sight::all);
-  const model::Snapshot library = SyncLog(asked.database, owner).snapshot();
+std::vector<MadeShelf> shelves_of(const Community& community, const Id& owner) {  // in their owner's order
+  const model::Snapshot library = SyncLog(community.database, owner).snapshot();
   std::vector<MadeShelf> all;
   for (const model::EntitySnapshot& entity : library.entities) {
     const Id id = Id::parse(entity.entity_id);
     const auto own = entity.entity == "collection" ? core::sync::read_collection(id, entity.state) : std::nullopt;
-    if (!own || !asked.sees(owner, own->audience)) continue;
+    if (!own || !community.sees(owner, own->audience)) continue;
     MadeShelf shelf{0,
                     *own,
-                    {id, asked.summary(owner), own->name, own->description, own->audience},
-                    works_on(asked, owner, library, own->name)};
+                    {id, community.summary(owner), own->name, own->description, own->audience},
+                    works_on(community, owner, library, own->name)};
     model::CustomShelf& shown = shelf.shown;
     shown.work_count = shelf.works.size();
     for (const auto& [name, field] : entity.state.fields)
@@ -82,6 +81,10 @@ std::vector<MadeShelf> shelves(const Asked& asked) {  // in their owner's order
                     [](const MadeShelf& shelf) { return core::sync::shelf_order(shelf.own.position, shelf.own.name); });
   for (std::int64_t number = std::ssize(all); MadeShelf & shelf : all) shelf.number = number--;
   return all;
+}
+
+std::vector<MadeShelf> shelves(const Asked& asked) {
+  return shelves_of(asked, asked.reader(asked.handle(), Sight::all));
 }
 
 MadeShelf shelf(const Asked& asked) {
@@ -99,6 +102,16 @@ std::map<Id, Id> library_books(const Community& community) {
     if (const sample::Work* work = entity.entity == "book" ? work_of(community, entity) : nullptr)
       books.emplace(work->id(), Id::parse(entity.entity_id));
   return books;
+}
+
+json::Value own_shelves(const Community& community) {
+  json::Value::List all;
+  for (const MadeShelf& shelf : shelves_of(community, community.viewer)) {
+    json::Value::List works;
+    for (const Shelved& one : shelf.works) works.push_back(json::to_value(one.work));
+    all.push_back(json::Value::Object{{"shelf", json::to_value(shelf.shown)}, {"works", std::move(works)}});
+  }
+  return all;
 }
 
 void add_shelves(Routes& routes) {

@@ -36,6 +36,7 @@ model::Quote quote_of(const Community& community, const Post& post);
 
 void add_shelves(Routes& routes);
 std::map<Id, Id> library_books(const Community& community);  // the viewer's, by their works
+json::Value own_shelves(const Community& community);         // that the viewer has made, with their works
 
 void add_account_data(Routes& routes);
 void carry_out_deletions(const Community& community);  // of all readers whose grace period has ended

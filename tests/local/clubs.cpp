@@ -55,6 +55,10 @@ TEST_F(LocalClubs, TheExportHasOnesClubsAndPostsAlsoAfterLeaving) {
     return json::encode(send(bob, "GET", "/me/export").body).contains(words);
   };
   EXPECT_TRUE(exported("Night Owls"));
+  const auto meeting = get(anns.createClubMeeting(club, {"2030-03-07T18:00:00Z", 60, "UTC", "Library", "", ""}));
+  EXPECT_FALSE(exported(meeting.id.text().c_str()));
+  get(bobs.clubRsvp(club, meeting.id, model::Rsvp::yes));
+  EXPECT_TRUE(exported(meeting.id.text().c_str()));
   get(bobs.leaveClub(club));
   EXPECT_FALSE(exported("Night Owls"));
   EXPECT_TRUE(exported("By Bob"));
@@ -208,7 +212,10 @@ TEST_F(LocalClubs, AnEditNeedsTheNewestTagAndADeletedClubWaitsAMonth) {
   EXPECT_EQ(send(ann, "PATCH", path, R"({"name":"Wrens"})", {{"If-Match", *tag}}).status, 412);
   EXPECT_EQ(send(ann, "DELETE", path + "/membership").status, 409);
   get(anns.deleteClub(club));
+  EXPECT_EQ(send(bob, "GET", path).status, 404);
+  EXPECT_TRUE(get(bobs.myClubs({})).items.empty());
   EXPECT_EQ(get(anns.restoreClub(club)).name, "Larks");
+  EXPECT_EQ(get(bobs.myClubs({})).items.size(), 1u);
   EXPECT_TRUE(get(anns.deleteClub(club)).purge_after);
   clock.advance(31 * 24h);
   EXPECT_EQ(send(ann, "POST", path + "/restore").status, 404);

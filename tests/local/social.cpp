@@ -85,6 +85,7 @@ TEST_F(Community, EveryWayOfAskingShowsWhatTheRuleAllows) {
     for (const auto& [way, seen] : seen_by(viewer)) EXPECT_EQ(seen, way == "work" && mutes ? nothing : titles) << way;
   };
   expect(ann, {"Erewhon", "Adam Bede", "Lady Susan"});
+  EXPECT_EQ(send(ann, "GET", "/me/export").body["custom_shelves"].list()->size(), 3u);
 
   // Each step goes on from the one before.
   const struct {
