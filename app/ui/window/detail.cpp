@@ -63,14 +63,17 @@ static bool listsBooks(const LibraryModel& library) {
 
 struct Tools {
   LibraryModel& library;
-  Binding<int> found;  // rises when the reader goes from the search to what it has found
+  Binding<int> found;          // rises when the reader goes from the search to what it has found
+  State<std::string> words{};  // of a place without a search and without books, while the reader is there
 
   Place::Search bookSearch() const {
-    return {library.browse.query.bind(), "Search, or tag:sf author:\"Austen\"",
-            [found = found, &library = library](const KeyPress& key) {
+    const bool isHere = listsBooks(library);  // else what is found would stay out of sight
+    return {isHere ? library.browse.query.bind() : words.bind(), "Search, or tag:sf author:\"Austen\"",
+            [isHere, found = found, words = words.bind(), &library = library](const KeyPress& key) {
               if (key.modifiers || (key.key != "Down" && key.key != "Return")) return false;
-              if (!listsBooks(library)) {  // what is found would stay out of sight
-                if (library.browse.query.peek().empty()) return false;
+              if (!isHere) {
+                if (words.get().empty()) return false;
+                library.browse.query = words.get();
                 library.navigation.selection = SidebarItem{};
               } else {
                 if (library.browse.books.peek().empty()) return false;
@@ -129,7 +132,11 @@ struct Tools {
     return HStack({.gap = 8}, {search().limit({.min_w = 100, .max_w = 260}), own(), more.label("More").tooltip("More"),
                                inspectorButton(library), accountMenu(library)});
   }
-  View body() const { return FirstThatFits(Axis::horizontal, {wide(), narrow()}); }
+  View body() const {
+    return FirstThatFits(Axis::horizontal, {wide(), narrow()}).onChange(*library.navigation.selection, [this] {
+      words = "";
+    });
+  }
 };
 
 // --- Content

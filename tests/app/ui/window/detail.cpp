@@ -65,6 +65,17 @@ TEST_F(DetailTest, KeysLeadFromTheSearchToWhatItFound) {
   }
 }
 
+TEST_F(DetailTest, TheWordsOfOnePlaceAreNotThoseOfAnother) {
+  page.type("Search", "clouds");
+  library.navigation.goTo({SidebarItem::suggestions}), rest();
+  EXPECT_EQ(page.find("Search").value, "");
+  page.type("Search", "salt");
+  library.navigation.goTo({"notifications"}), rest();
+  EXPECT_EQ(page.find("Search").value, "");
+  library.navigation.goTo({}), rest();
+  EXPECT_EQ(page.find("Search").value, "clouds");
+}
+
 TEST_F(DetailTest, ReturnShowsWhatASearchHasFoundWhereNoBooksAreListed) {
   for (const SidebarItem& from : {SidebarItem{SidebarItem::suggestions}, SidebarItem{SidebarItem::author, "Ann Lee"}}) {
     library.navigation.selection = from;
