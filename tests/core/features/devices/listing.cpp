@@ -68,6 +68,21 @@ TEST_P(OneAnswerOnEach, WhatWasSentIsKnownUnderAnyTitleAlsoAtAnotherComputer) {
   EXPECT_EQ(features::not_in_library(devices, id, {}), 1u);
 }
 
+TEST_F(OneAnswer, ABookIsKnownAlsoWhenTheProgramEndedWhileItWasSent) {
+  const Id book = import("Dune");
+  connect("generic");
+  const auto notes = hub.folder / kind / "main/.morvenhale/books.json";
+  std::string then;
+  const auto sent =
+      features::send_books(devices, id, {book}, {}, [&](Progress) { then = core::read_file(notes, 1 << 20); }, {});
+  devices.store.remove_link(devices.reader(id)->info.stable_id, *sent.at(0).device_key);
+  unplug(kind, id);
+  core::write_file(notes, then);
+  cache().record({core::sync::set_field("book", book.text(), "title", "Arrakis")});
+  connect("generic");
+  EXPECT_EQ(book_of("Dune"), book);
+}
+
 TEST_F(OneAnswer, AnotherFileUnderAUsedNameIsAnotherBook) {
   connect("generic");
   put("download.epub", "Emma");
