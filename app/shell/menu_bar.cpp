@@ -56,7 +56,7 @@ View MenuBar::body() const {
   if (LibraryModel* const shown = root.shownLibrary()) {
     LibraryModel& model = *shown;
     const auto go = [&](const char* title, const char* keys, const char* kind) {
-      return item(title, keys, [&model, kind] { model.navigation.selection = SidebarItem{kind}; });
+      return item(title, keys, [&model, kind] { model.navigation.goTo({kind}); });
     };
     const bool is_grid = model.browse.layout == Browse::Layout::grid;
     const auto show = [&](const char* title, const char* keys, Browse::Layout layout) {

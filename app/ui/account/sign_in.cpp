@@ -197,7 +197,7 @@ struct CreateAccountForm {
                                                      .text = m.password.bind(),
                                                      .error = m.issue("password"),
                                                      .focused = holds(at, FormField::password),
-                                                     .submit = go(FormField::none)},
+                                                     .submit = [&m] { m.submit(); }},
                                        If(check && m.issue("password").empty(), [&] { return PasswordMeter{*check}; }),
                                        View(TermsToggle{m.acceptedTerms.bind(), m.issue("accepted_terms")})
                                            .padding(Top, 12)

@@ -19,15 +19,16 @@ Palette::Palette(LibraryModel& library) : library_(library) {
 
 void Palette::search() {
   job_.cancel();
-  opens_first_ = false;
+  opens_.reset();
+  chosen = 0;
   const std::string words(core::trim(text.peek()));
-  is_searching_ = !words.empty();
-  if (!is_searching_) return books.set({});
+  isSearching = !words.empty();
+  if (words.empty()) return books.set({});
   job_.run(library_.clients.core->search(words, mostBooks), [this](core::Result<Browse::Books> found) {
     if (!found && found.error().is_cancelled) return;
-    is_searching_ = false;
+    isSearching = false;
     books = found ? std::move(*found) : Browse::Books();
-    if (std::exchange(opens_first_, false)) openFirstBook();
+    if (const auto number = std::exchange(opens_, {})) openBook(*number);
   });
 }
 
@@ -36,10 +37,11 @@ void Palette::run(Action command) {
   command();
 }
 
-void Palette::openFirstBook() {
-  opens_first_ = is_searching_;
-  if (is_searching_ || books.peek().empty()) return;
-  run([this, book = books.peek().front().id] { library_.navigation.openBook(book); });
+void Palette::openBook(std::size_t number) {
+  if (isSearching.peek())
+    opens_ = number;
+  else if (number < books.peek().size())
+    run([this, book = books.peek()[number].id] { library_.navigation.openBook(book); });
 }
 
 // --- Commands
@@ -101,17 +103,40 @@ struct Commands {
   }
 };
 
-View row(Palette& palette, const PaletteCommand& command) {
-  const View label = HStack({.gap = 10}, {Icon(command.symbol).color(QvlColor::inkSecondary).frame(20).silent(),
-                                          Text(command.title).lines(1)});
-  return Button(label.padding(Vertical, 2).fillWidth(Leading), [&palette, run = command.run] { palette.run(run); })
-      .buttonLook(ToolbarButton);
-}
+struct CommandRow {
+  Palette& palette;
+  PaletteCommand command;
+  std::size_t number;
+
+  View body() const {
+    const bool isChosen = palette.chosen == number;
+    const View label = HStack({.gap = 10}, {Icon(command.symbol).color(QvlColor::inkSecondary).frame(20).silent(),
+                                            Text(command.title).lines(1)});
+    return Button(label.padding(Vertical, 2).fillWidth(Leading),
+                  [&palette = palette, run = command.run] { palette.run(run); })
+        .buttonLook(ToolbarButton)
+        .background(isChosen ? QvlColor::accent.opacity(0.16) : Clear, rounded(6))
+        .selected(isChosen);
+  }
+};
+
+// The keys stay in the field, so a screen reader is told what Return would take.
+struct ChosenCommand {
+  const Palette& palette;
+  std::function<std::string(std::size_t)> title;
+  std::size_t count;
+
+  View body() const {
+    const std::size_t chosen = palette.chosen;
+    return Text("").frame(0, 0).label(chosen < count ? title(chosen) : "").live();
+  }
+};
 
 // Apart from CommandPalette, so that typing does not make the commands anew.
 struct Matches {
   LibraryModel& library;
   std::shared_ptr<Commands> commands;
+  State<std::string> seen{};  // a row to be brought into sight
 
   View body() const {
     Palette& palette = library.get<Palette>();
@@ -131,18 +156,33 @@ struct Matches {
     // Return may come before the list has followed the last key.
     const Action submit = [&palette, commands = commands] {
       const auto found = commands->matching(palette.text.peek());
-      found.empty() ? palette.openFirstBook() : palette.run(found.front()->run);
+      const std::size_t chosen = palette.chosen.peek();
+      chosen < found.size() ? palette.run(found[chosen]->run) : palette.openBook(chosen - found.size());
     };
     const Items rows{listed->commands.size() + listed->books.size(),
                      [listed](std::size_t i) { return listed->at(i).id; },
-                     [listed, &palette](std::size_t i) { return row(palette, listed->at(i)); }};
-    return VStack({.gap = 0}, {Field(palette.text.bind(), {.hint = "Type a command", .plain = true, .submit = submit})
-                                   .font(Title3)
-                                   .tag("palette-field")
-                                   .padding(16),
-                               Divider(),
-                               // Another text begins at the top, with the row that Return takes.
-                               Scroll(LazyList(0, rows).padding(8)).fill().id("rows of " + *palette.text)});
+                     [listed, &palette](std::size_t i) { return CommandRow{palette, listed->at(i), i}; }};
+    const auto move = [&palette, rows, seen = seen.bind()](const KeyPress& key) {
+      if (key.modifiers || (key.key != "Down" && key.key != "Up")) return false;
+      const std::size_t now = palette.chosen.peek();
+      if (key.key == "Down" ? now + 1 < rows.n : now > 0) {
+        palette.chosen = key.key == "Down" ? now + 1 : now - 1;
+        seen.set(rows.id(palette.chosen.peek()));
+      }
+      return true;
+    };
+    const View list = Scroll(Axis::vertical, LazyList(0, rows).padding(8), {.to = seen.bind(), .toward = AllSides});
+    const View none = Text(palette.isSearching ? "" : "No command or book matches.").color(QvlColor::inkSecondary);
+    return VStack({.gap = 0},
+                  {Field(palette.text.bind(), {.hint = "Type a command", .plain = true, .submit = submit})
+                       .font(Title3)
+                       .onKey(move)
+                       .tag("palette-field")
+                       .padding(16),
+                   Divider(),
+                   // Another text begins at the top.
+                   rows.n ? list.fill().id("rows of " + *palette.text) : none.padding(16).fill(TopLeading),
+                   ChosenCommand{palette, [listed](std::size_t i) { return listed->at(i).title; }, rows.n}});
   }
 };
 

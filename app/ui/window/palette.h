@@ -22,15 +22,17 @@ class Palette final : public AccountModel {
   Prop<bool> shown{false};
   Prop<std::string> text{};
   Prop<std::vector<model::BookSummary>> books{};  // of an earlier text while the search runs
+  Prop<bool> isSearching{false};
+  Prop<std::size_t> chosen{0};  // the row that Return takes
 
-  void run(Action command);  // after closing
-  void openFirstBook();      // of the present text, so perhaps only when its search has ended
+  void run(Action command);           // after closing
+  void openBook(std::size_t number);  // of the present text, so perhaps only when its search has ended
 
  private:
   void search();
 
   LibraryModel& library_;
-  bool is_searching_ = false, opens_first_ = false;
+  std::optional<std::size_t> opens_;
   Job job_;
 };
 

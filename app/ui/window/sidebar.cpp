@@ -21,7 +21,7 @@ View Sidebar::body() const {
   Navigation& navigation = library.navigation;
   const Binding<std::string> selected{[&navigation] { return navigation.selection->id(); },
                                       [&navigation](const std::string& id) {
-                                        if (const auto item = SidebarItem::of(id)) navigation.selection = *item;
+                                        if (const auto item = SidebarItem::of(id)) navigation.goTo(*item);
                                       }};
   const auto menu = [&navigation](const Ids& rows) {
     const auto item = rows.empty() ? std::nullopt : SidebarItem::of(*rows.begin());

@@ -106,6 +106,35 @@ TEST_F(PaletteTest, ReturnOrAClickClosesItAndRunsTheCommand) {
   EXPECT_TRUE(window.sheet().has("Query"));
 }
 
+TEST_F(PaletteTest, ArrowsMoveTheRowThatReturnTakes) {
+  const auto chosen = [&] {
+    for (const std::string& title : rows())
+      if (window.sheet().find(title).selected) return title;
+    return std::string();
+  };
+  type("show");
+  EXPECT_EQ(chosen(), "Show Table");
+  const std::pair<const char*, const char*> steps[] = {
+      {"Down", "Show Inspector"}, {"Down", "Show Inspector"}, {"Up", "Show Table"}, {"Up", "Show Table"}};
+  for (const auto& [key, title] : steps) {
+    window.sheet().key(key);
+    EXPECT_EQ(chosen(), title) << key;
+  }
+  window.sheet().key("Down");
+  type("river");  // another text begins anew
+  const auto found = rows();
+  ASSERT_GT(found.size(), 2u);
+  EXPECT_EQ(chosen(), found[0]);
+  type("nothing like it");
+  EXPECT_TRUE(window.sheet().has("No command or book matches."));
+  type("");
+  for (int i = 0; i < 15; ++i) window.sheet().key("Down");  // also into sight
+  EXPECT_EQ(chosen(), "Sign Out");
+  type("author:").key("Down").submit("palette-field");
+  EXPECT_FALSE(palette.shown);
+  EXPECT_EQ(library.navigation.selection, (SidebarItem{SidebarItem::author, "Bo Berg"}));
+}
+
 TEST_F(PaletteTest, ReturnWaitsForTheBooksOfWhatWasTypedLast) {
   type("salt");
   fakes.library.hold("search");

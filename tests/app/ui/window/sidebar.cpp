@@ -42,6 +42,15 @@ TEST_F(SidebarTest, LeadsToWhatTheLibraryHolds) {
   }
 }
 
+TEST_F(SidebarTest, TheChosenRowLeadsBackFromAPageAboveIt) {
+  Probe sidebar = open();
+  library->navigation.openAuthor("Bo Berg");
+  library->navigation.openWork(fakes::id(1), "The Salt Road");
+  ASSERT_TRUE(library->navigation.top());
+  sidebar.press("Books");
+  EXPECT_FALSE(library->navigation.top());
+}
+
 TEST_F(SidebarTest, AShelfIsDeletedFromItsMenu) {
   fakes.library.shelves = {{fakes::id(9), "Unread novels", "clouds", {}}};
   Probe sidebar = open();
