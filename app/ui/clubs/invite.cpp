@@ -102,7 +102,7 @@ struct ClubInviteSheet {
                      {If(sheet->may.invite, [this] { return readers(); }),
                       If(sheet->may.manage_links, [this] { return links(); })},
                      {Button("Done", dismiss, ButtonRole::cancel)})
-        .overlay(SheetToasts{sheet->library()}, Top);
+        .pinned(Bottom, SheetToasts{sheet->library()});
   }
 
   View readers() const {

@@ -4,9 +4,8 @@ namespace app {
 
 static View surface(const View& toast) {
   const Shape& shape = QvlShape::largeCard;
-  if (qvlStatic) return toast.background(QvlColor::surface, shape).border(QvlColor::rule, 1, shape);
-  const View ground = qvlGlass ? toast.glass(shape) : toast.background(QvlColor::surface, shape);
-  return ground.border(QvlColor::rule, 1, shape).shadow({});
+  const View card = toast.background(QvlColor::surface, shape).border(QvlColor::rule, 1, shape);
+  return qvlStatic ? card : card.shadow({});
 }
 
 View QvlToastView::body() const {
@@ -48,7 +47,7 @@ View ToastHost::body() const {
   });
   return VStack({.gap = 8}, {others, shown})
       .padding(Horizontal, 16)
-      .padding(edge, 16)
+      .padding(edge, toast || others ? 16 : 0)
       .limit({.max_w = 560})
       .animate(QvlMotion::pick(QvlMotion::standard), toast);
 }

@@ -10,10 +10,11 @@ struct WindowToasts {
   View body() const;
 };
 
-// The same in a sheet, beneath which those are out of reach: sheet.overlay(SheetToasts{library}, Top)
+// The same in a sheet, beneath which those are out of reach. It takes room, so that it covers neither the title nor the
+// buttons: sheet.pinned(Bottom, SheetToasts{library})
 struct SheetToasts {
   LibraryModel& library;
-  Side edge = Top;
+  Side edge = Bottom;
   View body() const;
 };
 

@@ -128,7 +128,7 @@ struct ShelfForm {
     const View done = Button("Done", [this, close] { hasName() ? create(close) : close(); });
     return ReadingSheet("Shelve", {Scroll(form)}, {Spacer(), done.buttonLook(ProminentButton).disabled(saving)})
         .guardInput(hasName())
-        .overlay(SheetToasts{sheet.library}, Top);
+        .pinned(Bottom, SheetToasts{sheet.library});
   }
 };
 
