@@ -1,5 +1,6 @@
 #include "view/semantics.h"
 
+#include "view/controls/rows.h"
 #include "view/input.h"
 
 namespace view {
@@ -21,13 +22,42 @@ static Spoken link(Element& text, size_t run) {
           .place = input.runs().runPlace(text, run)};
 }
 
-// A row without a name of its own is called by what stands in it.
-static void addNames(const Spoken& in, std::string& names) {
-  for (const Spoken& child : in.children)
-    if (child.label.empty())
-      addNames(child, names);
-    else if (!child.pressable)
-      names += (names.empty() ? "" : ", ") + child.label;
+std::string wordsOf(const Spoken& s) {
+  if (!s.label.empty()) return s.label;
+  std::string all;
+  for (const Spoken& child : s.children)
+    if (const std::string words = child.pressable ? "" : wordsOf(child); !words.empty())
+      all += (all.empty() ? "" : ", ") + words;
+  return all;
+}
+
+// The arrow keys start from this row.
+static bool leads(const Spoken& s) {
+  const auto* row = s.role == Role::row ? s.element->find<RowsAttribute>() : nullptr;
+  return row && Tree::run(*s.element, [row] {
+           const ListOf list = nearestList;
+           return list && list->lead.bound() && list->lead.get() == row->rows.id(0);
+         });
+}
+
+static Spoken* first(Spoken& in, bool (*fits)(const Spoken&)) {
+  for (Spoken& child : in.children) {
+    if (fits(child)) return &child;
+    if (Spoken* found = first(child, fits)) return found;
+  }
+  return nullptr;
+}
+
+static bool chosen(const Spoken& s) {
+  return (s.role == Role::row && s.selected) || (s.role == Role::radio && s.checked == true);
+}
+
+// While a list or a group of choices has the focus, it is said of the row or the choice on which the keys stand.
+static void handFocusOn(Spoken& s) {
+  Spoken* stands = first(s, [](const Spoken& x) { return chosen(x) && leads(x); });
+  if (!stands) stands = first(s, chosen);
+  if (!stands) stands = first(s, leads);
+  if (stands) stands->focused = true, s.focused = false;
 }
 
 // Leaves speak for themselves; what has no role, name or action only lends its children.
@@ -63,6 +93,7 @@ static void speak(Element& e, std::vector<Spoken>& out) {
     if (adjust->down) s.lower = [&e, f = adjust->down] { Tree::run(e, f); };
     own = true;
   }
+  e.node->each<FocusAttribute>([&](const FocusAttribute& a) { own |= a.focusable == true; });
   for (auto& child : e.children) speak(*child, s.children);
 
   std::optional<std::string> label, value;
@@ -81,6 +112,7 @@ static void speak(Element& e, std::vector<Spoken>& out) {
     if (s.tag.empty()) s.tag = a.tag;
   });
   if (silent) return;
+  const bool focused = e.tree.input().focused() == &e && e.tree.input().focusedRun() == s.run;
   if (!own) {
     for (Spoken& child : s.children) out.push_back(std::move(child));
     return;
@@ -105,7 +137,7 @@ static void speak(Element& e, std::vector<Spoken>& out) {
     if (s.checked) inner.checked = s.checked;
     if (s.expanded) inner.expanded = s.expanded;
     if (s.raise) inner.raise = s.raise, inner.lower = s.lower;
-    inner.selected |= s.selected, inner.heading |= s.heading, inner.live |= s.live;
+    inner.selected |= s.selected, inner.heading |= s.heading, inner.live |= s.live, inner.focused |= focused;
     for (SpokenAction& action : s.actions) inner.actions.push_back(std::move(action));
     s = std::move(inner);
   }
@@ -116,10 +148,11 @@ static void speak(Element& e, std::vector<Spoken>& out) {
     return;
   }
   if (role != Role::automatic) s.role = role;
-  if (s.role == Role::automatic) s.role = Role::group;
-  if (s.role == Role::row && s.label.empty()) addNames(s, s.label);
+  if (s.role == Role::automatic) s.role = s.raise ? Role::slider : Role::group;
+  if (s.role == Role::row) s.label = wordsOf(s);
   s.enabled = e.tree.input().isEnabled(e);
-  s.focused = e.tree.input().focused() == &e && e.tree.input().focusedRun() == s.run;
+  s.focused = focused;
+  if (focused) handFocusOn(s);
   if (s.run < 0) s.place = e.tree.input().canvasPlace(e);
   out.push_back(std::move(s));
 }

@@ -26,6 +26,7 @@ struct Spoken {
 
 Spoken semantics(Element& from);
 Spoken speakOf(Element&);             // one element; without a role when it has nothing to say
+std::string wordsOf(const Spoken&);   // its label, or what stands in it but for buttons
 std::string describe(const Spoken&);  // one indented line an element, for messages of failed tests
 std::vector<MenuItem> menuItems(Element& loose);
 

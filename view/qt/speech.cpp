@@ -2,6 +2,9 @@
 
 #include <QAccessible>
 #include <QAccessibleWidget>
+#include <QApplication>
+#include <QTimer>
+#include <charconv>
 
 #include "view/input.h"
 #include "view/qt/surface.h"
@@ -49,7 +52,10 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
   Spoken said{};     // without its children
   Thing* above = nullptr;
   std::vector<Thing*> below{};
-  unsigned round = 0;
+  unsigned born = 0, round = 0;
+  bool live = false;    // or within something that is
+  bool notice = false;  // stands for nothing in the window: only tells something
+  std::string words{};  // of what is live, as last announced
 
   bool isValid() const override { return element; }
   QObject* object() const override { return nullptr; }
@@ -76,28 +82,32 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
                           ? speech.surface.nativeOf(*element)
                           : nullptr;
     if (!native) return this;
-    native->setAccessibleName(QString::fromStdString(said.label));
-    native->setAccessibleDescription(QString::fromStdString(said.hint));
+    // Each of these tells a change, after which a screen reader asks again.
+    const QString name = QString::fromStdString(said.label), hint = QString::fromStdString(said.hint);
+    if (native->accessibleName() != name) native->setAccessibleName(name);
+    if (native->accessibleDescription() != hint) native->setAccessibleDescription(hint);
     return QAccessible::queryAccessibleInterface(native);
   }
 
   QRect rect() const override {
-    const Rect& r = said.place;
+    const Rect r = speech.placeOf(*this);
     return QRect(speech.surface.mapToGlobal(QPoint(int(r.x), int(r.y))), QSize(int(r.w), int(r.h)));
   }
-  QAccessible::Role role() const override { return said.heading ? QAccessible::Heading : roleOf(said.role); }
+  QAccessible::Role role() const override {
+    return notice ? QAccessible::Notification : said.heading ? QAccessible::Heading : roleOf(said.role);
+  }
   QString text(QAccessible::Text which) const override {
     if (which == QAccessible::Name) return QString::fromStdString(said.label);
     if (which == QAccessible::Value) return QString::fromStdString(said.value);
     if (which != QAccessible::Description) return {};
-    const bool both = !said.value.empty() && !said.hint.empty();
-    return QString::fromStdString(said.value + (both ? ". " : "") + said.hint);
+    const std::string value = number() ? "" : said.value;
+    return QString::fromStdString(value + (value.empty() || said.hint.empty() ? "" : ". ") + said.hint);
   }
   void setText(QAccessible::Text, const QString&) override {}
   QAccessible::State state() const override {
     QAccessible::State s;
     s.disabled = !said.enabled;
-    s.focusable = said.pressable || said.role == Role::field;
+    s.focusable = said.pressable || said.focused || said.raise || said.role == Role::field;
     s.focused = said.focused;
     s.selectable = s.selected = said.selected;
     s.checkable = said.checked.has_value();
@@ -106,7 +116,7 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
     s.expanded = said.expanded.value_or(false);
     s.collapsed = said.expanded.has_value() && !*said.expanded;
     s.invalid = !element;
-    s.offscreen = said.place.empty();
+    s.offscreen = !notice && speech.placeOf(*this, true).empty();
     return s;
   }
 
@@ -123,7 +133,7 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
     return names;
   }
   void doAction(const QString& name) override {
-    if (!element || !said.enabled) return;
+    if (!speech.keeps(this) || !said.enabled) return;
     if (name == pressAction() && said.pressable)
       element->tree.input().press(*element, said.run);
     else if (name == increaseAction() && said.raise)
@@ -136,14 +146,20 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
   }
   QStringList keyBindingsForAction(const QString&) const override { return {}; }
 
-  // "42%", "42 percent"
-  bool number() const {
-    return (said.role == Role::slider || said.role == Role::progress || said.role == Role::stepper) &&
-           !said.value.empty() && std::isdigit(uint8_t(said.value[0]));
+  // "42", "42%", "42 percent"; what is said with other words, as "3½ stars", is part of the description.
+  std::optional<double> number() const {
+    if (said.role != Role::slider && said.role != Role::progress && said.role != Role::stepper) return {};
+    double number = 0;
+    const char* const end = said.value.data() + said.value.size();
+    const auto [rest, error] = std::from_chars(said.value.data(), end, number);
+    const std::string_view unit(rest, end);
+    if (error != std::errc() || (!unit.empty() && unit != "%" && unit != " percent")) return {};
+    return number;
   }
-  QVariant currentValue() const override { return std::strtod(said.value.c_str(), nullptr); }
+  QVariant currentValue() const override { return number().value_or(0); }
   void setCurrentValue(const QVariant& value) override {
-    const Action& way = value.toDouble() > currentValue().toDouble() ? said.raise : said.lower;
+    if (!speech.keeps(this)) return;
+    const Action way = value.toDouble() > currentValue().toDouble() ? said.raise : said.lower;
     if (way) way();
   }
   QVariant maximumValue() const override { return 100; }
@@ -163,15 +179,16 @@ class SpeakingWindow final : public QAccessibleWidget {
   QAccessibleInterface* parent() const override {
     return surface_.isWindow() ? QAccessibleWidget::parent() : QAccessible::queryAccessibleInterface(surface_.window());
   }
-  int childCount() const override { return sheet() ? 1 : int(things().size()); }
+  int childCount() const override { return (sheet() ? 1 : int(things().size())) + int(notices().size()); }
   QAccessibleInterface* child(int i) const override {
-    if (sheet()) return i == 0 ? sheet() : nullptr;
-    return i >= 0 && size_t(i) < things().size() ? things()[size_t(i)]->shown() : nullptr;
+    if (i < 0 || i >= childCount()) return nullptr;
+    const size_t notice = size_t(i) - (sheet() ? 1 : things().size());
+    if (notice < notices().size()) return notices()[notice];
+    return sheet() ? sheet() : things()[size_t(i)]->shown();
   }
   int indexOfChild(const QAccessibleInterface* child) const override {
-    if (sheet()) return child == sheet() ? 0 : -1;
-    for (size_t i = 0; i < things().size(); ++i)
-      if (things()[i]->shown() == child) return int(i);
+    for (int i = 0; i < childCount(); ++i)
+      if (this->child(i) == child) return i;
     return -1;
   }
   QAccessibleInterface* childAt(int x, int y) const override {
@@ -192,11 +209,6 @@ class SpeakingWindow final : public QAccessibleWidget {
     Thing* found = look(look, things());
     return found ? found->shown() : nullptr;
   }
-  QString text(QAccessible::Text which) const override {
-    const std::string& announced = surface_.speech().announced;
-    return which == QAccessible::Description && !announced.empty() ? QString::fromStdString(announced)
-                                                                   : QAccessibleWidget::text(which);
-  }
 
  private:
   QAccessibleInterface* sheet() const { return QAccessible::queryAccessibleInterface(surface_.uppermostSheet()); }
@@ -204,6 +216,7 @@ class SpeakingWindow final : public QAccessibleWidget {
     surface_.speech().update();
     return surface_.speech().top;
   }
+  const std::vector<Thing*>& notices() const { return surface_.speech().notices; }
   SurfaceWidget& surface_;
 };
 
@@ -214,15 +227,28 @@ static QAccessibleInterface* speaking(const QString&, QObject* object) {
 
 // --- Following the tree
 
+constexpr std::chrono::seconds notice_lasts(10);  // for a reader that asks late
+
+static void tell(Thing* thing, QAccessible::Event type) {
+  QAccessibleEvent event(thing->shown(), type);
+  QAccessible::updateAccessibility(&event);
+}
+static void forget(Thing* thing) { QAccessible::deleteAccessibleInterface(QAccessible::uniqueId(thing)); }
+
 Speech::Speech(SurfaceWidget& s) : surface(s) {
   [[maybe_unused]] static const bool installed = [] {
     QAccessible::installFactory(speaking);
     return true;
   }();
+  // Qt tells that the window has the focus, not what has it there.
+  QObject::connect(qApp, &QApplication::focusChanged, &surface, [this](const QWidget*, const QWidget* now) {
+    if (now == &surface) focus_came_ = true, changed();
+  });
 }
 
 Speech::~Speech() {
-  for (auto& [what, thing] : things_) QAccessible::deleteAccessibleInterface(QAccessible::uniqueId(thing));
+  for (Thing* notice : notices) forget(notice);
+  for (auto& [what, thing] : things_) forget(thing);
 }
 
 void Speech::changed() {
@@ -240,6 +266,7 @@ void Speech::changed() {
 void Speech::update() {
   if (!surface.tree() || !std::exchange(stale_, false)) return;
   ++round_;
+  const Thing* const focused = std::exchange(focused_, nullptr);
   std::vector<Thing*> now;
   for (const Spoken& s : semantics(surface.tree()->root()).children) now.push_back(sync(s, nullptr));
   top = std::move(now);
@@ -248,10 +275,22 @@ void Speech::update() {
       ++thing;
       continue;
     }
-    thing->second->element = nullptr;
-    QAccessible::deleteAccessibleInterface(QAccessible::uniqueId(thing->second));
+    forget(thing->second);
     thing = things_.erase(thing);
   }
+  // A page that comes up over what had the focus says its title.
+  if (focused_ || focused) untitled_ = !focused_;
+  if (const std::string title = std::exchange(title_, {}); untitled_ && !title.empty()) {
+    announced_.push_back(title);
+    untitled_ = false;
+  }
+  // Who is told may ask for anything, so all stands by now. What is announced comes last, or the focus would cut it
+  // off.
+  const bool moved = std::exchange(focus_came_, false) || focused_ != focused;
+  if (focused_ && moved && focused_->shown() == focused_)
+    tell(focused_, QAccessible::Focus);  // fields tell it themselves
+  for (const Action& f : std::exchange(news_, {})) f();
+  for (const std::string& words : std::exchange(announced_, {})) announce(words);
 }
 
 Thing* Speech::sync(const Spoken& s, Thing* parent) {
@@ -259,47 +298,75 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
   const bool fresh = !thing;
   if (fresh) {
     thing = new Thing(*this, s.element);
+    thing->born = round_;
+    if (s.heading && title_.empty()) title_ = s.label;
     QAccessible::registerAccessibleInterface(thing);
   }
   Thing* const now = thing;
   const Spoken before = std::exchange(now->said, s);
   now->said.children.clear();
   now->above = parent, now->round = round_;
+  now->live = s.live || (parent && parent->live);
+  if (s.live && !(parent && parent->live)) {
+    const std::string words = wordsOf(s);
+    if (std::exchange(now->words, words) != words && !words.empty()) announced_.push_back(words);
+  }
   std::vector<Thing*> below;
   for (const Spoken& child : s.children) below.push_back(sync(child, now));
   now->below = std::move(below);
 
+  if (s.focused) focused_ = now;
   if (!QAccessible::isActive()) return now;
-  const auto tell = [now](QAccessible::Event type) {
-    QAccessibleEvent event(now->shown(), type);
-    QAccessible::updateAccessibility(&event);
-  };
-  if (fresh) tell(QAccessible::ObjectCreated);
-  if (!fresh && before.label != s.label) tell(s.live ? QAccessible::Alert : QAccessible::NameChanged);
-  if (!fresh && before.value != s.value) {
-    QAccessibleValueChangeEvent event(now, now->currentValue());
-    QAccessible::updateAccessibility(&event);
+  const auto note = [this, now](QAccessible::Event type) { news_.push_back([now, type] { tell(now, type); }); };
+  if (fresh) {  // with all that is in it
+    if (round_ > 1 && !(parent && parent->born == round_)) note(QAccessible::ObjectCreated);
+    return now;
   }
-  if (s.focused && !before.focused) tell(QAccessible::Focus);
-  if (s.selected && !before.selected) tell(QAccessible::SelectionAdd);
-  if (before.checked != s.checked || before.enabled != s.enabled || before.expanded != s.expanded) {
-    QAccessible::State changed;
-    changed.checked = before.checked != s.checked, changed.disabled = before.enabled != s.enabled;
-    changed.expanded = before.expanded != s.expanded;
-    QAccessibleStateChangeEvent event(now, changed);
-    QAccessible::updateAccessibility(&event);
-  }
+  if (before.label != s.label) note(QAccessible::NameChanged);
+  if (before.value != s.value || before.hint != s.hint)
+    news_.push_back([now] {
+      if (!now->number()) return tell(now, QAccessible::DescriptionChanged);
+      QAccessibleValueChangeEvent event(now, now->currentValue());
+      QAccessible::updateAccessibility(&event);
+    });
+  if (s.selected && !before.selected) note(QAccessible::SelectionAdd);
+  QAccessible::State changed;
+  changed.checked = before.checked != s.checked, changed.disabled = before.enabled != s.enabled;
+  changed.expanded = before.expanded != s.expanded;
+  if (changed.checked || changed.disabled || changed.expanded)
+    news_.push_back([now, changed] {
+      QAccessibleStateChangeEvent event(now, changed);
+      QAccessible::updateAccessibility(&event);
+    });
   return now;
 }
 
-// Qt 6.4 has no announcements; an alert of the window reads its description.
+// An element may have gone when a screen reader still asks for it.
+bool Speech::keeps(const Thing* thing) {
+  update();
+  return std::ranges::any_of(things_, [thing](const auto& each) { return each.second == thing; });
+}
+
+Rect Speech::placeOf(const Thing& thing, bool in_sight) const {
+  if (stale_ || thing.notice) return thing.said.place;
+  const Input& input = thing.element->tree.input();
+  if (in_sight) return input.seenPlace(*thing.element);
+  return thing.said.run < 0 ? input.canvasPlace(*thing.element) : input.runs().runPlace(*thing.element, thing.said.run);
+}
+
+// Qt 6.4 has no announcements, but readers speak a notification that comes up.
 void Speech::announce(const std::string& text) {
-  announced = text;
-  if (!QAccessible::isActive()) return;
-  for (const auto type : {QAccessible::DescriptionChanged, QAccessible::Alert}) {
-    QAccessibleEvent event(&surface, type);
-    QAccessible::updateAccessibility(&event);
-  }
+  if (!QAccessible::isActive() || !surface.tree()) return;
+  auto* const notice = new Thing(*this, &surface.tree()->root());
+  notice->notice = true;
+  notice->said.label = text;
+  QAccessible::registerAccessibleInterface(notice);
+  notices.push_back(notice);
+  tell(notice, QAccessible::ObjectShow);
+  QTimer::singleShot(notice_lasts, &surface, [this, notice] {
+    std::erase(notices, notice);
+    forget(notice);
+  });
 }
 
 }  // namespace view

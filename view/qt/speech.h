@@ -20,16 +20,23 @@ class Speech {
   void changed();  // reads the tree again soon, and tells what is different
   void announce(const std::string&);
 
+  // For what readers ask.
   void update();
+  bool keeps(const Thing*);                                 // false: it has been destroyed
+  Rect placeOf(const Thing&, bool in_sight = false) const;  // on the canvas
   SurfaceWidget& surface;
-  std::vector<Thing*> top;
-  std::string announced;
+  std::vector<Thing*> top, notices;
 
  private:
   Thing* sync(const Spoken&, Thing* parent);
   std::map<std::pair<const Element*, int>, Thing*> things_;  // a link is a run of its text
+  Thing* focused_ = nullptr;
+  std::vector<Action> news_;  // of one update
+  std::vector<std::string> announced_;
+  std::string title_;      // the first heading that has come
+  bool untitled_ = false;  // the focus has gone, and nothing was said since
   unsigned round_ = 0;
-  bool due_ = false, stale_ = true;
+  bool due_ = false, stale_ = true, focus_came_ = false;
 };
 
 }  // namespace view

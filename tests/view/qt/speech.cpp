@@ -1,0 +1,66 @@
+// What a screen reader finds. What it is told by itself needs the desktop's bus: see tests/tour/stops/by_ear.cpp.
+#include <gtest/gtest.h>
+
+#include <QAccessible>
+#include <QApplication>
+
+#include "view/input.h"
+#include "view/qt/surface.h"
+#include "view/qt/window.h"
+#include "view/view.h"
+
+using namespace view;
+
+namespace {
+
+void settle() {
+  for (int i = 0; i < 20; ++i) QCoreApplication::processEvents();
+}
+
+std::string after(Window& window, const char* key) {
+  static_cast<SurfaceWidget*>(window.widget())->tree()->input().key(keyPress(key));
+  settle();
+  const QAccessibleInterface* const now = QAccessible::queryAccessibleInterface(window.widget())->focusChild();
+  if (!now) return "";
+  const QString name = now->text(QAccessible::Name), more = now->text(QAccessible::Description);
+  return (name + (more.isEmpty() || more == name ? "" : ": " + more)).toStdString();
+}
+
+}  // namespace
+
+TEST(Speech, SaysWhereTheKeysStand) {
+  Prop<std::string> name{"Ada"}, book{"Emma"};
+  Prop<int> who{0};
+  Prop<double> stars{3};
+  Window window(VStack({Field(name.bind(), {.hint = "Name"}),
+                        List(book.bind(), {Row("Emma", Text("Emma")), Row("Walden", Text("Walden"))}),
+                        Picker("Seen by", who.bind(), {{0, "All"}, {1, "Nobody"}}, PickerLook::lines), Later{[&] {
+                          return Text("★★★")
+                              .adjust([&] { stars = 4; }, [] {})
+                              .label("Rating")
+                              .value(std::to_string(int(stars.get())) + " stars");
+                        }}}),
+                {400, 500});
+  window.show();
+  settle();
+  EXPECT_EQ(after(window, "Tab"), "Name");
+  EXPECT_EQ(after(window, "Tab"), "Emma");
+  EXPECT_EQ(after(window, "Down"), "Walden");
+  EXPECT_EQ(after(window, "Tab"), "All");
+  EXPECT_EQ(after(window, "Down"), "Nobody");
+  EXPECT_EQ(after(window, "Tab"), "Rating: 3 stars");
+  EXPECT_EQ(after(window, "Up"), "Rating: 4 stars");
+}
+
+TEST(Speech, KnowsThePlacesAfterScrolling) {
+  Window window(Scroll(VStack({Text("Top"), Filled({}, Clear).frame(10, 2000)})), {400, 300});
+  window.show();
+  settle();
+  const auto top = [&] { return QAccessible::queryAccessibleInterface(window.widget())->child(0); };
+  const int before = top()->rect().y();
+  EXPECT_FALSE(top()->state().offscreen);
+  static_cast<SurfaceWidget*>(window.widget())->tree()->input().wheel({200, 150}, 0, 100);
+  settle();
+  EXPECT_EQ(top()->rect().y(), before - 100);
+  EXPECT_TRUE(top()->state().offscreen);
+}
