@@ -113,6 +113,9 @@ Refusal check(std::string_view field, const json::Value& value) {
   return {};
 }
 
+// Where a subtitle, an edition or the number of a volume begins.
+std::size_t end_of_name(std::string_view title) { return std::min(title.find_first_of("([:"), title.find(" - ")); }
+
 }  // namespace
 
 model::Highlight read_highlight(const model::Id& id, const model::EntityState& state) {
@@ -145,6 +148,11 @@ model::Highlight read_highlight(const model::Id& id, const model::EntityState& s
   return highlight;
 }
 
+bool has_chosen_book(const model::EntityState& state) {
+  const auto book = state.fields.find("book_id"), made = state.fields.find("source_key");
+  return book != state.fields.end() && made != state.fields.end() && book->second.op_id != made->second.op_id;
+}
+
 std::string manual_key(std::string_view id) { return "manual:" + std::string(id); }
 std::string reader_key(std::string_view id) { return "rd:" + std::string(id); }
 
@@ -159,10 +167,13 @@ std::string kindle_key(std::string_view device, std::string_view title, std::str
 }
 
 std::string normalise_title(std::string_view title) {
-  title = title.substr(0, title.find_first_of("([:"));
-  std::vector<std::string> parts = words(title.substr(0, title.find(" - ")));
+  std::vector<std::string> parts = words(title.substr(0, end_of_name(title)));
   if (parts.size() > 1 && (parts[0] == "a" || parts[0] == "an" || parts[0] == "the")) parts.erase(parts.begin());
   return joined(parts, " ");
+}
+
+std::string normalise_addition(std::string_view title) {
+  return joined(words(title.substr(std::min(end_of_name(title), title.size()))), " ");
 }
 
 std::string normalise_author(std::string_view author) {

@@ -15,6 +15,9 @@ inline constexpr std::size_t longest_text = 32'768, longest_detail = 1'024, most
 // What the fields and sets of the entity say. Values that make no sense count as missing.
 model::Highlight read_highlight(const model::Id& id, const model::EntityState& state);
 
+// Whether somebody has decided which book it is of. Else the link that it was made with may be mended.
+bool has_chosen_book(const model::EntityState& state);
+
 // The source key names a highlight within its source, so that a passage that comes again is known.
 std::string manual_key(std::string_view id);
 std::string reader_key(std::string_view id);
@@ -25,6 +28,7 @@ std::string kindle_key(std::string_view device, std::string_view title, std::str
 // Forms in which two ways to write a title or an author are the same text: without subtitle, edition and article, the
 // words of a name in any order.
 std::string normalise_title(std::string_view title);
+std::string normalise_addition(std::string_view title);  // what the one above leaves out behind the name
 std::string normalise_author(std::string_view author);
 
 // Sorting by it shuffles: each seed gives another order, always the same for one seed. Small and capital letters of

@@ -86,12 +86,14 @@ Facts read_facts(DeviceJob& job, service::Account& account, const MatchedListing
   return facts;
 }
 
-// As the reader will have it once it is ejected.
+// As the reader will have it once it is ejected: a mark that is older than what was read since does not get there.
 Facts with_marks(Facts facts, DeviceStore& store, const std::string& reader) {
   devices::attempt([&] {
-    for (const devices::PendingEntry& entry : store.take_for(reader))
-      if (const auto* state = std::get_if<model::ReadingStateUpdate>(&entry.op))
-        facts[entry.device_key] = facts_of(*state);
+    for (const devices::PendingEntry& entry : store.take_for(reader)) {
+      const auto* state = std::get_if<model::ReadingStateUpdate>(&entry.op);
+      ProgressFacts* const read = state ? &facts[entry.device_key] : nullptr;
+      if (read && !(read->last_read > state->last_read)) *read = facts_of(*state);
+    }
   });
   return facts;
 }
@@ -252,8 +254,9 @@ model::DeviceMarkReadOutcome mark_read_on_device(DeviceService& service, const s
   DeviceJob job(service, reader, stop);
   if (job.device().capabilities().reading_status_access != model::DeviceAccess::write) return {false, in_library};
 
-  const model::ReadingStateUpdate read{model::ReadStatus::finished, 100.f,
-                                       core::utc_text(service.context.clock.unix_ms() / 1000)};
+  model::ReadingStateUpdate read{model::ReadStatus::finished, 100.f,
+                                 core::utc_text(service.context.clock.unix_ms() / 1000)};
+  if (book->reading) read.last_read = std::max(read.last_read, book->reading->last_read);  // its clock may be ahead
   job.run([&] { job.device().set_reading_state(*book, read, job.stop()); });
   reader->known.lock()->progress[key] = facts_of(read);
   service.changed();
@@ -265,6 +268,7 @@ model::HighlightCaptureReport import_highlights(DeviceService& service, const st
   const Context& context = service.context;
   const auto account = context.accounts.current();
   HighlightCapture capture;
+  std::shared_ptr<const MatchIndex> library;
   {
     DeviceJob job(service, id, stop);
     devices::Device& device = job.device();
@@ -275,10 +279,13 @@ model::HighlightCaptureReport import_highlights(DeviceService& service, const st
     });
     capture.vendor = device.info().vendor;
     capture.source = source_of(job.reader(), *account);
+    const MatchedListing listing(service, job.reader(), *account, stop);
+    for (const model::DeviceBook& book : capture.books)
+      if (const auto copy_of = listing.library_book(book)) capture.library_books.emplace(book.device_key, *copy_of);
+    library = listing.library;
   }
   // In line with the user's edits, and with an import that was cancelled a moment ago.
-  auto merge = [&clock = context.clock, account, capture = std::move(capture),
-                library = service.match_index.of(*account, stop)](const core::Stop&) {
+  auto merge = [&clock = context.clock, account, capture = std::move(capture), library](const core::Stop&) {
     return capture_highlights(*account, clock, capture, *library);
   };
   core::check(stop);

@@ -10,6 +10,7 @@
 #include "core/base/log.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
+#include "core/kindle/clippings.h"
 #include "core/model/library/texts.h"
 #include "core/sync/edits.h"
 #include "core/sync/highlight.h"
@@ -43,7 +44,7 @@ std::vector<core::Id> new_ids(std::size_t count, std::uint64_t now) {
 // --- Where on a Kindle a clipping lies
 
 struct Place {
-  std::string area;  // the front of its key: book and kind, and the page where there are no locations
+  std::string area;  // book and kind, and the page where there are no locations
   std::uint64_t start = 0, end = 0;
 };
 
@@ -115,6 +116,7 @@ bool is_one_passage(std::string_view one, std::string_view other, bool start_tog
 
 struct Candidate {
   std::string key, kind, text;
+  std::string volume, area;    // on a Kindle: what tells volumes apart; book and kind
   std::optional<Place> place;  // of those that can be moved on a Kindle
   std::optional<std::string> title, note, colour, highlighted_at, device_key;
   std::vector<std::string> authors;
@@ -148,62 +150,73 @@ std::string spelled_out(const std::optional<std::string>& text) {
   return text ? "Some(" + json::encode(Value(*text)) + ")" : "None";
 }
 
+// The keys of volumes of a series may be the same. What follows their names tells them apart.
+std::string volume_of(const std::optional<std::string>& title) {
+  return core::sync::normalise_addition(title.value_or("")) + '\n';
+}
+
 void locate_on_kindle(Candidate& candidate, const DeviceAnnotation& annotation, const std::string& source) {
-  const std::string area = core::sync::kindle_key(source, candidate.title.value_or(""),
-                                                  core::joined(candidate.authors, " "), candidate.kind, "");
+  const std::string front = core::sync::kindle_key(source, candidate.title.value_or(""),
+                                                   core::joined(candidate.authors, " "), candidate.kind, "");
+  candidate.volume = volume_of(candidate.title);
+  candidate.area = candidate.volume + front;
   const std::string_view location = annotation.location;
   if (location.starts_with("loc:")) {
     const std::string_view range = location.substr(4);
     const auto dash = range.find('-');
     const auto one = whole_number(range.substr(0, dash)), other = whole_number(range.substr(dash + 1));
     if (one && other) {
-      const Place place = place_between(area, *one, *other);
-      candidate.key = area + std::to_string(place.start);
+      const Place place = place_between(candidate.area, *one, *other);
+      candidate.key = front + std::to_string(place.start);
       candidate.location = {"kindle_location", static_cast<double>(place.start), static_cast<double>(place.end)};
       if (candidate.kind != "bookmark") candidate.place = place;
       return;
     }
   }
-  if (location.starts_with("page:")) {
-    const std::string page(location.substr(5));
-    candidate.key = area + "p" + page;
-    candidate.location = {"page", page};
-    if (candidate.kind == "highlight") candidate.place = {candidate.key};
-  } else {
-    candidate.key = area + "t" + short_key(spelled_out(annotation.text) + spelled_out(annotation.note));
-  }
+  const std::string words = "t" + short_key(spelled_out(annotation.text) + spelled_out(annotation.note));
+  candidate.key = front + words;
+  if (!location.starts_with("page:")) return;
+  const std::string page(location.substr(5));
+  candidate.location = {"page", page};
+  candidate.key = front + "p" + page;
+  if (candidate.kind == "note") candidate.key += words;  // a page may have several
+  if (candidate.kind == "highlight") candidate.place = {candidate.area + "p" + page};
 }
 
-// The same of one that is stored under `key`.
-std::optional<Place> stored_place(const std::string& key, const std::optional<model::Location>& location) {
-  if (!key.starts_with("kc:") || !location) return {};
-  const std::string area = key.substr(0, key.rfind(':') + 1);
-  if (const auto* page = std::get_if<std::string>(&location->start); page && location->scheme == "page")
-    return Place{area + "p" + *page};
-  const auto start = whole_number(location->start);
-  if (!start) return {};
-  return place_between(area, *start, whole_number(location->end.value_or(location->start)).value_or(*start));
+// "kc:reader:title/authors:kind:"
+std::string_view front_of(std::string_view key) {
+  std::size_t end = 0;
+  for (int part = 0; part < 4; ++part) end = key.find(':', end) + 1;
+  return key.substr(0, end);
+}
+
+// Of a place that is known no better.
+std::optional<std::string> page_of(const std::optional<model::Location>& location) {
+  const auto* page = location && location->scheme == "page" ? std::get_if<std::string>(&location->start) : nullptr;
+  return page && kindle::clippings::is_page(*page) ? std::optional(*page) : std::nullopt;
 }
 
 class Merge {
  public:
-  Merge(const HighlightCapture& capture, const MatchIndex& library) : capture_(capture), library_(library) {
+  Merge(const HighlightCapture& capture, const MatchIndex& library, const cache::Cache& cache)
+      : capture_(capture), library_(library), cache_(cache) {
+    std::vector<model::BookSummary> books;
     for (const model::DeviceBook& book : capture.books) {
       books_by_key_.emplace(book.device_key, &book);
-      const auto [titled, is_first] = books_by_title_.emplace(core::sync::normalise_title(book.metadata.title), &book);
-      if (!is_first) titled->second = nullptr;
+      books.emplace_back().id = core::Id::random();
+      books.back().metadata = book.metadata;
+      books_by_id_.emplace(books.back().id, &book);
     }
-    books_by_title_.erase("");
+    on_reader_.emplace(books);
   }
 
-  void run(const cache::Cache& cache, std::uint64_t now) {
+  void run(std::uint64_t now) {
     gather();
-    read_stored(cache, capture_.source.id);
-    if (capture_.source.former) read_stored(cache, *capture_.source.former);
+    read_stored();
     const auto matches = match();
     const std::vector<core::Id> ids = new_ids(candidates_.size(), now);
     for (std::size_t i = 0; i < candidates_.size(); ++i)
-      matches[i] ? update(stored_[*matches[i]].highlight, candidates_[i]) : create(ids[i], candidates_[i]);
+      matches[i] ? update(stored_[*matches[i]], candidates_[i]) : create(ids[i], candidates_[i]);
     if (!is_kindle()) hide_the_rest();  // a Kindle's file is often emptied
 
     const std::vector<core::Id> op_ids = new_ids(edits.size(), now);
@@ -217,15 +230,14 @@ class Merge {
   struct Stored {
     Highlight highlight;
     std::optional<Place> place;
+    bool is_of_another = false;  // reader
     bool is_claimed = false;
   };
-  using Books = std::unordered_map<std::string, const model::DeviceBook*>;
 
   bool is_kindle() const { return capture_.vendor == Vendor::amazon; }
-  std::string prefix(const std::string& source) const { return (is_kindle() ? "kc:" : "kobo:") + source + ":"; }
-  static const model::DeviceBook* find(const Books& books, const std::string& key) {
-    const auto found = books.find(key);
-    return found == books.end() ? nullptr : found->second;
+  const model::DeviceBook* find(const std::string& key) const {
+    const auto found = books_by_key_.find(key);
+    return found == books_by_key_.end() ? nullptr : found->second;
   }
 
   Candidate candidate_of(const DeviceAnnotation& annotation, std::string kind) const {
@@ -244,7 +256,7 @@ class Merge {
     candidate.key = core::sync::kobo_key(capture_.source.id,
                                          annotation.id ? *annotation.id : "loc" + short_key(annotation.location));
     candidate.location = {.scheme = "kobo_span", .start = annotation.location, .chapter = annotation.chapter};
-    if (const auto* book = find(books_by_key_, annotation.device_key.value_or(""))) {
+    if (const auto* book = find(annotation.device_key.value_or(""))) {
       if (!candidate.title && !book->metadata.title.empty()) candidate.title = book->metadata.title;
       if (candidate.authors.empty()) candidate.authors = model::author_names(book->metadata);
     }
@@ -270,8 +282,9 @@ class Merge {
         number = places.first(*later.place, fits).value_or(number);
       }
       if (!later.is_passage()) {
-        if (const auto same = by_key.find(later.key); same != by_key.end()) number = std::min(number, same->second);
-        if (number == candidates_.size()) by_key.emplace(later.key, number);
+        const std::string key = later.volume + later.key;
+        if (const auto same = by_key.find(key); same != by_key.end()) number = std::min(number, same->second);
+        if (number == candidates_.size()) by_key.emplace(key, number);
       }
 
       if (number == candidates_.size()) {
@@ -293,41 +306,83 @@ class Merge {
            is_one_passage(candidate.text, text, !place || place->start == candidate.place->start);
   }
 
-  void read_stored(const cache::Cache& cache, const std::string& source) {
-    const std::string then = prefix(source), now = prefix(capture_.source.id);
-    for (Highlight& highlight : cache.highlights_with_key_prefix(then)) {
-      const std::string key = now + highlight.source_key.substr(then.size());
-      auto place = stored_place(key, highlight.location);
-      if (place) stored_places_.add(*place, stored_.size());
-      stored_by_key_.emplace(key, stored_.size());
-      keys_.insert(key);
-      stored_.push_back({std::move(highlight), std::move(place)});
+  // Those of all Kindles, since a new one may have the clippings of the old one.
+  void read_stored() {
+    const std::string all = is_kindle() ? "kc:" : "kobo:";
+    for (Highlight& highlight : cache_.highlights_with_key_prefix(all)) {
+      const std::size_t end = std::min(highlight.source_key.find(':', all.size()), highlight.source_key.size());
+      const std::string source = highlight.source_key.substr(all.size(), end - all.size());
+      const bool is_of_another = source != capture_.source.id && source != capture_.source.former;
+      if (is_of_another && !is_kindle()) continue;
+      const std::string key = all + capture_.source.id + highlight.source_key.substr(end);
+      if (!is_of_another) keys_.insert(key);
+      std::string volume = is_kindle() ? volume_of(highlight.source_title) : "";
+      stored_by_key_.emplace(volume + key, stored_.size());
+      auto place = is_kindle() ? add_place(volume.append(front_of(key)), highlight) : std::nullopt;
+      stored_.push_back({std::move(highlight), std::move(place), is_of_another});
     }
   }
 
-  // The surest matches first, so that no candidate takes the highlight of a later one.
-  std::vector<std::optional<std::size_t>> match() {
-    enum class By { text, key, overlap };
-    std::vector<std::optional<std::size_t>> matches(candidates_.size());
-    for (const By by : {By::text, By::key, By::overlap}) {
-      for (std::size_t i = 0; i < candidates_.size(); ++i) {
-        const Candidate& candidate = candidates_[i];
-        if (matches[i] || (by == By::text && !candidate.is_passage())) continue;
-        const auto fits = [&](std::size_t number) {
-          const auto& [highlight, place, is_claimed] = stored_[number];
-          return !is_claimed && (by != By::text || highlight.text == candidate.text) &&
-                 is_same(candidate, highlight.text, place);
-        };
-        if (by == By::key) {
-          for (auto [at, end] = stored_by_key_.equal_range(candidate.key); at != end && !matches[i]; ++at)
-            if (fits(at->second)) matches[i] = at->second;
-        } else if (candidate.place) {
-          matches[i] = stored_places_.first(*candidate.place, fits);
-        }
-        if (matches[i]) stored_[*matches[i]].is_claimed = true;
-      }
+  std::optional<Place> add_place(const std::string& area, const Highlight& highlight) {
+    std::optional<Place> place;
+    if (highlight.location && highlight.location->scheme == "kindle_location") {
+      const model::Location& location = *highlight.location;
+      const auto start = whole_number(location.start), end = whole_number(location.end.value_or(location.start));
+      if (start) place = place_between(area, *start, end.value_or(*start));
+      // Its key may be older than its place.
+      if (start && highlight.kind == "bookmark") stored_by_key_.emplace(area + std::to_string(*start), stored_.size());
+    } else {
+      without_location_.emplace(area, stored_.size());
+      if (const auto page = page_of(highlight.location)) place = {area + "p" + *page};
     }
+    if (place) stored_places_.add(*place, stored_.size());
+    return place;
+  }
+
+  // The surest matches first, so that no candidate takes the highlight of a later one. The last two find what was
+  // stored when its place could not be read, or only its page.
+  enum class By { text, key, overlap, words, time };
+
+  bool fits(const Candidate& candidate, const Stored& stored, By by) const {
+    const Highlight& highlight = stored.highlight;
+    const bool has_words =
+        candidate.kind == "note" ? highlight.note == candidate.note : highlight.text == candidate.text;
+    const bool has_time = candidate.highlighted_at && highlight.highlighted_at == candidate.highlighted_at;
+    if (by == By::words || by == By::time) {
+      const auto page = page_of(candidate.location), stored_page = page_of(highlight.location);
+      return (by == By::words ? has_words : has_time) && (!page || !stored_page || page == stored_page);
+    }
+    if (by == By::text && !has_words) return false;
+    return (!stored.is_of_another || has_words || has_time) && is_same(candidate, highlight.text, stored.place);
+  }
+
+  std::vector<std::optional<std::size_t>> match() {
+    std::vector<std::optional<std::size_t>> matches(candidates_.size());
+    for (const bool of_another : {false, true})
+      for (const By by : {By::text, By::key, By::overlap, By::words, By::time})
+        for (std::size_t i = 0; i < candidates_.size(); ++i)
+          if (!matches[i]) matches[i] = claim(candidates_[i], by, of_another);
     return matches;
+  }
+
+  std::optional<std::size_t> claim(const Candidate& candidate, By by, bool of_another) {
+    const auto is_it = [&](std::size_t number) {
+      const Stored& stored = stored_[number];
+      return !stored.is_claimed && stored.is_of_another == of_another && fits(candidate, stored, by);
+    };
+    std::optional<std::size_t> found;
+    if (by == By::text || by == By::overlap) {
+      if (candidate.place && (by == By::overlap || candidate.is_passage()))
+        found = stored_places_.first(*candidate.place, is_it);
+    } else {
+      const bool is_by_key = by == By::key;
+      const auto& all = is_by_key ? stored_by_key_ : without_location_;
+      const auto [first, end] = all.equal_range(is_by_key ? candidate.volume + candidate.key : candidate.area);
+      const auto one = std::find_if(first, end, [&](const auto& entry) { return is_it(entry.second); });
+      if (one != end) found = one->second;
+    }
+    if (found) stored_[*found].is_claimed = true;
+    return found;
   }
 
   void set(const Highlight& highlight, std::string_view field, Value value) {
@@ -335,29 +390,60 @@ class Merge {
       edits.push_back(core::sync::set_field("highlight", highlight.id.text(), field, std::move(value)));
   }
 
-  void update(const Highlight& stored, const Candidate& read) {
+  void update(const Stored& known, const Candidate& read) {
+    const Highlight& stored = known.highlight;
     const std::size_t before = edits.size();
-    if (!stored.deleted) {
+    if (!stored.deleted && !known.is_of_another) {
       if (!read.text.empty() && read.text != stored.text) set(stored, "text", read.text);
       if (read.location && read.location != stored.location) set(stored, "location", json::to_value(*read.location));
       if (read.colour && read.colour != stored.colour) set(stored, "colour", *read.colour);
       if (read.note && !stored.note) set(stored, "note", *read.note);
       if (stored.hidden_at_source) set(stored, "hidden_at_source", false);
     }
+    if (!stored.deleted) link(stored, read);
     ++(edits.size() == before ? report.unchanged : report.updated);
   }
 
-  std::optional<core::Id> library_book(const Candidate& read) const {
-    const model::DeviceBook* book = read.device_key ? find(books_by_key_, *read.device_key) : nullptr;
-    if (!book && read.title) book = find(books_by_title_, core::sync::normalise_title(*read.title));
-    if (!book) return library_.match_library_book({}, read.title.value_or(""), read.authors);
+  // Its book may have come after it, or it was taken for another volume.
+  void link(const Highlight& stored, const Candidate& read) {
+    const auto book = library_book(read);
+    if (!book || book == stored.book_id || (stored.book_id && !is_other_volume(*stored.book_id, read))) return;
+    if (!core::sync::has_chosen_book(cache_.entity_state(stored.id.text()))) set(stored, "book_id", book->text());
+  }
+
+  bool is_other_volume(const core::Id& id, const Candidate& read) const {
+    using core::sync::normalise_addition, core::sync::normalise_title;
+    const auto book = cache_.book(id);
+    const std::string here = book ? book->metadata.title : "", there = read.title.value_or("");
+    return normalise_title(here) == normalise_title(there) && !normalise_addition(here).empty() &&
+           !normalise_addition(there).empty() && normalise_addition(here) != normalise_addition(there);
+  }
+
+  std::optional<core::Id> library_book(const Candidate& read) {
+    std::string about = read.device_key.value_or("") + '\n' + read.title.value_or("");
+    for (const std::string& author : read.authors) about += '\n' + author;
+    const auto [known, is_new] = library_books_.try_emplace(std::move(about));
+    if (is_new) known->second = find_library_book(read);
+    return known->second;
+  }
+
+  std::optional<core::Id> find_library_book(const Candidate& read) const {
+    const model::DeviceBook* book = read.device_key ? find(*read.device_key) : nullptr;
+    if (!book) {
+      const auto id = on_reader_->match_library_book({}, read.title.value_or(""), read.authors);
+      if (!id) return library_.match_library_book({}, read.title.value_or(""), read.authors);
+      book = books_by_id_.at(*id);
+    }
+    const auto known = capture_.library_books.find(book->device_key);
+    if (known != capture_.library_books.end()) return known->second;
     return library_.match_library_book(book->metadata.identifiers, read.title.value_or(book->metadata.title),
                                        read.authors);
   }
 
   void create(const core::Id& id, const Candidate& read) {
     std::string key = read.key;
-    if (keys_.contains(key)) key += "t" + short_key(read.text);  // another passage starts there
+    if (keys_.contains(key))  // another passage starts there, or one of another volume
+      key += "t" + short_key(read.text + read.note.value_or("") + read.title.value_or(""));
     const auto book = library_book(read);
     Value::Object fields{{"source", is_kindle() ? "kindle_clippings" : "kobo"},
                          {"source_key", key},
@@ -382,7 +468,7 @@ class Merge {
   }
 
   void hide_the_rest() {
-    for (const auto& [highlight, place, is_claimed] : stored_) {
+    for (const auto& [highlight, place, is_of_another, is_claimed] : stored_) {
       if (is_claimed || highlight.deleted || highlight.hidden_at_source) continue;
       set(highlight, "hidden_at_source", true);
       ++report.hidden;
@@ -391,10 +477,15 @@ class Merge {
 
   const HighlightCapture& capture_;
   const MatchIndex& library_;
-  Books books_by_key_, books_by_title_;  // null for a title that several have
+  const cache::Cache& cache_;
+  std::optional<MatchIndex> on_reader_;
+  std::unordered_map<std::string, const model::DeviceBook*> books_by_key_;
+  std::unordered_map<core::Id, const model::DeviceBook*> books_by_id_;      // those of `on_reader_`
+  std::unordered_map<std::string, std::optional<core::Id>> library_books_;  // by what clippings say of their books
   std::vector<Candidate> candidates_;
   std::vector<Stored> stored_;
-  std::multimap<std::string, std::size_t> stored_by_key_;  // as under the reader's present id
+  // As under the reader's present id, and each with what tells its volume.
+  std::multimap<std::string, std::size_t> stored_by_key_, without_location_;
   Places stored_places_;
   std::unordered_set<std::string> keys_;  // that are taken
 };
@@ -436,8 +527,8 @@ model::HighlightCaptureReport capture_highlights(service::Account& account, cons
   // A new tolino is a Kobo, with its database.
   if (capture.vendor != Vendor::amazon && capture.vendor != Vendor::kobo && capture.vendor != Vendor::tolino)
     throw core::Failure(core::ErrorCategory::invalid_input, "Highlights can be imported from Kindle and Kobo readers.");
-  Merge merge(capture, library);
-  merge.run(*account.cache, clock.unix_ms());
+  Merge merge(capture, library, *account.cache);
+  merge.run(clock.unix_ms());
   account.cache->record(std::move(merge.edits));
   const model::HighlightCaptureReport& report = merge.report;
   core::log(core::Level::info, "qvl_core::capture", "device highlights captured",

@@ -1,4 +1,5 @@
 #pragma once
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -26,10 +27,11 @@ struct HighlightCapture {
   SourceIds source;
   std::vector<model::DeviceAnnotation> annotations;  // all that the reader has, in its order
   std::vector<model::DeviceBook> books;
+  std::map<std::string, core::Id> library_books;  // those of `books` that are known to be copies, by their keys
 };
 
 // Records all that is new or changed, or nothing. A note that is stored stays, and so does a deletion. What a Kobo no
-// longer has is marked and kept.
+// longer has is marked and kept. What came from another Kindle with the same clippings is known again.
 model::HighlightCaptureReport capture_highlights(service::Account& account, const core::Clock& clock,
                                                  const HighlightCapture& capture, const MatchIndex& library);
 

@@ -23,6 +23,7 @@
 #include "core/sync/highlight_summary.h"
 #include "core/sync/layered.h"
 #include "core/sync/op.h"
+#include "core/sync/state.h"
 
 namespace features {
 
@@ -139,18 +140,31 @@ void delete_highlight(service::Account& account, const Id& id) {
 }
 
 void link_lost_highlights(const service::Account& account) {
-  const std::vector<Id> lost = account.cache->lost_books();
-  if (lost.empty()) return;
-  const MatchIndex library(account.cache->list_books());
+  const cache::Cache& cache = *account.cache;
+  std::vector<Highlight> unlinked = cache.list_highlights({.unmatched_only = true, .include_bookmarks = true});
+  std::erase_if(unlinked, [](const Highlight& one) { return !one.source_title; });
+  if (unlinked.empty()) return;
+  const MatchIndex library(cache.list_books());
   core::sync::Edits edits;
-  for (const Id& gone : lost) {
-    const auto known = core::sync::layered_metadata(account.cache->entity_state(gone.text()));
+  const auto link = [&](const Highlight& highlight, const Id& book) {
+    edits.push_back(core::sync::set_field("highlight", highlight.id.text(), "book_id", book.text()));
+  };
+  const auto book_named = [&](const Highlight& highlight) {
+    return library.match_library_book({}, highlight.source_title.value_or(""), highlight.source_authors);
+  };
+
+  for (const Id& gone : cache.lost_books()) {
+    const auto known = core::sync::layered_metadata(cache.entity_state(gone.text()));
     const auto again = known ? library.match_library_book(known->file) : std::nullopt;
-    for (const Highlight& highlight : account.cache->list_highlights({.book_id = gone, .include_bookmarks = true})) {
-      const auto book =
-          again ? again : library.match_library_book({}, highlight.source_title.value_or(""), highlight.source_authors);
-      if (book) edits.push_back(core::sync::set_field("highlight", highlight.id.text(), "book_id", book->text()));
-    }
+    for (const Highlight& highlight : cache.list_highlights({.book_id = gone, .include_bookmarks = true}))
+      if (const auto book = again ? again : book_named(highlight)) link(highlight, *book);
+  }
+  for (const Highlight& highlight : unlinked) {
+    const auto book = book_named(highlight);
+    if (!book) continue;
+    const model::EntityState state = cache.entity_state(highlight.id.text());
+    const bool has_lost_book = !core::sync::value_of(state, "book_id").is_null();
+    if (!has_lost_book && !core::sync::has_chosen_book(state)) link(highlight, *book);
   }
   account.cache->record(std::move(edits));
 }
@@ -258,9 +272,9 @@ class Highlights final : public interface::HighlightsClient {
   }
   core::Call<std::uint32_t> quoteMaxChars() override { return asking(context_, quote_max_chars); }
   core::Call<model::Quote> shareQuote(Id id, std::optional<model::Audience> audience,
-                                      std::optional<std::string> comment, bool spoiler) override {
+                                      std::optional<std::string> comment, bool spoiler, Id attempt) override {
     return asking(context_,
-                  [=](const Asking& service) { return share_quote(service, id, audience, comment, spoiler); });
+                  [=](const Asking& service) { return share_quote(service, id, audience, comment, spoiler, attempt); });
   }
 
  private:

@@ -28,8 +28,8 @@ model::Highlight set_highlight_tags(service::Account& account, const core::Id& i
 model::Highlight link_highlight(service::Account& account, const core::Id& id, const std::optional<core::Id>& book);
 void delete_highlight(service::Account& account, const core::Id& id);
 
-// Once a book has come or gone: links highlights whose book was deleted to the one that is like it, if there is only
-// one.
+// Once a book has come or gone: links highlights whose book was deleted, or is only now in the library, to the one that
+// is like it, if there is only one.
 void link_lost_highlights(const service::Account& account);
 
 }  // namespace features

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <random>
 #include <set>
 
@@ -31,7 +32,7 @@ DeviceAnnotation note(std::string location, std::string text) {
 struct Capture : testing::Test, support::Desk {
   Report capture(Annotations annotations, Vendor vendor = Vendor::amazon) {
     return features::capture_highlights(*core.accounts.current(), clock,
-                                        {vendor, source, std::move(annotations), books},
+                                        {vendor, source, std::move(annotations), books, library_books},
                                         features::MatchIndex(cache().list_books()));
   }
   std::vector<Highlight> stored() {
@@ -48,6 +49,7 @@ struct Capture : testing::Test, support::Desk {
 
   features::SourceIds source{"one"};
   std::vector<model::DeviceBook> books;
+  std::map<std::string, core::Id> library_books;
 };
 
 TEST_F(Capture, AClippingBecomesAHighlightOfItsBook) {
@@ -86,11 +88,15 @@ TEST_F(Capture, ClippingsAreOneOnlyWhenTheyAreOnePassage) {
       {{clipping("loc:1", "Kept."), clipping("loc:1", {})}, {"Kept."}},
       {{clipping("loc:1", "Marked."), note("loc:1", "Noted.")}, {"Marked.", "Noted."}}};
   int number = 0;
-  for (const auto& [annotations, expected] : cases) {
-    source.id = "together" + std::to_string(++number);
+  for (auto [annotations, expected] : cases) {
+    const auto read_in = [&](const std::string& book) {
+      source.id = book;
+      for (DeviceAnnotation& one : annotations) one.title = book;
+    };
+    read_in("together" + std::to_string(++number));
     capture(annotations);
     EXPECT_EQ(texts(), expected) << source.id;
-    source.id = "apart" + std::to_string(number);  // with the reader's file emptied between them
+    read_in("apart" + std::to_string(number));  // with the reader's file emptied between them
     for (const DeviceAnnotation& one : annotations) capture({one});
     EXPECT_EQ(texts(), expected) << source.id;
   }
@@ -146,6 +152,111 @@ TEST_F(Capture, WhatAKoboNoLongerHasIsKeptAndMarkedUnderEitherId) {
   mark.text.reset();
   EXPECT_EQ(capture({mark}, Vendor::tolino), (Report{.updated = 1}));
   EXPECT_EQ(cache().highlight(made.id), made);
+}
+
+TEST_F(Capture, ASecondKindleAddsOnlyWhatTheFirstLacks) {
+  DeviceAnnotation dated = note("loc:7", "Mine.");
+  dated.created = "2024-03-05 10:20";
+  Annotations all{clipping("loc:1-2", "It rained."), clipping("page:iv", "We stayed."), dated,
+                  clipping("loc:x", "Lost.")};
+  all.push_back({.kind = AnnotationKind::bookmark, .title = "Emma", .authors = {"Austen, Jane"}, .location = "loc:9"});
+  EXPECT_EQ(capture(all).added, 5u);
+  for (const Highlight& one : stored()) {
+    if (one.note) cache().record({core::sync::set_field("highlight", one.id.text(), "note", "Mine, edited.")});
+    if (one.text == "We stayed.") cache().record({core::sync::delete_entity("highlight", one.id.text())});
+  }
+  const auto queued = cache().pending_summary().queued;
+  source.id = "two";
+  EXPECT_EQ(capture(all), (Report{.unchanged = 5}));
+  EXPECT_EQ(cache().pending_summary().queued, queued);
+
+  all[0].text = "It rained all day.";  // as this one has it
+  all[2].note = "Another.";
+  all[2].created = "2024-03-06 10:20";
+  EXPECT_EQ(capture(all), (Report{.added = 2, .unchanged = 3, .unmatched = 2}));
+  EXPECT_EQ(capture(all), (Report{.unchanged = 5}));
+}
+
+// As former versions have stored clippings whose places they could not read, and the only note of a page.
+TEST_F(Capture, KnowsWhatIsStoredUnderOlderKeys) {
+  using Location = std::optional<model::Location>;
+  struct Case {
+    std::string key;
+    Location location;
+    DeviceAnnotation read;
+    std::uint32_t added = 0;  // beside it
+  };
+  const auto dated = [](DeviceAnnotation one, const char* time) {
+    one.created = time;
+    return one;
+  };
+  DeviceAnnotation mark = clipping("loc:9", {});
+  mark.kind = AnnotationKind::bookmark;
+  const Case cases[] = {{"note:p5", {{"page", "5"}}, note("page:5", "first")},
+                        {"note:p5", {{"page", "5"}}, dated(note("page:5", "since edited"), "2024-03-05 10:20")},
+                        {"note:p5", {{"page", "5"}}, note("page:6", "first"), 1},
+                        {"note:p（位置", {{"page", "（位置"}}, note("loc:74", "first")},
+                        {"highlight:p（位置", {{"page", "（位置"}}, clipping("loc:73-74", "first")},
+                        {"highlight:t0123456789abcdef", {}, clipping("loc:73-74", "first")},
+                        {"highlight:p5", {{"page", "5"}}, clipping("loc:73-74", "first")},
+                        {"bookmark:p（位置", {{"page", "（位置"}}, mark}};
+  int number = 0;
+  for (const auto& [key, location, read, added] : cases) {
+    source.id = "old" + std::to_string(++number);  // and so is the book
+    const std::string kind = key.substr(0, key.find(':'));
+    json::Value::Object fields{{"source", "kindle_clippings"},
+                               {"source_key", "kc:" + source.id + ":" + source.id + "/austen jane:" + key},
+                               {"kind", kind},
+                               {"text", kind == "highlight" ? "first" : ""},
+                               {"book_id", nullptr},
+                               {"source_title", source.id},
+                               {"highlighted_at", "2024-03-05T10:20:00Z"}};
+    if (kind == "note") fields["note"] = "first";
+    if (location) fields["location"] = json::to_value(*location);
+    cache().record({core::sync::create("highlight", core::Id::random().text(), std::move(fields))});
+    const std::string there = read.location.starts_with("page:") ? read.location : "loc:99";
+    Annotations file{read, kind == "note" ? note(there, "second") : clipping(there, "second")};
+    for (DeviceAnnotation& one : file) one.title = source.id;
+    EXPECT_EQ(capture(file).added, 1 + added) << number << key;
+    EXPECT_EQ(capture(file), (Report{.unchanged = 2})) << number << key;
+  }
+}
+
+TEST_F(Capture, VolumesKeepTheirOwnMarksAndGetTheirOwnBooks) {
+  const char* const titles[] = {"The Lantern Road: The First Night", "The Lantern Road: The Second Night"};
+  Annotations all;
+  for (const char* title : titles)
+    for (DeviceAnnotation one : {clipping("loc:7", "It rained."), note("loc:7", "Mine."), note("page:7", "Mine.")}) {
+      one.title = title;
+      all.push_back(one);
+    }
+  const auto add = [&](const char* title) {
+    return add_book({{"metadata", json::to_value(model::BookMetadata{title, {{"Jane Austen"}}})}});
+  };
+  const core::Id first = add(titles[0]);
+  books = {{.device_key = "file", .metadata = {titles[1], {{"Jane Austen"}}}}};
+  library_books = {{"file", first}};  // as former versions took it for
+  EXPECT_EQ(capture(all), (Report{.added = 6}));
+  library_books = {};
+  EXPECT_EQ(capture(all), (Report{.unchanged = 6}));
+
+  const core::Id second = add(titles[1]);
+  const std::string unwanted = stored().at(3).id.text();  // of any book
+  cache().record({core::sync::set_field("highlight", unwanted, "book_id", nullptr)});
+  EXPECT_EQ(capture(all), (Report{.updated = 2, .unchanged = 4}));
+  for (const Highlight& one : stored()) {
+    const auto book =
+        one.id.text() == unwanted ? std::nullopt : std::optional(one.source_title == titles[0] ? first : second);
+    EXPECT_EQ(one.book_id, book) << one.source_key;
+  }
+}
+
+TEST_F(Capture, ABookThatTheReaderIsKnownToHaveTakesItsHighlights) {
+  const core::Id arrakis = add_book({{"title", "Arrakis"}});
+  books = {{.device_key = "file", .metadata = {.title = "Emma", .authors = {{"Jane Austen"}}}}};
+  library_books = {{"file", arrakis}};
+  capture({clipping("loc:7", "It rained.")});
+  EXPECT_EQ(stored().at(0).book_id, arrakis);
 }
 
 // Other ids would bring all highlights of all readers a second time.

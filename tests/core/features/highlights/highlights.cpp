@@ -97,6 +97,23 @@ TEST_F(Highlights, AreOfNoBookWhileTheLibraryLacksIt) {
   EXPECT_EQ(get(client.highlight(id)).book_id, copy);
 }
 
+TEST_F(Highlights, FindTheirBookWhenItComesUnlessTheReaderWantsNone) {
+  std::vector<Id> ids;
+  for (const char* text : {"Handsome", "Clever"}) {
+    ids.push_back(Id::random());
+    json::Value::Object fields{{"source", "kobo"},       {"source_key", "kobo:one:" + std::string(text)},
+                               {"kind", "highlight"},    {"text", text},
+                               {"source_title", "Emma"}, {"book_id", nullptr}};
+    cache().record({core::sync::create("highlight", ids.back().text(), std::move(fields))});
+  }
+  get(client.linkHighlight(ids[1], add_book({{"title", "Persuasion"}})));
+  get(client.linkHighlight(ids[1], {}));
+  const Id emma = add_book({{"title", "Emma"}});
+  features::link_lost_highlights(*core.accounts.current());
+  EXPECT_EQ(get(client.highlight(ids[0])).book_id, emma);
+  EXPECT_EQ(get(client.highlight(ids[1])).book_id, std::nullopt);
+}
+
 TEST_F(Highlights, TagsAreReplacedByThoseGivenOnceInAnyCase) {
   const Id id = add("x").id;
   get(client.setHighlightTags(id, {"sea", "sky"}));
