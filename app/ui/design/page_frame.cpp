@@ -33,8 +33,8 @@ Color readableTint(Color tint) {
           });
     };
     const std::uint32_t end = dark ? 0x000000 : 0xFFFFFF;
-    for (int tenth = 0; tenth < 10; ++tenth)
-      if (const std::uint32_t next = mixed(rgb, end, tenth / 10.0); isReadable(next)) return next;
+    for (int step = 0; step < 20; ++step)
+      if (const std::uint32_t next = mixed(rgb, end, step / 20.0); isReadable(next)) return next;
     return end;
   };
   return Color::pair(fitted(tint.light, false), fitted(tint.dark, true), tint.alpha);

@@ -55,7 +55,7 @@ std::string readable(const core::CoreError& error) {
 }
 
 std::string readable(const core::FieldIssue& issue) {
-  static constexpr Words rules[] = {{"http or https URL", "Links must begin with http:// or https://."},
+  static constexpr Words rules[] = {{"http or https URL", "The link must begin with http:// or https://."},
                                     {"IANA name", "Choose a time zone, such as Europe/London."},
                                     {"must be YYYY-MM-DD", "Choose a date."}};
   std::string text = issue.message;

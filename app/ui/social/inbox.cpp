@@ -86,8 +86,8 @@ struct Inbox final : Place {
   std::string title(const std::string&) override { return "Notifications"; }
   View content(const std::string&) override { return NotificationsView{inbox()}; }
   View tools(const std::string&) override {
-    return Button(Label("Mark All Read", "checkmark.circle"), [this] { inbox().markAllRead(); })
-        .disabled(inbox().unread == 0u);
+    const View name = qvlLargeText() ? Icon("checkmark.circle") : Label("Mark All Read", "checkmark.circle");
+    return Button(name.label("Mark All Read"), [this] { inbox().markAllRead(); }).disabled(inbox().unread == 0u);
   }
   void refresh(const std::string&) override { inbox().items.refresh(); }
 };

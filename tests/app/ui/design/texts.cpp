@@ -13,7 +13,7 @@ TEST(Texts, FailuresAreToldInWordsForReaders) {
   for (const auto& [said, told] : cases) EXPECT_EQ(readable(core::CoreError{.message = said}), told);
 
   const std::pair<const char*, const char*> rules[] = {
-      {"the video link must be an http or https URL", "Links must begin with http:// or https://."},
+      {"the video link must be an http or https URL", "The link must begin with http:// or https://."},
       {"name must not be empty", "Name must not be empty."},
       {"That handle is taken.", "That handle is taken."}};
   for (const auto& [said, told] : rules) EXPECT_EQ(firstIssue(core::CoreError::invalid({{"field", said}})), told);
