@@ -5,13 +5,16 @@
 #include <map>
 #include <set>
 
+#include "core/base/files.h"
 #include "core/base/time.h"
+#include "core/base/words.h"
 #include "core/convert/error.h"
 #include "core/convert/kepub.h"
 #include "core/kobo/covers.h"
 #include "core/kobo/database.h"
 #include "core/kobo/model.h"
 #include "core/kobo/rows.h"
+#include "core/model/library/texts.h"
 
 namespace kobo {
 namespace {
@@ -114,7 +117,9 @@ class KoboDevice final : public devices::Engine {
 
   void replay(const Stop& stop);
   void queue_lasting(const std::string& content_id, const model::PendingOp& op);
-  void forget_stored_addition(const std::string& content_id, const std::string& shelf);
+  // All changes of a book that are stored, or only that it joins a shelf.
+  void forget_stored(const std::string& content_id, const std::optional<std::string>& shelf = {});
+  void commit_or_leave(const Stop& stop);
   void commit(const Stop& stop);
   void acknowledge();
 
@@ -206,7 +211,9 @@ std::vector<DeviceBook> KoboDevice::list_books(std::optional<StorageId> wanted, 
       file.device_key = content_id_of(file.path, is_card);
       file.state = DeviceBookState::unindexed;
       const auto row = unseen.extract(file.device_key);
+      const auto library_book_id = file.library_book_id;
       books.push_back(row ? row_book(*row.mapped(), storage.id, file.size) : std::move(file));
+      books.back().library_book_id = library_book_id;
     }
     for (const auto& [content_id, row] : unseen) {
       if (row->on_card != is_card || !devices::is_safe_path(row->path)) continue;
@@ -236,10 +243,13 @@ model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report
 
   // A file without a row gets one from the reader itself.
   if (!state || !is_editable()) return sent;
-  if (state->is_placeholder)
-    edits_.push_back({sent.device_key, DeleteRow()});
-  else if (!sent.already_present)
-    edits_.push_back({sent.device_key, SetFileSize{request.source->size()}});
+  if (state->is_placeholder) edits_.push_back({sent.device_key, DeleteRow()});
+  if (state->is_placeholder || sent.already_present) return sent;
+  edits_.push_back({sent.device_key, SetFileSize{request.source->size()}});
+  // The reader looks into a file that it knows no more.
+  if (!request.metadata.title.empty())
+    edits_.push_back({sent.device_key,
+                      SetNames{request.metadata.title, core::joined(model::author_names(request.metadata), " & ")}});
   return sent;
 }
 
@@ -278,6 +288,7 @@ void KoboDevice::forget_covers(StorageId id, const std::string& content_id,
 void KoboDevice::delete_book(const DeviceBook& book, const Stop& stop) {
   if (!book.device_key.starts_with("file://")) throw DeviceError(DeviceError::Kind::unsupported);  // from the store
   Engine::delete_book(book, stop);
+  only_log(kobo_target, "stored changes of a removed book not forgotten", [&] { forget_stored(book.device_key); });
   forget_covers(book.storage, book.device_key, row(book.device_key, stop).value_or(RowState()).image_id);
   if (!is_editable()) return;
   edits_.push_back({book.device_key, PurgeBook()});
@@ -302,7 +313,7 @@ void KoboDevice::apply_collection(const model::DeviceCollection& shelf, const St
   for (const std::string& content_id : shelf.device_keys)
     if (!members.erase(content_id)) queue_lasting(content_id, shelf.name);
   for (const std::string& content_id : members) {
-    forget_stored_addition(content_id, shelf.name);
+    forget_stored(content_id, shelf.name);  // or a later connection would put the book back
     edits_.push_back({content_id, RemoveFromShelf{shelf.name}});
   }
 }
@@ -325,7 +336,13 @@ void KoboDevice::set_reading_state(const DeviceBook& book, const model::ReadingS
 
 void KoboDevice::replay(const Stop& stop) {
   for (const devices::PendingEntry& entry : context_.pending_ops->take_for(info_.stable_id)) {
-    if (!row(entry.device_key, stop)) continue;
+    const auto known = row(entry.device_key, stop);
+    if (!known) continue;
+    const auto* state = std::get_if<model::ReadingStateUpdate>(&entry.op);
+    if (state && state->last_read && known->last_read > state->last_read) {  // the book was read since
+      written_.push_back(entry.op_id);
+      continue;
+    }
     edits_.push_back(edit_of(entry.device_key, entry.op));
     queued_.push_back(entry.op_id);
   }
@@ -336,20 +353,36 @@ void KoboDevice::queue_lasting(const std::string& content_id, const model::Pendi
   edits_.push_back(edit_of(content_id, op));
 }
 
-// Or a later connection would put the book back on the shelf.
-void KoboDevice::forget_stored_addition(const std::string& content_id, const std::string& shelf) {
+void KoboDevice::forget_stored(const std::string& content_id, const std::optional<std::string>& shelf) {
   if (!context_.pending_ops) return;
   for (const devices::PendingEntry& entry : context_.pending_ops->take_for(info_.stable_id)) {
     const auto* name = std::get_if<std::string>(&entry.op);
-    if (entry.device_key == content_id && name && *name == shelf)
+    if (entry.device_key == content_id && (!shelf || (name && *name == *shelf)))
       context_.pending_ops->ack(info_.stable_id, {&entry.op_id, 1});
   }
 }
 
 void KoboDevice::flush(const Stop& stop) {
-  if (!edits_.empty()) commit(stop);
+  if (!edits_.empty()) commit_or_leave(stop);
   acknowledge();
   Engine::flush(stop);
+}
+
+// A full reader could never be ejected while changes wait for it. So only the first eject fails, and the next goes
+// without them: those that are stored stay so.
+void KoboDevice::commit_or_leave(const Stop& stop) {
+  const std::filesystem::path has_told = context_.scratch_folder / (info_.stable_id + ".unwritten");
+  std::error_code ignored;
+  try {
+    commit(stop);
+    std::filesystem::remove(has_told, ignored);
+  } catch (const std::exception& failure) {
+    if (stop.stop_requested() || !std::filesystem::exists(has_told, ignored)) {
+      attempt([&] { core::write_file(has_told, ""); });
+      throw;
+    }
+    core::log(Level::warn, kobo_target, "ejecting without the changes of the database", {{"error", failure.what()}});
+  }
 }
 
 void KoboDevice::commit(const Stop& stop) {
@@ -370,7 +403,7 @@ void KoboDevice::commit(const Stop& stop) {
   is_written_ = true;
   edits_.clear();
   purged_.clear();
-  written_ = std::exchange(queued_, {});
+  std::ranges::copy(std::exchange(queued_, {}), std::back_inserter(written_));
 }
 
 // The reader has the changes, so a failure here is not the eject's. It is tried again at the close.

@@ -162,11 +162,12 @@ std::vector<ContentRow> list_books(Database& database, const Schema& schema) {
 }
 
 std::optional<RowState> row_state(Database& database, const Schema& schema, std::string_view content_id) {
-  auto row = database.query("SELECT " + placeholder_sql(schema) + ", " + schema.column_or("content", "ImageId") +
+  auto row = database.query("SELECT " + placeholder_sql(schema) + ", " + schema.column_or("content", "ImageId") + ", " +
+                                schema.column_or("content", "DateLastRead") +
                                 " FROM content WHERE ContentID = ?1 AND BookID IS NULL",
                             content_id);
   if (!row.next()) return {};
-  return RowState{row.integer(0) != 0, filled_text(row, 1)};
+  return RowState{row.integer(0) != 0, filled_text(row, 1), parse_ts(row.text(2))};
 }
 
 bool has_shelves(const Schema& schema) { return schema.has_table("Shelf") && schema.has_table("ShelfContent"); }

@@ -26,7 +26,7 @@ struct ContentRow {
 
 struct RowState {
   bool is_placeholder = false;  // the reader knows of the book, but not that its file is there
-  std::optional<std::string> image_id;
+  std::optional<std::string> image_id, last_read;
 };
 
 std::vector<ContentRow> list_books(core::Database& database, const Schema& schema);  // by content id

@@ -235,6 +235,38 @@ TEST_F(Kobo, EditsOutlastAPulledCableAndWaitForTheirRows) {
   EXPECT_TRUE(stored.entries.empty());
 }
 
+TEST_F(Kobo, AMarkGivesWayToNewerReadingAndLeavesWithItsBook) {
+  plug();
+  device->set_reading_state({.device_key = half_read}, {ReadStatus::finished, 100, "2026-03-13T08:00:00Z"}, {});
+  const std::string fresh = send(request("Tides")).device_key;
+  mark(fresh, ReadStatus::finished);
+  EXPECT_EQ(stored.entries.size(), 2u);
+  device->delete_book(book(fresh), {});
+  EXPECT_EQ(stored.entries.size(), 1u);
+
+  plug();  // the cable was pulled, and the book was read after the mark
+  reconnect();
+  EXPECT_EQ(book(half_read).reading->status, ReadStatus::reading);
+  EXPECT_TRUE(stored.entries.empty());
+}
+
+TEST_F(Kobo, AFullOneIsEjectedAtTheSecondTryAndGetsItsChangesOnceThereIsRoom) {
+  plug();
+  mark(half_read, ReadStatus::finished);
+  hook = [](FileStep step, std::string_view path) {
+    return step == FileStep::create && path.contains(".kvzpart") ? ENOSPC : 0;
+  };
+  EXPECT_NE(error_of([&] { eject(); }), "");
+  plug();
+  eject();
+  EXPECT_EQ(stored.entries.size(), 1u);
+  hook = {};
+  plug();
+  reconnect();
+  EXPECT_EQ(book(half_read).reading->status, ReadStatus::finished);
+  EXPECT_TRUE(stored.entries.empty());
+}
+
 TEST_F(Kobo, AFailedAcknowledgementIsRepeatedAtTheCloseAndFailsNoEject) {
   plug();
   mark(half_read, ReadStatus::finished);
@@ -270,7 +302,7 @@ TEST_F(Kobo, AnEditThatFailsTakesTheOthersBackAndEndsAllEditing) {
   EXPECT_EQ(book(half_read).reading->status, ReadStatus::reading);
   EXPECT_EQ(stored.entries.size(), 2u);
   EXPECT_EQ(device->capabilities().reading_status_access, model::DeviceAccess::read);
-  EXPECT_TRUE(error_of([&] { eject(); }).contains("Your changes stay queued."));
+  EXPECT_TRUE(error_of([&] { mark(half_read, ReadStatus::finished); }).contains("Your changes stay queued."));
 }
 
 TEST_F(Kobo, AWriteBackThatStallsIsGivenUpAndReplacesNothing) {
