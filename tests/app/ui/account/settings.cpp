@@ -93,7 +93,7 @@ TEST_F(SettingsTest, ThePlanIsLoadedAtEachVisitAndGoesWithItsReader) {
   EXPECT_FALSE(page.has("Change Plan…"));  // nothing can be bought
   fakes.library.errors["accountPlan"] = {core::ErrorCategory::unavailable, "offline"};
   visit();
-  EXPECT_TRUE(page.has("Plus"));
+  EXPECT_TRUE(page.has("Plus plan"));
 
   fakes.library.errors["accountPlan"] = core::CoreError::cancelled();
   root.signOut();

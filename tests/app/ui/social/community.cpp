@@ -276,7 +276,7 @@ TEST_F(CommunityScreen, ASelectedBookThatWasRemovedHasNoMenu) {
 TEST_F(CommunityScreen, ANoteStaysInItsSheetUntilItIsAccepted) {
   openList(1);
   window.contextMenu("Book 1").press("Edit Note…");
-  EXPECT_TRUE(sheet().type("Why it's here", std::string(1001, 'a')).text().contains("note is longer than 1000"));
+  EXPECT_TRUE(sheet().type("Why it's here", std::string(1001, 'a')).text().contains("Note is longer than 1000"));
   fakes.library.errors["putListItem"] = away;
   sheet().type("Why it's here", "The storm").press("Save");
   EXPECT_TRUE(sheet().text().contains("Away."));
