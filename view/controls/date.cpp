@@ -3,6 +3,8 @@
 #include <unicode/gregocal.h>
 #include <unicode/smpdtfmt.h>
 
+#include <map>
+
 #include "view/controls/parts.h"
 #include "view/dates.h"
 #include "view/desktop.h"
@@ -52,15 +54,20 @@ class Moment {  // in a zone; every change is what a calendar on the wall would 
   }
   int64_t day() const { return int64_t(get(UCAL_EXTENDED_YEAR)) * 10000 + get(UCAL_MONTH) * 100 + get(UCAL_DATE); }
   std::string written(const char* parts) const {  // "yMMMd": these parts, as they are usually written
+    static std::map<std::string, std::unique_ptr<icu::SimpleDateFormat>> known;  // slow to make
+    auto& format = known[parts];
     UErrorCode error = U_ZERO_ERROR;
-    const std::unique_ptr<icu::DateTimePatternGenerator> patterns(
-        icu::DateTimePatternGenerator::createInstance(locale(), error));
-    if (U_FAILURE(error)) return {};
-    icu::SimpleDateFormat format(patterns->getBestPattern(icu::UnicodeString::fromUTF8(parts), error), locale(), error);
-    if (U_FAILURE(error)) return {};
-    format.setTimeZone(calendar_->getTimeZone());
+    if (!format) {
+      const std::unique_ptr<icu::DateTimePatternGenerator> patterns(
+          icu::DateTimePatternGenerator::createInstance(locale(), error));
+      if (U_FAILURE(error)) return {};
+      const icu::UnicodeString pattern = patterns->getBestPattern(icu::UnicodeString::fromUTF8(parts), error);
+      format = std::make_unique<icu::SimpleDateFormat>(pattern, locale(), error);
+    }
+    if (U_FAILURE(error)) return format.reset(), "";
+    format->setTimeZone(calendar_->getTimeZone());
     icu::UnicodeString text;
-    format.format(calendar_->getTime(error), text);
+    format->format(calendar_->getTime(error), text);
     std::string out;
     text.findAndReplace(icu::UnicodeString(char16_t(0x202F)), icu::UnicodeString(' '));  // before "PM"
     return text.toUTF8String(out);

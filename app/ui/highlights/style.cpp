@@ -1,6 +1,5 @@
 #include "app/ui/highlights/style.h"
 
-#include <unicode/datefmt.h>
 #include <unicode/timezone.h>
 
 #include <cstdlib>
@@ -9,6 +8,7 @@
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/base/words.h"
+#include "view/dates.h"
 
 namespace app {
 
@@ -68,24 +68,12 @@ static core::Day dayAt(std::int64_t ms, const icu::TimeZone& zone) {
   return core::Day(std::chrono::floor<std::chrono::days>(std::chrono::milliseconds(ms + usual + summer)));
 }
 
-// English words in the order that the reader's country is used to.
-static icu::DateFormat* dateFormat(const char* fields) {
-  UErrorCode error = U_ZERO_ERROR;
-  return icu::DateFormat::createInstanceForSkeleton(fields, {"en", icu::Locale::getDefault().getCountry()}, error);
-}
-
 std::string highlightDateLabel(const std::optional<std::string>& time, const DateFrame& frame) {
   const auto ms = core::parse_time(time.value_or(""));
   if (!ms) return {};
-  const auto zone = zoneOf(frame);
-  const auto year = [&](std::int64_t at) { return std::chrono::year_month_day(dayAt(at, *zone)).year(); };
-  static icu::DateFormat *const day = dateFormat("MMMd"), *const withYear = dateFormat("yMMMd");  // slow to make
-  icu::DateFormat* const format = year(std::int64_t(*ms)) == year(frame.now) ? day : withYear;
-  if (!format) return {};
-  format->setTimeZone(*zone);
-  icu::UnicodeString text;
-  std::string label;
-  return format->format(double(*ms), text).toUTF8String(label);
+  const auto year = [&](std::int64_t at) { return view::writtenMoment(at, "y", frame.zone); };
+  const bool isRecent = year(std::int64_t(*ms)) == year(frame.now);
+  return view::writtenMoment(std::int64_t(*ms), isRecent ? "MMMd" : "yMMMd", frame.zone);
 }
 
 std::string highlightRelativeDate(const std::optional<std::string>& time, const DateFrame& frame) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/base/time.h"
+#include "view/dates.h"
 #include "core/base/words.h"
 
 namespace app {
@@ -17,9 +18,7 @@ std::string shortRelativeTime(std::string_view createdAt, std::int64_t now) {
   if (age < hour) return std::to_string(age / minute) + 'm';
   if (age < day) return std::to_string(age / hour) + 'h';
   if (age < week) return std::to_string(age / day) + 'd';
-  const std::chrono::year_month_day date(core::local_day(*then));
-  return std::string(core::month_name(unsigned(date.month())).substr(0, 3)) + ' ' +
-         std::to_string(unsigned(date.day()));
+  return view::writtenMoment(std::int64_t(*then), "MMMd", {});
 }
 
 std::string spokenRelativeTime(std::string_view createdAt, std::int64_t now) {

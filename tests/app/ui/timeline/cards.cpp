@@ -209,11 +209,12 @@ TEST_F(Cards, AClubPostWithoutABookIsSharedWithoutEmptyQuotes) {
 
 TEST_F(Cards, AgesGrowWhileTheWindowStaysOpen) {
   const std::int64_t noon = *core::parse_time("2025-03-07T12:00:00Z");
-  const std::pair<std::chrono::milliseconds, const char*> ages[] = {{-5min, "now"},  {59999ms, "now"},  {60s, "1m"},
-                                                                    {3599s, "59m"},  {86399s, "23h"},   {24h, "1d"},
-                                                                    {604799s, "6d"}, {604800s, "Mar 7"}};
+  const std::pair<std::chrono::milliseconds, const char*> ages[] = {
+      {-5min, "now"}, {59999ms, "now"}, {60s, "1m"}, {3599s, "59m"}, {86399s, "23h"}, {24h, "1d"}, {604799s, "6d"}};
   for (const auto& [age, text] : ages)
     EXPECT_EQ(shortRelativeTime("2025-03-07T12:00:00.000Z", noon + age.count()), text);
+  const std::string day = shortRelativeTime("2025-03-07T12:00:00.000Z", noon + 604800'000);
+  EXPECT_TRUE(day == "Mar 7" || day == "7 Mar") << day << " is in the order of no country";
 
   FeedItem timeless = post(RatedItem{8}, {}, {}, kim);
   timeless.created_at = "2025-03-07";
