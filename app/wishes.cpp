@@ -71,18 +71,30 @@ void Wishes::answered(const std::string& key, const core::CoreError* error) {
   changed();
   if (!error) {
     accept(entry, wish.value);
-  } else if (error->is_profile_required && profileRequired) {
-    profileRequired();
+    return;
+  }
+  const Action retry = [this, key, wish, wishes = entry.wishes] {
+    if (entries_[key].wishes == wishes) add(key, wish);
+  };
+  if (error->is_profile_required && profileRequired) {
+    profileRequired(wish.request.tells_failure_ ? retry : Action());
   } else if (!error->is_cancelled && wish.request.tells_failure_ && !entry.next) {  // the reader still wants it
-    const Action retry = [this, key, wish, wishes = entry.wishes] {
-      if (entries_[key].wishes == wishes) add(key, wish);
-    };
+    if (!waiting_.empty()) failed_.push_back(wish.request.what_);
     const bool offers_retry = wish.request.offers_retry_ && !entry.held;
     toasts_.failure(model::optimistic_failure(wish.request.what_, *error), offers_retry ? retry : Action());
   }
 }
 
+std::vector<std::string> Wishes::unsent() const {
+  std::vector<std::string> all = failed_;
+  for (const auto& [key, entry] : entries_)
+    for (const std::optional<Wish>* wish : {&entry.held, &entry.next, &entry.sent})
+      if (*wish) all.push_back((*wish)->request.what_);
+  return all;
+}
+
 void Wishes::sendAll(Action answered) {
+  failed_.clear();
   for (const auto& [key, entry] : entries_) release(key);
   if (running_ == 0) return answered();
   waiting_.push_back(std::move(answered));

@@ -96,8 +96,12 @@ class Wishes {
     release(key.text);
   }
   void sendAll(Action answered);  // also what is held
+  // What the service has not taken since then: "delete your review".
+  std::vector<std::string> unsent() const;
 
-  Action profileRequired{};  // in place of the toast, when a wish fails for want of a profile
+  // In place of the toast, when a wish fails for want of a profile. `again` wishes it once more, unless another has
+  // taken its place; it is empty where the caller tells.
+  std::function<void(Action again)> profileRequired{};
 
  private:
   struct Wish {
@@ -126,6 +130,7 @@ class Wishes {
   Moment now_ = 0;
   int running_ = 0;
   std::vector<Action> waiting_;  // until none runs
+  std::vector<std::string> failed_;
   Job job_;
 };
 

@@ -69,6 +69,9 @@ class Asking {
     return prefix + "-" + core::Id::at(context.clock.unix_ms()).text();
   }
 
+  // The same for each `attempt` with this text. None: a new one.
+  std::string new_key(const std::string& prefix, const core::Id& attempt, std::string_view text) const;
+
   const Context& context;
   std::shared_ptr<service::Account> account;
   Errors errors;

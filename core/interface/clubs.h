@@ -29,7 +29,7 @@ class ClubClient {
   virtual Call<Found> searchClubs(std::string text, Cursor) = 0;
   virtual Call<Found> workClubs(Id work) = 0;
 
-  virtual Call<model::Club> createClub(model::ClubForm) = 0;
+  virtual Call<model::Club> createClub(model::ClubForm, Id attempt = {}) = 0;  // see SocialClient::postReview
   virtual Call<model::Club> updateClub(Id club, model::ClubForm, std::optional<std::string> etag) = 0;
   virtual Call<model::Club> deleteClub(Id club) = 0;
   virtual Call<model::Club> restoreClub(Id club) = 0;
@@ -50,7 +50,7 @@ class ClubClient {
   virtual Call<model::ClubProgressValue> markClubSectionRead(Id club, Id pick, std::uint32_t position) = 0;
 
   virtual Call<std::vector<model::ClubPick>> clubPicks(Id club) = 0;
-  virtual Call<model::ClubPick> createClubPick(Id club, model::CreateClubPick) = 0;
+  virtual Call<model::ClubPick> createClubPick(Id club, model::CreateClubPick, Id attempt = {}) = 0;
   virtual Call<model::ClubPick> updateClubPick(Id club, Id pick, model::UpdateClubPick) = 0;
   virtual Call<void> deleteClubPick(Id club, Id pick) = 0;
 
@@ -63,7 +63,9 @@ class ClubClient {
 
   virtual Call<std::vector<model::ClubMeetingView>> clubMeetings(Id club) = 0;
   virtual Call<model::ClubMeetingView> createClubMeeting(Id club, model::ClubMeetingForm) = 0;
-  virtual Call<model::ClubMeetingView> updateClubMeeting(Id club, Id meeting, model::ClubMeetingForm) = 0;
+  // Changes only what differs from what the reader had `seen`.
+  virtual Call<model::ClubMeetingView> updateClubMeeting(Id club, Id meeting, model::ClubMeetingForm,
+                                                         std::optional<model::ClubMeetingForm> seen = {}) = 0;
   virtual Call<void> cancelClubMeeting(Id meeting) = 0;
   virtual Call<model::ClubMeetingView> clubRsvp(Id club, Id meeting, model::Rsvp) = 0;
   virtual Call<std::string> clubMeetingICS(Id meeting) = 0;
@@ -94,7 +96,8 @@ class ClubClient {
 
   // The post enters the queue first, and the thread's draft goes if it is this text. So from then on nothing is lost,
   // whatever happens. It gives the service's post, or the pending one that stays in the queue: waiting for the next
-  // flush, or with its refusal. It fails only for a text that breaks the rules or cannot be stored.
+  // flush, as behind older posts of its thread, or with its refusal. It fails only for a text that breaks the rules or
+  // cannot be stored.
   virtual Call<model::ClubPostView> postToClubThread(Id club, Id thread, model::ClubPostInput,
                                                      model::ProfileSummary me) = 0;
   // Sends what waits, in its order, until the service is out of reach.

@@ -50,7 +50,9 @@ class CommunityClient {
 
   virtual core::Call<model::Page<model::BookList>> userLists(std::string handle, std::optional<std::string> cursor) = 0;
   virtual core::Call<ListPage> listPage(core::Id list, std::optional<std::string> cursor) = 0;
-  virtual core::Call<model::BookList> saveList(std::optional<core::Id> list, model::ListInput) = 0;  // none: a new one
+  // Without a list it is a new one. Changes only what differs from what the reader had `seen`.
+  virtual core::Call<model::BookList> saveList(std::optional<core::Id> list, model::ListInput,
+                                               std::optional<model::ListInput> seen = {}) = 0;
   virtual core::Call<void> deleteList(core::Id) = 0;
   // Adds the work at the end, or changes its note.
   virtual core::Call<model::ListItem> putListItem(core::Id list, core::Id work, std::optional<std::string> note) = 0;
@@ -64,7 +66,8 @@ class CommunityClient {
   virtual core::Call<std::uint64_t> unreadNotifications() = 0;
   virtual core::Call<void> markNotificationsRead(std::optional<core::Id> up_to) = 0;  // none: all
   virtual core::Call<model::NotificationSettings> notificationSettings() = 0;
-  virtual core::Call<model::NotificationSettings> saveNotificationSettings(model::NotificationSettings) = 0;
+  virtual core::Call<model::NotificationSettings> saveNotificationSettings(  // as `saveList`
+      model::NotificationSettings, std::optional<model::NotificationSettings> seen = {}) = 0;
   virtual core::Call<void> registerPushDevice(std::string token_hex, bool sandbox) = 0;
 
   virtual core::Call<std::string> exportSocialData() = 0;  // the bytes of a file

@@ -63,7 +63,8 @@ class HighlightsClient {
                                                          std::uint32_t max_chars) = 0;
   virtual core::Call<std::uint32_t> quoteMaxChars() = 0;
   virtual core::Call<model::Quote> shareQuote(core::Id, std::optional<model::Audience>,
-                                              std::optional<std::string> comment, bool spoiler) = 0;
+                                              std::optional<std::string> comment, bool spoiler,
+                                              core::Id attempt = {}) = 0;  // see SocialClient::postReview
 };
 
 }  // namespace interface

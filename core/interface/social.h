@@ -20,7 +20,9 @@ class SocialClient {
   virtual ~SocialClient() = default;
 
   virtual core::Call<std::optional<model::MyProfile>> myProfile() = 0;  // nothing: the reader has made none yet
-  virtual core::Call<model::MyProfile> saveProfile(model::ProfileInput) = 0;
+  // Changes what differs from what the reader had `seen`; without that, all of it.
+  virtual core::Call<model::MyProfile> saveProfile(model::ProfileInput,
+                                                   std::optional<model::ProfileInput> seen = {}) = 0;
   virtual core::Call<model::Profile> profile(std::string handle) = 0;
   virtual core::Call<model::ProfilePageData> profilePage(std::string handle) = 0;
   virtual std::optional<model::ProfilePageData> cachedProfilePage(const std::string& handle) = 0;
@@ -57,7 +59,8 @@ class SocialClient {
   virtual core::Call<std::optional<model::RatingView>> rate(core::Id work, std::optional<std::int64_t> half_stars,
                                                             std::optional<model::Audience>) = 0;
   virtual core::Call<model::Review> review(core::Id) = 0;
-  virtual core::Call<model::Review> postReview(core::Id work, model::CreateReview draft) = 0;
+  // One text with one id of an attempt is posted once, however often it is sent; as wherever an `attempt` is taken.
+  virtual core::Call<model::Review> postReview(core::Id work, model::CreateReview draft, core::Id attempt = {}) = 0;
   // Changes only the version that the reader has seen, and never the rating.
   virtual core::Call<model::Review> editReview(core::Id, std::uint32_t version, model::CreateReview draft) = 0;
   virtual core::Call<void> deleteReview(core::Id) = 0;

@@ -1,5 +1,7 @@
 #include "tests/fakes/club_client.h"
 
+#include "core/base/merge.h"
+
 namespace fakes {
 
 model::ClubPage& FakeClubClient::add(const std::string& name, std::optional<model::Role> role) {
@@ -84,7 +86,7 @@ auto FakeClubClient::workClubs(Id work) -> Call<Found> {
   });
 }
 
-auto FakeClubClient::createClub(model::ClubForm form) -> Call<model::Club> {
+auto FakeClubClient::createClub(model::ClubForm form, Id) -> Call<model::Club> {
   return library_.later("createClub", [&] {
     passed(model::clean_club_form(form));
     return fill(add("", model::Role::owner).club, form);
@@ -183,7 +185,7 @@ auto FakeClubClient::clubPicks(Id club) -> Call<std::vector<model::ClubPick>> {
       "clubPicks", [&] { return page(club).pick ? std::vector{*page(club).pick} : std::vector<model::ClubPick>(); });
 }
 
-auto FakeClubClient::createClubPick(Id club, model::CreateClubPick pick) -> Call<model::ClubPick> {
+auto FakeClubClient::createClubPick(Id club, model::CreateClubPick pick, Id) -> Call<model::ClubPick> {
   return library_.later("createClubPick", [&] { return add_pick(page(club), pick); });
 }
 
@@ -258,8 +260,16 @@ auto FakeClubClient::createClubMeeting(Id club, model::ClubMeetingForm form) -> 
                         [&] { return plan(club, {.id = library_.new_id(), .created_by = me}, form); });
 }
 
-auto FakeClubClient::updateClubMeeting(Id club, Id, model::ClubMeetingForm form) -> Call<model::ClubMeetingView> {
-  return library_.later("updateClubMeeting", [&] { return plan(club, page(club).next_meeting.value(), form); });
+auto FakeClubClient::updateClubMeeting(Id club, Id, model::ClubMeetingForm form,
+                                       std::optional<model::ClubMeetingForm> seen) -> Call<model::ClubMeetingView> {
+  using Form = model::ClubMeetingForm;
+  return library_.later("updateClubMeeting", [&] {
+    const model::ClubMeeting& now = page(club).next_meeting.value();
+    if (seen)
+      form = core::merged(*seen, form, model::meeting_form(now), &Form::starts_at, &Form::duration_minutes,
+                          &Form::time_zone, &Form::location, &Form::video_url, &Form::note);
+    return plan(club, now, form);
+  });
 }
 
 auto FakeClubClient::cancelClubMeeting(Id meeting) -> Call<void> {

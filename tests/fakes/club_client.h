@@ -42,7 +42,7 @@ class FakeClubClient final : public interface::ClubClient {
   Call<Found> searchClubs(std::string text, Cursor cursor) override;
   Call<Found> workClubs(Id work) override;
 
-  Call<model::Club> createClub(model::ClubForm form) override;
+  Call<model::Club> createClub(model::ClubForm form, Id attempt) override;
   Call<model::Club> updateClub(Id club, model::ClubForm form, std::optional<std::string> etag) override;
   Call<model::Club> deleteClub(Id club) override;
   Call<model::Club> restoreClub(Id club) override;
@@ -60,7 +60,7 @@ class FakeClubClient final : public interface::ClubClient {
   Call<model::ClubProgressValue> markClubSectionRead(Id club, Id, std::uint32_t position) override;
 
   Call<std::vector<model::ClubPick>> clubPicks(Id club) override;
-  Call<model::ClubPick> createClubPick(Id club, model::CreateClubPick pick) override;
+  Call<model::ClubPick> createClubPick(Id club, model::CreateClubPick pick, Id) override;
   Call<model::ClubPick> updateClubPick(Id club, Id, model::UpdateClubPick wish) override;
   Call<void> deleteClubPick(Id club, Id) override;
 
@@ -73,7 +73,8 @@ class FakeClubClient final : public interface::ClubClient {
 
   Call<std::vector<model::ClubMeetingView>> clubMeetings(Id club) override;
   Call<model::ClubMeetingView> createClubMeeting(Id club, model::ClubMeetingForm form) override;
-  Call<model::ClubMeetingView> updateClubMeeting(Id club, Id, model::ClubMeetingForm form) override;
+  Call<model::ClubMeetingView> updateClubMeeting(Id club, Id, model::ClubMeetingForm form,
+                                                 std::optional<model::ClubMeetingForm> seen) override;
   Call<void> cancelClubMeeting(Id meeting) override;
   Call<model::ClubMeetingView> clubRsvp(Id club, Id, model::Rsvp answer) override;
   Call<std::string> clubMeetingICS(Id) override;

@@ -1,5 +1,7 @@
 #include "tests/fakes/community_client.h"
 
+#include "core/base/merge.h"
+
 namespace fakes {
 
 core::Call<model::Page<model::Comment>> FakeCommunityClient::comments(core::Id review,
@@ -65,13 +67,19 @@ core::Call<interface::ListPage> FakeCommunityClient::listPage(core::Id id, std::
   return library_.later("listPage", [&] { return interface::ListPage{list(id), social_.page_of(items[id], cursor)}; });
 }
 
-core::Call<model::BookList> FakeCommunityClient::saveList(std::optional<core::Id> id, model::ListInput input) {
+core::Call<model::BookList> FakeCommunityClient::saveList(std::optional<core::Id> id, model::ListInput input,
+                                                          std::optional<model::ListInput> seen) {
   return library_.later("saveList", [&] {
     social_.need_profile();
     model::BookList& saved = id ? list(*id) : *lists.insert(lists.begin(), {library_.new_id(), me()});
+    using Input = model::ListInput;
+    if (seen)
+      input = core::merged(*seen, input, {saved.title, saved.description, saved.audience}, &Input::title,
+                           &Input::description, &Input::audience);
     saved.title = input.title;
     saved.description = input.description;
     saved.audience = input.audience.value_or(saved.audience);
+    if (loses_answers) throw core::Failure(core::ErrorCategory::unavailable, "the connection was lost");
     return saved;
   });
 }
@@ -139,8 +147,12 @@ core::Call<model::NotificationSettings> FakeCommunityClient::notificationSetting
 }
 
 core::Call<model::NotificationSettings> FakeCommunityClient::saveNotificationSettings(
-    model::NotificationSettings wanted) {
-  return library_.later("saveNotificationSettings", [&] { return settings = wanted; });
+    model::NotificationSettings wanted, std::optional<model::NotificationSettings> seen) {
+  using Settings = model::NotificationSettings;
+  return library_.later("saveNotificationSettings", [&] {
+    return settings = core::merged(seen.value_or(settings), wanted, settings, &Settings::push_enabled,
+                                   &Settings::email_digest);
+  });
 }
 
 core::Call<void> FakeCommunityClient::registerPushDevice(std::string token, bool) {

@@ -15,7 +15,7 @@ class FakeCommunityClient final : public interface::CommunityClient {
   std::vector<model::Notification> inbox;                  // the newest first
   model::NotificationSettings settings;
   std::vector<std::string> push_tokens;
-  bool loses_answers = false;  // of comments: they are posted, and the call fails
+  bool loses_answers = false;  // of comments and lists: they are stored, and the call fails
 
   std::string exported = "{}";
   std::map<std::string, std::string> files;  // by path: histories to read, and exports that were saved
@@ -32,7 +32,8 @@ class FakeCommunityClient final : public interface::CommunityClient {
 
   core::Call<model::Page<model::BookList>> userLists(std::string handle, std::optional<std::string> cursor) override;
   core::Call<interface::ListPage> listPage(core::Id id, std::optional<std::string> cursor) override;
-  core::Call<model::BookList> saveList(std::optional<core::Id> id, model::ListInput input) override;
+  core::Call<model::BookList> saveList(std::optional<core::Id> id, model::ListInput input,
+                                       std::optional<model::ListInput> seen) override;
   core::Call<void> deleteList(core::Id id) override;
   core::Call<model::ListItem> putListItem(core::Id id, core::Id work, std::optional<std::string> note) override;
   core::Call<void> removeListItem(core::Id id, core::Id work) override;
@@ -43,7 +44,8 @@ class FakeCommunityClient final : public interface::CommunityClient {
   core::Call<std::uint64_t> unreadNotifications() override;
   core::Call<void> markNotificationsRead(std::optional<core::Id> up_to) override;
   core::Call<model::NotificationSettings> notificationSettings() override;
-  core::Call<model::NotificationSettings> saveNotificationSettings(model::NotificationSettings wanted) override;
+  core::Call<model::NotificationSettings> saveNotificationSettings(
+      model::NotificationSettings wanted, std::optional<model::NotificationSettings> seen) override;
   core::Call<void> registerPushDevice(std::string token, bool) override;
 
   core::Call<std::string> exportSocialData() override;

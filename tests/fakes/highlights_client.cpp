@@ -156,7 +156,7 @@ core::Call<std::uint32_t> FakeHighlightsClient::quoteMaxChars() {
 }
 
 core::Call<model::Quote> FakeHighlightsClient::shareQuote(core::Id id, std::optional<model::Audience> audience,
-                                                          std::optional<std::string> comment, bool spoiler) {
+                                                          std::optional<std::string> comment, bool spoiler, core::Id) {
   return library_.later("shareQuote", [&] {
     return shared.emplace_back(model::Quote{.id = library_.new_id(),
                                             .text = find(id).text,

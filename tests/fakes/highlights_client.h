@@ -48,7 +48,7 @@ class FakeHighlightsClient final : public interface::HighlightsClient {
   core::Result<model::QuotePreview> quotePreview(const core::Id& id, const std::string&, std::uint32_t most) override;
   core::Call<std::uint32_t> quoteMaxChars() override;
   core::Call<model::Quote> shareQuote(core::Id id, std::optional<model::Audience> audience,
-                                      std::optional<std::string> comment, bool spoiler) override;
+                                      std::optional<std::string> comment, bool spoiler, core::Id) override;
 
  private:
   Highlight& find(const Id& id);

@@ -1,5 +1,6 @@
 #include "tests/fakes/social_client.h"
 
+#include "core/base/merge.h"
 #include "core/json/value.h"
 
 namespace fakes {
@@ -8,8 +9,13 @@ core::Call<std::optional<model::MyProfile>> FakeSocialClient::myProfile() {
   return library_.later("myProfile", [&] { return me; });
 }
 
-core::Call<model::MyProfile> FakeSocialClient::saveProfile(model::ProfileInput input) {
+core::Call<model::MyProfile> FakeSocialClient::saveProfile(model::ProfileInput input,
+                                                           std::optional<model::ProfileInput> seen) {
+  using Input = model::ProfileInput;
   return library_.later("saveProfile", [&] {
+    if (seen && me)
+      input = core::merged(*seen, input, model::profile_input(*me), &Input::handle, &Input::display_name, &Input::bio,
+                           &Input::account_visibility);
     if (profiles.contains(key(input.handle)))
       throw core::Failure(core::CoreError::invalid({{"handle", "That handle is taken."}}));
     const model::MyProfile old = me.value_or(model::MyProfile{});
@@ -169,7 +175,7 @@ core::Call<model::Review> FakeSocialClient::review(core::Id id) {
   return library_.later("review", [&] { return FakeLibrary::find(reviews, id, "no such review"); });
 }
 
-core::Call<model::Review> FakeSocialClient::postReview(core::Id work, model::CreateReview draft) {
+core::Call<model::Review> FakeSocialClient::postReview(core::Id work, model::CreateReview draft, core::Id) {
   return library_.later("postReview", [&] {
     need_profile();
     if (std::ranges::count(reviews_of(work), me->handle, [](const auto& each) { return each.author.handle; }))

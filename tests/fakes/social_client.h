@@ -43,7 +43,7 @@ class FakeSocialClient final : public interface::SocialClient,
   std::optional<model::FeedPage> stored_feed;
 
   core::Call<std::optional<model::MyProfile>> myProfile() override;
-  core::Call<model::MyProfile> saveProfile(model::ProfileInput input) override;
+  core::Call<model::MyProfile> saveProfile(model::ProfileInput input, std::optional<model::ProfileInput> seen) override;
   core::Call<model::Profile> profile(std::string handle) override;
   core::Call<model::ProfilePageData> profilePage(std::string handle) override;
   std::optional<model::ProfilePageData> cachedProfilePage(const std::string& handle) override;
@@ -76,7 +76,7 @@ class FakeSocialClient final : public interface::SocialClient,
   core::Call<std::optional<model::RatingView>> rate(core::Id work, std::optional<std::int64_t> half_stars,
                                                     std::optional<model::Audience> audience) override;
   core::Call<model::Review> review(core::Id id) override;
-  core::Call<model::Review> postReview(core::Id work, model::CreateReview draft) override;
+  core::Call<model::Review> postReview(core::Id work, model::CreateReview draft, core::Id attempt) override;
   core::Call<model::Review> editReview(core::Id id, std::uint32_t version, model::CreateReview draft) override;
   core::Call<void> deleteReview(core::Id id) override;
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "core/interface/book_page.h"
+#include "core/interface/clubs.h"
 #include "core/interface/community.h"
 #include "core/interface/library.h"
 #include "core/interface/live.h"
@@ -140,6 +141,16 @@ TEST_F(Community, APrivateRatingShowsNeitherBesideAReviewNorInTheAverage) {
   const model::WorkPage page = get(bob->workPage(id));
   EXPECT_EQ(page.reviews.at(0).half_stars, std::nullopt);
   EXPECT_EQ(page.summary.mean_half_stars, 10);
+}
+
+TEST_F(Community, WhatIsSentAgainAfterALostAnswerIsThereOnce) {
+  const Id attempt = Id::random(), emma = work("Emma");
+  interface::ClubClient& clubs = *ann.clients.clubs;
+  EXPECT_EQ(get(ann->postReview(emma, {.body = "Fine"}, attempt)).id,
+            get(ann->postReview(emma, {.body = "Fine"}, attempt)).id);
+  const Id club = get(clubs.createClub({"Owls"}, attempt)).id;
+  EXPECT_EQ(get(clubs.createClub({"Owls"}, attempt)).id, club);
+  EXPECT_NE(get(clubs.createClub({"Night Owls"}, attempt)).id, club);
 }
 
 TEST_F(Community, WhatBreaksARuleIsRefusedAndChangesNothing) {

@@ -86,22 +86,23 @@ void RateReadModel::take(const core::Result<std::optional<model::WorkShelf>>& an
   if (const std::optional<Shelf> to = waiting_shelf_.peek()) {
     waiting_shelf_ = std::nullopt;
     if (!isKnown)
-      fail(OptimisticAction::shelve, answer.error());
+      fail(OptimisticAction::shelve, answer.error(), [this, to = *to] { setShelf(to); });
     else if (!only_adds_ || !stands())
       send(*to);
     if (is_waiting_.peek()) shelf_.run();
   } else if (is_waiting_.peek()) {
     is_waiting_ = false;
+    const Rating rating = *wanted_.peek();
     if (isKnown)
-      send(*wanted_.peek());
+      send(rating);
     else
-      wanted_ = std::nullopt, fail(OptimisticAction::rate, answer.error());
+      wanted_ = std::nullopt, fail(OptimisticAction::rate, answer.error(), [this, rating] { rate(rating); });
   }
   library.get<RateRead>().goOn();
 }
 
-void RateReadModel::fail(OptimisticAction action, const core::CoreError& error) {
-  if (error.is_profile_required) return library.get<SocialModel>().handle(error);
+void RateReadModel::fail(OptimisticAction action, const core::CoreError& error, Action again) {
+  if (error.is_profile_required) return library.wishes.profileRequired(std::move(again));
   library.toasts.failure(optimistic_failure(action, error));
 }
 

@@ -49,7 +49,7 @@ class RateReadModel {
   void take(const core::Result<std::optional<model::WorkShelf>>&);
   void send(model::Shelf);
   void send(const Rating&);
-  void fail(model::OptimisticAction, const core::CoreError&);
+  void fail(model::OptimisticAction, const core::CoreError&, Action again);
   void changed(const model::WorkShelf&);
 
   std::optional<model::WorkShelf> said_;                           // by the service

@@ -8,6 +8,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/form_sheet.h"
+#include "core/base/merge.h"
 #include "core/interface/clubs.h"
 
 namespace app {
@@ -51,14 +52,14 @@ void ClubEditorModel::save() {
   if (isSaving.peek() || !issues_.peek().empty()) return;
   isSaving = true;
   problem = std::nullopt;
-  clubs_.write(isNew() ? clubs_.client.createClub(form()) : clubs_.client.updateClub(club, form(), etag_),
-               [&clubs = clubs_, weak = weak_from_this(), isNew = isNew()](const core::Result<model::Club>& saved) {
-                 const auto self = weak.lock();
-                 if (!saved) return self ? self->refused(saved.error()) : clubs.social.handle(saved.error());
-                 if (self) self->isSaving = false, self->isSaved = true;
-                 clubs.library.get<ClubListModel>().add(*saved);
-                 if (isNew) clubs.library.navigation.openClub(saved->id);
-               });
+  clubs_.writeForm(isNew() ? clubs_.client.createClub(form(), attempt_) : clubs_.client.updateClub(club, form(), etag_),
+                   [&clubs = clubs_, weak = weak_from_this(), isNew = isNew()](const core::Result<model::Club>& saved) {
+                     const auto self = weak.lock();
+                     if (!saved) return self ? self->refused(saved.error()) : clubs.social.handle(saved.error());
+                     if (self) self->isSaving = false, self->isSaved = true;
+                     clubs.library.get<ClubListModel>().add(*saved);
+                     if (isNew) clubs.library.navigation.openClub(saved->id);
+                   });
 }
 
 void ClubEditorModel::refused(const core::CoreError& error) {
@@ -81,15 +82,10 @@ void ClubEditorModel::refused(const core::CoreError& error) {
 // What the reader has not touched takes the club's new values.
 void ClubEditorModel::catchUp(const model::Club& now, std::optional<std::string> etag) {
   const Fields theirs = fieldsOf(now);
-  Fields mine = fields.peek();
-  const auto take = [&](auto... field) {
-    ((mine.*field == original_.peek().*field ? void(mine.*field = theirs.*field) : void()), ...);
-  };
-  take(&Fields::name, &Fields::description, &Fields::emoji, &Fields::visibility, &Fields::joinPolicy,
-       &Fields::memberCap);
+  fields = core::merged(original_.peek(), fields.peek(), theirs, &Fields::name, &Fields::description, &Fields::emoji,
+                        &Fields::visibility, &Fields::joinPolicy, &Fields::memberCap);
   etag_ = std::move(etag);
   original_ = theirs;
-  fields = mine;
   problem = "The club was changed meanwhile. Check it and save again.";
 }
 
@@ -151,7 +147,7 @@ static void present(ClubsModel& clubs, const std::shared_ptr<ClubEditorModel>& e
 }
 
 void newClub(ClubsModel& clubs) {
-  if (clubs.social.requireProfile())
+  if (clubs.social.requireProfile([&clubs] { newClub(clubs); }))
     present(clubs, std::make_shared<ClubEditorModel>(clubs, std::nullopt, std::nullopt));
 }
 

@@ -29,7 +29,7 @@ class ClubEditorModel : public std::enable_shared_from_this<ClubEditorModel> {
   Prop<std::optional<std::string>> problem{};  // of the last save, when no field is to blame
 
   bool isNew() const { return !club; }
-  bool isDirty() const { return !isSaved && *fields != *original_; }
+  bool isDirty() const { return !isSaved && !isSaving && *fields != *original_; }
   model::ClubForm form() const;
   std::optional<std::string> issue(std::string_view field) const;
   void save();
@@ -40,6 +40,7 @@ class ClubEditorModel : public std::enable_shared_from_this<ClubEditorModel> {
   void catchUp(const model::Club& now, std::optional<std::string> etag);
 
   ClubsModel& clubs_;
+  const core::Id attempt_ = core::Id::random();
   std::optional<std::string> etag_;
   Prop<Fields> original_;
   Prop<std::vector<core::FieldIssue>> issues_{};

@@ -126,7 +126,7 @@ void ClubListModel::moreDiscovered(bool ofPopular) {
 // --- In and out
 
 void ClubListModel::join(const core::Id& club) {
-  if (answering.peek().contains(club) || !clubs.social.requireProfile()) return;
+  if (answering.peek().contains(club) || !clubs.social.requireProfile([=, this] { join(club); })) return;
   answering.edit([&](auto& ids) { ids.insert(club); });
   // A wish, so that it takes the place of a "Decline" that can still be undone, or follows one on its way.
   const auto ended = [this, club](const core::Result<model::ClubJoinResult>& outcome) {
@@ -186,7 +186,10 @@ ClubJoinPreviewModel::ClubJoinPreviewModel(ClubListModel& list, std::string link
 }
 
 void ClubJoinPreviewModel::join() {
-  if (isJoining.peek() || !list_.clubs.social.requireProfile()) return;
+  const Action again = [weak = weak_from_this()] {
+    if (const auto self = weak.lock()) self->join();
+  };
+  if (isJoining.peek() || !list_.clubs.social.requireProfile(again)) return;
   isJoining = true;
   list_.clubs.write(list_.clubs.client.joinClubByLink(link_),
                     [&list = list_, weak = weak_from_this()](const core::Result<model::ClubJoinResult>& answer) {

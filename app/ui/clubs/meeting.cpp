@@ -5,6 +5,7 @@
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/social/form_sheet.h"
+#include "core/base/merge.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/interface/clubs.h"
@@ -35,18 +36,38 @@ static std::int64_t eveningInAWeek(std::int64_t now) {
 ClubMeetingEditorModel::ClubMeetingEditorModel(ClubsModel& clubs, core::Id club,
                                                std::optional<model::ClubMeeting> edited)
     : clubID(std::move(club)), editing(std::move(edited)), clubs_(clubs) {
-  const std::uint64_t now = clubs.library.surroundings.clock.unix_ms();
-  timeZone = editing ? editing->time_zone : computersZone();
-  setStartsAt(editing ? core::parse_time(editing->starts_at).value_or(now) : eveningInAWeek(now));
+  timeZone = computersZone();
+  setStartsAt(eveningInAWeek(clubs.library.surroundings.clock.unix_ms()));
+  seen_ = form();
   if (editing) {
-    durationMinutes = editing->duration_minutes;
-    location = editing->location.value_or(""), videoURL = editing->video_url.value_or("");
-    note = editing->note.value_or("");
+    follow(*editing);
+    job_.run(clubs.client.clubMeetings(clubID), [this](const core::Result<std::vector<model::ClubMeetingView>>& now) {
+      if (!now) return;  // the save will tell
+      for (const model::ClubMeetingView& one : *now)
+        if (one.id == editing->id) follow(one);
+    });
   }
   const auto check = [this] { issues = model::issues_of(model::clean_meeting_form(form())); };
   for (Prop<std::string>* text : {&timeZone, &location, &videoURL, &note}) text->react(check);
   chosen_.react(check), durationMinutes.react(check);
   check();
+}
+
+void ClubMeetingEditorModel::follow(const model::ClubMeeting& meeting) {
+  using Form = model::ClubMeetingForm;
+  const Form now = model::meeting_form(meeting),
+             mine = core::merged(seen_.peek(), form(), now, &Form::starts_at, &Form::duration_minutes, &Form::time_zone,
+                                 &Form::location, &Form::video_url, &Form::note);
+  timeZone = mine.time_zone;
+  setStartsAt(std::int64_t(core::parse_time(mine.starts_at).value_or(0)));
+  durationMinutes = mine.duration_minutes.transform([](std::uint32_t minutes) { return double(minutes); });
+  location = mine.location, videoURL = mine.video_url, note = mine.note;
+  seen_ = now;
+}
+
+bool ClubMeetingEditorModel::hasInput() const {
+  if (isSaved || isSaving) return false;
+  return editing ? form() != *seen_ : !(location->empty() && videoURL->empty() && note->empty());
 }
 
 std::int64_t ClubMeetingEditorModel::startsAt() const {
@@ -76,19 +97,19 @@ model::ClubMeetingForm ClubMeetingEditorModel::form() const {
 template <class T>
 void ClubMeetingEditorModel::write(core::Call<T> call) {
   isSaving = true;
-  clubs_.write(std::move(call),
-               [&clubs = clubs_, club = clubID, self = weak_from_this()](const core::Result<T>& answer) {
-                 const auto form = self.lock();
-                 if (form) form->isSaving = false, form->isSaved = bool(answer);
-                 if (answer) return clubs.changed(club);
-                 if (form && !answer.error().issues.empty()) return form->issues.set(answer.error().issues);
-                 clubs.social.handle(answer.error());
-               });
+  clubs_.writeForm(std::move(call),
+                   [&clubs = clubs_, club = clubID, self = weak_from_this()](const core::Result<T>& answer) {
+                     const auto form = self.lock();
+                     if (form) form->isSaving = false, form->isSaved = bool(answer);
+                     if (answer) return clubs.changed(club);
+                     if (form && !answer.error().issues.empty()) return form->issues.set(answer.error().issues);
+                     clubs.social.handle(answer.error());
+                   });
 }
 
 void ClubMeetingEditorModel::save() {
   if (!canSave()) return;
-  write(editing ? clubs_.client.updateClubMeeting(clubID, editing->id, form())
+  write(editing ? clubs_.client.updateClubMeeting(clubID, editing->id, form(), *seen_)
                 : clubs_.client.createClubMeeting(clubID, form()));
 }
 

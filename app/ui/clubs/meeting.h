@@ -26,9 +26,10 @@ class ClubMeetingEditorModel : public std::enable_shared_from_this<ClubMeetingEd
   std::int64_t startsAt() const;
   void setStartsAt(std::int64_t);
   model::ClubMeetingForm form() const;
-  bool hasInput() const { return !isSaved && !(location->empty() && videoURL->empty() && note->empty()); }
+  bool hasInput() const;  // that closing would lose
   bool canSave() const { return issues->empty() && !isSaving && !isSaved; }
 
+  void follow(const model::ClubMeeting& now);  // in what the reader has not changed
   void save();
   void cancelMeeting();
 
@@ -38,6 +39,8 @@ class ClubMeetingEditorModel : public std::enable_shared_from_this<ClubMeetingEd
 
   ClubsModel& clubs_;
   Prop<std::pair<std::int64_t, std::string>> chosen_{};  // the moment, and the zone in which it was
+  Prop<model::ClubMeetingForm> seen_{};                  // what the reader began with
+  Job job_;
 };
 
 struct ClubMeetingSheet {

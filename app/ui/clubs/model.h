@@ -43,6 +43,16 @@ class ClubsModel final : public AccountModel {
     posts_.run(std::weak_ptr<void>(), std::move(call), [end](void*, const core::Result<T>& answer) { end(answer); });
   }
 
+  // The same for the form of the open sheet. Closed meanwhile, it comes back if the service refuses.
+  template <class T, class F>
+  void writeForm(core::Call<T> call, F end) {
+    const std::weak_ptr<ClubSheet> from = sheet.peek();
+    posts_.run(from, std::move(call), [this, from, end](ClubSheet*, const core::Result<T>& answer) {
+      if (!answer && !answer.error().is_cancelled) sheet.giveBack(from.lock());
+      end(answer);
+    });
+  }
+
   // To be called when the service has taken a change: the club's page and the lists are read again.
   void changed(const core::Id& club);
   // Hears of that, and of what the service tells of the club, also that events were missed.
@@ -51,7 +61,7 @@ class ClubsModel final : public AccountModel {
   // A toast for a read that has failed. `what` goes on from "Couldn't": "load the club".
   void failed(std::string_view what, const core::CoreError&);
 
-  Prop<std::shared_ptr<ClubSheet>> sheet{};  // `dismiss` within it closes it, and so does null
+  FormPlace<ClubSheet> sheet{};  // `dismiss` within it closes it, and so does null
   void present(ClubSheet shown) { sheet = std::make_shared<ClubSheet>(std::move(shown)); }
 
   void save(const std::function<void(bool mayLeave)>&) override;

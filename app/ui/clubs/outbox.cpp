@@ -75,7 +75,7 @@ void ClubComposerModel::quoteHighlight(const Id& highlight) {
 
 void ClubComposerModel::send() {
   SocialModel& social = outbox_.clubs.social;
-  if (!canSend() || !social.requireProfile()) return;
+  if (!canSend() || !social.requireProfile([this] { send(); })) return;
   const model::ProfileSummary me = social.myProfileSummary().value_or(model::ProfileSummary{"", "You"});
   const model::ClubPostInput text = input();
   sending = std::make_shared<const ShownPost>(
@@ -102,8 +102,15 @@ void ClubComposerModel::post(const model::ClubPostInput& text, const model::Prof
                   clubs.changed(clubID);
                   outbox_.flush();
                 } else {
+                  const bool isBehind =
+                      outbox_.isFlushing.peek() || std::ranges::any_of(outbox_.queued.peek(), [&](const auto& one) {
+                        return one->thread_id == threadID && !one->refusal;
+                      });
                   outbox_.queued.edit([&](ShownPosts& all) { all.push_back(std::make_shared<const ShownPost>(made)); });
-                  if (made.refusal) outbox_.refused(clubID, made, text);
+                  if (made.refusal)
+                    outbox_.refused(clubID, made, text);
+                  else if (isBehind)
+                    outbox_.flush();
                 }
                 store();
                 changed();

@@ -54,11 +54,11 @@ void ClubScheduleModel::save() {
     clubs.social.handle(answer.error());
   };
   if (fromPoll)
-    clubs_.write(clubs_.client.closeClubPoll(clubID, fromPoll->poll, {fromPoll->nomination, state, form()},
-                                             clubs_.social.myHandle()),
-                 ended);
+    clubs_.writeForm(clubs_.client.closeClubPoll(clubID, fromPoll->poll, {fromPoll->nomination, state, form()},
+                                                 clubs_.social.myHandle()),
+                     ended);
   else
-    clubs_.write(clubs_.client.createClubPick(clubID, {work->id, {}, state, form()}), ended);
+    clubs_.writeForm(clubs_.client.createClubPick(clubID, {work->id, {}, state, form()}, attempt_), ended);
 }
 
 // --- The sheet

@@ -38,14 +38,15 @@ class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel>
   Prop<std::vector<core::FieldIssue>> issues{};
 
   model::ClubScheduleForm form() const;
-  bool hasInput() const { return *work && !isSaved; }
-  bool canSave() const { return hasInput() && issues->empty() && !isSaving; }
+  bool hasInput() const { return *work && !isSaved && !isSaving; }
+  bool canSave() const { return hasInput() && issues->empty(); }
   void choose(const core::Id& work, std::string title, const std::vector<std::string>& authors);
   void regenerate();
   void save();
 
  private:
   ClubsModel& clubs_;
+  const core::Id attempt_ = core::Id::random();
 };
 
 struct ClubScheduleSheet {

@@ -9,12 +9,14 @@
 #include "app/ui/library/app_model.h"
 #include "app/ui/library/calibre_import.h"
 #include "app/ui/library/enrichment.h"
+#include "app/ui/library/leave_question.h"
 #include "app/ui/phone/navigator.h"
 #include "app/ui/reader/model.h"
 #include "app/ui/reading/shelves_model.h"
 #include "app/ui/social/import_model.h"
 #include "app/ui/social/inbox_model.h"
 #include "app/ui/social/model.h"
+#include "app/ui/social/posts.h"
 #include "app/ui/timeline/model.h"
 
 namespace app {
@@ -180,13 +182,36 @@ void LibraryModel::closeReaders(Action saved) {
 
 // --- Leaving
 
-void LibraryModel::save(std::function<void(bool)> then) { saveFrom(0, std::move(then)); }
+// What is on its way may be refused, and then its form asks.
+void LibraryModel::save(std::function<void(bool)> then) {
+  get<Posts>().settle([this, then](bool mayLeave) { mayLeave ? saveFrom(0, then) : then(false); });
+}
 
 // One after the other, since each may ask the reader.
 void LibraryModel::saveFrom(std::size_t model, std::function<void(bool)> then) {
   if (model == models_.size())
-    return editing.leave([this, then](bool mayLeave) { mayLeave ? imports.leave(then) : then(false); });
+    return editing.leave([this, then](bool mayLeave) {
+      if (!mayLeave) return then(false);
+      imports.leave([this, then](bool mayLeave) { mayLeave ? sendWishes(then) : then(false); });
+    });
   models_[model]->save([this, model, then](bool mayLeave) { mayLeave ? saveFrom(model + 1, then) : then(false); });
+}
+
+void LibraryModel::sendWishes(std::function<void(bool)> then) {
+  const auto answered = [this, once = std::make_shared<std::function<void(bool)>>(std::move(then))] {
+    const auto then = std::exchange(*once, {});
+    if (!then) return;
+    std::string list;
+    for (const std::string& what : wishes.unsent()) list += (list.empty() ? "" : ", ") + what;
+    if (list.empty()) return then(true);
+    get<LeaveQuestion>().ask("Quarrendel couldn't " + list + ". If you leave now, that won't happen.", then,
+                             {"Not sent yet", "Stay", "Leave Anyway"});
+  };
+  if (!account.isReady()) return answered();
+  surroundings.after(sendTime, [answered, alive = weak_from_this()] {
+    if (!alive.expired()) answered();
+  });
+  wishes.sendAll(answered);
 }
 
 void LibraryModel::send(Action sent) {

@@ -124,6 +124,7 @@ class LibraryModel : public std::enable_shared_from_this<LibraryModel> {
   void keep();
   void end();  // stops what would go on in the moment until this is freed
   void saveFrom(std::size_t model, std::function<void(bool)> then);
+  void sendWishes(std::function<void(bool)> then);  // or asks about what the service doesn't take
 
   std::map<core::Id, std::shared_ptr<ReaderModel>> readers_;  // until their places are saved
   Action readers_saved_;

@@ -189,7 +189,8 @@ void OnboardingModel::saveProfile(model::ProfileInput input) {
   if (!people) return advance(StepOutcome::done);
   if (auto wrong = model::validate_profile(input); !wrong.empty())
     return fail(core::CoreError::invalid(std::move(wrong)));
-  work(clients_.social->saveProfile(std::move(input)), [this](const core::Result<model::MyProfile>& saved) {
+  const auto seen = profile_.peek().transform(model::profile_input);
+  work(clients_.social->saveProfile(std::move(input), seen), [this](const core::Result<model::MyProfile>& saved) {
     if (!hasProfile()) visibility = saved->account_visibility;  // later it may be a choice that is not saved yet
     profile_ = *saved;
     handle = saved->handle, displayName = saved->display_name;

@@ -123,7 +123,10 @@ CommentsModel::Words CommentsModel::wordsOf(const Comment& comment) {
 }
 
 void CommentsModel::post() {
-  if (!canPost() || !social.requireProfile()) return;
+  const Action again = [weak = weak_from_this()] {
+    if (const auto self = weak.lock()) self->post();
+  };
+  if (!canPost() || !social.requireProfile(again)) return;
   Own own{{{.review_id = reviewID,
             .parent_id = idOf(replyingTo),
             .author = social.myProfileSummary().value_or(model::ProfileSummary()),

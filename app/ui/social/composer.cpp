@@ -4,7 +4,9 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/mentions.h"
+#include "app/ui/social/posts.h"
 #include "app/ui/social/share_quote.h"
+#include "core/base/merge.h"
 #include "core/interface/social.h"
 #include "core/model/social/optimistic.h"
 
@@ -21,7 +23,18 @@ ReviewComposerModel::ReviewComposerModel(std::shared_ptr<WorkPageModel> of)
 
 std::optional<model::Review> ReviewComposerModel::editing() const { return is_overtaken_ ? page->myReview() : opened_; }
 
+void ReviewComposerModel::follow(const model::Review& now) {
+  using model::Review;
+  if (!is_overtaken_.peek() || !opened_) return;
+  const Review mine = core::merged(
+      *opened_, Review{.body = body, .spoiler = spoiler, .audience = audience.peek().value_or(opened_->audience)}, now,
+      &Review::body, &Review::spoiler, &Review::audience);
+  opened_ = now;
+  body = mine.body, spoiler = mine.spoiler, audience = mine.audience;
+}
+
 bool ReviewComposerModel::hasChanges() const {
+  if (isPosting) return false;
   const model::Review before = editing().value_or(model::Review());
   return *body != before.body || *spoiler != before.spoiler;
 }
@@ -41,12 +54,14 @@ void ReviewComposerModel::post() {
   const bool ratesToo = !old && !wishes.isOpen(ratingKey(work));
   const model::CreateReview draft{
       .body = body, .spoiler = spoiler, .audience = audience, .half_stars = ratesToo ? *halfStars : std::nullopt};
-  const auto send = [&client = page->social.client, work, old, draft] {
-    return old ? client.editReview(old->id, old->version, draft) : client.postReview(work, draft);
+  const auto send = [&client = page->social.client, work, old, draft, attempt = attempt_] {
+    return old ? client.editReview(old->id, old->version, draft) : client.postReview(work, draft, attempt);
   };
-  const auto ended = [self = weak_from_this(), rating = *halfStars,
+  Posts& posts = page->social.library.get<Posts>();
+  const auto ended = [&posts, form = posts.hold(shared_from_this()), self = weak_from_this(), rating = *halfStars,
                       ratesToo](const core::Result<model::Review>& saved) {
     if (const auto composer = self.lock()) composer->posted(saved, rating, ratesToo);
+    posts.drop(form);
   };
   wishes.sendHeld(reviewKey(work));  // a deleted review must have gone before the next comes
   wishes.want(reviewKey(work), true,
@@ -59,7 +74,9 @@ void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfS
   if (!saved) {
     using enum core::ErrorCategory;
     const core::CoreError& why = saved.error();
-    if (why.is_cancelled || why.is_profile_required) return;
+    if (why.is_cancelled) return;
+    library.get<Reviews>().composer.giveBack(shared_from_this());
+    if (why.is_profile_required) return;
     error = why;
     if (why.category != conflict && why.category != not_found) return;
     is_overtaken_ = true;
@@ -71,7 +88,7 @@ void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfS
   else if (sent != first_rating_)
     page->rate(sent, audience);
   page->saved(*saved);
-  library.get<Reviews>().composer = nullptr;
+  library.get<Reviews>().composer.close(this);
 }
 
 static View editor(const std::shared_ptr<ReviewComposerModel>& composer, const Binding<TextRange>& selection) {
@@ -109,16 +126,15 @@ View ReviewComposerView::body() const {
                        If(!composer->check->preview.empty(), [&] {
                          return Section("Preview", {ReviewBodyView{composer->body, Binding<Spans>::constant({})}});
                        })};
-  // What is typed after the text has gone out would be lost when the sheet closes.
+  // What is typed after the text has gone out would be lost with its answer.
   return FormSheet(isNew ? "Write a Review" : "Edit Review", {Group(sections).disabled(isPosting)},
                    {If(*composer->error, [](const core::CoreError& error) { return IssueLabel(readable(error)); }),
-                    Button("Cancel", dismiss, ButtonRole::cancel).disabled(isPosting).fixed(),
+                    Button("Cancel", dismiss, ButtonRole::cancel).fixed(),
                     Button(
                         isNew ? "Post" : "Save", [this] { composer->post(); }, ButtonRole::standard)
                         .disabled(!composer->canPost())
                         .fixed()})
-      .guardInput(composer->hasChanges())
-      .keepOpen(isPosting);
+      .guardInput(composer->hasChanges());
 }
 
 View CommunitySheets(LibraryModel& library, const View& content) {

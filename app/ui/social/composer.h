@@ -26,12 +26,14 @@ class ReviewComposerModel : public std::enable_shared_from_this<ReviewComposerMo
   bool hasChanges() const;                       // that closing would lose
   bool canPost() const { return check->issues.empty() && !isPosting; }
   void markSpoiler(TextRange);
+  void follow(const model::Review& now);  // after a change somewhere else, in what the reader has left alone
   void post();
 
  private:
   void posted(const core::Result<model::Review>&, HalfStars sent, bool ratesToo);
 
-  const std::optional<model::Review> opened_;
+  std::optional<model::Review> opened_;  // what the reader began with
+  const core::Id attempt_ = core::Id::random();
   const HalfStars first_rating_;
   Prop<bool> is_overtaken_{false};  // by a change somewhere else: the page tells what is being replaced
 };

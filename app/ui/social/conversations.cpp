@@ -33,7 +33,7 @@ std::uint64_t Conversations::commentCount(const core::Id& review, std::uint64_t 
 template <class Send>
 static void like(SocialModel& social, const core::Id& id, bool liked, Send send) {
   using enum model::OptimisticAction;
-  if (!social.requireProfile()) return;
+  if (!social.requireProfile([&social, id, liked, send] { app::like(social, id, liked, send); })) return;
   social.library.wishes.want(likeKey(id), liked,
                              WishRequest(std::string(model::phrase(liked ? like : unlike)), send).withoutRetry());
 }

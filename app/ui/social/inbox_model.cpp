@@ -122,14 +122,15 @@ void NotificationsModel::loadSettings() {
 }
 
 void NotificationsModel::change(bool NotificationSettings::* which, bool on) {
-  std::optional<NotificationSettings> wanted = settings();
+  const std::optional<NotificationSettings> seen = settings();
+  std::optional<NotificationSettings> wanted = seen;
   if (!wanted) return;
   (*wanted).*which = on;
   Wishes& wishes = social.library.wishes;
   wishes.want(settingsKey(), *wanted,
               WishRequest(
                   std::string(model::phrase(model::OptimisticAction::notification_settings)),
-                  [this, wanted] { return client_.saveNotificationSettings(*wanted); },
+                  [this, wanted, seen] { return client_.saveNotificationSettings(*wanted, seen); },
                   [&wishes](const core::Result<NotificationSettings>& saved) {
                     if (saved) wishes.settle(settingsKey(), *saved);
                   })

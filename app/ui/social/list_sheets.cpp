@@ -7,12 +7,11 @@
 namespace app {
 namespace {
 
-// What is typed while a text is on its way would be lost when the sheet closes.
+// What is typed while a text is on its way would be lost with its answer.
 View saving(const std::string& title, const Views& sections, bool isSaving, bool canSave, Action save) {
   return FormSheet(title, {Group(sections).disabled(isSaving)},
-                   {Button("Cancel", dismiss, ButtonRole::cancel).disabled(isSaving),
-                    Button("Save", std::move(save), ButtonRole::standard).disabled(isSaving || !canSave)})
-      .keepOpen(isSaving);
+                   {Button("Cancel", dismiss, ButtonRole::cancel),
+                    Button("Save", std::move(save), ButtonRole::standard).disabled(isSaving || !canSave)});
 }
 
 struct ListEditorView {

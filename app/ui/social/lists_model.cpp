@@ -4,6 +4,7 @@
 
 #include "app/ui/library/leave_question.h"
 #include "app/ui/social/posts.h"
+#include "core/base/merge.h"
 #include "core/interface/community.h"
 #include "core/model/social/optimistic.h"
 
@@ -21,14 +22,14 @@ Lists::Lists(LibraryModel& library)
     : social(library.get<SocialModel>()), client(*library.clients.community), wishes(library.wishes) {}
 
 void Lists::edit(std::optional<BookList> list, ListEditorModel::Saved saved) {
+  if (list) detail(list->id)->load();  // it may have been changed elsewhere: the form follows
   editor = std::make_shared<ListEditorModel>(*this, std::move(list), std::move(saved));
 }
 
 void Lists::openAddToList(model::WorkRef work) {
-  if (const auto handle = social.myHandle())
-    addToList = std::make_shared<AddToListModel>(*this, std::move(work), *handle);
-  else if (social.requireProfile())  // it could not be read, and an empty form would overwrite it
-    social.meError.peek() ? social.handle(*social.meError.peek()) : social.loadMe();
+  social.afterProfile([this, work = std::move(work)] {
+    addToList = std::make_shared<AddToListModel>(*this, work, social.myHandle().value_or(""));
+  });
 }
 
 void Lists::forgetClosed() {
@@ -127,6 +128,8 @@ void ListDetailModel::ask(Job& job, const model::Cursor& cursor, Paged<ListItem>
   job.run(all.client.listPage(listID, cursor), [this, take](core::Result<interface::ListPage> page) {
     if (page) {
       list = std::move(page->list);
+      if (const auto form = all.editor.peek(); form && form->editing && form->editing->id == listID)
+        form->follow(*list.peek());
       take(std::move(page->items));
     } else {
       if (page.error().is_refusal()) list = std::nullopt, pages.rows.set({}), pages.hasMore = false;
@@ -208,15 +211,18 @@ void ListDetailModel::dropMoves(const core::CoreError& error) {
 
 ListEditorModel::ListEditorModel(Lists& all, std::optional<BookList> list, Saved saved)
     : editing(std::move(list)), all_(all), saved_(std::move(saved)) {
-  if (editing) title = editing->title, description = editing->description, audience = editing->audience;
+  if (editing) follow(*editing);
   const auto validate = [this] { issues_ = model::validate_list(input()); };
   title.react(validate);
   description.react(validate);
 }
 
-bool ListEditorModel::hasChanges() const {
-  const BookList before = editing.value_or(BookList());
-  return !isSaving && input() != model::ListInput{before.title, before.description, before.audience};
+void ListEditorModel::follow(const BookList& list) {
+  using Input = model::ListInput;
+  const Input now{list.title, list.description, list.audience},
+      mine = core::merged(seen_.peek(), input(), now, &Input::title, &Input::description, &Input::audience);
+  seen_ = now;
+  title = mine.title, description = mine.description, audience = *mine.audience;
 }
 
 std::optional<std::string> ListEditorModel::issue(std::string_view field) const {
@@ -228,16 +234,38 @@ void ListEditorModel::save() {
   issues_ = model::validate_list(input());
   if (!canSave()) return;
   isSaving = true;
-  const auto ended = [&all = all_, saved = saved_](ListEditorModel* form, const core::Result<BookList>& list) {
-    if (form) form->isSaving = false;
-    if (!list && form && !list.error().issues.empty()) return form->issues_.set(list.error().issues);
-    if (!list) return all.social.handle(list.error());
-    if (form == all.editor.peek().get()) all.editor = nullptr;
-    all.changed(list->id);
-    if (saved) saved(*list);
-  };
+  const auto handle = all_.social.myHandle();
+  if (!may_be_there_ || !handle) return send();
+  all_.social.library.get<Posts>().run(
+      weak_from_this(), all_.client.userLists(*handle, {}),
+      [](ListEditorModel* form, const core::Result<model::Page<BookList>>& mine) {
+        if (!mine) return form->sent(std::unexpected(mine.error()));
+        const model::ListInput wanted = model::clean_list(form->input()).value_or(form->input());
+        const auto there = std::ranges::find_if(mine->items, [&](const BookList& list) {
+          return list.item_count == 0 && model::ListInput{list.title, list.description, list.audience} == wanted;
+        });
+        there == mine->items.end() ? form->send() : form->sent(*there);
+      });
+}
+
+void ListEditorModel::send() {
   const auto id = editing.transform([](const BookList& list) { return list.id; });
-  all_.social.library.get<Posts>().run(weak_from_this(), all_.client.saveList(id, input()), ended);
+  all_.social.library.get<Posts>().run(
+      weak_from_this(), all_.client.saveList(id, input(), id ? std::optional(*seen_) : std::nullopt),
+      [](ListEditorModel* form, const core::Result<BookList>& list) { form->sent(list); });
+}
+
+void ListEditorModel::sent(const core::Result<BookList>& list) {
+  isSaving = false;
+  if (!list) {
+    if (list.error().is_cancelled) return;
+    may_be_there_ = !editing;
+    all_.editor.giveBack(shared_from_this());
+    return list.error().issues.empty() ? all_.social.handle(list.error()) : issues_.set(list.error().issues);
+  }
+  all_.editor.close(this);
+  all_.changed(list->id);
+  if (saved_) saved_(*list);
 }
 
 void ListNoteModel::save() {
@@ -248,15 +276,18 @@ void ListNoteModel::save() {
   const auto send = [&client = all_.client, list = list_, work = item.work.id, note = *clean] {
     return client.putListItem(list, work, note);
   };
-  const auto ended = [&all = all_, list = list_, weak = weak_from_this()](const core::Result<ListItem>& stored) {
+  Posts& posts = all_.social.library.get<Posts>();
+  const auto ended = [&all = all_, &posts, list = list_, held = posts.hold(shared_from_this()),
+                      weak = weak_from_this()](const core::Result<ListItem>& stored) {
     if (stored) all.changed(list);
-    const auto form = weak.lock();
-    if (!form) return;
-    form->isSaving = false;
-    if (!stored)
-      form->error = stored.error();
-    else if (form == all.note.peek())
-      all.note = nullptr;
+    if (const auto form = weak.lock()) {
+      form->isSaving = false;
+      if (stored)
+        all.note.close(form.get());
+      else if (!stored.error().is_cancelled)
+        form->error = stored.error(), all.note.giveBack(form);
+    }
+    posts.drop(held);
   };
   all_.wishes.want(listNoteKey(list_, item.work.id), *clean,
                    WishRequest(std::string(phrase(OptimisticAction::edit_list_note)), send, ended).toldByCaller());

@@ -92,16 +92,21 @@ class ListEditorModel : public std::enable_shared_from_this<ListEditorModel> {
   Prop<model::Audience> audience{model::Audience::private_};
   Prop<bool> isSaving{false};
 
-  bool hasChanges() const;  // that closing would lose
+  bool hasChanges() const { return !isSaving && input() != *seen_; }  // that closing would lose
   bool canSave() const { return model::validate_list(input()).empty() && !isSaving; }
   std::optional<std::string> issue(std::string_view field) const;  // none before anything was typed
+  void follow(const model::BookList& now);                         // in what the reader has not changed
   void save();
 
  private:
   model::ListInput input() const { return {title, description, *audience}; }
+  void send();
+  void sent(const core::Result<model::BookList>&);
 
   Lists& all_;
   const Saved saved_;
+  Prop<model::ListInput> seen_{{"", "", model::Audience::private_}};
+  bool may_be_there_ = false;  // a new list whose answer was lost
   Prop<std::vector<core::FieldIssue>> issues_{};
 };
 
@@ -116,7 +121,7 @@ class ListNoteModel : public std::enable_shared_from_this<ListNoteModel> {
   Prop<bool> isSaving{false};
   Prop<std::optional<core::CoreError>> error{};  // of the last save
 
-  bool hasChanges() const { return *text != item.note; }
+  bool hasChanges() const { return !isSaving && *text != item.note; }
   void save();
 
  private:
@@ -151,8 +156,8 @@ class Lists final : public AccountModel {
   Wishes& wishes;
   Prop<int> changes{0};  // rises when the service has taken one
 
-  Prop<std::shared_ptr<ListEditorModel>> editor{};
-  Prop<std::shared_ptr<ListNoteModel>> note{};
+  FormPlace<ListEditorModel> editor{};
+  FormPlace<ListNoteModel> note{};
   Prop<std::shared_ptr<AddToListModel>> addToList{};
   void edit(std::optional<model::BookList> list, ListEditorModel::Saved = {});  // none: a new one
   void openAddToList(model::WorkRef);

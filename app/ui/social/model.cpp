@@ -1,6 +1,7 @@
 #include "app/ui/social/model.h"
 
 #include "app/ui/library/leave_question.h"
+#include "app/ui/social/posts.h"
 #include "app/ui/social/profile_form.h"
 #include "app/ui/social/report.h"
 #include "core/interface/social.h"
@@ -18,8 +19,22 @@ SocialModel::SocialModel(LibraryModel& library)
               [this](std::string address) { return client.avatar(std::move(address)); }, library.surroundings),
       me_([this] { return client.myProfile(); },
           [this](core::Result<std::optional<model::MyProfile>> mine) { take(std::move(mine)); }) {
-  library.wishes.profileRequired = [this] { handle(core::CoreError::profile_required()); };
+  library.wishes.profileRequired = [this](Action again) {
+    if (again) wanted_.push_back(std::move(again));
+    handle(core::CoreError::profile_required());
+  };
+  profileForm.onClosed = [this] {
+    if (!me.peek() && !is_saving_) wanted_.clear();
+  };
+  unlisten_ = library.surroundings.desktop.onEvent([this](Desktop::Event event) {
+    if (event == Desktop::Event::wake && profileState.peek() != ProfileState::unknown) loadMe();
+  });
+  listening_ = library.onEvent([this](const model::LiveEvent& event) {
+    if (std::holds_alternative<model::LiveReset>(event)) loadMe();
+  });
 }
+
+SocialModel::~SocialModel() { unlisten_(); }
 
 // --- The reader's own profile
 
@@ -48,23 +63,29 @@ void SocialModel::take(core::Result<std::optional<model::MyProfile>> mine) {
     const core::CoreError& error = mine.error();
     const bool isNews = meError.peek() != error && error.category != core::ErrorCategory::unavailable;
     meError = error;
-    if (opensForm || isNews) handle(error);  // that the service is out of reach, the sync tells
+    const bool isWaitedFor = !std::exchange(wanted_, {}).empty();
+    if (opensForm || isNews || isWaitedFor) handle(error);  // that the service is out of reach, the sync tells
     return;
   }
   setMe(std::move(mine).value_or(std::nullopt));
-  if (opensForm) openProfileForm();
+  if (opensForm || !wanted_.empty()) openProfileForm();
 }
 
 void SocialModel::setMe(std::optional<model::MyProfile> mine) {
   profileState = mine ? ProfileState::present : ProfileState::missing;
   me = std::move(mine);
   meError = std::nullopt;
+  if (const auto form = profileForm.peek(); form && me.peek()) form->follow(*me.peek());
   tell(Change::profile);
+  if (me.peek())
+    for (const Action& wish : std::exchange(wanted_, {})) wish();
 }
 
 void SocialModel::editProfile() {
-  if (profileState.peek() != ProfileState::unknown) return openProfileForm();
-  opens_form_ = true;  // an empty form would overwrite the profile that there may be
+  if (profileState.peek() != ProfileState::unknown)
+    openProfileForm();
+  else
+    opens_form_ = true;  // an empty form would overwrite the profile that there may be
   loadMe();
 }
 
@@ -74,26 +95,34 @@ void SocialModel::openProfileForm() {
 
 void SocialModel::saveProfile(const std::shared_ptr<ProfileFormModel>& form) {
   if (!form->beginSave()) return;
+  is_saving_ = true;
   const model::ProfileInput sent = form->input();
-  job_.run(client.saveProfile(sent),
-           [this, sent, weak = std::weak_ptr(form), changed = me_.changing()](core::Result<model::MyProfile> saved) {
-             changed();
-             const auto form = weak.lock();
-             if (form) form->isSaving = false;
-             if (!saved) {
-               if (form && !saved.error().issues.empty()) return form->issues.set(saved.error().issues);
-               return handle(saved.error());
-             }
-             setMe(std::move(*saved));
-             // It stays for what was typed meanwhile.
-             if (form && form == profileForm.peek() && form->holds(sent)) profileForm = nullptr;
-           });
+  const auto ended = [this, sent, changed = me_.changing()](ProfileFormModel* form,
+                                                            core::Result<model::MyProfile> saved) {
+    changed();
+    form->isSaving = is_saving_ = false;
+    if (!saved) {
+      if (saved.error().is_cancelled) return;
+      profileForm.giveBack(form->shared_from_this());
+      return saved.error().issues.empty() ? handle(saved.error()) : form->issues.set(saved.error().issues);
+    }
+    const bool isDone = form->holds(sent);  // else it stays for what was typed meanwhile
+    setMe(std::move(*saved));
+    if (isDone) profileForm.close(form);
+  };
+  library.get<Posts>().run(std::weak_ptr(form), client.saveProfile(sent, form->seen()), ended);
 }
 
-bool SocialModel::requireProfile() {
+bool SocialModel::requireProfile(Action again) {
   if (profileState.peek() != ProfileState::missing) return true;
-  openProfileForm();
+  afterProfile(std::move(again));
   return false;
+}
+
+void SocialModel::afterProfile(Action wish) {
+  if (me.peek()) return wish();
+  wanted_.push_back(std::move(wish));
+  profileState.peek() == ProfileState::missing ? openProfileForm() : loadMe();
 }
 
 // --- Telling the reader
@@ -148,7 +177,7 @@ void SocialModel::toggleFollow(const std::string& handle, FollowStatus shown, mo
 }
 
 void SocialModel::follow(const std::string& handle, model::AccountVisibility visibility) {
-  if (!requireProfile()) return;
+  if (!requireProfile([=, this] { follow(handle, visibility); })) return;
   const auto send = [this, handle] {
     followsUnderWay.edit([&](auto& handles) { handles.insert(handle); });
     return client.follow(handle);

@@ -4,10 +4,12 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "app/refresh.h"
 #include "app/ui/design/avatars.h"
 #include "app/ui/library/model.h"
+#include "app/ui/social/form_place.h"
 #include "core/model/social/people.h"
 #include "core/model/social/report.h"
 
@@ -31,6 +33,7 @@ inline WishKey<bool> reviewKey(const core::Id& work) { return {"review/" + work.
 class SocialModel final : public AccountModel {
  public:
   explicit SocialModel(LibraryModel&);
+  ~SocialModel() override;
 
   LibraryModel& library;
   interface::SocialClient& client;
@@ -48,15 +51,17 @@ class SocialModel final : public AccountModel {
   void loadMe() { me_.run(); }
   void reload() override;
   void save(const std::function<void(bool mayLeave)>&) override;  // asks about an unsaved profile
-  void editProfile();  // opens the form, above any other sheet; never before the profile is known
+  // Opens the form, above any other sheet; never before the profile is known. It follows what the service says now.
+  void editProfile();
   void saveProfile(const std::shared_ptr<ProfileFormModel>&);  // arrives though the form closes
-  // Before a change that needs a profile. False: there is none, and the form opens. While that is unknown, the
-  // service decides.
-  bool requireProfile();
+  // Before a change that needs a profile. False: there is none, and the form opens; once one is made, `again` is
+  // called. While that is unknown, the service decides.
+  bool requireProfile(Action again);
+  void afterProfile(Action);  // also waits until it is known whether there is one
 
   // --- What SocialSheets shows
-  Prop<std::shared_ptr<ProfileFormModel>> profileForm{};
-  Prop<std::shared_ptr<ReportModel>> reportForm{};
+  FormPlace<ProfileFormModel> profileForm{};
+  FormPlace<ReportModel> reportForm{};
   Prop<std::optional<std::string>> confirmBlock{};  // a handle; set it to ask
   Prop<std::optional<core::CoreError>> lastError{};
 
@@ -90,7 +95,11 @@ class SocialModel final : public AccountModel {
   void related(const std::string& handle, Change = Change::related);
   void tell(Change, const std::string& handle = {}) const;
 
-  bool opens_form_ = false;  // when the profile has been read
+  bool opens_form_ = false;     // when the profile has been read
+  std::vector<Action> wanted_;  // what waits for a profile, until the form is closed without one
+  bool is_saving_ = false;
+  Action unlisten_;
+  core::Feed<model::LiveEvent>::Listening listening_;
   Refresh me_;
   Job job_;
 };

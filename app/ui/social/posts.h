@@ -1,6 +1,8 @@
 #pragma once
+#include <chrono>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "app/ui/library/model.h"
 
@@ -9,21 +11,35 @@ namespace app {
 // What a form sends arrives though its sheet closes, and a sign-out waits for it.
 class Posts final : public AccountModel {
  public:
-  explicit Posts(LibraryModel&) {}
+  static constexpr std::chrono::seconds patience{2};  // before who leaves is asked whether to wait for an answer
+  explicit Posts(LibraryModel& library) : library_(library), patience_(library.surroundings.after) {}
 
-  // `end` gets the form, or null when that has gone, and the call's Result.
+  // `end` gets the form, which lives until then, and the call's Result. It is null if there was none.
   template <class Form, class T, class F>
   void run(std::weak_ptr<Form> form, core::Call<T> call, F end) {
-    ++running_;
-    job_.run(std::move(call), [this, form, end](const core::Result<T>& answer) {
+    const void* const key = hold(form.lock());
+    job_.run(std::move(call), [this, form, end, key](const core::Result<T>& answer) {
       end(form.lock().get(), answer);
-      if (--running_ == 0 && sent_) std::exchange(sent_, {})();
+      drop(key);
     });
   }
-  void send(const Action& sent) override { running_ ? void(sent_ = sent) : sent(); }
+  // For what is sent in another way: keeps the form until it is dropped.
+  const void* hold(std::shared_ptr<void> form) { return forms_.emplace_back(std::move(form)).get(); }
+  void drop(const void* form);
+
+  // When no form waits for an answer, or the reader does not want to wait.
+  void settle(std::function<void(bool mayLeave)> then);
+  void send(const Action& sent) override { forms_.empty() ? sent() : void(sent_ = sent); }
 
  private:
-  int running_ = 0;
+  bool isWaiting() const;
+  void settled(bool mayLeave);
+
+  LibraryModel& library_;
+  std::vector<std::shared_ptr<void>> forms_;  // whose text is on its way; null for a change without one
+  std::function<void(bool)> leaving_;
+  bool is_asked_ = false;
+  Timer patience_;
   Action sent_;
   Job job_;
 };

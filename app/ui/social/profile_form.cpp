@@ -5,6 +5,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/model.h"
+#include "core/base/merge.h"
 
 namespace app {
 
@@ -12,10 +13,18 @@ using model::AccountVisibility;
 
 ProfileFormModel::ProfileFormModel(const std::optional<model::MyProfile>& stored) {
   for (Prop<std::string>* text : {&handle, &displayName, &bio}) text->react([this] { check(); });
-  if (!stored) return;
-  handle = stored->handle, displayName = stored->display_name, bio = stored->bio;
-  accountVisibility = stored->account_visibility;
-  stored_ = input();
+  if (stored) follow(*stored);
+}
+
+void ProfileFormModel::follow(const model::MyProfile& profile) {
+  using Input = model::ProfileInput;
+  const Input seen = stored_.value_or(Input{.account_visibility = AccountVisibility::private_});
+  const Input now = model::profile_input(profile),
+              mine = core::merged(seen, input(), now, &Input::handle, &Input::display_name, &Input::bio,
+                                  &Input::account_visibility);
+  stored_ = now;
+  handle = mine.handle, displayName = mine.display_name, bio = mine.bio;
+  accountVisibility = *mine.account_visibility;
 }
 
 bool ProfileFormModel::holds(const model::ProfileInput& other) const {
@@ -24,6 +33,7 @@ bool ProfileFormModel::holds(const model::ProfileInput& other) const {
 }
 
 bool ProfileFormModel::hasChanges() const {
+  if (isSaving) return false;
   return stored_ ? !holds(*stored_) : !handle->empty() || !displayName->empty() || !bio->empty();
 }
 

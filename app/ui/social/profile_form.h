@@ -14,7 +14,7 @@ namespace app {
 class SocialModel;
 
 // What the reader types to make or change their profile. SocialModel::saveProfile sends it.
-class ProfileFormModel {
+class ProfileFormModel : public std::enable_shared_from_this<ProfileFormModel> {
  public:
   explicit ProfileFormModel(const std::optional<model::MyProfile>& stored);
 
@@ -25,7 +25,9 @@ class ProfileFormModel {
 
   model::ProfileInput input() const { return {*handle, *displayName, *bio, *accountVisibility}; }
   bool holds(const model::ProfileInput&) const;
-  bool hasChanges() const;
+  bool hasChanges() const;  // that closing would lose
+  const std::optional<model::ProfileInput>& seen() const { return stored_; }
+  void follow(const model::MyProfile& now);  // in what the reader has not changed
   bool canSave() const { return !isSaving && model::validate_profile(input()).empty(); }
   std::optional<std::string> issue(std::string_view field) const;
   bool beginSave();  // false: there is nothing to send

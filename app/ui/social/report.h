@@ -24,7 +24,7 @@ class ReportModel : public std::enable_shared_from_this<ReportModel> {
   Prop<bool> isSending{false}, sent{false};
 
   bool canSend() const { return *reason && !isSending; }
-  bool hasChanges() const { return !sent && (!note->empty() || *reason); }  // that closing would lose
+  bool hasChanges() const { return !sent && !isSending && (!note->empty() || *reason); }  // that closing would lose
   void send();
 
  private:

@@ -27,13 +27,16 @@ void ShareQuoteModel::share() {
   isPosting = true;
   const std::string said(core::trim(comment.peek()));
   LibraryModel& library = social_.library;
-  library.get<Posts>().run(weak_from_this(),
-                           library.clients.highlights->shareQuote(
-                               highlight_, audience, said.empty() ? std::nullopt : std::optional(said), spoiler),
-                           [&social = social_](ShareQuoteModel* form, const core::Result<model::Quote>& shared) {
-                             if (form) form->isShared = bool(shared), form->isPosting = false;
-                             if (!shared) social.handle(shared.error());
-                           });
+  library.get<Posts>().run(
+      weak_from_this(),
+      library.clients.highlights->shareQuote(highlight_, audience, said.empty() ? std::nullopt : std::optional(said),
+                                             spoiler, attempt_),
+      [&social = social_](ShareQuoteModel* form, const core::Result<model::Quote>& shared) {
+        form->isShared = bool(shared), form->isPosting = false;
+        if (shared || shared.error().is_cancelled) return;
+        social.library.get<Reviews>().quote.giveBack(form->shared_from_this());
+        social.handle(shared.error());
+      });
 }
 
 static Views sections(ShareQuoteModel& quote, const model::QuotePreview& preview) {

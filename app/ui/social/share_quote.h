@@ -21,14 +21,14 @@ class ShareQuoteModel : public std::enable_shared_from_this<ShareQuoteModel> {
   Prop<bool> isPosting{false}, isShared{false};
 
   bool canShare() const { return *preview && (*preview)->issues.empty() && !isPosting && !isShared; }
-  bool hasChanges() const { return !comment->empty() && !isShared; }  // that closing would lose
+  bool hasChanges() const { return !comment->empty() && !isShared && !isPosting; }  // that closing would lose
   void share();
 
  private:
   void look();
 
   SocialModel& social_;
-  const core::Id highlight_;
+  const core::Id highlight_, attempt_ = core::Id::random();
   std::uint32_t max_chars_ = 0;  // until the service has told
   Job job_;
 };

@@ -70,8 +70,10 @@ void WorkPageModel::loadUpToMine() {
 
 void WorkPageModel::seekMine() {
   if (!seeks_mine_ || reviews_.isRefreshing.peek()) return;
-  seeks_mine_ = !myReview() && hasMore() && !reviews_.error.peek();
-  if (seeks_mine_) loadMore();
+  const auto mine = myReview();
+  seeks_mine_ = !mine && hasMore() && !reviews_.error.peek();
+  if (seeks_mine_) return loadMore();
+  if (const auto composer = composer_.lock(); composer && mine) composer->follow(*mine);
 }
 
 bool WorkPageModel::isShown(const Review& review) const {
@@ -130,7 +132,10 @@ void WorkPageModel::remove(const Review& mine) {
 }
 
 void WorkPageModel::compose() {
-  social.library.get<Reviews>().composer = std::make_shared<ReviewComposerModel>(shared_from_this());
+  auto composer = composer_.lock();
+  if (!composer || !composer->isPosting.peek()) composer = std::make_shared<ReviewComposerModel>(shared_from_this());
+  composer_ = composer;
+  social.library.get<Reviews>().composer = composer;
 }
 
 void WorkPageModel::saved(const Review& mine) {

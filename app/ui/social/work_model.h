@@ -63,6 +63,7 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
   model::RatingSummary fresh_summary_;
   std::map<std::pair<core::Id, std::uint32_t>, Prop<Spans>> revealed_;  // by review and version
   bool seeks_mine_ = false;
+  std::weak_ptr<ReviewComposerModel> composer_;  // the last that was opened
   Paged<model::Review> reviews_;
 };
 
@@ -71,8 +72,8 @@ class Reviews final : public AccountModel {
  public:
   explicit Reviews(LibraryModel& library) : social_(library.get<SocialModel>()) {}
 
-  Prop<std::shared_ptr<ReviewComposerModel>> composer{};
-  Prop<std::shared_ptr<ShareQuoteModel>> quote{};
+  FormPlace<ReviewComposerModel> composer{};
+  FormPlace<ShareQuoteModel> quote{};
 
   std::shared_ptr<WorkPageModel> page(const core::Id& work);
   void reloadPage(const core::Id& work);                          // if it is shown

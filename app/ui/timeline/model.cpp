@@ -76,7 +76,7 @@ TimelineModel::Phase TimelineModel::phase() const {
 void TimelineModel::loadAll(Reason why) {
   if (phase_.peek() != Phase::loaded) phase_ = Phase::loading;
   if (why == refresh) isRefreshing = true;
-  if (social.meError.peek()) social.loadMe();
+  if (why == refresh || social.meError.peek()) social.loadMe();
   askFirst(why);
   discover.load();
   people.loadSuggestions(suggestedReaders);

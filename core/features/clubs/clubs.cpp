@@ -4,6 +4,7 @@
 #include "core/api_client/clubs.h"
 #include "core/api_client/reviews.h"
 #include "core/base/graphemes.h"
+#include "core/base/merge.h"
 #include "core/base/text.h"
 #include "core/features/clubs/context.h"
 #include "core/features/clubs/posts.h"
@@ -74,15 +75,16 @@ model::ClubJoinResult join(Service service, const std::string& address) {
   return outcome;
 }
 
-Club create_club(Service service, const model::ClubForm& form) {
-  return service.write<Club>("POST", "/v1/social/clubs", valid(model::clean_club_form(form)), service.new_key("club"));
+Club create_club(Service service, const model::ClubForm& form, const Id& attempt) {
+  const model::CreateClub club = valid(model::clean_club_form(form));
+  return service.write<Club>("POST", "/v1/social/clubs", club, service.new_key("club", attempt, json::encode(club)));
 }
 
-model::ClubPick create_pick(Service service, const Id& club, model::CreateClubPick pick) {
+model::ClubPick create_pick(Service service, const Id& club, model::CreateClubPick pick, const Id& attempt) {
   valid("work_id", pick.work_id);
   pick.schedule = valid(model::clean_schedule_form(pick.schedule));
   return service.write<model::ClubPick>("POST", club_path(club, "/picks"), pick,
-                                        service.new_key("club-pick-" + club.text()));
+                                        service.new_key("club-pick-" + club.text(), attempt, json::encode(pick)));
 }
 
 model::ClubMember invite(Service service, const Id& club, const std::string& handle) {
@@ -98,7 +100,7 @@ model::BuddyReadOutcome start_buddy_read(Service service, const Id& work, const 
   const core::Day start = valid(model::check_day(today.substr(0, 10), "today"));
   const std::string book(core::cut_graphemes(core::trim(title), longest_title));
   const std::string finish = core::day_text(start + std::chrono::weeks(4));
-  const Id club = create_club(service, {(book.empty() ? "Buddy read" : book) + " · buddy read"}).id;
+  const Id club = create_club(service, {(book.empty() ? "Buddy read" : book) + " · buddy read"}, {}).id;
 
   std::string step = "the book couldn’t be picked: ";
   try {
@@ -106,7 +108,8 @@ model::BuddyReadOutcome start_buddy_read(Service service, const Id& work, const 
                 {work,
                  {},
                  model::PickState::current,
-                 {core::day_text(start), finish, model::SectionMode::percent, {{"The whole book", finish, 100}}}});
+                 {core::day_text(start), finish, model::SectionMode::percent, {{"The whole book", finish, 100}}}},
+                {});
     step = "@" + handle.substr(std::min(handle.find_first_not_of('@'), handle.size())) + " couldn’t be invited: ";
     invite(service, club, handle);
     return {club};
@@ -171,8 +174,8 @@ class ClubFeature final : public interface::ClubClient {
     });
   }
 
-  Call<Club> createClub(model::ClubForm form) override {
-    return ask([=](Service service) { return create_club(service, form); });
+  Call<Club> createClub(model::ClubForm form, Id attempt) override {
+    return ask([=](Service service) { return create_club(service, form, attempt); });
   }
   Call<Club> updateClub(Id club, model::ClubForm form, std::optional<std::string> etag) override {
     return ask([=](Service service) {
@@ -242,8 +245,8 @@ class ClubFeature final : public interface::ClubClient {
   Call<std::vector<model::ClubPick>> clubPicks(Id club) override {
     return ask([=](Service service) { return service.get<Page<model::ClubPick>>(club_path(club, "/picks")).items; });
   }
-  Call<model::ClubPick> createClubPick(Id club, model::CreateClubPick pick) override {
-    return ask([=](Service service) { return create_pick(service, club, pick); });
+  Call<model::ClubPick> createClubPick(Id club, model::CreateClubPick pick, Id attempt) override {
+    return ask([=](Service service) { return create_pick(service, club, pick, attempt); });
   }
   Call<model::ClubPick> updateClubPick(Id club, Id pick, model::UpdateClubPick wish) override {
     return ask([=](Service service) {
@@ -308,11 +311,16 @@ class ClubFeature final : public interface::ClubClient {
                                    unless_empty(video), unless_empty(note)});
     });
   }
-  Call<model::ClubMeetingView> updateClubMeeting(Id club, Id meeting, model::ClubMeetingForm typed) override {
+  Call<model::ClubMeetingView> updateClubMeeting(Id club, Id meeting, model::ClubMeetingForm typed,
+                                                 std::optional<model::ClubMeetingForm> seen) override {
     return change_meeting(club, [=] {
-      const auto [start, minutes, zone, location, video, note] = valid(model::clean_meeting_form(typed));
+      using Form = model::ClubMeetingForm;
+      const Form clean = valid(model::clean_meeting_form(typed));
+      const auto changed = [&](auto field) { return core::if_changed(seen, typed, clean, field); };
       return api_client::with_body("PATCH", meeting_path(meeting),
-                                   model::UpdateClubMeeting{start, minutes, zone, location, video, note});
+                                   model::UpdateClubMeeting{changed(&Form::starts_at), changed(&Form::duration_minutes),
+                                                            changed(&Form::time_zone), changed(&Form::location),
+                                                            changed(&Form::video_url), changed(&Form::note)});
     });
   }
   Call<void> cancelClubMeeting(Id meeting) override {

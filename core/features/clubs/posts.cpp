@@ -200,6 +200,7 @@ model::ClubPostView post_to_thread(const Asking& service, const Id& club, const 
   const core::Clock& clock = service.context.clock;
   // Behind the drafts that were saved before, and to its end. As a draft this text has had its key already: should the
   // program end between the two files, sending it again brings no second post.
+  bool waits = false;  // behind older posts of the thread: the next flush sends all in their order
   const auto enqueue = [&](core::Stop) {
     auto files = account.clubs->files.lock();
     model::ClubDrafts drafts = files->drafts();
@@ -208,15 +209,17 @@ model::ClubPostView post_to_thread(const Asking& service, const Id& club, const 
         is_draft ? drafts[thread].key : new_key(clock, thread), club, thread, input, me, clock.unix_ms()};
     ClubQueue queue = files->queue();
     std::erase_if(queue, [&](const QueuedPost& other) { return other.key == post.key; });
+    waits = std::ranges::any_of(queue, [&](const auto& one) { return one.thread_id == thread && !one.refusal; });
     queue.push_back(post);
     files->write(queue);
     try {
       if (is_draft) drafts.erase(thread), files->write(drafts);
     } catch (const core::Failure& error) { log_file_error(error); }  // it is queued, so it will be sent
-    files->sending[post.key] = true;
+    if (!waits) files->sending[post.key] = true;
     return post;
   };
   QueuedPost post = service.context.edits.start(enqueue).wait({});
+  if (waits) return model::pending_post(post);
   const Claim claim(account, post.key);
   const auto made = attempt(service, post, true);
   return made ? model::ClubPostView{*made} : model::pending_post(post);

@@ -42,8 +42,9 @@ class Community final : public interface::CommunityClient {
     });
   }
   Call<interface::ListPage> listPage(Id list, Text cursor) override { return run(list_page, list, cursor); }
-  Call<model::BookList> saveList(std::optional<Id> list, model::ListInput input) override {
-    return run(save_list, list, input);
+  Call<model::BookList> saveList(std::optional<Id> list, model::ListInput input,
+                                 std::optional<model::ListInput> seen) override {
+    return run(save_list, list, input, seen);
   }
   Call<void> deleteList(Id list) override { return run(delete_list, list); }
   Call<ListItem> putListItem(Id list, Id work, Text note) override { return run(put_list_item, list, work, note); }
@@ -57,8 +58,9 @@ class Community final : public interface::CommunityClient {
   Call<std::uint64_t> unreadNotifications() override { return run(unread_notifications); }
   Call<void> markNotificationsRead(std::optional<Id> up_to) override { return run(mark_notifications_read, up_to); }
   Call<model::NotificationSettings> notificationSettings() override { return run(notification_settings); }
-  Call<model::NotificationSettings> saveNotificationSettings(model::NotificationSettings settings) override {
-    return run(save_notification_settings, settings);
+  Call<model::NotificationSettings> saveNotificationSettings(model::NotificationSettings settings,
+                                                             std::optional<model::NotificationSettings> seen) override {
+    return run(save_notification_settings, settings, seen);
   }
   Call<void> registerPushDevice(std::string token, bool sandbox) override {
     return run(register_push_device, token, sandbox);

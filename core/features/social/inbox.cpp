@@ -2,6 +2,7 @@
 
 #include "core/api_client/notifications.h"
 #include "core/base/ascii.h"
+#include "core/base/merge.h"
 #include "core/features/invalid.h"
 #include "core/model/social/push.h"
 
@@ -34,10 +35,14 @@ model::NotificationSettings notification_settings(const Asking& service) {
   return service.get<model::NotificationSettings>(settings_address);
 }
 
-model::NotificationSettings save_notification_settings(const Asking& service,
-                                                       const model::NotificationSettings& settings) {
+model::NotificationSettings save_notification_settings(const Asking& service, model::NotificationSettings wanted,
+                                                       const std::optional<model::NotificationSettings>& seen) {
+  using Settings = model::NotificationSettings;
+  if (seen)
+    wanted =
+        core::merged(*seen, wanted, notification_settings(service), &Settings::push_enabled, &Settings::email_digest);
   return service.ask<model::NotificationSettings>(
-      {.method = "PUT", .address = settings_address, .body = json_body(settings)});
+      {.method = "PUT", .address = settings_address, .body = json_body(wanted)});
 }
 
 void register_push_device(const Asking& service, const std::string& token_hex, bool sandbox) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/api_client/profiles.h"
+#include "core/base/merge.h"
 #include "core/features/invalid.h"
 
 namespace features {
@@ -19,15 +20,21 @@ interface::ListPage list_page(const Asking& service, const Id& list, const std::
   return {service.get<model::BookList>(list_address(list)), items.wait(service.stop)};
 }
 
-model::BookList save_list(const Asking& service, const std::optional<Id>& list, const model::ListInput& input) {
-  const auto [title, description, audience] = valid(model::clean_list(input));
+model::BookList save_list(const Asking& service, const std::optional<Id>& list, const model::ListInput& input,
+                          const std::optional<model::ListInput>& seen) {
+  using Input = model::ListInput;
+  const Input clean = valid(model::clean_list(input));
+  const auto changed = [&](auto field) { return core::if_changed(seen, input, clean, field); };
   if (list)
-    return service.ask<model::BookList>({.method = "PATCH",
-                                         .address = list_address(*list),
-                                         .body = json_body(model::UpdateList{title, description, audience})});
-  return service.ask<model::BookList>({.method = "POST",
-                                       .address = "/v1/social/lists",
-                                       .body = json_body(model::CreateList{title, description, audience})});
+    return service.ask<model::BookList>(
+        {.method = "PATCH",
+         .address = list_address(*list),
+         .body = json_body(
+             model::UpdateList{changed(&Input::title), changed(&Input::description), changed(&Input::audience)})});
+  return service.ask<model::BookList>(
+      {.method = "POST",
+       .address = "/v1/social/lists",
+       .body = json_body(model::CreateList{clean.title, clean.description, clean.audience})});
 }
 
 void delete_list(const Asking& service, const Id& list) {

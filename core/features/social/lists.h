@@ -6,7 +6,8 @@
 namespace features {
 
 interface::ListPage list_page(const Asking& service, const core::Id& list, const std::optional<std::string>& cursor);
-model::BookList save_list(const Asking& service, const std::optional<core::Id>& list, const model::ListInput& input);
+model::BookList save_list(const Asking& service, const std::optional<core::Id>& list, const model::ListInput& input,
+                          const std::optional<model::ListInput>& seen);
 void delete_list(const Asking& service, const core::Id& list);
 model::ListItem put_list_item(const Asking& service, const core::Id& list, const core::Id& work,
                               const std::optional<std::string>& note);

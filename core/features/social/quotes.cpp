@@ -51,7 +51,7 @@ std::uint32_t quote_max_chars(const Asking& service) {
 }
 
 model::Quote share_quote(const Asking& service, const core::Id& id, std::optional<model::Audience> audience,
-                         const std::optional<std::string>& typed, bool spoiler) {
+                         const std::optional<std::string>& typed, bool spoiler, const core::Id& attempt) {
   const model::Highlight passage = highlight(*service.account, id);
   const std::string comment = model::normalize_post(typed.value_or(""));
   const model::QuotePreview preview = preview_for(*service.account, passage, comment, quote_max_chars(service));
@@ -62,7 +62,7 @@ model::Quote share_quote(const Asking& service, const core::Id& id, std::optiona
   return service.ask<model::Quote>({.method = "POST",
                                     .address = api_client::work_address(*preview.work_id, "/quotes"),
                                     .body = api_client::json_body(quote),
-                                    .idempotency_key = service.new_key("quote")});
+                                    .idempotency_key = service.new_key("quote", attempt, json::encode(quote))});
 }
 
 }  // namespace features

@@ -14,6 +14,6 @@ model::QuotePreview quote_preview(const service::Account& account, const core::I
                                   const std::string& comment, std::uint32_t max_chars);
 std::uint32_t quote_max_chars(const Asking& service);
 model::Quote share_quote(const Asking& service, const core::Id& highlight, std::optional<model::Audience> audience,
-                         const std::optional<std::string>& comment, bool spoiler);
+                         const std::optional<std::string>& comment, bool spoiler, const core::Id& attempt);
 
 }  // namespace features

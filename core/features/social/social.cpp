@@ -2,6 +2,7 @@
 
 #include "core/api_client/profiles.h"
 #include "core/api_client/reviews.h"
+#include "core/base/merge.h"
 #include "core/base/text.h"
 #include "core/features/invalid.h"
 #include "core/features/live_search.h"
@@ -51,8 +52,14 @@ model::FeedPage known_items(const service::Account& account, model::FeedPage pag
   return page;
 }
 
-model::MyProfile save_profile(Service service, const model::ProfileInput& typed) {
-  const model::ProfileInput clean = valid(model::clean_profile(typed));
+model::MyProfile save_profile(Service service, model::ProfileInput typed,
+                              const std::optional<model::ProfileInput>& seen) {
+  using Input = model::ProfileInput;
+  valid(model::clean_profile(typed));
+  if (const auto now = seen ? service.ask_if_there(api_client::my_profile()) : std::nullopt)
+    typed = core::merged(*seen, std::move(typed), model::profile_input(*now), &Input::handle, &Input::display_name,
+                         &Input::bio, &Input::account_visibility);
+  const Input clean = valid(model::clean_profile(std::move(typed)));
   try {
     return service.ask(api_client::save_profile({clean.handle, clean.display_name, clean.bio, clean.account_visibility,
                                                  clean.default_audience, clean.discoverable}));
@@ -84,8 +91,8 @@ class Social final : public interface::SocialClient {
   Call<std::optional<model::MyProfile>> myProfile() override {
     return asking(context_, [](Service service) { return service.ask_if_there(api_client::my_profile()); });
   }
-  Call<model::MyProfile> saveProfile(model::ProfileInput input) override {
-    return asking(context_, [=](Service service) { return save_profile(service, input); });
+  Call<model::MyProfile> saveProfile(model::ProfileInput input, std::optional<model::ProfileInput> seen) override {
+    return asking(context_, [=](Service service) { return save_profile(service, input, seen); });
   }
   Call<model::Profile> profile(std::string handle) override {
     return asking(context_, [=](Service service) { return service.ask(api_client::profile(reader(handle))); });
@@ -219,13 +226,14 @@ class Social final : public interface::SocialClient {
   Call<model::Review> review(Id id) override {
     return asking(context_, [=](Service service) { return service.ask(api_client::review(valid("review_id", id))); });
   }
-  Call<model::Review> postReview(Id work, model::CreateReview draft) override {
+  Call<model::Review> postReview(Id work, model::CreateReview draft, Id attempt) override {
     return asking(context_, [=](Service service) {
       valid("work_id", work);
       model::CreateReview review = draft;
       review.body = valid("body", model::validate_review_body(draft.body)).body;
       if (draft.half_stars) valid(model::check_rating(*draft.half_stars));
-      return service.ask(api_client::post_review(work, review, service.new_key("review-" + work.text())));
+      return service.ask(api_client::post_review(
+          work, review, service.new_key("review-" + work.text(), attempt, json::encode(review))));
     });
   }
   Call<model::Review> editReview(Id id, std::uint32_t version, model::CreateReview draft) override {

@@ -2,6 +2,7 @@
 
 #include "core/base/graphemes.h"
 #include "core/base/text.h"
+#include "core/base/time.h"
 #include "core/model/clubs/fields.h"
 #include "core/model/clubs/rules.h"
 #include "core/model/social/controls.h"
@@ -55,6 +56,15 @@ core::Result<ClubScheduleInput> clean_schedule_form(const ClubScheduleForm& form
   for (const auto& [label, due_on, end_percent] : form.sections)
     clean.sections.push_back({trimmed(label), trimmed(due_on), end_percent});
   return clean;
+}
+
+ClubMeetingForm meeting_form(const ClubMeeting& meeting) {
+  return {core::utc_text(core::parse_time(meeting.starts_at).value_or(0) / 1000),
+          meeting.duration_minutes,
+          meeting.time_zone,
+          meeting.location.value_or(""),
+          meeting.video_url.value_or(""),
+          meeting.note.value_or("")};
 }
 
 core::Result<ClubMeetingForm> clean_meeting_form(const ClubMeetingForm& form) {

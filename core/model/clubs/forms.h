@@ -39,6 +39,7 @@ struct ClubMeetingForm {
   std::string time_zone, location, video_url, note;
   bool operator==(const ClubMeetingForm&) const = default;
 };
+ClubMeetingForm meeting_form(const ClubMeeting& meeting);  // what the form shows of it
 // Trimmed. Issues of "starts_at", "duration_minutes", "time_zone", "location", "video_url", "note".
 core::Result<ClubMeetingForm> clean_meeting_form(const ClubMeetingForm& form);
 

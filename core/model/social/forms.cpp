@@ -6,11 +6,16 @@
 #include "core/model/social/content.h"
 #include "core/model/social/controls.h"
 #include "core/model/social/handle.h"
+#include "core/model/social/people.h"
 
 namespace model {
 
 static std::unexpected<core::CoreError> invalid(std::vector<core::FieldIssue> issues) {
   return std::unexpected(core::CoreError::invalid(std::move(issues)));
+}
+
+ProfileInput profile_input(const MyProfile& profile) {
+  return {profile.handle, profile.display_name, profile.bio, profile.account_visibility};
 }
 
 core::Result<ProfileInput> clean_profile(ProfileInput input) {

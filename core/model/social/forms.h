@@ -14,6 +14,8 @@
 // What forms check while the reader types, and the core again before it sends.
 namespace model {
 
+struct MyProfile;
+
 struct ProfileInput {
   std::string handle, display_name, bio;
   std::optional<AccountVisibility> account_visibility{};
@@ -21,6 +23,7 @@ struct ProfileInput {
   std::optional<bool> discoverable{};
   bool operator==(const ProfileInput&) const = default;
 };
+ProfileInput profile_input(const MyProfile& profile);          // what the form shows of it
 core::Result<ProfileInput> clean_profile(ProfileInput input);  // issues of "handle", "display_name", "bio"
 std::vector<core::FieldIssue> validate_profile(const ProfileInput& input);
 

@@ -179,6 +179,33 @@ TEST_F(CommunityScreen, ACommentThatFailsWhileTheNextIsTypedStaysInTheThread) {
   EXPECT_TRUE(sheet().has("2 comments"));
 }
 
+TEST_F(CommunityScreen, AListWhoseAnswerWasLostIsMadeOnce) {
+  Lists& lists = library.get<Lists>();
+  lists.edit({});
+  service.loses_answers = true;
+  sheet().type("Title", "Sea").press("Save").press("Cancel");
+  sheet().press("OK");  // it has come back
+  service.loses_answers = false;
+  sheet().press("Save");
+  settle(window);
+  EXPECT_FALSE(window.hasSheet());
+  EXPECT_EQ(service.lists.size(), 1u);
+}
+
+TEST_F(CommunityScreen, AListsFormFollowsWhatWasChangedElsewhere) {
+  openList(1);
+  const model::BookList old = service.lists[0];
+  service.lists[0].description = "Wet";
+  library.get<Lists>().edit(old);
+  sheet().type("Title", "Seas");
+  EXPECT_EQ(sheet().find("Description").value, "Wet");
+  service.lists[0].audience = model::Audience::public_;
+  sheet().press("Save");
+  settle(window);
+  EXPECT_EQ(service.lists[0].title + service.lists[0].description, "SeasWet");
+  EXPECT_EQ(service.lists[0].audience, model::Audience::public_);
+}
+
 TEST_F(CommunityScreen, WhoPostsAfterCommentsWentOffIsToldAndKeepsTheText) {
   openThread(ann).type("Add a comment", "Too late");
   fakes.social.reviews[0].comments_enabled = false;

@@ -1,5 +1,7 @@
 #include <random>
 
+#include "app/ui/book/rate_read.h"
+#include "app/ui/social/lists_model.h"
 #include "app/ui/social/people_views.h"
 #include "app/ui/social/profile_form.h"
 #include "app/ui/social/profile_views.h"
@@ -213,6 +215,7 @@ TEST_F(Readers, AHeldUnfollowGoesOutBeforeTheSignOutAndTheNextReaderSeesNothingO
   EXPECT_EQ(held("ann"), FollowStatus::none);
   EXPECT_EQ(fakes.library.asked("signOut"), 0);  // the removal needs the sign-in until it is answered
   computer.wait(5min), rest();                   // but no answer is waited for for ever
+  press("Leave Anyway"), computer.wait(5min), rest();
   ASSERT_EQ(fakes.library.asked("signOut"), 1);
 
   service.me.reset();
@@ -276,6 +279,33 @@ TEST_F(Readers, TypedTextLeavesTheFormOnlySavedOrDiscarded) {
       default: loop.run_steps();
     }
   }
+}
+
+TEST_F(Readers, WhatNeedsAProfileHappensOnceThereIsOne) {
+  const core::Id work = id(900);
+  RateReadModel& own = library.get<RateRead>().of(work);
+  Lists& lists = library.get<Lists>();
+  const struct {
+    const char* name;
+    Action wish;
+    std::function<bool()> isDone;
+  } table[] = {{"rate", [&] { own.rate({8}); }, [&] { return service.ratings[work].half_stars == 8; }},
+               {"shelve", [&] { own.setShelf(model::Shelf::reading); },
+                [&] { return service.shelves[work].shelf == model::Shelf::reading; }},
+               {"list", [&] { lists.openAddToList({work, "Emma"}); }, [&] { return bool(lists.addToList.peek()); }},
+               {"follow", [&] { social.follow("ann", {}); }, [&] { return held("ann") == FollowStatus::accepted; }}};
+  for (const bool isKnown : {true, false})
+    for (const auto& [name, wish, isDone] : table) {
+      if (!isKnown && std::string_view(name) == "list") continue;  // it opens
+      service.me.reset(), service.ratings.clear(), service.shelves.clear(), held("ann") = FollowStatus::none;
+      lists.addToList = nullptr;
+      if (isKnown) social.loadMe(), rest();
+      wish(), rest();
+      ASSERT_TRUE(social.profileForm.peek()) << name;
+      social.profileForm->handle = "ada", social.profileForm->displayName = "Ada";
+      social.saveProfile(social.profileForm), rest();
+      EXPECT_TRUE(isDone()) << name;
+    }
 }
 
 TEST_F(Readers, AnUnsavedProfileIsAskedAboutBeforeTheSignOut) {

@@ -160,6 +160,58 @@ TEST_F(WorkReviews, AReviewThatIsNotPostedIsAskedAboutBeforeLeaving) {
   }
 }
 
+TEST_F(WorkReviews, AFormThatIsClosedWhileItPostsComesBackWhenItIsRefused) {
+  open();
+  for (const bool fails : {true, false}) {
+    if (fails) window.press("Write a Review").sheet().type("Review", "Mine."), fail("postReview");
+    fakes.library.hold("postReview");
+    window.sheet().press("Post").press("Cancel");
+    rest();
+    EXPECT_FALSE(window.hasSheet());
+    fakes.library.release("postReview");
+    loop.until([&] { return fails ? bool(composer()) : !service.reviews.empty(); });
+    rest();
+    EXPECT_EQ(window.hasSheet(), fails);
+    if (fails) { EXPECT_EQ(window.sheet().find("Review").value, "Mine."); }
+    fakes.library.errors.clear();
+  }
+}
+
+TEST_F(WorkReviews, WhoLeavesWhileAReviewIsOnItsWayIsAskedOnlyWhenItFails) {
+  open();
+  const auto& question = library.get<LeaveQuestion>().message;
+  for (const bool fails : {true, false}) {
+    if (fails) window.press("Write a Review").sheet().type("Review", "Mine."), fail("postReview");
+    fakes.library.hold("postReview");
+    composer()->post();
+    std::optional<bool> mayLeave;
+    library.save([&](bool may) { mayLeave = may; });
+    EXPECT_FALSE(mayLeave || question.peek());
+    fakes.library.release("postReview");
+    loop.until([&] { return mayLeave || question.peek(); });
+    EXPECT_EQ(question.peek(), fails ? std::optional<std::string>("Your review isn't posted yet.") : std::nullopt);
+    library.get<LeaveQuestion>().answer(false);
+    fakes.library.errors.clear();
+  }
+}
+
+TEST_F(WorkReviews, ARemovalThatCannotBeSentIsAskedAboutBeforeLeaving) {
+  wrote("me_me", "Old.");
+  open();
+  for (const bool fails : {true, false}) {
+    window.menu("More").press("Delete Review");
+    if (fails) fail("deleteReview");
+    std::optional<bool> mayLeave;
+    library.save([&](bool may) { mayLeave = may; });
+    rest();
+    EXPECT_EQ(mayLeave, fails ? std::nullopt : std::optional(true));
+    if (fails) { EXPECT_TRUE(library.get<LeaveQuestion>().message->contains("couldn't delete your review")); }
+    library.get<LeaveQuestion>().answer(false), rest();
+    fakes.library.errors.clear();
+  }
+  EXPECT_TRUE(service.reviews.empty());
+}
+
 TEST_F(WorkReviews, WhatIsRemovedAndMadeAnewWhileTheToastStandsStays) {
   wrote("me_me", "Old.");
   service.ratings[work].half_stars = 8;

@@ -100,6 +100,9 @@ TEST_F(Clubs, EachCallMakesItsRequest) {
   sends(clubs.updateClubMeeting(club, other, {"2026-11-21T18:00:00Z", {}, "UTC", " "}),
         "PATCH " + meeting +
             R"( {"starts_at":"2026-11-21T18:00:00Z","time_zone":"UTC","location":"","video_url":"","note":""})");
+  sends(clubs.updateClubMeeting(club, other, {"2026-11-21T18:00:00Z", 60, "UTC", "Pub"},
+                                {{"2026-11-21T18:00:00Z", 60, "UTC", "Park"}}),
+        "PATCH " + meeting + R"( {"location":"Pub"})");
   sends(clubs.cancelClubMeeting(other), "DELETE " + meeting);
   sends(clubs.clubRsvp(club, other, model::Rsvp::maybe), "PUT " + meeting + R"(/rsvp {"answer":"maybe"})");
   sends(clubs.clubMeetingICS(other), "GET " + meeting + "/ics");
@@ -191,7 +194,7 @@ TEST_F(Clubs, APostWaitsUnderOneKeyUntilTheServiceHasIt) {
   answer_posts(500);
   EXPECT_TRUE(post("first").pending());
   EXPECT_EQ(draft(), "");
-  post("second");
+  EXPECT_TRUE(post("second").pending());  // behind it: not even tried
   for (const int status : {401, 429, 503}) {
     answer_posts(status);
     EXPECT_EQ(get(clubs.flushClubQueue()).remaining, 2u) << status;
@@ -202,8 +205,8 @@ TEST_F(Clubs, APostWaitsUnderOneKeyUntilTheServiceHasIt) {
   EXPECT_EQ(get(clubs.flushClubQueue()).posted.size(), 2u);
   EXPECT_EQ(queue(), "");
   const std::vector<std::string> all = *keys.lock();
-  EXPECT_EQ(std::set(all.begin(), all.end()).size(), 2u);
-  EXPECT_EQ(all.back(), all[1]);
+  EXPECT_NE(all.back(), all[0]);
+  EXPECT_EQ(std::size_t(std::ranges::count(all, all[0])), all.size() - 1);
 }
 
 TEST_F(Clubs, NeitherAnAnswerNorARefusalTouchesWhatWasTypedMeanwhile) {

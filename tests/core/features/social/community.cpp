@@ -42,6 +42,7 @@ TEST_F(CommunityRequests, AreWhatTheServiceExpects) {
       {sent(client.saveList({}, {" Sea ", ""})), R"(POST /v1/social/lists {"title":"Sea","description":""})"},
       {sent(client.saveList(one, {"Sea", "Wet", model::Audience::followers})),
        "PATCH " + list + R"( {"title":"Sea","description":"Wet","audience":"followers"})"},
+      {sent(client.saveList(one, {"Sea", "Wet"}, {{"Sea", ""}})), "PATCH " + list + R"( {"description":"Wet"})"},
       {sent(client.deleteList(one)), "DELETE " + list},
       {sent(client.putListItem(one, two, {})), "PUT " + item + " {}"},
       {sent(client.putListItem(one, two, " ")), "PUT " + item + R"( {"note":""})"},
