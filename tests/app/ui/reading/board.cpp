@@ -124,19 +124,25 @@ TEST_F(Board, SummariesOfPrompts) {
 
 TEST_F(Board, AnAutomaticChangeStandsAboveOtherToastsForATimeOfItsOwn) {
   go({SidebarItem::tag, "sea"});
-  fakes.reading.auto_changes = {{.id = fakes::id(50), .book_id = fakes::id(1), .message = "First moved"}};
+  const auto moved = [](int id, int book, const char* title) {
+    return model::ReadingAutoChange{
+        .id = fakes::id(id), .book_id = fakes::id(book), .title = title, .to_status = "reading", .device_name = "Kobo"};
+  };
+  const std::string first = "Moved “Road” to Currently Reading — Kobo",
+                    second = "Moved “Sea” to Currently Reading — Kobo";
+  fakes.reading.auto_changes = {moved(50, 1, "Road")};
   changed();
   computer.wait(8s);
-  fakes.reading.auto_changes.push_back({.id = fakes::id(51), .book_id = fakes::id(2), .message = "Second moved"});
+  fakes.reading.auto_changes.push_back(moved(51, 2, "Sea"));
   library.toasts.info("Something else", "else");
   changed();
   window.wait(1s);
-  EXPECT_LT(window.place("Second moved").y + 30, window.place("Something else").y);
+  EXPECT_LT(window.place(second).y + 30, window.place("Something else").y);
   computer.wait(9s);
   window.press("Undo");
   rest();
   EXPECT_EQ(stored(2), std::nullopt);
-  EXPECT_TRUE(window.has("First moved"));
+  EXPECT_TRUE(window.has(first));
   computer.wait(10s);
   EXPECT_TRUE(fakes.reading.auto_changes.empty());
 }
