@@ -81,6 +81,12 @@ void Presenter::described(Element& e) {
   e.node->each<AlertAttribute>([&](const AlertAttribute& a) { follow(What::alert, alerts++, whether(a.shown)); });
 }
 
+// A sheet at the foot of a phone's window shows that a finger can pull it closed.
+static const Environment<bool> keptOpen{false};
+struct SheetHandle {
+  View body() const { return keptOpen ? View() : Filled(capsule(), shade(0.25)).frame(36, 5).padding(Top, 6).silent(); }
+};
+
 static View scrolling(const View& content) { return add(Scroll(content), LastResortAttribute{}); }
 
 Presenter::Presented Presenter::presented(Element& host, What what, size_t i) {
@@ -90,8 +96,7 @@ Presenter::Presented Presenter::presented(Element& host, What what, size_t i) {
     const View content = scrolling(Later{a.content});
     if (!Tree::run(host, [] { return *touchMode; }))
       return {content, a.close, a.options.onClose, {a.options.width, a.options.height}};
-    const View handle = Filled(capsule(), shade(0.25)).frame(36, 5).padding(Top, 6).silent();
-    return {content.overlay(handle, Top, false), a.close, a.options.onClose, {Unbounded, a.options.height}};
+    return {content.overlay(SheetHandle{}, Top, false), a.close, a.options.onClose, {Unbounded, a.options.height}};
   }
   if (what == What::popover) {
     const auto& a = *nth<PopoverAttribute>(host, i);
@@ -234,7 +239,24 @@ void Presenter::gone(Element& e) {
     if (i < all.shown_.size() && all.shown_[i]->host == &e) all.close(i);
 }
 
+struct Guards {
+  bool forbid = false;
+  Element* input = nullptr;  // holds what would be lost
+
+  explicit Guards(Element& root) { look(root); }
+  void look(Element& e) {
+    if (e.skipped) return;
+    e.node->each<GuardAttribute>([&](const GuardAttribute& a) {
+      forbid |= a.keep_open;
+      if (a.has_input && !input) input = &e;
+    });
+    for (auto& child : e.children) look(*child);
+  }
+};
+
 void Presenter::turned() {
+  if (tree_.root().parent && Tree::run(tree_.root(), [] { return *touchMode; }))
+    tree_.environment(keptOpen, Guards(tree_.root()).forbid);
   Presenter& all = window();
   auto closed = std::exchange(all.closed_, {});
   for (const auto& shown : closed)
@@ -260,21 +282,6 @@ Tree* Presenter::top() {
 }
 
 // --- Closing by the reader
-
-struct Guards {
-  bool forbid = false;
-  Element* input = nullptr;  // holds what would be lost
-
-  explicit Guards(Element& root) { look(root); }
-  void look(Element& e) {
-    if (e.skipped) return;
-    e.node->each<GuardAttribute>([&](const GuardAttribute& a) {
-      forbid |= a.keep_open;
-      if (a.has_input && !input) input = &e;
-    });
-    for (auto& child : e.children) look(*child);
-  }
-};
 
 bool Presenter::topStays() {
   if (!top()) return false;
