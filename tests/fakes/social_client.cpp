@@ -49,6 +49,7 @@ std::optional<model::ProfilePageData> FakeSocialClient::cachedProfilePage(const 
 auto FakeSocialClient::profilePeople(std::string handle, bool followers, std::optional<std::string> cursor)
     -> core::Call<PeoplePage> {
   return library_.later("profilePeople", [&] {
+    if (blocked.contains(key(handle))) throw core::Failure(core::ErrorCategory::not_found, "not found");
     const PeoplePage page = page_of(people[{key(handle), followers}], cursor);
     if (!cursor) stored_people[{key(handle), followers}] = page;
     return page;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/ui/social/ages.h"
 #include "core/base/text.h"
 #include "core/interface/clubs.h"
 #include "core/model/clubs/texts.h"
@@ -32,10 +33,7 @@ ClubListModel::ClubListModel(LibraryModel& library)
       wishes_(library.wishes),
       listening_(library.onEvent([this](const model::LiveEvent& event) {
         const auto* const update = std::get_if<model::ClubUpdated>(&event);
-        if (update ? update->what != model::ClubChange::post &&
-                         std::ranges::count(mine_.rows.peek(), update->club_id, &Club::id)
-                   : holds_alternative<model::LiveReset>(event))
-          load();
+        if (update ? concerns(*update) : holds_alternative<model::LiveReset>(event)) load();
       })),
       mine_(
           [this](Job& job, const model::Cursor& cursor, Paged<Club>::Take take) { ask(job, cursor, std::move(take)); },
@@ -47,11 +45,21 @@ ClubListModel::ClubListModel(LibraryModel& library)
           },
           [this](core::Result<model::ClubsDiscovery> found) { take(std::move(found)); }) {}
 
+// One that is not known yet has invited or admitted the reader, or they have joined it on another computer.
+bool ClubListModel::concerns(const model::ClubUpdated& update) const {
+  using enum model::ClubChange;
+  return std::ranges::count(mine_.rows.peek(), update.club_id, &Club::id)
+             ? update.what != post
+             : update.what == members || update.what == club;
+}
+
 void ClubListModel::ask(Job& job, const model::Cursor& cursor, Paged<Club>::Take take) {
   if (!cursor) pages_ = 0, asking_ = wishes_.now();
   job.run(clubs.client.myClubs(cursor), [this, take](core::Result<model::Page<Club>> page) {
     if (!page && page.error().is_profile_required) page = model::Page<Club>();  // without a profile one is in none
     if (page && ++pages_ >= mostPages) page->next_cursor.reset();
+    if (page)
+      for (const Club& club : page->items) clubs.names[club.id] = club.name;
     const bool hasCome = page.has_value();
     take(std::move(page));
     if (hasCome) mine_.more();
@@ -97,7 +105,7 @@ void ClubListModel::add(const Club& club) {
 
 std::optional<std::string> ClubListModel::dueText(const Club& club) const {
   if (!club.current_pick) return {};
-  return model::pick_due_text(*club.current_pick, core::local_day(clubs.library.surroundings.clock.unix_ms()));
+  return model::pick_due_text(*club.current_pick, clubs.library.get<Minute>().today());
 }
 
 // --- Discovery

@@ -66,6 +66,7 @@ class ClubListModel final : public AccountModel {
 
  private:
   std::vector<model::Club> listed(bool invited) const;
+  bool concerns(const model::ClubUpdated&) const;
   void ask(Job&, const model::Cursor&, Paged<model::Club>::Take);
   void take(core::Result<model::ClubsDiscovery>);
   WishRequest leaving(const model::Club&, std::string what);

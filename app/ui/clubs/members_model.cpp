@@ -23,8 +23,11 @@ ClubMembersModel::List::List(ClubMembersModel& page, MemberState state)
             if (state != MemberState::active) return page.askAll(job, state, {}, 1, take);
             job.run(page.clubs.client.clubMembers(page.clubID, {}, cursor, page.clubs.social.myHandle()),
                     [this, &page, take](const core::Result<model::Page<Row>>& answer) {
-                      if (!answer && paged.isLoaded.peek()) page.clubs.failed("load the members", answer.error());
+                      const bool isNews = !answer && paged.isLoaded.peek();
+                      const bool isRefused = isNews && answer.error().is_refusal();
+                      if (isNews && !isRefused) page.clubs.failed("load the members", answer.error());
                       take(answer);
+                      if (isRefused) page.clubs.lost(core::Id(page.clubID), answer.error());  // may end this
                     });
           },
           [](const Row& row) { return row.member.handle; }, [this] { asked = asking; }) {}
@@ -36,11 +39,17 @@ ClubMembersModel::ClubMembersModel(ClubsModel& clubs, core::Id club)
               {*this, MemberState::invited},
               {*this, MemberState::requested},
               {*this, MemberState::banned}}},
-      listening_(clubs.onChange(clubID, [this] { load(); })),
       club_([this] { return this->clubs.client.clubPage(clubID, this->clubs.today(), this->clubs.social.myHandle()); },
-            [this](const core::Result<model::ClubPageData>&) {
+            [this](const core::Result<model::ClubPageData>& page) {
+              if (!page && page.error().is_refusal() && members().isLoaded.peek())
+                return this->clubs.lost(core::Id(clubID), page.error());  // may end this
               for (List& list : lists_) list.paged.refresh();
             }) {}
+
+void ClubMembersModel::watch() {
+  listening_ = clubs.onChange(clubID, [this] { load(); });
+  load();
+}
 
 // The service shows these lists to moderators only, so a failure is an empty one.
 void ClubMembersModel::askAll(Job& job, MemberState state, model::Page<Row> sofar, int pages,

@@ -25,6 +25,8 @@ class ClubMembersModel : public std::enable_shared_from_this<ClubMembersModel> {
   Paged<Row>& members() { return lists_[0].paged; }  // the active ones; the others are read whole
 
   void load();
+  void watch();  // the page is in sight
+  void rest() { listening_ = {}; }
   void promote(const Row&);
   void demote(const Row&);
   void remove(const Row&);

@@ -1,6 +1,7 @@
 #include "app/ui/clubs/members_model.h"
 #include "app/ui/clubs/person.h"
 #include "app/ui/clubs/views.h"
+#include "app/ui/design/in_sight.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "core/model/clubs/texts.h"
@@ -19,11 +20,14 @@ struct ClubMembersView {
   View body() const {
     const Binding<bool> isAsking{[asked = question.bind()] { return asked.get().has_value(); },
                                  [asked = question.bind()](bool) { asked.set({}); }};
-    return ZStack({content()})
-        .fill()
-        .background(QvlColor::paper)
-        .alert(isAsking, [asked = question.bind()] { return asked.get().value_or(Alert()); })
-        .task(page->clubs.social.myHandle(), [this] { page->load(); });
+    const View shown =
+        ZStack({content()}).fill().background(QvlColor::paper).alert(isAsking, [asked = question.bind()] {
+          return asked.get().value_or(Alert());
+        });
+    return whileInSight(shown, page->clubs.social.myHandle(), [page = page] {
+      page->watch();
+      return [page] { page->rest(); };
+    });
   }
 
   View content() const {

@@ -1,6 +1,7 @@
 #include "app/ui/clubs/model.h"
 
 #include "app/ui/clubs/list_model.h"
+#include "app/ui/clubs/views.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/leave_question.h"
 #include "core/base/time.h"
@@ -27,6 +28,30 @@ void ClubsModel::changed(const core::Id& club) {
 core::Feed<core::Id>::Listening ClubsModel::onChange(const core::Id& club, Action hear) {
   return changes_.listen([club, hear = std::move(hear)](const core::Id& changed) {
     if (!changed || changed == club) hear();
+  });
+}
+
+void ClubsModel::open(const core::Id& club, const std::string& name) {
+  names[club] = name;
+  library.navigation.openClub(club);
+}
+
+std::string ClubsModel::nameOf(const core::Id& club) const {
+  if (const auto card = library.get<ClubListModel>().card(club)) return card->name;
+  const auto known = names.find(club);
+  return known == names.end() ? "Club" : known->second;
+}
+
+void ClubsModel::lost(const core::Id& club, const core::CoreError& refusal) {
+  const std::string name = "“" + nameOf(club) + "”";
+  const bool isGone = refusal.category == core::ErrorCategory::not_found;
+  library.toasts.info(isGone ? name + " isn't available any more." : "You're no longer a member of " + name + ".",
+                      "club-lost/" + club.text());
+  library.get<ClubListModel>().load();
+  if (isGone) return library.navigation.closeClub(club);
+  library.navigation.closePages([&](const Page& page) {  // who is no member may still see the club's own
+    const auto* const shown = dynamic_cast<const PageOfClub*>(&page);
+    return shown && shown->club == club && shown->isForMembers();
   });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -57,6 +58,13 @@ class ClubsModel final : public AccountModel {
   void changed(const core::Id& club);
   // Hears of that, and of what the service tells of the club, also that events were missed.
   core::Feed<core::Id>::Listening onChange(const core::Id& club, Action);
+
+  std::map<core::Id, std::string> names;  // of those that the reader has come across, for what has no card of them
+  std::string nameOf(const core::Id& club) const;
+  void open(const core::Id& club, const std::string& name);  // its page
+  // The service refuses what the reader has open of the club: they are no member any more, or it is gone. The pages
+  // that show it close, with one message for all.
+  void lost(const core::Id& club, const core::CoreError& refusal);
 
   // A toast for a read that has failed. `what` goes on from "Couldn't": "load the club".
   void failed(std::string_view what, const core::CoreError&);

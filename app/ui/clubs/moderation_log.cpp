@@ -14,10 +14,12 @@ using Entry = model::ClubModerationEntry;
 View entryRow(LibraryModel* library, const Entry& entry) {
   const View byline = HStack({If(entry.moderator, [&] { return Text(entry.moderator->display_name).lines(1); }),
                               Age{library, entry.created_at}});
-  return VStack({.gap = 2, .align = Leading},
-                {Text(std::string(model::club_mod_action_label(entry.action))).font(Subheadline, Weight::semibold),
-                 byline.font(Caption).color(QvlColor::inkSecondary),
-                 If(!entry.note.empty(), [&] { return Remark(entry.note); })})
+  const std::string deed(model::club_mod_action_label(entry.action));
+  return VStack(
+             {.gap = 2, .align = Leading},
+             {Text(entry.member ? deed + " · " + entry.member->display_name : deed).font(Subheadline, Weight::semibold),
+              byline.font(Caption).color(QvlColor::inkSecondary),
+              If(!entry.note.empty(), [&] { return Remark(entry.note); })})
       .fillWidth(Leading)
       .combine()
       .id(entry.id.text());

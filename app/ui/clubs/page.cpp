@@ -4,11 +4,13 @@
 #include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/hero_target.h"
+#include "app/ui/design/in_sight.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/page_frame.h"
 #include "app/ui/design/share.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/enrichment.h"
+#include "app/ui/social/ages.h"
 #include "app/ui/social/profile_views.h"
 #include "app/ui/social/review_card.h"
 #include "core/model/clubs/texts.h"
@@ -175,6 +177,7 @@ class ClubPage final : public PageOfClub {
   View tools() override { return ClubPageMenu{model_}; }
   View view() override { return ClubPageView{model_}; }
   void refresh() override { model_->load(true); }
+  bool isForMembers() const override { return false; }
 
  private:
   const std::shared_ptr<ClubPageModel> model_;
@@ -183,11 +186,17 @@ class ClubPage final : public PageOfClub {
 }  // namespace
 
 View ClubPageView::body() const {
-  // The reader's way through the book is the library's, and "You" in the strip goes by the handle.
-  const std::pair readAgainAt(club->clubs.library.get<LibraryChanges>().count.get(), club->clubs.social.myHandle());
-  return View(PageFrame{.tint = *club->page ? clubCloth(club->clubID) : Clear,
-                        .parts = [club = club](bool wide) { return content(*club, wide); }})
-      .task(readAgainAt, [this] { club->load(true); });
+  // The reader's way through the book is the library's, "You" in the strip goes by the handle, and what is due by the
+  // day.
+  LibraryModel& library = club->clubs.library;
+  const std::tuple readAgainAt(library.get<LibraryChanges>().count.get(), club->clubs.social.myHandle(),
+                               library.get<Minute>().today());
+  const View page = PageFrame{.tint = *club->page ? clubCloth(club->clubID) : Clear,
+                              .parts = [club = club](bool wide) { return content(*club, wide); }};
+  return whileInSight(page, readAgainAt, [club = club] {
+    club->watch();
+    return [club] { club->rest(); };
+  });
 }
 
 View ClubPageMenu::body() const {

@@ -23,12 +23,13 @@ static View card(double gap, const Views& lines) {
 
 // --- Who reads along
 
-static View stripCell(const model::ClubStripRow& row) {
+static View stripCell(const model::ClubStripRow& row, const std::optional<model::ProfileSummary>& me) {
+  const std::string& name = row.is_me && me ? me->display_name : row.member.display_name;
   const double part = std::min<int>(row.percent, 100) / 100.0;
   const View ring =
       ZStack({Stroked(circle(), QvlColor::rule, {.width = 3}),
               If(part > 0, [&] { return Stroked(arc(0, part), QvlColor::accent, {.width = 3, .round = true}); }),
-              AvatarView{row.member.display_name, row.member.handle, 40}, If(row.finished, [] {
+              AvatarView{name, row.member.handle, 40}, If(row.finished, [] {
                 return Icon("checkmark.circle.fill")
                     .color(QvlColor::accent)
                     .background(QvlColor::surface, circle())
@@ -49,8 +50,9 @@ static View stripCell(const model::ClubStripRow& row) {
       .id(row.member.handle);
 }
 
-static View ClubProgressStrip(const std::vector<model::ClubStripRow>& rows) {
-  const View cells = HStack({.gap = 12, .align = Top}, {ForEach(rows, stripCell)});
+static View ClubProgressStrip(const SocialModel& social, const std::vector<model::ClubStripRow>& rows) {
+  const auto cell = [me = social.myProfileSummary()](const auto& row) { return stripCell(row, me); };
+  const View cells = HStack({.gap = 12, .align = Top}, {ForEach(rows, cell)});
   return VStack({.gap = 12, .align = Leading},
                 {PageSectionTitle("Reading along"),
                  qvlStatic ? cells : Scroll(Axis::horizontal, cells, {.bars = false, .edgeButtons = true})});
@@ -164,7 +166,7 @@ View ClubCards(ClubPageModel& page, const model::ClubPageData& data) {
         .font(Subheadline, Weight::medium);
   });
   return Group(
-      {If(!data.strip.empty(), [&] { return ClubProgressStrip(data.strip); }),
+      {If(!data.strip.empty(), [&] { return ClubProgressStrip(page.clubs.social, data.strip); }),
        If(page.nextMeeting(), [&](const ClubMeetingView& meeting) { return ClubMeetingCard(page, meeting); }),
        If(data.poll && data.poll->state == model::PollState::open, [&] { return ClubPollCard(page, *data.poll); }),
        If(!data.upcoming.empty(), [&] { return ClubUpcoming(navigation, data.upcoming); }), requests});

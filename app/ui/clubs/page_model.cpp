@@ -28,7 +28,6 @@ ClubPageModel::ClubPageModel(LibraryModel& library, core::Id club)
     : list(library.get<ClubListModel>()),
       clubs(list.clubs),
       clubID(std::move(club)),
-      listening_(clubs.onChange(clubID, [this] { load(!page.peek() || !page.peek()->is_member); })),
       page_(
           [this] {
             asking_ = clubs.library.wishes.now();
@@ -41,9 +40,17 @@ void ClubPageModel::load(bool sync) {
   page_.run();
 }
 
+void ClubPageModel::watch() {
+  listening_ = clubs.onChange(clubID, [this] { load(!page.peek() || !page.peek()->is_member); });
+  load(true);
+}
+
 void ClubPageModel::take(core::Result<model::ClubPageData> data) {
   if (!data) {
-    if (data.error().is_refusal()) page = std::nullopt;  // the reader was removed, or the club is gone
+    if (page.peek() && data.error().is_refusal()) {
+      page = std::nullopt, loadError = data.error();
+      return clubs.lost(core::Id(clubID), data.error());  // may end this
+    }
     const bool isTold =
         clubs.library.sync.hasFailed.peek() && data.error().category == core::ErrorCategory::unavailable;
     if (!page.peek())
@@ -56,6 +63,7 @@ void ClubPageModel::take(core::Result<model::ClubPageData> data) {
   if (asking_ == clubs.library.wishes.now() && list.card(clubID) != data->club) list.update(data->club);
   const bool syncs = data->is_member && std::exchange(syncs_, false);
   asked_ = asking_;
+  clubs.names[clubID] = data->club.name;
   page = std::move(*data);
   loadError = told_ = std::nullopt;
   if (!syncs) return;
@@ -64,11 +72,7 @@ void ClubPageModel::take(core::Result<model::ClubPageData> data) {
   });
 }
 
-std::string ClubPageModel::title() const {
-  if (*page) return page->club.name;
-  const auto card = list.card(clubID);
-  return card ? card->name : "Club";
-}
+std::string ClubPageModel::title() const { return *page ? page->club.name : clubs.nameOf(clubID); }
 
 std::optional<ClubPageModel::JoinAction> ClubPageModel::joinAction() const {
   if (!*page || page->is_member) return {};

@@ -7,7 +7,7 @@
 
 namespace app {
 
-// A club's page. It asks for nothing until `load`; what the reader changes arrives though it closes.
+// A club's page. It asks for nothing until it is watched; what the reader changes arrives though it closes.
 class ClubPageModel {
  public:
   enum class JoinAction : std::uint8_t { join, request, accept };
@@ -25,6 +25,8 @@ class ClubPageModel {
   std::optional<JoinAction> joinAction() const;
   bool isJoining() const { return list.answering->contains(clubID); }
   void load(bool sync);  // `sync`: then tells the club how far the reader has come
+  void watch();          // the page is in sight: it is read, and again whenever the club changes
+  void rest() { listening_ = {}; }
 
   // With the reader's wishes laid over them.
   bool isOn(Switch) const;

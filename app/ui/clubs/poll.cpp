@@ -32,7 +32,8 @@ ClubPollModel::ClubPollModel(ClubsModel& clubs, Id club)
 
 void ClubPollModel::take(core::Result<std::optional<ClubPollData>> answer) {
   failed = answer ? std::nullopt : std::optional(answer.error());
-  if (!answer) return clubs_.social.handle(answer.error());
+  if (!answer)
+    return loaded.peek() ? clubs_.failed("load the poll", answer.error()) : void();  // else the sheet says so
   loaded = true;
   // One that has closed before the sheet opened would stand in the way of the next.
   if (*answer && (*answer)->state == PollState::closed && !said_.peek()) return;

@@ -22,7 +22,7 @@ View ClubTextButton(View label, Action press) {
 
 static View opening(ClubListModel& list, const Club& club, const View& label) {
   return Button(label.fillWidth(Leading).padding(Vertical, 8),
-                [&navigation = list.clubs.library.navigation, id = club.id] { navigation.openClub(id); })
+                [&clubs = list.clubs, id = club.id, name = club.name] { clubs.open(id, name); })
       .buttonLook(PlainButton)
       .hint("Opens the club");
 }

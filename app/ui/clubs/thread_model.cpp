@@ -18,10 +18,6 @@ ClubThreadModel::ClubThreadModel(LibraryModel& library, Id club, Id thread, std:
       social(outbox.clubs.social),
       composer(outbox.composer(club, thread)),
       first_title_(std::move(title)),
-      events_(library.onEvent([this](const model::LiveEvent& event) { hear(event); })),
-      answers_(outbox.onAnswer([this](const Id& answered) {
-        if (answered == composer.threadID) follow(0);
-      })),
       end_(
           [this] {
             expect();
@@ -37,6 +33,20 @@ std::string ClubThreadModel::title() const {
 }
 
 // --- Reading
+
+void ClubThreadModel::watch() {
+  events_ = social.library.onEvent([this](const model::LiveEvent& event) { hear(event); });
+  answers_ = outbox.onAnswer([this](const Id& answered) {
+    if (answered == composer.threadID) follow(0);
+  });
+  outbox.flush();
+  load();
+}
+
+void ClubThreadModel::rest() {
+  events_ = {}, answers_ = {};
+  composer.store();
+}
 
 void ClubThreadModel::load() {
   end_.cancel();
@@ -64,8 +74,13 @@ void ClubThreadModel::ask(Job& job, const model::Cursor& cursor, List::Take take
   job.run(outbox.clubs.client.clubThread(composer.clubID, composer.threadID, cursor),
           [this, take, cursor, asked = social.library.wishes.now()](Result<model::ClubThreadData> page) {
             if (!page) {
-              if (list.isLoaded.peek()) social.handle(page.error());
-              return take(std::unexpected(page.error()));
+              ClubsModel& clubs = outbox.clubs;
+              const core::CoreError error = page.error();
+              const bool isNews = list.isLoaded.peek();
+              if (isNews && !error.is_refusal()) clubs.failed("load the thread", error);
+              take(std::unexpected(error));
+              if (isNews && error.is_refusal()) clubs.lost(Id(composer.clubID), error);  // may end this
+              return;
             }
             last_cursor_ = cursor;
             take(model::Page<ShownPosts::value_type>{read(*page, asked), page->next_cursor});

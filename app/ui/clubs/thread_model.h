@@ -41,6 +41,8 @@ class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
   std::optional<std::string> authorOf(const core::Id& post) const;
   model::LikeState likes(const ShownPost&) const;
 
+  void watch();  // the page is in sight: it is read, and follows what happens in the thread
+  void rest();
   void load();
   void loadMore();
   void reveal();

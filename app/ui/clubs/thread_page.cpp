@@ -4,6 +4,7 @@
 #include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/thread_views.h"
 #include "app/ui/clubs/views.h"
+#include "app/ui/design/in_sight.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/enrichment.h"
@@ -148,18 +149,15 @@ View ClubThreadView::body() const {
                   {Divider(), View(ClubComposer{page}).limit({.max_w = QvlTokens::readingWidth + 32}).fillWidth()})
         .background(QvlColor::paper);
   });
-  return VStack({.gap = 0}, {ZStack({column(page)}).fill().overlay(toasts, Top), bar})
-      .background(QvlColor::paper)
-      .task([page = page] {
-        page->outbox.flush();
-        page->load();
-        return [page] { page->composer.store(); };
-      })
-      .onChange(page->social.relations.get(), [page = page] { page->load(); })
-      .onChange(page->social.library.get<LibraryChanges>().count.get(),
-                [page = page] {
-                  if (page->isGated()) page->load();  // the reader may have come as far by now
-                })
+  // Behind a gate the reader may have come as far by the next change of the library.
+  const std::pair readAgainAt(page->social.relations.get(),
+                              page->isGated() ? page->social.library.get<LibraryChanges>().count.get() : 0);
+  const View shown = VStack({.gap = 0}, {ZStack({column(page)}).fill().overlay(toasts, Top), bar});
+  return whileInSight(shown.background(QvlColor::paper), readAgainAt,
+                      [page = page] {
+                        page->watch();
+                        return [page] { page->rest(); };
+                      })
       .sheet(page->choosingQuote.bind(), [page = page] { return ClubQuotePicker{page}; }, {.width = 460})
       .alert({[page = page] { return bool(*page->confirmBlock); },
               [page = page](bool) { page->confirmBlock = std::nullopt; }},

@@ -14,6 +14,7 @@ class PageOfClub : public Page {
  public:
   explicit PageOfClub(core::Id club) : club(std::move(club)) {}
   const core::Id club;
+  virtual bool isForMembers() const { return true; }
 };
 
 std::shared_ptr<PageOfClub> clubPage(LibraryModel&, const core::Id& club);

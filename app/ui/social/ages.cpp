@@ -2,9 +2,8 @@
 
 #include <algorithm>
 
-#include "core/base/time.h"
-#include "view/dates.h"
 #include "core/base/words.h"
+#include "view/dates.h"
 
 namespace app {
 
@@ -32,13 +31,29 @@ std::string spokenRelativeTime(std::string_view createdAt, std::int64_t now) {
   return "now";
 }
 
-Minute::Minute(LibraryModel& library) : clock_(library.surroundings.clock), timer_(library.surroundings.after) {}
+Minute::Minute(LibraryModel& library)
+    : clock_(library.surroundings.clock), day_(core::local_day(clock_.unix_ms())), timer_(library.surroundings.after) {}
+
+void Minute::run() {
+  if (timer_.isRunning()) return;
+  timer_.start(std::chrono::minutes(1), [this] {
+    passed_ = passed_.peek() + 1;
+    day_ = core::local_day(clock_.unix_ms());
+    if (follows_day_) run();
+  });
+}
 
 std::int64_t Minute::now() {
   if (const std::optional<std::int64_t> fixed = qvlNow.get()) return *fixed;
   passed_.get();
-  if (!timer_.isRunning()) timer_.start(std::chrono::minutes(1), [this] { passed_ = passed_.peek() + 1; });
+  run();
   return std::int64_t(clock_.unix_ms());
+}
+
+const core::Day& Minute::today() {
+  follows_day_ = true;
+  run();
+  return day_;
 }
 
 View Age::body() const { return Text(shortRelativeTime(createdAt, library->get<Minute>().now())).fixed(); }

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "app/ui/library/model.h"
+#include "core/base/time.h"
 
 namespace app {
 
@@ -18,11 +19,16 @@ std::string spokenRelativeTime(std::string_view createdAt, std::int64_t now);  /
 class Minute final : public AccountModel {
  public:
   explicit Minute(LibraryModel&);
-  std::int64_t now();  // within a body; `qvlNow` where that is set
+  std::int64_t now();        // within a body; `qvlNow` where that is set
+  const core::Day& today();  // for texts that change only at midnight
 
  private:
+  void run();
+
   const core::Clock& clock_;
   Prop<int> passed_{0};
+  Prop<core::Day> day_;
+  bool follows_day_ = false;
   Timer timer_;  // runs only while somebody reads
 };
 

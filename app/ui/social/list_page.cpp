@@ -1,3 +1,4 @@
+#include "app/ui/design/in_sight.h"
 #include "app/ui/design/share.h"
 #include "app/ui/social/lists.h"
 #include "app/ui/social/lists_model.h"
@@ -107,12 +108,12 @@ struct ListDetailView {
   }
 
   View body() const {
-    return books()
-        .padding(10)  // and as much within the list
-        .limit({.max_w = QvlTokens::readingWidth})
-        .fill(Top)
-        .background(QvlColor::paper)
-        .task([this] { page->load(); });
+    const View shown = books()
+                           .padding(10)  // and as much within the list
+                           .limit({.max_w = QvlTokens::readingWidth})
+                           .fill(Top)
+                           .background(QvlColor::paper);
+    return whileInSight(shown, 0, [page = page] { page->load(); });
   }
 };
 

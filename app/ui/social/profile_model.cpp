@@ -8,6 +8,28 @@ namespace app {
 
 using model::FollowStatus;
 
+static void hear(SocialModel& social, const std::string& handle, const WishKey<bool>& key, bool said,
+                 Wishes::Moment asked) {
+  Wishes& wishes = social.library.wishes;
+  if (wishes.shown(key, said) == said || wishes.shown(key, said, asked) != said) return;  // known, or old
+  const bool wasHidden = social.hides(handle, 0);
+  wishes.settle(key, said);
+  if (social.hides(handle, 0) != wasHidden && social.onChange) social.onChange(SocialModel::Change::hiding, handle);
+}
+
+void askAgain(SocialModel& social, Job& job, const std::string& handle) {
+  const Wishes::Moment asked = social.library.wishes.now();
+  job.run(social.client.profile(handle), [=, &social](const core::Result<model::Profile>& profile) {
+    if (profile) hear(social, handle, muteKey(handle), profile->relationship.muted, asked);
+  });
+  if (!social.isBlocked(handle)) return;
+  // Of whom the reader blocks, the service finds the profile at most.
+  job.run(social.client.profilePeople(handle, true, {}), [=, &social](const auto& followers) {
+    if (followers || followers.error().category == core::ErrorCategory::forbidden)
+      hear(social, handle, blockKey(handle), false, asked);
+  });
+}
+
 // --- A reader's page
 
 ProfilePageModel::ProfilePageModel(SocialModel& social, std::string of)
@@ -24,6 +46,7 @@ ProfilePageModel::ProfilePageModel(SocialModel& social, std::string of)
                [this](core::Result<model::Page<model::CustomShelf>> answer) { take(std::move(answer)); }) {}
 
 void ProfilePageModel::load() {
+  if (social.hides(handle, 0)) askAgain(social, job_, handle);
   page_.run();
   if (social.library.clients.public_shelves) shelves_.run();
 }

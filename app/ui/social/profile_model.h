@@ -10,6 +10,9 @@
 
 namespace app {
 
+// Whether who was muted or blocked here still is: another computer may have ended it.
+void askAgain(SocialModel&, Job&, const std::string& handle);
+
 // A reader's page. It begins with what was stored of it.
 class ProfilePageModel {
  public:
@@ -39,6 +42,7 @@ class ProfilePageModel {
   Wishes::Moment asking_ = 0;
   Prop<Wishes::Moment> asked_{0};  // `page`
   Refresh page_, shelves_;
+  Job job_;
 };
 
 // Those who follow a reader, or whom the reader follows. It begins with what was stored of it.

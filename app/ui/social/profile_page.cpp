@@ -1,9 +1,11 @@
 #include <algorithm>
 
+#include "app/ui/design/in_sight.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/page_frame.h"
 #include "app/ui/design/placeholder.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/library/enrichment.h"
 #include "app/ui/social/lists.h"
 #include "app/ui/social/lists_model.h"
 #include "app/ui/social/profile_views.h"
@@ -217,10 +219,14 @@ struct ProfilePageView {
         me ? std::optional(std::tuple(me->handle, me->display_name, me->bio, me->account_visibility)) : std::nullopt;
     LibraryModel& library = page->social.library;
     const int listChanges = library.clients.community ? *library.get<Lists>().changes : 0;
-    return View(PageFrame{.tint = placeholderTint(*page->handle).opacity(0.8),
-                          .parts = [page = page, open = openShelf.bind(),
-                                    extra = extra](bool wide) { return content(*page, wide, open, extra); }})
-        .task(std::pair(*page->social.relations, listChanges), [this] { page->load(); })
+    // The reader's own page shows shelves as they were last synced.
+    const int shelfChanges = me && me->handle == page->handle ? *library.get<LibraryChanges>().count : 0;
+    const View shown = PageFrame{.tint = placeholderTint(*page->handle).opacity(0.8),
+                                 .parts = [page = page, open = openShelf.bind(), extra = extra](bool wide) {
+                                   return content(*page, wide, open, extra);
+                                 }};
+    return whileInSight(shown, std::tuple(*page->social.relations, listChanges, shelfChanges),
+                        [page = page] { page->load(); })
         .onChange(mine, [this] { page->followOwnProfile(); })
         .sheet(openShelf.bind(), [](const auto& shelf) { return PublicShelfView{shelf}; },
                {.width = 480, .height = 520});

@@ -90,7 +90,7 @@ struct ClubPosts : support::Readers {
   void open(const Id& thread) {
     leave_page();
     const auto page = program->page = std::make_shared<app::ClubThreadModel>(library(), club, thread, "");
-    page->outbox.flush(), page->load();
+    page->watch();
     loop.until([&] { return page->composer.isReady.peek() && !page->list.isRefreshing.peek(); });
   }
   void type(int number) {

@@ -101,8 +101,9 @@ TEST_F(ClubPeople, ABanAsksFirstAndOneOnALaterPageCanBeLifted) {
   EXPECT_EQ(rest().all("Unban").size(), 3u);
   EXPECT_FALSE(says("Asking to join"));
 
+  service.logs[club].back().member = {"plain", "Paula"};
   openClubModerationLog(clubs, club);
-  EXPECT_TRUE(says("Banned a member") && says("Unbanned a member"));
+  EXPECT_TRUE(says("Banned a member · Paula") && says("Unbanned a member"));
 }
 
 TEST_F(ClubPeople, AnInvitationThatFailsKeepsItsTextAndALinkThatStaysComesBack) {

@@ -132,10 +132,78 @@ TEST_F(ClubScreen, APageStaysThroughAFailureButNotForOneWhoWasRemoved) {
   fakes.library.errors["clubPage"] = away;
   window.key("Ctrl+R");
   EXPECT_TRUE(says("Schedule") && says("Couldn't refresh the club"));
+  library.toasts.dismiss();
   fakes.library.errors["clubPage"] = {core::ErrorCategory::not_found, "Gone."};
   fakes.live.send(model::ClubUpdated{club, model::ClubChange::members});
-  EXPECT_TRUE(says("This club isn't available"));
-  EXPECT_FALSE(says("Schedule"));
+  EXPECT_TRUE(says("“Night Owls” isn't available any more."));
+  EXPECT_EQ(top(), "");
+}
+
+TEST_F(ClubScreen, WhoIsThrownOutIsToldOnceAndKeepsWhatIsPublic) {
+  const core::Id club = reading(Role::member);
+  show(club);
+  library.navigation.openClubThread(club, service.page(club).threads[0].id, "");
+  rest();
+  service.page(club).club.me.reset();
+  const core::CoreError refusal{core::ErrorCategory::forbidden, "Members only."};
+  fakes.library.errors["clubThread"] = refusal;
+  fakes.live.send(model::ClubUpdated{club, model::ClubChange::members});
+  EXPECT_TRUE(says("You're no longer a member of “Night Owls”."));
+  EXPECT_EQ(top(), "club/" + club.text());
+  EXPECT_TRUE(says("Join Club"));
+  EXPECT_FALSE(*list.clubs.social.lastError);
+  library.toasts.dismiss();
+  EXPECT_FALSE(*library.toasts.current);
+}
+
+TEST_F(ClubScreen, CoveredPagesAskNothingAndCatchUpWhenTheyComeBack) {
+  const core::Id club = reading(Role::member), thread = service.page(club).threads[0].id;
+  show(club);
+  library.navigation.openClubMembers(club);
+  library.navigation.openClubThread(club, thread, "");
+  library.navigation.openProfile("ann");
+  rest();
+  const auto asked = [&] {
+    return fakes.library.asked("clubPage") + fakes.library.asked("clubMembers") + fakes.library.asked("clubThread");
+  };
+  const int before = asked();
+  for (int i = 0; i < 10; ++i) fakes.live.send(model::ClubUpdated{club, model::ClubChange::post, thread}), rest();
+  EXPECT_EQ(asked(), before);
+  service.page(club).threads[0].title = "Spring";
+  service.page(club).club.name = "Day Owls";
+  window.press("Back");
+  EXPECT_TRUE(says("Spring"));
+  rest().press("Back");
+  rest().press("Back");
+  EXPECT_TRUE(says("Day Owls"));
+}
+
+TEST_F(ClubScreen, ClubsThatOthersBroughtAreInTheSidebar) {
+  showList();
+  model::Club& invited = service.add("Owls", Role::member).club;
+  invited.me->state = MemberState::invited;
+  fakes.live.send(model::ClubUpdated{invited.id, model::ClubChange::members});
+  rest();
+  EXPECT_EQ(names(list.invites()), Texts{"Owls"});
+  fakes.live.send(model::ClubUpdated{service.add("Larks", Role::member).club.id, model::ClubChange::members});
+  rest();
+  EXPECT_EQ(names(list.mine()), Texts{"Larks"});
+}
+
+TEST_F(ClubScreen, WhatIsDueFollowsTheDayAndAFoundClubHasItsName) {
+  const core::Id club = reading(Role::member);
+  show(club);
+  const int before = fakes.library.asked("clubPage");
+  computer.clock.advance(24h), computer.wait(61s), rest();
+  EXPECT_EQ(fakes.library.asked("clubPage"), before + 1);
+
+  service.add("Sea Two", {});
+  showList().type("Search", "Sea"), computer.wait(1s);
+  fakes.library.hold("clubPage");
+  rest().press("Sea Two, 1 member");
+  EXPECT_TRUE(rest().has("Sea Two"));
+  EXPECT_FALSE(window.has("Club"));
+  fakes.library.release("clubPage");
 }
 
 TEST_F(ClubScreen, LeavingClosesTheClubsPagesAndCanBeUndone) {
@@ -346,7 +414,7 @@ TEST_F(ClubCrossings, AtRestScreenAndServiceAgree) {
     truth.next_meeting = meeting();
     truth.next_meeting->id = id(7000 + round);
     ClubPageModel page(library, truth.club.id);
-    page.load(true), list.load(), answerAll();
+    page.watch(), list.load(), answerAll();
     const bool mayFail = below(2), stays = below(2);
     std::optional<model::Rsvp> wanted;
     for (int step = 0; step < 25; ++step) {

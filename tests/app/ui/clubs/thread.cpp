@@ -281,6 +281,11 @@ TEST_F(ClubThreads, APollShowsOthersVotesAndItsWinnerBecomesTheNextBook) {
   EXPECT_EQ(pick.sections.at(3).end_percent, 100);
   EXPECT_TRUE(page->sheet().has("The poll is closed"));
 
+  fakes.library.errors["clubPoll"] = offline, clubs.social.lastError = std::nullopt;
+  openClubPoll(clubs, club), openSheet();
+  EXPECT_TRUE(page->sheet().has("Couldn't load the poll"));
+  EXPECT_FALSE(*clubs.social.lastError);
+  fakes.library.errors.clear();
   openClubPoll(clubs, club), openSheet();
   page->sheet().press("Open a Poll"), rest();
   EXPECT_TRUE(page->sheet().has("0 members have voted"));
@@ -346,7 +351,7 @@ TEST_F(ClubThreadCrossings, LikesVotesAndDeletionsAgreeWithTheServiceAtRest) {
     for (int i = 0; i < 8; ++i) addPost(fakes, general, "Post", library.get<SocialModel>().myProfileSummary().value());
     const auto thread = std::make_shared<ClubThreadModel>(library, club.club.id, general, "");
     const auto poll = std::make_shared<ClubPollModel>(library.get<ClubsModel>(), club.club.id);
-    thread->load(), poll->load(), answerAll();
+    thread->watch(), poll->load(), answerAll();
 
     const bool fails = round % 2;
     std::map<Id, bool> liked;  // as last wished

@@ -233,6 +233,22 @@ TEST_F(Readers, AHeldUnfollowGoesOutBeforeTheSignOutAndTheNextReaderSeesNothingO
   EXPECT_EQ(fakes.library.asked("setBlocked"), 1);
 }
 
+TEST_F(Readers, APageThatComesBackIsReadAgainAndABlockThatEndedElsewhereEndsHere) {
+  open("ann"), open("bo_b");
+  service.profiles["ann"].bio = "Reads by the sea.";
+  press("Back");
+  EXPECT_TRUE(says("Reads by the sea."));
+
+  social.setBlocked("ann", true), rest();
+  EXPECT_TRUE(page.has("Unblock"));
+  refresh();
+  EXPECT_TRUE(page.has("Unblock"));
+  service.blocked.clear();
+  refresh();
+  EXPECT_FALSE(page.has("Unblock"));
+  EXPECT_FALSE(social.hides("ann", 0));
+}
+
 // --- The reader's own profile
 
 TEST_F(Readers, TheFormSaysWhatIsWrongBesideTheFieldAndKeepsWhatWasTyped) {
