@@ -139,6 +139,16 @@ void PeopleModel::followAll() {
   for (const model::SuggestedPerson& one : starterSet()) toggleFollow(one.person);
 }
 
+void PeopleModel::dropFollowed(std::vector<model::SuggestedPerson>& all) const {
+  std::erase_if(all, [this](const model::SuggestedPerson& one) {
+    return social.following(one.person.handle, one.person.relationship.following, 0) != model::FollowStatus::none;
+  });
+}
+
+void PeopleModel::dropFollowed() {
+  suggestions_.edit([this](auto& said) { dropFollowed(said.people); });
+}
+
 void PeopleModel::dismiss(const std::string& handle) {
   social.library.wishes.want(
       dismissedKey(handle), true,

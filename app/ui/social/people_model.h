@@ -45,6 +45,10 @@ class PeopleModel final : public AccountModel {
   Prop<bool> suggestionsLoaded{false};
   void loadSuggestions(std::uint32_t limit);
   void followAll();
+  // Who is followed by now is suggested no more. Called when a page of suggestions is left, since until then its rows
+  // stay where they are.
+  void dropFollowed();
+  void dropFollowed(std::vector<model::SuggestedPerson>&) const;
   void dismiss(const std::string& handle);
 
  private:

@@ -73,6 +73,11 @@ void TimelineModel::withFullReview(const Id& item, std::function<void(const mode
   });
 }
 
+void TimelineModel::forgetReviews() {
+  for (const auto& [item, review] : fullReviews.peek()) put(expanded, item, false), put(revealed, item, false);
+  fullReviews.edit([](auto& all) { all.clear(); });
+}
+
 void TimelineModel::expand(const Id& item, bool revealSpoilers) {
   if (!kindOf<model::ReviewedItem>(row(item))) return put(expanded, item);
   withFullReview(item, [this, item, revealSpoilers](const model::Review&) {

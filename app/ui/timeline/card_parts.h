@@ -94,8 +94,8 @@ View GroupCard(const EntryParts&);
 // --- note_card.cpp: news of a club, and posts without a book
 View NoteCard(const EntryParts&, const model::FeedItem&);
 const model::ClubRef* reminderClub(const model::FeedItem&);  // null: a reader has posted it
-std::string noteVerb(const model::FeedItem&);
-std::string noteLabel(const model::FeedItem&);  // as it is spoken
+std::string noteVerb(const model::FeedItem&, bool isMine);   // after "You" if it is
+std::string noteLabel(const model::FeedItem&);               // as it is spoken
 std::string shareText(const model::FeedItem&);
 View NoteShareButton(TimelineModel&, const model::FeedItem&);
 

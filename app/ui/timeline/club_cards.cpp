@@ -59,10 +59,11 @@ class CardClubs final : public AccountModel {
 
 }  // namespace
 
-Action openingClub(TimelineModel& model, const core::Id& club, const std::optional<core::Id>& thread) {
+Action openingClub(TimelineModel& model, const core::Id& club, const std::string& name,
+                   const std::optional<core::Id>& thread) {
   if (!model.library.clients.clubs) return {};
-  return [&way = model.library.navigation, club, thread] {
-    thread ? way.openClubThread(club, *thread, "") : way.openClub(club);
+  return [&clubs = model.library.get<ClubsModel>(), club, name, thread] {
+    thread ? clubs.library.navigation.openClubThread(club, *thread, "") : clubs.open(club, name);
   };
 }
 
@@ -115,7 +116,7 @@ static View joinButtons(TimelineModel& model, const model::FeedSuggestionCard& c
   const core::Id& club = card.club->id;
   const auto joined = clubs.awaitsApproval->find(club);
   if (joined != clubs.awaitsApproval->end())
-    return Button(joined->second ? "Asked to join" : "Open the club →", openingClub(model, club))
+    return Button(joined->second ? "Asked to join" : "Open the club →", openingClub(model, club, card.club->name))
         .with(qvlPill({.size = Pill::card}));
   return HStack({.gap = 12}, {Button("Not now", dismiss).with(qvlPill({.size = Pill::card, .fills = true})),
                               Button(card.join_title.value_or("Join club"), [&clubs, club] { clubs.join(club); })
@@ -129,12 +130,12 @@ View ClubSuggestionView(TimelineModel& model, const model::FeedSuggestionCard& c
     const View members = If(card.members_line, [](const std::string& line) {
       return Text(line).font(Subheadline).color(QvlColor::inkSecondary).lines(2);
     });
-    return Group(
-        {HStack({.gap = 16, .align = Top},
-                {VStack({.gap = 4, .align = Leading}, {CardTitle(club.name, openingClub(model, club.id)), members}),
-                 Spacer(), emblemOf(club, 52)}),
-         If(card.work, [&](const model::WorkSummary& work) { return bookBox(model, card, work); }),
-         VStack({.gap = 12, .align = Leading}, {SuggestedPeople(card), joinButtons(model, card, dismiss)})});
+    return Group({HStack({.gap = 16, .align = Top},
+                         {VStack({.gap = 4, .align = Leading},
+                                 {CardTitle(club.name, openingClub(model, club.id, club.name)), members}),
+                          Spacer(), emblemOf(club, 52)}),
+                  If(card.work, [&](const model::WorkSummary& work) { return bookBox(model, card, work); }),
+                  VStack({.gap = 12, .align = Leading}, {SuggestedPeople(card), joinButtons(model, card, dismiss)})});
   };
   return VStack({.gap = 16, .align = Leading},
                 {SuggestionWhy("person.2", CardTone::violet, card.explanation), If(card.club, about)});

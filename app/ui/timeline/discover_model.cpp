@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/ui/book/rate_read.h"
+#include "app/ui/social/people_model.h"
 #include "core/interface/social.h"
 #include "core/interface/timeline.h"
 
@@ -35,6 +36,13 @@ void DiscoverModel::countFollows() {
 
 void DiscoverModel::followed(const std::string& handle) {
   followed_.edit([&](std::set<std::string>& all) { all.insert(handle); });
+}
+
+void DiscoverModel::dropFollowed(const PeopleModel& people) {
+  sections.edit([&](std::vector<model::DiscoverSection>& all) {
+    for (model::DiscoverSection& one : all)
+      if (auto* const suggested = std::get_if<model::PeopleSection>(&one)) people.dropFollowed(suggested->people);
+  });
 }
 
 std::optional<std::string> DiscoverModel::intro(model::DiscoverPlacement placement) const {

@@ -9,6 +9,8 @@
 
 namespace app {
 
+class PeopleModel;
+
 // Books, readers and lists to start with. The timeline has it loaded.
 class DiscoverModel final : public AccountModel {
  public:
@@ -24,6 +26,7 @@ class DiscoverModel final : public AccountModel {
   std::optional<std::string> intro(model::DiscoverPlacement) const;
   void countFollows();
   void followed(const std::string& handle);
+  void dropFollowed(const PeopleModel&);  // as PeopleModel::dropFollowed
 
   bool canWantToRead(const core::Id& work) const;  // or does: the library neither has it nor knows more of it
   bool isWanted(const core::Id& work) const;

@@ -45,7 +45,7 @@ Commands waysOn(TimelineModel& model, const model::TimelineEntry& entry) {
   Commands all;
   if (entry.work_id) all.push_back({"Open Book", "book", openingWork(model, entry.work_id, entry.work_title)});
   if (const model::ClubRef* club = remindingClub(model, entry)) {
-    if (const Action open = openingClub(model, club->id)) all.push_back({"Open Club", "person.3", open});
+    if (const Action open = openingClub(model, club->id, club->name)) all.push_back({"Open Club", "person.3", open});
   } else {
     all.push_back(
         {"View Profile", "person.crop.circle", [&model, who = entry.actor.handle] { model.openProfile(who); }});
@@ -161,10 +161,10 @@ View TimelineEntryCard::body() const {
               .showsMenu = hovering || focused,
               .plain = compact};
   if (const model::FeedItem* item = notedItem(*model, entry)) {
-    who.verb = noteVerb(*item), who.plain = true;
+    who.verb = noteVerb(*item, entry.is_mine), who.plain = true;
     if (!like) who.trailing = NoteShareButton(*model, *item);
     if (const model::ClubRef* club = reminderClub(*item)) {
-      const Action open = openingClub(*model, club->id);
+      const Action open = openingClub(*model, club->id, club->name);
       who.name = club->name, who.face = open ? emblemOf(*club, 34).onTap(open).silent() : View();
     }
   }

@@ -11,6 +11,7 @@
 #include "core/base/text.h"
 #include "core/interface/timeline.h"
 #include "core/model/timeline/texts.h"
+#include "view/dates.h"
 
 namespace app {
 namespace {
@@ -25,8 +26,6 @@ struct Greeting {
     const std::time_t now = social->library.get<Minute>().now() / 1'000;
     std::tm local{};
     localtime_r(&now, &local);
-    char date[64];
-    std::strftime(date, sizeof date, "%A, %-d %B", &local);
     const std::string_view whole = *social->me ? core::trim(social->me->display_name) : "";
     const std::string name(whole.substr(0, whole.find(' ')));
     return VStack({.gap = 2, .align = Leading},
@@ -34,7 +33,7 @@ struct Greeting {
                        .serif(Display)
                        .color(QvlColor::ink)
                        .heading(),
-                   Text(date).font(Subheadline).color(QvlColor::inkSecondary)});
+                   Text(writtenMoment(now * 1'000, "EEEEdMMMM", "")).font(Subheadline).color(QvlColor::inkSecondary)});
   }
 };
 

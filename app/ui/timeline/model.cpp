@@ -4,6 +4,7 @@
 
 #include "app/ui/social/conversations.h"
 #include "app/ui/social/people_model.h"
+#include "app/ui/social/profile_model.h"
 #include "app/ui/timeline/discover_model.h"
 #include "core/interface/social.h"
 #include "core/interface/timeline.h"
@@ -118,15 +119,18 @@ void TimelineModel::takeFirst(model::TimelinePage page) {
   Ids fresh;
   for (const TimelineRow& row : page.items)
     if (!state_.row(row.item.id)) fresh.insert(row.item.id);
+  const auto isFresh = [&](const TimelineRow& row) { return fresh.contains(row.item.id); };
   const bool jumps = (asking_ & pill) || ((asking_ & follow) && !fresh.empty());
   const bool mayMove = jumps || (asking_ & refresh) || isAtTop.peek() || isEmpty.peek();
   const bool tellsNothing = page.items.empty() && page.next_cursor && !isEmpty.peek();
-  const bool leavesGap = !fresh.empty() && fresh.size() == page.items.size() && page.next_cursor;
+  // A post that came while the head was read may stand in it twice, so this counts no rows.
+  const bool leavesGap = !fresh.empty() && std::ranges::all_of(page.items, isFresh) && page.next_cursor;
   const bool isNews = (asking_ & (announced | pill | follow)) && phase_.peek() == Phase::loaded;
 
   if (mayMove && !tellsNothing && (is_stale_ || isEmpty.peek())) {
     state_.replace(std::move(page), mark_);
     forgetOlderPages();
+    forgetReviews();
     is_stale_ = false;
     for (const std::string& handle : std::set(state_.removed_actors()))
       if (!social.hides(handle, asked_)) state_.restore_actor(handle);  // may have been unmuted on another device
@@ -196,6 +200,8 @@ void TimelineModel::tookPage() {
 
 void TimelineModel::hear(const model::LiveEvent& event) {
   if (const auto* post = std::get_if<model::TimelineUpdated>(&event)) return recount(*post);
+  if (std::holds_alternative<model::LiveReset>(event))
+    for (const std::string& handle : hidden_) askAgain(social, job_, handle);
   switch (state_.apply(event)) {
     case model::TimelineChange::none: break;
     case model::TimelineChange::pending: merge_failed_ = false, syncPending(); break;
@@ -216,11 +222,22 @@ void TimelineModel::hear(SocialModel::Change change, const std::string& handle) 
       return relayout();
     }
     case SocialModel::Change::hiding:
+      hidden_.insert(handle);
       social.hides(handle, 0) ? state_.remove_actor(handle) : state_.restore_actor(handle);
       return relayout();
-    case SocialModel::Change::followed: discover.followed(handle); return askFirst(follow);
+    case SocialModel::Change::followed:
+      discover.followed(handle);
+      return is_in_sight_ ? void(has_followed_ = true) : askFirst(follow);
     case SocialModel::Change::related: discover.countFollows(); return askFirst(stale);
   }
+}
+
+void TimelineModel::setInSight(bool isInSight) {
+  is_in_sight_ = isInSight;
+  if (isInSight) return;
+  people.dropFollowed();
+  discover.dropFollowed(people);
+  if (std::exchange(has_followed_, false)) askFirst(follow);
 }
 
 // An event does not tell whether its count holds the reader's own like. While that is on its way, the likes stay.

@@ -47,6 +47,10 @@ class TimelineModel final : public AccountModel {
   void load() { loadAll(refresh); }  // the first page, and all that is suggested with it
   void loadMore();
   void reload() override;
+  // The screen has come into sight, or is left. What a follow brings waits until then, so that nothing moves while the
+  // reader picks the next.
+  void setInSight(bool);
+  void relayout();  // for another day, too
 
   // --- New posts
   Prop<bool> isAtTop{true};  // written by the screen
@@ -115,13 +119,13 @@ class TimelineModel final : public AccountModel {
   void failFirst(const core::CoreError&);
   void tookPage();
   void forgetOlderPages();
+  void forgetReviews();  // whole ones: their writers may have changed them
   void arrived(Ids);
   void hear(const model::LiveEvent&);
   void hear(SocialModel::Change, const std::string& handle);
   void recount(const model::TimelineUpdated&);
   void catchUp();
   void syncPending();
-  void relayout();
   static WishKey<bool> likeKeyOf(const model::FeedItem&);
   void withFullReview(const core::Id& item, std::function<void(const model::Review&)> then);
 
@@ -141,6 +145,8 @@ class TimelineModel final : public AccountModel {
   int lists_ = 0;  // an older page that was asked for an earlier one would leave a gap
   model::TimelineState::Mark mark_ = 0;
   bool is_stale_ = false, is_loading_more_ = false, was_live_ = false;
+  bool is_in_sight_ = false, has_followed_ = false;
+  std::set<std::string> hidden_;       // who was muted or blocked since the sign-in
   SocialModel::ProfileState profile_;  // as it was last heard
   Prop<bool> merge_failed_{false};
   Prop<model::LiveState> connection_{model::LiveState::live};

@@ -66,7 +66,10 @@ const model::ClubRef* reminderClub(const model::FeedItem& item) {
   return reminds ? model::club_of(item) : nullptr;
 }
 
-std::string noteVerb(const model::FeedItem& item) { return wording(item).verb; }
+std::string noteVerb(const model::FeedItem& item, bool isMine) {
+  const auto* const shelved = std::get_if<model::ShelvedItem>(&item.kind);
+  return shelved ? std::string(model::shelf_verb(shelved->shelf, isMine)) : wording(item).verb;
+}
 
 std::string shareText(const model::FeedItem& item) { return sentence(item, "“", "”") + " on Quarrendel"; }
 
@@ -105,7 +108,7 @@ static View clubTile(const View& mark, const std::string& first, int firstLines,
 
 static View clubLine(TimelineModel& model, const model::FeedItem& item, const model::ClubRef& club) {
   const auto* const posts = std::get_if<model::ClubPostsItem>(&item.kind);
-  const Action open = openingClub(model, club.id, posts ? posts->thread_id : std::nullopt);
+  const Action open = openingClub(model, club.id, club.name, posts ? posts->thread_id : std::nullopt);
   if (!reminderClub(item)) return clubTile(open ? emblemOf(club, 28) : View(), club.name, 1, wording(item).news, open);
   const bool isDue = holds_alternative<model::ClubDeadlineItem>(item.kind);
   return clubTile(Icon(isDue ? "calendar.badge.clock" : "calendar").color(QvlColor::accent).frame(28),

@@ -3,10 +3,12 @@
 #include "app/ui/design/empty.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/social/ages.h"
 #include "app/ui/social/people_views.h"
 #include "app/ui/timeline/cards.h"
 #include "app/ui/timeline/discover_model.h"
 #include "app/ui/timeline/views.h"
+#include "view/touch.h"
 
 namespace app {
 namespace {
@@ -258,7 +260,10 @@ View contentOf(TimelineModel& timeline, const View& header) {
 }  // namespace
 
 View TimelineView::body() const {
-  return ZStack(Top, {contentOf(model, header).fill(), Banners{&model}}).refresh([this] { model.load(); });
+  const View all = ZStack(Top, {contentOf(model, header).fill(), Banners{&model}}).refresh([this] { model.load(); });
+  return onSight(
+             all, [&model = model] { model.setInSight(true); }, [&model = model] { model.setInSight(false); })
+      .onChange(model.library.get<Minute>().today(), [this] { model.relayout(); });
 }
 
 }  // namespace app

@@ -235,11 +235,13 @@ std::vector<std::string> first_names(const std::vector<ProfileSummary>& people) 
 
 FeedSuggestionCard club_card(const ClubSuggestion& club) {
   const ClubFriends friends = club.friends.value_or(ClubFriends());
+  const std::string& about = club.club.description;
+  const auto document = parse_post(about);
   return {.id = club.id,
           .kind = FeedSuggestionKind::club,
           .explanation = club.explanation,
           .club = club.club,
-          .members_line = club_members_line(club.club.member_count, club.club.description),
+          .members_line = club_members_line(club.club.member_count, document ? document->plain_text(true) : about),
           .join_title = club.club.join_policy == JoinPolicy::open ? "Join club" : "Ask to join",
           .parts_line = club.sections ? Text(club_parts_line(*club.sections, club.sections_due)) : Text(),
           .sections = club.sections,

@@ -60,6 +60,11 @@ struct Cards : Screen {
   }
 };
 
+TEST_F(Cards, OnesOwnPostWithoutABookIsToldToOneself) {
+  show({post(ShelvedItem{Shelf::reading}, {}, {}, {}, me)});
+  EXPECT_TRUE(says("You are reading"));
+}
+
 TEST_F(Cards, EachKindOfPostHasItsTextsActionsAndSpokenLabel) {
   const auto others = [](Texts first, const char* report = "Report") {
     first.insert(first.end(), {"Hide This Post", "Mute @ann", "Block @ann", report});

@@ -255,6 +255,30 @@ TEST_F(Timeline, AnOwnLikeIsCountedOnceAndTheCommentsBeginWithTheCardsCounts) {
   EXPECT_EQ(timeline.friends(fakes::id(10'001)).size(), 1u);
 }
 
+TEST_F(Timeline, AWholeReviewIsReadAgainAfterARefresh) {
+  open(1);
+  fakes.social.reviews.push_back({.id = fakes::id(20'001), .body = "The butler did it"});
+  page().press("Read the full review →"), rest();
+  EXPECT_TRUE(says("The butler did it"));
+  fakes.social.reviews[0].body = "||The butler did it||";
+  page().key("Ctrl+R"), rest();
+  EXPECT_FALSE(says("The butler did it"));
+  page().press("Read the full review →"), rest();
+  EXPECT_FALSE(says("The butler did it"));
+}
+
+TEST_F(Timeline, WhoWasUnmutedOrUnblockedElsewhereIsNoLongerHiddenAfterAReconnect) {
+  open(1);
+  const SocialModel& social = timeline.social;
+  timeline.mute("ann"), timeline.block("bo_b"), rest();
+  fakes.live.send(model::LiveReset{}), rest();
+  EXPECT_TRUE(social.hides("ann", 0) && social.hides("bo_b", 0));
+  fakes.social.profiles["ann"].relationship.muted = false;
+  fakes.social.blocked.clear();
+  fakes.live.send(model::LiveReset{}), rest();
+  EXPECT_FALSE(social.hides("ann", 0) || social.hides("bo_b", 0));
+}
+
 TEST_F(Timeline, ARefusedMuteBringsThePostsBack) {
   open(2);
   errors["setMuted"] = offline;
@@ -283,6 +307,11 @@ TEST_F(Timeline, ANewReaderFindsBooksToStartWithAndThePostsOfWhomTheyFollow) {
   EXPECT_TRUE(says("Quiet here for now."));
   feed = {post(1)};
   page().press("Follow Ann Lee"), rest();
+  EXPECT_TRUE(page().has("Following, Ann Lee"));  // nothing moves before the page is left
+  EXPECT_FALSE(says("Words on 1"));
+  library.navigation.openProfile("bo_b"), rest();
+  page().press("Back"), rest();
+  EXPECT_FALSE(page().has("Following, Ann Lee"));
   EXPECT_TRUE(says("Words on 1"));
   EXPECT_TRUE(says(", Ada"));
   EXPECT_TRUE(says("More to explore"));

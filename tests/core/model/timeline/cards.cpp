@@ -173,7 +173,7 @@ TEST(TimelineCards, SuggestionsStandBetweenCardsAboutOtherBooks) {
 TEST(TimelineCards, SuggestionsNameTheirPeople) {
   const ProfileSummary ann{"ann", "Ann Lee"};
   const FeedSuggestionCard owls = *suggestion_card(
-      ClubSuggestion{.club = {.description = " In\n Leeds", .join_policy = JoinPolicy::request, .member_count = 12},
+      ClubSuggestion{.club = {.description = " In\n **Leeds**", .join_policy = JoinPolicy::request, .member_count = 12},
                      .friends = ClubFriends{{ann, bob, me}, 5},
                      .sections = 5,
                      .sections_due = 2});
