@@ -3,7 +3,8 @@
 namespace fakes {
 
 auto FakeDeviceClient::plug(const std::string& id, const std::string& name) -> Reader& {
-  const model::Capabilities all{.list_books = true, .send_books = true, .delete_books = true, .read_annotations = true};
+  const model::Capabilities all{
+      .list_books = true, .send_books = true, .delete_books = true, .replace_books = true, .read_annotations = true};
   changed();
   return readers[id] = {{.id = id,
                          .name = name,

@@ -55,11 +55,16 @@ View bookItems(DevicesModel& devices, const model::ConnectedDevice& device, cons
   const auto item = [&](const std::string& title, void (DevicesModel::*action)(const Book&, const std::string&)) {
     return Button(title, [&devices, action, book, id = device.id] { (devices.*action)(book, id); });
   };
-  if (!book.library_book_id) return Group({item("Add to Library", &DevicesModel::addToLibrary), Divider()});
+  if (!book.library_book_id)
+    return If(device.can(&model::Capabilities::read_books),
+              [&] { return Group({item("Add to Library", &DevicesModel::addToLibrary), Divider()}); });
   return Group(
       {Button("Show in Library", [&devices, id = *book.library_book_id] { devices.library.navigation.revealBook(id); }),
-       If(book.can_update_in_place && !book.read_only_reason,
-          [&] { return item("Update on " + device.name, &DevicesModel::updateOnDevice); }),
+       If(!book.read_only_reason,
+          [&] {
+            return item((book.can_update_in_place ? "Update on " : "Send to ") + device.name,
+                        &DevicesModel::updateOnDevice);
+          }),
        item("Mark as Read", &DevicesModel::markRead).disabled(devices.isRead(book)), Divider()});
 }
 

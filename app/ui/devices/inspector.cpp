@@ -57,22 +57,26 @@ struct BookForm {
                                  Button(Label("Show in Library", "books.vertical"), [this] {
                                    devices.library.navigation.revealBook(core::Id(*book.library_book_id));
                                  })});
-    return Section("Library", {Label("Not in your library", "circle.dashed").color(QvlColor::inkSecondary),
-                               Button(Label("Add to Library", "plus"), [this] {
-                                 devices.addToLibrary(book, device.id);
-                               }).disabled(bool(devices.activity))});
+    const View add = If(canBeAdded(), [&] {
+      return Button(Label("Add to Library", "plus"), [this] { devices.addToLibrary(book, device.id); })
+          .disabled(bool(devices.activity));
+    });
+    return Section("Library", {Label("Not in your library", "circle.dashed").color(QvlColor::inkSecondary), add});
   }
+  bool canBeAdded() const { return device.can(&model::Capabilities::read_books); }
 
   View editing() const {
-    if (!book.library_book_id) return remark("Add the book to your library to edit its details.");
-    return Group(
-        {Button(Label("Edit Details…", "pencil"), [this] { devices.edit(book, device.id); }),
-         remark("Edits change your library copy. Then update the book on " + device.name + "."),
-         Button(Label("Update on " + device.name, "arrow.triangle.2.circlepath"),
-                [this] { devices.updateOnDevice(book, device.id); })
-             .disabled(!book.can_update_in_place || !devices.canSend(device))
-             .tooltip(book.can_update_in_place ? "Re-send the library copy. Reading progress on the reader is kept."
-                                               : device.name + " can't update a book in place.")});
+    if (!book.library_book_id)
+      return canBeAdded() ? remark("Add the book to your library to edit its details.")
+                          : remark(device.name + " doesn't let Quarrendel copy books from it.");
+    return Group({Button(Label("Edit Details…", "pencil"), [this] { devices.edit(book, device.id); }),
+                  remark("Edits change your library copy. Then send it to " + device.name + " again."),
+                  Button(Label((book.can_update_in_place ? "Update on " : "Send to ") + device.name,
+                               "arrow.triangle.2.circlepath"),
+                         [this] { devices.updateOnDevice(book, device.id); })
+                      .disabled(!devices.canSend(device))
+                      .tooltip(std::string("Re-send the library copy.") +
+                               (canBeAdded() ? " Reading progress on the reader is kept." : ""))});
   }
 
   View details() const {

@@ -35,7 +35,9 @@ View presenceRow(DevicesModel& devices, const BookDevicePresence& copy) {
           ? offer("Send", "Send to ", [&devices, copy] { devices.send({copy.book_id}, copy.device_id); })
           : HStack({If(copy.state == Presence::update_available,
                        [&] {
-                         return offer("Update", "Send your edited details to ",
+                         const model::ConnectedDevice* const device = devices.find(copy.device_id);
+                         const bool canUpdate = device && device->can(&model::Capabilities::replace_books);
+                         return offer(canUpdate ? "Update" : "Send", "Send your edited details to ",
                                       [&devices, copy] { devices.updateOnDevice(copy); });
                        }),
                     Button("Remove", [&devices, copy] { devices.requestDelete(copy); })});
@@ -66,8 +68,8 @@ struct EditSheet {
 
   View savedRow() const {
     const model::ConnectedDevice* const device = devices.find(edit->deviceID);
-    const View update = If(device && edit->book.can_update_in_place, [&] {
-      return Button("Update on " + device->name,
+    const View update = If(device, [&] {
+      return Button((edit->book.can_update_in_place ? "Update on " : "Send to ") + device->name,
                     [this, close = *dismiss] {
                       devices.updateOnDevice(edit->book, edit->deviceID);
                       close();

@@ -68,17 +68,18 @@ void DevicesModel::sendPlanned(const Device& device, const model::DeviceSendPlan
       [this, device, refused, asked = plan.items.size()](const std::vector<model::DeviceSendOutcome>& outcomes) {
         chores_[device.id].insert(Activity::pulling);  // which reads the progress of what is new there
         auto failures = refused;
-        std::size_t sent = 0;
+        std::size_t sent = 0, there = 0;
         for (const model::DeviceSendOutcome& outcome : outcomes)
           outcome.problem ? void(failures.emplace_back(outcome.book_id, model::problem_text(*outcome.problem)))
-                          : void(++sent);
+                          : void(++(outcome.already_present ? there : sent));
         std::vector<std::string>& lines = results(device.id).problems = {};
         for (const auto& [id, why] : failures) {
           const auto book = library.clients.core->book(id);
           lines.push_back(book ? displayTitle(*book) + ": " + why : why);
         }
+        if (failures.empty() && sent == 0) return say("Already on " + device.name, Toast::success);
         if (failures.empty()) return say("Sent " + counted(sent, "book") + " to " + device.name, Toast::success);
-        say("Sent " + std::to_string(sent) + " of " + std::to_string(asked) + " to " + device.name + ". " +
+        say("Sent " + std::to_string(sent + there) + " of " + std::to_string(asked) + " to " + device.name + ". " +
                 failures.front().second,
             Toast::failure);
       });
@@ -90,8 +91,7 @@ void DevicesModel::updateOnDevice(const Book& book, const std::string& id) {
   if (!find(id) || !book.library_book_id) return;
   const std::string name = find(id)->name;
   if (book.read_only_reason) return say(*book.read_only_reason, Toast::failure);
-  if (!book.can_update_in_place)
-    return say(name + " can't update a book in place. Remove it and send it again.", Toast::failure);
+  if (!book.can_update_in_place) return send({*book.library_book_id}, id);  // the file keeps its name, place and notes
   if (!begin({id, Activity::updating})) return;
   say("Updating “" + book.title + "” on " + name + "…", Toast::progress);
   run(client_.updateOnDevice(id, book.device_key, *book.library_book_id, progressOf(work_, activity)),

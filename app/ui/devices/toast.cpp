@@ -1,4 +1,5 @@
 // What the devices' model says and asks, wherever the user is.
+#include "app/ui/design/texts.h"
 #include "app/ui/design/toast_view.h"
 #include "app/ui/devices/texts.h"
 #include "app/ui/devices/views.h"
@@ -67,7 +68,8 @@ View withDeviceQuestions(const View& window, LibraryModel& library) {
              [&devices] { return devices.pendingDelete ? removalQuestion(devices, **devices.pendingDelete) : Alert{}; })
       .alert({[&devices] { return bool(devices.lastError); }, [&devices](bool) { devices.lastError = std::nullopt; }},
              [&devices] {
-               return Alert{.title = "Device problem", .message = devices.lastError ? devices.lastError->message : ""};
+               return Alert{.title = "Device problem",
+                            .message = devices.lastError ? readable(**devices.lastError) : ""};
              });
 }
 

@@ -125,7 +125,8 @@ View DeviceDetail(DevicesModel& devices, const ConnectedDevice& device, const Bi
              {DeviceHeader(device), banner(modeBanner(device), "exclamationmark.triangle"),
               banner(device.notice, "info.circle"), banner(queueBanner(device), "clock"), stateSection(devices, device),
               ActivityBar{devices, device.id}, Group({problemLines(results.problems)}),
-              If(isReady, [&] { return Group({DeviceLibraryRow{devices, device}, problemLines(notAdded)}); }),
+              If(device.can(&model::Capabilities::read_books),
+                 [&] { return Group({DeviceLibraryRow{devices, device}, problemLines(notAdded)}); }),
               If(results.highlights, [](const std::string& summary) {
                 return Banner("Highlights: " + summary, "highlighter").tag("device-highlight-summary");
               })});

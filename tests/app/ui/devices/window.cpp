@@ -60,6 +60,44 @@ TEST_F(Devices, AReaderThatArrivesIsListedPulledAndAskedForHighlightsOnce) {
   EXPECT_TRUE(page.has("It's safe to unplug Kobo."));
 }
 
+TEST(DevicesAtTheStart, NothingIsTakenFromAReaderBeforeTheLibraryIsHereAndAllAgainAfterTheServiceWasAway) {
+  support::TestLoop loop;
+  fakes::FakeClients fakes;
+  fakes::FakeSurroundings computer{loop};
+  Jobs& jobs = fakes.devices.jobs;
+  const core::CoreError away{.category = core::ErrorCategory::unavailable, .message = "Away."};
+  fakes.library.errors["sync"] = away;
+  fakes.devices.plug("kobo", "Kobo");
+  AppModel root{fakes.clients(), computer.surroundings()};
+  const auto sync = [&] {
+    root.library.peek()->sync.start();
+    for (int i = 0; i < 20; ++i) loop.run_steps();
+  };
+  sync();
+  EXPECT_EQ(jobs, Jobs{"listBooks kobo"});
+  fakes.library.errors.clear();
+  sync();
+  EXPECT_EQ(jobs, (Jobs{"listBooks kobo", "syncWithLibrary kobo", "importHighlights kobo"}));
+  fakes.library.errors["sync"] = away;
+  sync();
+  fakes.library.errors.clear();
+  jobs.clear();
+  sync();
+  EXPECT_EQ(jobs, (Jobs{"syncWithLibrary kobo", "importHighlights kobo"}));
+}
+
+TEST_F(Devices, AReaderWhoseFilesCannotBeCopiedOffersToAddNone) {
+  client.plug("boox", "BOOX").device.capabilities->read_books = false;
+  client.put("boox", "Only There");
+  settle();
+  page.press("sidebar-device-boox");
+  settle();
+  inspect("boox/1");
+  EXPECT_TRUE(page.has("Not in your library"));
+  EXPECT_FALSE(page.text().contains("Add"));
+  EXPECT_FALSE(page.has("device-auto-add-books"));
+}
+
 TEST_F(Devices, AChoreYieldsToASendAndGoesOnAfterwards) {
   fakes.library.hold("syncWithLibrary");
   fakes.library.hold("sendBooks");
