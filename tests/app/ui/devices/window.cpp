@@ -185,6 +185,17 @@ TEST_F(Devices, EditedDetailsAreNotThrownAwayAndGoToTheReaderTheyWereOpenedFrom)
   EXPECT_EQ(client.readers.at("kobo").books[0].title, "The Salt Way");
 }
 
+TEST_F(Devices, WhereABookCannotBeReplacedItIsSentAgain) {
+  open();
+  client.readers.at("kobo").books[0].can_update_in_place = false;
+  client.changed();
+  inspect("kobo/1");
+  client.jobs.clear();
+  page.press("Send to Kobo");
+  settle();
+  EXPECT_EQ(client.jobs.at(0), "sendBooks kobo");
+}
+
 TEST_F(Devices, ABookAtItsEndIsOfferedToBeMarkedAsRead) {
   open();
   client.readers.at("kobo").books[0].progress = model::progress_view({.reached_end = true}, "Kobo");
