@@ -220,7 +220,7 @@ struct NominationSheet {
 View ClubPollSheet::body() const {
   return FormSheet("Next Book", {ClubPollContent(model)}, {Button("Done", dismiss, ButtonRole::standard)})
       .frame(Ideal, 560)
-      .overlay(SheetToasts{model->library()}, Top)
+      .pinned(Bottom, SheetToasts{model->library()})
       .task([this] { model->load(); })
       .sheet(model->schedule.bind(), [](const auto& schedule) { return ClubScheduleSheet{schedule}; })
       .sheet(model->nominating.bind(), [model = model](const auto& search) { return NominationSheet{model, search}; },

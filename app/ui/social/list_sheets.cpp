@@ -71,7 +71,7 @@ struct AddToListView {
                                  {ForEach(sheet->mine.lists(), [this](const auto& list) { return row(list); }),
                                   PagingFooter(sheet->mine.pages), fresh});
     return FormSheet("Add to List", {section}, {Button("Done", dismiss, ButtonRole::cancel)})
-        .overlay(SheetToasts{lists.social.library}, Top)
+        .pinned(Bottom, SheetToasts{lists.social.library})
         .task(*lists.changes, [this] { sheet->mine.pages.refresh(); });
   }
 };

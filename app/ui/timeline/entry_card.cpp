@@ -158,7 +158,7 @@ View TimelineEntryCard::body() const {
               .verb = entry.verb,
               .age = Age{&model->library, postedAt(*model, entry)},
               .menu = menu,
-              .showsMenu = hovering || focused,
+              .showsMenu = hovering || focused || qvlPhone,
               .plain = compact};
   if (const model::FeedItem* item = notedItem(*model, entry)) {
     who.verb = noteVerb(*item, entry.is_mine), who.plain = true;
