@@ -50,6 +50,7 @@ void ReviewComposerModel::post() {
   Wishes& wishes = page->social.library.wishes;
   const core::Id work = page->workID;
   const std::optional<model::Review> old = editing();
+  if (old) follow(*old);  // whose version is going to be replaced
   // A new review brings its rating along, unless that would race with another wish for it.
   const bool ratesToo = !old && !wishes.isOpen(ratingKey(work));
   const model::CreateReview draft{
