@@ -77,7 +77,7 @@ class DevicesModel final : public AccountModel {
   // --- model.cpp
   void watch();  // at each sign-in
   void end();    // at the sign-out
-  void reload() override { readAgain(); }
+  void reload() override;
   void cancel();  // what is shown as running
   void dismissToast() { toast = working_; }
 
@@ -163,6 +163,7 @@ class DevicesModel final : public AccountModel {
   std::map<std::string, Results> results_;
   Prop<int> results_version_{0}, settings_version_{0};
   std::map<std::string, std::set<Activity::Kind>> chores_;  // that wait, by reader
+  int returns_ = 0;                                         // of the service, after which they were queued anew
   int steps_ = 0;                                           // of the user's operation, that have not ended
   std::optional<Toast> working_;  // its progress; shown again when a toast in between has gone
   bool has_ended_ = false;

@@ -13,8 +13,15 @@ void DevicesModel::nextChore() {
     const Device* const device = find(waiting.first);
     return waiting.second.empty() || !device || device->state != model::DeviceState::ready;
   });
-  if (running() || chores_.empty() || !library.account.isReady()) return;
-  auto& [id, kinds] = *(chores_.contains(selectedID) ? chores_.find(selectedID) : chores_.begin());
+  if (running() || !library.account.isReady()) return;
+  // What comes from a reader is compared with the library, which must be all here.
+  const auto canRun = [this](const auto& waiting) {
+    return waiting.second.contains(Activity::listing) || library.sync.hasSucceeded();
+  };
+  auto next = chores_.find(selectedID);
+  if (next == chores_.end() || !canRun(*next)) next = std::ranges::find_if(chores_, canRun);
+  if (next == chores_.end()) return;
+  auto& [id, kinds] = *next;
   const Device device = *find(id);
   const Activity::Kind kind = kinds.contains(Activity::listing)   ? Activity::listing
                               : kinds.contains(Activity::pulling) ? Activity::pulling
@@ -42,6 +49,18 @@ void DevicesModel::runChore(core::Call<T> call, F done) {
     if (was.kind == Activity::pulling) libraryChanged();  // also by one that did not come to its end
     refresh();
   });
+}
+
+// The library has changed, and perhaps the service is there again, without which the last chores may have ended early.
+void DevicesModel::reload() {
+  if (const int returns = library.sync.returns.peek(); std::exchange(returns_, returns) != returns) {
+    for (const Device& device : *devices) {
+      if (device.is_listed) chores_[device.id].insert(Activity::pulling);
+      if (device.can(&model::Capabilities::read_annotations)) chores_[device.id].insert(Activity::importingHighlights);
+    }
+  }
+  readAgain();
+  nextChore();
 }
 
 void DevicesModel::listBooks(const std::string& id) {

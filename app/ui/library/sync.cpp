@@ -57,7 +57,7 @@ void SyncRuns::run() {
       library_.account.presentError(done.error(), !is_asked_ || (std::exchange(is_away_, away) && away));
       retryLater(pauseAfter(done.error()));
     }
-    finish(isSeen || !done || done->pulled || done->repointed);
+    finish(isSeen || wasBehind || !done || done->pulled || done->repointed);
     if (std::exchange(is_wanted_, false) && done) return run();
     is_asked_ = false;
     for (const Action& step : std::exchange(waiting_, {})) step();
@@ -71,6 +71,7 @@ void SyncRuns::syncNow() {
 
 void SyncRuns::reached(bool wasBehind) {
   is_away_ = false;
+  has_succeeded_ = true;
   if (wasBehind) {
     returns = returns.peek() + 1;
     if (library_.clients.live && !is_resting_) library_.clients.live->resume();

@@ -28,6 +28,8 @@ class SyncRuns {
 
   // Before it has ended, an empty library may only be new on this computer.
   bool isFirst() const { return isSyncing && !has_run_; }
+  // Since this reader came. Before it, what is new here may be in the library elsewhere.
+  bool hasSucceeded() const { return has_succeeded_; }
 
   // Edits go out by themselves, soon after they were made: nobody who changes something needs to start a run.
   void follow();  // the library that is open now; at each sign-in
@@ -62,6 +64,7 @@ class SyncRuns {
   LibraryModel& library_;
   std::vector<Action> waiting_;  // for the end of the run
   Prop<bool> has_run_{false};    // since this reader came
+  bool has_succeeded_ = false;
   bool is_behind_ = false;       // the last run has failed, or the service was out of reach since
   bool is_away_ = true;          // the service, and the next runs fail in silence: the reader was told, or just comes
   bool was_live_ = false;
