@@ -65,8 +65,8 @@ class SyncRuns {
   std::vector<Action> waiting_;  // for the end of the run
   Prop<bool> has_run_{false};    // since this reader came
   bool has_succeeded_ = false;
-  bool is_behind_ = false;       // the last run has failed, or the service was out of reach since
-  bool is_away_ = true;          // the service, and the next runs fail in silence: the reader was told, or just comes
+  bool is_behind_ = false;  // the last run has failed, or the service was out of reach since
+  bool is_away_ = true;     // the service, and the next runs fail in silence: the reader was told, or just comes
   bool was_live_ = false;
   bool is_resting_ = false;  // the live line, while the program is not used
   bool is_wanted_ = false;   // another run
