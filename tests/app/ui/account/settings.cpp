@@ -130,7 +130,7 @@ TEST_F(SettingsTest, TheArchiveForSupportIsSavedWhereTheReaderSays) {
   computer.desktop.files = {(folder / "missing/kept.zip").string()};
   page.press("Export Diagnostics…");
   wait_for_copy();
-  EXPECT_TRUE(page.find("diagnostics-failure").label.starts_with("Couldn't save the file: "));
+  EXPECT_TRUE(page.find("diagnostics-failure").label.starts_with("Problem: Couldn't save the file: "));
 
   computer.desktop.files = {(folder / "kept.zip").string()};
   page.press("Detailed logging").press("Export Diagnostics…");
