@@ -9,6 +9,7 @@
 #include "local/readers/hub.h"
 #include "local/service.h"
 #include "tests/support/folder.h"
+#include "tests/tour/ears.h"
 #include "tests/tour/tour.h"
 
 static auto& all_stops() {
@@ -35,6 +36,7 @@ int main(int count, char** words) {
   local::Hub readers(home / "readers");
   tour::Tour tour(service, readers, home.path, std::filesystem::absolute(words[1]) / name);
 
+  if (name.starts_with("by_ear")) tour::open_ears();
   bool has_ended = false;
   static const auto walk = [&] {
     try {

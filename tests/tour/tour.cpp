@@ -9,9 +9,11 @@
 #include <QScreen>
 #include <QTimer>
 #include <QWindow>
+#include <fstream>
 #include <stdexcept>
 
 #include "app/ui/design/tokens.h"
+#include "tests/tour/ears.h"
 #include "view/input.h"
 #include "view/layout.h"
 #include "view/present.h"
@@ -111,6 +113,25 @@ void gather_errors(view::Element& e, std::vector<std::string>& errors) {
   for (auto& child : e.children) gather_errors(*child, errors);
 }
 
+std::string lower(const std::string& text) { return QString::fromStdString(text).simplified().toLower().toStdString(); }
+
+// Texts in sight of which a screen reader finds nothing, but for those of pictures and examples.
+void gather_unheard(view::Element& e, const std::string& found, std::vector<std::string>& unheard) {
+  bool silent = e.skipped;
+  e.node->each<view::SpeakAttribute>([&](const view::SpeakAttribute& a) { silent |= a.silent && !a.label; });
+  if (silent) return;
+  if (const auto* text = e.find<view::TextAttribute>(); text && !e.style->redacted) {
+    std::string words;
+    for (const view::Run& run : text->runs) words += run.masked ? "" : run.text;
+    if (!found.contains(lower(words)) && !e.tree.input().seenPlace(e).empty()) unheard.push_back(words);
+  }
+  for (auto& child : e.children) gather_unheard(*child, found, unheard);
+}
+
+const Spoken* with_focus(const Spoken& from) {
+  return first(from, [](const Spoken& s) { return s.focused; });
+}
+
 // --- Hands
 
 void pass(std::chrono::milliseconds time) {
@@ -133,6 +154,14 @@ void mouse(QWidget& to, QEvent::Type type, QPoint on_screen) {
                     type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton,
                     type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
   QApplication::sendEvent(&to, &event);
+}
+
+void strike(QKeyCombination key, const QString& text) {
+  QWidget* const popup = QApplication::activePopupWidget();
+  QWidget* const within = popup ? popup : &front();
+  QWidget* const to = within->focusWidget() ? within->focusWidget() : within;
+  QKeyEvent event(QEvent::KeyPress, key.key(), key.keyboardModifiers(), text);
+  QApplication::sendEvent(to, &event);
 }
 
 }  // namespace
@@ -296,12 +325,84 @@ Tour& Tour::key(const std::string& keys) {
     return front().isActiveWindow();
   });
   const QKeyCombination key = QKeySequence(QString::fromStdString(keys).replace("Page", "Pg"))[0];
-  QWidget* const popup = QApplication::activePopupWidget();
-  QWidget* const within = popup ? popup : &front();
-  QWidget* const to = within->focusWidget() ? within->focusWidget() : within;
-  QKeyEvent event(QEvent::KeyPress, key.key(), key.keyboardModifiers(),
-                  QString::fromStdString(view::keyPress(keys).text));
-  QApplication::sendEvent(to, &event);
+  strike(key, QString::fromStdString(view::keyPress(keys).text));
+  return *this;
+}
+
+Tour& Tour::write(const std::string& text) {
+  for (const QChar letter : QString::fromStdString(text)) strike(QKeyCombination(Qt::Key_unknown), letter);
+  return *this;
+}
+
+Tour& Tour::tab_to(const std::string& name) {
+  std::string passed;  // what Tab has led to
+  until("Tab to reach \"" + name + '"', [&] {
+    const Spoken all = view::semantics(uppermost().root());
+    const Spoken* const now = with_focus(all);
+    if (now && (now->label.starts_with(name) || now->tag == name)) return true;
+    passed += now ? describe(*now) : "nothing\n";
+    if (std::ranges::count(passed, '\n') > 1000)
+      throw std::runtime_error("Tab never reaches " + name + ", but\n" + passed);
+    key("Tab");
+    return false;
+  });
+  return *this;
+}
+
+// --- By ear
+
+void Tour::take_in() {
+  std::ofstream notes(pictures_.string() + ".txt", std::ios::app);
+  for (std::string& line : heard()) {
+    notes << line << '\n';
+    said_.push_back(std::move(line));
+  }
+}
+
+Tour& Tour::hear(const std::string& words) {
+  until("a screen reader to say \"" + words + '"', [&] {
+    take_in();
+    const auto at = std::ranges::find_if(said_, [&](const std::string& line) { return line.contains(words); });
+    if (at == said_.end()) return false;
+    said_.erase(said_.begin(), at + 1);
+    return true;
+  });
+  return *this;
+}
+
+Tour& Tour::listen(const std::string& name) {
+  rest();
+  until("silence while nobody touches the program", [&] {
+    take_in();
+    pass(500ms);
+    const size_t before = said_.size();
+    take_in();
+    return said_.size() == before;
+  });
+  std::ofstream(pictures_.string() + ".txt", std::ios::app) << "\n--- " << name << '\n';
+  std::string found;
+  for (const std::string& line : read_all()) found += lower(line) + '\n';
+  std::vector<std::string> unheard;
+  gather_unheard(uppermost().root(), found, unheard);
+  if (!unheard.empty()) throw std::runtime_error("a screen reader can't find \"" + unheard[0] + "\" in " + name);
+
+  const view::Element* begin = nullptr;
+  for (int stop = 0; stop < 80; ++stop) {
+    said_.clear();
+    key("Tab");
+    Spoken now;
+    until("a screen reader to say where Tab leads in " + name, [&] {
+      const Spoken all = view::semantics(uppermost().root());
+      const Spoken* const focused = with_focus(all);
+      if (focused) now = *focused;
+      take_in();
+      return focused && std::ranges::any_of(said_, [&](const std::string& line) {
+               return line.starts_with("focus ") && line.contains(now.label) && line.contains(now.value);
+             });
+    });
+    if (now.element == begin) break;
+    if (!begin) begin = now.element;
+  }
   return *this;
 }
 

@@ -46,6 +46,8 @@ class Tour {
   Tour& context_menu(const std::string& name, const std::string& item);
   Tour& type(const std::string& field, const std::string& text);   // replaces what is there
   Tour& key(const std::string& keys);                              // "Ctrl+F", "Escape"
+  Tour& write(const std::string& text);                            // with the keys, where the focus is
+  Tour& tab_to(const std::string& name);                           // until that has the focus
   Tour& drop(const std::vector<std::filesystem::path>& files);     // on the middle of the window
   Tour& choose_file(const std::filesystem::path& file);            // in the dialog that asks for one
   Tour& drag(double x, double y, double to_x, double to_y);        // the mouse, in parts of the window from 0 to 1
@@ -53,9 +55,12 @@ class Tour {
   Tour& long_press(const std::string& name);                       // until its menu is open
   Tour& long_press(const std::string& name, const std::string& item);
   Tour& resize(int width, int height);
-  Tour& window(const std::string& title);       // waits for it, and goes on there
-  Tour& picture(const std::string& name);       // FILE-name-light.png and FILE-name-dark.png
-  Tour& fits_width();                           // nothing reaches over a side, but what scrolls sideways
+  Tour& window(const std::string& title);  // waits for it, and goes on there
+  Tour& picture(const std::string& name);  // FILE-name-light.png and FILE-name-dark.png
+  Tour& fits_width();                      // nothing reaches over a side, but what scrolls sideways
+  // With a screen reader, which starts at the first of these steps. All that it says is in FILE.txt.
+  Tour& hear(const std::string& words);   // after what was heard before
+  Tour& listen(const std::string& name);  // to all of a screen: every text is to be found, and all that Tab reaches
   Tour& expect_error(const std::string& part);  // from now on, one with these words does not fail the tour
 
   // How most tours begin.
@@ -68,9 +73,11 @@ class Tour {
   void until(const std::string& what, const std::function<bool()>& there);
   Tour& choose(const std::string& item);  // in the open menu
   void check() const;
+  void take_in();
 
   const std::filesystem::path pictures_;  // how their paths begin
   std::vector<std::string> expected_;
+  std::vector<std::string> said_;
 };
 
 struct Stops {

@@ -1,0 +1,35 @@
+#include "local/sample/highlights.h"
+#include "tests/tour/tour.h"
+
+const tour::Stops stops([](tour::Tour& tour) {
+  tour.wait_for("create-account").listen("welcome");
+  tour.press("create-account").wait_for("Your name").listen("create account").press("Back").create_account();
+  tour.add_sample_books().resize(1200, 1000).listen("books");
+
+  tour.press("New Shelf…")
+      .hear("focus Name")
+      .listen("new shelf")
+      .type("Name", "Austen")
+      .press("Create")
+      .wait_for("Austen");
+  tour.select("Books").menu("View", "Table").listen("table").menu("View", "Covers");
+
+  tour.tab_to("A Study in Scarlet").key("Return").hear("appears A Study in Scarlet").wait_for("buy-menu");
+  tour.menu("Reading status", "Read").hear("appears").listen("book");
+  tour.tab_to("Your rating")
+      .key("Up")
+      .hear("focus Handle")
+      .expect_error("must be")
+      .type("Handle", "ada_king")
+      .type("Display name", "Ada")
+      .press("Save");
+  tour.wait_until_gone("Handle").tab_to("Your rating").key("Up").hear("changes Your rating");
+  tour.key("Alt+Left").wait_for("Sidebar");
+
+  for (const char* place : {"Timeline", "Explore", "Notifications", "Reading", "Lists", "Lore", "Suggestions",
+                            "Book Clubs", "All Devices", "All Highlights", "Daily Review"})
+    tour.select(place).listen(place);
+  tour.select("Books").select("The Time Machine").key("Delete").hear("appears Deleted");
+  tour.key("Ctrl+K").hear("focus ").listen("commands").key("Escape");
+  tour.menu("File", "Settings…").window("Settings").wait_for("Storage used").listen("settings");
+});
