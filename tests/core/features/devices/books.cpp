@@ -409,6 +409,8 @@ TEST_F(OnReader, ARefusalOfTheServiceEndsThePullOnlyWhenItWouldHitEveryBook) {
     EXPECT_FALSE(report.stop_reason.empty());
     EXPECT_TRUE(report.added.empty() && report.failed.empty());
   }
+  EXPECT_EQ(refused(503, "unavailable").stop_reason,
+            "Quarrendel's service can't be reached. It goes on when the service is back");
   const auto report = refused(409, "conflict");
   EXPECT_EQ(report.failed.size(), 1u);
   EXPECT_EQ(report.added.size(), 1u);
