@@ -1,6 +1,7 @@
 #include <random>
 
 #include "app/ui/book/rate_read.h"
+#include "app/ui/design/texts.h"
 #include "app/ui/social/lists_model.h"
 #include "app/ui/social/people_views.h"
 #include "app/ui/social/profile_form.h"
@@ -256,7 +257,7 @@ TEST_F(Readers, TheFormSaysWhatIsWrongBesideTheFieldAndKeepsWhatWasTyped) {
   toTimeline();
   press("Create Profile");
   front().type("Handle", "admin").type("Display name", "Ada").type("Bio", "Reads.");
-  EXPECT_TRUE(says(model::validate_profile({"admin", "Ada"}).at(0).message));
+  EXPECT_TRUE(says(readable(model::validate_profile({"admin", "Ada"}).at(0))));
   EXPECT_FALSE(social.profileForm->canSave());
   front().type("Handle", "ann");
   press("Save");
