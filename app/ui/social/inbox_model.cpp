@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "app/ui/clubs/model.h"
 #include "app/ui/social/import_model.h"
 #include "core/interface/community.h"
 #include "core/model/social/optimistic.h"
@@ -96,7 +97,8 @@ void NotificationsModel::open(const Notification& item) {
     case club_pick:
     case club_deadline:
     case club_meeting:
-      if (item.club) navigation.openClub(item.club->id);
+      if (item.club && hasClubs(social.library.clients))
+        social.library.get<ClubsModel>().open(item.club->id, item.club->name);
       return;
     case book_recommendation:
     case unknown: return;

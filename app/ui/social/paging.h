@@ -9,8 +9,7 @@ namespace app {
 template <class T>
 View PagingFooter(Paged<T>& list) {
   const bool isAsking = list.isRefreshing || list.isLoadingMore;
-  if (*list.error && !isAsking)
-    return LoadFailure(readable(**list.error), [&list] { list.refresh(); });
+  if (*list.error && !isAsking) return LoadFailure(readable(**list.error), [&list] { list.refresh(); });
   return If(list.hasMore.get(),
             [&] { return Button("Load More", [&list] { list.more(); }).disabled(list.isLoadingMore); });
 }
