@@ -101,11 +101,10 @@ class GenericReader final : public MtpReader {
     for (int number = 1;; ++number) {
       const std::string name = number == 1 ? std::string(name_of(wanted)) : numbered(name_of(wanted), number);
       const MtpKey place{storage, join_path(folder_of(wanted), name)};
-      if (cache && cache->get(info_.stable_id, place.text()) == request.library_book_id.value_or(""))
-        return {place, false};
       const auto there = over_mtp([&] { return client().find(storage, place.path, stop); });
-      if (!there) return {place, false};
-      if (has_content(*there, request, stop)) return {place, true};
+      if (there && has_content(*there, request, stop)) return {place, true};
+      const bool is_ours = cache && cache->get(info_.stable_id, place.text()) == request.library_book_id.value_or("");
+      if (!there || is_ours) return {place, false};
     }
   }
 

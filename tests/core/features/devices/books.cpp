@@ -124,7 +124,7 @@ TEST_P(OnEveryReader, ABookThatIsSentAgainIsThereOnceUnderItsNewTitle) {
 
   hub.unplug(kind);
   reconnect();
-  EXPECT_EQ(send({book}).at(0).already_present, kind != "mtp");
+  EXPECT_TRUE(send({book}).at(0).already_present);
   retitle(book, "Water");
   send({book});
   if (kind == "kobo") {  // its own list has the new title once it is ejected
