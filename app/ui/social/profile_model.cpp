@@ -59,9 +59,15 @@ void ProfilePageModel::followOwnProfile() {
 
 void ProfilePageModel::take(core::Result<model::ProfilePageData> answer) {
   if (answer) {
+    const model::Profile& said = answer->profile;
+    const auto& me = social.me.peek();
+    const bool isOld = me && said.relationship.is_self &&
+                       (me->handle != said.handle || me->display_name != said.display_name || me->bio != said.bio ||
+                        me->account_visibility != said.account_visibility);
     page = std::move(*answer);
     asked_ = asking_;
     loadError = std::nullopt;
+    if (isOld) social.loadMe();
     return;
   }
   const core::CoreError& error = answer.error();
