@@ -1,6 +1,6 @@
 // Two readers of one household, each with a library, share two computers, a Kobo and a Kindle. Whatever they do and
-// however late their computers sync: at rest each book is in each library once, and nothing is gone that no one
-// deleted.
+// however late their computers sync: at rest each book is in each library once, nothing is gone that no one deleted,
+// and no highlight is in another book.
 //
 // QVL_SEED and QVL_ROUNDS play more; a failure tells all steps.
 #include <gtest/gtest.h>
@@ -182,6 +182,11 @@ class Household : public testing::Test {
     const std::string epub = file_of(work);
     say("somebody puts " + std::string(titles[work]) + " on the " + kind + " as " + name);
     core::write_file(main_of(kind) / name, is_kindle ? convert::to_azw3(epub, [](float) {}, {}).bytes : epub);
+    if (!is_kindle) return;
+    const fs::path clippings = main_of(kind) / "documents/My Clippings.txt";
+    core::write_file(clippings, core::read_file(clippings, 1 << 20) + titles[work] +
+                                    " (Ada Ek)\r\n- Your Highlight on Location 7-8\r\n\r\nW" + std::to_string(work) +
+                                    "\r\n==========\r\n");
   }
 
   void chores(Computer& at) {
@@ -250,6 +255,9 @@ class Household : public testing::Test {
       for (const std::string& work : expected)
         EXPECT_EQ(books.count(work), deleted[who].contains(work) ? 0 : 1) << who << ", " << work;
       owed[who].insert(books.begin(), books.end());
+      for (const model::Highlight& mark : desk.cache().list_highlights({}))
+        if (mark.book_id && mark.text.size() == 2)
+          EXPECT_EQ(desk.cache().book(*mark.book_id)->metadata.publisher, mark.text) << who << ", a highlight";
     }
   }
 
