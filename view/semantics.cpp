@@ -49,10 +49,10 @@ static Spoken* first(Spoken& in, bool (*fits)(const Spoken&)) {
 }
 
 static bool chosen(const Spoken& s) {
-  return (s.role == Role::row && s.selected) || (s.role == Role::radio && s.checked == true);
+  return ((s.role == Role::row || s.role == Role::tab) && s.selected) || (s.role == Role::radio && s.checked == true);
 }
 
-// While a list or a group of choices has the focus, it is said of the row or the choice on which the keys stand.
+// While a list, tabs or a group of choices have the focus, it is said of the one on which the keys stand.
 static void handFocusOn(Spoken& s) {
   Spoken* stands = first(s, [](const Spoken& x) { return chosen(x) && leads(x); });
   if (!stands) stands = first(s, chosen);

@@ -396,7 +396,8 @@ Tour& Tour::listen(const std::string& name) {
       const Spoken* const focused = with_focus(all);
       if (focused) now = *focused;
       take_in();
-      return focused && std::ranges::any_of(said_, [&](const std::string& line) {
+      const bool named = !now.label.empty() || now.role == Role::list;
+      return focused && named && std::ranges::any_of(said_, [&](const std::string& line) {
                return line.starts_with("focus ") && line.contains(now.label) && line.contains(now.value);
              });
     });

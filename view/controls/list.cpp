@@ -69,7 +69,7 @@ struct ListView {
     if (focus == ListContext::by_keys) list->ringed = lead;
     if (grid) {
       list->grid = true;
-      return selectableList(grid, list);
+      return selectableList(grid, list).role(Role::list);
     }
     const View rows = VStack({.gap = 1, .align = Leading}, content).padding(10);
     return selectableList(Scroll(rows), list).role(Role::list);
