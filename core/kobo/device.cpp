@@ -89,9 +89,7 @@ class KoboDevice final : public devices::Engine {
   void apply_collection(const model::DeviceCollection&, const Stop&) override;
   std::vector<model::DeviceReadingState> reading_states(const Stop&) override;
   void set_reading_state(const DeviceBook&, const model::ReadingStateUpdate&, const Stop&) override;
-  std::vector<model::DeviceAnnotation> annotations(const std::optional<DeviceBook>& book, const Stop& stop) override {
-    return read(stop, kobo::annotations, book ? std::optional(book->device_key) : std::nullopt);
-  }
+  std::vector<model::DeviceAnnotation> annotations(const std::optional<DeviceBook>&, const Stop&) override;
   void flush(const Stop&) override;
 
  private:
@@ -104,6 +102,7 @@ class KoboDevice final : public devices::Engine {
     } catch (const core::DatabaseError& error) { throw db_error(error); }
   }
   std::vector<ContentRow> rows(const Stop& stop);
+  bool is_of_former_file(const ContentRow& row);
   std::optional<RowState> row(const std::string& content_id, const Stop& stop);  // nothing also after a failure
 
   DeviceMode mode_now() const { return has_failed_ ? DeviceMode{DeviceMode::degraded, failed_text} : mode_; }
@@ -182,8 +181,20 @@ model::Capabilities KoboDevice::capabilities() const {
 
 std::vector<ContentRow> KoboDevice::rows(const Stop& stop) {
   auto all = read(stop, kobo::list_books);
-  std::erase_if(all, [&](const ContentRow& row) { return purged_.contains(row.content_id); });
+  std::erase_if(all, [&](const ContentRow& row) { return purged_.contains(row.content_id) || is_of_former_file(row); });
   return all;
+}
+
+// Somebody has put another file in its place, into which the reader looks only when it is unplugged. Of those that we
+// replace it knows the book.
+bool KoboDevice::is_of_former_file(const ContentRow& row) {
+  const auto storage = std::ranges::find_if(
+      storages_, [&](const devices::Storage& one) { return row.on_card == (one.id != StorageId::main); });
+  if (!row.is_file || !row.file_size || storage == storages_.end() || !devices::is_safe_path(row.path)) return false;
+  const auto file = storage->files.try_stat(row.path);
+  if (!file || file->size == *row.file_size) return false;
+  const devices::CachedBook* const ours = storage->placed.get(row.path);
+  return !ours || ours->size != file->size;
 }
 
 std::optional<RowState> KoboDevice::row(const std::string& content_id, const Stop& stop) {
@@ -322,6 +333,20 @@ std::vector<model::DeviceReadingState> KoboDevice::reading_states(const Stop& st
   std::vector<model::DeviceReadingState> states;
   for (const ContentRow& row : rows(stop)) states.push_back({row.reading, row.content_id});
   return states;
+}
+
+std::vector<model::DeviceAnnotation> KoboDevice::annotations(const std::optional<DeviceBook>& book, const Stop& stop) {
+  auto marks = read(stop, kobo::annotations, book ? std::optional(book->device_key) : std::nullopt);
+  for (const ContentRow& row : read(stop, kobo::list_books)) {
+    if (!is_of_former_file(row)) continue;
+    for (model::DeviceAnnotation& mark : marks) {
+      if (mark.device_key != row.content_id) continue;
+      mark.device_key.reset();
+      mark.title = row.metadata.title;
+      mark.authors = model::author_names(row.metadata);
+    }
+  }
+  return marks;
 }
 
 void KoboDevice::set_reading_state(const DeviceBook& book, const model::ReadingStateUpdate& update, const Stop& stop) {

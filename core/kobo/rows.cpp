@@ -134,7 +134,7 @@ std::vector<ContentRow> list_books(Database& database, const Schema& schema) {
   if (!schema.has_table("content")) return {};
   std::string sql = select_sql(
       schema, "content", {"ContentID", "Title", "Attribution", "DateLastRead", "ExternalId", "Series", "SeriesNumber"},
-      {"ReadStatus", "___PercentRead"});
+      {"ReadStatus", "___PercentRead", "___FileSize"});
   // Sorted here: SQLite would walk the index of all chapters for it.
   sql +=
       " FROM content WHERE ContentType = 6 AND BookID IS NULL"
@@ -146,11 +146,12 @@ std::vector<ContentRow> list_books(Database& database, const Schema& schema) {
 
   std::vector<ContentRow> books;
   for (auto row = database.query(sql); row.next();) {
-    expect_types(row, 9);
+    expect_types(row, 10);
     ContentRow& book = books.emplace_back(ContentRow{std::string(row.text(0))});
     locate(book, !row.text(4).empty());
     book.metadata = {.title = std::string(row.text(1)), .authors = authors_of(row.text(2))};
     if (const auto series = filled_text(row, 5)) book.metadata.series = {*series, series_index(row.text(6))};
+    if (row.integer(9) > 0) book.file_size = row.integer(9);
     const std::int64_t status = row.integer(7);
     book.reading = {status == 2                  ? ReadStatus::finished
                     : status == 1 || status == 3 ? ReadStatus::reading

@@ -20,6 +20,7 @@ struct ContentRow {
   std::string path;      // where its file should be; foreign text
   bool is_file = false;  // else it was bought in the store
   bool on_card = false;
+  std::optional<std::uint64_t> file_size;  // when the reader looked into it
   model::BookMetadata metadata;
   model::ReadingStateUpdate reading;
 };

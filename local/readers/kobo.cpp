@@ -76,6 +76,7 @@ void add_row(core::Database& database, const fs::path& file, const std::string& 
       content_id(path), media_type(path), image_id, title, authors, fs::file_size(file));
 }
 
+// Also a file that has changed, as another book: its marks go.
 void index_new_files(const fs::path& folder) {
   const fs::path root = folder / "main";
   try {
@@ -86,7 +87,12 @@ void index_new_files(const fs::path& folder) {
       if (entry->path().filename().string().starts_with('.')) {
         entry.disable_recursion_pending();
       } else if (entry->is_regular_file() && media_type(path) &&
-                 !database.query("SELECT 1 FROM content WHERE ContentID = ?", content_id(path)).next()) {
+                 !database
+                      .query("SELECT 1 FROM content WHERE ContentID = ?1 AND IFNULL(___FileSize, ?2) = ?2",
+                             content_id(path), entry->file_size())
+                      .next()) {
+        database.run("DELETE FROM Bookmark WHERE VolumeID = ?1", content_id(path));
+        database.run("DELETE FROM content WHERE ?1 IN (ContentID, BookID)", content_id(path));
         add_row(database, entry->path(), path);
       }
     }

@@ -162,6 +162,21 @@ TEST_F(Kobo, ABookGoesAsKepubWithCoversAndLeavesWithAllOfThem) {
   EXPECT_EQ(select("SELECT ContentID FROM content UNION ALL SELECT VolumeID FROM Bookmark"), unread + ";");
 }
 
+TEST_F(Kobo, AnotherFileUnderAnOldNameIsAnotherBook) {
+  const std::string download = "file:///mnt/onboard/download.epub";
+  core::write_file(root / "download.epub", local::sample::epub("Emma", "Ada", {{"One", {"Once."}}}));
+  plug();
+  reconnect();
+  change("UPDATE content SET ReadStatus = 2 WHERE Title = 'Emma'; UPDATE Bookmark SET VolumeID = '" + download + "'");
+  core::write_file(root / "download.epub", local::sample::epub("Persuasion", "Ada", {{"One", {"Once more."}}}));
+  plug();
+  EXPECT_EQ(book(download).metadata.title, "download");
+  EXPECT_EQ(device->reading_states({}).size(), 2u);
+  for (const auto& mark : device->annotations({}, {})) EXPECT_EQ(mark.title.value_or(*mark.device_key), "Emma");
+  reconnect();
+  EXPECT_EQ(book(download).metadata.title, "Persuasion");
+}
+
 TEST_F(Kobo, NeitherASubjectNorAGreekQuestionMarkSpoilsAName) {
   plug();
   auto greek = request("Τι\u037E");
