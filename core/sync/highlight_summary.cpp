@@ -59,7 +59,7 @@ class Summary {
  public:
   Summary(const SummaryRequest& request,
           const std::function<std::optional<model::BookSummary>(const model::Id&)>& book_of)
-      : request_(request), book_of_(book_of), today_(local_day(request.now)), today_text_(day_text(today_)) {
+      : request_(request), book_of_(book_of), today_(local_day(request.now * 1000)), today_text_(day_text(today_)) {
     for (int i = 0; i < week; ++i) result_.week.days.push_back({day_text(today_ - days(week - 1 - i))});
   }
 
@@ -81,7 +81,7 @@ class Summary {
 
     const auto read = parse_time(highlight.highlighted_at.value_or(""));
     const std::uint64_t made = read ? *read / 1000 : entry.created;
-    const Day day = local_day(made);
+    const Day day = local_day(made * 1000);
     if (const auto ago = (today_ - day).count(); ago >= 0 && ago < week) {
       ++result_.week.days[static_cast<std::size_t>(week - 1 - ago)].count;
       ++result_.week.total;
@@ -117,12 +117,6 @@ class Summary {
  private:
   static constexpr int week = 7;
 
-  Day local_day(std::uint64_t seconds) const {
-    constexpr int most = 14 * 60;
-    const auto east = std::chrono::minutes(std::clamp(request_.minutes_east, -most, most));
-    return std::chrono::floor<days>(std::chrono::sys_seconds(std::chrono::seconds(seconds)) + east);
-  }
-
   // One highlight of this date in earlier years, the same one all day.
   void consider_for_today(const Highlight& highlight, Day day) {
     const Date today(today_), made(day);
@@ -136,7 +130,7 @@ class Summary {
   // Days in a row with a review. Today's may still come.
   void count_streak(const std::vector<std::uint64_t>& reviews) {
     std::set<Day> reviewed;
-    for (const std::uint64_t time : reviews) reviewed.insert(local_day(time));
+    for (const std::uint64_t time : reviews) reviewed.insert(local_day(time * 1000));
     result_.review.reviewed_today = reviewed.contains(today_);
     for (Day day = result_.review.reviewed_today ? today_ : today_ - days(1); reviewed.contains(day); day -= days(1))
       ++result_.review.streak_days;

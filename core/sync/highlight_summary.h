@@ -11,7 +11,6 @@ namespace core::sync {
 
 struct SummaryRequest {
   std::uint64_t now = 0;         // seconds since 1970
-  int minutes_east = 0;          // of the user's time zone from UTC
   std::uint32_t most_books = 0;  // in the list of books
   std::uint32_t most_tags = 0;
   std::uint32_t daily_size = 0;  // of the review

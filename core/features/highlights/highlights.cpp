@@ -1,7 +1,6 @@
 #include "core/features/highlights/highlights.h"
 
 #include <algorithm>
-#include <ctime>
 #include <set>
 #include <utility>
 #include <vector>
@@ -171,13 +170,6 @@ void link_lost_highlights(const service::Account& account) {
 
 namespace {
 
-int minutes_east(std::uint64_t unix_seconds) {  // of UTC, where the user is
-  const auto seconds = static_cast<std::time_t>(unix_seconds);
-  std::tm local{};
-  localtime_r(&seconds, &local);
-  return static_cast<int>(local.tm_gmtoff / 60);
-}
-
 class Highlights final : public interface::HighlightsClient {
  public:
   explicit Highlights(const Context& context) : context_(context) {}
@@ -193,7 +185,7 @@ class Highlights final : public interface::HighlightsClient {
       const cache::Cache& cache = *account.cache;
       const std::uint64_t now = clock.unix_ms() / 1000;
       return core::sync::summarize(cache.highlight_summary_entries(), cache.review_times(),
-                                   {now, minutes_east(now), most_books, most_tags, daily_review_size(account)},
+                                   {now, most_books, most_tags, daily_review_size(account)},
                                    [&](const Id& book) { return cache.book(book); });
     });
   }
