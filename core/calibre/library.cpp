@@ -156,13 +156,14 @@ std::optional<std::string> canonical_id(std::string_view text) {
   return id ? std::optional(id.text()) : std::nullopt;
 }
 
-// calibre stores the midnight of where it ran, "1990-05-09 22:00:00+00:00" for 10 May in Paris, or that of Greenwich:
-// the nearest one is meant. It writes the year 101 when it knows none.
+// calibre stores the midnight of where it ran, "1990-05-09 22:00:00+00:00" for 10 May in Paris, or that of Greenwich.
+// From 14 hours east to 10 west, where nearly all people live, each stands for one day. It writes the year 101 when it
+// knows none.
 std::optional<std::string> day_of(std::string_view time) {
   const auto day = core::parse_day(time.substr(0, 10));
   if (!day || time < "0102") return {};
-  const bool is_past_noon = time.size() > 12 && time.substr(11, 2) >= "12";
-  return core::day_text(*day + std::chrono::days(is_past_noon));
+  const bool is_next_day = time.size() > 15 && time.substr(11, 5) > "10:00";
+  return core::day_text(*day + std::chrono::days(is_next_day));
 }
 
 // The place of a format among those of one book: the first is imported.

@@ -115,6 +115,19 @@ TEST_F(Calibre, GivesItsBooksWithAllThatItKnowsOfThem) {
                                  .tags = {"Demons", "Angels"}}));
 }
 
+TEST_F(Calibre, ADayIsTheOneThatWasMeantWhereverItWasWritten) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"2024-01-01 10:00:00", "2024-01-01"},  // Honolulu
+      {"2024-01-01 00:00:00", "2024-01-01"},  // London
+      {"2023-12-31 11:00:00", "2024-01-01"},  // Auckland in its summer
+      {"2023-12-31 10:15:00", "2024-01-01"},  // Chatham
+  };
+  for (const auto& [time, day] : cases) write("INSERT INTO books(pubdate) VALUES ('" + time + "+00:00')");
+  const calibre::Library found = open();
+  for (std::size_t i = 0; i < std::size(cases); ++i)
+    EXPECT_EQ(found.books.at(i).metadata.published, cases[i].second) << cases[i].first;
+}
+
 TEST_F(Calibre, OffersTheFilesOfABookTheBestToImportFirst) {
   write(R"(
     INSERT INTO books(id, path) VALUES (1, 'Ada/Notes (1)');
