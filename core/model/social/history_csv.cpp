@@ -313,6 +313,13 @@ core::CoreError history_too_large() {
   return core::CoreError::invalid({{"file", "The file is larger than " + size_limit() + "."}});
 }
 
+// What a spreadsheet makes of an export, by the names of its columns.
+static bool has_other_separators(string_view bytes) {
+  const string_view names = bytes.substr(0, bytes.find_first_of("\r\n"));
+  return names.starts_with("\xFF\xFE") || names.starts_with("\xFE\xFF") ||
+         (!names.contains(',') && names.find_first_of(";\t") != names.npos);
+}
+
 core::Result<ImportPreview> preview_import(string_view bytes, ImportFormat format) {
   auto history = parse_history(bytes, format);
   if (history) {
@@ -321,7 +328,11 @@ core::Result<ImportPreview> preview_import(string_view bytes, ImportFormat forma
   }
   ImportError& error = history.error();
   if (error.kind == ImportError::too_large) return std::unexpected(history_too_large());
-  if (error.kind == ImportError::not_recognised)
+  if (has_other_separators(bytes) && error.kind != ImportError::too_many_rows)
+    error.message =
+        "This file has other separators or letters than an export. In the spreadsheet, save it as comma-separated CSV "
+        "in UTF-8.";
+  else if (error.kind == ImportError::not_recognised)
     error.message = "This doesn't look like a Goodreads, StoryGraph or generic export. Choose the layout.";
   return std::unexpected(core::CoreError::invalid({{"file", error.message}}));
 }

@@ -106,6 +106,9 @@ TEST(HistoryCsv, ReadsDaysAsPeopleWriteThem) {
 
 TEST(HistoryCsv, ThePreviewTellsLayoutAndCountOrWhatIsWrong) {
   const std::string unknown = "This doesn't look like a Goodreads, StoryGraph or generic export. Choose the layout.";
+  const std::string resaved =
+      "This file has other separators or letters than an export. In the spreadsheet, save it as comma-separated CSV in "
+      "UTF-8.";
   const std::string largest = "title\nT," + std::string(largest_history - 8, 'x');
   const std::tuple<std::string, ImportFormat, std::string> cases[] = {
       {"\xEF\xBB\xBF Title ,title,My Rating,Exclusive Shelf\n", auto_, "\"goodreads\" 0"},
@@ -121,6 +124,9 @@ TEST(HistoryCsv, ThePreviewTellsLayoutAndCountOrWhatIsWrong) {
       {"Title\nA", auto_, unknown},
       {"title\nA", storygraph, unknown},
       {"", auto_, unknown},
+      {"Title;My Rating;Exclusive Shelf\nEmma, a novel;5;read", auto_, resaved},
+      {"Title\tAuthor\r\nEmma\tAusten", goodreads, resaved},
+      {std::string("\xFF\xFET\0i\0\t\0", 8), auto_, resaved},
       {"\x89PNG", auto_, "not a readable CSV file: cell 1 of line 1 is not UTF-8"},
   };
   for (const auto& [bytes, format, told] : cases) {
