@@ -163,7 +163,8 @@ std::string format_label(std::string_view media_type) {
 
 std::string identifier_label(const IdentifierScheme& scheme) {
   constexpr const char* labels[] = {"ISBN", "ASIN", "UUID", "DOI"};
-  return scheme.kind == IdentifierScheme::other ? core::upper_ascii(scheme.name) : labels[scheme.kind];
+  if (scheme.kind != IdentifierScheme::other) return labels[scheme.kind];
+  return scheme.name.empty() || scheme.name == "unknown" ? "Identifier" : core::upper_ascii(scheme.name);
 }
 
 std::string language_name(std::string_view code) {

@@ -56,10 +56,13 @@ TEST(BookTexts, FactsLeaveOutWhatIsNotKnown) {
   book.size = 2'500'000;
   book.metadata.published = "2024";
   book.metadata.language = "en-GB";
-  book.metadata.identifiers = {{{IdentifierScheme::uuid, ""}, "1"}, {{IdentifierScheme::other, "goodread"}, "2"}};
+  book.metadata.identifiers = {{{IdentifierScheme::uuid, ""}, "1"},
+                               {{IdentifierScheme::other, "goodread"}, "2"},
+                               {{IdentifierScheme::other, "unknown"}, "3"}};
   EXPECT_EQ(facts(book), (std::vector<BookFact>{{"Published", "2024"},
                                                 {"Language", "English"},
                                                 {"GOODREAD", "2"},
+                                                {"Identifier", "3"},
                                                 {"File", "EPUB · 2.5 MB"},
                                                 {"Added", "5 March 2024"}}));
   EXPECT_EQ(format_label("image/webp"), "WEBP");
