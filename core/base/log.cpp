@@ -8,6 +8,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <charconv>
 #include <chrono>
 #include <cstdio>
 #include <cstring>
@@ -118,8 +119,7 @@ void log_and_terminate() {
 
 LogField::LogField(std::string_view name, double number) : name(name) {
   char text[32];
-  std::snprintf(text, sizeof text, "%.15g", number);
-  value = text;
+  value.assign(text, std::to_chars(text, std::end(text), number, std::chars_format::general, 15).ptr);
 }
 
 // The current file and its older ones: quarrendel.log, quarrendel.1.log, ... with the highest number the oldest.

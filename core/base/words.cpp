@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdio>
 #include <iterator>
 
 namespace core {
@@ -43,9 +42,9 @@ std::string human_bytes(std::uint64_t bytes) {
   const char* const* unit = units;
   double number = static_cast<double>(bytes) / 1000;
   for (; number >= 1000 && unit + 1 != std::end(units); ++unit) number /= 1000;
-  char text[40];
-  std::snprintf(text, sizeof text, "%.1f %s", number, *unit);
-  return text;
+  char text[40];  // printf would write "2,5" on a German desktop
+  char* const end = std::to_chars(text, std::end(text), number, std::chars_format::fixed, 1).ptr;
+  return std::string(text, end) + ' ' + *unit;
 }
 
 std::string_view month_name(unsigned month) {
