@@ -1,11 +1,12 @@
 #include "view/controls.h"
 
 #include <gtest/gtest.h>
-#include <unicode/locid.h>
 
 #include <filesystem>
 #include <fstream>
 
+#include "tests/support/settings.h"
+#include "view/dates.h"
 #include "view/desktop.h"
 #include "view/layout.h"
 #include "view/probe.h"
@@ -195,8 +196,47 @@ TEST(Controls, SlidersAndSteppersStayInTheirRange) {
   EXPECT_EQ(size, 1);
 }
 
+TEST(Controls, DatesAreGregorianInTheOrderOfTheReadersCountry) {
+  support::Settings desktop;
+  desktop.set("LANG", "en_US.UTF-8"), desktop.set("LC_ALL", "");
+  const std::pair<const char*, const char*> cases[] = {
+      {"th_TH.UTF-8", "Dec 27, 2026, 18:05"},  {"fa_IR", "Dec 27, 2026, 18:05"},
+      {"ar_SA.utf8", "Dec 27, 2026, 6:05 PM"}, {"tr_TR.UTF-8", "Dec 27, 2026, 18:05"},
+      {"ja_JP.eucJP", "Dec 27, 2026, 18:05"},  {"de_DE@euro", "27 Dec 2026, 18:05"},
+      {"", "Dec 27, 2026, 6:05 PM"},           {"C", "Dec 27, 2026, 6:05 PM"}};
+  for (const auto& [formats, written] : cases) {
+    desktop.set("LC_TIME", formats);
+    EXPECT_EQ(writtenMoment(1'798'394'700'000, "yMMMdjm", "UTC"), written) << formats;
+  }
+}
+
+TEST(Controls, TimesFollowTheReaderOverTheDateLine) {
+  support::Settings desktop;
+  const auto fly = [&](const char* zone) { desktop.set("TZ", zone), readComputersZone(); };
+  fly("Pacific/Auckland");
+  constexpr std::int64_t moment = 1'798'394'700'000;  // 27 December 2026, 18:05 in Greenwich
+  Probe page(Shown{[] { return Text(writtenMoment(moment, "EEEEH", "")); }});
+  EXPECT_EQ(page.text(), "Monday, 07\n");
+  fly("Pacific/Honolulu");
+  page.settle();
+  EXPECT_EQ(page.text(), "Sunday, 08\n");
+  EXPECT_EQ(computersZone(), "Pacific/Honolulu");
+  const std::time_t seconds = moment / 1000;
+  std::tm local{};
+  EXPECT_EQ(localtime_r(&seconds, &local)->tm_hour, 8) << "all clocks of the program go with it";
+  const std::pair<const char*, const char*> names[] = {
+      {"GB", "Europe/London"}, {"EST", "Etc/GMT+5"}, {"Asia/Kolkata", "Asia/Kolkata"}};
+  for (const auto& [here, everywhere] : names) {
+    fly(here);
+    EXPECT_EQ(computersZone(), everywhere);
+  }
+  ::unsetenv("TZ");
+  readComputersZone();
+}
+
 TEST(Controls, ADateIsChosenInItsZoneAndNotAfterTheLatest) {
-  icu::Locale::setDefault(icu::Locale::getUS(), *std::make_unique<UErrorCode>(U_ZERO_ERROR));
+  support::Settings desktop;
+  desktop.set("LC_ALL", "en_US");
   // 30 March 2024, 23:30 in Berlin; clocks go forward in the next night.
   Prop<int64_t> read{1711837800000};
   Probe page(DateField("Finished", read.bind(), {.time = true, .zone = "Europe/Berlin", .latest = 1712000000000}));

@@ -3,6 +3,7 @@
 #include <unicode/gregocal.h>
 #include <unicode/smpdtfmt.h>
 
+#include <cstdlib>
 #include <map>
 
 #include "view/controls/parts.h"
@@ -11,17 +12,34 @@
 
 namespace view {
 
-// English words in the order that the reader's country is used to.
-static const icu::Locale& locale() {
-  static const icu::Locale english("en", icu::Locale::getDefault().getCountry());
-  return english;
+// Whose dates the reader wants: "th_TH.UTF-8". Desktops let them be chosen apart from the language.
+static icu::Locale formats() {
+  for (const char* name : {"LC_ALL", "LC_TIME", "LANG"})
+    if (const char* chosen = std::getenv(name); chosen && *chosen) return icu::Locale::createCanonical(chosen);
+  return {};
+}
+
+// English words in the order that the reader's country is used to, and the calendar of all stored days: some countries
+// have another.
+static icu::Locale locale() { return {"en", formats().getCountry(), nullptr, "calendar=gregorian"}; }
+
+// Whatever shows a time of this computer reads it, and is written again after a journey.
+static Prop<int>& journeys() {
+  static Prop<int> journeys{0};
+  return journeys;
 }
 
 static std::unique_ptr<icu::TimeZone> zoneOf(const std::string& name) {
-  std::unique_ptr<icu::TimeZone> zone(name.empty() ? icu::TimeZone::createDefault()
-                                                   : icu::TimeZone::createTimeZone(icu::UnicodeString::fromUTF8(name)));
-  if (*zone == icu::TimeZone::getUnknown()) zone.reset(icu::TimeZone::createDefault());
-  return zone;
+  std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(icu::UnicodeString::fromUTF8(name)));
+  if (*zone != icu::TimeZone::getUnknown()) return zone;
+  journeys().get();
+  return std::unique_ptr<icu::TimeZone>(icu::TimeZone::createDefault());
+}
+
+void readComputersZone() {
+  const auto before = zoneOf("");
+  icu::TimeZone::adoptDefault(icu::TimeZone::detectHostTimeZone());  // it calls tzset(), which the core relies on
+  if (*zoneOf("") != *before) journeys() = journeys().peek() + 1;
 }
 
 class Moment {  // in a zone; every change is what a calendar on the wall would show
@@ -55,14 +73,15 @@ class Moment {  // in a zone; every change is what a calendar on the wall would 
   int64_t day() const { return int64_t(get(UCAL_EXTENDED_YEAR)) * 10000 + get(UCAL_MONTH) * 100 + get(UCAL_DATE); }
   std::string written(const char* parts) const {  // "yMMMd": these parts, as they are usually written
     static std::map<std::string, std::unique_ptr<icu::SimpleDateFormat>> known;  // slow to make
-    auto& format = known[parts];
+    const icu::Locale english = locale();
+    auto& format = known[std::string(english.getCountry()) + parts];
     UErrorCode error = U_ZERO_ERROR;
     if (!format) {
       const std::unique_ptr<icu::DateTimePatternGenerator> patterns(
-          icu::DateTimePatternGenerator::createInstance(locale(), error));
+          icu::DateTimePatternGenerator::createInstance(english, error));
       if (U_FAILURE(error)) return {};
       const icu::UnicodeString pattern = patterns->getBestPattern(icu::UnicodeString::fromUTF8(parts), error);
-      format = std::make_unique<icu::SimpleDateFormat>(pattern, locale(), error);
+      format = std::make_unique<icu::SimpleDateFormat>(pattern, english, error);
     }
     if (U_FAILURE(error)) return format.reset(), "";
     format->setTimeZone(calendar_->getTimeZone());
@@ -86,10 +105,21 @@ bool isZone(const std::string& name) {
   return *zone != icu::TimeZone::getUnknown();
 }
 
+// As "Europe/London", though the computer may call it "GB": others know no short names.
 std::string computersZone() {
-  icu::UnicodeString id;
+  icu::UnicodeString id, whole;
+  UErrorCode error = U_ZERO_ERROR;
+  UBool known = false;
+  zoneOf("")->getID(id);
+  if (id.indexOf(u'/') < 0) icu::TimeZone::getCanonicalID(id, whole, known, error);
   std::string name;
-  return zoneOf("")->getID(id).toUTF8String(name);
+  return (known && U_SUCCESS(error) ? whole : id).toUTF8String(name);
+}
+
+std::chrono::sys_days dayAt(int64_t ms, const std::string& zone) {
+  const Moment moment(ms, zone);
+  const std::chrono::milliseconds there(ms + moment.get(UCAL_ZONE_OFFSET) + moment.get(UCAL_DST_OFFSET));
+  return std::chrono::sys_days(std::chrono::floor<std::chrono::days>(there));
 }
 
 static int64_t within(int64_t ms, const DateOptions& o) {
@@ -157,7 +187,8 @@ struct CalendarView {
     const int month = shown.get(UCAL_MONTH);
     const std::string name = shown.written("yMMMM");
     Desktop* outside = desktop;
-    const int64_t today = outside ? at(outside->wallClock()).day() : 0;
+    // A day alone has no zone: today is where the reader is.
+    const int64_t today = outside ? Moment(outside->wallClock(), options.time ? options.zone : "").day() : 0;
     const auto turn = [this](int by) { return [this, by] { months = months + by; }; };
     const View head = HStack({.gap = 0}, {Text(name).font(Headline).heading().padding(Leading, 8), Spacer(),
                                           Button(Icon("chevron.left"), turn(-1)).label("Previous month"),

@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <map>
 
+#include "view/dates.h"
 #include "view/qt/bitmap.h"
 #include "view/qt/services.h"
 #include "view/qt/surface.h"
@@ -278,6 +279,7 @@ class QtDesktop final : public Desktop {
   }
 
   void tell(Event event) {
+    if (event == Event::wake || event == Event::active) readComputersZone();
     const auto now = listeners_;
     for (const auto& [n, f] : now)
       if (listeners_.contains(n)) f(event);

@@ -46,7 +46,7 @@ HighlightsModel::HighlightsModel(LibraryModel& library)
       midnight_(library.surroundings.after),
       unlisten_(library.surroundings.desktop.onEvent([this](Desktop::Event event) {
         const bool isBack = event == Desktop::Event::active || event == Desktop::Event::wake;
-        if (isBack && day_ != today()) this->library.reload(LibraryModel::models);
+        if (isBack && (day_ != today() || calendar_ != calendar())) this->library.reload(LibraryModel::models);
       })) {
   scope.react([this] {
     selectedID = "";
@@ -173,7 +173,7 @@ std::vector<HighlightsModel::ChapterGroup> HighlightsModel::chapterGroups() cons
 
 void HighlightsModel::reload() {
   if (!library.account.isReady()) return;
-  day_ = today();
+  day_ = today(), calendar_ = calendar();
   if (!midnight_.isRunning())
     midnight_.start(day - std::chrono::milliseconds(library.surroundings.clock.unix_ms()) % day,
                     [this] { library.reload(LibraryModel::models); });
@@ -190,6 +190,7 @@ std::optional<std::string> HighlightsModel::reviewLabel() const {
 }
 
 std::uint64_t HighlightsModel::today() const { return library.surroundings.clock.unix_ms() / day.count(); }
+core::Day HighlightsModel::calendar() const { return core::local_day(library.surroundings.clock.unix_ms()); }
 
 void HighlightsModel::changed() {
   reload();

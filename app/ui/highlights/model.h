@@ -9,6 +9,7 @@
 
 #include "app/refresh.h"
 #include "app/ui/library/model.h"
+#include "core/base/time.h"
 #include "core/interface/highlights.h"
 
 namespace app {
@@ -134,6 +135,7 @@ class HighlightsModel final : public AccountModel {
   void apply(core::Call<Highlight>, std::function<void(const core::Result<Highlight>&)> ended = {});
   void setTags(const core::Id&, const std::vector<std::string>&);
   void goOnLeaving();
+  core::Day calendar() const;  // the reader's day, for the summary
 
   std::uint64_t seed_ = 1;
   int watchers_ = 0, edits_ = 0;  // edits: that are not answered yet
@@ -146,6 +148,7 @@ class HighlightsModel final : public AccountModel {
   core::Workers freeing_;  // of long lists
   Refresh list_, counts_, tags_, summary_;
   std::uint64_t day_ = 0;  // of what was read last
+  core::Day calendar_{};
   Timer midnight_;
   const Action unlisten_;
   Job job_;

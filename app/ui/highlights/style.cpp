@@ -1,7 +1,5 @@
 #include "app/ui/highlights/style.h"
 
-#include <unicode/timezone.h>
-
 #include <cstdlib>
 
 #include "app/ui/design/looks.h"
@@ -56,18 +54,6 @@ DateFrame DateFrame::of(const HighlightsModel& model) {
   return {qvlNow.get().value_or(std::int64_t(model.library.surroundings.clock.unix_ms())), qvlDeviceZone};
 }
 
-static std::unique_ptr<icu::TimeZone> zoneOf(const DateFrame& frame) {
-  return std::unique_ptr<icu::TimeZone>(frame.zone.empty() ? icu::TimeZone::createDefault()
-                                                           : icu::TimeZone::createTimeZone(frame.zone.c_str()));
-}
-
-static core::Day dayAt(std::int64_t ms, const icu::TimeZone& zone) {
-  std::int32_t usual = 0, summer = 0;
-  UErrorCode error = U_ZERO_ERROR;
-  zone.getOffset(double(ms), false, usual, summer, error);
-  return core::Day(std::chrono::floor<std::chrono::days>(std::chrono::milliseconds(ms + usual + summer)));
-}
-
 std::string highlightDateLabel(const std::optional<std::string>& time, const DateFrame& frame) {
   const auto ms = core::parse_time(time.value_or(""));
   if (!ms) return {};
@@ -79,8 +65,7 @@ std::string highlightDateLabel(const std::optional<std::string>& time, const Dat
 std::string highlightRelativeDate(const std::optional<std::string>& time, const DateFrame& frame) {
   const auto ms = core::parse_time(time.value_or(""));
   if (!ms) return {};
-  const auto zone = zoneOf(frame);
-  const long days = (dayAt(std::int64_t(*ms), *zone) - dayAt(frame.now, *zone)).count();
+  const long days = (view::dayAt(std::int64_t(*ms), frame.zone) - view::dayAt(frame.now, frame.zone)).count();
   if (std::abs(days) <= 1) return days == 0 ? "today" : days > 0 ? "tomorrow" : "yesterday";
   constexpr std::pair<long, const char*> units[] = {{365, "year"}, {30, "month"}, {7, "week"}, {1, "day"}};
   const auto& [length, unit] =

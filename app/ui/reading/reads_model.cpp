@@ -8,6 +8,7 @@
 #include "core/base/time.h"
 #include "core/interface/reading.h"
 #include "core/model/library/texts.h"
+#include "view/dates.h"
 
 namespace app {
 
@@ -55,11 +56,8 @@ void ReadsModel::add() {
   followMatch();
   const PageSubject& about = subject.peek();
   if (!about.work || isAdding.peek() || !adding.peek()) return;
-  const auto day = [](bool known, std::int64_t moment) -> std::optional<std::string> {
-    if (!known) return {};
-    const std::chrono::milliseconds time(moment);
-    const auto before1970 = std::min(std::chrono::floor<std::chrono::days>(time), std::chrono::days(0));
-    return core::day_text(core::local_day(std::uint64_t((time - before1970).count())) + before1970);
+  const auto day = [](bool known, std::int64_t moment) {
+    return known ? std::optional(core::day_text(view::dayAt(moment, ""))) : std::nullopt;
   };
   isAdding = true;
   job_.run(client_.addReadingSession(*about.work, day(knowsStart, startedOn), day(knowsFinish, finishedOn), about.title,

@@ -32,13 +32,25 @@ std::string spokenRelativeTime(std::string_view createdAt, std::int64_t now) {
 }
 
 Minute::Minute(LibraryModel& library)
-    : clock_(library.surroundings.clock), day_(core::local_day(clock_.unix_ms())), timer_(library.surroundings.after) {}
+    : clock_(library.surroundings.clock),
+      day_(core::local_day(clock_.unix_ms())),
+      timer_(library.surroundings.after),
+      // No timer runs while the machine sleeps, and it may wake elsewhere.
+      unlisten_(library.surroundings.desktop.onEvent([this](Desktop::Event event) {
+        if (event == Desktop::Event::active || event == Desktop::Event::wake) pass();
+      })) {}
+
+Minute::~Minute() { unlisten_(); }
+
+void Minute::pass() {
+  passed_ = passed_.peek() + 1;
+  day_ = core::local_day(clock_.unix_ms());
+}
 
 void Minute::run() {
   if (timer_.isRunning()) return;
   timer_.start(std::chrono::minutes(1), [this] {
-    passed_ = passed_.peek() + 1;
-    day_ = core::local_day(clock_.unix_ms());
+    pass();
     if (follows_day_) run();
   });
 }

@@ -19,17 +19,20 @@ std::string spokenRelativeTime(std::string_view createdAt, std::int64_t now);  /
 class Minute final : public AccountModel {
  public:
   explicit Minute(LibraryModel&);
+  ~Minute() override;
   std::int64_t now();        // within a body; `qvlNow` where that is set
   const core::Day& today();  // for texts that change only at midnight
 
  private:
   void run();
+  void pass();
 
   const core::Clock& clock_;
   Prop<int> passed_{0};
   Prop<core::Day> day_;
   bool follows_day_ = false;
   Timer timer_;  // runs only while somebody reads
+  Action unlisten_;
 };
 
 struct Age {  // the short text, never cut; font and colour are inherited
