@@ -8,12 +8,12 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.drop(local::sample::write_books(tour.folder / "sample"));
   tour.press("A Study in Scarlet").wait_for("buy-menu").wait_for("book-segments").picture("page");
 
-  // The first rating asks for a profile.
+  // The first rating asks for a profile, and is sent once there is one.
   tour.act("Your rating", "Add your rating").wait_for("Date read").picture("rating").press("Save");
   tour.expect_error("must be");
   tour.type("Handle", "ada_reads").type("Display name", "Ada").press("Save").wait_until_gone("Your Reader Profile");
 
-  tour.press("Reading status: none").press("New List…").type("Title", "Detectives").press("Save");
+  tour.press("Reading status: Read").press("New List…").type("Title", "Detectives").press("Save");
   tour.wait_for("Detectives").press("New Shelf…").type("Shelf name", "Baker Street").press("Add");
   tour.wait_until_gone("Shelf name").picture("shelve").press("Currently Reading");
   tour.press("Update Progress").press("50 percent").picture("progress").press("Save").wait_for("Update progress");

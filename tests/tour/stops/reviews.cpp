@@ -5,11 +5,10 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.create_account().add_sample_books().resize(1400, 1000);
   tour.act("A Study in Scarlet", "Open Book").wait_for("5 stars:");
 
-  // The first rating asks for a profile.
+  // The first rating asks for a profile, and is sent once there is one.
   tour.act("Your rating", "Add your rating").wait_for("Date read").key("Right").picture("prompt").press("Save");
   tour.expect_error("must be");
   tour.type("Handle", "ada_reads").type("Display name", "Ada").press("Save").wait_until_gone("Your Reader Profile");
-  tour.act("Your rating", "Add your rating").wait_for("Date read").key("Right").press("Save");
   tour.wait_for("Reading status: Read").picture("rated");
   tour.press("Share").wait_for("Copy Link").picture("share").key("Escape");
 

@@ -6,7 +6,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.select("Timeline").press("Create Profile").type("Handle", "ada_king").type("Display name", "Ada King");
   tour.press("Save").wait_for("Welcome to Quarrendel");
   tour.type("Search", "mira").press("Follow Mira Okafor").wait_for("Following, Mira Okafor");
-  tour.type("Search", "tomas").press("Follow Tom").wait_for("Following, Tom").type("Search", "");
+  tour.type("Search", "tomas").press("Follow Tom").wait_for("Following, Tom").type("Search", "").press("Refresh");
   for (const char* card : {"Mira Okafor is making progress", "Mira Okafor finished and rated", "Mira Okafor rated",
                            "Mira Okafor added 3 books", "Save to my highlights", "Read the full review"})
     tour.wait_for(card);

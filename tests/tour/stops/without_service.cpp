@@ -12,7 +12,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.create_account().add_sample_books().resize(1200, 1000).expect_error("must be");
   tour.select("Timeline").press("Create Profile").type("Handle", "ada_reads").type("Display name", "Ada");
   tour.press("Save").wait_until_gone("Your Reader Profile").type("Search", "mira").press("Follow Mira Okafor");
-  tour.type("Search", "").wait_for("Everything").select("Books");
+  tour.type("Search", "").press("Refresh").wait_for("Everything").select("Books");
   tour.act("A Study in Scarlet", "Open Book").wait_for("buy-menu").wait_for("5 stars:").select("Book Clubs");
   tour.press("The Lamplighters").press("Join Club").wait_for("Hidden thread").press("General").wait_for(prompt);
 
