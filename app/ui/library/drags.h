@@ -3,14 +3,15 @@
 
 #include <vector>
 
-#include "app/ui/design/tokens.h"
-#include "core/base/ids.h"
+#include "app/ui/design/covers.h"
+#include "app/ui/library/model.h"
 
 namespace app {
 
 inline constexpr char bookDrag[] = "book", workDrag[] = "work";  // a work has no copy in the library
 
-Drag dragOf(const core::Id& book, const Ids& selected = {});  // with the others, when it is among the selected
+Drag dragOf(const LibraryModel&, const model::BookSummary&);  // with the others, when it is among the selected
+View DragPicture(const LibraryModel&, BookCover, const std::string& line);  // small: what can take it stays in sight
 std::vector<core::Id> droppedIds(const Drop&);
 
 }  // namespace app

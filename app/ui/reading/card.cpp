@@ -28,17 +28,6 @@ static View titleOf(const BoardCard& card) {
   return Text(card.title).font(Callout, Weight::semibold).color(QvlColor::ink);
 }
 
-static View dragPreview(const BoardCard& card) {
-  const View author = If(!card.authors.empty(), [&] { return DetailText(card.authors.front()); });
-  return HStack({.gap = 10},
-                {cardThumbnail(card, 32), VStack({.gap = 2, .align = Leading}, {titleOf(card), author}).lines(1)})
-      .padding(8)
-      .frame(240, Ideal, Leading)
-      .background(QvlColor::surface, QvlShape::chip)
-      .shadow({.color = Black.opacity(0.25)})
-      .rotation(-2);
-}
-
 static View readingBar(int percent) {
   return Geometry([part = std::min(percent, 100) / 100.0](Size size) {
            return Filled(capsule(), QvlColor::accent).frame(size.w * part, size.h);
@@ -92,8 +81,10 @@ View ReadingCardView::body() const {
 
   return shown
       .drag([this] {
-        return Drag{
-            .type = card.in_library ? bookDrag : workDrag, .text = card.id.text(), .picture = dragPreview(card)};
+        return Drag{.type = card.in_library ? bookDrag : workDrag,
+                    .text = card.id.text(),
+                    .picture = DragPicture(board->library, cardCover(card, 0),
+                                           card.authors.empty() ? std::string() : card.authors.front())};
       })
       .onDoubleTap(open)
       .contextMenu(Group({Button(Label("Open Book", "book"), open), GoToAuthors(board->library, card.authors),

@@ -73,7 +73,7 @@ struct GridBook {  // alone with the selection, so that a click draws two cells 
     const auto open = [library = library, id = book.id] { library->navigation.openBook(id); };
     return GridCell(id, View(BookGridCell{.book = book, .selected = library->browse.selectedBooks->contains(id)})
                             .contextMenu(BookMenu(*library, {id}))
-                            .drag([this] { return dragOf(book.id, library->browse.selectedBooks.peek()); })
+                            .drag([this] { return dragOf(*library, book); })
                             .action("Open Book", open));
   }
   bool operator==(const GridBook&) const = default;

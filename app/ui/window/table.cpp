@@ -152,8 +152,11 @@ struct Rows {
     else
       for (const LibrarySection& section : *library.browse.sections) {
         const std::string count = section.countLabel();
-        const View header = Text({Run{section.title + "  "}, Run{.text = count, .color = QvlColor::inkSecondary}})
-                                .label(section.title + ", " + count);
+        // Two texts: a title in Hebrew is written leftwards, and the count stays behind it.
+        const View header =
+            HStack({.align = Baseline}, {Text(section.title), Text(count).color(QvlColor::inkSecondary)})
+                .combine()
+                .label(section.title + ", " + count);
         sections.push_back(
             {header, {section.books.size(), [book, key = section.key, start = places->size()](std::size_t i) {
                         const model::BookSummary* found = book(start + i);
@@ -203,7 +206,7 @@ struct Rows {
                   .drag =
                       [this, book](std::size_t row) {
                         const model::BookSummary* found = book(row);
-                        return dragOf(found ? found->id : core::Id(), library.browse.selectedBooks.peek());
+                        return found ? dragOf(library, *found) : Drag{.type = bookDrag};
                       }})
         .label("Books")
         .onKey(deleteKey(library));

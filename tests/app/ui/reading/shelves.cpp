@@ -1,4 +1,6 @@
+#include "app/ui/library/drags.h"
 #include "tests/app/ui/reading/window.h"
+#include "view/layout.h"
 
 using namespace app;
 
@@ -96,6 +98,17 @@ TEST_F(Shelves, BooksAreDraggedOnAndAMenuTakesThemOffOnlyWhenAllAreOn) {
   EXPECT_EQ(on(1), Names{"Study"});
   EXPECT_EQ(on(2), Names{});
   EXPECT_EQ(on(3), Names{"Study"});
+}
+
+TEST_F(Shelves, ABookUnderTheMouseIsSmallAndHasItsOwnCover) {
+  library.browse.selectedBooks = Ids{book(1), book(2), book(3)};
+  fakes.covers.files[{fakes::id(1), interface::CoverSize::thumbnail}] = "/road.jpg";
+  const Drag drag = dragOf(library, fakes.library.books[0]);
+  EXPECT_EQ(droppedIds({.type = drag.type, .text = drag.text}).size(), 3u);
+  Probe under(drag.picture, {1000, 1000});
+  EXPECT_TRUE(under.text().contains("The Salt Road") && under.text().contains("and 2 other books")) << under.text();
+  EXPECT_TRUE(std::ranges::count(computer.decoder.asked, "/road.jpg"));
+  EXPECT_LT(view::measure(under.tree().root(), {view::Ideal, view::Ideal}).w, 300);
 }
 
 TEST_F(Shelves, AWorkWithoutACopyStandsBelowTheBooksInEitherLayout) {
