@@ -15,6 +15,7 @@ ExploreModel::ExploreModel(interface::CatalogSearchClient* client) : client_(cli
 
 ExploreModel::ExploreModel(LibraryModel& library) : ExploreModel(library.clients.catalog_search) {
   is_combined_ = !library.hooks.isPhone;
+  library_copies_ = library.clients.covers;
   if (library.clients.social) people = std::make_unique<PeopleModel>(library);
   if (hasClubs(library.clients)) clubs = std::make_unique<ClubSearch>(library);
 }
@@ -22,6 +23,13 @@ ExploreModel::ExploreModel(LibraryModel& library) : ExploreModel(library.clients
 ExploreModel::~ExploreModel() = default;
 
 bool ExploreModel::isSearching() const { return !core::trim(*text).empty(); }
+
+void ExploreModel::reload() {
+  auto now = hits.peek();
+  for (model::CatalogHit& hit : now)
+    if (library_copies_) hit.library_book_id = library_copies_->coverBook(hit.work_id);
+  hits = std::move(now);
+}
 
 void ExploreModel::search() {
   const auto seeks = [this](Scope kind) { return is_combined_ || scope.peek() == kind; };

@@ -41,6 +41,7 @@ class ExploreModel final : public AccountModel {
   bool isSearching() const;
   void retry();
   void clear() { text = ""; }
+  void reload() override;  // marks the hits that the library has now
 
  private:
   void search();
@@ -49,6 +50,7 @@ class ExploreModel final : public AccountModel {
   void rest();
 
   const std::unique_ptr<interface::CatalogSearchClient> client_;
+  interface::CoverClient* library_copies_ = nullptr;
   bool is_combined_ = false;  // all kinds at once
   Job job_;
 };

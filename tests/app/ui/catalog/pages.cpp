@@ -1,4 +1,5 @@
 #include "app/ui/catalog/author_model.h"
+#include "app/ui/catalog/explore_model.h"
 #include "app/ui/catalog/views.h"
 #include "tests/app/ui/screen.h"
 
@@ -54,6 +55,17 @@ TEST(Monogram, TakesTheFirstNameAndTheSurname) {
       {"J. R. Tolland", "JT"}, {"Lise-Marie", "L"},      {"3 Friends", "F"},
       {"1, 2.", ""},           {"лев толстой", "ЛТ"},    {"", ""}};
   for (const auto& [name, letters] : cases) EXPECT_EQ(monogram(name), letters) << name;
+}
+
+TEST_F(CatalogPages, AHitIsMarkedOnlyWhileTheLibraryHasIt) {
+  ExploreModel& explore = library.get<ExploreModel>();
+  const core::Id work = *fakes.library.books[0].work_id;
+  explore.hits = std::vector<model::CatalogHit>{{.work_id = work, .title = "The Salt Road"}};
+  library.reload(), rest();
+  EXPECT_EQ(explore.hits->front().library_book_id, id(1));
+  fakes.library.books.erase(fakes.library.books.begin());
+  library.reload(), rest();
+  EXPECT_EQ(explore.hits->front().library_book_id, std::nullopt);
 }
 
 TEST_F(CatalogPages, NamesAreJoinedAsInASentence) {
