@@ -81,7 +81,7 @@ TEST_F(Cards, EachKindOfPostHasItsTextsActionsAndSpokenLabel) {
               .page_count = 1200,
               .mine = FeedViewerState{.half_stars = 7}}),
         post(RatedItem{9})},
-       "Ann Lee finished and rated Emma. 4.5 stars. 12 days to finish. 1,200 pages. Wept.. You rated it 3.5 stars, "
+       "Ann Lee finished and rated Emma. 4½ stars. 12 days to finish. 1,200 pages. Wept.. You rated it 3½ stars, "
        "2 hours ago, 1 like",
        {"Ann Lee finished and rated", "2h", "12 days, to finish", "Wept.", "You rated it"},
        others({"Like", "Open Book", "View Profile", "Copy Link"}, "Report Note")},
@@ -228,6 +228,8 @@ TEST_F(Cards, AgesGrowWhileTheWindowStaysOpen) {
   for (int minute = 0; minute < 60; ++minute) computer.wait(1min), page.settle();
   EXPECT_TRUE(page.has("3h"));
   EXPECT_TRUE(page.find("card 0").label.ends_with("3 hours ago"));
+  computer.clock.advance(24h), computer.desktop.send(Desktop::Event::wake), page.settle();
+  EXPECT_TRUE(page.has("1d"));
 }
 
 TEST_F(Cards, ABookIsOfferedOnlyToThoseWhoHaveItOnNoShelf) {
@@ -248,7 +250,7 @@ TEST_F(Cards, TheBooksPageNamesThoseWhomTheReaderFollows) {
   show({post(RatedItem{7}), post(ShelvedItem{Shelf::reading, 40}, {}, {}, emma, {"bo_b", "Bo Berg"}),
         post(RatedItem{2}, {}, {}, emma, me), post(ClubDeadlineItem{owls}), post(RatedItem{4}, {}, {}, kim)});
   EXPECT_EQ(Probe(FriendsOnWork(library, emma.id)).text(),
-            "People you follow\nAnn Lee, rated it, 3.5 stars\nBo Berg, is 40% through\n");
+            "People you follow\nAnn Lee, rated it, 3½ stars\nBo Berg, is 40% through\n");
   EXPECT_FALSE(FriendsOnWork(library, id(703)));
 }
 
