@@ -6,6 +6,7 @@
 #include <QMessageBox>
 #include <QProcess>
 #include <QScreen>
+#include <QUrl>
 #include <cstdlib>
 #include <filesystem>
 #include <future>
@@ -238,14 +239,6 @@ class Program {
   app::Job job_;
 };
 
-// What another process can find too.
-std::vector<std::string> absolute(std::vector<std::string> arguments) {
-  for (std::string& argument : arguments)
-    if (argument.find(':') == argument.npos || std::filesystem::exists(argument))
-      argument = std::filesystem::absolute(argument);
-  return arguments;
-}
-
 int open(std::vector<std::string> arguments, const service::Configuration& configuration, service::TokenStore& tokens,
          const features::DeviceBackend& readers, const std::string& update_feed) {
   const QSize screen = QGuiApplication::primaryScreen()->size();
@@ -289,6 +282,16 @@ int start(int count, char** words, const service::Configuration& configuration, 
 }
 
 }  // namespace
+
+std::vector<std::string> absolute(std::vector<std::string> arguments) {
+  for (std::string& argument : arguments) {
+    const QUrl address(QString::fromStdString(argument));
+    if (address.isLocalFile()) argument = address.path(QUrl::FullyDecoded).toStdString();
+    if (argument.find(':') == argument.npos || std::filesystem::exists(argument))
+      argument = std::filesystem::absolute(argument);
+  }
+  return arguments;
+}
 
 int run(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens,
         const features::DeviceBackend& readers, const std::string& update_feed) {

@@ -25,6 +25,9 @@ class OneProgram {
   std::unique_ptr<Inside> inside_;
 };
 
+// Files so that another process finds them too. Desktops give their addresses.
+std::vector<std::string> absolute(std::vector<std::string> arguments);
+
 // Everything from the first window to the end of the program. Its result is that of main.
 int run(int count, char** arguments, const service::Configuration&, service::TokenStore&,
         const features::DeviceBackend& readers = {}, const std::string& update_feed = {});

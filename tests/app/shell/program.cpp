@@ -26,27 +26,12 @@
 #include "local/service.h"
 #include "tests/support/folder.h"
 #include "tests/support/loop.h"
+#include "tests/support/settings.h"
 #include "view/input.h"
 #include "view/qt/surface.h"
 #include "view/semantics.h"
 
 namespace {
-
-// Environment variables until the end of the test.
-class Variables {
- public:
-  void set(const char* name, const std::string& value) {
-    const char* const before = std::getenv(name);
-    before_.emplace_back(name, before ? std::optional<std::string>(before) : std::nullopt);
-    ::setenv(name, value.c_str(), 1);
-  }
-  ~Variables() {
-    for (const auto& [name, value] : before_) value ? ::setenv(name, value->c_str(), 1) : ::unsetenv(name);
-  }
-
- private:
-  std::vector<std::pair<const char*, std::optional<std::string>>> before_;
-};
 
 // --- The reader's eyes and hands, within the program's own loop
 
@@ -149,7 +134,7 @@ int run(const service::Configuration& configuration, const std::function<void()>
   return shell::run(1, words, configuration, tokens, readers);
 }
 
-void live_in(const std::filesystem::path& folder, Variables& variables) {
+void live_in(const std::filesystem::path& folder, support::Settings& variables) {
   for (const char* name : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_DATA_DIRS", "XDG_CONFIG_DIRS"})
     variables.set(name, folder);
   // A desktop's screen also where a point has two pixels.
@@ -176,7 +161,7 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
       std::filesystem::read_symlink("/proc/self/exe").parent_path() / "quarrendel-local";
   const core::SystemClock clock;
   const local::LocalService service(folder / "state", clock);
-  Variables variables;
+  support::Settings variables;
   live_in(folder.path, variables);
   variables.set("XDG_CURRENT_DESKTOP", "X-Generic");  // whose xdg-open obeys BROWSER
   variables.set("BROWSER", std::filesystem::absolute("tests/app/shell/browser.py"));
@@ -261,7 +246,7 @@ static int live(const support::Folder& folder, const std::function<void()>& hand
   const std::filesystem::path data = folder / "library";
   const core::SystemClock clock;
   const local::LocalService service(folder / "state", clock);
-  Variables variables;
+  support::Settings variables;
   live_in(folder.path, variables);
   variables.set("XDG_CURRENT_DESKTOP", "X-Generic");
   variables.set("BROWSER", std::filesystem::absolute("tests/app/shell/browser.py"));
@@ -323,7 +308,7 @@ TEST(Program, EndsAlthoughTheDiskOfAnEReaderHangs) {
 TEST(Program, EndsByItsKeyFromEachWindow) {
   const auto end_from_settings = [] {
     const support::Folder folder;
-    Variables variables;
+    support::Settings variables;
     live_in(folder.path, variables);
     return run({"http://localhost:1", "http://localhost:1", folder / "library", false}, [] {
       await_sight("Sign In");

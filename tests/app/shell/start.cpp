@@ -39,6 +39,14 @@ TEST(Start, ASecondStartHandsItsArgumentsToTheFirst) {
   EXPECT_TRUE(OneProgram(data).is_first());
 }
 
+TEST(Start, FilesAreFoundByTheirAddressesAndFromOtherFolders) {
+  const std::filesystem::path here = std::filesystem::current_path();
+  EXPECT_EQ(absolute({"file:///home/ann/Bücher/A%20%25%20b%C3%A9.epub", "file://localhost/a.epub", "a b.epub",
+                      "/c%20d.epub", "quarrendel://oauth/callback?code=1"}),
+            (Words{"/home/ann/Bücher/A % bé.epub", "/a.epub", here / "a b.epub", "/c%20d.epub",
+                   "quarrendel://oauth/callback?code=1"}));
+}
+
 TEST(Start, OnlyALocalRunTakesOtherThanHttpsAddresses) {
   const struct {
     const char *api, *issuer;
