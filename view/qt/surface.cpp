@@ -445,16 +445,18 @@ void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
   if (!urls.isEmpty()) data->setUrls(urls);
   const double scale = kept_.isNull() ? 1 : kept_.devicePixelRatio();
   const QPixmap under =
-      QPixmap::fromImage(drag.picture ? drawView(drag.picture, {.size = {Ideal, Ideal}, .scale = scale})
+      QPixmap::fromImage(drag.picture ? drawView(drag.picture, {.size = {Ideal, Ideal}, .scale = scale, .paper = false})
                                       : picture().copy(pixels(picture_of)));
+  // A picture of its own hangs below the pointer: what can take it stays in sight.
+  const QPoint hold = drag.picture ? QPoint() : QRectF(QPointF(), under.deviceIndependentSize()).center().toPoint();
   // The handler that asked for this has to end first: dragging runs a loop of its own.
   QMetaObject::invokeMethod(
       this,
-      [this, data, under] {
+      [this, data, under, hold] {
         QDrag dragging(this);
         dragging.setMimeData(data);
         dragging.setPixmap(under);
-        dragging.setHotSpot(QRectF(QPointF(), under.deviceIndependentSize()).center().toPoint());
+        dragging.setHotSpot(hold);
         dragging.exec(Qt::CopyAction);
       },
       Qt::QueuedConnection);

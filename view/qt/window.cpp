@@ -5,6 +5,8 @@
 #include <cmath>
 
 #include "view/layout.h"
+#include "view/painting.h"
+#include "view/qt/painter.h"
 #include "view/qt/services.h"
 #include "view/qt/surface.h"
 
@@ -58,9 +60,15 @@ QImage drawView(const View& view, const PictureOptions& options) {
     window.tree().resize(size);
     settle();
   }
-  QImage picture(int(size.w * options.scale), int(size.h * options.scale), QImage::Format_RGB32);
+  QImage picture(int(size.w * options.scale), int(size.h * options.scale),
+                 options.paper ? QImage::Format_RGB32 : QImage::Format_ARGB32_Premultiplied);
+  if (!options.paper) {
+    picture.fill(Qt::transparent);
+    PainterCanvas canvas(picture, options.scale, picture.rect());
+    paint(window.tree(), canvas);
+  }
   picture.setDevicePixelRatio(options.scale);
-  widget.render(&picture);
+  if (options.paper) widget.render(&picture);
   return picture;
 }
 

@@ -44,6 +44,7 @@ struct PictureOptions {
   double scale = 1;              // pixels a point
   double text = 1;               // the reader's text size
   std::optional<Theme> theme{};  // else that of this moment
+  bool paper = true;             // below the view; else the picture is clear there, and has no native controls
 };
 // Draws a view once nothing is left to do in it.
 QImage drawView(const View&, const PictureOptions&);

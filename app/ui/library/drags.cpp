@@ -20,6 +20,7 @@ View DragPicture(const LibraryModel& library, BookCover cover, const std::string
       .background(QvlColor::surface, QvlShape::chip)
       .shadow({.color = Black.opacity(0.25)})
       .rotation(-2)
+      .padding(14)                                 // for the shadow
       .environment(covers, library.covers.get());  // it is drawn outside of the window
 }
 
