@@ -329,9 +329,7 @@ core::Result<ImportPreview> preview_import(string_view bytes, ImportFormat forma
   ImportError& error = history.error();
   if (error.kind == ImportError::too_large) return std::unexpected(history_too_large());
   if (has_other_separators(bytes) && error.kind != ImportError::too_many_rows)
-    error.message =
-        "This file has other separators or letters than an export. In the spreadsheet, save it as comma-separated CSV "
-        "in UTF-8.";
+    error.message = "This file isn't comma-separated CSV in UTF-8. Open it in a spreadsheet and save it as that.";
   else if (error.kind == ImportError::not_recognised)
     error.message = "This doesn't look like a Goodreads, StoryGraph or generic export. Choose the layout.";
   return std::unexpected(core::CoreError::invalid({{"file", error.message}}));

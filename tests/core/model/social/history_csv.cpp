@@ -107,8 +107,7 @@ TEST(HistoryCsv, ReadsDaysAsPeopleWriteThem) {
 TEST(HistoryCsv, ThePreviewTellsLayoutAndCountOrWhatIsWrong) {
   const std::string unknown = "This doesn't look like a Goodreads, StoryGraph or generic export. Choose the layout.";
   const std::string resaved =
-      "This file has other separators or letters than an export. In the spreadsheet, save it as comma-separated CSV in "
-      "UTF-8.";
+      "This file isn't comma-separated CSV in UTF-8. Open it in a spreadsheet and save it as that.";
   const std::string largest = "title\nT," + std::string(largest_history - 8, 'x');
   const std::tuple<std::string, ImportFormat, std::string> cases[] = {
       {"\xEF\xBB\xBF Title ,title,My Rating,Exclusive Shelf\n", auto_, "\"goodreads\" 0"},
