@@ -66,7 +66,8 @@ class GenericReader final : public MtpReader {
     std::vector<model::DeviceBook> books;
     for (const Slot& slot : slots(only))
       for (const mtp::Found& file : book_files(slot.mtp_id, report, stop))
-        books.emplace_back(listed(slot, file)).metadata.title = without_loose_end(stem_of(file.entry.name));
+        books.emplace_back(listed(slot, file)).metadata =
+            infer_from_filename(stem_of(file.entry.name), NamingOptions().pattern);
     return books;
   }
 

@@ -1,8 +1,8 @@
 #include "core/features/devices/presence.h"
 
 #include <algorithm>
+#include <map>
 #include <tuple>
-#include <unordered_map>
 
 #include "core/base/words.h"
 #include "core/features/devices/library_files.h"
@@ -74,7 +74,7 @@ std::vector<model::BookDevicePresence> presence(DeviceService& service, const st
     const auto device = service.device(reader->usb.key);
     const bool has_metadata = device && device->can(&model::Capabilities::read_books);
     const MatchedListing listing(service, *reader, *account, stop);
-    std::unordered_map<Id, const model::DeviceBook*> copies;
+    std::multimap<Id, const model::DeviceBook*> copies;
     for (const model::DeviceBook& book : *listing.books) {
       if (book.state == model::DeviceBookState::missing) continue;
       if (const auto id = listing.library_book(book)) copies.emplace(*id, &book);
@@ -84,13 +84,14 @@ std::vector<model::BookDevicePresence> presence(DeviceService& service, const st
       core::check(stop);
       model::BookDevicePresence& here = all.emplace_back(id, reader->usb.key, reader->info.display_name,
                                                          is_listed ? State::not_on_device : State::unknown);
-      const auto copy = copies.find(id);
-      if (copy == copies.end()) continue;
+      const auto [first, end] = copies.equal_range(id);
+      if (first == end) continue;
       const auto book = account->cache->book(id);
-      here.state = book && is_outdated(*copy->second, listing.link(*copy->second), *book, has_metadata)
-                       ? State::update_available
-                       : State::on_device;
-      here.device_key = copy->second->device_key;
+      const auto current = std::find_if(first, end, [&](const auto& copy) {
+        return !book || !is_outdated(*copy.second, listing.link(*copy.second), *book, has_metadata);
+      });
+      here.state = current == end ? State::update_available : State::on_device;
+      here.device_key = (current == end ? first : current)->second->device_key;
     }
   }
   return all;

@@ -118,9 +118,8 @@ TEST_P(OnEveryReader, ABookThatIsSentAgainIsThereOnceUnderItsNewTitle) {
   retitle(book, "Salt");
   connect(GetParam());
   const std::size_t before = details().size();
-  const std::string author = kind == "mtp" ? " - Ada Ek" : "";
   send({book});
-  EXPECT_EQ(detail("Salt" + author).library_book_id, book);
+  EXPECT_EQ(detail("Salt").library_book_id, book);
 
   hub.unplug(kind);
   reconnect();
@@ -132,7 +131,7 @@ TEST_P(OnEveryReader, ABookThatIsSentAgainIsThereOnceUnderItsNewTitle) {
     hub.unplug(kind);
     reconnect();
   }
-  EXPECT_EQ(detail("Water" + author).library_book_id, book);
+  EXPECT_EQ(detail("Water").library_book_id, book);
   EXPECT_EQ(presence(book), Presence::on_device);
   EXPECT_EQ(details().size(), before + 1);
 }
@@ -261,6 +260,15 @@ TEST_F(OnReader, ABookThatCameFromAKindleIsNotSentBackBesideItself) {
   connect("kindle-mtp");
   for (const Id& book : sync().added) EXPECT_TRUE(send({book}).at(0).already_present);
   EXPECT_EQ(details().size(), 2u);
+}
+
+TEST_F(OnReader, ABookThatCameFromAKoboIsUpToDateWhenItWasSentBesideItself) {
+  connect("kobo");
+  const Id book = sync().added.at(0);
+  retitle(book, "Another Title");
+  EXPECT_EQ(presence(book), Presence::update_available);
+  send({book});
+  EXPECT_EQ(presence(book), Presence::on_device);
 }
 
 TEST_F(OnReader, ABookThatIsTooLargeIsNotReadOverMtp) {
@@ -499,7 +507,7 @@ TEST_F(OnReader, AKindlesPageBecomesAPercentByTheLibrarysFile) {
   sync();
   EXPECT_EQ(detail("Maps").progress.value().short_label, "Opened");
   features::add_all_to_library(devices, id, {}, {});
-  EXPECT_EQ(detail("Maps").progress.value().short_label, "25 %");
+  EXPECT_EQ(detail("Maps").progress.value().short_label, "25%");
 }
 
 TEST_F(OnReader, AKoboLearnsOfAReadBookThoughItWasNotEjected) {
@@ -522,17 +530,17 @@ TEST(DeviceProgress, FollowsFromPositionsAndWhatIsKnownOfTheBook) {
   const auto at = [](std::uint64_t value) { return model::DevicePosition{value}; };
   const features::LibraryCopy copy{{"B01", 400, 200}, 20};
   const std::pair<model::RawProgress, std::string> cases[] = {
-      {{.last = at(0), .unit = page, .page_count = 10}, "10 %"},
+      {{.last = at(0), .unit = page, .page_count = 10}, "10%"},
       {{.last = at(UINT64_MAX), .unit = page, .page_count = 10}, "Reached the end"},
-      {{.last = at(4), .unit = page, .fraction = 0.9}, "25 %"},
-      {{.last = at(979), .unit = text_offset, .length = 1000}, "97 %"},
+      {{.last = at(4), .unit = page, .fraction = 0.9}, "25%"},
+      {{.last = at(979), .unit = text_offset, .length = 1000}, "97%"},
       {{.last = at(10), .furthest = at(980), .unit = text_offset, .length = 1000}, "Reached the end"},
-      {{.last = at(999), .unit = text_offset, .length = 1000, .end = 1000}, "99 %"},
-      {{.last = at(100), .unit = text_offset, .identity = "B01"}, "50 %"},
-      {{.last = at(100), .unit = location, .identity = "B01"}, "about 25 %"},
+      {{.last = at(999), .unit = text_offset, .length = 1000, .end = 1000}, "99%"},
+      {{.last = at(100), .unit = text_offset, .identity = "B01"}, "50%"},
+      {{.last = at(100), .unit = location, .identity = "B01"}, "about 25%"},
       {{.last = at(100), .unit = location, .identity = "B02"}, "Opened"},
-      {{.last = at(100), .unit = opaque, .fraction = 0.257}, "about 25 %"},
-      {{.unit = opaque, .fraction = -0.2}, "about 0 %"},
+      {{.last = at(100), .unit = opaque, .fraction = 0.257}, "about 25%"},
+      {{.unit = opaque, .fraction = -0.2}, "about 0%"},
       {{.unit = opaque, .fraction = NAN}, "Opened"}};
   for (auto [raw, label] : cases) {
     raw.opened = true;

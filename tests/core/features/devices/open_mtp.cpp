@@ -47,7 +47,7 @@ TEST_F(OpenMtp, ABookIsSentListedAndRemovedAlsoWhereNothingCanBeRenamed) {
   EXPECT_EQ(send(*reader, "text").device_key, "mtp:65537:eBooks/Herbert, Frank/Dune - Frank Herbert.epub");
   const auto books = reader->list_books({}, {}, {});
   ASSERT_EQ(books.size(), 1u);
-  EXPECT_EQ(books[0].metadata.title, "Dune - Frank Herbert");
+  EXPECT_EQ(books[0].metadata.title, "Dune");
   EXPECT_EQ(device.files().at(books[0].path), "text");
   reader->delete_book(books[0], {});
   EXPECT_EQ(device.objects.size(), 1u);
