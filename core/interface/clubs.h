@@ -36,7 +36,7 @@ class ClubClient {
   virtual Call<model::Club> transferClub(Id club, std::string to) = 0;
   // A private club that reads this work for four weeks, with that reader invited.
   virtual Call<model::BuddyReadOutcome> startBuddyRead(Id work, std::string title, std::string handle,
-                                                       std::string today) = 0;
+                                                       std::string today, Id attempt = {}) = 0;
 
   virtual Call<model::ClubJoinResult> joinClub(Id club) = 0;
   virtual Call<model::Club> previewClubLink(std::string link) = 0;  // or its bare code
@@ -62,7 +62,8 @@ class ClubClient {
   virtual Call<model::ClubPollData> closeClubPoll(Id club, Id poll, model::CloseClubPoll, Handle me) = 0;
 
   virtual Call<std::vector<model::ClubMeetingView>> clubMeetings(Id club) = 0;
-  virtual Call<model::ClubMeetingView> createClubMeeting(Id club, model::ClubMeetingForm) = 0;
+  // With `mayBeThere`, after an answer that was lost: the club's meeting that is like this, if it has one.
+  virtual Call<model::ClubMeetingView> createClubMeeting(Id club, model::ClubMeetingForm, bool mayBeThere = false) = 0;
   // Changes only what differs from what the reader had `seen`.
   virtual Call<model::ClubMeetingView> updateClubMeeting(Id club, Id meeting, model::ClubMeetingForm,
                                                          std::optional<model::ClubMeetingForm> seen = {}) = 0;

@@ -121,7 +121,7 @@ auto FakeClubClient::transferClub(Id id, std::string to) -> Call<model::Club> {
   });
 }
 
-auto FakeClubClient::startBuddyRead(Id, std::string title, std::string handle, std::string)
+auto FakeClubClient::startBuddyRead(Id, std::string title, std::string handle, std::string, Id)
     -> Call<model::BuddyReadOutcome> {
   return library_.later("startBuddyRead", [&] {
     const Id club = add(title + " · buddy read", model::Role::owner).club.id;
@@ -255,7 +255,7 @@ auto FakeClubClient::clubMeetings(Id club) -> Call<std::vector<model::ClubMeetin
   });
 }
 
-auto FakeClubClient::createClubMeeting(Id club, model::ClubMeetingForm form) -> Call<model::ClubMeetingView> {
+auto FakeClubClient::createClubMeeting(Id club, model::ClubMeetingForm form, bool) -> Call<model::ClubMeetingView> {
   return library_.later("createClubMeeting",
                         [&] { return plan(club, {.id = library_.new_id(), .created_by = me}, form); });
 }

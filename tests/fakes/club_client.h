@@ -47,7 +47,7 @@ class FakeClubClient final : public interface::ClubClient {
   Call<model::Club> deleteClub(Id club) override;
   Call<model::Club> restoreClub(Id club) override;
   Call<model::Club> transferClub(Id id, std::string to) override;
-  Call<model::BuddyReadOutcome> startBuddyRead(Id, std::string title, std::string handle, std::string) override;
+  Call<model::BuddyReadOutcome> startBuddyRead(Id, std::string title, std::string handle, std::string, Id) override;
 
   Call<model::ClubJoinResult> joinClub(Id id) override;
   Call<model::Club> previewClubLink(std::string link) override;
@@ -72,7 +72,7 @@ class FakeClubClient final : public interface::ClubClient {
   Call<model::ClubPollData> closeClubPoll(Id club, Id, model::CloseClubPoll how, Handle handle) override;
 
   Call<std::vector<model::ClubMeetingView>> clubMeetings(Id club) override;
-  Call<model::ClubMeetingView> createClubMeeting(Id club, model::ClubMeetingForm form) override;
+  Call<model::ClubMeetingView> createClubMeeting(Id club, model::ClubMeetingForm form, bool) override;
   Call<model::ClubMeetingView> updateClubMeeting(Id club, Id, model::ClubMeetingForm form,
                                                  std::optional<model::ClubMeetingForm> seen) override;
   Call<void> cancelClubMeeting(Id meeting) override;

@@ -65,6 +65,22 @@ TEST_F(LocalClubs, TheExportHasOnesClubsAndPostsAlsoAfterLeaving) {
   EXPECT_FALSE(exported("By Ann"));
 }
 
+TEST_F(LocalClubs, WhatIsMadeOnceMoreAfterALostAnswerIsThereOnce) {
+  found_for_two();
+  const model::ClubMeetingForm form{"2030-03-07T18:00:00Z", {}, "UTC", " Library"};
+  const Id made = get(anns.createClubMeeting(club, form)).id;
+  EXPECT_EQ(get(anns.createClubMeeting(club, form, true)).id, made);
+  get(anns.cancelClubMeeting(made));
+  EXPECT_NE(get(anns.createClubMeeting(club, form, true)).id, made);
+
+  const auto buddies = [&](const Id& attempt) {
+    return get(anns.startBuddyRead(work("Emma"), "Emma", "bob", "2030-01-01", attempt)).club_id;
+  };
+  const Id first = buddies(made);
+  EXPECT_EQ(buddies(made), first);
+  EXPECT_NE(buddies(club), first);
+}
+
 struct ClubRights : LocalClubs, testing::WithParamInterface<support::ClubStanding> {};
 INSTANTIATE_TEST_SUITE_P(, ClubRights, testing::ValuesIn(support::club_standings()), testing::PrintToStringParamName());
 

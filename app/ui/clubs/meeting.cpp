@@ -100,7 +100,7 @@ void ClubMeetingEditorModel::write(core::Call<T> call) {
   clubs_.writeForm(std::move(call),
                    [&clubs = clubs_, club = clubID, self = weak_from_this()](const core::Result<T>& answer) {
                      const auto form = self.lock();
-                     if (form) form->isSaving = false, form->isSaved = bool(answer);
+                     if (form) form->isSaving = false, form->isSaved = bool(answer), form->may_be_there_ = !answer;
                      if (answer) return clubs.changed(club);
                      if (form && !answer.error().issues.empty()) return form->issues.set(answer.error().issues);
                      clubs.social.handle(answer.error());
@@ -110,7 +110,7 @@ void ClubMeetingEditorModel::write(core::Call<T> call) {
 void ClubMeetingEditorModel::save() {
   if (!canSave()) return;
   write(editing ? clubs_.client.updateClubMeeting(clubID, editing->id, form(), *seen_)
-                : clubs_.client.createClubMeeting(clubID, form()));
+                : clubs_.client.createClubMeeting(clubID, form(), may_be_there_));
 }
 
 void ClubMeetingEditorModel::cancelMeeting() {

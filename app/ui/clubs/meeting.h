@@ -40,6 +40,7 @@ class ClubMeetingEditorModel : public std::enable_shared_from_this<ClubMeetingEd
   ClubsModel& clubs_;
   Prop<std::pair<std::int64_t, std::string>> chosen_{};  // the moment, and the zone in which it was
   Prop<model::ClubMeetingForm> seen_{};                  // what the reader began with
+  bool may_be_there_ = false;                            // a new meeting whose answer was lost
   Job job_;
 };
 

@@ -32,13 +32,16 @@ class CardClubs final : public AccountModel {
 
   void startBuddyRead(const model::TimelineEntry& entry) {
     if (!begin(entry.id)) return;
-    clubs_.write(clubs_.client.startBuddyRead(entry.work_id, entry.work_title, entry.actor.handle, clubs_.today()),
-                 [this, id = entry.id](const core::Result<model::BuddyReadOutcome>& outcome) {
-                   if (!end(id, outcome)) return;
-                   if (outcome->problem) clubs_.social.inform(*outcome->problem);
-                   clubs_.changed(outcome->club_id);
-                   clubs_.library.navigation.openClub(outcome->club_id);
-                 });
+    const core::Id attempt = attempts_.try_emplace(entry.id, core::Id::random()).first->second;
+    clubs_.write(
+        clubs_.client.startBuddyRead(entry.work_id, entry.work_title, entry.actor.handle, clubs_.today(), attempt),
+        [this, id = entry.id](const core::Result<model::BuddyReadOutcome>& outcome) {
+          if (!end(id, outcome)) return;
+          attempts_.erase(id);
+          if (outcome->problem) clubs_.social.inform(*outcome->problem);
+          clubs_.changed(outcome->club_id);
+          clubs_.library.navigation.openClub(outcome->club_id);
+        });
   }
 
  private:
@@ -55,6 +58,7 @@ class CardClubs final : public AccountModel {
   }
 
   ClubsModel& clubs_;
+  std::map<core::Id, core::Id> attempts_;  // of entries, at buddy reads that were not answered: the next is the same
 };
 
 }  // namespace

@@ -94,13 +94,13 @@ model::ClubMember invite(Service service, const Id& club, const std::string& han
 }
 
 model::BuddyReadOutcome start_buddy_read(Service service, const Id& work, const std::string& title,
-                                         const std::string& handle, const std::string& today) {
+                                         const std::string& handle, const std::string& today, const Id& attempt) {
   constexpr std::size_t longest_title = 67;  // leaves a club's name room for the rest
   valid("work_id", work);
   const core::Day start = valid(model::check_day(today.substr(0, 10), "today"));
   const std::string book(core::cut_graphemes(core::trim(title), longest_title));
   const std::string finish = core::day_text(start + std::chrono::weeks(4));
-  const Id club = create_club(service, {(book.empty() ? "Buddy read" : book) + " · buddy read"}, {}).id;
+  const Id club = create_club(service, {(book.empty() ? "Buddy read" : book) + " · buddy read"}, attempt).id;
 
   std::string step = "the book couldn’t be picked: ";
   try {
@@ -204,9 +204,9 @@ class ClubFeature final : public interface::ClubClient {
       return now;
     });
   }
-  Call<model::BuddyReadOutcome> startBuddyRead(Id work, std::string title, std::string handle,
-                                               std::string today) override {
-    return ask([=](Service service) { return start_buddy_read(service, work, title, handle, today); });
+  Call<model::BuddyReadOutcome> startBuddyRead(Id work, std::string title, std::string handle, std::string today,
+                                               Id attempt) override {
+    return ask([=](Service service) { return start_buddy_read(service, work, title, handle, today, attempt); });
   }
 
   Call<model::ClubJoinResult> joinClub(Id club) override {
@@ -302,13 +302,22 @@ class ClubFeature final : public interface::ClubClient {
       return views;
     });
   }
-  Call<model::ClubMeetingView> createClubMeeting(Id club, model::ClubMeetingForm typed) override {
-    return change_meeting(club, [=] {
-      const auto [start, minutes, zone, location, video, note] = valid(model::clean_meeting_form(typed));
-      return api_client::with_body(
-          "POST", club_path(club, "/meetings"),
-          model::CreateClubMeeting{start, minutes.value_or(usual_meeting_minutes), zone, unless_empty(location),
-                                   unless_empty(video), unless_empty(note)});
+  Call<model::ClubMeetingView> createClubMeeting(Id club, model::ClubMeetingForm typed, bool may_be_there) override {
+    return ask([=, this](Service service) {
+      model::ClubMeetingForm wanted = valid(model::clean_meeting_form(typed));
+      if (!wanted.duration_minutes) wanted.duration_minutes = usual_meeting_minutes;
+      const auto may = permissions(club_context(service, club).club);
+      const std::string address = club_path(club, "/meetings");
+      if (may_be_there)
+        for (const auto& meeting : service.get<Page<model::ClubMeeting>>(address).items)
+          if (!meeting.cancelled && model::meeting_form(meeting) == wanted)
+            return meeting_view(meeting, may, context_.clock.unix_ms());
+      const auto& [start, minutes, zone, location, video, note] = wanted;
+      const auto made =
+          service.write<model::ClubMeeting>("POST", address,
+                                            model::CreateClubMeeting{start, *minutes, zone, unless_empty(location),
+                                                                     unless_empty(video), unless_empty(note)});
+      return meeting_view(made, may, context_.clock.unix_ms());
     });
   }
   Call<model::ClubMeetingView> updateClubMeeting(Id club, Id meeting, model::ClubMeetingForm typed,
