@@ -107,13 +107,22 @@ bool isZone(const std::string& name) {
 
 // As "Europe/London", though the computer may call it "GB": others know no short names.
 std::string computersZone() {
+  static constexpr std::pair<std::string_view, const char*> unknown_to_icu[] = {
+      {"CET", "Europe/Brussels"},    {"MET", "Europe/Brussels"},        {"EET", "Europe/Athens"},
+      {"WET", "Europe/Lisbon"},      {"EST5EDT", "America/New_York"},   {"CST6CDT", "America/Chicago"},
+      {"MST7MDT", "America/Denver"}, {"PST8PDT", "America/Los_Angeles"}};
   icu::UnicodeString id, whole;
+  std::string name;
+  zoneOf("")->getID(id).toUTF8String(name);
+  if (name.find('/') != name.npos) return name;
+  for (const auto& [own, everywhere] : unknown_to_icu)
+    if (name == own) return everywhere;
   UErrorCode error = U_ZERO_ERROR;
   UBool known = false;
-  zoneOf("")->getID(id);
-  if (id.indexOf(u'/') < 0) icu::TimeZone::getCanonicalID(id, whole, known, error);
-  std::string name;
-  return (known && U_SUCCESS(error) ? whole : id).toUTF8String(name);
+  icu::TimeZone::getCanonicalID(id, whole, known, error);
+  if (!known || U_FAILURE(error)) return name;
+  name.clear();
+  return whole.toUTF8String(name);
 }
 
 std::chrono::sys_days dayAt(int64_t ms, const std::string& zone) {
