@@ -114,29 +114,27 @@ std::optional<NotificationSettings> NotificationsModel::settings() const {
 
 void NotificationsModel::loadSettings() {
   settingsError = std::nullopt;
-  job_.run(client_.notificationSettings(),
-           [this, asked = social.library.wishes.now()](const core::Result<NotificationSettings>& loaded) {
-             if (loaded)
-               settings_ = *loaded, settings_asked_ = asked;
-             else
-               settingsError = loaded.error();
-           });
+  job_.run(client_.notificationSettings(), [this, asked = social.library.wishes.now()](
+                                               const core::Result<NotificationSettings>& loaded) {
+    if (!loaded)
+      settingsError = loaded.error();
+    else if (asked >= settings_asked_.peek() && !social.library.wishes.isOpen(settingsKey()))  // else it is old
+      settings_ = *loaded, settings_asked_ = asked;
+  });
 }
 
 void NotificationsModel::change(bool NotificationSettings::* which, bool on) {
-  const std::optional<NotificationSettings> seen = settings();
-  std::optional<NotificationSettings> wanted = seen;
+  std::optional<NotificationSettings> wanted = settings();
   if (!wanted) return;
   (*wanted).*which = on;
-  Wishes& wishes = social.library.wishes;
-  wishes.want(settingsKey(), *wanted,
-              WishRequest(
-                  std::string(model::phrase(model::OptimisticAction::notification_settings)),
-                  [this, wanted, seen] { return client_.saveNotificationSettings(*wanted, seen); },
-                  [&wishes](const core::Result<NotificationSettings>& saved) {
-                    if (saved) wishes.settle(settingsKey(), *saved);
-                  })
-                  .withoutRetry());
+  social.library.wishes.want(settingsKey(), *wanted,
+                             WishRequest(
+                                 std::string(model::phrase(model::OptimisticAction::notification_settings)),
+                                 [this, wanted] { return client_.saveNotificationSettings(*wanted, settings_.peek()); },
+                                 [this](const core::Result<NotificationSettings>& saved) {
+                                   if (saved) settings_ = *saved, settings_asked_ = social.library.wishes.now();
+                                 })
+                                 .withoutRetry());
 }
 
 bool NotificationsModel::pushRegistrationEnabled() {

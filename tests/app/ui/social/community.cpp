@@ -356,6 +356,18 @@ TEST_F(CommunityScreen, EachNotificationLeadsToWhatItIsAbout) {
   }
 }
 
+TEST_F(CommunityScreen, NoSettingIsForgottenWhenOthersAreChangedWhileOneIsSaved) {
+  NotificationsModel& inbox = library.get<NotificationsModel>();
+  inbox.loadSettings();
+  loop.run_steps();
+  fakes.library.hold("saveNotificationSettings");
+  inbox.setEmailDigest(true), inbox.setPush(true), inbox.setEmailDigest(false);
+  fakes.library.release("saveNotificationSettings");
+  loop.until([&] { return library.wishes.unsent().empty(); });
+  EXPECT_EQ(service.settings, model::NotificationSettings{.push_enabled = true});
+  EXPECT_EQ(inbox.settings(), service.settings);
+}
+
 TEST_F(CommunityScreen, ARefusedSettingGoesBackAndPushNeedsItsSwitch) {
   NotificationsModel& inbox = library.get<NotificationsModel>();
   inbox.loadSettings();
