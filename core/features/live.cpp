@@ -57,6 +57,7 @@ class Live final : public interface::LiveClient {
     is_waiting_ = false;
     const auto reports = std::make_shared<Feed<LiveReport>>();
     line_.emplace().reports = reports->listen([this](LiveReport report) { take(std::move(report)); });
+    tell(LiveState::connecting);  // not only when the line says so: until then it would count as lost
     core_.workers.run(line_->end, [&core = core_, place = place_, reports](const core::Stop& stop) {
       service::hear_live_events(core, place, [&](const LiveReport& report) { reports->send(report); }, stop);
     });
@@ -69,7 +70,8 @@ class Live final : public interface::LiveClient {
   void take(LiveReport report) {
     if (const auto* state = std::get_if<LiveState>(&report)) {
       is_waiting_ = *state == LiveState::offline;
-      return tell(*state);
+      if (*state != state_) tell(*state);
+      return;
     }
     if (state_ != LiveState::live) tell(LiveState::live);  // that report was dropped while this thread was busy
     auto& news = std::get<service::LiveNews>(report);

@@ -97,6 +97,7 @@ TEST_F(Live, ALostLineGoesOnBehindTheLastEvent) {
                 "\n\nid: 2\nevent: notification.unread\ndata: " + unread(2));
   });
   live->start();
+  EXPECT_EQ(live->state(), LiveState::connecting);  // nobody is told that a line is lost which was never there
   live->start();
   hear(1);
   for (int i = 1; i <= 3; ++i) service.emit(ann, "notification.unread", unread(i));
