@@ -129,11 +129,14 @@ static void speak(Element& e, std::vector<Spoken>& out) {
     s.children.clear();
   }
   // What is said of a view that holds a single thing is said of that thing: `Menu(...).label("More actions")`.
-  const bool single = s.role == Role::automatic && role == Role::automatic && !combine && s.children.size() == 1;
+  const bool toggles = role == Role::toggle;  // a button may be a check box, which is selected when it is on
+  const bool single =
+      s.role == Role::automatic && (role == Role::automatic || toggles) && !combine && s.children.size() == 1;
   if (single) {
     Spoken inner = std::move(s.children[0]);
     if (!s.hint.empty()) inner.hint = s.hint;
     if (!s.tag.empty()) inner.tag = s.tag;
+    if (toggles) inner.role = role, s.checked = std::exchange(s.selected, false);
     if (s.checked) inner.checked = s.checked;
     if (s.expanded) inner.expanded = s.expanded;
     if (s.raise) inner.raise = s.raise, inner.lower = s.lower;

@@ -180,6 +180,16 @@ static std::optional<std::string> firstHeading(const Spoken& all) {
   return {};
 }
 
+// A popover is called as what it opens from.
+static std::string nameOf(Element& host) {
+  std::string name;
+  host.node->each<SpeakAttribute>([&](const SpeakAttribute& a) {
+    if (name.empty()) name = a.label.value_or("");
+  });
+  const auto all = name.empty() ? semantics(host).children : std::vector<Spoken>();
+  return all.empty() ? name : all[0].label;
+}
+
 void Presenter::open(Element& host, What what, size_t i, const void* object) {
   auto& stack = window().shown_;
   if (what == What::alert && !stack.empty() && stack.back()->asks()) {
@@ -206,8 +216,8 @@ void Presenter::open(Element& host, What what, size_t i, const void* object) {
   shown->surface = over->surface.open(what == What::popover ? SurfaceKind::popover : SurfaceKind::sheet, beside, size);
   shown->tree = std::make_unique<Tree>(begunAnew(now.content).environment(dismiss, now.close), *shown->surface, &host);
   Tree& tree = *shown->tree;
-  tree.afterwards(tree.root(), [&tree, what] {
-    if (const auto title = what == What::popover ? std::nullopt : firstHeading(semantics(tree.root())))
+  tree.afterwards(tree.root(), [&tree, &host, what] {
+    if (const auto title = what == What::popover ? nameOf(host) : firstHeading(semantics(tree.root())))
       tree.surface.setTitle(*title);
     // Keys work at once: a popover's list or buttons, a sheet's first field.
     if (tree.input().focused()) return;

@@ -100,7 +100,7 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
     if (which == QAccessible::Name) return QString::fromStdString(said.label);
     if (which == QAccessible::Value) return QString::fromStdString(said.value);
     if (which != QAccessible::Description) return {};
-    const std::string value = number() ? "" : said.value;
+    const std::string value = number() || said.checked ? "" : said.value;  // else it is said twice
     return QString::fromStdString(value + (value.empty() || said.hint.empty() ? "" : ". ") + said.hint);
   }
   void setText(QAccessible::Text, const QString&) override {}

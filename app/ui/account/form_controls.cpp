@@ -163,6 +163,8 @@ View TermsToggle::body() const {
                        .buttonLook(PlainButton)
                        .label("Agree to the Terms of Use and Privacy Policy")
                        .value(on ? "Checked" : "Unchecked")
+                       .role(Role::toggle)
+                       .selected(on)
                        .tag("accept-terms");
   return VStack(
       {.gap = 4, .align = Leading},

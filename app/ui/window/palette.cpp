@@ -174,7 +174,8 @@ struct Matches {
     const View list = Scroll(Axis::vertical, LazyList(0, rows).padding(8), {.to = seen.bind(), .toward = AllSides});
     const View none = Text(palette.isSearching ? "" : "No command or book matches.").color(QvlColor::inkSecondary);
     return VStack({.gap = 0},
-                  {Field(palette.text.bind(), {.hint = "Type a command", .plain = true, .submit = submit})
+                  {Text("").frame(0, 0).label("Commands").heading(),  // what a screen reader calls the sheet
+                   Field(palette.text.bind(), {.hint = "Type a command", .plain = true, .submit = submit})
                        .font(Title3)
                        .onKey(move)
                        .tag("palette-field")

@@ -154,7 +154,8 @@ TEST_F(SignInTest, AnAccountNeedsConsentAndAPasswordUnlikeTheAddress) {
   EXPECT_EQ(page.find("Password strength").value, model.passwordCheck()->hint);
   EXPECT_FALSE(page.find("submit-create-account").enabled);
   page.press("accept-terms");
-  EXPECT_EQ(page.find("accept-terms").value, "Checked");
+  EXPECT_EQ(page.find("accept-terms").role, Role::toggle);
+  EXPECT_EQ(page.find("accept-terms").checked, true);
   page.press("submit-create-account");
   EXPECT_TRUE(page.has("error-Password"));
   EXPECT_FALSE(page.has("Password strength"));  // gives way
