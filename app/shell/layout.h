@@ -17,7 +17,7 @@ inline constexpr view::Size phone_size{390, 844};
 // Once, at the start, by the screen itself and never by a window. One of unknown size is no phone's.
 constexpr Layout choose_layout(view::Size screen, bool phone_is_asked_for) {
   const double shorter = std::min(screen.w, screen.h);
-  if (shorter > 0 && shorter < 600) return Layout::phone;
+  if (shorter > 0 && shorter < 500) return Layout::phone;
   return phone_is_asked_for ? Layout::phone_preview : Layout::desktop;
 }
 

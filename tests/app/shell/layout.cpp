@@ -4,13 +4,13 @@
 
 namespace shell {
 
-TEST(Layout, IsThatOfAPhoneWhereTheScreensShorterSideIsUnder600Points) {
+TEST(Layout, IsThatOfAPhoneWhereTheScreensShorterSideIsUnder500Points) {
   const struct {
     view::Size screen;
     bool asked;
     Layout layout;
-  } cases[] = {{{599, 1200}, false, Layout::phone}, {{600, 1200}, false, Layout::desktop},
-               {{844, 390}, false, Layout::phone},  {{1024, 600}, false, Layout::desktop},
+  } cases[] = {{{499, 1200}, false, Layout::phone}, {{500, 1200}, false, Layout::desktop},
+               {{844, 390}, false, Layout::phone},  {{960, 540}, false, Layout::desktop},  // 1920 x 1080 at 200 %
                {{0, 0}, false, Layout::desktop},    {{1920, 1080}, true, Layout::phone_preview},
                {{360, 720}, true, Layout::phone}};
   for (const auto& [screen, asked, layout] : cases)
