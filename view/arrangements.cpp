@@ -333,12 +333,14 @@ static std::vector<Placed> flow(Element& e, double width, Size& size) {
   std::vector<Placed> out;
   double x = 0, y = 0, line = 0;
   for (Element* child : members(e)) {
-    const Size s = measure(*child, {});
+    Offer offer;
+    Size s = measure(*child, offer);
+    if (s.w > width) offer.w = width, s = measure(*child, offer);  // no line would be long enough
     if (x > 0 && x + s.w > width) {
       y += line + gap;
       x = line = 0;
     }
-    out.push_back({child, {}, {x, y, s.w, s.h}});
+    out.push_back({child, offer, {x, y, s.w, s.h}});
     line = std::max(line, s.h);
     size = {std::max(size.w, x + s.w), y + line};
     x += s.w + gap;

@@ -98,6 +98,8 @@ TEST(Layout, PutsEverythingWhereTheRulesSay) {
        {{"b", {0, 18, 50, 20}}, {"c", {58, 18, 30, 10}}, {"all", {0, 0, 88, 38}}}},
       {"flow: what is too wide stands alone and overflows", Flow(8, {box("a", 10, 10), box("b", 200, 10), box("c", 10, 10)}).tag("all"),
        {100, 400}, {{"b", {0, 18, 200, 10}}, {"c", {0, 36, 10, 10}}, {"all", {0, 0, 100, 46}}}},
+      {"flow: a text that no line has room for takes more", Flow(8, {box("a", 10, 10), text("b", "one two")}), {50, 400},
+       {{"b", {18, 0, 30, 50}}}},
       {"flow: one line by itself", Flow(8, {box("a", 40, 10), box("b", 50, 20)}).tag("all").fixed(), {20, 20},
        {{"b", {48, 0, 50, 20}}, {"all", {0, 0, 98, 20}}}},
       {"labels and values in columns",

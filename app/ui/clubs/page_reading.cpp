@@ -53,12 +53,13 @@ static View ClubCurrentBook(ClubPageModel& page, const ClubPickView& pick, bool 
        dates.font(Caption, Weight::medium),
        View(ProgressLine{pick.my_percent, pick.my_progress.finished ? std::optional("Finished") : std::nullopt})
            .limit({.max_w = 260}),
-       bookActions(page, pick, section, isMember)});
+       If(!qvlPhone, [&] { return bookActions(page, pick, section, isMember); })});
   return VStack({.gap = 12, .align = Leading},
                 {PageSectionTitle(pick.state == model::PickState::current ? "Reading now" : "Up next"),
                  HStack({.gap = 16, .align = Top},
                         {Button(cover.frame(92, 138), open).buttonLook(PlainButton).label("Open " + pick.work.title),
-                         lines.fillWidth(Leading)})});
+                         lines.fillWidth(Leading)}),
+                 If(qvlPhone, [&] { return bookActions(page, pick, section, isMember); })});
 }
 
 static View ClubNoPick(ClubPageModel& page, bool canOrganise) {

@@ -128,6 +128,7 @@ static View pill(const ButtonState& button) {
   if (button.menu) label = HStack({.gap = 6}, {label, Icon("chevron.down", IconSize::small).silent()});
   label = label.font(card ? Subheadline : Callout, card ? Weight::semibold : Weight::automatic)
               .lines(1)
+              .shrink(0.6)
               .color(pill.prominent ? pill.ink : QvlColor::ink)
               .padding(Horizontal, 16)
               .padding(Vertical, card ? 9 : 8)
