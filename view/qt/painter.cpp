@@ -99,8 +99,10 @@ PainterCanvas::Place PainterCanvas::place(const Rect& r) {
   }
   painter().setTransform(QTransform::fromTranslate(-origin.x(), -origin.y()));
   const auto edges = [](double from, double length, double scale, double moved) {
+    constexpr double thin = 2.5;
     const double a = pixel(from * scale + moved), b = pixel((from + length) * scale + moved);
-    return std::pair(a, length > 0 ? std::max(1.0, b - a) : 0.0);  // a thin line never vanishes
+    // A thin line never vanishes, and is as thick as all others.
+    return std::pair(a, length <= 0 ? 0 : length * scale < thin ? std::max(1.0, pixel(length * scale)) : b - a);
   };
   const auto [x, w] = edges(r.x - now_.origin.x, r.w, t.m11(), t.dx());
   const auto [y, h] = edges(r.y - now_.origin.y, r.h, t.m22(), t.dy());
@@ -113,7 +115,8 @@ QRectF PainterCanvas::mapped(const Rect& r) const {
 
 Rect PainterCanvas::dirty() const {
   if (now_.clip.isEmpty()) return {};
-  const QRectF r = now_.to_pixels.inverted().mapRect(QRectF(now_.clip));
+  // A line may be a pixel thicker than its place.
+  const QRectF r = now_.to_pixels.inverted().mapRect(QRectF(now_.clip.adjusted(-1, -1, 1, 1)));
   return {r.x() + now_.origin.x, r.y() + now_.origin.y, r.width(), r.height()};
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "tests/support/seed.h"
 #include "view/layout.h"
@@ -99,6 +100,18 @@ TEST(Painting, ScrollingByMovedPixelsEqualsPaintingEverything) {
         ASSERT_EQ(difference(moved, paintedWhole(window)), "") << c.name << " at scale " << scale << ", step " << step;
       }
     }
+}
+
+TEST(Painting, LinesAreEquallyThickWhereverTheyStand) {
+  const std::vector<View> lines(7, Filled({}, Black).frame(20, 1));
+  const QImage picture = drawView(VStack({.gap = 9.4}, lines), {.size = {20, 90}, .scale = 1.5});
+  std::set<int> found;
+  for (int y = 0, thick = 0; y < picture.height(); ++y)
+    if (qRed(picture.pixel(10, y)) < 128)
+      ++thick;
+    else if (thick > 0)
+      found.insert(std::exchange(thick, 0));
+  EXPECT_EQ(found, std::set{2});
 }
 
 TEST(Painting, BlackLettersStayBlackUnderAMark) {
