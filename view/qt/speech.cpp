@@ -281,7 +281,7 @@ void Speech::update() {
   // A page that comes up over what had the focus says its title.
   if (focused_ || focused) untitled_ = !focused_;
   if (const std::string title = std::exchange(title_, {}); untitled_ && !title.empty()) {
-    announced_.push_back(title);
+    if (surface.accessibleName() != QString::fromStdString(title)) announced_.push_back(title);  // else a sheet has it
     untitled_ = false;
   }
   // Who is told may ask for anything, so all stands by now. What is announced comes last, or the focus would cut it
