@@ -29,6 +29,11 @@ static Element* refreshWithin(Element& e) {
   return nullptr;
 }
 
+Gesture gesture() {
+  const Element* const asks = Tree::running();
+  return asks ? asks->tree.input().finger().gesture() : Gesture::none;
+}
+
 bool Finger::take(const PointerEvent& event) {
   if (event.kind != PointerEvent::press && !isDown()) return false;
   switch (event.kind) {

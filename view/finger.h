@@ -1,6 +1,7 @@
 #pragma once
 // Tells a tap from a drag and a long press. Nothing is pressed until that is known.
 
+#include "view/touch.h"
 #include "view/tree.h"
 
 namespace view {
@@ -29,6 +30,9 @@ class Finger {
   explicit Finger(Tree& tree) : tree_(tree) {}
 
   bool isDown() const { return phase_ != Phase::up; }
+  Gesture gesture() const {
+    return phase_ != Phase::resting ? Gesture::none : dragged_ ? Gesture::swipe : Gesture::tap;
+  }
   bool take(const PointerEvent&);
   void gone(const Element&);
   void paint(Canvas&) const;  // how far a page is pulled

@@ -9,6 +9,13 @@ namespace view {
 // Below this the mouse counts as a finger, and sheets take the window's width. A real finger always counts as one.
 extern const Environment<bool> touchMode;
 
+// How a press has come about, asked within `.onPointer`. A finger that rests first acts as the mouse does.
+enum class Gesture : uint8_t { none, tap, swipe };
+Gesture gesture();
+
+// True while a keyboard on the screen takes room from the window.
+extern const Environment<bool> keyboardShown;
+
 struct SwipeAction {
   std::string title, symbol;
   Action action;

@@ -9,6 +9,7 @@
 #include "view/painting.h"
 #include "view/present.h"
 #include "view/theme.h"
+#include "view/touch.h"
 
 namespace view {
 
@@ -86,11 +87,13 @@ void Tree::show(View root) {
 
 void Tree::resize(Size size) {
   if (size == size_) return;
+  // A keyboard on the screen takes room from below.
+  Element* const e = input_->focused();
+  const bool typing = e && e->kind() == Kind::field;
+  setEnvironment(&keyboardShown, detail::Value::of(typing && size.w == size_.w && size.h < size_.h));
   size_ = size;
   lay_out_ = true;
-  // A keyboard on the screen takes room from below.
-  if (Element* const e = input_->focused(); e && e->kind() == Kind::field && !input_->seenPlace(*e).empty())
-    afterwards(*e, [this, e] { input_->keepInSight(*e); });
+  if (typing && !input_->seenPlace(*e).empty()) afterwards(*e, [this, e] { input_->keepInSight(*e); });
   setEnvironment(&wideLayout, detail::Value::of(size.w >= 900));
   wake();
 }

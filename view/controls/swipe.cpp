@@ -7,7 +7,7 @@
 
 namespace view {
 
-const Environment<bool> touchMode{false};
+const Environment<bool> touchMode{false}, keyboardShown{false};
 
 static constexpr double button_width = 84, full_swipe = 0.55;  // the latter of the row's width
 

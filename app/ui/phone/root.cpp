@@ -134,8 +134,8 @@ View PhoneTabsView(LibraryModel& library) {
                                 if (!shown && editor && editor->isDirty()) library.editing.save();
                                 library.navigation.showInspector = shown;
                               }};
-  return VStack({.gap = 0}, {View(Stacks{library}).overlay(ToastsOverPages{library}, Bottom), Divider(),
-                             TabBar{*library.navigation.phone}})
+  const auto bar = [&library] { return Group({Divider(), TabBar{*library.navigation.phone}}); };
+  return VStack({.gap = 0}, {View(Stacks{library}).overlay(ToastsOverPages{library}, Bottom), If(!keyboardShown, bar)})
       .sheet(editing, [&library] { return EditDetails{library}; }, {.height = 760});
 }
 

@@ -5,6 +5,7 @@
 #include "app/ui/reader/window.h"
 #include "core/base/text.h"
 #include "view/paper.h"
+#include "view/touch.h"
 
 namespace app {
 namespace {
@@ -76,6 +77,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     if (event.button != 1) return false;
     if (event.kind == PointerEvent::press) {
       pressed_.reset();
+      if (const Gesture now = gesture(); now != Gesture::none) return now == Gesture::tap && tapped(at);
       selected = TextSpan();
       if (event.clicks > 1)
         selected = text.peek()->wordAt(at);
@@ -97,6 +99,20 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     return true;
   }
 
+  // On the page, where nothing else takes it, and beside it: as in an EPUB.
+  bool thumbed(const PointerEvent& event, double width) {
+    if (event.kind == PointerEvent::press) {
+      const Gesture now = gesture();
+      swiped_from_ = now == Gesture::swipe ? std::optional(event.at.x) : std::nullopt;
+      if (now == Gesture::tap) turnAt(event.at.x / width);
+      return now != Gesture::none;
+    }
+    if (event.kind != PointerEvent::release || !swiped_from_) return false;
+    const double way = event.at.x - *std::exchange(swiped_from_, {}), least = 40;
+    if (std::abs(way) > least) model_->turnTo(way < 0 ? ReaderModel::right : ReaderModel::left);
+    return true;
+  }
+
   Cursor cursorAt(Point at) const {
     if (markAt(at) || linkAt(at)) return Cursor::hand;
     return text.peek()->isAt(at) ? Cursor::text : Cursor::arrow;
@@ -115,6 +131,25 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   std::string selectedText() const { return text.peek()->part(selected.peek()); }
 
  private:
+  bool tapped(Point at) {
+    if (const auto* mark = markAt(at))
+      model_->editHighlight(mark->mark.highlight_id);
+    else if (const auto* link = linkAt(at))
+      follow(*link);
+    else
+      return false;
+    return true;
+  }
+
+  void turnAt(double part) {
+    if (selected.peek() != TextSpan())
+      selected = TextSpan();
+    else if (part < 0.3 || part > 0.7)
+      model_->turnTo(part < 0.3 ? ReaderModel::left : ReaderModel::right);
+    else
+      model_->toggleChrome();
+  }
+
   void opened(std::shared_ptr<PdfPages> found) {
     if (!found) return model_->fail("This PDF can't be shown. It may be damaged, or locked with a password.");
     pages = found;
@@ -214,6 +249,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   bool is_read_ = false;            // the page's text
   std::vector<model::PageLink> links_;
   std::optional<Point> pressed_;
+  std::optional<double> swiped_from_;
   Drawn drawn_;
   Job page_job_;
 };
@@ -323,9 +359,10 @@ View PdfPageView::body() const {
              return zoom > 1 ? std::max(shown, std::round(length * scale) + 2 * margin) : shown;
            };
            return Scroll(
-               Axis::both,
-               ZStack({Paper{now, scale}}).frame(side(area.w, points.w), side(area.h, points.h)).id(Pdf::sheet),
-               scrolling);
+                      Axis::both,
+                      ZStack({Paper{now, scale}}).frame(side(area.w, points.w), side(area.h, points.h)).id(Pdf::sheet),
+                      scrolling)
+               .onPointer([now, w = area.w](const PointerEvent& event) { return now->thumbed(event, w); });
          })
       .onWheel([=](double dx, double dy) { return now->rolledPast(dx, dy); })
       .shortcut("Ctrl++", zoomed(&PdfZoom::grow))

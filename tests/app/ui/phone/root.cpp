@@ -37,6 +37,16 @@ TEST_F(PhoneRoot, ATabIsAsItWasLeftAndPressedAgainLeadsToItsRoot) {
   EXPECT_EQ(depth(PhoneTab::library), 0u);
 }
 
+TEST_F(PhoneRoot, TheTabsMakeRoomForAKeyboardOnTheScreen) {
+  Probe& page = open(route::Books{});
+  page.resize(390, 700);
+  EXPECT_TRUE(page.has("tab-home"));
+  page.type("Search", "salt").resize(390, 450);
+  EXPECT_FALSE(page.has("tab-home"));
+  page.resize(390, 700);
+  EXPECT_TRUE(page.has("tab-home"));
+}
+
 TEST_F(PhoneRoot, LinksLeadToTheirTabs) {
   const std::string book = id(1).text(), other = id(900).text();
   const struct {

@@ -3,6 +3,7 @@
 #include "tests/app/ui/reader/reader.h"
 #include "view/input.h"
 #include "view/probe.h"
+#include "view/touch.h"
 #include "view/tree.h"
 
 namespace app {
@@ -105,6 +106,35 @@ TEST_F(PdfScreen, EachNotchOfTheWheelTurnsAPage) {
   EXPECT_EQ(page(), 1u);
   window.scroll("Page 2", -20);
   EXPECT_EQ(page(), 0u);
+}
+
+TEST_F(PdfScreen, AThumbTurnsPagesAndBringsTheControlsBack) {
+  fakes.reader.links[0] = {{.x = 10, .y = 40, .w = 30, .h = 10, .page = 2}};
+  Probe& window = show().with(touchMode, true);
+  const auto tap = [&](Point at) {
+    window.click(at);
+    settle();
+    return page();
+  };
+  EXPECT_EQ(tap(at(190, 15)), 1u);
+  EXPECT_EQ(tap(at(5, 90)), 0u);
+  EXPECT_EQ(tap(at(20, 45)), 2u) << "the link, which lies in the zone of the page before";
+  EXPECT_EQ(tap({10, 480}), 1u) << "beside the paper";
+  for (const bool shown : {false, true}) {
+    EXPECT_EQ(tap(at(100, 15)), 1u);
+    EXPECT_EQ(model->chromeVisible, shown);
+  }
+
+  window.swipe(at(100, 15), at(60, 20));
+  settle();
+  EXPECT_EQ(page(), 2u);
+  window.swipe(at(60, 15), at(100, 15)).swipe(at(60, 15), at(70, 15)).swipe(at(60, 15), at(62, 90));
+  settle();
+  EXPECT_EQ(page(), 1u);
+  EXPECT_FALSE(*model->editing);
+
+  window.with(touchMode, false);
+  EXPECT_EQ(tap(at(190, 15)), 1u) << "the mouse selects text";
 }
 
 TEST_F(PdfScreen, SelectedTextIsHighlightedAndAClickEditsIt) {
