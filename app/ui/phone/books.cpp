@@ -5,6 +5,7 @@
 #include "app/ui/phone/library.h"
 #include "app/ui/phone/rows.h"
 #include "app/ui/reading/views.h"
+#include "app/ui/window/views.h"
 #include "view/touch.h"
 
 namespace app {
@@ -93,9 +94,7 @@ struct Content {
   State<std::shared_ptr<View>> last{std::make_shared<View>(Spacer())};
 
   View empty() const {
-    const std::string& query = library.browse.query;
-    if (!query.empty())
-      return EmptyState("magnifyingglass", "No Results for “" + query + "”", "Check the spelling or try a new search.");
+    if (!library.browse.query->empty()) return NothingFound(library, item);
     if (!isShelf(item)) return EmptyState("book.closed", "No books here");
     if (library.get<CustomShelvesModel>().awaitsWorks) return Spacer();
     return EmptyState("books.vertical", "Nothing on this shelf yet", "Add books from a book's menu or its page.");

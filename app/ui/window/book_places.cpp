@@ -43,11 +43,7 @@ struct BookList {
                      SearchOffer{library}});
     if (browse.isLoading || browse.version == 0) return Spacer();  // the first list is on its way
     if (browse.query->empty()) return place.empty();
-    const std::string title = "No Results for “" + *browse.query + "”";
-    if (!canSearchAllBooks(library))
-      return EmptyState("magnifyingglass", title, "Check the spelling or try a new search.");
-    return EmptyState("magnifyingglass", title, "Nothing in your library matches.",
-                      searchAllButton(library, "Search All Books"));
+    return NothingFound(library, library.navigation.selection);
   }
 };
 
@@ -140,6 +136,22 @@ View NewRowButton(const std::string& title, Action press) {
       .color(QvlColor::inkSecondary)
       .padding(Horizontal, 10)
       .limit({.min_h = icon + 10});
+}
+
+View NothingFound(LibraryModel& library, const SidebarItem& place) {
+  const std::string title = "No Results for “" + *library.browse.query + "”";
+  if (place != SidebarItem{}) {
+    const bool isShelf = place.kind == SidebarItem::shelf || place.kind == SidebarItem::collection;
+    return EmptyState("magnifyingglass", title, isShelf ? "Nothing on this shelf matches." : "Nothing here matches.",
+                      Button("Search Your Library", [&navigation = library.navigation] {
+                        navigation.selection = SidebarItem{};  // with what was typed
+                        navigation.goTo({});
+                      }));
+  }
+  if (!canSearchAllBooks(library))
+    return EmptyState("magnifyingglass", title, "Check the spelling or try a new search.");
+  return EmptyState("magnifyingglass", title, "Nothing in your library matches.",
+                    searchAllButton(library, "Search All Books"));
 }
 
 View BookPlace::content(const std::string&) { return BookList{library, *this}; }

@@ -49,6 +49,9 @@ struct BookTable {
   View body() const;
 };
 
+// book_places.cpp: says that a search has found no book of this place, and where it may
+View NothingFound(LibraryModel&, const SidebarItem& place);
+
 // book_menu.cpp: the items of a context menu
 View BookMenu(LibraryModel&, const Ids& books);
 

@@ -140,6 +140,15 @@ TEST_F(PhoneLibrary, TheListInSightOwnsSelectionAndSearch) {
   EXPECT_EQ(settle().find("All Books").value, "3");
 }
 
+TEST_F(PhoneLibrary, ASearchThatFindsNothingOnAShelfGoesOnInTheLibrary) {
+  Probe& page = open(route::Books{study});
+  search("winter");
+  EXPECT_TRUE(shows("Nothing on this shelf matches."));
+  page.press("Search Your Library");
+  EXPECT_EQ(settle().find("Search").value, "winter");
+  EXPECT_TRUE(shows(light) && !shows(clouds));
+}
+
 TEST_F(PhoneLibrary, ALongListKeepsItsPlaceUnderAnotherOne) {
   addBooks(2'000);
   Probe& page = open(route::Books{});

@@ -45,6 +45,16 @@ TEST_F(DetailTest, AnEmptyListSaysWhy) {
   }
 }
 
+TEST_F(DetailTest, ASearchThatFindsNothingOnAShelfGoesOnInTheLibrary) {
+  library.navigation.selection = {SidebarItem::collection, "Study"};
+  page.type("Search", "winter");
+  rest();
+  EXPECT_TRUE(page.text().contains("Nothing on this shelf matches."));
+  page.press("Search Your Library");
+  rest();
+  EXPECT_TRUE(page.text().contains("Winter Light"));
+}
+
 TEST_F(DetailTest, SearchFindsWhileTyping) {
   page.type("Search", "clouds");
   rest();
