@@ -13,6 +13,7 @@
 #include "app/ui/reading/views.h"
 #include "core/base/enumeration.h"
 #include "core/base/text.h"
+#include "view/touch.h"
 
 namespace app {
 namespace {
@@ -83,7 +84,11 @@ class BookPage final : public Page, public std::enable_shared_from_this<BookPage
   std::string key() const override { return "book/" + model_.bookID.text(); }
   std::string title() const override { return *model_.data ? displayTitle(model_.data->book) : ""; }
   bool isOf(const core::Id& book) const override { return book == model_.bookID; }
-  View view() override { return Body{shared_from_this()}; }
+  View view() override {
+    return onSight(Body{shared_from_this()}, [&library = model_.library, book = model_.bookID.text()] {
+      if (!library.navigation.phone) library.browse.selectedBooks = Ids{book};  // its details stand beside it
+    });
+  }
   void refresh() override {
     if (*model_.data) reloadCommunity(model_.library, model_.data->book.work_id);
     model_.library.sync.syncNow();

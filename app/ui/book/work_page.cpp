@@ -12,6 +12,7 @@
 #include "app/ui/reading/views.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
+#include "view/touch.h"
 
 namespace app {
 namespace {
@@ -89,7 +90,11 @@ class WorkPage final : public Page {
   explicit WorkPage(std::shared_ptr<CatalogWorkModel> model) : model_(std::move(model)) {}
   std::string key() const override { return "work/" + model_->workID.text(); }
   std::string title() const override { return model_->title(); }
-  View view() override { return CatalogWorkView{model_}; }
+  View view() override {
+    return onSight(CatalogWorkView{model_}, [&library = model_->library] {
+      if (!library.navigation.phone) library.browse.selectedBooks = Ids();  // no other book's details stand beside it
+    });
+  }
   void refresh() override {
     model_->load();
     reloadCommunity(model_->library, model_->workID);

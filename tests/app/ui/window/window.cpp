@@ -72,6 +72,22 @@ TEST_F(WindowTest, DeletingAsksWhenItCannotBeUndone) {
   EXPECT_FALSE(window->text().contains("The Salt Road"));
 }
 
+TEST_F(WindowTest, TheDetailsBesideAPageAreThoseOfItsBook) {
+  open(fakes.clients());
+  const auto edited = [this] {
+    rest();
+    const auto& editor = library->editing.editor.peek();
+    return editor ? editor->book->id : core::Id();
+  };
+  library->browse.selectedBooks = Ids{fakes::id(1).text()};
+  library->navigation.openBook(fakes::id(2));
+  EXPECT_EQ(edited(), fakes::id(2));
+  library->navigation.openWork(fakes::id(900), "Not in the library");
+  EXPECT_EQ(edited(), core::Id());
+  window->press("Back");
+  EXPECT_EQ(edited(), fakes::id(2));
+}
+
 TEST_F(WindowTest, EditsThatCannotBeSavedAreKeptOrDiscardedByChoice) {
   open(fakes.clients());
   const auto leaveEdited = [&] {
