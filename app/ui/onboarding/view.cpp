@@ -152,7 +152,7 @@ struct OnboardingView {
 
   View body() const {
     OnboardingModel& m = model;
-    return ZStack({m.step() == Step::goal_set ? View(GoalSetBeat{m}).transition() : step(m)})
+    return ZStack({m.step() == Step::goal_set ? View(GoalSetBeat{m}) : step(m)})
         .fill()
         .background(QvlColor::paper)
         .animate(QvlMotion::pick(QvlMotion::standard), m.step())
