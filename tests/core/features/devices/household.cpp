@@ -53,7 +53,7 @@ std::string file_of(std::size_t work) {
   book.add("OEBPS/one.xhtml",
            "<?xml version=\"1.0\" encoding=\"UTF-8\"?><html xmlns=\"http://www.w3.org/1999/xhtml\"><head><title>One"
            "</title></head><body><p>" +
-               std::string(titles[work]) + " begins.</p></body></html>",
+               std::string(titles[work]) + " begins" + std::string(1 + work, '.') + "</p></body></html>",
            "application/xhtml+xml");
   return book.finish({.title = titles[work],
                       .authors = {{"Ada Ek"}},
@@ -131,12 +131,17 @@ class Household : public testing::Test {
   void say(const std::string& what) { said += "  " + what + "\n"; }
 
   // What the files on a reader are, whatever any listing says.
-  static Works works_in(const fs::path& folder) {
-    Works works;
+  static std::vector<std::pair<fs::path, model::BookMetadata>> books_in(const fs::path& folder) {
+    std::vector<std::pair<fs::path, model::BookMetadata>> books;
     for (const auto& entry : fs::recursive_directory_iterator(folder))
       if (entry.is_regular_file() && (entry.path().extension() == ".epub" || entry.path().extension() == ".azw3"))
-        if (const auto work = formats::read_metadata(core::read_file(entry.path(), 1 << 24)).metadata.publisher)
-          if (work->starts_with('W')) works.insert(*work);
+        books.emplace_back(entry.path(), formats::read_metadata(core::read_file(entry.path(), 1 << 24)).metadata);
+    return books;
+  }
+  static Works works_in(const fs::path& folder) {
+    Works works;
+    for (const auto& [_, book] : books_in(folder))
+      if (book.publisher.value_or("").starts_with('W')) works.insert(*book.publisher);
     return works;
   }
   fs::path main_of(const std::string& kind) const { return folder / "readers" / kind / "main"; }
@@ -160,7 +165,9 @@ class Household : public testing::Test {
     if (books.empty()) return;
     const model::BookSummary& book = books[below(books.size())];
     if (below(3)) {
-      const std::string title = "Renamed " + std::to_string(++renamed);
+      const std::string number = std::to_string(++renamed);
+      const bool is_corrected = below(2) && !book.metadata.title.contains('(');
+      const std::string title = is_corrected ? book.metadata.title + " (Edition " + number + ")" : "Renamed " + number;
       say(text_of(at) + "calls " + book.metadata.title + " " + title);
       at.cache().record({core::sync::set_field("book", book.id.text(), "title", title)});
     } else {
@@ -172,21 +179,40 @@ class Household : public testing::Test {
     }
   }
 
-  // From another computer; on the Kindle also under a name that another file had. A Kobo would go on showing that one.
+  // From another computer, also under a name that another file had.
   void put(const std::string& kind) {
     if (!fs::exists(main_of(kind))) return;
     const std::size_t work = below(std::size(titles));
     const bool is_kindle = kind == "kindle";
-    const std::string name = is_kindle ? "documents/download" + std::to_string(below(3)) + ".azw3"
-                                       : "download" + std::to_string(++downloads) + ".epub";
+    const std::string name =
+        (is_kindle ? "documents/download" : "download") + std::to_string(below(3)) + (is_kindle ? ".azw3" : ".epub");
     const std::string epub = file_of(work);
     say("somebody puts " + std::string(titles[work]) + " on the " + kind + " as " + name);
     core::write_file(main_of(kind) / name, is_kindle ? convert::to_azw3(epub, [](float) {}, {}).bytes : epub);
-    if (!is_kindle) return;
-    const fs::path clippings = main_of(kind) / "documents/My Clippings.txt";
-    core::write_file(clippings, core::read_file(clippings, 1 << 20) + titles[work] +
-                                    " (Ada Ek)\r\n- Your Highlight on Location 7-8\r\n\r\nW" + std::to_string(work) +
-                                    "\r\n==========\r\n");
+  }
+
+  // Somebody marks a passage; its text is the book's mark.
+  void highlight(const std::string& kind) {
+    if (!fs::exists(main_of(kind))) return;
+    const auto files = books_in(main_of(kind));
+    if (files.empty()) return;
+    const auto& [file, metadata] = files[below(files.size())];
+    const std::string work = metadata.publisher.value_or("");
+    if (!work.starts_with('W')) return;
+    const std::string path = file.lexically_relative(main_of(kind)), number = std::to_string(10 * ++marks);
+    say("somebody marks " + path + ", " + metadata.title + ", on the " + kind);
+    if (kind == "kindle") {
+      const fs::path clippings = main_of(kind) / "documents/My Clippings.txt";
+      core::write_file(clippings, core::read_file(clippings, 1 << 20) + metadata.title +
+                                      " (Ada Ek)\r\n- Your Highlight on Location " + number + "\r\n\r\n" + work +
+                                      "\r\n==========\r\n");
+    } else {
+      core::Database(main_of(kind) / ".kobo/KoboReader.sqlite", core::Database::Access::foreign)
+          .run(
+              "INSERT INTO Bookmark(BookmarkID, VolumeID, ContentID, Text, Type) "
+              "SELECT ?1, ContentID, ContentID, ?2, 'highlight' FROM content WHERE ContentID = ?3 AND ___FileSize = ?4",
+              number, work, "file:///mnt/onboard/" + path, fs::file_size(file));
+    }
   }
 
   void chores(Computer& at) {
@@ -225,13 +251,14 @@ class Household : public testing::Test {
   void step() {
     Computer& at = below(2) ? desk : laptop;
     const std::string kind = below(2) ? "kobo" : "kindle";
-    switch (below(8)) {
+    switch (below(9)) {
       case 0: return import(at);
       case 1:
       case 2: return edit(at);
       case 3: return put(kind);
       case 4: return say(text_of(at) + "syncs"), at.sync();
-      case 5: return at.sign_in(readers[below(2)]), say(text_of(at) + "signs in");
+      case 5: return highlight(kind);
+      case 6: return at.sign_in(readers[below(2)]), say(text_of(at) + "signs in");
       default: return use(at, kind);
     }
   }
@@ -255,9 +282,19 @@ class Household : public testing::Test {
       for (const std::string& work : expected)
         EXPECT_EQ(books.count(work), deleted[who].contains(work) ? 0 : 1) << who << ", " << work;
       owed[who].insert(books.begin(), books.end());
-      for (const model::Highlight& mark : desk.cache().list_highlights({}))
-        if (mark.book_id && mark.text.size() == 2)
-          EXPECT_EQ(desk.cache().book(*mark.book_id)->metadata.publisher, mark.text) << who << ", a highlight";
+      Works on_readers;  // with the titles that their marks have
+      for (const char* kind : {"kobo", "kindle"})
+        for (const auto& [_, book] : books_in(main_of(kind)))
+          on_readers.insert(book.publisher.value_or("") + book.title);
+      for (const model::Highlight& mark : desk.cache().list_highlights({})) {
+        if (mark.text.size() != 2) continue;
+        const auto book = desk.cache().book(mark.book_id.value_or(Id()));
+        if (book) {
+          EXPECT_EQ(book->metadata.publisher, mark.text) << who << ", a highlight";
+        } else if (!mark.book_id && books.contains(mark.text)) {
+          EXPECT_FALSE(on_readers.contains(mark.text + mark.source_title.value_or(""))) << who << ", " << mark.text;
+        }
+      }
     }
   }
 
@@ -271,7 +308,7 @@ class Household : public testing::Test {
   std::map<std::string, Works> deleted, owed;  // by reader
   std::mt19937 random{support::seed()};
   std::string said;
-  int renamed = 0, downloads = 0;
+  int renamed = 0, marks = 0;
 };
 
 TEST_F(Household, EachBookIsInEachLibraryOnceAndNothingIsLost) {
