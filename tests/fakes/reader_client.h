@@ -94,7 +94,7 @@ class FakeReaderClient final : public interface::ReaderClient {
         if (page == spine_.end()) locator.href = spine_.front().href;
       }
       const double percent = locator.total * 100;
-      std::string label = std::to_string(static_cast<int>(percent)) + " %";
+      std::string label = std::to_string(static_cast<int>(percent)) + "%";
       if (locator.spine) label = "Chapter " + std::to_string(*locator.spine + 1) + " · " + label;
       if (locator.page && pages)
         label = "Page " + std::to_string(*locator.page + 1) + " of " + std::to_string(*pages) + " · " + label;

@@ -65,7 +65,7 @@ void ProgressUpdates::save(const std::function<void(bool)>& then) {
 
 static View quickPicks(ProgressUpdateModel& update) {
   return Flow(8, {ForEach(std::vector{25, 50, 75, 100}, [&](int value) {
-                return Button(value == 100 ? "Done" : std::to_string(value) + " %",
+                return Button(value == 100 ? "Done" : std::to_string(value) + "%",
                               [&update, value] { update.percent = value; })
                     .with(qvlPill({.prominent = value == update.whole()}))
                     .label(value == 100 ? "Finished" : std::to_string(value) + " percent");

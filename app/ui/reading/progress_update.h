@@ -21,7 +21,7 @@ class ProgressUpdateModel {
   int whole() const { return int(std::lround(*percent)); }
   bool finishes() const { return whole() >= 100; }
   bool hasInput() const;
-  std::string label() const { return std::to_string(whole()) + " %"; }
+  std::string label() const { return std::to_string(whole()) + "%"; }
   bool canShare() const { return subject.work && share_; }
   bool canSave() const;
   std::string saveTitle() const { return share ? "Save and Share" : finishes() ? "Mark as Read" : "Save"; }

@@ -11,8 +11,7 @@ namespace app {
 static View Rating(std::uint8_t halfStars) {
   std::string stars;
   for (int i = 0; i < halfStars / 2; ++i) stars += "★";
-  return Text(stars + (halfStars % 2 ? "½" : ""))
-      .label(core::number_text(halfStars / 2.0) + (halfStars == 2 ? " star" : " stars"));
+  return Text(stars + (halfStars % 2 ? "½" : "")).label(model::rating_label(halfStars));
 }
 
 static View ImportRowView(const model::ImportedRow& row, Action fix) {

@@ -81,7 +81,7 @@ struct PickUpBar {
       return View(ProgressLine{percent, card.progress_label})
           .combine()
           .label("Progress")
-          .value(card.progress_label.value_or(std::to_string(percent) + " %"));
+          .value(card.progress_label.value_or(std::to_string(percent) + "%"));
     });
     const Views book{
         Button(cover.frame(48, 72).with(HeroContent{}), open).buttonLook(PlainButton).silent(),

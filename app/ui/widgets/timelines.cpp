@@ -26,7 +26,7 @@ std::optional<std::uint64_t> nextTurn(const Snapshot& snapshot, std::uint64_t no
 }
 
 static model::WidgetBook sampleBook(const std::string& title, const std::string& author, std::uint8_t percent) {
-  const std::string progress = std::to_string(percent) + " %";
+  const std::string progress = std::to_string(percent) + "%";
   return {{}, title, author, percent, progress, {}, "quarrendel://review", title + ", " + progress};
 }
 

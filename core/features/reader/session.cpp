@@ -143,7 +143,7 @@ Locator ReaderSession::resolve(Locator place, std::optional<std::uint32_t> pages
 
 model::ReaderPosition ReaderSession::describe(const Locator& place, const std::optional<std::string>& anchor) const {
   const double percent = core::sync::percent(place);
-  std::string label = std::to_string(static_cast<int>(percent)) + " %";
+  std::string label = std::to_string(static_cast<int>(percent)) + "%";
   const auto chapter = place.spine ? publication().chapter(*place.spine, anchor) : std::nullopt;
   if (book.format == ReaderFormat::pdf) {
     if (place.page) {

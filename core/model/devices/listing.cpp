@@ -29,7 +29,7 @@ DeviceReadingProgress progress_view(const ProgressFacts& facts, std::string_view
     view.short_label = facts.finished ? "Finished" : facts.reached_end ? "Reached the end" : "Opened";
     view.label = view.short_label + " on " + name;
   } else if (view.percent) {
-    view.short_label = (facts.approximate ? "about " : "") + std::to_string(*view.percent) + " %";
+    view.short_label = (facts.approximate ? "about " : "") + std::to_string(*view.percent) + "%";
     view.label = "On " + name + ": " + view.short_label;
   } else {
     view.label = view.short_label = "Not opened";

@@ -27,7 +27,7 @@ std::string_view reading_title(const std::optional<std::string>& status) {
 std::string progress_label(const ReadingProgress& progress) {
   if (progress.reached_end && progress.source != "manual") return "Reached the end";
   const int percent = progress.percent > 0 ? static_cast<int>(std::min(progress.percent, 100.0)) : 0;
-  return (progress.approximate ? "about " : "") + std::to_string(percent) + " %";
+  return (progress.approximate ? "about " : "") + std::to_string(percent) + "%";
 }
 
 }  // namespace model

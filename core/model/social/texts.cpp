@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/base/words.h"
+#include "core/model/social/rating.h"
 
 namespace model {
 
@@ -23,6 +24,7 @@ std::optional<std::string> followed_by_text(const MutualFollowers& mutuals) {
 
 std::string stars_label(std::optional<double> half_stars) {
   if (!half_stars) return "No rating";
+  if (*half_stars == std::round(*half_stars)) return rating_label(static_cast<std::uint8_t>(*half_stars));
   const double stars = std::round(*half_stars * 5) / 10;
   return core::number_text(stars) + (stars == 1 ? " star" : " stars");
 }

@@ -13,7 +13,7 @@ namespace model {
 std::string_view follow_button_title(FollowStatus following, bool followed_by);  // "Follow Back"
 std::optional<std::string> followed_by_text(const MutualFollowers& mutuals);     // "Followed by Ann and 2 others"
 
-std::string stars_label(std::optional<double> half_stars);  // "3.5 stars", "No rating"; also of a mean
+std::string stars_label(std::optional<double> half_stars);  // "3½ stars", "No rating"; of a mean "3.7 stars"
 std::string_view rating_prompt_title(bool has_rating);
 std::span<const Shelf> shelf_options();  // in the order of menus; each reads as its shelf_title
 

@@ -56,7 +56,7 @@ TEST_F(Fakes, ABookOpensAtTheSamePlaceWithItsMarks) {
   const auto book = open();
   const auto plan = book->resume({}).value();
   ASSERT_TRUE(std::holds_alternative<model::ResumeHere>(plan));
-  EXPECT_EQ(std::get<model::ResumeHere>(plan).at.label, "Chapter 2 · 50 %");
+  EXPECT_EQ(std::get<model::ResumeHere>(plan).at.label, "Chapter 2 · 50%");
   EXPECT_EQ(loop.result(book->highlightMarks(1, text))->at(0).note, "mind these");
   EXPECT_EQ(loop.result(clients.highlights->highlightCounts())->all, 1u);
 }

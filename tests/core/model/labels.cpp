@@ -30,21 +30,21 @@ TEST(Labels, SayWhereAHighlightStands) {
 
 TEST(Labels, SayHowFarABookIsRead) {
   const std::pair<ReadingProgress, std::string> cases[] = {
-      {{.percent = 99.7}, "99 %"},
-      {{.percent = 12, .approximate = true}, "about 12 %"},
+      {{.percent = 99.7}, "99%"},
+      {{.percent = 12, .approximate = true}, "about 12%"},
       {{.percent = 100, .reached_end = true, .source = "reader-1"}, "Reached the end"},
-      {{.percent = 130, .reached_end = true, .source = "manual"}, "100 %"},
-      {{.percent = -3}, "0 %"},
-      {{.percent = std::numeric_limits<double>::quiet_NaN()}, "0 %"}};
+      {{.percent = 130, .reached_end = true, .source = "manual"}, "100%"},
+      {{.percent = -3}, "0%"},
+      {{.percent = std::numeric_limits<double>::quiet_NaN()}, "0%"}};
   for (const auto& [progress, label] : cases) EXPECT_EQ(progress_label(progress), label);
   EXPECT_EQ(reading_title("abandoned"), "Did Not Finish");
   EXPECT_EQ(reading_title("Reading"), "No status");
   EXPECT_EQ(accessibility_label({.in_library = false,
                                  .title = "Emma",
                                  .authors = {"Ann Lee", "Bo"},
-                                 .progress_label = "about 42 %",
+                                 .progress_label = "about 42%",
                                  .source_name = "Kobo Libra"}),
-            "Emma by Ann Lee, Bo, about 42 %, on Kobo Libra, not in your library");
+            "Emma by Ann Lee, Bo, about 42%, on Kobo Libra, not in your library");
 }
 
 TEST(Labels, SayHowAYearOfReadingGoes) {

@@ -106,7 +106,7 @@ TEST_F(ReaderScreen, TheSliderMovesTheBookOnceItIsReleased) {
   Probe& page = show();
   model->reported({.spine = 0, .progression = 0});
   page.settle();
-  EXPECT_EQ(page.find("Position in book").value, "Chapter 1 · 0 %");
+  EXPECT_EQ(page.find("Position in book").value, "Chapter 1 · 0%");
   const int serial = model->navigation->serial;
   page.act("Position in book", "raise");
   EXPECT_EQ(model->navigation->serial, serial + 1);

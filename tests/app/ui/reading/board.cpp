@@ -165,7 +165,7 @@ TEST_F(Board, TheInspectorShowsAndSetsTheStatus) {
   rest();
   Probe inspector(Inspector{library}, {300, 1400});
   inspector.press("Timeline");
-  for (const char* text : {"Kobo Libra", "42 %", "March 2024", "some day"})
+  for (const char* text : {"Kobo Libra", "42%", "March 2024", "some day"})
     EXPECT_TRUE(inspector.text().contains(text)) << text;
   inspector.menu("Status").press("Did Not Finish");
   settle(inspector);

@@ -399,7 +399,7 @@ TEST_F(Readers, AProfileShowsItsSectionsAndSaysWhichHaveFailed) {
                              .failed = {model::ProfileSection::quotes}};
   errors["userCustomShelves"] = offline;
   open("ann");
-  EXPECT_TRUE(page.has("Review of Thaw, 3.5 stars, contains spoilers"));
+  EXPECT_TRUE(page.has("Review of Thaw, 3½ stars, contains spoilers"));
   EXPECT_FALSE(says("He dies."));
   EXPECT_TRUE(says("Couldn't load their quotes."));
   EXPECT_TRUE(says("Couldn't load their shelves."));

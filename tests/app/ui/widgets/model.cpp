@@ -129,7 +129,7 @@ TEST_F(Widgets, AreSignedOutWhileTheFileIsUnsound) {
     write(unsound);
     for (const int number : {readingSmall, highlightLarge, goal}) EXPECT_TRUE(widget(number).has("Open Quarrendel"));
     write(sound);
-    EXPECT_TRUE(widget(readingSmall).has("Emma, 42 %"));
+    EXPECT_TRUE(widget(readingSmall).has("Emma, 42%"));
   }
 }
 
@@ -160,8 +160,8 @@ TEST_F(Widgets, LeadIntoQuarrendelAndNowhereElse) {
   snapshot.reading[2].link = "file:///bin/sh";
   write();
   widget(readingSmall).click({3, 3});
-  widget(readingMedium).press("Faust, 18 %");
-  widget(readingLarge).press("Hamlet, 76 %").press("2 more in progress");
+  widget(readingMedium).press("Faust, 18%");
+  widget(readingLarge).press("Hamlet, 76%").press("2 more in progress");
   widget(highlightLarge).click({180, 300});
   widget(goal).click({80, 80});
   EXPECT_EQ(host.opened,
@@ -171,11 +171,11 @@ TEST_F(Widgets, LeadIntoQuarrendelAndNowhereElse) {
 
 TEST_F(Widgets, AreOfferedWithSamplesUntilThereIsSomethingToShow) {
   Probe gallery(host.gallery, {1010, 1400});
-  EXPECT_TRUE(gallery.has("Middlemarch, 42 %"));
+  EXPECT_TRUE(gallery.has("Middlemarch, 42%"));
   snapshot.review[0].highlight.reset();
   write();
   gallery.settle();
-  EXPECT_TRUE(gallery.has("Emma, 42 %"));
+  EXPECT_TRUE(gallery.has("Emma, 42%"));
   EXPECT_TRUE(gallery.text().contains("What do we live for"));
   gallery.press("Add Daily Highlight, Medium");
   EXPECT_EQ(host.windows.at(goal + 1).size, (Size{364, 170}));

@@ -7,7 +7,7 @@ namespace support {
 // Three books of five, and two days that begin one and two days after 1970.
 inline model::WidgetSnapshot widget_snapshot() {
   const auto book = [](const std::string& title, const std::string& authors, std::uint8_t percent) {
-    const std::string progress = std::to_string(percent) + " %";
+    const std::string progress = std::to_string(percent) + "%";
     return model::WidgetBook{
         core::Id::random(),     title, authors, percent, progress, {}, "quarrendel://books/" + title,
         title + ", " + progress};

@@ -62,7 +62,7 @@ TEST_F(ReaderPositions, AreWrittenEveryFifteenSeconds) {
   EXPECT_EQ(save(session, 30), "ask again in 1");
   EXPECT_EQ(flush(session), "written");
   EXPECT_EQ(flush(session), "unchanged");
-  EXPECT_EQ(resume(), "Page 31 of 1000 · 3 %");
+  EXPECT_EQ(resume(), "Page 31 of 1000 · 3%");
   EXPECT_EQ(save(session, 40, true), "written");
   EXPECT_EQ(save(session, 40, true), "unchanged");
   clock.advance(15s);
@@ -110,7 +110,7 @@ TEST_F(ReaderPositions, TheLastOneIsThereWhateverHappens) {
 TEST_F(ReaderPositions, AreKeptThoughTheLogCantBeRead) {
   core::Database(account.folder / "library.sqlite3").script("DROP TABLE reading_events");
   EXPECT_EQ(save(open(), 10), "written");
-  EXPECT_EQ(resume(), "Page 11 of 1000 · 1 %");
+  EXPECT_EQ(resume(), "Page 11 of 1000 · 1%");
 }
 
 TEST_F(ReaderPositions, ReadingGoesOnWhereItEndedLastOnAnyDevice) {
@@ -120,20 +120,19 @@ TEST_F(ReaderPositions, ReadingGoesOnWhereItEndedLastOnAnyDevice) {
     return core::sync::reader_progress(place, "reader-other", at(minutes));
   };
   report(elsewhere(99, {}, 1));
-  EXPECT_EQ(resume(),
-            "Page 100 of 1000 · 9 % | Picked up where you left off on another device: Page 100 of 1000 · 9 %");
+  EXPECT_EQ(resume(), "Page 100 of 1000 · 9% | Picked up where you left off on another device: Page 100 of 1000 · 9%");
 
   clock.advance(2min);
   save(open(), 50);
-  EXPECT_EQ(resume(), "Page 51 of 1000 · 5 %");
+  EXPECT_EQ(resume(), "Page 51 of 1000 · 5%");
   report(elsewhere(99, "Sofa", 3));
-  EXPECT_EQ(resume(), "Page 51 of 1000 · 5 % | Page 100 of 1000 · 9 % | Continue from Sofa, Page 100 of 1000 · 9 %");
+  EXPECT_EQ(resume(), "Page 51 of 1000 · 5% | Page 100 of 1000 · 9% | Continue from Sofa, Page 100 of 1000 · 9%");
   report(elsewhere(50, "Sofa", 4));
-  EXPECT_EQ(resume(), "Page 51 of 1000 · 5 %");
+  EXPECT_EQ(resume(), "Page 51 of 1000 · 5%");
   report({.percent = 40, .approximate = true, .source = "k1", .source_kind = "kobo", .updated_at = at(5)});
-  EXPECT_EQ(resume(), "Page 51 of 1000 · 5 % | Page 401 of 1000 · 40 % | Continue from Kobo, about 40 %");
+  EXPECT_EQ(resume(), "Page 51 of 1000 · 5% | Page 401 of 1000 · 40% | Continue from Kobo, about 40%");
   report({.percent = 100, .reached_end = true, .source = "k1", .source_kind = "kobo", .updated_at = at(6)});
-  EXPECT_EQ(resume(), "Page 51 of 1000 · 5 %");
+  EXPECT_EQ(resume(), "Page 51 of 1000 · 5%");
 }
 
 TEST_F(ReaderPositions, APlaceThatComesLateIsShownOnceThoughPagesWereTurnedHere) {
@@ -148,11 +147,11 @@ TEST_F(ReaderPositions, APlaceThatComesLateIsShownOnceThoughPagesWereTurnedHere)
   clock.advance(2min);
   save(session, 51);  // out of reach of the service
   elsewhere(20, week_before);
-  EXPECT_EQ(resume(session), "Page 52 of 1000 · 5 %");
+  EXPECT_EQ(resume(session), "Page 52 of 1000 · 5%");
   elsewhere(99, evening);
   EXPECT_EQ(resume(session),
-            "Page 52 of 1000 · 5 % | Page 100 of 1000 · 9 % | Continue from Sofa, Page 100 of 1000 · 9 %");
-  EXPECT_EQ(resume(session), "Page 52 of 1000 · 5 %");
+            "Page 52 of 1000 · 5% | Page 100 of 1000 · 9% | Continue from Sofa, Page 100 of 1000 · 9%");
+  EXPECT_EQ(resume(session), "Page 52 of 1000 · 5%");
 }
 
 TEST_F(ReaderPositions, AClockThatWasAheadHidesNoneThatCameLater) {
@@ -174,7 +173,7 @@ TEST_F(ReaderPositions, AClockThatWasAheadHidesNoneThatCameLater) {
 
   report({.percent = 20, .source = "broken", .updated_at = "9999-12-31T23:59:59.999Z"});
   EXPECT_EQ(save(open(), 400, true), "written");
-  EXPECT_EQ(resume(), "Page 401 of 1000 · 40 %");
+  EXPECT_EQ(resume(), "Page 401 of 1000 · 40%");
 }
 
 TEST_F(ReaderPositions, AreLoggedWhenReadingHasGoneOn) {
@@ -201,5 +200,5 @@ TEST_F(ReaderPositions, ABookThatWasDeletedMeanwhileSaysSo) {
       ADD_FAILURE();
     } catch (const core::Failure& failure) { EXPECT_EQ(failure.error().message, "That book isn't in your library."); }
   }
-  EXPECT_EQ(session.describe(session.locator({.page = 1})).label, "Page 2 · 0 %");
+  EXPECT_EQ(session.describe(session.locator({.page = 1})).label, "Page 2 · 0%");
 }

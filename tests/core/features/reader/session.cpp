@@ -37,7 +37,7 @@ struct ReaderSessions : testing::Test {
   }
 };
 
-// "1.xhtml 1 0.5 of all 0.25: One · 25 %"
+// "1.xhtml 1 0.5 of all 0.25: One · 25%"
 std::string text(const model::ReaderPosition& position) {
   const auto number = [](double value) { return std::to_string(value).substr(0, 5); };
   const Locator& place = position.locator;
@@ -53,15 +53,15 @@ std::string text(const model::ReaderPosition& position) {
 TEST_F(ReaderSessions, SayWhereAPageOfTheViewLies) {
   const ReaderSession epub = chapters();
   const std::tuple<const ReaderSession&, PagePosition, std::string> cases[] = {
-      {epub, {}, "0.xhtml 0 0.000 of all 0.000: 0 %"},
-      {epub, {.spine = 1, .progression = 0.5}, "1.xhtml 1 0.500 of all 0.250: One · 25 %"},
-      {epub, {.spine = 2, .progression = 0.999}, "2.xhtml 2 0.999 of all 0.999: Two · 99 %"},
-      {epub, {.spine = 9, .progression = 7}, "2.xhtml 2 1.000 of all 1.000: Two · 100 %"},
-      {pdf, {}, "- page 0 of all 0.000: Page 1 · 0 %"},
-      {pdf, {.page = 3}, "- page 3 of all 0.000: Page 4 · 0 %"},
-      {pdf, {.page = 0, .pages = 1}, "- page 0 of 1 of all 1.000: Page 1 of 1 · 100 %"},
-      {pdf, {.page = 5, .pages = 11}, "- page 5 of 11 of all 0.500: Page 6 of 11 · 50 %"},
-      {pdf, {.page = 90, .pages = 11}, "- page 10 of 11 of all 1.000: Page 11 of 11 · 100 %"},
+      {epub, {}, "0.xhtml 0 0.000 of all 0.000: 0%"},
+      {epub, {.spine = 1, .progression = 0.5}, "1.xhtml 1 0.500 of all 0.250: One · 25%"},
+      {epub, {.spine = 2, .progression = 0.999}, "2.xhtml 2 0.999 of all 0.999: Two · 99%"},
+      {epub, {.spine = 9, .progression = 7}, "2.xhtml 2 1.000 of all 1.000: Two · 100%"},
+      {pdf, {}, "- page 0 of all 0.000: Page 1 · 0%"},
+      {pdf, {.page = 3}, "- page 3 of all 0.000: Page 4 · 0%"},
+      {pdf, {.page = 0, .pages = 1}, "- page 0 of 1 of all 1.000: Page 1 of 1 · 100%"},
+      {pdf, {.page = 5, .pages = 11}, "- page 5 of 11 of all 0.500: Page 6 of 11 · 50%"},
+      {pdf, {.page = 90, .pages = 11}, "- page 10 of 11 of all 1.000: Page 11 of 11 · 100%"},
   };
   for (const auto& [session, position, expected] : cases)
     EXPECT_EQ(text(session.describe(session.locator(position))), expected);
@@ -74,18 +74,15 @@ TEST_F(ReaderSessions, SayWhereAPageOfTheViewLies) {
 TEST_F(ReaderSessions, FindAPlaceOfAnotherVersionOfTheBook) {
   const ReaderSession epub = chapters();
   const std::tuple<const ReaderSession&, Locator, std::optional<std::uint32_t>, std::string> cases[] = {
-      {epub,
-       {.href = "1.xhtml", .spine = 0, .prog = 0.5, .total = 0.3},
-       {},
-       "1.xhtml 1 0.500 of all 0.300: One · 30 %"},
-      {epub, {.href = "gone", .spine = 2, .prog = 0.5, .total = 0.7}, {}, "2.xhtml 2 0.500 of all 0.700: Two · 70 %"},
-      {epub, {.href = "gone", .spine = 8, .prog = 0.5, .total = 0.7}, {}, "2.xhtml 2 0.500 of all 0.700: Two · 70 %"},
-      {epub, {.total = 0.25}, {}, "1.xhtml 1 0.500 of all 0.250: One · 25 %"},
-      {pdf, {.total = 0.5}, 11, "- page 5 of 11 of all 0.500: Page 6 of 11 · 50 %"},
-      {pdf, {.total = 0.5, .page = 30}, 11, "- page 10 of 11 of all 0.500: Page 11 of 11 · 50 %"},
-      {pdf, {.total = 0.5, .pages = 3}, {}, "- page 1 of 3 of all 0.500: Page 2 of 3 · 50 %"},
-      {pdf, {.total = 0.5}, {}, "- of all 0.500: 50 %"},
-      {pdf, {.total = 0.5, .page = 2}, 0, "- page 2 of all 0.500: Page 3 · 50 %"},
+      {epub, {.href = "1.xhtml", .spine = 0, .prog = 0.5, .total = 0.3}, {}, "1.xhtml 1 0.500 of all 0.300: One · 30%"},
+      {epub, {.href = "gone", .spine = 2, .prog = 0.5, .total = 0.7}, {}, "2.xhtml 2 0.500 of all 0.700: Two · 70%"},
+      {epub, {.href = "gone", .spine = 8, .prog = 0.5, .total = 0.7}, {}, "2.xhtml 2 0.500 of all 0.700: Two · 70%"},
+      {epub, {.total = 0.25}, {}, "1.xhtml 1 0.500 of all 0.250: One · 25%"},
+      {pdf, {.total = 0.5}, 11, "- page 5 of 11 of all 0.500: Page 6 of 11 · 50%"},
+      {pdf, {.total = 0.5, .page = 30}, 11, "- page 10 of 11 of all 0.500: Page 11 of 11 · 50%"},
+      {pdf, {.total = 0.5, .pages = 3}, {}, "- page 1 of 3 of all 0.500: Page 2 of 3 · 50%"},
+      {pdf, {.total = 0.5}, {}, "- of all 0.500: 50%"},
+      {pdf, {.total = 0.5, .page = 2}, 0, "- page 2 of all 0.500: Page 3 · 50%"},
   };
   for (const auto& [session, place, pages, expected] : cases)
     EXPECT_EQ(text(session.describe(session.resolve(place, pages))), expected);

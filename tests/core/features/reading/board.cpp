@@ -57,7 +57,7 @@ TEST_F(Board, ACardTellsHowFarTheReaderIs) {
   ASSERT_EQ(cards.size(), 2);
   EXPECT_EQ(cards[0].percent, 42);
   EXPECT_EQ(cards[0].last_activity, "2024-02-01T10:00:00Z");
-  EXPECT_EQ(accessibility_label(cards[0]), "Emma by Jane Austen, about 42 %, on Kobo Libra");
+  EXPECT_EQ(accessibility_label(cards[0]), "Emma by Jane Austen, about 42%, on Kobo Libra");
   EXPECT_EQ(cards[1].id, work);
   EXPECT_EQ(cards[1].last_activity, "2023-11-15T22:13:20Z");
   EXPECT_EQ(accessibility_label(cards[1]), "Untitled, not in your library");
@@ -80,6 +80,6 @@ TEST_F(Board, TheTimelineTellsWhatHappenedByItself) {
   EXPECT_EQ(text,
             "04 Finished (automatically, a reader)\n"
             "03 Moved to Want to Read\n"
-            "02 60 % on Kobo Libra %\n"
+            "02 60% on Kobo Libra %\n"
             "01 Started reading (automatically, Kobo Libra)\n");
 }

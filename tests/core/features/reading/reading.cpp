@@ -23,7 +23,7 @@ struct Reading : testing::Test, support::Desk {
   const Id work = Id::random();
   const Id emma = add_book({{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}});
 
-  // "reading 2023-11-14T22:13:20Z - 40 %"
+  // "reading 2023-11-14T22:13:20Z - 40%"
   std::string shown() {
     const auto info = get(reading.bookReading(emma));
     std::string text =
@@ -74,14 +74,14 @@ TEST_F(Reading, AStatusComesWithItsTimeAndALineInTheLog) {
 TEST_F(Reading, ABookIsMarkedReadOnADay) {
   get(reading.setReadingStatus(emma, "reading"));
   mark_read_on(account, clock, emma, "2023-03-09");
-  EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z 2023-03-09T12:00:00Z 100 % on Quarrendel");
+  EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z 2023-03-09T12:00:00Z 100% on Quarrendel");
   const auto before = queued();
   mark_read_on(account, clock, emma, "2023-03-09");
   mark_read_on(account, clock, emma, {});  // on an unknown day: what is known stays
   EXPECT_EQ(queued(), before);
   get(reading.setReadingStatus(emma, "reading"));  // for the second time, of which the day is unknown
   mark_read_on(account, clock, emma, {});
-  EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z - 100 % on Quarrendel");
+  EXPECT_EQ(shown(), "read 2023-11-14T22:13:20Z - 100% on Quarrendel");
   EXPECT_EQ(get(clients.reading_sessions->workReads(work)).reads.at(0).finished_on, "2023-03-09");
 }
 
@@ -90,9 +90,9 @@ TEST_F(Reading, ProgressIsTypedIn) {
   EXPECT_EQ(failure(progress.setManualProgress(emma, 101)), "percent: Progress is 0 to 100 %.");
   EXPECT_EQ(queued(), 0);
   get(progress.setManualProgress(emma, 40));
-  EXPECT_EQ(shown(), "reading 2023-11-14T22:13:20Z - 40 % on Quarrendel");
+  EXPECT_EQ(shown(), "reading 2023-11-14T22:13:20Z - 40% on Quarrendel");
   EXPECT_NE(log().find("Started reading; "), std::string::npos);
-  EXPECT_NE(log().find("40 % on Quarrendel; "), std::string::npos);
+  EXPECT_NE(log().find("40% on Quarrendel; "), std::string::npos);
   const auto before = queued();
   get(progress.setManualProgress(emma, 40));
   EXPECT_EQ(queued(), before);
@@ -100,7 +100,7 @@ TEST_F(Reading, ProgressIsTypedIn) {
   // An e-reader whose clock is some hours ahead
   report(70, "2023-11-15T02:00:00.5Z");
   get(progress.setManualProgress(emma, 50));
-  EXPECT_EQ(shown(), "reading 2023-11-14T22:13:20Z - 50 % on Quarrendel 70 % on Kobo");
+  EXPECT_EQ(shown(), "reading 2023-11-14T22:13:20Z - 50% on Quarrendel 70% on Kobo");
 
   get(progress.setManualProgress(emma, 100));
   EXPECT_TRUE(reading.isRead(emma));

@@ -9,11 +9,11 @@ namespace model {
 
 TEST(DeviceTexts, ProgressSaysTheFurthestThingKnown) {
   const std::pair<ProgressFacts, std::string> cases[] = {
-      {{.percent = 99.9f}, "On Kobo: 99 %"},
-      {{.percent = 120}, "On Kobo: 100 %"},
-      {{.percent = -3}, "On Kobo: 0 %"},
-      {{.percent = NAN}, "On Kobo: 0 %"},
-      {{.percent = 42, .approximate = true, .opened = true}, "On Kobo: about 42 %"},
+      {{.percent = 99.9f}, "On Kobo: 99%"},
+      {{.percent = 120}, "On Kobo: 100%"},
+      {{.percent = -3}, "On Kobo: 0%"},
+      {{.percent = NAN}, "On Kobo: 0%"},
+      {{.percent = 42, .approximate = true, .opened = true}, "On Kobo: about 42%"},
       {{.percent = 98, .reached_end = true}, "Reached the end on Kobo"},
       {{.reached_end = true, .finished = true}, "Finished on Kobo"},
       {{.opened = true}, "Opened on Kobo"},
