@@ -68,10 +68,10 @@ struct Windows::Inside {
 
   // A window of this kind is where the last one was.
   std::unique_ptr<Window> make(const std::string& kind, const View& content, Size size, Size least = {}) const {
-    constexpr int title_bar = 40, least_room = 640;
-    const int room = QGuiApplication::primaryScreen()->availableSize().height() - title_bar;
+    constexpr int title_bar = 40;
+    const QSize room = QGuiApplication::primaryScreen()->availableSize();
     if (is_phone()) size = phone_size;
-    size.h = std::min(size.h, double(std::max(room, least_room)));
+    size = {std::min(size.w, double(room.width())), std::min(size.h, double(room.height() - title_bar))};
     const View all = content.shortcut("Ctrl+Q", quit).environment(desktop, &computer.desktop);
     auto window = std::make_unique<Window>(is_phone() ? onPhone(all) : all, size);
     new Sharpness(*window);

@@ -138,7 +138,7 @@ void live_in(const std::filesystem::path& folder, support::Settings& variables) 
   for (const char* name : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_DATA_DIRS", "XDG_CONFIG_DIRS"})
     variables.set(name, folder);
   // A desktop's screen also where a point has two pixels.
-  core::write_file(folder / "screen.json", R"({"screens": [{"name": "desk", "width": 2560, "height": 1600}]})");
+  core::write_file(folder / "screen.json", R"({"screens": [{"name": "desk", "width": 2160, "height": 1600}]})");
   variables.set("QT_QPA_PLATFORM", "offscreen:configfile=" + (folder / "screen.json").string());
 }
 
@@ -183,6 +183,7 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
     await_sight("onboarding-skip").press();  // it comes when the service has told of passkeys, and dims the window
 
     view::SurfaceWidget* const main = window("Quarrendel");
+    EXPECT_LE(main->width(), main->screen()->availableSize().width());
     {
       const view::Tree::Scope scope(main->tree()->root());
       EXPECT_EQ(app::pixelsPerPoint, 2);
