@@ -63,7 +63,7 @@ static View shelfMenu(BookPageModel& page) {
                             status && column.status == status ? Label(name, "checkmark") : Text(name),
                             [&page, to = column.status] { page.library.edits.setReadingStatus(page.bookID, to); });
                       }))
-      .with(qvlPill({.prominent = !status}))
+      .with(qvlPill())
       .fixed()
       .label("Reading status: " + title);
 }

@@ -118,7 +118,8 @@ struct ClubInviteSheet {
           HStack({ClubPerson(person.display_name, person.handle, 28),
                   If(isInvited, [] { return Icon("checkmark").color(QvlColor::accent).label("Invited"); })});
       rows.push_back(Button(label, [this, handle = person.handle] { sheet->invite(handle); })
-                         .buttonLook(PlainButton)
+                         .buttonLook(isInvited ? ButtonLook{[](const ButtonState& button) { return button.label; }}
+                                               : PlainButton)  // who is invited stays readable
                          .disabled(isInvited || sheet->isWorking)
                          .id(person.handle));
     }

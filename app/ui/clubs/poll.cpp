@@ -218,7 +218,7 @@ struct NominationSheet {
 }  // namespace
 
 View ClubPollSheet::body() const {
-  return FormSheet("Next Book", {ClubPollContent(model)}, {Button("Done", dismiss, ButtonRole::standard)})
+  return FormSheet("Next Book", {ClubPollContent(model)}, {Button("Done", dismiss, ButtonRole::cancel)})
       .frame(Ideal, 560)
       .pinned(Bottom, SheetToasts{model->library()})
       .task([this] { model->load(); })

@@ -60,7 +60,7 @@ View FoundClubRow(ClubListModel& list, const model::DiscoveredClub& found, Wishe
   const bool belongs = club.me && club.me->state != model::MemberState::banned;
   const View join = If(offersJoin && !belongs && !isPrivate, [&] {
     return Button(isOpen ? "Join" : "Request", [&list, id = club.id] { list.join(id); })
-        .with(qvlPill({.prominent = isOpen}))
+        .with(qvlPill())
         .fixed()
         .disabled(list.answering->contains(club.id));
   });

@@ -40,10 +40,13 @@ struct ClubJoinPreviewSheet {
                          : *invitation->loadError
                              ? EmptyState("link", "This link doesn't work", readable(**invitation->loadError))
                              : Spinner();
-    return VStack({.gap = 0},
-                  {Text("Invitation").serif(Title2).heading().padding(20).fillWidth(Leading),
-                   content.padding(Horizontal, 24).padding(Bottom, 24).limit({.min_h = 280}).fillWidth(), Divider(),
-                   HStack({Spacer(), Button("Close", dismiss, ButtonRole::cancel)}).padding(16)});
+    return VStack(
+        {.gap = 0},
+        {Text("Invitation").serif(Title2).heading().padding(20).fillWidth(Leading),
+         content.padding(Horizontal, 24).padding(Bottom, 24).limit({.min_h = 280}).fillWidth(),
+         If(!*invitation->outcome, [] {
+           return Group({Divider(), HStack({Spacer(), Button("Close", dismiss, ButtonRole::cancel)}).padding(16)});
+         })});
   }
 };
 

@@ -106,10 +106,11 @@ struct ImportBar {
                                         : Icon(has_failed(job)    ? "xmark.octagon"
                                                : is_finished(job) ? "checkmark.circle"
                                                                   : "clock");
-    const View end =
-        files.isImporting
-            ? Button("Cancel", [this] { files.cancelImport(); })
-            : Button(Icon("xmark"), [this] { files.importStatus = std::nullopt; }).label("Close").tooltip("Close");
+    const View end = files.isImporting ? Button("Cancel", [this] { files.cancelImport(); })
+                                       : Button(Icon("xmark").color(QvlColor::inkSecondary),
+                                                [this] { files.importStatus = std::nullopt; })
+                                             .label("Close")
+                                             .tooltip("Close");
     const View rows = ForEach(error_lines(job), [](const std::string& line) {
       return Text(line).color(QvlColor::inkSecondary).lines(1).selectable();
     });

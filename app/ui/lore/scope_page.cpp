@@ -63,10 +63,10 @@ View results(const Model& lore) {
 View chip(const Model& lore, const std::string& title, std::optional<model::LoreKind> kind, bool isChosen) {
   const View label = Text(title)
                          .font(Subheadline, Weight::medium)
-                         .color(isChosen ? QvlColor::onAccent : QvlColor::ink)
+                         .color(isChosen ? QvlColor::paper : QvlColor::ink)
                          .padding(Horizontal, 12)
                          .padding(Vertical, 6)
-                         .background(isChosen ? QvlColor::accent : QvlColor::well, QvlShape::capsule)
+                         .background(isChosen ? QvlColor::ink : QvlColor::well, QvlShape::capsule)
                          .border(isChosen ? Clear : QvlColor::rule, 1, QvlShape::capsule);
   return Button(label, [=] { lore->filter = isChosen ? std::nullopt : kind; })
       .buttonLook(PlainButton)

@@ -67,8 +67,9 @@ static View OnboardingPersonRow(OnboardingModel& m, const model::PersonResult& p
   using enum model::FollowStatus;
   const model::FollowStatus status = person.relationship.following;
   const std::string title = status == none ? "Follow" : status == pending ? "Requested" : "Following";
-  const View button = Button(title, [&m, person] { m.toggleFollow(person); })
-                          .with(qvlPill({.size = Pill::card, .prominent = status == none}))
+  const View label = status == none ? Text(title) : Label(title, "checkmark");
+  const View button = Button(label, [&m, person] { m.toggleFollow(person); })
+                          .with(qvlPill({.size = Pill::card}))
                           .fixed()
                           .label(title + (status == none ? " " : ", ") + person.display_name);
   return row(AvatarView{person.display_name, person.handle, 44},

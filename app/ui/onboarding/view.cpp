@@ -71,7 +71,8 @@ static View OnboardingTopBar(OnboardingModel& m) {
                               screen.position ? ProgressSegments(*screen.position, screen.count) : Spacer(),
                               screen.step == Step::done ? nothing : skip})
       .disabled(m.busy)
-      .padding(Vertical, 8)
+      .padding(Top, qvlPhone ? 8 : 20)
+      .padding(Bottom, 8)
       .with(column);
 }
 

@@ -57,7 +57,8 @@ struct AddToListView {
     const bool isAdded = sheet->isAdded(list.id);
     const View mark = isAdded ? Icon("checkmark").color(QvlColor::accent).silent() : View();
     return Button(HStack({BookListRow(list).fillWidth(Leading), mark}), [this, id = list.id] { sheet->add(id); })
-        .buttonLook(PlainButton)
+        .buttonLook(isAdded ? ButtonLook{[](const ButtonState& button) { return button.label; }}
+                            : PlainButton)  // what is added stays readable
         .value(isAdded ? "Added" : "")
         .disabled(isAdded)
         .id(list.id.text());

@@ -8,14 +8,16 @@ using model::FollowStatus;
 
 // --- The follow button
 
-template <bool prominent>
+// Many stand below one another, so none is filled.
+template <bool follows>
 static View followCapsule(const ButtonState& button) {
-  const View label = button.label.padding(Horizontal, 12).padding(Vertical, 6);
-  const View filled = prominent ? label.color(QvlColor::onAccent).background(QvlColor::accent, QvlShape::capsule)
-                                : label.color(QvlColor::ink)
-                                      .background(QvlColor::surface, QvlShape::capsule)
-                                      .border(QvlColor::rule, 1, QvlShape::capsule);
-  return filled.opacity(button.pressed ? 0.75 : 1).scale(button.pressed ? 0.96 : 1);
+  return button.label.padding(Horizontal, 12)
+      .padding(Vertical, 6)
+      .color(follows ? QvlColor::inkSecondary : QvlColor::accent)
+      .background(button.hovered ? QvlColor::accent.opacity(0.08) : Clear, QvlShape::capsule)
+      .border(follows ? QvlColor::rule : QvlColor::accent.opacity(0.6), 1, QvlShape::capsule)
+      .opacity(button.pressed ? 0.75 : 1)
+      .scale(button.pressed ? 0.96 : 1);
 }
 
 static std::string followTitle(const model::PersonResult& person) {
@@ -34,7 +36,7 @@ View FollowButton(PeopleModel& people, const model::PersonResult& person, bool c
                          .fixed()
                          .limit({.min_w = compact ? 72. : 92.});
   return Button(label, [&people, person] { people.toggleFollow(person); })
-      .buttonLook({follows ? followCapsule<false> : followCapsule<true>})
+      .buttonLook({follows ? followCapsule<true> : followCapsule<false>})
       .animate(reducedMotion ? easeInOut(0.15) : spring(0.35, 0.7), state)
       .label(followTitle(person) + (follows ? ", " : " ") + person.display_name)
       .hint(follows ? "Press to undo" : "")
@@ -46,11 +48,11 @@ View FollowButton(PeopleModel& people, const model::PersonResult& person, bool c
 static View quiet(const std::string& text) { return Text(text).font(Caption).color(QvlColor::inkSecondary); }
 
 static View row(const View& avatar, const View& names, Action open, const Views& controls, double padding,
-                bool highlighted) {
+                bool highlighted, double inset = 10) {
   const View who = HStack({.gap = 12}, {avatar.silent(), names}).fillWidth(Leading);
   return HStack({.gap = 12},
                 {Button(who, std::move(open)).buttonLook(PlainButton).selected(highlighted), Group(controls)})
-      .padding(Horizontal, 10)
+      .padding(Horizontal, inset)
       .padding(Vertical, padding)
       .background(highlighted ? QvlColor::accent.opacity(0.14) : Clear, rounded(QvlRadius::m));
 }
@@ -77,7 +79,7 @@ View PersonRow::body() const {
       AvatarView{person.display_name, person.handle, 40}, names,
       [this] { people.open({person.handle, person.display_name}); },
       {FollowButton(people, person, true), If(onDismiss, [this] { return CrossButton("Not interested", onDismiss); })},
-      8, highlighted);
+      8, highlighted, onDismiss ? 0 : 10);  // suggestions are part of a page, and stand in its column
 }
 
 static View RecentPersonRow(PeopleModel& people, const model::ProfileSummary& person, bool highlighted) {

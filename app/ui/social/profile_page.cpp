@@ -19,6 +19,8 @@ namespace {
 
 using model::ProfileSection;
 
+constexpr Limits column{.max_w = 800, .align = Leading};
+
 Action opening(ProfilePageModel& page, const model::WorkRef& work) {
   return [&navigation = page.social.library.navigation, work] { navigation.openWork(work.id, work.title); };
 }
@@ -61,7 +63,7 @@ View ProfileWorkRow(ProfilePageModel& page, const char* title, std::vector<Profi
     item.open = opening(page, item.work);
     items.push_back(View(item).id(item.work.id.text()));
   }
-  return VStack({.gap = 16, .align = Leading}, {PageSectionTitle(title), Flow(wide ? 24 : 16, items)});
+  return VStack({.gap = 16, .align = Leading}, {PageSectionTitle(title), Flow(wide ? 24 : 16, items)}).limit(column);
 }
 
 View ProfileReviewRow(ProfilePageModel& page, const model::ReviewPreview& item) {
@@ -99,7 +101,7 @@ View reviews(ProfilePageModel& page, const model::ProfilePageData& data) {
   return VStack({.gap = 16, .align = Leading},
                 {PageSectionTitle("Recent reviews", latest),
                  ForEach(data.reviews, [&](const auto& item) { return ProfileReviewRow(page, item); })})
-      .limit({.max_w = 800, .align = Leading});
+      .limit(column);
 }
 
 View quotes(ProfilePageModel& page, const model::ProfilePageData& data) {
@@ -109,8 +111,7 @@ View quotes(ProfilePageModel& page, const model::ProfilePageData& data) {
                            opening(page, quote.work)})
         .id(quote.id.text());
   };
-  return VStack({.gap = 24, .align = Leading}, {PageSectionTitle("Quotes"), ForEach(data.quotes, block)})
-      .limit({.max_w = QvlTokens::readingWidth, .align = Leading});
+  return VStack({.gap = 24, .align = Leading}, {PageSectionTitle("Quotes"), ForEach(data.quotes, block)}).limit(column);
 }
 
 View lists(ProfilePageModel& page, const model::ProfilePageData& data) {
@@ -128,7 +129,7 @@ View lists(ProfilePageModel& page, const model::ProfilePageData& data) {
         .color(QvlColor::accent);
   });
   return VStack({.gap = 12, .align = Leading}, {PageSectionTitle("Lists"), VStack({.gap = 0}, rows), all})
-      .limit({.max_w = QvlTokens::readingWidth, .align = Leading});
+      .limit(column);
 }
 
 // --- In place of them

@@ -45,7 +45,7 @@ View ProfileShelvesSection(ProfilePageModel& page, std::function<void(const mode
   };
   const auto latest = page.moreShelves ? std::optional("Latest " + std::to_string(page.shelves->size())) : std::nullopt;
   return VStack({.gap = 12, .align = Leading}, {PageSectionTitle("Shelves", latest), ForEach(*page.shelves, row)})
-      .limit({.max_w = QvlTokens::readingWidth, .align = Leading});
+      .limit({.max_w = 800, .align = Leading});
 }
 
 // --- The shelf

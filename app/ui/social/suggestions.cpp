@@ -69,9 +69,7 @@ static View suggested(PeopleModel& people) {
         .color(QvlColor::accent)
         .hint("Follows the " + std::to_string(starters) + " readers below");
   });
-  Views rows{HStack({Text("Suggested for you").font(Headline).heading(), Spacer(), followAll})
-                 .padding(Horizontal, 10)
-                 .padding(Vertical, 4)};
+  Views rows{HStack({Text("Suggested for you").font(Headline).heading(), Spacer(), followAll}).padding(Vertical, 4)};
   std::vector<std::string> handles;
   for (const model::SuggestedPerson& one : all) {
     rows.push_back(
@@ -80,7 +78,7 @@ static View suggested(PeopleModel& people) {
   }
   return VStack({.gap = 4, .align = Leading}, rows)
       .padding(Vertical, 10)
-      .padding(Horizontal, 6)
+      .padding(Horizontal, 16)
       .background(QvlColor::well.opacity(0.5), QvlShape::largeCard)
       .animate(spring(0.35, 1), handles);
 }

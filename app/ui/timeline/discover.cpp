@@ -41,7 +41,7 @@ struct DiscoverBookCard {
                       .font(Caption, Weight::semibold)
                       .fixed(),
                   [this] { discover.wantToRead(book.work_id); })
-        .with(qvlPill({Pill::card, !isWanted}))
+        .with(qvlPill({.size = Pill::card}))
         .disabled(isWanted)
         .label(isWanted ? "Added " + book.title + " to Want to Read" : "Want to Read " + book.title);
   }

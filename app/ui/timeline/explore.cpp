@@ -41,10 +41,9 @@ View CatalogHitRow(Navigation& navigation, const model::CatalogHit& hit) {
   const auto open = [&navigation, hit] {
     hit.library_book_id ? navigation.openBook(*hit.library_book_id) : navigation.openWork(hit.work_id, hit.title);
   };
-  return Button(HStack({.gap = 12, .align = Top}, {cover.frame(52).with(HeroContent{}), lines.fillWidth(Leading),
-                                                   Icon("chevron.forward").font(Footnote).color(QvlColor::inkTertiary)})
-                    .padding(Vertical, 12),
-                open)
+  const View book = HStack({.gap = 12, .align = Top}, {cover.frame(52).with(HeroContent{}), lines.fillWidth(Leading)});
+  const View chevron = Icon("chevron.right", IconSize::small).color(QvlColor::inkTertiary).silent();
+  return Button(HStack({.gap = 12}, {book, chevron}).padding(Vertical, 12), open)
       .buttonLook(PlainButton)
       .label(model::accessibility_label(hit))
       .with(qvlRule());

@@ -123,7 +123,7 @@ struct Tools {
                     SendToDeviceToolbarButton(library, true)});
     });
     const View more =
-        Menu(Icon("ellipsis"),
+        Menu(Icon("chevron.right.2"),  // beside the "…" of some places
              {arrange, Button(Label("Import", "plus"), [this] { library.imports.choose(); }).shortcut("Ctrl+O"),
               Button(Label("Sync", "icloud.and.arrow.up"), [this] { library.sync.syncNow(); })
                   .disabled(library.sync.isSyncing)

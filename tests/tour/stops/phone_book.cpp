@@ -16,7 +16,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.press("Reading status: Read").press("New List…").type("Title", "Detectives").press("Save");
   tour.wait_for("Detectives").press("New Shelf…").type("Shelf name", "Baker Street").press("Add");
   tour.wait_until_gone("Shelf name").picture("shelve").press("Currently Reading");
-  tour.press("Update Progress").press("50 percent").picture("progress").press("Save").wait_for("Update progress");
+  tour.press("Update progress").press("50 percent").picture("progress").press("Save").wait_for("Update progress");
   tour.resize(360, 740).picture("reading").resize(360, 2400).picture("about");
   tour.press("Reviews").wait_for("Show spoilers").picture("reviews").resize(360, 740);
 
