@@ -49,7 +49,8 @@ struct Community {
   View body() const {
     return VStack({.gap = 24, .align = Leading},
                   {PageSectionTitle("Ratings & reviews"), content(), ComposeButton(page).with(qvlPill()).fixed()})
-        .task(std::pair(*page->social.relations, *page->social.library.sync.returns), [this] { page->load(); });
+        .task(std::tuple(*page->social.relations, *page->social.library.sync.returns, page->social.myHandle()),
+              [this] { page->load(); });
   }
 };
 

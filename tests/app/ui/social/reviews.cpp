@@ -104,6 +104,15 @@ TEST_F(WorkReviews, AReviewIsWrittenWithAMentionASpoilerAndARating) {
   EXPECT_TRUE(window.has("Edit Your Review"));
 }
 
+TEST_F(WorkReviews, WhoTakesAnotherHandleKeepsTheReview) {
+  wrote("me_me", "Mine.");
+  open();
+  EXPECT_TRUE(window.has("Edit Your Review"));
+  service.me->handle = service.reviews[0].author.handle = "mo";
+  social.loadMe(), rest();
+  EXPECT_TRUE(window.has("Edit Your Review"));
+}
+
 TEST_F(WorkReviews, AFailedPostIsToldOnceInTheSheet) {
   open();
   window.press("Write a Review").sheet().type("Review", "Mine.");
