@@ -281,7 +281,7 @@ void Speech::update() {
   // A page that comes up over what had the focus says its title.
   if (focused_ || focused) untitled_ = !focused_;
   if (const std::string title = std::exchange(title_, {}); untitled_ && !title.empty()) {
-    if (surface.accessibleName() != QString::fromStdString(title)) announced_.push_back(title);  // else a sheet has it
+    announced_.push_back(title);
     untitled_ = false;
   }
   // Who is told may ask for anything, so all stands by now. What is announced comes last, or the focus would cut it
@@ -309,7 +309,8 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
   now->live = s.live || (parent && parent->live);
   if (s.live && !(parent && parent->live)) {
     const std::string words = wordsOf(s);
-    if (std::exchange(now->words, words) != words && !words.empty()) announced_.push_back(words);
+    const bool names_sheet = s.heading && round_ == 1 && !surface.isWindow();  // and is said when that opens
+    if (std::exchange(now->words, words) != words && !words.empty() && !names_sheet) announced_.push_back(words);
   }
   std::vector<Thing*> below;
   for (const Spoken& child : s.children) below.push_back(sync(child, now));
@@ -318,7 +319,8 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
   if (s.focused) focused_ = now;
   if (!QAccessible::isActive()) return now;
   const auto note = [this, now](QAccessible::Event type) { news_.push_back([now, type] { tell(now, type); }); };
-  if (fresh) {  // with all that is in it
+  if (s.role == Role::field) news_.push_back([now] { now->shown(); });  // named before it tells that it has the focus
+  if (fresh) {                                                          // with all that is in it
     if (round_ > 1 && !(parent && parent->born == round_)) note(QAccessible::ObjectCreated);
     return now;
   }
