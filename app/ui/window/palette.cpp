@@ -172,7 +172,8 @@ struct Matches {
       return true;
     };
     const View list = Scroll(Axis::vertical, LazyList(0, rows).padding(8), {.to = seen.bind(), .toward = AllSides});
-    const View none = Text(palette.isSearching ? "" : "No command or book matches.").color(QvlColor::inkSecondary);
+    const View none =
+        Text(palette.isSearching ? "" : "No command or book matches.").color(QvlColor::inkSecondary).live();
     return VStack({.gap = 0},
                   {Text("").frame(0, 0).label("Commands").heading(),  // what a screen reader calls the sheet
                    Field(palette.text.bind(), {.hint = "Type a command", .plain = true, .submit = submit})
