@@ -76,7 +76,7 @@ View topBar(ReaderModel& model) {
   const auto contents = [&] { return tool("list.bullet", "Contents", [&model] { model.showContents = true; }); };
   return HStack({.gap = 12}, {tool("xmark", "Close Book", [&model] { model.close(); }),
                               // As much room on both sides, so that the title stands above the middle of the page.
-                              If(hasContents && !qvlLargeText(),
+                              If(hasContents && textScale <= (qvlPhone ? 1.2 : 1.6),
                                  [&] { return contents().disabled().silent().opacity(0).mouseThrough(); }),
                               Text(model.title).font(Headline).lines(1).textAlign(Center).fillWidth().heading(),
                               If(hasContents, contents),

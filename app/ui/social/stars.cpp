@@ -40,8 +40,12 @@ View HalfStarPicker(Binding<HalfStars> halfStars) {
   const Binding<double> step{
       [halfStars] { return double(halfStars.get().value_or(1)); },
       [halfStars](double to) { halfStars.set(to < 2 ? HalfStars() : HalfStars(std::uint8_t(to))); }};
-  return HStack({Text("Rating").silent(), Spacer(), Text(text).font(Caption).color(QvlColor::inkSecondary).silent(),
-                 View(StarsView{now, 15}).silent(), Stepper({}, step, 1, 10).fixed().label("Rating").value(text)});
+  const View name = Text("Rating").silent(), said = Text(text).font(Caption).color(QvlColor::inkSecondary).silent();
+  const View stars = View(StarsView{now, 15}).silent();
+  const View stepper = Stepper({}, step, 1, 10).fixed().label("Rating").value(text);
+  return FirstThatFits(Axis::horizontal,
+                       {HStack({name, Spacer(), said, stars, stepper}),
+                        VStack({.align = Leading}, {HStack({name, Spacer(), said}), Flow(12, {stars, stepper})})});
 }
 
 static View mean(const model::RatingSummary& summary, Font font) {
