@@ -380,10 +380,13 @@ Tour& Tour::listen(const std::string& name) {
     return said_.size() == before;
   });
   std::ofstream(pictures_.string() + ".txt", std::ios::app) << "\n--- " << name << '\n';
-  std::string found;
-  for (const std::string& line : read_all()) found += lower(line) + '\n';
   std::vector<std::string> unheard;
-  gather_unheard(uppermost().root(), found, unheard);
+  for (int tries = 0; tries == 0 || (tries < 3 && !unheard.empty()); ++tries) {  // a text may change while all is read
+    std::string found;
+    for (const std::string& line : read_all()) found += lower(line) + '\n';
+    unheard.clear();
+    gather_unheard(uppermost().root(), found, unheard);
+  }
   if (!unheard.empty()) throw std::runtime_error("a screen reader can't find \"" + unheard[0] + "\" in " + name);
 
   const view::Element* begin = nullptr;
@@ -397,6 +400,7 @@ Tour& Tour::listen(const std::string& name) {
       if (focused) now = *focused;
       take_in();
       const bool named = !now.label.empty() || now.role == Role::list;
+      if (now.role == Role::toggle) now.value.clear();  // it is told as a state
       return focused && named && std::ranges::any_of(said_, [&](const std::string& line) {
                return line.starts_with("focus ") && line.contains(now.label) && line.contains(now.value);
              });
