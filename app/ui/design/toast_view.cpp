@@ -18,7 +18,13 @@ View QvlToastView::body() const {
           .label("Dismiss");
   return HStack({.gap = 12},
                 {progress ? progress : Icon(symbol).font(Body).color(tint).silent(),
-                 Text(message).font(Callout).color(QvlColor::ink).lines(qvlLargeText() ? 0 : qvlPhone ? 5 : 3).fixed(false, true),
+                 Text(message)
+                     .font(Callout)
+                     .color(QvlColor::ink)
+                     .lines(qvlLargeText() ? 0
+                            : qvlPhone     ? 5
+                                           : 3)
+                     .fixed(false, true),
                  Spacer(8),
                  If(!actionTitle.empty(),
                     [&] { return actionTitle == "Undo" && !qvlStatic ? button.shortcut("Ctrl+Z") : button; }),
