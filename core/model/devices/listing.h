@@ -17,7 +17,7 @@ struct DeviceReadingProgress {
   bool approximate = false;
   std::optional<std::string> last_read;
   bool opened = false, reached_end = false;
-  std::string label, short_label;  // "On Kobo: 42 %", "42 %"
+  std::string label, short_label;  // "On Kobo: 42%", "42 %"
   bool operator==(const DeviceReadingProgress&) const = default;
 };
 

@@ -53,7 +53,7 @@ struct PagePosition {
 struct ReaderPosition {
   Locator locator;
   double percent = 0;
-  std::string label;                   // "Chapter 2 · 42 %"
+  std::string label;                   // "Chapter 2 · 42%"
   std::optional<std::size_t> chapter;  // its entry of the contents
   bool operator==(const ReaderPosition&) const = default;
 };

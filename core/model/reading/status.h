@@ -41,7 +41,7 @@ JSON_DECLARE(BookReading);
 // Reading statuses are "want_to_read", "reading", "read" and "abandoned". No status, and any other text, is "No
 // status".
 std::string_view reading_title(const std::optional<std::string>& status);
-std::string progress_label(const ReadingProgress& progress);  // "42 %", "about 42 %", "Reached the end"
+std::string progress_label(const ReadingProgress& progress);  // "42%", "about 42 %", "Reached the end"
 
 // A status that progress in a book has changed by itself. It can be taken back.
 struct ReadingAutoChange {

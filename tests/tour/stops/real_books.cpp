@@ -33,12 +33,12 @@ const tour::Stops stops([](tour::Tour& tour) {
     const std::filesystem::path file = tour.folder / (name + ".epub");
     core::write_file(file, small_epub({page}, {}, "<metadata><dc:title>" + title + "</dc:title></metadata>" + package));
     tour.window("Quarrendel").drop({file}).act(title, "Open Book").press("read-book").window(title);
-    tour.wait_for(package == leftwards ? "0 %" : "Position in book");  // a short book is at its end
+    tour.wait_for(package == leftwards ? "0%" : "Position in book");  // a short book is at its end
     tour.window("Quarrendel").press("Back");
   }
   for (const auto& [name, title, page, package] : books) {
     tour.window(title);
-    if (package == leftwards) tour.drag(0.03, 0.5, 0.03, 0.5).wait_until_gone("0 %");  // the left edge leads on
+    if (package == leftwards) tour.drag(0.03, 0.5, 0.03, 0.5).wait_until_gone("0%");  // the left edge leads on
     tour.picture(name).press("Close Book");
   }
 });
