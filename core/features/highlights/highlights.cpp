@@ -140,8 +140,7 @@ void delete_highlight(service::Account& account, const Id& id) {
 
 void link_lost_highlights(const service::Account& account) {
   const cache::Cache& cache = *account.cache;
-  std::vector<Highlight> unlinked = cache.list_highlights({.unmatched_only = true, .include_bookmarks = true});
-  std::erase_if(unlinked, [](const Highlight& one) { return !one.source_title; });
+  const std::vector<Highlight> unlinked = cache.list_highlights({.unmatched_only = true, .include_bookmarks = true});
   if (unlinked.empty()) return;
   const MatchIndex library(cache.list_books());
   core::sync::Edits edits;

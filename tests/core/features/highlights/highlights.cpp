@@ -97,6 +97,14 @@ TEST_F(Highlights, AreOfNoBookWhileTheLibraryLacksIt) {
   EXPECT_EQ(get(client.highlight(id)).book_id, copy);
 }
 
+TEST_F(Highlights, GoToTheCopyOfTheirBookThoughTheyDoNotNameIt) {
+  const Id book = add_book({{"title", "Emma"}}), copy = add_book({{"title", "Emma"}});
+  const Id note = get(client.createHighlight({{}, "", "To read"})).id;
+  get(client.linkHighlight(note, book));
+  get(clients.core->deleteBooks({book}));
+  EXPECT_EQ(get(client.highlight(note)).book_id, copy);
+}
+
 TEST_F(Highlights, FindTheirBookWhenItComesUnlessTheReaderWantsNone) {
   std::vector<Id> ids;
   for (const char* text : {"Handsome", "Clever"}) {
