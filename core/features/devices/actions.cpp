@@ -9,9 +9,10 @@ using namespace devices;
 
 namespace {
 
-// All volumes, once those that a refused eject has unmounted are back. None when the reader's main memory has gone with
-// its drive: that happens only after all were unmounted, so it is safe to unplug.
-std::vector<usb::VolumeInfo> mounted_again(usb::Backend& usb, const OpenDevice& reader, const core::Stop& stop) {
+// All volumes, once those that a refused eject has unmounted are back. Nothing when the reader's main memory has gone
+// with its drive: that happens only after all were unmounted, so it is safe to unplug.
+std::optional<std::vector<usb::VolumeInfo>> mounted_again(usb::Backend& usb, const OpenDevice& reader,
+                                                          const core::Stop& stop) {
   for (const usb::VolumeInfo& volume : usb.volumes())
     if (volume.usb_key == reader.usb.key && !volume.mount_path)
       only_log(devices_log, "a reader's volume was not mounted again", [&] { usb.mount(volume, stop); });
@@ -87,7 +88,7 @@ void DeviceService::Step::perform(Entry& entry, const action::Eject& eject) {
     if (finished.error && !volumes.empty()) {
       only_log(devices_log, "volumes can't be listed after a refused eject", [&] {
         mounted = mounted_again(*service.backend_.usb, *reader, stop);
-        if (mounted->empty()) finished.error.reset();
+        if (!mounted) finished.error.reset();
       });
     }
 

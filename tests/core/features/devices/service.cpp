@@ -49,7 +49,10 @@ struct Desktop final : usb::Backend {
     *changed.lock() = listener;
     return readers.watch(listener);
   }
-  void mount(const usb::VolumeInfo& volume, const core::Stop&) override { set_mounted(volume.node, true); }
+  void mount(const usb::VolumeInfo& volume, const core::Stop&) override {
+    if (fails_to_mount) throw core::Failure(core::ErrorCategory::internal, "no file system");
+    set_mounted(volume.node, true);
+  }
   void eject(std::span<const usb::VolumeInfo> volumes, const core::Stop& stop) override {
     if (before_eject) before_eject(volumes[0].usb_key);
     readers.eject(volumes, stop);
@@ -62,7 +65,7 @@ struct Desktop final : usb::Backend {
   core::Guarded<std::set<std::string>> unmounted;
   core::Guarded<std::function<void()>> changed;
   std::function<void(const std::string&)> before_eject;
-  std::atomic<bool> fails_to_list = false;
+  std::atomic<bool> fails_to_list = false, fails_to_mount = false;
   std::atomic<int> listings = 0, watchers = 0;
 };
 
@@ -207,6 +210,17 @@ TEST_F(DeviceMachine, AnEjectThatIsRefusedHalfWayMountsWhatItHasUnmounted) {
   };
   devices.eject(id, {});
   EXPECT_EQ(shown(id).state, DeviceState::ejected);
+}
+
+TEST_F(DeviceMachine, WithACardInUseItIsNotSafeToUnplugThoughTheMainMemoryStaysUnmounted) {
+  const std::string id = plug("generic"), main = hub.readers.volumes_of(id)[0].node;
+  desktop.fails_to_mount = true;
+  desktop.before_eject = [&](const std::string&) {
+    desktop.set_mounted(main, false);
+    throw usb::EjectError(usb::EjectError::Kind::in_use);
+  };
+  EXPECT_NE(failure_of([&] { devices.eject(id, {}); }), "");
+  EXPECT_NE(shown(id).state, DeviceState::ejected);
 }
 
 TEST_F(DeviceMachine, AReaderWhoseVolumeIsMountedAgainTakesJobs) {
