@@ -400,7 +400,6 @@ void KoboDevice::commit_or_leave(const Stop& stop) {
   std::error_code ignored;
   try {
     commit(stop);
-    std::filesystem::remove(has_told, ignored);
   } catch (const std::exception& failure) {
     if (stop.stop_requested() || !std::filesystem::exists(has_told, ignored)) {
       attempt([&] { core::write_file(has_told, ""); });
@@ -408,6 +407,7 @@ void KoboDevice::commit_or_leave(const Stop& stop) {
     }
     core::log(Level::warn, kobo_target, "ejecting without the changes of the database", {{"error", failure.what()}});
   }
+  std::filesystem::remove(has_told, ignored);
 }
 
 void KoboDevice::commit(const Stop& stop) {

@@ -271,12 +271,14 @@ TEST_F(Kobo, AFullOneIsEjectedAtTheSecondTryAndGetsItsChangesOnceThereIsRoom) {
   hook = [](FileStep step, std::string_view path) {
     return step == FileStep::create && path.contains(".kvzpart") ? ENOSPC : 0;
   };
-  EXPECT_NE(error_of([&] { eject(); }), "");
-  plug();
-  eject();
-  EXPECT_EQ(stored.entries.size(), 1u);
+  for (int connection = 0; connection < 2; ++connection) {
+    EXPECT_NE(error_of([&] { eject(); }), "");
+    plug();
+    eject();
+    EXPECT_EQ(stored.entries.size(), 1u);
+    plug();
+  }
   hook = {};
-  plug();
   reconnect();
   EXPECT_EQ(book(half_read).reading->status, ReadStatus::finished);
   EXPECT_TRUE(stored.entries.empty());
