@@ -33,7 +33,9 @@ DeviceError store_error(const core::Failure& failure) {
 
 void add_listed_columns(core::Database& database) {
   if (database.query("SELECT 1 FROM pragma_table_info('device_links') WHERE name = 'size'").next()) return;
+  core::Transaction both(database);
   database.script("ALTER TABLE device_links ADD COLUMN size INTEGER; ALTER TABLE device_links ADD COLUMN title TEXT;");
+  both.commit();
 }
 
 std::unique_ptr<core::Database> open_if_sound(const std::filesystem::path& path) {
