@@ -109,7 +109,7 @@ model::BuddyReadOutcome start_buddy_read(Service service, const Id& work, const 
                  {},
                  model::PickState::current,
                  {core::day_text(start), finish, model::SectionMode::percent, {{"The whole book", finish, 100}}}},
-                {});
+                attempt);
     step = "@" + handle.substr(std::min(handle.find_first_not_of('@'), handle.size())) + " couldn’t be invited: ";
     invite(service, club, handle);
     return {club};
