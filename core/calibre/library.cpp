@@ -157,7 +157,7 @@ std::optional<std::string> canonical_id(std::string_view text) {
 }
 
 // calibre stores the midnight of where it ran, "1990-05-09 22:00:00+00:00" for 10 May in Paris, or that of Greenwich.
-// From 14 hours east to 10 west, where nearly all people live, each stands for one day. It writes the year 101 when it
+// From 13 hours east to 10 west, where nearly all people live, each stands for one day. It writes the year 101 when it
 // knows none.
 std::optional<std::string> day_of(std::string_view time) {
   const auto day = core::parse_day(time.substr(0, 10));
