@@ -272,7 +272,7 @@ TEST_F(Kobo, AFullOneIsEjectedAtTheSecondTryAndGetsItsChangesOnceThereIsRoom) {
     return step == FileStep::create && path.contains(".kvzpart") ? ENOSPC : 0;
   };
   for (int connection = 0; connection < 2; ++connection) {
-    EXPECT_NE(error_of([&] { eject(); }), "");
+    EXPECT_EQ(error_of([&] { eject(); }), "not enough free space");
     plug();
     eject();
     EXPECT_EQ(stored.entries.size(), 1u);
