@@ -38,7 +38,7 @@ class PackageRewriter {
       } else if (open && is_end && reader.local_name() == open->tag.local_name()) {
         open->content_end = begin;
         open->end = end;
-        if (!core::trim(open->text).empty()) elements_.push_back(*std::move(open));
+        if (!core::trim(open->text).empty()) elements_.push_back(*open);
         open.reset();
       } else if (open) {
         reader.append_text(open->text);

@@ -315,7 +315,7 @@ class ClubFeature final : public interface::ClubClient {
       const auto& [start, minutes, zone, location, video, note] = wanted;
       const auto made =
           service.write<model::ClubMeeting>("POST", address,
-                                            model::CreateClubMeeting{start, *minutes, zone, unless_empty(location),
+                                            model::CreateClubMeeting{start, minutes, zone, unless_empty(location),
                                                                      unless_empty(video), unless_empty(note)});
       return meeting_view(made, may, context_.clock.unix_ms());
     });
