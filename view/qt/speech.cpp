@@ -42,14 +42,14 @@ static QAccessible::Role roleOf(Role role) {
   return QAccessible::Grouping;
 }
 
-// One element. It outlives its element for as long as a screen reader may still ask.
+// One element. It may outlive that until the tree is read again.
 class Thing final : public QAccessibleInterface, public QAccessibleActionInterface, public QAccessibleValueInterface {
  public:
   Thing(Speech& s, Element* e) : speech(s), element(e) {}
 
   Speech& speech;
-  Element* element;  // null: gone
-  Spoken said{};     // without its children
+  Element* const element;
+  Spoken said{};  // without its children
   Thing* above = nullptr;
   std::vector<Thing*> below{};
   unsigned born = 0, round = 0;
@@ -57,7 +57,7 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
   bool notice = false;  // stands for nothing in the window: only tells something
   std::string words{};  // of what is live, as last announced
 
-  bool isValid() const override { return element; }
+  bool isValid() const override { return true; }
   QObject* object() const override { return nullptr; }
   QAccessibleInterface* parent() const override {
     return above ? above : QAccessible::queryAccessibleInterface(&speech.surface);
@@ -78,9 +78,8 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
   }
   // A text field speaks for itself: it has the text, the cursor and the selection.
   QAccessibleInterface* shown() {
-    QWidget* native = element && (said.role == Role::field || said.role == Role::native)
-                          ? speech.surface.nativeOf(*element)
-                          : nullptr;
+    QWidget* native =
+        said.role == Role::field || said.role == Role::native ? speech.surface.nativeOf(*element) : nullptr;
     if (!native) return this;
     // Each of these tells a change, after which a screen reader asks again.
     const QString name = QString::fromStdString(said.label), hint = QString::fromStdString(said.hint);
@@ -115,7 +114,6 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
     s.expandable = said.expanded.has_value();
     s.expanded = said.expanded.value_or(false);
     s.collapsed = said.expanded.has_value() && !*said.expanded;
-    s.invalid = !element;
     s.offscreen = !notice && speech.placeOf(*this, true).empty();
     return s;
   }
@@ -241,8 +239,9 @@ Speech::Speech(SurfaceWidget& s) : surface(s) {
     return true;
   }();
   // Qt tells that the window has the focus, not what has it there.
-  QObject::connect(qApp, &QApplication::focusChanged, &surface, [this](const QWidget*, const QWidget* now) {
-    if (now == &surface) focus_came_ = true, changed();
+  // The surface gives the focus away when it ends, after this has.
+  QObject::connect(qApp, &QApplication::focusChanged, &s, [this, own = &s](const QWidget*, const QWidget* now) {
+    if (now == own) focus_came_ = true, changed();
   });
 }
 
