@@ -1,5 +1,7 @@
 #include "app/wishes.h"
 
+#include <algorithm>
+
 namespace app {
 
 static std::string toastOf(const std::string& key) { return "wish-" + key; }
@@ -88,8 +90,10 @@ void Wishes::answered(const std::string& key, const core::CoreError* error) {
 std::vector<std::string> Wishes::unsent() const {
   std::vector<std::string> all = failed_;
   for (const auto& [key, entry] : entries_)
-    for (const std::optional<Wish>* wish : {&entry.held, &entry.next, &entry.sent})
-      if (*wish) all.push_back((*wish)->request.what_);
+    if (const auto& wish = entry.held ? entry.held : entry.next ? entry.next : entry.sent)
+      all.push_back(wish->request.what_);
+  std::ranges::sort(all);  // two posts may wait for the same
+  all.erase(std::ranges::unique(all).begin(), all.end());
   return all;
 }
 

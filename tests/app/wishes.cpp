@@ -74,4 +74,17 @@ TEST_F(WishesTest, TheLastWishIsShownAndReachesTheServiceOrItsFailureIsSaid) {
   }
 }
 
+TEST_F(WishesTest, WhatWasNotSentIsNamedOnceAndAsItWasWishedLast) {
+  ToastCenter toasts(nullptr, [](std::chrono::milliseconds, const Action&) {}, [] { return false; });
+  Wishes wishes(toasts);
+  const auto want = [&](const char* thing, int value, const char* what) {
+    wishes.want(WishKey<int>{thing}, value, WishRequest(what, [this] { return request(false, [] { return 0; }); }));
+  };
+  want("a", 1, "like that"), want("a", 0, "unlike that"), want("b", 0, "unlike that"), want("c", 2, "rate it");
+  wishes.sendAll([] {});
+  EXPECT_EQ(wishes.unsent(), (std::vector<std::string>{"rate it", "unlike that"}));
+  answerAll();
+  EXPECT_TRUE(wishes.unsent().empty());
+}
+
 }  // namespace app
