@@ -2,6 +2,7 @@
 #include "app/ui/clubs/emblem.h"
 #include "app/ui/clubs/person.h"
 #include "app/ui/clubs/views.h"
+#include "app/ui/design/looks.h"
 #include "app/ui/design/share.h"
 #include "app/ui/library/window_toasts.h"
 #include "app/ui/social/form_sheet.h"
@@ -118,8 +119,7 @@ struct ClubInviteSheet {
           HStack({ClubPerson(person.display_name, person.handle, 28),
                   If(isInvited, [] { return Icon("checkmark").color(QvlColor::accent).label("Invited"); })});
       rows.push_back(Button(label, [this, handle = person.handle] { sheet->invite(handle); })
-                         .buttonLook(isInvited ? ButtonLook{[](const ButtonState& button) { return button.label; }}
-                                               : PlainButton)  // who is invited stays readable
+                         .buttonLook(isInvited ? LegibleButton : PlainButton)
                          .disabled(isInvited || sheet->isWorking)
                          .id(person.handle));
     }

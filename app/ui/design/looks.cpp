@@ -146,6 +146,8 @@ Modifier qvlPill(Pill options) {
   return [=](const View& button) { return button.buttonLook({pill}).environment(nearestPill, options); };
 }
 
+const ButtonLook LegibleButton{[](const ButtonState& button) { return button.label; }};
+
 // --- Forms
 
 View IssueLabel(const std::string& said) {

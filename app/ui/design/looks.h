@@ -44,6 +44,8 @@ struct Pill {
   bool operator==(const Pill&) const = default;
 };
 Modifier qvlPill(Pill = {});
+// Only the label, never pale: what a disabled button tells as done, such as "Added", stays readable.
+extern const ButtonLook LegibleButton;
 
 // A yellow strip across the page: something that the reader should know.
 View Banner(std::string text, std::string symbol);

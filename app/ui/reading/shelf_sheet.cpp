@@ -37,8 +37,7 @@ struct ListRows {
     const View mark = Icon(isAdded ? "checkmark.circle.fill" : "plus.circle", IconSize::large).color(QvlColor::accent);
     const View label = HStack({BookListRow(list).fillWidth(Leading), mark.silent()});
     return Button(label.padding(Vertical, 6).limit({.min_h = 44}), [this, id = list.id] { lists->add(id); })
-        .buttonLook(isAdded ? ButtonLook{[](const ButtonState& button) { return button.label; }}
-                            : PlainButton)  // what is added stays readable
+        .buttonLook(isAdded ? LegibleButton : PlainButton)
         .value(isAdded ? "Added" : "Add")
         .disabled(isAdded)
         .with(qvlRule())

@@ -1,3 +1,4 @@
+#include "app/ui/design/looks.h"
 #include "app/ui/library/window_toasts.h"
 #include "app/ui/social/form_sheet.h"
 #include "app/ui/social/lists.h"
@@ -57,8 +58,7 @@ struct AddToListView {
     const bool isAdded = sheet->isAdded(list.id);
     const View mark = isAdded ? Icon("checkmark").color(QvlColor::accent).silent() : View();
     return Button(HStack({BookListRow(list).fillWidth(Leading), mark}), [this, id = list.id] { sheet->add(id); })
-        .buttonLook(isAdded ? ButtonLook{[](const ButtonState& button) { return button.label; }}
-                            : PlainButton)  // what is added stays readable
+        .buttonLook(isAdded ? LegibleButton : PlainButton)
         .value(isAdded ? "Added" : "")
         .disabled(isAdded)
         .id(list.id.text());

@@ -40,7 +40,7 @@ static View wantBadge(TimelineModel& model, const model::WorkSummary& work) {
                     .background(wanted ? CardTone::green : QvlColor::surface, circle())
                     .shadow({.color = Black.opacity(0.25), .radius = 3, .y = 1}),
                 [&model, id = work.id] { model.wantToRead(id); })
-      .buttonLook({[](const ButtonState& button) { return button.label; }})  // not faded once it is wanted
+      .buttonLook(LegibleButton)
       .disabled(wanted)
       .label(wanted ? work.title + " is on Want to read" : "Want to read " + work.title)
       .padding(4);
