@@ -31,7 +31,7 @@ class Minute final : public AccountModel {
   Prop<int> passed_{0};
   Prop<core::Day> day_;
   bool follows_day_ = false;
-  Timer timer_;  // runs only while somebody reads
+  Timer timer_;  // runs only while somebody reads, and on once somebody follows the day
   Action unlisten_;
 };
 
