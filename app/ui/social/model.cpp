@@ -63,7 +63,7 @@ void SocialModel::take(core::Result<std::optional<model::MyProfile>> mine) {
     const core::CoreError& error = mine.error();
     const bool isNews = meError.peek() != error && error.category != core::ErrorCategory::unavailable;
     meError = error;
-    const bool isWaitedFor = !std::exchange(wanted_, {}).empty();
+    const bool isWaitedFor = !profileForm.peek() && !std::exchange(wanted_, {}).empty();  // else the form goes on
     if (opensForm || isNews || isWaitedFor) handle(error);  // that the service is out of reach, the sync tells
     return;
   }

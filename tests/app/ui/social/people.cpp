@@ -325,6 +325,19 @@ TEST_F(Readers, WhatNeedsAProfileHappensOnceThereIsOne) {
     }
 }
 
+TEST_F(Readers, AWishWaitsForItsProfileThoughTheServiceWasAwayMeanwhile) {
+  withoutProfile();
+  social.follow("ann", {}), rest();
+  errors["myProfile"] = offline;
+  computer.desktop.send(Desktop::Event::wake), rest();
+  errors.clear();
+  EXPECT_FALSE(*social.lastError);
+  ASSERT_TRUE(social.profileForm.peek());
+  social.profileForm->handle = "ada", social.profileForm->displayName = "Ada";
+  social.saveProfile(social.profileForm), rest();
+  EXPECT_EQ(held("ann"), FollowStatus::accepted);
+}
+
 TEST_F(Readers, AnUnsavedProfileIsAskedAboutBeforeTheSignOut) {
   social.editProfile(), rest();
   front().type("Bio", "Reads.");
