@@ -48,9 +48,10 @@ void Wishes::addHeld(const std::string& key, Wish wish, std::string message) {
 void Wishes::release(const std::string& key) {
   Entry& entry = entries_[key];
   if (!entry.held) return;
-  entry.next = std::exchange(entry.held, std::nullopt);
+  const std::optional<Wish> replaced = std::exchange(entry.next, std::exchange(entry.held, std::nullopt));
   toasts_.withdraw(toastOf(key));
   send(key);
+  if (replaced && !replaced->request.tells_failure_) replaced->request.replaced_();
 }
 
 void Wishes::send(const std::string& key) {

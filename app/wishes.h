@@ -27,10 +27,14 @@ class WishRequest {
   // `ended` with its Result. Both may run long after a page has closed, so they capture only models of the account.
   template <class Send, class Ended>
   WishRequest(std::string what, Send send, Ended ended)
-      : what_(std::move(what)), run_([send, ended](Job& job, const Answered& answered) {
+      : what_(std::move(what)),
+        run_([send, ended](Job& job, const Answered& answered) {
           job.run(send(), [ended, answered](const auto& answer) {
             answered(answer ? nullptr : &answer.error(), [&] { ended(answer); });
           });
+        }),
+        replaced_([ended] {
+          ended(decltype(answerOf(std::declval<Send>()()))(std::unexpected(core::CoreError::cancelled())));
         }) {}
   template <class Send>
   WishRequest(std::string what, Send send) : WishRequest(std::move(what), std::move(send), [](const auto&) {}) {}
@@ -39,17 +43,22 @@ class WishRequest {
     offers_retry_ = false;
     return std::move(*this);
   }
-  WishRequest toldByCaller() && {  // `ended` tells of its failure, so no toast does
+  // `ended` tells of its failure, so no toast does. It also hears, as of a cancelled call, when a newer wish takes its
+  // place before it was sent.
+  WishRequest toldByCaller() && {
     tells_failure_ = false;
     return std::move(*this);
   }
 
  private:
   friend class Wishes;
+  template <class T>
+  static core::Result<T> answerOf(const core::Call<T>&);  // only its type is used
   using Answered = std::function<void(const core::CoreError*, const Action& tell)>;
   std::string what_;
   bool offers_retry_ = true, tells_failure_ = true;
   std::function<void(Job&, const Answered&)> run_;
+  Action replaced_;
 };
 
 // What the reader wants, laid over what the service says. Models keep the service's answers as they came and read them

@@ -56,6 +56,14 @@ std::vector<Shelved> works_on(const Community& community, const Id& owner, const
   return works;
 }
 
+std::size_t books_unknown_to_catalog(const Community& community, const model::Snapshot& library,
+                                     const std::string& shelf) {
+  return std::ranges::count_if(library.entities, [&](const model::EntitySnapshot& entity) {
+    return entity.entity == "book" && !entity.state.deleted && !work_of(community, entity) &&
+           !core::sync::observed(entity.state, "collections", shelf).empty();
+  });
+}
+
 std::vector<MadeShelf> shelves_of(const Community& community, const Id& owner) {  // in their owner's order
   const model::Snapshot library = SyncLog(community.database, owner).snapshot();
   std::vector<MadeShelf> all;
@@ -69,6 +77,7 @@ std::vector<MadeShelf> shelves_of(const Community& community, const Id& owner) {
                     works_on(community, owner, library, own->name)};
     model::CustomShelf& shown = shelf.shown;
     shown.work_count = shelf.works.size();
+    if (owner == community.viewer) shown.work_count += books_unknown_to_catalog(community, library, own->name);
     for (const auto& [name, field] : entity.state.fields)
       shown.updated_at = std::max(shown.updated_at, core::utc_text(field.hlc.ms / 1000));
     for (const Shelved& shelved : shelf.works) {

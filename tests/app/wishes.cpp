@@ -87,4 +87,17 @@ TEST_F(WishesTest, WhatWasNotSentIsNamedOnceAndAsItWasWishedLast) {
   EXPECT_TRUE(wishes.unsent().empty());
 }
 
+TEST_F(WishesTest, ACallerThatTellsOfItsWishHearsOfEveryEnd) {
+  ToastCenter toasts(nullptr, [](std::chrono::milliseconds, const Action&) {}, [] { return false; });
+  Wishes wishes(toasts);
+  std::string ends;
+  for (const char note : {'a', 'b', 'c'}) {
+    const auto ended = [&ends, note](const core::Result<int>& stored) { ends += note, ends += stored ? "+ " : "- "; };
+    const auto send = [this] { return request(false, [] { return 0; }); };
+    wishes.want(WishKey<char>{"note"}, note, WishRequest("save it", send, ended).toldByCaller());
+  }
+  answerAll();
+  EXPECT_EQ(ends, "b- a+ c+ ");
+}
+
 }  // namespace app

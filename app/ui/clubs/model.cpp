@@ -62,12 +62,7 @@ void ClubsModel::failed(std::string_view what, const core::CoreError& error) {
 }
 
 void ClubsModel::save(const std::function<void(bool)>& then) {
-  const auto& shown = sheet.peek();
-  if (!shown || !shown->hasInput || !shown->hasInput()) return then(true);
-  library.get<LeaveQuestion>().ask("What you typed for the club isn't saved yet.", [this, then](bool discards) {
-    if (discards) sheet = nullptr;
-    then(discards);
-  });
+  sheet.leave(library.get<LeaveQuestion>(), "What you typed for the club isn't saved yet.", then);
 }
 
 }  // namespace app

@@ -24,6 +24,7 @@ struct ClubSheet {
   std::function<View()> content;
   double width = 540;
   std::function<bool()> hasInput{};  // that a quit or a sign-out would lose: they ask first
+  bool hasChanges() const { return hasInput && hasInput(); }
 };
 
 // What all screens of clubs share. Only where there is a client for clubs: library.get<ClubsModel>().

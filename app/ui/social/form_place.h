@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "app/ui/design/tokens.h"
+#include "app/ui/library/leave_question.h"
 
 namespace app {
 
@@ -26,6 +27,16 @@ class FormPlace : public Prop<std::shared_ptr<Form>> {
   }
   void close(const Form* form) {  // if it is the one that is open
     if (form == this->peek().get()) this->set(nullptr);
+  }
+  // For AccountModel::save: asks about every form that holds text, one after the other.
+  void leave(LeaveQuestion& question, const char* unsent, const std::function<void(bool mayLeave)>& then) {
+    if (!this->peek()) return then(true);
+    const auto nextOne = [=, this, &question] {
+      this->set(nullptr);
+      leave(question, unsent, then);
+    };
+    if (!this->peek()->hasChanges()) return refused_.empty() ? then(true) : nextOne();
+    question.ask(unsent, [=](bool discards) { discards ? nextOne() : then(false); });
   }
 
  private:

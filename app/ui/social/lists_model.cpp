@@ -62,13 +62,10 @@ void Lists::remove(const BookList& list) {
 }
 
 void Lists::save(const std::function<void(bool)>& then) {
-  const auto holdsText = [](const auto& form) { return form.peek() && form.peek()->hasChanges(); };
-  if (!holdsText(editor) && !holdsText(note)) return then(true);
-  social.library.get<LeaveQuestion>().ask(
-      holdsText(editor) ? "Your list isn't saved yet." : "Your note isn't saved yet.", [this, then](bool discards) {
-        if (discards) editor = nullptr, note = nullptr;
-        then(discards);
-      });
+  LeaveQuestion& question = social.library.get<LeaveQuestion>();
+  editor.leave(question, "Your list isn't saved yet.", [this, then, &question](bool mayLeave) {
+    mayLeave ? note.leave(question, "Your note isn't saved yet.", then) : then(false);
+  });
 }
 
 // --- A reader's lists

@@ -50,10 +50,9 @@ void SocialModel::reload() {
 }
 
 void SocialModel::save(const std::function<void(bool)>& then) {
-  if (!profileForm.peek() || !profileForm.peek()->hasChanges()) return then(true);
-  library.get<LeaveQuestion>().ask("Your reader profile isn't saved yet.", [this, then](bool discards) {
-    if (discards) profileForm = nullptr;
-    then(discards);
+  LeaveQuestion& question = library.get<LeaveQuestion>();
+  profileForm.leave(question, "Your reader profile isn't saved yet.", [this, then, &question](bool mayLeave) {
+    mayLeave ? reportForm.leave(question, "Your report isn't sent yet.", then) : then(false);
   });
 }
 

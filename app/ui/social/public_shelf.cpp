@@ -84,8 +84,11 @@ View PublicShelfView::body() const {
                     [page = page, close](std::size_t i) {
                       return workRow(page->social.library.navigation, (*page->works)[i], close);
                     }});
-  const View nothing = If(page->works->empty() && !page->isLoading, [this] {
-    if (!*page->loadError) return Text("This shelf is empty.").color(QvlColor::inkSecondary);
+  const View nothing = If(page->works->empty() && !page->isLoading, [&] {
+    if (!*page->loadError)
+      return Text(shelf.work_count == 0 ? "This shelf is empty."
+                                        : "Its books aren't in the catalog, so only you see them.")
+          .color(QvlColor::inkSecondary);
     return LoadFailure(readable(**page->loadError), [page = page] { page->load(); });
   });
   const View more = If(*page->nextCursor, [this] { return Button("Load More", [this] { page->loadMore(); }); });

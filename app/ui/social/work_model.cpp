@@ -162,15 +162,9 @@ void Reviews::reloadPage(const core::Id& work) {
 }
 
 void Reviews::save(const std::function<void(bool)>& then) {
-  const auto holdsText = [](const auto& form) { return form.peek() && form.peek()->hasChanges(); };
-  const char* const unsent = holdsText(composer)             ? "Your review isn't posted yet."
-                             : holdsText(quote)              ? "Your quote isn't shared yet."
-                             : holdsText(social_.reportForm) ? "Your report isn't sent yet."
-                                                             : nullptr;
-  if (!unsent) return then(true);
-  social_.library.get<LeaveQuestion>().ask(unsent, [this, then](bool discards) {
-    if (discards) composer = nullptr, quote = nullptr, social_.reportForm = nullptr;
-    then(discards);
+  LeaveQuestion& question = social_.library.get<LeaveQuestion>();
+  composer.leave(question, "Your review isn't posted yet.", [this, then, &question](bool mayLeave) {
+    mayLeave ? quote.leave(question, "Your quote isn't shared yet.", then) : then(false);
   });
 }
 

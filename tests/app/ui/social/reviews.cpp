@@ -204,6 +204,24 @@ TEST_F(WorkReviews, WhoLeavesWhileAReviewIsOnItsWayIsAskedOnlyWhenItFails) {
   }
 }
 
+TEST_F(WorkReviews, EveryRefusedReviewIsAskedAboutBeforeLeaving) {
+  Reviews& reviews = library.get<Reviews>();
+  fail("postReview");
+  for (const char* text : {"One.", "Two."}) {
+    reviews.page(fakes.library.new_id())->compose();
+    composer()->body = text;
+    composer()->post();
+    reviews.composer = nullptr;
+  }
+  rest();
+  std::vector<std::string> asked;
+  std::optional<bool> mayLeave;
+  library.save([&](bool may) { mayLeave = may; });
+  while (!mayLeave && composer()) asked.push_back(composer()->body), library.get<LeaveQuestion>().answer(true);
+  EXPECT_EQ(asked, (std::vector<std::string>{"One.", "Two."}));
+  EXPECT_EQ(mayLeave, true);
+}
+
 TEST_F(WorkReviews, ARemovalThatCannotBeSentIsAskedAboutBeforeLeaving) {
   wrote("me_me", "Old.");
   open();
