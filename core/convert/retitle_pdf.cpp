@@ -11,6 +11,7 @@
 #include "core/formats/pdf/metadata.h"
 #include "core/formats/pdf/stream.h"
 #include "core/formats/pdf/xmp.h"
+#include "core/formats/text.h"
 
 namespace convert {
 namespace {
@@ -26,12 +27,8 @@ std::string hex_string(std::string_view bytes) {
 
 std::string text_string(std::string_view text) {
   std::string bytes = "\xFE\xFF";
-  const auto put = [&](char32_t unit) { bytes.append({static_cast<char>(unit >> 8), static_cast<char>(unit & 0xFF)}); };
-  for (std::size_t at = 0; at < text.size();) {
-    const char32_t c = core::next_character(text, at);
-    if (c > 0xFFFF) put(0xD800 + ((c - 0x10000) >> 10));
-    put(c > 0xFFFF ? 0xDC00 + ((c - 0x10000) & 0x3FF) : c);
-  }
+  for (const char16_t unit : formats::encode_utf16(text))
+    bytes.append({static_cast<char>(unit >> 8), static_cast<char>(unit & 0xFF)});
   return hex_string(bytes);
 }
 

@@ -108,6 +108,16 @@ std::string decode_utf16(ByteView bytes, bool big_endian, bool* damaged) {
   return decoded;
 }
 
+std::u16string encode_utf16(std::string_view text) {
+  std::u16string units;
+  for (std::size_t at = 0; at < text.size();) {
+    const char32_t c = core::next_character(text, at);
+    if (!U_IS_BMP(c)) units += U16_LEAD(c);
+    units += U_IS_BMP(c) ? static_cast<char16_t>(c) : U16_TRAIL(c);
+  }
+  return units;
+}
+
 std::optional<std::uint64_t> first_utf8_fault(ByteView bytes) {
   const std::string_view text = bytes.text();
   for (std::size_t at = 0; at < text.size();) {

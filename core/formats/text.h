@@ -41,6 +41,7 @@ std::string decode_cp1252(ByteView bytes);
 std::string decode_cp437(ByteView bytes);
 // An odd last byte is ignored. `damaged` tells whether there was an unpaired surrogate.
 std::string decode_utf16(ByteView bytes, bool big_endian, bool* damaged = nullptr);
+std::u16string encode_utf16(std::string_view text);
 
 std::optional<std::uint64_t> first_utf8_fault(ByteView bytes);  // where the first damaged sequence starts
 

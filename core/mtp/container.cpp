@@ -1,20 +1,9 @@
 #include "core/mtp/container.h"
 
-#include "core/base/text.h"
 #include "core/formats/text.h"
 
 namespace mtp {
 namespace {
-
-std::u16string utf16(std::string_view text) {
-  std::u16string units;
-  for (std::size_t at = 0; at < text.size();) {
-    const char32_t c = core::next_character(text, at);
-    if (c > 0xFFFF) units += static_cast<char16_t>(0xD800 + ((c - 0x10000) >> 10));
-    units += static_cast<char16_t>(c > 0xFFFF ? 0xDC00 + (c & 0x3FF) : c);
-  }
-  return units;
-}
 
 std::size_t param_limit(ContainerType type) { return type == ContainerType::event ? 3 : 5; }
 std::string too_many(std::size_t params) { return std::to_string(params) + " parameters (max 5)"; }
@@ -51,10 +40,10 @@ std::string Cursor::string() {
   return text.substr(0, text.find('\0'));
 }
 
-std::size_t utf16_length(std::string_view text) { return utf16(text).size(); }
+std::size_t utf16_length(std::string_view text) { return formats::encode_utf16(text).size(); }
 
 std::string encode_string(std::string_view text) {
-  std::u16string units = utf16(text);
+  std::u16string units = formats::encode_utf16(text);
   if (units.size() > string_limit) throw MtpError::encode("name longer than 254 UTF-16 units");
   if (!units.empty()) units += u'\0';
   std::string bytes(1, static_cast<char>(units.size()));
