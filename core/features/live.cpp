@@ -1,8 +1,10 @@
 #include "core/interface/live.h"
 
 #include <optional>
+#include <tuple>
 #include <utility>
 
+#include "core/features/clubs/context.h"
 #include "core/features/makers.h"
 #include "core/service/live.h"
 
@@ -16,7 +18,7 @@ using service::LiveReport;
 
 class Live final : public interface::LiveClient {
  public:
-  explicit Live(service::Core& core) : core_(core) {}
+  explicit Live(const Context& context) : context_(context) {}
 
   Feed<LiveEvent>::Listening onEvent(std::function<void(LiveEvent)> hear) override {
     return events_.listen(std::move(hear));
@@ -58,7 +60,7 @@ class Live final : public interface::LiveClient {
     const auto reports = std::make_shared<Feed<LiveReport>>();
     line_.emplace().reports = reports->listen([this](LiveReport report) { take(std::move(report)); });
     tell(LiveState::connecting);  // not only when the line says so: until then it would count as lost
-    core_.workers.run(line_->end, [&core = core_, place = place_, reports](const core::Stop& stop) {
+    context_.workers.run(line_->end, [&core = context_.core, place = place_, reports](const core::Stop& stop) {
       service::hear_live_events(core, place, [&](const LiveReport& report) { reports->send(report); }, stop);
     });
   }
@@ -76,14 +78,17 @@ class Live final : public interface::LiveClient {
     if (state_ != LiveState::live) tell(LiveState::live);  // that report was dropped while this thread was busy
     auto& news = std::get<service::LiveNews>(report);
     place_ = std::move(news.place);
-    for (const LiveEvent& event : news.events) events_.send(event);
+    for (const LiveEvent& event : news.events) {
+      std::ignore = context_.now([&](service::Account& account) { return forget_changed_clubs(account, event), true; });
+      events_.send(event);
+    }
   }
   void tell(LiveState state) {
     state_ = state;
     states_.send(state);
   }
 
-  service::Core& core_;
+  const Context context_;
   Feed<LiveEvent> events_;
   Feed<LiveState> states_{8};
   LiveState state_ = LiveState::offline;
@@ -94,8 +99,6 @@ class Live final : public interface::LiveClient {
 
 }  // namespace
 
-std::unique_ptr<interface::LiveClient> make_live(const Context& context) {
-  return std::make_unique<Live>(context.core);
-}
+std::unique_ptr<interface::LiveClient> make_live(const Context& context) { return std::make_unique<Live>(context); }
 
 }  // namespace features

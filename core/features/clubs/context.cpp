@@ -85,6 +85,15 @@ ClubContext club_context(const Asking& service, const Id& club) {
 
 void forget_club(service::Account& account, const Id& club) { account.clubs->memory.lock()->contexts.erase(club); }
 
+void forget_changed_clubs(service::Account& account, const model::LiveEvent& event) {
+  using enum model::ClubChange;
+  if (const auto* const news = std::get_if<model::ClubUpdated>(&event)) {
+    if (news->what == club || news->what == members || news->what == pick) forget_club(account, news->club_id);
+  } else if (std::holds_alternative<model::LiveReset>(event)) {
+    account.clubs->memory.lock()->contexts.clear();
+  }
+}
+
 std::optional<model::LocalClubProgress> club_local_progress(service::Account& account, const model::ClubPick& pick) {
   model::LocalClubProgress local;
   if_readable([&] {

@@ -4,6 +4,7 @@
 
 #include "core/features/asking.h"
 #include "core/model/clubs/views.h"
+#include "core/model/live_event.h"
 #include "core/service/club_store.h"
 
 // What the operations of clubs know of a club without asking again, and how far the reader has come in its book.
@@ -11,9 +12,11 @@ namespace features {
 
 std::string club_path(const core::Id& club, const std::string& suffix = {});  // throws "club_id must be a UUID"
 
-// The last one, however old; the club's page is fetched when there is none.
+// The last one; the club's page is fetched when there is none.
 service::ClubContext club_context(const Asking& service, const core::Id& club);
 void forget_club(service::Account& account, const core::Id& club);
+// Its members' rights, its book or its schedule may be others now, and with them what is still hidden.
+void forget_changed_clubs(service::Account& account, const model::LiveEvent& event);
 
 // The further of the reader's marks and the library's copies of the book.
 std::optional<model::LocalClubProgress> club_local_progress(service::Account& account, const model::ClubPick& pick);

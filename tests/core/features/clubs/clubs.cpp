@@ -1,6 +1,7 @@
 #include "core/interface/clubs.h"
 
 #include "core/base/files.h"
+#include "core/interface/live.h"
 #include "core/interface/reading.h"
 #include "core/model/social/pages.h"
 #include "core/sync/op.h"
@@ -187,6 +188,20 @@ TEST_F(Clubs, ReadingTheLibrarysCopyOpensItsThreads) {
     EXPECT_EQ(data.thread.gated, percent < 50);
     EXPECT_EQ(data.local_book_id, book);
   }
+
+  page.pick->sections[0].end_percent = 60;  // by another member; an event tells of it
+  answer("GET " + at, page);
+  on("GET /v1/live", [](Visit& visit, const std::string&) {
+    visit.write("HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n\r\nevent: club.updated\ndata: " +
+                json::encode(model::ClubUpdated{club, model::ClubChange::pick}) + "\n\n");
+    visit.wait_until_closed();
+  });
+  bool has_heard = false;
+  const auto listening = clients.live->onEvent([&](const model::LiveEvent&) { has_heard = true; });
+  clients.live->start();
+  loop.until([&] { return has_heard; });
+  EXPECT_TRUE(get(clubs.clubThread(club, other, {})).thread.gated);
+  clients.live->stop();
 }
 
 TEST_F(Clubs, APostWaitsUnderOneKeyUntilTheServiceHasIt) {
