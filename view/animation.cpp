@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "view/painting.h"
+#include "view/placing.h"
 
 namespace view {
 
@@ -265,7 +266,7 @@ void Animator::repaint(Track& track) {
 void Animator::frame() {
   const double time = tree_.surface.now();
   std::optional<double> rest;  // until the next one begins
-  bool any_moves = false;
+  bool any_moves = false, any_passes = false;
   for (size_t i = 0; i < tracks_.size();) {
     Track& track = *tracks_[i];
     if (const double wait = track.begin + track.motion.delay - time; wait > 0) {
@@ -275,6 +276,7 @@ void Animator::frame() {
     }
     const bool moves = track.step(time);
     if (track.what == What::size) tree_.layoutChanged(*track.element);
+    any_passes |= track.what == What::presence || track.what == What::travel;
     repaint(track);
     if (moves) {
       any_moves = true;
@@ -286,6 +288,7 @@ void Animator::frame() {
     repaint(*done);  // as its attributes say
     std::erase_if(leaving_, [&](const auto& e) { return e.get() == done->element; });
   }
+  if (any_passes && !tree_.root().kept<KeptNatives>().all.empty()) placeNatives(tree_);
   if (any_moves)
     tree_.surface.nextFrame();
   else if (rest)

@@ -62,7 +62,7 @@ void Finger::down(const PointerEvent& event) {
   phase_ = Phase::resting;
   first_ = tap_ = event, last_ = event.at, speed_ = {}, moved_at_ = tree_.surface.now();
   tap_.at = input.besideTarget(event.at);
-  dragged_ = sideways_ = reorders_ = false;
+  dragged_ = sideways_ = reorders_ = scrolled_ = false;
   only_stops_ = std::exchange(gliding_, false);
   if (row_ && row_->find<SwipeAttribute>()->close &&
       !around<UncoveredAttribute>(input.under(event.at, has<UncoveredAttribute>))) {
@@ -93,10 +93,10 @@ void Finger::move(const PointerEvent& given) {
   if (phase_ == Phase::swiping && row_) {
     Tree::run(*row_, row_->find<SwipeAttribute>()->move, by.x);
   } else if (phase_ == Phase::scrolling) {
-    if (pulled_ == 0 && lowered_ == 0 && scroll(by)) return;
+    if (pulled_ == 0 && lowered_ == 0 && scroll(by)) return void(scrolled_ = true);
     if (refreshed_)
       pull(std::max(0.0, pulled_ + by.y));
-    else if (!sideways_)
+    else if (!sideways_ && !scrolled_)  // who scrolls back to a sheet's beginning wants to stay
       lower(std::max(0.0, lowered_ + by.y));
   } else if (phase_ == Phase::as_mouse && input.held_) {
     input.showPressed(false);

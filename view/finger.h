@@ -65,7 +65,7 @@ class Finger {
   PointerEvent first_, tap_;  // the second: where it counts if it is a tap
   Point last_, speed_;        // points a second
   double moved_at_ = 0;
-  bool dragged_ = false, sideways_ = false, gliding_ = false, reorders_ = false;
+  bool dragged_ = false, sideways_ = false, gliding_ = false, reorders_ = false, scrolled_ = false;
   bool only_stops_ = false;  // this touch has ended a glide or closed a row, and is no tap
   Element* scroll_ = nullptr;
   Element* row_ = nullptr;        // is swiped, or was last

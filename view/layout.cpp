@@ -1,5 +1,6 @@
 #include "view/layout.h"
 
+#include "view/animation.h"
 #include "view/input.h"
 #include "view/painting.h"
 #include "view/placing.h"
@@ -153,11 +154,22 @@ static void findNatives(Element& e, std::vector<Element*>& out) {
   for (auto& child : e.children) findNatives(*child, out);
 }
 
+// How far a page that comes or goes is from its place.
+static Point onItsWay(const Element& e) {
+  Point by;
+  for (const Element* x = &e; x && &x->tree == &e.tree; x = x->parent)
+    if (const auto passing = e.tree.animator().passing(*x)) by.x += passing->x, by.y += passing->y;
+  return by;
+}
+
 void placeNatives(Tree& tree) {
   std::vector<NativePlace> places;
   for (Element* e : tree.root().kept<KeptNatives>().all) {
-    const Rect visible = tree.input().seenPlace(*e);
-    const Point at = toCanvas(*e, {});
+    const Point by = onItsWay(*e);
+    Rect visible = tree.input().seenPlace(*e);
+    visible.x += by.x, visible.y += by.y;
+    Point at = toCanvas(*e, {});
+    at.x += by.x, at.y += by.y;
     const bool typed_into = e->kind() == Kind::field && e == tree.input().focused();
     if (!visible.empty() || typed_into) places.push_back({e, {at.x, at.y, e->place.w, e->place.h}, visible});
   }

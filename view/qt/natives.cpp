@@ -128,6 +128,7 @@ void Natives::cover() {
     for (QWidget* part : n.widget->findChildren<QWidget*>()) part->update();
     Veil::paintAnew(surface_);
   }
+  Veil::keepAbove(surface_);
 }
 
 void Natives::repaint(const QRect& changed) {

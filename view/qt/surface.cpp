@@ -141,7 +141,6 @@ void SurfaceWidget::turn() {
   tree_->turn();
   fit();
   natives_->cover();
-  Veil::keepAbove(*this);
 }
 
 void SurfaceWidget::nextFrame() {
@@ -153,7 +152,6 @@ void SurfaceWidget::nextFrame() {
     if (!tree_) return;
     tree_->frame();
     natives_->cover();
-    Veil::keepAbove(*this);
   });
 }
 

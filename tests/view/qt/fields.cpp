@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMouseEvent>
+#include <QThread>
 
 #include "view/input.h"
 #include "view/qt/window.h"
@@ -105,4 +106,37 @@ TEST(Fields, AFingerScrollsThePageFromAFieldAndSelectsAlongIt) {
     EXPECT_EQ(std::pair(offset, line->hasSelectedText()), std::pair(c.offset, c.selects)) << &c - cases;
     mouse(QEvent::MouseButtonRelease, from + 2 * c.step);
   }
+}
+
+TEST(Fields, AFieldComesInWithItsPage) {
+  Prop<bool> shown{false};
+  Prop<std::string> name;
+  const auto page = [&] { return View(Field(name.bind())).padding(20).fill().transition({.from = Trailing}); };
+  const auto pages = [&] { return ZStack({If(shown, page)}).fill().animate(easeOut(0.3), *shown); };
+  Window window(Later{pages}, {400, 300});
+  window.show();
+  settle();
+  shown = true;
+  settle();
+  auto* const line = window.widget()->findChild<QLineEdit*>();
+  ASSERT_TRUE(line);
+  EXPECT_GT(line->x(), 100);
+  for (int i = 0; i < 100 && line->x() > 40; ++i) QThread::msleep(10), settle();
+  EXPECT_LE(line->x(), 40);
+}
+
+TEST(Fields, WhatScrollsIntoSightBehindASheetStaysBehindIt) {
+  Prop<bool> shown{false};
+  Prop<std::string> name;
+  const View form = VStack({Spacer().frame(1, 500), Field(name.bind()), Spacer().frame(1, 500)});
+  Window window(Scroll(Axis::vertical, form).sheet(shown.bind(), [] { return Text("Above"); }), {400, 300});
+  window.show();
+  shown = true;
+  settle();
+  window.tree().input().wheel({200, 150}, 0, 400);  // as a page does that still glides
+  const auto* const line = window.widget()->findChild<QLineEdit*>();
+  const auto* const veil = window.widget()->findChild<QWidget*>("veil");
+  ASSERT_TRUE(line && veil);
+  const QObjectList& order = window.widget()->children();
+  EXPECT_LT(order.indexOf(line), order.indexOf(veil));
 }

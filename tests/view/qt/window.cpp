@@ -317,14 +317,18 @@ TEST(Window, AClickBesideAPopoverClosesItAlone) {
 
 TEST(Window, AFingerPullsASheetClosed) {
   Prop<bool> shown{true};
-  const auto sheet = [] { return Scroll(Text("Rating").frame(Ideal, 300)); };
+  Prop<std::string> to;
+  const auto sheet = [&] {
+    const View content = VStack({Text("Rating").frame(Ideal, 300), Spacer().frame(1, 900).id("rest")});
+    return Scroll(Axis::vertical, content, {.to = to.bind(), .toward = Top});
+  };
   Window window(Text("Page").fill().sheet(shown.bind(), sheet).environment(touchMode, true), {390, 600});
   window.show();
   settle();
   QWidget* const held = sheetOf(window);
   ASSERT_TRUE(held);
   const int top = held->y();
-  const auto drag = [&](int by) {
+  const auto drag = [&](int by, bool moves = true) {
     const QPoint from = held->mapToGlobal(QPoint(200, 20));
     for (int i = 0; i <= 10; ++i) {
       const QPoint at = from + QPoint(0, by * i / 10);
@@ -333,7 +337,7 @@ TEST(Window, AFingerPullsASheetClosed) {
       QCoreApplication::sendEvent(held, &event);
       QThread::msleep(15);
     }
-    EXPECT_EQ(held->y(), top + by);
+    EXPECT_EQ(held->y(), moves ? top + by : top);
     QThread::msleep(120);  // no flick
     const QPoint at = from + QPoint(0, by);
     QMouseEvent event(QEvent::MouseButtonRelease, held->mapFromGlobal(at), at, Qt::LeftButton, Qt::NoButton,
@@ -342,6 +346,10 @@ TEST(Window, AFingerPullsASheetClosed) {
     settle();
   };
   drag(50);
+  EXPECT_TRUE(*shown);
+  to = std::string("rest");
+  settle();
+  drag(400, false);  // back to the beginning, and beyond
   EXPECT_TRUE(*shown);
   EXPECT_EQ(held->y(), top);
   drag(150);
