@@ -87,10 +87,13 @@ void Tree::show(View root) {
 
 void Tree::resize(Size size) {
   if (size == size_) return;
-  // A keyboard on the screen takes room from below.
+  // A keyboard on the screen takes much room from below. It may get lower before it goes, and be there when the screen
+  // is turned, which is then as high as it was wide.
   Element* const e = input_->focused();
   const bool typing = e && e->kind() == Kind::field;
-  setEnvironment(&keyboardShown, detail::Value::of(typing && size.w == size_.w && size.h < size_.h));
+  if (size.w != size_.w) whole_ = whole_ > size_.h ? size_.w : 0;
+  whole_ = typing ? std::max(whole_, size.h) : size.h;
+  setEnvironment(&keyboardShown, detail::Value::of(typing && size.h < 0.8 * whole_));
   size_ = size;
   lay_out_ = true;
   if (typing && !input_->seenPlace(*e).empty()) afterwards(*e, [this, e] { input_->keepInSight(*e); });

@@ -98,6 +98,7 @@ class Tree {
   std::unique_ptr<Input> input_;
   std::unique_ptr<Animator> animator_;
   std::unique_ptr<Presenter> presenter_;
+  double whole_ = 0;  // the height without a keyboard on the screen
 };
 
 // A view that is made when its element is evaluated, so that what `make` reads is observed there.

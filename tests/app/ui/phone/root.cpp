@@ -41,10 +41,12 @@ TEST_F(PhoneRoot, TheTabsMakeRoomForAKeyboardOnTheScreen) {
   Probe& page = open(route::Books{});
   page.resize(390, 700);
   EXPECT_TRUE(page.has("tab-home"));
-  page.type("Search", "salt").resize(390, 450);
-  EXPECT_FALSE(page.has("tab-home"));
-  page.resize(390, 700);
-  EXPECT_TRUE(page.has("tab-home"));
+  page.type("Search", "salt");
+  const struct {
+    int w, h;
+    bool tabs;
+  } steps[] = {{390, 450, false}, {390, 520, false}, {700, 180, false}, {700, 390, true}, {390, 660, true}};
+  for (const auto& [w, h, tabs] : steps) EXPECT_EQ(page.resize(w, h).has("tab-home"), tabs) << w << " x " << h;
 }
 
 TEST_F(PhoneRoot, LinksLeadToTheirTabs) {
