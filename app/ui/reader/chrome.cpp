@@ -74,15 +74,16 @@ View topBar(ReaderModel& model) {
     return SettingsPanel{model.settings.bind(), isPdf ? model.zoom.bind() : Binding<PdfZoom>()};
   };
   const auto contents = [&] { return tool("list.bullet", "Contents", [&model] { model.showContents = true; }); };
-  return HStack({.gap = 12}, {tool("xmark", "Close Book", [&model] { model.close(); }),
-                              // As much room on both sides, so that the title stands above the middle of the page.
-                              If(hasContents && textScale <= (qvlPhone ? 1.2 : 1.6),
-                                 [&] { return contents().disabled().silent().opacity(0).mouseThrough(); }),
-                              Text(model.title).font(Headline).lines(1).textAlign(Center).fillWidth().heading(),
-                              If(hasContents, contents),
-                              tool("textformat.size", "Text and Theme",
-                                   [&model] { model.showSettings = !model.showSettings.peek(); })
-                                  .popover(model.showSettings.bind(), settings)})
+  return HStack(
+             {.gap = 12},
+             {tool("xmark", "Close Book", [&model] { model.close(); }),
+              // As much room on both sides, so that the title stands above the middle of the page.
+              If(hasContents && textScale <= (qvlPhone ? 1.2 : 1.6),
+                 [&] { return contents().disabled().silent().opacity(0).mouseThrough(); }),
+              Text(model.title).font(Headline).lines(1).shrink(0.65).textAlign(Center).fillWidth().heading(),
+              If(hasContents, contents),
+              tool("textformat.size", "Text and Theme", [&model] { model.showSettings = !model.showSettings.peek(); })
+                  .popover(model.showSettings.bind(), settings)})
       .padding(Horizontal, 16)
       .padding(Vertical, 8);
 }

@@ -10,7 +10,8 @@ View PhoneShelfButton::body() const {
   const std::string current = sheet.current.value_or("");
   const auto found = std::ranges::find(sheet.options, current, &Option::id);
   const bool isShelved = sheet.current && found != sheet.options.end();
-  const Color ink = isShelved ? QvlColor::ink : QvlColor::onAccent;
+  const bool isQuiet = isShelved || sheet.subject.book;  // a book of the library has "Read" above
+  const Color ink = isQuiet ? QvlColor::ink : QvlColor::onAccent;
 
   const View name = isShelved ? Label(found->title, "bookmark.fill") : Label("Add to Shelf", "plus");
   const View open = Button(name.padding(Horizontal, 12).limit({.min_h = 44}).fillWidth(), [this] { shelving = true; })
@@ -28,7 +29,7 @@ View PhoneShelfButton::body() const {
       .font(Body, Weight::semibold)
       .color(ink)
       .buttonLook(PlainButton)
-      .background(isShelved ? QvlColor::ink.opacity(0.07) : QvlColor::accent, QvlShape::capsule)
+      .background(isQuiet ? QvlColor::ink.opacity(0.07) : QvlColor::accent, QvlShape::capsule)
       .disabled(disabled)
       .limit({.max_w = phoneActionWidth})
       .sheet(shelving.bind(), [this] { return sheet; }, {.width = 440});
