@@ -73,14 +73,19 @@ constexpr std::string_view page_words[] = {"page",     "página", "seite", "pagi
 constexpr std::string_view location_words[] = {"loc.",        "location",  "posición", "posição", "position",
                                                "emplacement", "posizione", "posiz.",   "locatie", "позиция",
                                                "место",       "месте",     "位置",     "위치"};
-// Twelve each in English, German, Spanish and French.
+// Twelve each in English, German, Spanish, French, Portuguese, Italian, Dutch and Russian.
 constexpr std::string_view months[] = {
-    "january",    "february", "march",     "april",     "may",       "june",    "july",     "august",
-    "september",  "october",  "november",  "december",  "januar",    "februar", "märz",     "april",
-    "mai",        "juni",     "juli",      "august",    "september", "oktober", "november", "dezember",
-    "enero",      "febrero",  "marzo",     "abril",     "mayo",      "junio",   "julio",    "agosto",
-    "septiembre", "octubre",  "noviembre", "diciembre", "janvier",   "février", "mars",     "avril",
-    "mai",        "juin",     "juillet",   "août",      "septembre", "octobre", "novembre", "décembre"};
+    "january", "february", "march",     "april",   "may",       "june",       "july",    "august",    "september",
+    "october", "november", "december",  "januar",  "februar",   "märz",       "april",   "mai",       "juni",
+    "juli",    "august",   "september", "oktober", "november",  "dezember",   "enero",   "febrero",   "marzo",
+    "abril",   "mayo",     "junio",     "julio",   "agosto",    "septiembre", "octubre", "noviembre", "diciembre",
+    "janvier", "février",  "mars",      "avril",   "mai",       "juin",       "juillet", "août",      "septembre",
+    "octobre", "novembre", "décembre",  "janeiro", "fevereiro", "março",      "abril",   "maio",      "junho",
+    "julho",   "agosto",   "setembro",  "outubro", "novembro",  "dezembro",   "gennaio", "febbraio",  "marzo",
+    "aprile",  "maggio",   "giugno",    "luglio",  "agosto",    "settembre",  "ottobre", "novembre",  "dicembre",
+    "januari", "februari", "maart",     "april",   "mei",       "juni",       "juli",    "augustus",  "september",
+    "oktober", "november", "december",  "января",  "февраля",   "марта",      "апреля",  "мая",       "июня",
+    "июля",    "августа",  "сентября",  "октября", "ноября",    "декабря"};
 constexpr std::string_view afternoon[] = {" pm", "下午", "오후"}, morning[] = {" am", "上午", "오전"};
 
 constexpr std::string_view byte_order_mark = "\uFEFF", digits = "0123456789";
