@@ -9,6 +9,7 @@
 #include "core/base/ascii.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
+#include "core/base/time.h"
 #include "core/base/words.h"
 #include "core/kindle/clippings.h"
 #include "core/model/library/texts.h"
@@ -26,9 +27,10 @@ using model::DeviceAnnotation;
 using model::Highlight;
 using model::Vendor;
 
-// The keys of stored highlights depend on both: they never change.
+// The keys and ids of stored highlights depend on them: they never change.
 constexpr std::string_view salted_label = "quarrendel account source device key v1";
 constexpr std::string_view unsalted_label = "quarrendel highlight capture source device v1";
+constexpr std::string_view id_label = "quarrendel highlight capture id v1";
 
 std::string hex_of(const core::Digest& digest, std::size_t bytes) { return core::hex(std::span(digest).first(bytes)); }
 std::string short_key(std::string_view text) { return hex_of(core::blake3(text), 8); }
@@ -216,9 +218,10 @@ class Merge {
     const auto matches = match();
     const std::vector<core::Id> ids = new_ids(candidates_.size(), now);
     for (std::size_t i = 0; i < candidates_.size(); ++i)
-      matches[i] ? update(stored_[*matches[i]], candidates_[i]) : create(ids[i], candidates_[i]);
+      matches[i] ? update(stored_[*matches[i]], candidates_[i]) : create(ids[i], i, now);
     if (!is_kindle()) hide_the_rest();  // a Kindle's file is often emptied
 
+    std::ranges::stable_sort(edits, {}, &model::SyncOp::entity_id);  // as the database keeps them
     const std::vector<core::Id> op_ids = new_ids(edits.size(), now);
     for (std::size_t i = 0; i < edits.size(); ++i) edits[i].op_id = op_ids[i];
   }
@@ -316,6 +319,7 @@ class Merge {
       if (is_of_another && !is_kindle()) continue;
       const std::string key = all + capture_.source.id + highlight.source_key.substr(end);
       if (!is_of_another) keys_.insert(key);
+      ids_.insert(highlight.id);
       std::string volume = is_kindle() ? volume_of(highlight.source_title) : "";
       stored_by_key_.emplace(volume + key, stored_.size());
       auto place = is_kindle() ? add_place(volume.append(front_of(key)), highlight) : std::nullopt;
@@ -398,6 +402,7 @@ class Merge {
       if (read.location && read.location != stored.location) set(stored, "location", json::to_value(*read.location));
       if (read.colour && read.colour != stored.colour) set(stored, "colour", *read.colour);
       if (read.note && !stored.note) set(stored, "note", *read.note);
+      if (read.highlighted_at && !stored.highlighted_at) set(stored, "highlighted_at", *read.highlighted_at);
       if (stored.hidden_at_source) set(stored, "hidden_at_source", false);
     }
     if (!stored.deleted) link(stored, read);
@@ -440,7 +445,30 @@ class Merge {
                                        read.authors);
   }
 
-  void create(const core::Id& id, const Candidate& read) {
+  // The same on all computers, which may take it in before they hear of each other. It stays the same highlight when
+  // one of them has deleted it.
+  core::Id common_id(const Candidate& read) const {
+    const std::size_t source = is_kindle() ? std::string_view("kc:").size() + capture_.source.id.size() : 0;
+    return core::Id::from_digest(core::Blake3::derive_key(id_label)
+                                     .add(json::encode(Value(Value::List{read.volume, read.key.substr(source),
+                                                                         read.text, read.note.value_or("")})))
+                                     .digest());
+  }
+
+  // Older than all that anybody did with the highlight, so that it undoes none of it. A reader's clock may show the
+  // time of any zone.
+  std::string first_stamp(std::uint64_t made, std::size_t number, std::uint64_t now) const {
+    constexpr std::uint64_t day = 86'400'000;
+    const auto counter = static_cast<std::uint32_t>(number % 65'536);
+    return model::Hlc{std::max(std::min(made, now), day) - day, counter, cache_.replica_id()}.text();
+  }
+
+  void create(core::Id id, std::size_t number, std::uint64_t now) {
+    const Candidate& read = candidates_[number];
+    std::string stamp;
+    if (const auto made = core::parse_time(read.highlighted_at.value_or("")))
+      if (const core::Id common = common_id(read); ids_.insert(common).second)
+        id = common, stamp = first_stamp(*made, number, now);
     std::string key = read.key;
     if (keys_.contains(key))  // another passage starts there, or one of another volume
       key += "t" + short_key(read.text + read.note.value_or("") + read.title.value_or(""));
@@ -463,6 +491,7 @@ class Merge {
       return;
     }
     edits.push_back(core::sync::create("highlight", id.text(), std::move(value)));
+    edits.back().hlc = std::move(stamp);
     ++report.added;
     if (!book) ++report.unmatched;
   }
@@ -488,6 +517,7 @@ class Merge {
   std::multimap<std::string, std::size_t> stored_by_key_, without_location_;
   Places stored_places_;
   std::unordered_set<std::string> keys_;  // that are taken
+  std::unordered_set<core::Id> ids_;      // of all in `stored_`, and of new ones that are common
 };
 
 }  // namespace

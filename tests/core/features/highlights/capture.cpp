@@ -177,6 +177,29 @@ TEST_F(Capture, ASecondKindleAddsOnlyWhatTheFirstLacks) {
   EXPECT_EQ(capture(all), (Report{.unchanged = 5}));
 }
 
+TEST_F(Capture, WhatTwoComputersTakeInBeforeTheySyncIsOneHighlight) {
+  Annotations all{clipping("loc:1-2", "It rained."), clipping("loc:9", "Unwanted."), note("loc:7", "Mine.")};
+  for (DeviceAnnotation& one : all) one.created = "2024-03-05 10:20";
+  capture(all);
+  for (const Highlight& one : stored()) {
+    if (one.note) cache().record({core::sync::set_field("highlight", one.id.text(), "note", "Mine, edited.")});
+    if (one.text == "Unwanted.") cache().record({core::sync::delete_entity("highlight", one.id.text())});
+  }
+
+  clock.advance(std::chrono::hours(1));
+  const auto other = core.accounts.prepare(folder / "other", {});
+  features::capture_highlights(*other, clock, {Vendor::amazon, {"two"}, all}, features::MatchIndex({}));
+  const auto here = cache().pending_batch(100).ops, there = other->cache->pending_batch(100).ops;
+  cache().apply_remote(there, "1");
+  other->cache->apply_remote(here, "1");
+  for (const cache::Cache* each : {&cache(), other->cache.get()}) {
+    Texts texts;
+    for (const Highlight& one : each->list_highlights({})) texts.insert(one.text + one.note.value_or(""));
+    EXPECT_EQ(texts, (Texts{"It rained.", "Mine, edited."}));
+  }
+  EXPECT_EQ(capture(all), (Report{.unchanged = 3}));
+}
+
 // As former versions have stored clippings whose places they could not read, and the only note of a page.
 TEST_F(Capture, KnowsWhatIsStoredUnderOlderKeys) {
   using Location = std::optional<model::Location>;
