@@ -187,4 +187,9 @@ View PeopleSearchField::body() const {
       .animate(easeOut(0.18), people.isSearching());
 }
 
+View PeopleSearchOnPage(PeopleModel& people) {
+  if (qvlPhone) return PeopleSearchField{people};
+  return If(people.isSearching() || !people.recent->empty(), [&] { return PeopleSearchResults{people}; });
+}
+
 }  // namespace app

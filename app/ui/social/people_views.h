@@ -29,6 +29,7 @@ struct PeopleSearchField {  // with its results below
   State<bool> focused{false}, hovering{false};
   View body() const;
 };
+View PeopleSearchOnPage(PeopleModel&);     // only its results where the window has the field: not on phones
 Place::Search peopleSearch(PeopleModel&);  // the text and the keys of any field that searches readers
 
 // suggestions.cpp

@@ -105,7 +105,7 @@ View TimelineEmptyView::body() const {
                         {Text("Find readers to follow").font(Title2, Weight::bold).heading(),
                          note("Follow people to see what they rate, review, quote and finish — as it happens. Your "
                               "library stays private.")}),
-                 PeopleSearchField{people}, If(!people.isSearching(), [this] { return suggested(people); }),
+                 PeopleSearchOnPage(people), If(!people.isSearching(), [this] { return suggested(people); }),
                  invite(people.social)})
       .padding(20)
       .limit({.max_w = 520})

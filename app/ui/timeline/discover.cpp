@@ -141,7 +141,7 @@ View DiscoverContent::body() const {
     return ForEach(*model.discover.sections, [this](const auto& section) { return sectionView(model, section); });
   });
   return VStack({.gap = 24, .align = Leading},
-                {heading, If(isFull, [this] { return PeopleSearchField{model.people}; }), sections})
+                {heading, If(isFull, [this] { return PeopleSearchOnPage(model.people); }), sections})
       .padding(Bottom, qvlPhone ? 72 : 16);
 }
 

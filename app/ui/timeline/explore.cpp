@@ -102,6 +102,7 @@ const char* promptOf(const ExploreModel& explore) {
 
 struct ExploreField {
   ExploreModel& explore;
+  int focusRequest;  // Navigation::searchFocusRequest
   bool large = false;
   State<bool> focused{false};
 
@@ -116,6 +117,7 @@ struct ExploreField {
                                 Field(explore.text.bind(), {.hint = promptOf(explore), .plain = true})
                                     .focus(focused.bind())
                                     .defaultFocus()
+                                    .focusWhen(focusRequest)
                                     .tag("explore-search"),
                                 clear})
         .font(large ? Title3 : Body)
@@ -151,10 +153,10 @@ struct ExploreContent {
   View body() const {
     ExploreModel& explore = library.get<ExploreModel>();
     const bool isSearching = explore.isSearching();
-    const View head =
-        VStack({.gap = 24}, {If(!isSearching, [&] { return landing(explore); }), ExploreField{explore, !isSearching}})
-            .limit({.min_h = isSearching ? 0 : landingHeight})
-            .fillWidth();
+    const View head = VStack({.gap = 24}, {If(!isSearching, [&] { return landing(explore); }),
+                                           ExploreField{explore, library.navigation.searchFocusRequest, !isSearching}})
+                          .limit({.min_h = isSearching ? 0 : landingHeight})
+                          .fillWidth();
     return VStack({.gap = 32, .align = Leading},
                   {head,
                    If(isSearching && explore.canSearchBooks(),
@@ -176,10 +178,6 @@ struct Explore final : Place {
 
   View rows() override { return Row(rowId(), Label("Explore", "magnifyingglass")); }
   std::string title(const std::string&) override { return "Explore"; }
-  std::optional<Search> search() override {
-    ExploreModel& explore = library.get<ExploreModel>();
-    return Search{explore.text.bind(), promptOf(explore)};
-  }
   View content(const std::string&) override {
     return Geometry([this](Size size) {
       return Scroll(View(ExploreContent{library, 0.55 * size.h})

@@ -1,5 +1,6 @@
 #include "app/ui/devices/views.h"
 #include "app/ui/library/window_toasts.h"
+#include "app/ui/timeline/explore.h"
 #include "app/ui/window/palette.h"
 #include "app/ui/window/views.h"
 
@@ -83,6 +84,7 @@ struct Tools {
             }};
   }
   View search() const {
+    if (library.navigation.selection->kind == exploreKind) return {};  // its page has the field
     const Place::Search now = library.navigation.place().search().value_or(bookSearch());
     return Field(now.text, {.hint = now.hint, .search = true})
         .focusWhen(library.navigation.searchFocusRequest)

@@ -59,7 +59,7 @@ TEST_F(Readers, TheKeysOfTheSearchFieldLeadToAProfileThatIsThenRecent) {
   EXPECT_EQ(top(), "profile/cora");
 
   toTimeline();
-  page.type("Search readers", "zzz"), rest();
+  page.type("Search", "zzz"), rest();
   EXPECT_TRUE(says("No readers match “zzz”"));
   EXPECT_TRUE(says("You might like"));
   page.key("Escape"), rest();
@@ -75,7 +75,6 @@ TEST_F(Readers, ARecentReaderCanBeClicked) {
   people.loadSuggestions(10);
   people.open({"ann", "Ann Lee"});
   toTimeline();
-  page.type("Search readers", ""), rest();
   press("Ann Lee, @ann");
   EXPECT_EQ(top(), "profile/ann");
 }

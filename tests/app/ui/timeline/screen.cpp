@@ -7,7 +7,9 @@
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/social/conversations.h"
 #include "app/ui/timeline/discover_model.h"
+#include "app/ui/timeline/explore.h"
 #include "app/ui/timeline/views.h"
+#include "core/interface/catalog.h"
 
 namespace app {
 namespace {
@@ -326,6 +328,29 @@ TEST_F(Timeline, SuggestionsComeWithAResetAndOutlastAFollowWhosePostsCannotBeLoa
   errors["feed"] = offline;
   page().press("Follow Ann Lee"), rest();
   EXPECT_EQ(timeline.phase(), TimelineModel::Phase::loaded);
+}
+
+struct NoBooks final : interface::CatalogSearchClient {
+  std::unique_ptr<CatalogSearchClient> another() const override { return std::make_unique<NoBooks>(); }
+  Search searchCatalog(std::string) override { return core::Result<model::CatalogSearchOutcome>(); }
+  Search searchCatalogMore(std::string) override { return searchCatalog({}); }
+  Search retryCatalogSearch(std::string) override { return searchCatalog({}); }
+  void cancelCatalogSearch() override {}
+};
+
+TEST_F(Screen, ExploreHasOneSearchFieldToWhichFindLeads) {
+  NoBooks catalog;
+  interface::Clients clients = fakes.clients();
+  clients.catalog_search = &catalog;
+  AppModel explorer(clients, computer.surroundings());
+  Navigation& navigation = explorer.library.peek()->navigation;
+  Probe page(LibraryWindow{explorer}, {1100, 800});
+  navigation.goTo({exploreKind}), settle(page);
+  EXPECT_FALSE(page.has("Search"));
+  page.key("Tab");
+  EXPECT_FALSE(page.find("explore-search").focused);
+  navigation.searchIn({exploreKind}), settle(page);
+  EXPECT_TRUE(page.find("explore-search").focused);
 }
 
 TEST_F(Timeline, ThePillKnowsAReaderWhoseCardsAreFilteredAway) {
