@@ -55,10 +55,13 @@ void Conversations::open(const model::Review& said, Wishes::Moment asked) {
 }
 
 void Conversations::save(const std::function<void(bool)>& then) {
-  if (std::ranges::none_of(threads_, [](const auto& one) { return one.second->holdsText(); })) return then(true);
-  social_.library.get<LeaveQuestion>().ask("Your comment isn't posted yet.", [this, then](bool discards) {
+  const auto held = std::ranges::find_if(threads_, [](const auto& one) { return one.second->holdsText(); });
+  if (held == threads_.end()) return then(true);
+  social_.library.get<LeaveQuestion>().ask("Your comment isn't posted yet.", [this, then, held](bool discards) {
     if (discards)
       for (const auto& [review, thread] : threads_) thread->discardAll();
+    else
+      sheet = held->second;  // it may have been written pages ago
     then(discards);
   });
 }

@@ -167,13 +167,14 @@ TEST_F(CommunityScreen, ACommentThatFailsWhileTheNextIsTypedStaysInTheThread) {
   window.sheet().press("Post").type("Add a comment", "Tw");
   EXPECT_TRUE(sheet().text().contains("Not posted"));
 
+  library.get<Conversations>().sheet = nullptr;
   bool mayLeave = true;
   library.save([&](bool may) { mayLeave = may; });
   library.get<LeaveQuestion>().answer(false);
   EXPECT_FALSE(mayLeave);
 
   fakes.library.errors.clear();
-  sheet().press("Try Again");
+  sheet().press("Try Again");  // who stays is led there
   EXPECT_EQ(sheet().find("Add a comment").value, "Tw");
   EXPECT_EQ(service.threads[id(500)].back().body, "One");
   EXPECT_TRUE(sheet().has("2 comments"));
