@@ -172,7 +172,8 @@ TEST_F(Kobo, AnotherFileUnderAnOldNameIsAnotherBook) {
   plug();
   EXPECT_EQ(book(download).metadata.title, "download");
   EXPECT_EQ(device->reading_states({}).size(), 2u);
-  for (const auto& mark : device->annotations({}, {})) EXPECT_EQ(mark.title.value_or(mark.device_key.value_or("")), "Emma");
+  for (const auto& mark : device->annotations({}, {}))
+    EXPECT_EQ(mark.title.value_or(mark.device_key.value_or("")), "Emma");
   reconnect();
   EXPECT_EQ(book(download).metadata.title, "Persuasion");
 }
