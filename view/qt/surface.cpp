@@ -91,7 +91,7 @@ void SurfaceWidget::show(Tree& tree) {
 
 void SurfaceWidget::follow(const Rect& beside) {
   beside_ = beside;
-  if (!opener_) return;
+  if (!opener_ || opener_->menu_) return;  // the preview of a menu stands above that
   const QPoint below =
       opener_->mapToGlobal(QPoint(int(beside_.x + (beside_.w - width()) / 2), int(beside_.bottom() + 4)));
   const QWidget& window = *opener_->window();
@@ -248,7 +248,8 @@ void SurfaceWidget::paintEvent(QPaintEvent* e) {
   painter.drawImage(QPointF(), kept_);
 }
 
-void SurfaceWidget::resizeEvent(QResizeEvent*) {
+void SurfaceWidget::resizeEvent(QResizeEvent* e) {
+  if (menu_ && e->size().width() != e->oldSize().width()) menu_->close();  // the screen was turned
   if (tree_) tree_->resize({double(width()), double(height())});
   if (kind_ == SurfaceKind::window)
     for (SurfaceWidget* sheet : findChildren<SurfaceWidget*>()) sheet->wake();  // to fit anew
@@ -497,6 +498,7 @@ static void dimBehind(QMenu& menu, QWidget& window) {
 void SurfaceWidget::openMenu(Point at, std::vector<MenuItem> items, Action closed) {
   if (menu_) menu_->close();
   auto* menu = menu_ = new QMenu(this);
+  menu_is_pressed_ = false;
   menu->setProperty(for_finger, *touchMode);
   styleMenu(*menu, textSize());
   fillMenu(*menu, items, textSize());
@@ -533,7 +535,10 @@ bool SurfaceWidget::eventFilter(QObject* menu, QEvent* e) {
   }
   if (e->type() != QEvent::MouseMove && e->type() != QEvent::MouseButtonPress) return false;
   const QPointF at = static_cast<QMouseEvent*>(e)->globalPosition();
-  if (menu_->geometry().contains(at.toPoint())) return false;
+  if (menu_->geometry().contains(at.toPoint())) {  // the finger that opened it may still lie there
+    menu_is_pressed_ |= e->type() == QEvent::MouseButtonPress;
+    return menu_->property(for_finger).toBool() && !menu_is_pressed_;
+  }
   const bool on_title = tree_->presenter().menuPointer(pointOf(mapFromGlobal(at)));
   if (menu == menu_) menu_->setAttribute(Qt::WA_NoMouseReplay, on_title);  // or the click that closes it opens it
   return menu != menu_;

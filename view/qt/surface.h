@@ -114,6 +114,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   std::unique_ptr<Natives> natives_;
   std::unique_ptr<Speech> speech_;
   QMenu* menu_ = nullptr;
+  bool menu_is_pressed_ = false;
 };
 
 int latinKey(const QKeyEvent&);

@@ -16,6 +16,7 @@
 #include <QThread>
 #include <QToolTip>
 
+#include "view/input.h"
 #include "view/menu_row.h"
 #include "view/qt/surface.h"
 #include "view/theme.h"
@@ -637,4 +638,31 @@ TEST(Window, AFingerOnTheScreenScrollsAndTaps) {
   touch(QEvent::TouchBegin, QEventPoint::Pressed, {200, 200});
   touch(QEvent::TouchEnd, QEventPoint::Released, {200, 200});
   EXPECT_EQ(std::pair(offset, presses), std::pair(80.0, 1));
+}
+
+TEST(Window, AMenuWaitsForAFingerOfItsOwnAndClosesWhenTheScreenIsTurned) {
+  const View book = menuWithPreview(Text("Emma").fill(), Button("Open", [] {}), Text("Cover").frame(100, 100));
+  Window window(book.environment(touchMode, true), {390, 600});
+  window.show();
+  settle();
+  window.tree().input().touch({.kind = PointerEvent::press, .at = {100, 100}});
+  QMenu* menu = nullptr;
+  for (int i = 0; i < 300 && !menu; ++i, QThread::msleep(10), settle())
+    menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+  ASSERT_TRUE(menu);
+  const QPoint at = menu->actionGeometry(menu->actions()[0]).center();
+  const auto mouse = [&](QEvent::Type type) {
+    QMouseEvent event(type, at, menu->mapToGlobal(at), Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(menu, &event);
+  };
+  mouse(QEvent::MouseMove);  // of the finger that has opened it
+  EXPECT_FALSE(menu->activeAction());
+  mouse(QEvent::MouseButtonPress);
+  EXPECT_TRUE(menu->activeAction());
+  window.widget()->resize(390, 500);  // a keyboard on the screen
+  settle();
+  EXPECT_TRUE(menu->isVisible());
+  window.widget()->resize(600, 390);
+  settle();
+  EXPECT_FALSE(QApplication::activePopupWidget());
 }
