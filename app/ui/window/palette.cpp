@@ -184,7 +184,10 @@ struct Matches {
                    Divider(),
                    // Another text begins at the top.
                    rows.n ? list.fill().id("rows of " + *palette.text) : none.padding(16).fill(TopLeading),
-                   ChosenCommand{palette, [listed](std::size_t i) { return listed->at(i).title; }, rows.n}});
+                   ChosenCommand{palette, [listed](std::size_t i) { return listed->at(i).title; }, rows.n}})
+        .task(rows.n, [&palette, n = rows.n] {  // fewer books may have come than the last text had
+          if (n > 0 && palette.chosen.peek() >= n) palette.chosen = n - 1;
+        });
   }
 };
 

@@ -146,6 +146,21 @@ TEST_F(PaletteTest, ReturnWaitsForTheBooksOfWhatWasTypedLast) {
   EXPECT_TRUE(isOpen(2));
 }
 
+TEST_F(PaletteTest, TheChosenRowIsOneOfThoseThatAreThere) {
+  for (int i = 0; i < 8; ++i) add("Tide " + std::to_string(i), "Bo Berg");
+  type("tide");
+  fakes.library.hold("search");
+  type("winter");
+  for (int i = 0; i < 7; ++i) window.sheet().key("Down");
+  EXPECT_EQ(palette.chosen, 7u);
+  fakes.library.release("search");
+  loop.until([&] { return palette.books->size() == 1; });
+  settle(window);
+  window.sheet().submit("palette-field");
+  settle(window);
+  EXPECT_TRUE(isOpen(2));
+}
+
 TEST_F(PaletteTest, EscapeRunsNothingAlsoAfterAReturnThatWaits) {
   fakes.library.hold("search");
   enter("winter");
