@@ -95,6 +95,11 @@ void DeviceService::Step::handle(const Input& input) {
   if (const auto* arrived = std::get_if<input::UsbArrived>(&input))
     state->entries.try_emplace(arrived->device.key, arrived->device);
   track(input);
+  // Its card may have stayed mounted while its main memory was not.
+  if (const auto* appeared = std::get_if<input::VolumeAppeared>(&input))
+    for (const usb::VolumeInfo& volume : state->volumes)
+      if (volume.usb_key == appeared->volume.usb_key && volume.node != appeared->volume.node && volume.mount_path)
+        track(input::VolumeAppeared{volume});
   if (const auto* left = std::get_if<input::UsbLeft>(&input)) {
     if (Entry* entry = state->find(left->key)) close(*entry);
     state->entries.erase(left->key);

@@ -221,6 +221,13 @@ TEST_F(DeviceMachine, WithACardInUseItIsNotSafeToUnplugThoughTheMainMemoryStaysU
   };
   EXPECT_NE(failure_of([&] { devices.eject(id, {}); }), "");
   EXPECT_NE(shown(id).state, DeviceState::ejected);
+
+  desktop.set_mounted(main, true);  // by its user
+  loop.until([&] {
+    if (shown(id).state == DeviceState::detecting) clock.advance(100ms);
+    return shown(id).state == DeviceState::ready;
+  });
+  EXPECT_EQ(shown(id).storages.size(), 2u);
 }
 
 TEST_F(DeviceMachine, AReaderWhoseVolumeIsMountedAgainTakesJobs) {
