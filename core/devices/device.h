@@ -35,6 +35,13 @@ struct SendRequest {
   core::Digest blake3{};  // of the bytes
   std::optional<std::string> library_book_id;
   std::optional<std::string> cover;  // a picture
+
+  // A file on the storage from which the library may have the book, and the library's own.
+  struct Original {
+    std::string path;
+    core::Digest blake3{};
+  };
+  std::optional<Original> original;
 };
 
 // What stays the same while a reader is open.

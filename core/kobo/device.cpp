@@ -239,7 +239,9 @@ std::vector<DeviceBook> KoboDevice::list_books(std::optional<StorageId> wanted, 
 model::SentBook KoboDevice::send_book(devices::SendRequest request, const Report& report, const Stop& stop) {
   if (std::ranges::count(capabilities().formats, request.format) == 0)
     throw DeviceError::format_rejected(request.format);
-  if (request.format == BookFormat::epub && !covers_.model.is_tolino() && request.source->size() <= largest_converted)
+  // One that the reader has as an EPUB stays so, since its place and notes go with the file's name.
+  if (request.format == BookFormat::epub && !covers_.model.is_tolino() && request.source->size() <= largest_converted &&
+      !has_older_copy(request, BookFormat::epub, stop))
     convert_to_kepub(request, stop);
   model::SentBook sent = place(request, book_path(request.metadata, request.format, params_.naming), report, stop);
   sent.device_key = content_id_of(sent.path, request.storage != StorageId::main);

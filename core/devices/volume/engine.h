@@ -74,6 +74,9 @@ class Engine : public Device {
 
   // The first of the layout's folders for new books that is there, as the reader spells it; else one that it makes.
   std::string upload_folder(Storage& storage);
+  // Whether there is a copy in this format that the book would replace. That is one that was sent, or from which the
+  // library has the book, unless it has changed since.
+  bool has_older_copy(const SendRequest& request, const model::BookFormat& format, const core::Stop& stop);
   // Writes the book to the request's storage at `path`, or beside it when another book has that name, unless it is
   // there already.
   model::SentBook place(const SendRequest& request, std::string_view path, const Report& report,

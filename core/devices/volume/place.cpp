@@ -63,6 +63,21 @@ std::optional<std::string> older_place(Storage& storage, const CachedBook& book,
   return {};
 }
 
+// From now on a file that the library has as it is there counts as one that was sent.
+void note_original(Storage& storage, const SendRequest& request, const core::Stop& stop) {
+  const auto facts = request.original ? storage.files.try_stat(request.original->path) : std::nullopt;
+  const auto format = facts ? model::format_of_file_name(name_of(request.original->path)) : std::nullopt;
+  if (!format) return;
+  CachedBook book{.rel_path = request.original->path,
+                  .size = facts->size,
+                  .blake3 = core::hex(request.original->blake3),
+                  .library_book_id = request.library_book_id,
+                  .format = file_extension(*format)};
+  const CachedBook* const there = storage.placed.get(book.rel_path);  // also for another account
+  if ((!there || there->blake3 != book.blake3) && has_content(storage.files, book.rel_path, book, stop))
+    storage.placed.upsert(std::move(book));
+}
+
 // The first of the wanted name and its numbered forms that is free, or holds this book or an older copy of it.
 model::SentBook choose_place(Storage& storage, std::string_view wanted, const CachedBook& book,
                              const core::Stop& stop) {
@@ -116,6 +131,13 @@ std::string Engine::upload_folder(Storage& storage) {
   return "";
 }
 
+bool Engine::has_older_copy(const SendRequest& request, const model::BookFormat& format, const core::Stop& stop) {
+  Storage& storage = writable(request.storage);
+  note_original(storage, request, stop);
+  return older_place(storage, {.library_book_id = request.library_book_id, .format = file_extension(format)}, stop)
+      .has_value();
+}
+
 model::SentBook Engine::place(const SendRequest& request, std::string_view path, const Report& report,
                               const core::Stop& stop) {
   Storage& storage = writable(request.storage);
@@ -135,6 +157,7 @@ model::SentBook Engine::place(const SendRequest& request, std::string_view path,
   }
 
   check_space(storage, book.size);
+  note_original(storage, request, stop);
   model::SentBook sent = choose_place(storage, path, book, stop);
   sent.device_key = key_of(storage.id, sent.path);
   if (!sent.already_present) {

@@ -70,20 +70,35 @@ std::shared_ptr<devices::BookSource> named(std::shared_ptr<devices::BookSource> 
   return source;
 }
 
-// A converted book goes from memory, where the converter has made it.
-devices::SendRequest prepare_file(DeviceJob& job, service::Account& account, const Id& book, model::StorageId storage,
+core::Digest digest_of(devices::BookSource& source, const core::Stop& stop) {
+  core::Blake3 digest;
+  for (std::string_view chunk; !(chunk = source.read(stop)).empty();) digest.add(chunk);
+  source.rewind();
+  return digest.digest();
+}
+
+// A converted book goes from memory, where the converter has made it. `old` is its copy on the reader, if there is one.
+devices::SendRequest prepare_file(DeviceJob& job, service::Account& account, const Id& book,
+                                  const std::optional<model::DeviceBook>& old, model::StorageId storage,
                                   const DeviceReport& report) {
   const LibraryFile file = file_to_send(account, book);
   const auto format = route(job.device().capabilities().formats, file.format);
   if (!format) throw DeviceError::format_rejected(file.format);
   std::shared_ptr<devices::BookSource> source =
       *format == file.format ? opened(file) : devices::bytes_source(converted(file, *format, report, job.stop()));
+  std::optional<devices::SendRequest::Original> original;
+  if (old && *format == file.format) original = {old->path, digest_of(*source, job.stop())};
   source = named(std::move(source), *format, file.book.metadata, job.stop());
 
-  core::Blake3 digest;
-  for (std::string_view chunk; !(chunk = source->read(job.stop())).empty();) digest.add(chunk);
-  source->rewind();
-  return {storage, *format, file.book.metadata, source, digest.digest(), book.text(), stored_cover(account, book)};
+  const core::Digest digest = digest_of(*source, job.stop());
+  return {old ? old->storage : storage,
+          *format,
+          file.book.metadata,
+          std::move(source),
+          digest,
+          book.text(),
+          stored_cover(account, book),
+          std::move(original)};
 }
 
 // Runs `work`, and lists the reader after it. Cancelled work has left books there too: then a job of its own lists.
@@ -148,7 +163,7 @@ model::DeviceSendOutcome send_one(DeviceService& service, DeviceJob& job, servic
       devices::match_key(old->metadata) == devices::match_key(known->metadata))
     return {book, old->device_key, true};
 
-  const devices::SendRequest request = prepare_file(job, account, book, old ? old->storage : storage, report);
+  const devices::SendRequest request = prepare_file(job, account, book, old, storage, report);
   const model::Capabilities can = job.device().capabilities();
   if (old && can.replace_books) {
     try {
@@ -159,11 +174,12 @@ model::DeviceSendOutcome send_one(DeviceService& service, DeviceJob& job, servic
   }
   const model::SentBook sent = job.device().send_book(request, of_book, job.stop());
   service.store.save_link(reader.info.stable_id, sent.device_key, {book, request.metadata});
-  // Where only a file's name tells of its book, a new title has made another file.
+  // Where only a file's name tells of its book, a new title has made another file. The old one goes as it was sent; a
+  // reader may have written notes into it since.
   if (old && !can.read_books && old->device_key != sent.device_key) {
     const DeviceLinks links = service.store.links(reader.info.stable_id);
     const auto link = links.find(old->device_key);
-    if (link != links.end() && link->second.sent &&
+    if (link != links.end() && link->second.sent && link->second.is_of(*old) &&
         devices::attempt([&] { job.device().delete_book(*old, job.stop()); }))
       service.store.remove_link(reader.info.stable_id, old->device_key);
   }
@@ -235,7 +251,8 @@ model::DeviceSendOutcome update_on_device(DeviceService& service, const std::str
 
   DeviceJob job(service, reader, stop);
   if (!job.device().capabilities().replace_books) throw DeviceError(DeviceError::Kind::unsupported);
-  const devices::SendRequest request = job.run([&] { return prepare_file(job, *account, book, old->storage, report); });
+  const devices::SendRequest request =
+      job.run([&] { return prepare_file(job, *account, book, old, old->storage, report); });
   return with_new_listing(service, reader, job, [&] {
     return job.run(
         [&] { return write_over(service, job, *old, book, request, reporting(report, Phase::transferring)); });

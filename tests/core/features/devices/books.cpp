@@ -262,13 +262,32 @@ TEST_F(OnReader, ABookThatCameFromAKindleIsNotSentBackBesideItself) {
   EXPECT_EQ(details().size(), 2u);
 }
 
-TEST_F(OnReader, ABookThatCameFromAKoboIsUpToDateWhenItWasSentBesideItself) {
-  connect("kobo");
-  const Id book = sync().added.at(0);
-  retitle(book, "Another Title");
-  EXPECT_EQ(presence(book), Presence::update_available);
+TEST_P(OnEveryReader, ABookThatCameFromItGetsItsNewTitlesInPlace) {
+  connect(GetParam());
+  if (kind == "mtp") return;  // gives none
+  const std::size_t before = details().size();
+  for (const Id& book : sync().added) {
+    for (const char* title : {"Another Title of ", "A Third of "}) {
+      retitle(book, title + book.text());
+      EXPECT_EQ(presence(book), Presence::update_available);
+      send({book});
+      EXPECT_EQ(presence(book), Presence::on_device);
+    }
+  }
+  EXPECT_EQ(details().size(), before);
+}
+
+TEST_F(OnReader, AFileInWhichItHasWrittenNotesStaysWhenItsBookIsSentUnderANewTitle) {
+  const Id book = import("dune.epub", epub("Dune"));
+  connect("mtp");
+  const std::string key = *send({book}).at(0).device_key, path = key.substr(key.rfind(':') + 1);
+  hub.unplug(kind);
+  core::write_file(hub.folder / kind / "main" / path,
+                   local::sample::epub("Dune", "Ada Ek", {{"One", {"Text.", "A note."}}}));
+  reconnect();
+  retitle(book, "Dune: A Novel");
   send({book});
-  EXPECT_EQ(presence(book), Presence::on_device);
+  EXPECT_TRUE(fs::exists(hub.folder / kind / "main" / path));
 }
 
 TEST_F(OnReader, ABookThatIsTooLargeIsNotReadOverMtp) {
