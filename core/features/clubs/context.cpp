@@ -152,7 +152,12 @@ ClubProgressValue mark_section_read(const Asking& service, const Id& club, const
     progress.through_section = static_cast<std::uint32_t>(marks[pick]);
   }
   if (is_current) progress = further(progress, progress_in(*service.account, context));
-  if (shares_progress(context.club)) share(service, club, pick, progress);
+  if (!shares_progress(context.club)) return progress;
+  try {
+    share(service, club, pick, progress);
+  } catch (const core::Failure& failure) {  // the mark stands, and the club hears of it with its next page
+    if (failure.error().category != core::ErrorCategory::unavailable) throw;
+  }
   return progress;
 }
 

@@ -156,6 +156,8 @@ TEST_F(Clubs, AMarkOnlyRisesAndIsSharedWhenTheServiceIsBack) {
   EXPECT_NE(failure(clubs.markClubSectionRead(club, other, 1)), "");
   EXPECT_EQ(get(clubs.clubPage(club, "2026-03-01", "ann")).pick->my_percent, 66);
 
+  fail(share, 503);
+  EXPECT_EQ(get(clubs.markClubSectionRead(club, other, 0)).through_section, 1u);
   fail(share, 204);
   EXPECT_EQ(get(clubs.markClubSectionRead(club, other, 0)).through_section, 1u);
   seen();
