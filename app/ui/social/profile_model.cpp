@@ -11,10 +11,22 @@ using model::FollowStatus;
 static void hear(SocialModel& social, const std::string& handle, const WishKey<bool>& key, bool said,
                  Wishes::Moment asked) {
   Wishes& wishes = social.library.wishes;
-  if (wishes.shown(key, said) == said || wishes.shown(key, said, asked) != said) return;  // known, or old
+  if (wishes.shown(key, false) == said || wishes.shown(key, said, asked) != said) return;  // known, or old
   const bool wasHidden = social.hides(handle, 0);
   wishes.settle(key, said);
   if (social.hides(handle, 0) != wasHidden && social.onChange) social.onChange(SocialModel::Change::hiding, handle);
+}
+
+// Of whom the reader blocks, the service finds the profile at most.
+static void askIfBlocked(SocialModel& social, Job& job, const std::string& handle) {
+  job.run(social.client.profilePeople(handle, true, {}),
+          [=, &social, asked = social.library.wishes.now()](const auto& followers) {
+            using enum core::ErrorCategory;
+            if (followers || followers.error().category == forbidden)
+              hear(social, handle, blockKey(handle), false, asked);
+            else if (followers.error().category == not_found)
+              hear(social, handle, blockKey(handle), true, asked);
+          });
 }
 
 void askAgain(SocialModel& social, Job& job, const std::string& handle) {
@@ -22,12 +34,7 @@ void askAgain(SocialModel& social, Job& job, const std::string& handle) {
   job.run(social.client.profile(handle), [=, &social](const core::Result<model::Profile>& profile) {
     if (profile) hear(social, handle, muteKey(handle), profile->relationship.muted, asked);
   });
-  if (!social.isBlocked(handle)) return;
-  // Of whom the reader blocks, the service finds the profile at most.
-  job.run(social.client.profilePeople(handle, true, {}), [=, &social](const auto& followers) {
-    if (followers || followers.error().category == core::ErrorCategory::forbidden)
-      hear(social, handle, blockKey(handle), false, asked);
-  });
+  if (social.isBlocked(handle)) askIfBlocked(social, job, handle);
 }
 
 // --- A reader's page
@@ -68,6 +75,8 @@ void ProfilePageModel::take(core::Result<model::ProfilePageData> answer) {
     asked_ = asking_;
     loadError = std::nullopt;
     if (isOld) social.loadMe();
+    if (isEmpty() && !page.peek()->profile.relationship.is_self)
+      askIfBlocked(social, job_, handle);  // in an earlier session, or on another computer
     return;
   }
   const core::CoreError& error = answer.error();

@@ -233,7 +233,7 @@ TEST_F(Readers, AHeldUnfollowGoesOutBeforeTheSignOutAndTheNextReaderSeesNothingO
   EXPECT_EQ(fakes.library.asked("setBlocked"), 1);
 }
 
-TEST_F(Readers, APageThatComesBackIsReadAgainAndABlockThatEndedElsewhereEndsHere) {
+TEST_F(Readers, APageThatComesBackIsReadAgainAndKnowsOfBlocksFromElsewhere) {
   open("ann"), open("bo_b");
   service.profiles["ann"].bio = "Reads by the sea.";
   press("Back");
@@ -247,6 +247,10 @@ TEST_F(Readers, APageThatComesBackIsReadAgainAndABlockThatEndedElsewhereEndsHere
   refresh();
   EXPECT_FALSE(page.has("Unblock"));
   EXPECT_FALSE(social.hides("ann", 0));
+
+  errors["profilePeople"] = gone;  // all that the service tells of a block
+  refresh();
+  EXPECT_TRUE(page.has("Unblock"));
 }
 
 // --- The reader's own profile
