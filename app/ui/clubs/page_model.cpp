@@ -124,8 +124,14 @@ void ClubPageModel::rsvp(model::Rsvp answer) {
 
 void ClubPageModel::markRead(const model::ClubSection& section) {
   if (!page.peek() || !page.peek()->pick) return;
-  clubs.write(clubs.client.markClubSectionRead(clubID, page.peek()->pick->id, section.position),
-              reloading(clubs, clubID));
+  const core::Id pick = page.peek()->pick->id;
+  page.edit([&](std::optional<model::ClubPageData>& data) {  // also while the service is away
+    for (model::ClubSectionRow& row : data->pick->rows) row.reached |= row.position <= section.position;
+    for (model::ClubThreadRow& row : data->threads)
+      if (row.pick_id == pick && row.kind == model::ThreadKind::section && row.section_position <= section.position)
+        row.unlocked = true, row.gated = false;
+  });
+  clubs.write(clubs.client.markClubSectionRead(clubID, pick, section.position), reloading(clubs, clubID));
 }
 
 void ClubPageModel::reveal(const core::Id& thread) {

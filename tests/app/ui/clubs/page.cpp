@@ -95,11 +95,11 @@ TEST_F(ClubScreen, AHiddenThreadTellsNothingUntilItIsReachedOrShown) {
   for (model::ClubThread& thread : service.page(club).threads) thread.title = "Talk of " + thread.title;
   show(club);
   EXPECT_FALSE(says("Talk of The ship") || says("Talk of The wreck"));
+  fakes.library.errors["clubPage"] = away;
   window.press("I've Read This Part");
   EXPECT_TRUE(says("Talk of The ship"));
   EXPECT_FALSE(says("Talk of The wreck"));
 
-  fakes.library.errors["clubPage"] = away;
   window.press("Show Anyway");
   EXPECT_TRUE(says("Talk of The wreck"));
   EXPECT_FALSE(says("Talk of The whole book"));
