@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <random>
 #include <set>
+#include <thread>
 
 #include "core/base/files.h"
 #include "core/convert/azw3.h"
@@ -88,6 +89,9 @@ struct Computer {
   }
   void plug(const std::string& as) {
     id = hub.plug(kind = as);
+    get_ready();
+  }
+  void get_ready() {
     bool has_settled = false;
     loop.until([&] {
       const auto device = devices.device(id);
@@ -96,6 +100,26 @@ struct Computer {
       return device && device->state == model::DeviceState::ready;
     });
     features::list_books(devices, id, {}, {});
+  }
+  // The cable is pulled at the n-th step of `work`, or after it.
+  void pull_cable(std::size_t n, const std::function<void()>& work) {
+    hub.readers.stall_step(id, n);
+    std::stop_source done;
+    std::jthread working([&] {
+      ::devices::attempt(work);
+      done.request_stop();
+    });
+    try {
+      hub.readers.wait_for_stall(id, done.get_token());
+    } catch (const core::Cancelled&) {}  // it had fewer steps
+    hub.unplug(kind);
+    loop.until([&] { return !devices.device(id); });
+  }
+  void refuse_eject() {
+    hub.readers.hold_busy(id, true);
+    EXPECT_THROW(devices.eject(id, {}), core::Failure);
+    hub.readers.hold_busy(id, false);
+    get_ready();
   }
   void unplug() {
     devices.eject(id, {});
@@ -134,7 +158,8 @@ class Household : public testing::Test {
   static std::vector<std::pair<fs::path, model::BookMetadata>> books_in(const fs::path& folder) {
     std::vector<std::pair<fs::path, model::BookMetadata>> books;
     for (const auto& entry : fs::recursive_directory_iterator(folder))
-      if (entry.is_regular_file() && (entry.path().extension() == ".epub" || entry.path().extension() == ".azw3"))
+      if (entry.is_regular_file() && (entry.path().extension() == ".epub" || entry.path().extension() == ".azw3") &&
+          !devices::is_temp_name(entry.path().filename().native()))
         books.emplace_back(entry.path(), formats::read_metadata(core::read_file(entry.path(), 1 << 24)).metadata);
     return books;
   }
@@ -225,7 +250,20 @@ class Household : public testing::Test {
     say(text_of(at) + "plugs in the " + kind);
     at.plug(kind);
     if (below(4)) say("  which does its chores"), chores(at);
+    if (below(6) == 0) {
+      say("  which refuses an eject");
+      at.refuse_eject();
+      features::list_books(at.devices, at.id, {}, {});
+    }
     const Works before = works_in(main_of(kind));
+    if (const auto books = at.cache().list_books(); !books.empty() && below(6) == 0) {
+      const model::BookSummary& book = books[below(books.size())];
+      const std::size_t n = 1 + below(60);
+      say("  is pulled at step " + std::to_string(n) + " of sending " + book.metadata.title);
+      at.pull_cable(n, [&] { features::send_books(at.devices, at.id, {book.id}, {}, {}, {}); });
+      EXPECT_TRUE(std::ranges::includes(works_in(main_of(kind)), before)) << "a pulled cable has removed a book";
+      return;
+    }
     for (std::size_t i = below(3); i > 0; --i) {
       const auto books = at.cache().list_books();
       if (books.empty()) break;
