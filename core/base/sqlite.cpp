@@ -4,6 +4,7 @@
 #include <sqlite3.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <mutex>
 #include <type_traits>
@@ -12,6 +13,7 @@
 
 #include "core/base/damage_watch.h"
 #include "core/base/files.h"
+#include "core/base/folded.h"
 
 namespace core {
 namespace {
@@ -96,6 +98,32 @@ std::optional<std::string> Statement::optional_text(int column) const {
   return is_null(column) ? std::nullopt : std::optional<std::string>(text(column));
 }
 
+// folded(text) is core::folded. holds(text, part) tells whether the folded text has a folded part; both take texts that
+// are in lower case already, so that most need no work.
+static void add_functions(sqlite3* database) {
+  static constexpr auto read = [](sqlite3_value* value) {
+    const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
+    return std::string_view(text ? text : "", text ? static_cast<std::size_t>(sqlite3_value_bytes(value)) : 0);
+  };
+  static constexpr auto is_ascii = [](std::string_view text) {
+    return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+  };
+  const auto fold = [](sqlite3_context* context, int, sqlite3_value** values) {
+    const std::string_view text = read(values[0]);
+    if (is_ascii(text)) return sqlite3_result_value(context, values[0]);  // also null
+    const std::string folded = core::folded(text);
+    sqlite3_result_text(context, folded.data(), static_cast<int>(folded.size()), SQLITE_TRANSIENT);
+  };
+  const auto holds = [](sqlite3_context* context, int, sqlite3_value** values) {
+    if (sqlite3_value_type(values[0]) == SQLITE_NULL) return;  // the result is null, too
+    const std::string_view text = read(values[0]), part = read(values[1]);
+    sqlite3_result_int(context, is_ascii(text) ? text.contains(part) : core::folded(text).contains(part));
+  };
+  constexpr int kind = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_DIRECTONLY;
+  sqlite3_create_function(database, "folded", 1, kind, nullptr, fold, nullptr, nullptr);
+  sqlite3_create_function(database, "holds", 2, kind, nullptr, holds, nullptr, nullptr);
+}
+
 Database::Database(const std::filesystem::path& path, Access access, std::string first) : first_(std::move(first)) {
   // Nobody asks how much memory SQLite has; counting it, all connections would wait for each other at each allocation.
   [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
@@ -112,6 +140,7 @@ Database::Database(const std::filesystem::path& path, Access access, std::string
   try {
     if (sqlite3_open_v2(path.c_str(), &database_, flags, nullptr) != SQLITE_OK) fail(database_);
     sqlite3_busy_timeout(database_, lock_wait_ms);
+    add_functions(database_);
     if (writing) script("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON");
     if (access == Access::foreign) {
       forget_other_files(sqlite3_filename_journal(sqlite3_db_filename(database_, "main")));

@@ -9,7 +9,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <unordered_map>
 
+#include "core/base/ascii.h"
+#include "core/base/folded.h"
 #include "core/base/graphemes.h"
 
 namespace core {
@@ -73,6 +76,62 @@ std::string upper(std::string_view text) { return cased<ucasemap_utf8ToUpper>(te
 
 std::string decomposed(std::string_view text) { return normalized<icu::Normalizer2::getNFKDInstance>(text); }
 std::string composed(std::string_view text) { return normalized<icu::Normalizer2::getNFCInstance>(text); }
+
+namespace {
+
+// Accents and the vowel points of Hebrew and Arabic. The vowels of Indian scripts and of Thai are letters to readers.
+bool is_accent(UChar32 character) {
+  const int kind = u_getCombiningClass(character);
+  return kind >= 200 || (kind >= 10 && kind <= 35);
+}
+
+// Of letters that Unicode doesn't take apart.
+std::string_view plain(UChar32 character) {
+  switch (u_tolower(character)) {
+    case U'æ': return "ae";
+    case U'œ': return "oe";
+    case U'þ': return "th";
+    case U'ð':
+    case U'đ': return "d";
+    case U'ħ': return "h";
+    case U'ł': return "l";
+    case U'ø': return "o";
+    case U'ŧ': return "t";
+    default: return {};
+  }
+}
+
+std::string folded_character(char32_t character) {
+  std::string whole, letters;
+  append(whole, character);
+  const std::string apart = decomposed(whole);
+  for (std::size_t at = 0; at < apart.size();) {
+    const auto part = static_cast<UChar32>(next_character(apart, at));
+    if (is_accent(part)) continue;
+    const std::string_view known = plain(part);
+    known.empty() ? append(letters, static_cast<char32_t>(part)) : void(letters += known);
+  }
+  return cased<ucasemap_utf8FoldCase>(upper(letters));  // of the capitals: "ı" and the final sigma have no own
+}
+
+}  // namespace
+
+std::string folded(std::string_view text) {
+  thread_local std::unordered_map<char32_t, std::string> known;  // whole libraries are folded for a search
+  std::string result;
+  result.reserve(text.size());
+  for (std::size_t at = 0; at < text.size();) {
+    if (static_cast<unsigned char>(text[at]) < 0x80) {
+      result += lower_letter(text[at++]);
+      continue;
+    }
+    const char32_t character = next_character(text, at);
+    const auto [letters, is_new] = known.try_emplace(character);
+    if (is_new) letters->second = folded_character(character);
+    result += letters->second;
+  }
+  return result;
+}
 
 char32_t next_character(std::string_view text, std::size_t& at) {
   const UChar32 character = read_character(text, at);

@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "core/base/folded.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
 #include "core/cache/entity_rows.h"
@@ -48,7 +49,7 @@ bool is_shelved(core::Database& database, const model::Id& work) {
   return database.query("SELECT 1 FROM shelved_works WHERE id = ? AND deleted = 0", work.text()).next();
 }
 
-std::optional<std::string> folded(const std::optional<std::string>& text) {
+std::optional<std::string> lower(const std::optional<std::string>& text) {
   return text ? std::optional(core::lower(*text)) : std::nullopt;
 }
 
@@ -146,9 +147,9 @@ void project_book(core::Database& database, std::string_view id) {
       "UPDATE books SET authors = ?2, author_sort = ?3, series = ?4, series_fold = ?5, series_index = ?6, "
       "language_fold = ?7, publisher_fold = ?8, published_fold = ?9, description_fold = ?10, status_fold = ?11, "
       "media_type_fold = ?12, size = ?13, blake3 = ?14, modified_hlc = ?15, doc = ?16 WHERE id = ?1",
-      id, core::joined(model::author_names(metadata)), core::lower(author_sort), series, folded(series), series_index,
-      folded(metadata.language), folded(metadata.publisher), folded(metadata.published), folded(metadata.description),
-      folded(book.status), folded(book.media_type), book.size, book.blake3, modified, text);
+      id, core::joined(model::author_names(metadata)), core::folded(author_sort), series, lower(series), series_index,
+      lower(metadata.language), lower(metadata.publisher), lower(metadata.published), lower(metadata.description),
+      lower(book.status), lower(book.media_type), book.size, book.blake3, modified, text);
 
   // What stays the same is left alone: it lies in many indexes.
   if (!old || old->metadata.title != metadata.title) write_title(database, id, metadata.title);

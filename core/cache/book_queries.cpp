@@ -2,7 +2,7 @@
 #include <tuple>
 
 #include "core/base/ascii.h"
-#include "core/base/text.h"
+#include "core/base/folded.h"
 #include "core/cache/book_rows.h"
 #include "core/cache/cache.h"
 #include "core/cache/entity_rows.h"
@@ -122,7 +122,7 @@ std::vector<model::Facet> Cache::authors() const {
              "SELECT min(a.sort), a.name_fold, min(a.name), count(DISTINCT a.book_id) FROM book_authors a "
              "WHERE a.book_id NOT IN (SELECT id FROM books WHERE deleted <> 0) GROUP BY a.name_fold");
          row.next();)
-      authors.push_back({core::lower(row.text(0)),
+      authors.push_back({core::folded(row.text(0)),
                          std::string(row.text(1)),
                          {std::string(row.text(2)), static_cast<std::uint32_t>(row.integer(3))}});
   }
@@ -133,17 +133,18 @@ std::vector<model::Facet> Cache::authors() const {
 }
 
 std::vector<model::Facet> Cache::series() const {
-  return read_facets(
-      lists_.lock()->query("SELECT min(b.series), count(*) FROM books b WHERE b.deleted = 0 AND "
-                           "b.series_fold IS NOT NULL GROUP BY b.series_fold ORDER BY b.series_fold"));
+  return read_facets(lists_.lock()->query(
+      "SELECT min(b.series), count(*) FROM books b WHERE b.deleted = 0 AND "
+      "b.series_fold IS NOT NULL GROUP BY b.series_fold ORDER BY folded(b.series_fold), b.series_fold"));
 }
 
 std::vector<model::Facet> Cache::set_facets(std::string_view set) const {
   auto database = lists_.lock();
-  return read_facets(database->query(
-      "SELECT min(s.element), count(DISTINCT s.book_id) FROM book_sets s WHERE s.field = ? AND "
-      "s.book_id NOT IN (SELECT id FROM books WHERE deleted <> 0) GROUP BY s.element_fold ORDER BY s.element_fold",
-      set == "genres" || set == "collections" ? set : "tags"));
+  return read_facets(
+      database->query("SELECT min(s.element), count(DISTINCT s.book_id) FROM book_sets s WHERE s.field = ? AND "
+                      "s.book_id NOT IN (SELECT id FROM books WHERE deleted <> 0) GROUP BY s.element_fold ORDER BY "
+                      "folded(s.element_fold), s.element_fold",
+                      set == "genres" || set == "collections" ? set : "tags"));
 }
 
 std::vector<LegacyTag> Cache::legacy_tag_adds(const Id& book) const {

@@ -63,7 +63,7 @@ std::string order_by(model::BookSort sort) {
   switch (sort.key) {
     case Key::title: break;
     case Key::author: order = "nullif(b.author_sort, '')" + or_last + ", "; break;
-    case Key::series: order = "b.series_fold" + or_last + ", b.series_index" + or_last + ", "; break;
+    case Key::series: order = "folded(b.series_fold)" + or_last + ", b.series_index" + or_last + ", "; break;
     case Key::published: order = "b.published_fold" + or_last + ", "; break;
     case Key::added: return "b.created_hlc" + or_last + ", b.id" + way;
     case Key::modified: return "b.modified_hlc" + or_last + ", b.id" + way;

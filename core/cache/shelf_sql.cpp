@@ -55,7 +55,7 @@ std::string column(Field field) {
 
 std::string matches(const std::string& column, Op op, const std::string& value) {
   constexpr std::string_view signs[] = {"", " = ", " < ", " <= ", " > ", " >= "};
-  if (op == Op::contains) return "instr(" + column + ", " + value + ") > 0";
+  if (op == Op::contains) return "holds(" + column + ", folded(" + value + "))";
   return column + std::string(signs[static_cast<int>(op)]) + value;
 }
 

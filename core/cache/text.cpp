@@ -1,15 +1,16 @@
 #include "core/cache/text.h"
 
+#include "core/base/folded.h"
 #include "core/base/text.h"
 
 namespace cache {
 
 std::string sort_key(std::string_view title) {
-  const std::string lower = core::lower(core::trim(title));
+  const std::string folded = core::folded(core::trim(title));
   for (const std::string_view article : {"the ", "a ", "an "}) {
-    if (lower.starts_with(article)) return std::string(core::trim(std::string_view(lower).substr(article.size())));
+    if (folded.starts_with(article)) return std::string(core::trim(std::string_view(folded).substr(article.size())));
   }
-  return lower;
+  return folded;
 }
 
 std::string match_text(std::string_view words) {

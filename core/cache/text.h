@@ -2,10 +2,11 @@
 #include <string>
 #include <string_view>
 
-// Forms of texts that the database matches and sorts by. The columns "..._fold" hold core::lower of their text.
+// Forms of texts that the database matches and sorts by. The columns "..._fold" hold core::lower of their text, those
+// that books are sorted by core::folded.
 namespace cache {
 
-std::string sort_key(std::string_view title);  // lower case, without "the", "a" or "an" in front
+std::string sort_key(std::string_view title);  // folded, without "the", "a" or "an" in front
 
 // The user's words for MATCH: all of them, each as the beginning of a word. Empty when there is none. Nothing in them
 // is taken as a search operator.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "core/base/text.h"
+#include "core/base/folded.h"
 #include "core/base/time.h"
 #include "core/model/library/texts.h"
 #include "core/model/sync/stamp.h"
@@ -69,19 +69,6 @@ std::string firstIssue(const core::CoreError& error) {
   return error.issues.empty() ? readable(error) : readable(error.issues.front());
 }
 
-// Capitals, since a small sigma depends on where the typing has stopped.
-std::string folded(std::string text) {
-  if (std::ranges::all_of(text, [](unsigned char byte) { return byte < 0x80; })) {
-    for (char& letter : text)
-      if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
-    return text;
-  }
-  const std::string apart = core::upper(core::decomposed(text));
-  text.clear();
-  for (std::size_t at = 0; at < apart.size();)
-    if (const char32_t character = core::next_character(apart, at); character < 0x300 || character > 0x36F)
-      core::append(text, character);
-  return text;
-}
+std::string folded(std::string text) { return core::folded(text); }
 
 }  // namespace app

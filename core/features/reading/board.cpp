@@ -5,7 +5,7 @@
 #include <tuple>
 #include <utility>
 
-#include "core/base/text.h"
+#include "core/base/folded.h"
 #include "core/base/time.h"
 #include "core/features/reading/reading.h"
 #include "core/features/reading/shelved_works.h"
@@ -53,7 +53,7 @@ std::vector<model::BoardColumn> reading_board(const service::Account& account, m
     }
     if (sorted.activity) card.last_activity = core::utc_text(*sorted.activity / 1000);
     sorted.title = std::move(entry.sort_title);
-    if (by == model::BoardSort::author && !card.authors.empty()) sorted.author = core::lower(card.authors.front());
+    if (by == model::BoardSort::author && !card.authors.empty()) sorted.author = core::folded(card.authors.front());
 
     const auto column = std::ranges::find(columns, card.status, &model::BoardColumn::status);
     cards[std::min<std::size_t>(column - columns.begin(), columns.size() - 1)].push_back(std::move(sorted));

@@ -5,6 +5,7 @@
 #include <set>
 #include <utility>
 
+#include "core/base/folded.h"
 #include "core/base/text.h"
 #include "core/features/invalid.h"
 #include "core/features/library/library.h"
@@ -167,7 +168,7 @@ std::vector<MyShelfWork> custom_shelf_works(const service::Account& account, std
                      core::sync::read_reading(state).status, core::sync::members(state, shelves_of)});
   }
   std::ranges::sort(works, {},
-                    [](const MyShelfWork& work) { return std::pair(core::lower(work.title), work.work_id); });
+                    [](const MyShelfWork& work) { return std::pair(core::folded(work.title), work.work_id); });
   return works;
 }
 

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "core/base/folded.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/base/words.h"
@@ -39,9 +40,9 @@ struct Entry {
 void add_name(std::vector<Entry>& entries, const char* kind, std::string_view name, std::string_view sort_name = {}) {
   name = core::trim(name);
   if (name.empty()) return;
-  std::string folded = core::lower(name), text = core::lower(core::trim(sort_name));
-  if (text.empty()) text = folded;
-  entries.push_back({kind + (":" + folded), std::string(name), 0, std::move(text)});
+  const std::string_view sorted = core::trim(sort_name);
+  entries.push_back(
+      {kind + (":" + core::lower(name)), std::string(name), 0, core::folded(sorted.empty() ? name : sorted)});
 }
 
 void add_names(std::vector<Entry>& entries, const char* kind, const std::vector<std::string>& names) {
@@ -88,7 +89,7 @@ std::vector<Entry> entries_of(const BookSummary& book, GroupKey by, const std::m
       break;
     case GroupKey::collection:  // shelves in another case are other shelves
       for (const std::string& name : book.collections)
-        entries.push_back({"collection:" + name, name, 0, core::lower(name)});
+        entries.push_back({"collection:" + name, name, 0, core::folded(name)});
       break;
     case GroupKey::format:
       if (book.media_type) add_name(entries, "format", format_label(*book.media_type));

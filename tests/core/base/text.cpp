@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/folded.h"
 #include "core/base/words.h"
 
 using namespace core;
@@ -14,6 +15,21 @@ TEST(Text, LowersWholeUnicodeWithTheFinalSigma) {
             1030u);
   EXPECT_EQ(lower(""), "");
   EXPECT_EQ(upper("Brontë, Straße"), "BRONTË, STRASSE");
+}
+
+TEST(Text, FoldsNamesToWhatIsTyped) {
+  constexpr std::pair<const char*, const char*> names[] = {
+      {"Gabriel García Márquez", "gabriel garcia marquez"},
+      {"e\u0301tude É", "etude e"},
+      {"STRASSE Straße", "strasse strasse"},
+      {"İstanbul ışık IŞIK", "istanbul isik isik"},
+      {"Łódź, Ægir Ørsted", "lodz, aegir orsted"},
+      {"ＦＵＬＬ １２", "full 12"},
+      {"Καζαντζάκης ΟΔΟΣ", "καζαντζακησ οδοσ"},
+      {"كِتاب أحمد", "كتاب احمد"},
+      {"चाँद दिन", "चाँद दिन"},  // their vowels are letters
+  };
+  for (const auto& [name, typed] : names) EXPECT_EQ(folded(name), typed);
 }
 
 TEST(Text, AFirstLetterKeepsItsAccents) {

@@ -48,7 +48,7 @@ TEST(BookProjection, ABookWithEverythingGetsItsRowsAndItsDocument) {
           "|| series || series_fold || series_index || '|' || language_fold || publisher_fold || "
           "published_fold || description_fold || status_fold || media_type_fold || size || blake3 || '|' || "
           "modified_hlc FROM books"),
-      "  The ÉLAN |  the élan |élan|Bo, Ann|yo|Seasseas1.5|enhouse1999windreadya/b7b3|1700000000000-000000-other\n");
+      "  The ÉLAN |  the élan |elan|Bo, Ann|yo|Seasseas1.5|enhouse1999windreadya/b7b3|1700000000000-000000-other\n");
   EXPECT_EQ(
       library.rows("SELECT doc FROM books"),
       R"({"metadata":{"title":"  The ÉLAN ","authors":[{"name":"Bo","sort":"Yo"},{"name":"Ann"}],"language":"EN",)"

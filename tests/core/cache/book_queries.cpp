@@ -49,7 +49,7 @@ TEST(BookQueries, ListsAndFacetsEqualThePlainStatements) {
   const std::pair<model::SortKey, std::vector<std::string>> orders[] = {
       {model::SortKey::title, {"sort_title"}},
       {model::SortKey::author, {"nullif(author_sort, '')", "sort_title"}},
-      {model::SortKey::series, {"series_fold", "series_index", "sort_title"}},
+      {model::SortKey::series, {"folded(series_fold)", "series_index", "sort_title"}},
       {model::SortKey::added, {"created_hlc"}},
       {model::SortKey::published, {"published_fold", "sort_title"}},
       {model::SortKey::modified, {"modified_hlc"}},
@@ -68,7 +68,7 @@ TEST(BookQueries, ListsAndFacetsEqualThePlainStatements) {
     EXPECT_EQ(lines(library.cache.set_facets(set)),
               library.rows("SELECT min(s.element) || '|' || count(DISTINCT s.book_id) FROM book_sets s JOIN books b ON "
                            "b.id = s.book_id AND b.deleted = 0 WHERE s.field = '" +
-                           set + "' GROUP BY s.element_fold ORDER BY s.element_fold"));
+                           set + "' GROUP BY s.element_fold ORDER BY folded(s.element_fold), s.element_fold"));
   }
   for (const std::string& work : books.works) {
     std::string first;
@@ -96,6 +96,34 @@ TEST(BookQueries, NamesThatDifferInCaseAreOne) {
   EXPECT_EQ(library.cache.authors(), (Facets{{"ANN LEE", 2}, {"Я", 1}, {"Bo", 1}}));
   EXPECT_EQ(library.cache.series(), (Facets{{"SEA", 2}}));
   EXPECT_EQ(library.cache.set_facets("Genres"), (Facets{{"Fantasy", 2}}));  // an unknown name: the tags
+}
+
+// Readers type without accents, and look for "Éluard" between "Eliot" and "Emerson".
+TEST(BookQueries, AccentsNeitherHideBooksNorMoveThem) {
+  Library library;
+  const auto add = [&](const char* title, const char* author, const char* series) {
+    const core::Id id = core::Id::random();
+    library.cache.apply_remote({{book(id, {{"title", title},
+                                           {"authors", json::Value::List{json::Value::Object{{"name", author}}}},
+                                           {"series", json::Value::Object{{"name", series}}}}),
+                                 remote(add_to_set("book", id.text(), "tags", series), now)}},
+                               "c");
+    return id.text() + "\n";
+  };
+  const std::string z = add("Zola", "Zoë", "zen"), e = add("Élan", "Łukasz", "Ünal"),
+                    m = add("Mitte", "Çelik", "Straße"), i = add("Işık", "Béla", "bar");
+  const auto ordered = [&](model::SortKey key) { return ids(library.cache.list_books({key})); };
+  EXPECT_EQ(ordered(model::SortKey::title), e + i + m + z);
+  EXPECT_EQ(ordered(model::SortKey::author), i + m + e + z);
+  EXPECT_EQ(ordered(model::SortKey::series), i + m + e + z);
+  const Facets authors{{"Béla", 1}, {"Çelik", 1}, {"Łukasz", 1}, {"Zoë", 1}};
+  const Facets series{{"bar", 1}, {"Straße", 1}, {"Ünal", 1}, {"zen", 1}};
+  EXPECT_EQ(library.cache.authors(), authors);
+  EXPECT_EQ(library.cache.series(), series);
+  EXPECT_EQ(library.cache.set_facets("tags"), series);
+  const std::pair<const char*, std::string> cases[] = {
+      {"elan", e}, {"lukasz", e}, {"strasse", m}, {"isik", i}, {"ZOE", z}, {"author:celik", m}, {"author=celik", ""}};
+  for (const auto& [typed, found] : cases) EXPECT_EQ(ids(library.cache.query_books(typed, {})), found) << typed;
 }
 
 TEST(BookQueries, SearchFindsWordsByTheirBeginning) {

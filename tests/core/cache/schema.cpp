@@ -52,7 +52,15 @@ TEST_F(Schema, AnOlderDatabaseKeepsItsEditsAndReadsTheLogAgain) {
   cache::migrate(database);
   EXPECT_EQ(definitions(database), newest);
   EXPECT_EQ(all(database, "SELECT op_id FROM applied_ops"), "ours\n");
-  EXPECT_EQ(all(database, "SELECT key FROM meta"), "replica.id\n");
+  EXPECT_EQ(all(database, "SELECT key FROM meta WHERE key <> 'schema.folded'"), "replica.id\n");
+}
+
+TEST_F(Schema, TheNamesOfAnOlderDatabaseAreSortedWithoutTheirAccents) {
+  Database database(path);
+  cache::migrate(database);
+  database.script("DELETE FROM meta; INSERT INTO books(id, sort_title, author_sort) VALUES ('b', 'émile', 'çelik')");
+  cache::migrate(database);
+  EXPECT_EQ(all(database, "SELECT sort_title || author_sort FROM books"), "emilecelik\n");
 }
 
 TEST_F(Schema, TheTextsOfAnOlderDatabaseAreIndexedByLetter) {
@@ -92,10 +100,10 @@ TEST_F(Schema, AProjectionThatFailedIsMadeAtTheNextOpening) {
     ALTER TABLE reading_events RENAME TO away)");
   EXPECT_THROW(cache::migrate(database), core::DatabaseError);
   EXPECT_EQ(all(database, "PRAGMA user_version"), "12\n");
-  EXPECT_EQ(all(database, "SELECT key FROM meta"), "schema.project\n");
+  EXPECT_EQ(all(database, "SELECT key FROM meta WHERE key <> 'schema.folded'"), "schema.project\n");
   database.script("ALTER TABLE away RENAME TO reading_events");
   cache::migrate(database);
-  EXPECT_EQ(all(database, "SELECT key FROM meta"), "");
+  EXPECT_EQ(all(database, "SELECT key FROM meta WHERE key <> 'schema.folded'"), "");
 }
 
 TEST_F(Schema, ALibraryKeepsItsReplicaIdAndItsNotes) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "core/base/folded.h"
 #include "core/base/text.h"
 #include "core/cache/error.h"
 #include "core/model/library/query.h"
@@ -27,7 +28,7 @@ struct Finds {
   static bool holds(const T& own, Op op, const T& value) {
     switch (op) {
       case Op::contains:
-        if constexpr (std::is_same_v<T, std::string>) return own.contains(value);
+        if constexpr (std::is_same_v<T, std::string>) return core::folded(own).contains(core::folded(value));
         return false;
       case Op::equal: return own == value;
       case Op::less: return own < value;

@@ -1,0 +1,11 @@
+#pragma once
+#include <string>
+#include <string_view>
+
+namespace core {
+
+// As readers type it, and where an alphabet has it: "Çalıkuşu" is "calikusu", "Straße" "strasse", "ＡＢ" "ab". For
+// names that are equal only if their accents are too: lower() in text.h.
+std::string folded(std::string_view text);
+
+}  // namespace core
