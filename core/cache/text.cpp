@@ -6,11 +6,14 @@
 namespace cache {
 
 std::string sort_key(std::string_view title) {
-  const std::string folded = core::folded(core::trim(title));
-  for (const std::string_view article : {"the ", "a ", "an "}) {
-    if (folded.starts_with(article)) return std::string(core::trim(std::string_view(folded).substr(article.size())));
+  const std::string lower = core::lower(core::trim(title));
+  std::string_view sorted = lower;
+  for (const std::string_view article : {"the ", "a ", "an "}) {  // not "À la recherche du temps perdu"
+    if (!lower.starts_with(article)) continue;
+    sorted = core::trim(sorted.substr(article.size()));
+    break;
   }
-  return folded;
+  return core::folded(sorted);
 }
 
 std::string match_text(std::string_view words) {

@@ -15,4 +15,5 @@ TEST(Texts, TitlesSortWithoutOneArticle) {
   EXPECT_EQ(sort_key("Anthem"), "anthem");
   EXPECT_EQ(sort_key("A\tB"), "a\tb");
   EXPECT_EQ(sort_key("The"), "the");
+  EXPECT_EQ(sort_key("À la recherche"), "a la recherche") << "no article";
 }
