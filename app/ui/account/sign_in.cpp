@@ -175,6 +175,10 @@ struct CreateAccountForm {
     const Binding<FormField> at = focus.bind();
     const auto go = [at](FormField next) { return [at, next] { at.set(next); }; };
     const auto check = m.passwordCheck();
+    // It has its room from the start, so that the terms stay where they are being pressed.
+    const View meter = View(PasswordMeter{check.value_or(model::PasswordCheck{.hint = "Good."})})
+                           .opacity(check ? 1 : 0)
+                           .silent(!check);
     const View actions =
         m.inBrowser
             ? BrowserActions(m)
@@ -198,7 +202,7 @@ struct CreateAccountForm {
                                                      .error = m.issue("password"),
                                                      .focused = holds(at, FormField::password),
                                                      .submit = [&m] { m.submit(); }},
-                                       If(check && m.issue("password").empty(), [&] { return PasswordMeter{*check}; }),
+                                       If(m.issue("password").empty(), meter),
                                        View(TermsToggle{m.acceptedTerms.bind(), m.issue("accepted_terms")})
                                            .padding(Top, 12)
                                            .id("terms"),
@@ -206,7 +210,7 @@ struct CreateAccountForm {
                             .actions = actions,
                             .to = seen.bind()})
         .onChange(*m.refusals, showRefusal(m, at, seen.bind()))
-        // The meter has pushed down what the button still waits for.
+        // The button still waits for them.
         .onChange(bool(check), [this] { seen = std::string("terms"); })
         .onAppear([&m, at] {
           if (m.displayName.peek().empty()) at.set(FormField::name);

@@ -150,7 +150,9 @@ TEST_F(SignInTest, WhatIsWrongIsSaidBesideItsFieldAndTheRestInTheBanner) {
 TEST_F(SignInTest, AnAccountNeedsConsentAndAPasswordUnlikeTheAddress) {
   open("create-account").type("Your name", "Ann").type("Email", "annabel.lee@example.org");
   EXPECT_FALSE(page.has("Password strength"));
+  const Rect terms = page.place("accept-terms");
   page.type("Password", "annabel.lee");
+  EXPECT_EQ(page.place("accept-terms").y, terms.y) << "a click may be on its way";
   EXPECT_EQ(page.find("Password strength").value, model.passwordCheck()->hint);
   EXPECT_FALSE(page.find("submit-create-account").enabled);
   page.press("accept-terms");
