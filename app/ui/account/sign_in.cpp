@@ -202,7 +202,7 @@ struct CreateAccountForm {
                                                      .error = m.issue("password"),
                                                      .focused = holds(at, FormField::password),
                                                      .submit = [&m] { m.submit(); }},
-                                       If(m.issue("password").empty(), meter),
+                                       If(m.issue("password").empty(), [&] { return meter; }),
                                        View(TermsToggle{m.acceptedTerms.bind(), m.issue("accepted_terms")})
                                            .padding(Top, 12)
                                            .id("terms"),
