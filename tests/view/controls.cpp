@@ -234,6 +234,19 @@ TEST(Controls, TimesFollowTheReaderOverTheDateLine) {
   readComputersZone();
 }
 
+// ICU brings its own rules, and those in Debian are older than these changes.
+TEST(Controls, TimesFollowTheRulesThatCountriesHaveNow) {
+  support::Settings desktop;
+  desktop.set("LC_ALL", "en_US");
+  constexpr std::int64_t summer = 1'782'000'000'000;  // 21 June 2026, midnight in Greenwich
+  const std::pair<const char*, const char*> cases[] = {{"America/Mexico_City", "Jun 20, 6:00 PM CST"},
+                                                       {"Africa/Cairo", "Jun 21, 3:00 AM GMT+3"},
+                                                       {"Asia/Almaty", "Jun 21, 5:00 AM GMT+5"},
+                                                       {"America/New_York", "Jun 20, 8:00 PM EDT"},
+                                                       {"Europe/Dublin", "Jun 21, 1:00 AM GMT+1"}};
+  for (const auto& [zone, written] : cases) EXPECT_EQ(writtenMoment(summer, "MMMdjmz", zone), written);
+}
+
 TEST(Controls, ADateIsChosenInItsZoneAndNotAfterTheLatest) {
   support::Settings desktop;
   desktop.set("LC_ALL", "en_US");

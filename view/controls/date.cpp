@@ -9,6 +9,7 @@
 #include "view/controls/parts.h"
 #include "view/dates.h"
 #include "view/desktop.h"
+#include "view/zones.h"
 
 namespace view {
 
@@ -22,25 +23,6 @@ static icu::Locale formats() {
 // English words in the order that the reader's country is used to, and the calendar of all stored days: some countries
 // have another.
 static icu::Locale locale() { return {"en", formats().getCountry(), nullptr, "calendar=gregorian"}; }
-
-// Whatever shows a time of this computer reads it, and is written again after a journey.
-static Prop<int>& journeys() {
-  static Prop<int> journeys{0};
-  return journeys;
-}
-
-static std::unique_ptr<icu::TimeZone> zoneOf(const std::string& name) {
-  std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(icu::UnicodeString::fromUTF8(name)));
-  if (*zone != icu::TimeZone::getUnknown()) return zone;
-  journeys().get();
-  return std::unique_ptr<icu::TimeZone>(icu::TimeZone::createDefault());
-}
-
-void readComputersZone() {
-  const auto before = zoneOf("");
-  icu::TimeZone::adoptDefault(icu::TimeZone::detectHostTimeZone());  // it calls tzset(), which the core relies on
-  if (*zoneOf("") != *before) journeys() = journeys().peek() + 1;
-}
 
 class Moment {  // in a zone; every change is what a calendar on the wall would show
  public:
@@ -98,31 +80,6 @@ class Moment {  // in a zone; every change is what a calendar on the wall would 
 
 std::string writtenMoment(int64_t ms, const char* parts, const std::string& zone) {
   return Moment(ms, zone).written(parts);
-}
-
-bool isZone(const std::string& name) {
-  const std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(icu::UnicodeString::fromUTF8(name)));
-  return *zone != icu::TimeZone::getUnknown();
-}
-
-// As "Europe/London", though the computer may call it "GB": others know no short names.
-std::string computersZone() {
-  static constexpr std::pair<std::string_view, const char*> unknown_to_icu[] = {
-      {"CET", "Europe/Brussels"},    {"MET", "Europe/Brussels"},        {"EET", "Europe/Athens"},
-      {"WET", "Europe/Lisbon"},      {"EST5EDT", "America/New_York"},   {"CST6CDT", "America/Chicago"},
-      {"MST7MDT", "America/Denver"}, {"PST8PDT", "America/Los_Angeles"}};
-  icu::UnicodeString id, whole;
-  std::string name;
-  zoneOf("")->getID(id).toUTF8String(name);
-  if (name.find('/') != name.npos) return name;
-  for (const auto& [own, everywhere] : unknown_to_icu)
-    if (name == own) return everywhere;
-  UErrorCode error = U_ZERO_ERROR;
-  UBool known = false;
-  icu::TimeZone::getCanonicalID(id, whole, known, error);
-  if (!known || U_FAILURE(error)) return name;
-  name.clear();
-  return whole.toUTF8String(name);
 }
 
 std::chrono::sys_days dayAt(int64_t ms, const std::string& zone) {

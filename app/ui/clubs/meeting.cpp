@@ -10,15 +10,13 @@
 #include "core/base/time.h"
 #include "core/interface/clubs.h"
 #include "view/dates.h"
+#include "view/zones.h"
 
 namespace app {
 
-// A zone that is not known counts as this computer's, as it does for the date's field.
 static icu::GregorianCalendar calendarAt(std::int64_t moment, std::string_view zone) {
-  std::unique_ptr<icu::TimeZone> known(icu::TimeZone::createTimeZone(icu::UnicodeString::fromUTF8(zone)));
-  if (*known == icu::TimeZone::getUnknown()) known.reset(icu::TimeZone::createDefault());
   UErrorCode error = U_ZERO_ERROR;
-  icu::GregorianCalendar calendar(known.release(), error);
+  icu::GregorianCalendar calendar(view::zoneOf(std::string(zone)).release(), error);
   calendar.setRepeatedWallTimeOption(UCAL_WALLTIME_FIRST);
   calendar.setSkippedWallTimeOption(UCAL_WALLTIME_NEXT_VALID);
   calendar.setTime(double(moment), error);
