@@ -54,7 +54,7 @@ class ZoneFile {
   std::map<int, std::vector<double>> starts;  // of each offset, in milliseconds since 1970
 
  private:
-  static constexpr std::int64_t oldest = 946'684'800;  // 2000. Of what was before, only days are shown
+  static constexpr std::int64_t oldest = 946'684'800;  // 2000: of what was before, only days are shown
   struct Counts {
     std::size_t universal, standard, leaps, changes, offsets, letters;
   };
@@ -73,13 +73,27 @@ class ZoneFile {
   std::size_t at_ = 0;
 };
 
+constexpr double day = 86'400'000, first_day = 10'957, last_day = 24'836;  // the years 2000 to 2037
+
+bool agree(const icu::TimeZone& one, const icu::TimeZone& other) {
+  UErrorCode error = U_ZERO_ERROR;
+  const auto offset = [&](const icu::TimeZone& zone, double moment) {
+    std::int32_t standard = 0, summer = 0;
+    zone.getOffset(moment, false, standard, summer, error);
+    return standard + summer;
+  };
+  for (double each = first_day; each <= last_day; ++each)
+    if (offset(one, each * day) != offset(other, each * day)) return false;
+  return true;
+}
+
 std::unique_ptr<icu::TimeZone> withRules(std::unique_ptr<icu::TimeZone> zone, const std::string& name) {
   const ZoneFile file(name);
   if (!file.isWhole) return zone;
   icu::UnicodeString id;
   zone->getID(id);
   const int standard = zone->getRawOffset();  // names say whether an hour is added to it
-  const auto rules =
+  auto rules =
       std::make_unique<icu::RuleBasedTimeZone>(id, new icu::InitialTimeZoneRule(id, standard, file.first - standard));
   UErrorCode error = U_ZERO_ERROR;
   for (const auto& [offset, starts] : file.starts)
@@ -87,7 +101,8 @@ std::unique_ptr<icu::TimeZone> withRules(std::unique_ptr<icu::TimeZone> zone, co
                                                             int(starts.size()), icu::DateTimeRule::UTC_TIME),
                              error);
   rules->complete(error);
-  return U_SUCCESS(error) ? std::unique_ptr<icu::TimeZone>(rules->clone()) : std::move(zone);
+  if (U_FAILURE(error) || agree(*zone, *rules)) return zone;  // ICU's are quicker to copy
+  return rules;
 }
 
 }  // namespace
