@@ -189,7 +189,7 @@ class Cache {
   void set_highlight_hidden(const Id& id, bool hidden);
 
   // --- repoint.cpp: the service knows a new highlight already, under another id
-  // Its queued edits go on under that one. Gives their number.
+  // The same passage's queued edits go on under that one. Another passage gets a key of its own. Gives their number.
   std::uint32_t repoint_highlight(const Id& from, const Id& to, const Id& refused_op);
 
   // --- reading_queries.cpp

@@ -162,8 +162,15 @@ std::string kobo_key(std::string_view device, std::string_view annotation) {
 
 std::string kindle_key(std::string_view device, std::string_view title, std::string_view author, std::string_view kind,
                        std::string_view place) {
-  return "kc:" + std::string(device) + ":" + normalise_title(title) + "/" + normalise_author(author) + ":" +
-         std::string(kind) + ":" + std::string(place);
+  constexpr std::size_t longest_book = 448;  // leaves room for the rest. A collection may have many authors
+  std::string book = normalise_title(title) + "/" + normalise_author(author);
+  if (book.size() > longest_book) book = key_beside(cut_bytes(book, longest_book - 17), book);
+  return "kc:" + std::string(device) + ":" + book + ":" + std::string(kind) + ":" + std::string(place);
+}
+
+std::string key_beside(std::string_view key, std::string_view words) {
+  const std::string end = "t" + hex(blake3(words)).substr(0, 16);
+  return key.ends_with(end) ? std::string(key) : std::string(cut_bytes(key, longest_key - end.size())) + end;
 }
 
 std::string normalise_title(std::string_view title) {

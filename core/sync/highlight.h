@@ -24,6 +24,8 @@ std::string reader_key(std::string_view id);
 std::string kobo_key(std::string_view device, std::string_view annotation);
 std::string kindle_key(std::string_view device, std::string_view title, std::string_view author, std::string_view kind,
                        std::string_view place);
+// Of another highlight where `key` is taken. `words` are its text, its note and the title of its book.
+std::string key_beside(std::string_view key, std::string_view words);
 
 // Forms in which two ways to write a title or an author are the same text: without subtitle, edition and article, the
 // words of a name in any order.

@@ -40,13 +40,14 @@ void send(SyncPass& pass, Batch batch) {
   pass.result.push_duplicates += answer.duplicates;
 }
 
-// The service knows a new highlight already, under another id: its edits go on under that one.
+// The service knows the key of a new highlight already, under another id.
 bool repoint(SyncPass& pass, Batch batch, const ApiError& error) {
   if (!error.is_problem("source-key-conflict")) return false;
   const core::Id refused = core::Id::parse(error.extension_str("op_id").value_or(""));
   const core::Id to = core::Id::parse(error.extension_str("existing_entity_id").value_or(""));
   const auto op = std::ranges::find(batch, refused, &SyncOp::op_id);
   if (!refused || !to || op == batch.end() || op->entity != "highlight" || op->entity_id == to.text()) return false;
+  if (!pass.account.cache->highlight(to)) pull(pass);  // another computer has just made it
   const auto moved = pass.account.cache->repoint_highlight(core::Id::parse(op->entity_id), to, refused);
   core::log(core::Level::info, "qvl_core", "highlight source_key conflict: re-pointed queued ops",
             {{"from", op->entity_id}, {"to", to.text()}, {"moved", moved}});

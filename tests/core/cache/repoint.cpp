@@ -1,4 +1,5 @@
 #include "core/cache/error.h"
+#include "core/sync/highlight.h"
 #include "tests/core/cache/library.h"
 
 using core::Id;
@@ -51,4 +52,26 @@ TEST(Repoint, EditsOfAHighlightGoOnUnderTheKnownId) {
   EXPECT_EQ(highlight->colour, std::nullopt);
   EXPECT_EQ(highlight->tags, std::vector<std::string>{"Sea"});
   EXPECT_EQ(library.contents({"pending_ops"}).find(ours.text()), std::string::npos);
+}
+
+TEST(Repoint, AnotherHighlightAtTheSamePlaceGetsAKeyOfItsOwn) {
+  Library library;
+  cache::Cache& cache = library.cache;
+  const auto made = [](const Id& id, const char* text) {
+    return create("highlight", id.text(),
+                  Value::Object{{"source", "kindle_clippings"}, {"source_key", "k"}, {"text", text}});
+  };
+  cache.apply_remote({{support::remote(made(known, "So it goes"), 1)}}, "c");
+  cache.record({made(ours, "Poo-tee-weet?"), set_field("highlight", ours.text(), "note", "N")});
+  const auto refused = cache.pending_batch(10).ops.at(0).op_id;
+  library.fail_at_each_change([&] { cache.repoint_highlight(ours, known, refused); });
+
+  const auto highlight = cache.highlight(ours);
+  ASSERT_TRUE(highlight);
+  EXPECT_EQ(std::tie(highlight->text, highlight->note), std::tuple("Poo-tee-weet?", "N"));
+  EXPECT_EQ(highlight->source_key, core::sync::key_beside("k", "Poo-tee-weet?"));
+  const auto queued = cache.pending_batch(10).ops;
+  ASSERT_EQ(queued.size(), 2u);
+  EXPECT_EQ(queued[0].value["source_key"], Value(highlight->source_key));
+  EXPECT_EQ(cache.highlight(known)->text, "So it goes");
 }

@@ -176,25 +176,37 @@ TEST_F(Push, AStopDuringARequestKeepsItsEdits) {
   EXPECT_EQ(computer.pass().pushed, 1u);
 }
 
-TEST_F(Push, AHighlightThatTheServiceKnowsGoesOnUnderTheOtherId) {
+// Another computer has made a highlight that begins at the same place.
+TEST_F(Push, AHighlightWhoseKeyIsTakenGoesOnUnderTheOtherIdOrBesideIt) {
   const std::string known = "0190a0b1-0000-7000-8000-000000000002";
-  computer.cache().record({create(
-      "highlight", id,
-      json::Value::Object{{"source", "device"}, {"source_key", "k1"}, {"kind", "highlight"}, {"text", "So it goes"}})});
-  computer.cache().record({set_field("highlight", id, "note", "N")});
+  const auto made = [](const std::string& entity, const char* text, const char* title) {
+    return create(
+        "highlight", entity,
+        json::Value::Object{{"source", "device"}, {"source_key", "k1"}, {"text", text}, {"source_title", title}});
+  };
+  SyncOp theirs = made(known, "So it goes.", "Road: One");
+  theirs.op_id = core::Id::random();
+  theirs.hlc = "1700000000000-000000-other";
+  service.log = {theirs};
   service.follow([&](Visit& visit, const std::vector<SyncOp>& ops) {
-    for (const SyncOp& op : ops) {
-      if (op.entity_id == known) continue;
-      SyncService::refuse(visit, 409, "source-key-conflict", "conflict",
-                          R"(,"op_id":")" + op.op_id.text() + R"(","existing_entity_id":")" + known + "\"");
-      return true;
-    }
-    return false;
+    const auto taken = std::ranges::find_if(
+        ops, [&](const SyncOp& op) { return op.entity_id != known && op.value["source_key"] == json::Value("k1"); });
+    if (taken == ops.end()) return false;
+    SyncService::refuse(visit, 409, "source-key-conflict", "conflict",
+                        R"(,"op_id":")" + taken->op_id.text() + R"(","existing_entity_id":")" + known + "\"");
+    return true;
   });
-  const auto report = computer.pass();
-  EXPECT_EQ(report.repointed, 1u);
-  EXPECT_EQ(report.pending + report.parked, 0u);
-  ASSERT_FALSE(service.log.empty());
-  EXPECT_EQ(service.log.back().entity_id, known);
-  EXPECT_EQ(service.log.back().value, json::Value("N"));
+  for (const auto& [text, title, is_same] :
+       {std::tuple("So it goes", "Road: One", true), {"Poo-tee-weet?", "Road: One", false}, {"", "Road: Two", false}}) {
+    const std::string own = core::Id::random().text();
+    computer.cache().record({made(own, text, title), set_field("highlight", own, "note", text)});
+    const auto report = computer.pass();
+    EXPECT_EQ(report.repointed, 1u);
+    EXPECT_EQ(report.pending + report.parked, 0u);
+    EXPECT_EQ(service.log.back().entity_id, is_same ? known : own);
+    EXPECT_EQ(service.log.back().value, json::Value(text));
+    const auto highlight = computer.cache().highlight(core::Id::parse(own));
+    EXPECT_EQ(highlight.has_value(), !is_same);
+    EXPECT_EQ(highlight.value_or(model::Highlight{.text = text}).text, text);
+  }
 }
