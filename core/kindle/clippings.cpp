@@ -247,7 +247,8 @@ bool runs_into(std::string_view a, std::string_view b) {
 // A location is long enough for several short highlights, and they may begin alike. One whose text the Kindle has
 // withheld takes no other's place.
 bool replaces(const Clipping& later, const Clipping& earlier) {
-  if (later.kind == note || earlier.text.empty()) return true;
+  if (later.kind == note) return is_same_note(earlier.text, later.text);
+  if (earlier.text.empty()) return true;
   return !later.text.empty() && (runs_into(earlier.text, later.text) || runs_into(later.text, earlier.text));
 }
 
@@ -314,6 +315,14 @@ model::DeviceAnnotation to_annotation(Clipping clipping) {
 
 bool is_clippings_file(std::string_view file) {
   return core::is_same_ascii(devices::name_of(file), devices::name_of(path));
+}
+
+bool is_same_note(std::string_view one, std::string_view other) {
+  if (one.contains(other) || other.contains(one)) return true;
+  const std::size_t length = std::min(one.size(), other.size());
+  const auto same_start = [&](const auto& a, const auto& b) { return std::ranges::mismatch(a, b).in1 - a.begin(); };
+  const std::size_t same = same_start(one, other) + same_start(one | std::views::reverse, other | std::views::reverse);
+  return 2 * same > length;
 }
 
 bool is_page(std::string_view text) {

@@ -17,6 +17,8 @@ bool is_clippings_file(std::string_view path);  // in any folder. It is no book:
 std::vector<model::DeviceAnnotation> to_annotations(std::string_view file,
                                                     const std::optional<model::DeviceBook>& book = {});
 
+// Whether one is the other, edited: several notes may lie at one place.
+bool is_same_note(std::string_view one, std::string_view other);
 bool is_page(std::string_view text);  // "5", "A-3", "iv"
 
 std::optional<std::string> parse_date(std::string_view field);  // "2022-03-12T14:05:06", in no time zone

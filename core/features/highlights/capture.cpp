@@ -120,12 +120,11 @@ struct Candidate {
   std::string key, kind, text;
   std::string volume, area;    // on a Kindle: what tells volumes apart; book and kind
   std::optional<Place> place;  // of those that can be moved on a Kindle
-  std::optional<std::string> title, note, colour, highlighted_at, device_key;
+  std::optional<std::string> title, note, colour, highlighted_at, modified, device_key;
   std::vector<std::string> authors;
   std::optional<model::Location> location;
 
-  // Its key alone does not tell it from others.
-  bool is_passage() const { return place && kind == "highlight"; }
+  const std::string& words() const { return note && kind == "note" ? *note : text; }
 };
 
 std::optional<std::string> kind_of(const DeviceAnnotation& annotation) {
@@ -198,6 +197,17 @@ std::optional<std::string> page_of(const std::optional<model::Location>& locatio
   return page && kindle::clippings::is_page(*page) ? std::optional(*page) : std::nullopt;
 }
 
+// To what a highlight can hold: the beginning of a chapter is better than nothing of it.
+void shorten(Candidate& candidate) {
+  const auto cut = [](std::string& text, std::size_t most) { text.resize(core::cut_bytes(text, most).size()); };
+  cut(candidate.text, core::sync::longest_text);
+  if (candidate.note) cut(*candidate.note, core::sync::longest_text);
+  if (candidate.title) cut(*candidate.title, core::sync::longest_detail);
+  if (candidate.authors.size() > core::sync::most_source_authors)
+    candidate.authors.resize(core::sync::most_source_authors);
+  for (std::string& author : candidate.authors) cut(author, core::sync::longest_detail);
+}
+
 class Merge {
  public:
   Merge(const HighlightCapture& capture, const MatchIndex& library, const cache::Cache& cache)
@@ -248,6 +258,7 @@ class Merge {
                         .text = annotation.text.value_or(""),
                         .colour = annotation.colour,
                         .highlighted_at = device_timestamp(annotation.created),
+                        .modified = annotation.modified,
                         .device_key = annotation.device_key,
                         .authors = annotation.authors};
     if (annotation.title != "") candidate.title = annotation.title;
@@ -277,14 +288,14 @@ class Merge {
         continue;
       }
       Candidate later = candidate_of(annotation, *kind);
+      shorten(later);
       std::size_t number = candidates_.size();
       if (later.place) {
         const auto fits = [&](std::size_t earlier) {
-          return is_same(later, candidates_[earlier].text, candidates_[earlier].place);
+          return is_same(later, candidates_[earlier].words(), candidates_[earlier].place);
         };
         number = places.first(*later.place, fits).value_or(number);
-      }
-      if (!later.is_passage()) {
+      } else {
         const std::string key = later.volume + later.key;
         if (const auto same = by_key.find(key); same != by_key.end()) number = std::min(number, same->second);
         if (number == candidates_.size()) by_key.emplace(key, number);
@@ -305,18 +316,18 @@ class Merge {
 
   // Asked of what has its key or overlaps it.
   static bool is_same(const Candidate& candidate, const std::string& text, const std::optional<Place>& place) {
-    return !candidate.is_passage() ||
-           is_one_passage(candidate.text, text, !place || place->start == candidate.place->start);
+    if (!candidate.place) return true;
+    if (candidate.kind == "note") return kindle::clippings::is_same_note(candidate.words(), text);
+    return is_one_passage(candidate.text, text, !place || place->start == candidate.place->start);
   }
 
-  // Those of all Kindles, since a new one may have the clippings of the old one.
+  // Those of all readers of the maker, since a new one may have what the old one had.
   void read_stored() {
     const std::string all = is_kindle() ? "kc:" : "kobo:";
     for (Highlight& highlight : cache_.highlights_with_key_prefix(all)) {
       const std::size_t end = std::min(highlight.source_key.find(':', all.size()), highlight.source_key.size());
       const std::string source = highlight.source_key.substr(all.size(), end - all.size());
       const bool is_of_another = source != capture_.source.id && source != capture_.source.former;
-      if (is_of_another && !is_kindle()) continue;
       const std::string key = all + capture_.source.id + highlight.source_key.substr(end);
       if (!is_of_another) keys_.insert(key);
       ids_.insert(highlight.id);
@@ -357,7 +368,10 @@ class Merge {
       return (by == By::words ? has_words : has_time) && (!page || !stored_page || page == stored_page);
     }
     if (by == By::text && !has_words) return false;
-    return (!stored.is_of_another || has_words || has_time) && is_same(candidate, highlight.text, stored.place);
+    if (stored.is_of_another && !has_words && !has_time) return false;
+    if (candidate.kind != "note") return is_same(candidate, highlight.text, stored.place);
+    // The reader may have edited it in the library.
+    return has_time || !candidate.highlighted_at || is_same(candidate, highlight.note.value_or(""), stored.place);
   }
 
   std::vector<std::optional<std::size_t>> match() {
@@ -376,8 +390,7 @@ class Merge {
     };
     std::optional<std::size_t> found;
     if (by == By::text || by == By::overlap) {
-      if (candidate.place && (by == By::overlap || candidate.is_passage()))
-        found = stored_places_.first(*candidate.place, is_it);
+      if (candidate.place) found = stored_places_.first(*candidate.place, is_it);
     } else {
       const bool is_by_key = by == By::key;
       const auto& all = is_by_key ? stored_by_key_ : without_location_;
@@ -397,16 +410,28 @@ class Merge {
   void update(const Stored& known, const Candidate& read) {
     const Highlight& stored = known.highlight;
     const std::size_t before = edits.size();
-    if (!stored.deleted && !known.is_of_another) {
+    if (!stored.deleted && !(known.is_of_another && is_kindle())) {  // a Kobo's are known by their ids
       if (!read.text.empty() && read.text != stored.text) set(stored, "text", read.text);
       if (read.location && read.location != stored.location) set(stored, "location", json::to_value(*read.location));
       if (read.colour && read.colour != stored.colour) set(stored, "colour", *read.colour);
-      if (read.note && !stored.note) set(stored, "note", *read.note);
-      if (read.highlighted_at && !stored.highlighted_at) set(stored, "highlighted_at", *read.highlighted_at);
+      const bool has_more = has_more_to_note(stored, read);
+      if (has_more) set(stored, "note", *read.note);
+      if (read.highlighted_at && read.highlighted_at != stored.highlighted_at && (has_more || !stored.highlighted_at))
+        set(stored, "highlighted_at", *read.highlighted_at);
       if (stored.hidden_at_source) set(stored, "hidden_at_source", false);
     }
     if (!stored.deleted) link(stored, read);
     ++(edits.size() == before ? report.unchanged : report.updated);
+  }
+
+  // What was written on the reader since. A note that was edited here loses nothing to it.
+  bool has_more_to_note(const Highlight& stored, const Candidate& read) const {
+    if (!read.note || !stored.note) return read.note.has_value();
+    if (read.note == stored.note || !read.note->contains(*stored.note)) return false;
+    if (!read.modified) return read.highlighted_at != stored.highlighted_at;  // a Kindle writes another entry
+    const auto fields = cache_.entity_state(stored.id.text()).fields;
+    const auto note = fields.find("note");
+    return note != fields.end() && core::parse_time(*read.modified).value_or(0) > note->second.hlc.ms;
   }
 
   // Its book may have come after it, or it was taken for another volume.
@@ -448,7 +473,7 @@ class Merge {
   // The same on all computers, which may take it in before they hear of each other. It stays the same highlight when
   // one of them has deleted it.
   core::Id common_id(const Candidate& read) const {
-    const std::size_t source = is_kindle() ? std::string_view("kc:").size() + capture_.source.id.size() : 0;
+    const std::size_t source = read.key.find(':', read.key.find(':') + 1);
     return core::Id::from_digest(core::Blake3::derive_key(id_label)
                                      .add(json::encode(Value(Value::List{read.volume, read.key.substr(source),
                                                                          read.text, read.note.value_or("")})))
@@ -471,7 +496,7 @@ class Merge {
         id = common, stamp = first_stamp(*made, number, now);
     std::string key = read.key;
     if (keys_.contains(key))  // another passage starts there, or one of another volume
-      key += "t" + short_key(read.text + read.note.value_or("") + read.title.value_or(""));
+      key = core::sync::key_beside(key, read.text + read.note.value_or("") + read.title.value_or(""));
     const auto book = library_book(read);
     Value::Object fields{{"source", is_kindle() ? "kindle_clippings" : "kobo"},
                          {"source_key", key},
@@ -498,7 +523,7 @@ class Merge {
 
   void hide_the_rest() {
     for (const auto& [highlight, place, is_of_another, is_claimed] : stored_) {
-      if (is_claimed || highlight.deleted || highlight.hidden_at_source) continue;
+      if (is_claimed || is_of_another || highlight.deleted || highlight.hidden_at_source) continue;
       set(highlight, "hidden_at_source", true);
       ++report.hidden;
     }

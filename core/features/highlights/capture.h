@@ -31,7 +31,7 @@ struct HighlightCapture {
 };
 
 // Records all that is new or changed, or nothing. A note that is stored stays, and so does a deletion. What a Kobo no
-// longer has is marked and kept. What came from another Kindle with the same clippings is known again.
+// longer has is marked and kept. What came from another reader that holds the same is known again.
 model::HighlightCaptureReport capture_highlights(service::Account& account, const core::Clock& clock,
                                                  const HighlightCapture& capture, const MatchIndex& library);
 

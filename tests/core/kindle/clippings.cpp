@@ -70,11 +70,12 @@ TEST(Clippings, KeepTheirLinesAndWaitForTheirEnd) {
 
 TEST(Clippings, AChangedHighlightCountsOnceAndItsNeighbourStays) {
   const std::string here = "- Highlight Loc. 73", mark = entry("- Bookmark Loc. 73", "");
-  EXPECT_EQ(told(entry(here, "Fear is the mind") + entry("- Note Loc. 73", "old") + mark + entry(here, "I must not.") +
-                 mark + entry(here + "-74", "Fear is the mind-killer.") + entry("- Note Loc. 73", "new") +
+  EXPECT_EQ(told(entry(here, "Fear is the mind") + entry("- Note Loc. 73", "Ask Marit.") +
+                 entry("- Note Loc. 73", "Teh worm.") + mark + entry(here, "I must not.") + mark +
+                 entry(here + "-74", "Fear is the mind-killer.") + entry("- Note Loc. 73", "The worm.") +
                  entry(here, "Fear is", "Another")),
-            "bookmark|loc:73||;highlight|loc:73||I must not.;bookmark|loc:73||;"
-            "highlight|loc:73-74||Fear is the mind-killer.;note|loc:73||note:new;highlight|loc:73||Fear is;");
+            "note|loc:73||note:Ask Marit.;bookmark|loc:73||;highlight|loc:73||I must not.;bookmark|loc:73||;"
+            "highlight|loc:73-74||Fear is the mind-killer.;note|loc:73||note:The worm.;highlight|loc:73||Fear is;");
 }
 
 TEST(Clippings, OnlyTheSamePassageReplacesAHighlight) {

@@ -6,6 +6,7 @@
 #include <random>
 #include <set>
 
+#include "core/base/time.h"
 #include "tests/core/features/desk.h"
 #include "tests/support/seed.h"
 
@@ -58,8 +59,8 @@ TEST_F(Capture, AClippingBecomesAHighlightOfItsBook) {
   first.created = " 2024-03-05 10:20";
   foreign.title = "Dune";
   foreign.created = "2024-03-05T10:20:00+01:00";
-  const Annotations all{first, foreign, {.kind = AnnotationKind::other}, clipping("loc:1", std::string(40'000, 'x'))};
-  EXPECT_EQ(capture(all), (Report{.added = 2, .unmatched = 1, .skipped = 2}));
+  const Annotations all{first, foreign, {.kind = AnnotationKind::other}};
+  EXPECT_EQ(capture(all), (Report{.added = 2, .unmatched = 1, .skipped = 1}));
 
   const Highlight made = stored().at(0);
   EXPECT_EQ(made.source_key, "kc:one:emma/austen jane:highlight:100");
@@ -69,9 +70,19 @@ TEST_F(Capture, AClippingBecomesAHighlightOfItsBook) {
   EXPECT_EQ(stored().at(1).highlighted_at, foreign.created);
 
   const auto queued = cache().pending_summary().queued;
-  EXPECT_EQ(capture(all), (Report{.unchanged = 2, .skipped = 2}));
+  EXPECT_EQ(capture(all), (Report{.unchanged = 2, .skipped = 1}));
   EXPECT_EQ(cache().pending_summary().queued, queued);
   EXPECT_THROW(capture(all, Vendor::boox), core::Failure);
+}
+
+TEST_F(Capture, ALongPassageOfManyAuthorsKeepsItsBeginning) {
+  DeviceAnnotation chapter = clipping("loc:100-900", std::string(40'000, 'x')), other = clipping("loc:2000", "Short.");
+  for (int i = 0; i < 300; ++i) chapter.authors[0] += "; Writer " + std::to_string(i);
+  other.authors = chapter.authors;
+  const Annotations all{chapter, other, note("loc:7", std::string(40'000, 'n'))};
+  EXPECT_EQ(capture(all).added, 3u);
+  EXPECT_EQ(texts(), (Texts{std::string(32'768, 'x'), "Short.", std::string(32'768, 'n')}));
+  EXPECT_EQ(capture(all), (Report{.unchanged = 3}));
 }
 
 TEST_F(Capture, ClippingsAreOneOnlyWhenTheyAreOnePassage) {
@@ -154,6 +165,41 @@ TEST_F(Capture, WhatAKoboNoLongerHasIsKeptAndMarkedUnderEitherId) {
   EXPECT_EQ(cache().highlight(made.id), made);
 }
 
+TEST_F(Capture, ANoteFollowsWhatTheReaderAddsToItAndItsNeighbourStays) {
+  const auto dated = [](std::string text, const char* time) {
+    DeviceAnnotation made = note("loc:7", std::move(text));
+    made.created = time;
+    return made;
+  };
+  const DeviceAnnotation first = dated("Ask Marit.", "2024-03-05 10:20"), other = dated("True!", "2024-03-06 10:20");
+  capture({first});
+  EXPECT_EQ(capture({other}), (Report{.added = 1, .unmatched = 1}));  // the file was emptied between them
+  EXPECT_EQ(capture({first, other}), (Report{.unchanged = 2}));
+  const DeviceAnnotation more = dated("Ask Marit. And Jonas.", "2024-03-07 10:20");
+  EXPECT_EQ(capture({other, more}), (Report{.updated = 1, .unchanged = 1}));
+  EXPECT_EQ(texts(), (Texts{"Ask Marit. And Jonas.", "True!"}));
+
+  for (const Highlight& one : stored())
+    cache().record({core::sync::set_field("highlight", one.id.text(), "note", one.note->substr(0, 4))});
+  EXPECT_EQ(capture({other, more}), (Report{.unchanged = 2}));
+  EXPECT_EQ(texts(), (Texts{"Ask ", "True"}));
+}
+
+TEST_F(Capture, AKobosNoteFollowsWhatWasAddedSinceItWasEditedHere) {
+  DeviceAnnotation mark{.id = "a", .location = "span", .text = "Clever", .note = "Ask"};
+  capture({mark}, Vendor::kobo);
+  const auto add = [&](const char* note, std::chrono::milliseconds later) {
+    clock.advance(std::chrono::hours(1));
+    mark.note = note;
+    mark.modified = core::utc_text((clock.unix_ms() + later.count()) / 1000);
+    capture({mark}, Vendor::kobo);
+    return stored().at(0).note;
+  };
+  EXPECT_EQ(add("Ask Marit", -std::chrono::minutes(1)), "Ask Marit");
+  EXPECT_EQ(add("Ask Marit, too", -std::chrono::hours(2)), "Ask Marit");
+  EXPECT_EQ(add("Tell her", -std::chrono::minutes(1)), "Ask Marit");
+}
+
 TEST_F(Capture, ASecondKindleAddsOnlyWhatTheFirstLacks) {
   DeviceAnnotation dated = note("loc:7", "Mine.");
   dated.created = "2024-03-05 10:20";
@@ -175,6 +221,20 @@ TEST_F(Capture, ASecondKindleAddsOnlyWhatTheFirstLacks) {
   all[2].created = "2024-03-06 10:20";
   EXPECT_EQ(capture(all), (Report{.added = 2, .unchanged = 3, .unmatched = 2}));
   EXPECT_EQ(capture(all), (Report{.unchanged = 5}));
+}
+
+TEST_F(Capture, ASecondKoboThatHoldsTheSameAddsNothing) {
+  DeviceAnnotation mark{
+      .id = "a", .title = "Emma", .location = "span", .text = "Clever", .created = "2024-03-05T10:20:00Z"};
+  capture({mark}, Vendor::kobo);
+  const core::Id made = stored().at(0).id;
+  capture({}, Vendor::kobo);  // it was emptied for the next owner
+  source.id = "two";
+  mark.text = "Handsome, clever";
+  EXPECT_EQ(capture({mark}, Vendor::kobo), (Report{.updated = 1}));
+  EXPECT_EQ(cache().highlight(made)->text, mark.text);
+  EXPECT_FALSE(cache().highlight(made)->hidden_at_source);
+  EXPECT_EQ(capture({}, Vendor::kobo), Report());  // the first one may have it
 }
 
 TEST_F(Capture, WhatTwoComputersTakeInBeforeTheySyncIsOneHighlight) {
