@@ -16,11 +16,18 @@ namespace {
 
 using core::Id;
 
-// Empty for one without a letter or digit, which tells no book from another.
+// Empty for what tells no book from another: one without a letter or digit, or what some programs write for none.
 std::string key_of(const model::Identifier& identifier) {
   const std::string value = identifier_key(identifier.value);
-  if (value.empty()) return {};
+  if (value.empty() || value == "unknown") return {};
   return value + ':' + std::to_string(identifier.scheme.kind) + identifier.scheme.name;
+}
+
+// What the ISBNs of ten and of thirteen digits have in common. Empty for anything else.
+std::string isbn_core(const model::Identifier& identifier) {
+  const std::string value = identifier_key(identifier.value);
+  if (identifier.scheme.kind != model::IdentifierScheme::isbn || (value.size() != 10 && value.size() != 13)) return {};
+  return value.substr(value.size() - 10, 9);
 }
 
 std::string authors_key(const std::vector<std::string>& names) {
@@ -88,8 +95,10 @@ static std::optional<double> volume_in(std::string_view part) {
 }
 
 MatchIndex::Traits::Traits(const model::BookMetadata& book) : authors(authors_key(model::author_names(book))) {
-  for (const model::Identifier& identifier : book.identifiers)
+  for (const model::Identifier& identifier : book.identifiers) {
     if (std::string key = key_of(identifier); !key.empty()) identifiers.push_back(std::move(key));
+    if (std::string isbn = isbn_core(identifier); !isbn.empty()) isbns.push_back(std::move(isbn));
+  }
 
   if (authors == "unknown") authors.clear();  // as files and readers say
   std::string text = core::composed(core::trim(book.title));
@@ -121,8 +130,10 @@ void MatchIndex::compare(const Traits& here, const Traits& asked, const See& see
   if (std::ranges::any_of(asked.identifiers, has)) see(identifier);
   if (asked.title.empty() || (!asked.authors.empty() && here.authors != asked.authors)) return;
   if (here.title == asked.title) return see(whole_title);
-  if (here.has_addition != asked.has_addition && !here.name.empty() && here.name == asked.name)
-    see(title_without_addition);
+  if (here.has_addition == asked.has_addition || here.name.empty() || here.name != asked.name) return;
+  const bool can_be_one = here.isbns.empty() || asked.isbns.empty() ||
+                          std::ranges::find_first_of(here.isbns, asked.isbns) != here.isbns.end();
+  if (can_be_one) see(title_without_addition);
 }
 
 MatchIndex::MatchIndex(std::span<const model::BookSummary> library) {
@@ -165,6 +176,14 @@ bool MatchIndex::has_match(const model::BookMetadata& book) const {
   bool found = false;
   look_up(Traits(book), [&](const Id&, Sign) { found = true; });
   return found;
+}
+
+bool MatchIndex::is_only_alike(const Id& id, const model::BookMetadata& book) const {
+  std::optional<Sign> surest;
+  look_up(Traits(book), [&](const Id& match, Sign sign) {
+    if (match == id) surest = std::min(surest.value_or(sign), sign);
+  });
+  return surest == title_without_addition;
 }
 
 std::optional<std::string> MatchIndex::protection(const Id& book) const {

@@ -49,6 +49,7 @@ TEST(Match, TwoAreOneBookInAnyFormOfItsName) {
       {book("三体", "刘慈欣"), book("三体 (地球往事)", "刘慈欣")},
       {volume("Guards! Guards!", "Discworld", 8), volume("Guards! Guards!", "City Watch", 1)},
       {numbered(book("Dune"), "978-0-14"), numbered(book("Arrakis", "Somebody"), "978014")},
+      {numbered(book("Emma"), "0-306-40615-2"), numbered(book("Emma: A Novel"), "978-0-306-40615-7")},
   };
   for (const auto& [here, there] : same) {
     EXPECT_TRUE(index_of({here}).match_library_book(there)) << here.title << " / " << there.title;
@@ -71,7 +72,9 @@ TEST(Match, AnotherVolumeIsAnotherBook) {
       {numbered(book("Moss (1)"), "978014"), numbered(book("Moss (2)"), "978014")},
       {book("Emma", "Ada Ek"), book("Emma", "Bo Li")},
       {book("?"), book("!")},
+      {numbered(book("Lantern Road"), "0306406152"), numbered(book("Lantern Road: The Second Night"), "0198526636")},
       {numbered(book("Emma"), "—"), numbered(book("Dune"), "?")},
+      {numbered(book("Emma"), "unknown"), numbered(book("Dune"), "unknown")},
   };
   for (const auto& [here, there] : others) {
     EXPECT_FALSE(index_of({here}).has_match(there)) << here.title << " / " << there.title;
