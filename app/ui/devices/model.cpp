@@ -218,6 +218,7 @@ void DevicesModel::requestDelete(const Ids& keys) {
     if (!keys.contains(book.device_key)) continue;
     removal.titles[book.device_key] = book.title;
     removal.onlyCopies += !book.library_book_id;
+    removal.hasDoubtful |= book.may_be_another;
   }
   if (!removal.titles.empty() && canDelete(*selected())) pendingDelete = removal;
 }

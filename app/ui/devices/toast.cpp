@@ -48,7 +48,9 @@ Alert removalQuestion(DevicesModel& devices, const DevicesModel::Removal& remova
   return {.title = count == 1 ? "Remove this book from the reader?"
                               : "Remove " + std::to_string(count) + " books from the reader?",
           .message = "The files are deleted from the reader. " +
-                     (lost ? which + " in your library, so no copy is left." : "They stay in your library."),
+                     (lost                  ? which + " in your library, so no copy is left."
+                      : removal.hasDoubtful ? "Your library has a book of a like name, which may be another one."
+                                            : "They stay in your library."),
           .buttons = {{"Remove from " + (device ? device->name : "the reader"),
                        [&devices, removal] { devices.confirmDelete(removal); }, ButtonRole::destructive}}};
 }

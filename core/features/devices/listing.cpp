@@ -85,6 +85,13 @@ std::optional<core::Id> MatchedListing::library_book(const model::DeviceBook& bo
   return library->match_library_book(book.metadata);
 }
 
+bool MatchedListing::is_only_alike(const model::DeviceBook& book) const {
+  const DeviceLink* const link = this->link(book);
+  const core::Id id = library_book(book).value_or(core::Id());
+  return id && !(link && link->book_id == id && link->sent) && id.text() != book.library_book_id &&
+         library->is_only_alike(id, book.metadata);
+}
+
 bool MatchedListing::is_deleted(const model::DeviceBook& book) const {
   return !library_book(book) && (known_book(*this, book, *deleted) || deleted->has_match(book.metadata));
 }
@@ -104,8 +111,9 @@ std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, con
   for (const model::DeviceBook& book : *listing.books) {
     model::DeviceBookDetail& detail = details.emplace_back(detail_of(book));
     detail.library_book_id = listing.library_book(book);
+    detail.may_be_another = listing.is_only_alike(book);
     detail.read_only_reason = model::edit_access(book, kind);
-    detail.can_update_in_place = shown->can(&model::Capabilities::replace_books);
+    detail.can_update_in_place = shown->can(&model::Capabilities::replace_books) && !detail.may_be_another;
     if (const auto facts = progress.find(book.device_key); facts != progress.end())
       detail.progress = model::progress_view(facts->second, family);
     auto protection = listing.library->protection(detail.library_book_id.value_or(core::Id()));

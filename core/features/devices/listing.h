@@ -30,6 +30,7 @@ struct MatchedListing {
   MatchedListing(DeviceService& service, OpenDevice& reader, const service::Account& account, const core::Stop& stop);
 
   std::optional<core::Id> library_book(const model::DeviceBook& book) const;
+  bool is_only_alike(const model::DeviceBook& book) const;      // `library_book` may be another one of a like name
   bool is_deleted(const model::DeviceBook& book) const;         // from this library; another's reader may have it still
   const DeviceLink* link(const model::DeviceBook& book) const;  // null also when it was made for another file
 

@@ -30,16 +30,18 @@ constexpr std::uint64_t largest_book = 512 << 20, units_of_book = 1000;
 constexpr std::chrono::seconds retry_pause{1};
 constexpr int most_retries = 10;
 
-DeviceLink link_to(const core::Id& id, const DeviceBook& book) {
-  return {.book_id = id, .size = book.size, .title = book.metadata.title};
+DeviceLink link_to(const core::Id& id, const DeviceBook& book, bool is_certain) {
+  DeviceLink link{.book_id = id, .size = book.size, .title = book.metadata.title};
+  if (is_certain && !book.metadata.title.empty()) link.sent = book.metadata;
+  return link;
 }
 
 struct Candidates {
   std::deque<DeviceBook> books;
-  std::uint32_t matched = 0;
+  std::uint32_t matched = 0, unmatched = 0;
 };
 
-// Links those that match.
+// Links those that match. Where only a part of the title does, the file itself has to tell.
 Candidates candidates(DeviceService& service, OpenDevice& reader, const service::Account& account, bool with_deleted,
                       const core::Stop& stop) {
   const MatchedListing listing(service, reader, account, stop);
@@ -49,11 +51,14 @@ Candidates candidates(DeviceService& service, OpenDevice& reader, const service:
   for (const DeviceBook& book : *listing.books) {
     core::check(stop);
     if (book.state == model::DeviceBookState::missing) continue;
-    if (const auto match = listing.library_book(book)) {
+    const auto match = listing.library_book(book);
+    if (match && (listing.link(book) || !is_readable || !listing.is_only_alike(book))) {
       ++found.matched;
-      if (!listing.link(book)) service.store.save_link(reader.info.stable_id, book.device_key, link_to(*match, book));
-    } else if (is_readable && (with_deleted || !listing.is_deleted(book))) {
+      if (!listing.link(book))
+        service.store.save_link(reader.info.stable_id, book.device_key, link_to(*match, book, is_readable));
+    } else if (is_readable && (match || with_deleted || !listing.is_deleted(book))) {
       found.books.push_back(book);
+      found.unmatched += !match;
     }
   }
   return found;
@@ -131,12 +136,22 @@ void copy_from_reader(DeviceJob& job, const DeviceBook& book, const fs::path& to
 
 using Indexes = std::vector<KeptMatchIndex*>;
 
-// Few listings tell the identifiers in a file, which know it under any title.
-std::optional<core::Id> find_by_identifiers(std::string_view file, DeviceBook book, const Indexes& known,
-                                            const service::Account& account, const core::Stop& stop) {
-  devices::attempt([&] { book.metadata.identifiers = formats::read_metadata(file).metadata.identifiers; });
-  for (KeptMatchIndex* const index : known)
-    if (const auto id = index->of(account, stop)->match_library_book(book.metadata)) return id;
+// Few listings tell the identifiers in a file, which know it under any title, and its series, which tells it from a
+// volume of a like one.
+std::optional<DeviceLink> find_by_file(std::string_view file, const DeviceBook& book, const Indexes& known,
+                                       const service::Account& account, const core::Stop& stop) {
+  model::BookMetadata about = book.metadata, volume = about;
+  devices::attempt([&] {
+    const model::BookMetadata read = formats::read_metadata(file).metadata;
+    about.identifiers = volume.identifiers = read.identifiers;
+    volume.series = read.series;
+  });
+  for (KeptMatchIndex* const kept : known) {
+    const auto index = kept->of(account, stop);
+    const auto id = index->match_library_book(about);
+    const bool is_certain = id && !index->is_only_alike(*id, about);
+    if (is_certain || (id && index->match_library_book(volume) == id)) return link_to(*id, book, is_certain);
+  }
   return {};
 }
 
@@ -158,9 +173,9 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
   std::optional<std::string> protection;
   {
     const std::string bytes = core::read_file(file, largest_book);
-    if (const auto id = find_by_identifiers(bytes, book, known, *account, stop)) {
-      service.store.save_link(reader->info.stable_id, book.device_key, link_to(*id, book));
-      return {*id};
+    if (const auto link = find_by_file(bytes, book, known, *account, stop)) {
+      service.store.save_link(reader->info.stable_id, book.device_key, *link);
+      return {link->book_id};
     }
     protection = file_protection(bytes, book, reader->info.kind);
   }
@@ -169,7 +184,7 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
   };
   const core::Id id = import_file(service.context, *account, file, tell, stop).book_id;
   const bool is_new = !account->cache->book(id);  // else it is a file of the library under another title
-  service.store.save_link(reader->info.stable_id, book.device_key, link_to(id, book));
+  service.store.save_link(reader->info.stable_id, book.device_key, link_to(id, book, true));
 
   model::BookMetadata listed = book.metadata;
   listed.title = model::display_title(book);
@@ -318,7 +333,7 @@ model::DevicePullReport pull(DeviceService& service, const std::string& id, bool
   } else {
     const Candidates left = candidates(service, *reader, *account, true, stop);
     result.matched = left.matched;
-    result.not_in_library = static_cast<std::uint32_t>(left.books.size());
+    result.not_in_library = left.unmatched;
   }
   if (result.end != End::disconnected) result.auto_changes = capture_progress(service, reader, *account, stop);
   return result;
@@ -329,8 +344,7 @@ model::DevicePullReport pull(DeviceService& service, const std::string& id, bool
 std::uint32_t not_in_library(DeviceService& service, const std::string& id, const core::Stop& stop) {
   const auto reader = service.reader(id);
   if (!reader) return 0;
-  return static_cast<std::uint32_t>(
-      candidates(service, *reader, *service.context.accounts.current(), true, stop).books.size());
+  return candidates(service, *reader, *service.context.accounts.current(), true, stop).unmatched;
 }
 
 core::Id import_from_device(DeviceService& service, const std::string& id, const std::string& key,

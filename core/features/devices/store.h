@@ -17,7 +17,7 @@ namespace features {
 // Which library book a book on a reader is a copy of, in whatever account.
 struct DeviceLink {
   core::Id book_id;
-  std::optional<model::BookMetadata> sent;  // as it was written to the reader
+  std::optional<model::BookMetadata> sent;  // as it was written to the reader, or came from it; none after a guess
   // As it was listed first after that. Another file that later has its name is another book.
   std::optional<std::uint64_t> size;
   std::string title;

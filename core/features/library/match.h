@@ -22,7 +22,7 @@ std::string identifier_key(std::string_view value);  // "978-0-14" and "978014" 
 //
 // Two are one book when they share an identifier, else when they have the same title and authors; where the asked one
 // has no authors, its title decides. A subtitle or another addition may be missing on one side, but an addition never
-// equals another one, and no volume of a series is another volume.
+// equals another one, no volume of a series is another volume, and no book has the ISBN of another.
 class MatchIndex {
  public:
   explicit MatchIndex(std::span<const model::BookSummary> library);
@@ -32,6 +32,9 @@ class MatchIndex {
   std::optional<core::Id> match_library_book(std::span<const model::Identifier> identifiers, std::string_view title,
                                              const std::vector<std::string>& authors) const;
   bool has_match(const model::BookMetadata& book) const;  // also where it may be one of several
+  // One of the two lacks an addition, and nothing else says that they are one: "The Road" may also be the first volume
+  // before "The Road: The Second Night".
+  bool is_only_alike(const core::Id& id, const model::BookMetadata& book) const;
 
   bool contains(const core::Id& book) const { return protections_.contains(book); }
   std::optional<std::string> protection(const core::Id& book) const;
@@ -40,7 +43,7 @@ class MatchIndex {
   enum Sign { identifier, whole_title, title_without_addition };  // the surest first
   struct Traits {
     explicit Traits(const model::BookMetadata& book);
-    std::vector<std::string> identifiers;
+    std::vector<std::string> identifiers, isbns;
     std::string title, name;  // without additions; empty where it does not name one book alone
     std::string authors, series;
     std::optional<double> volume;

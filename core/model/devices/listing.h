@@ -39,6 +39,7 @@ struct DeviceBookDetail {
   std::optional<std::string> series, language, publisher;
   std::vector<Identifier> identifiers;
   std::optional<core::Id> library_book_id;
+  bool may_be_another = false;  // that has the name of the library's book
   std::optional<std::string> read_only_reason;
   bool can_update_in_place = false;
   std::optional<DeviceReadingProgress> progress;

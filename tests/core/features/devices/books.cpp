@@ -277,6 +277,24 @@ TEST_P(OnEveryReader, ABookThatCameFromItGetsItsNewTitlesInPlace) {
   EXPECT_EQ(details().size(), before);
 }
 
+// The first volume of a series often has no other name.
+TEST_P(OnEveryReader, ABookWithASubtitleMayBeAnotherThanTheLibrarysWithoutOne) {
+  const Id first = import("first.epub", epub("Lantern Road"));
+  connect(GetParam());
+  const bool is_kindle = kind.starts_with("kindle");
+  const std::string second = epub("Lantern Road: The Second Night"), path = is_kindle        ? "documents/2.azw3"
+                                                                            : kind == "kobo" ? "2.epub"
+                                                                                             : "Books/2.epub";
+  put(path, is_kindle ? convert::to_azw3(second, [](float) {}, {}).bytes : second);
+  const std::string there = core::read_file(hub.folder / kind / "main" / path, 1 << 20);
+  if (kind != "mtp") sync();
+  EXPECT_EQ(presence(first), Presence::not_on_device);
+  for (const auto& book : details()) EXPECT_EQ(book.may_be_another, book.library_book_id == first) << book.path;
+  send({first});
+  EXPECT_EQ(presence(first), Presence::on_device);
+  EXPECT_EQ(core::read_file(hub.folder / kind / "main" / path, 1 << 20), there);
+}
+
 TEST_F(OnReader, AFileInWhichItHasWrittenNotesStaysWhenItsBookIsSentUnderANewTitle) {
   const Id book = import("dune.epub", epub("Dune"));
   connect("mtp");
