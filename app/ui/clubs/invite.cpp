@@ -123,6 +123,10 @@ struct ClubInviteSheet {
                          .disabled(isInvited || sheet->isWorking)
                          .id(person.handle));
     }
+    using enum PeopleModel::SearchPhase;
+    const PeopleModel::SearchPhase phase = sheet->people.phase();
+    if (phase == noResults) rows.push_back(Remark("No readers match “" + *sheet->people.resultsQuery + "”").live());
+    if (phase == failed) rows.push_back(LoadFailure(sheet->people.failure, [this] { sheet->people.search(); }));
     rows.push_back(Remark("They get a notification and see the club until they answer."));
     return Section("Invite readers", std::move(rows));
   }

@@ -109,6 +109,9 @@ TEST_F(ClubPeople, ABanAsksFirstAndOneOnALaterPageCanBeLifted) {
 TEST_F(ClubPeople, AnInvitationThatFailsKeepsItsTextAndALinkThatStaysComesBack) {
   const std::string field = "@handle or name";
   rest(), openClubInvite(clubs, service.page(club).club);
+  rest().sheet().type(field, "nobody");
+  rest();
+  EXPECT_TRUE(says("No readers match “nobody”"));
   fakes.library.errors["inviteToClub"] = away;
   rest().sheet().type(field, " @ bo_b ").submit(field);
   rest().close();
