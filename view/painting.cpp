@@ -427,8 +427,10 @@ void paint(Tree& tree, Canvas& canvas) {
 
 // Follows what is painted in an area, up to an element and after it.
 struct Surroundings {
+  static constexpr double widest_edge = 16;
   const Element& middle;
   Rect area;
+  bool moves = true;    // or only hides what should lie above it
   bool uniform = true;  // one colour behind it
   bool reached = false, possible = true;
   std::vector<Rect> above{};
@@ -478,17 +480,17 @@ struct Surroundings {
       if (reached) return collect(e);
     }
     Rect own{origin.x + e.place.x, origin.y + e.place.y, e.place.w, e.place.h};
-    bool edged = false;
+    double edge = 0;
     for (size_t i = e.node->attributes.size(); i-- > 0;) {
       const Attribute& a = e.node->attributes[i];
       if (const auto* background = as<BackgroundAttribute>(a)) {
         fill(background->shape, own, background->fill);
       } else if (as<ShadowAttribute>(a) || as<GlassAttribute>(a)) {
         if (common(own, area) != area) uniform = false;
-      } else if (as<BorderAttribute>(a)) {
-        edged = true;
+      } else if (const auto* border = as<BorderAttribute>(a)) {
+        edge = std::max(edge, moves ? widest_edge : border->stroke.width);
       } else if (const auto* clip = as<ClipAttribute>(a)) {
-        edged |= clip->shape.kind != Shape::rectangle;
+        if (moves && clip->shape.kind != Shape::rectangle) edge = widest_edge;
       } else if (as<BlurAttribute>(a) || as<MaskAttribute>(a)) {
         possible = false;
       } else if (const auto* opacity = as<OpacityAttribute>(a)) {
@@ -516,8 +518,7 @@ struct Surroundings {
         for (auto& child : e.children) visit(*child, inside);
       for (Element* leaving : e.tree.animator().leaving(e)) visit(*leaving, inside);
     }
-    if (around && edged) {  // corners and borders stand still: the outermost points of the area
-      constexpr double edge = 16;
+    if (around && edge > 0) {  // corners and borders stand still
       for (const Rect& r : {Rect{own.x, own.y, own.w, edge},
                             {own.x, own.bottom() - edge, own.w, edge},
                             {own.x, own.y, edge, own.h},
@@ -553,7 +554,7 @@ std::optional<std::vector<Rect>> standsAbove(Tree& tree, const Rect& area) {
 // --- Above native widgets
 
 std::vector<Rect> coversOf(const Element& native) {
-  Surroundings around{native, native.tree.input().seenPlace(native)};
+  Surroundings around{native, native.tree.input().seenPlace(native), false};
   if (!around.area.empty()) around.visit(native.tree.root(), {});
   return std::move(around.above);
 }

@@ -140,3 +140,17 @@ TEST(Fields, WhatScrollsIntoSightBehindASheetStaysBehindIt) {
   const QObjectList& order = window.widget()->children();
   EXPECT_LT(order.indexOf(line), order.indexOf(veil));
 }
+
+TEST(Fields, AFrameLeavesTheMouseToTheText) {
+  Prop<std::string> name{"hello world"};
+  const View fields[] = {Field(name.bind()), Field(name.bind(), {.search = true}),
+                         Form({Section("About", {Field(name.bind(), {.hint = "Name"})})})};
+  for (const View& field : fields) {
+    Window window(field, {400, 300});
+    window.show();
+    settle();
+    auto* line = window.widget()->findChild<QLineEdit*>();
+    ASSERT_TRUE(line);
+    EXPECT_EQ(window.widget()->childAt(line->geometry().center()), line);
+  }
+}
