@@ -52,16 +52,18 @@ struct BookForm {
   }
 
   View inLibrary() const {
-    if (book.library_book_id)
-      return Section("Library", {Label("In your library", "checkmark.circle.fill").color(QvlColor::green),
-                                 Button(Label("Show in Library", "books.vertical"), [this] {
-                                   devices.library.navigation.revealBook(core::Id(*book.library_book_id));
-                                 })});
     const View add = If(canBeAdded(), [&] {
       return Button(Label("Add to Library", "plus"), [this] { devices.addToLibrary(book, device.id); })
           .disabled(bool(devices.activity));
     });
-    return Section("Library", {Label("Not in your library", "circle.dashed").color(QvlColor::inkSecondary), add});
+    if (!book.library_book_id)
+      return Section("Library", {Label("Not in your library", "circle.dashed").color(QvlColor::inkSecondary), add});
+    const View show = Button(Label("Show in Library", "books.vertical"),
+                             [this] { devices.library.navigation.revealBook(core::Id(*book.library_book_id)); });
+    if (book.may_be_another)
+      return Section("Library",
+                     {remark("Your library has a book of a like name, which may be another one."), show, add});
+    return Section("Library", {Label("In your library", "checkmark.circle.fill").color(QvlColor::green), show});
   }
   bool canBeAdded() const { return device.can(&model::Capabilities::read_books); }
 

@@ -168,6 +168,20 @@ TEST_F(Devices, TheQuestionWarnsOfTheOnlyCopyAndItsYesCountsUnderAChore) {
   EXPECT_TRUE(page.has("The Salt Road: The device didn't respond. io: stuck"));
 }
 
+TEST_F(Devices, ABookOfALikeNameIsNotCalledKeptAndCanBeAdded) {
+  open();
+  client.readers.at("kobo").books[0].may_be_another = true;
+  devices.listBooks("kobo");
+  settle();
+  inspect("kobo/1");
+  page.press("Remove…");
+  EXPECT_FALSE(page.sheet().text().contains("They stay in your library."));
+  page.sheet().press("Cancel");
+  page.press("Add to Library");
+  settle();
+  EXPECT_EQ(toast(), "Added “The Salt Road” to your library");
+}
+
 TEST_F(Devices, EditedDetailsAreNotThrownAwayAndGoToTheReaderTheyWereOpenedFrom) {
   open();
   inspect("kobo/1");
