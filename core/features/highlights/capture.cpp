@@ -125,6 +125,7 @@ struct Candidate {
   std::optional<model::Location> location;
 
   const std::string& words() const { return note && kind == "note" ? *note : text; }
+  std::string key_beside() const { return core::sync::key_beside(key, text + note.value_or("") + title.value_or("")); }
 };
 
 std::optional<std::string> kind_of(const DeviceAnnotation& annotation) {
@@ -389,12 +390,13 @@ class Merge {
       return !stored.is_claimed && stored.is_of_another == of_another && fits(candidate, stored, by);
     };
     std::optional<std::size_t> found;
-    if (by == By::text || by == By::overlap) {
-      if (candidate.place) found = stored_places_.first(*candidate.place, is_it);
-    } else {
-      const bool is_by_key = by == By::key;
+    if (candidate.place && (by == By::text || by == By::overlap)) {
+      found = stored_places_.first(*candidate.place, is_it);
+    } else if (by != By::overlap) {
+      const bool is_by_key = by == By::text || by == By::key;
+      const std::string key = by == By::text ? candidate.key_beside() : candidate.key;
       const auto& all = is_by_key ? stored_by_key_ : without_location_;
-      const auto [first, end] = all.equal_range(is_by_key ? candidate.volume + candidate.key : candidate.area);
+      const auto [first, end] = all.equal_range(is_by_key ? candidate.volume + key : candidate.area);
       const auto one = std::find_if(first, end, [&](const auto& entry) { return is_it(entry.second); });
       if (one != end) found = one->second;
     }
@@ -496,7 +498,7 @@ class Merge {
         id = common, stamp = first_stamp(*made, number, now);
     std::string key = read.key;
     if (keys_.contains(key))  // another passage starts there, or one of another volume
-      key = core::sync::key_beside(key, read.text + read.note.value_or("") + read.title.value_or(""));
+      key = read.key_beside();
     const auto book = library_book(read);
     Value::Object fields{{"source", is_kindle() ? "kindle_clippings" : "kobo"},
                          {"source_key", key},

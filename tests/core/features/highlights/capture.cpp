@@ -7,6 +7,7 @@
 #include <set>
 
 #include "core/base/time.h"
+#include "core/sync/highlight.h"
 #include "tests/core/features/desk.h"
 #include "tests/support/seed.h"
 
@@ -198,6 +199,16 @@ TEST_F(Capture, AKobosNoteFollowsWhatWasAddedSinceItWasEditedHere) {
   EXPECT_EQ(add("Ask Marit", -std::chrono::minutes(1)), "Ask Marit");
   EXPECT_EQ(add("Ask Marit, too", -std::chrono::hours(2)), "Ask Marit");
   EXPECT_EQ(add("Tell her", -std::chrono::minutes(1)), "Ask Marit");
+
+  // Another computer has brought it as it was then, and the sync kept both.
+  const Highlight older = stored().at(0);
+  const json::Value::Object fields{{"source", "kobo"},
+                                   {"source_key", core::sync::key_beside(older.source_key, "CleverTell her")},
+                                   {"text", "Clever"},
+                                   {"note", "Tell her"}};
+  cache().record({core::sync::create("highlight", core::Id::random().text(), fields)});
+  EXPECT_EQ(capture({mark}, Vendor::kobo), (Report{.updated = 1, .hidden = 1}));
+  EXPECT_TRUE(cache().highlight(older.id)->hidden_at_source);
 }
 
 TEST_F(Capture, ASecondKindleAddsOnlyWhatTheFirstLacks) {
