@@ -173,6 +173,8 @@ TEST(Controls, ANumberFieldTakesOnlyWhatMeansANumberInItsRange) {
   EXPECT_EQ(page.find("Rating").value, "3.50");
   page.key("Tab");
   EXPECT_EQ(page.find("Rating").value, "3.5");
+  page.key("Shift+Tab");
+  EXPECT_EQ(page.find("Rating").value, "3.5") << "a text that changed under a double click would not be selected";
 }
 
 TEST(Controls, SlidersAndSteppersStayInTheirRange) {

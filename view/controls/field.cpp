@@ -118,7 +118,11 @@ struct NumberView {
       const auto now = number(text, options.decimals);
       if (now ? *now >= options.least && *now <= options.most : text.empty()) value.set(now);
     };
-    return Field({shown, type}, {.hint = options.hint, .submit = options.submit}).focus(typing.bind()).equalDigits();
+    const Binding<bool> focus{typing.bind().get, [typed = typed.bind(), typing = typing.bind()](bool on) {
+                                if (!on) typed.set({});  // who comes back finds what the field showed
+                                typing.set(on);
+                              }};
+    return Field({shown, type}, {.hint = options.hint, .submit = options.submit}).focus(focus).equalDigits();
   }
 };
 View NumberField(Binding<std::optional<double>> value, NumberOptions options) {
