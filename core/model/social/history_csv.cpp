@@ -313,11 +313,11 @@ core::CoreError history_too_large() {
   return core::CoreError::invalid({{"file", "The file is larger than " + size_limit() + "."}});
 }
 
-// What a spreadsheet makes of an export, by the names of its columns.
-static bool has_other_separators(string_view bytes) {
+// What a spreadsheet makes of an export, by the names of its columns: other separators, UTF-16, or a file of its own.
+static bool is_from_spreadsheet(string_view bytes) {
   const string_view names = bytes.substr(0, bytes.find_first_of("\r\n"));
-  return names.starts_with("\xFF\xFE") || names.starts_with("\xFE\xFF") ||
-         (!names.contains(',') && names.find_first_of(";\t") != names.npos);
+  const auto count = [&](char c) { return std::ranges::count(names, c); };
+  return bytes.starts_with("PK\x03\x04") || names.contains('\0') || count(';') + count('\t') > count(',');
 }
 
 core::Result<ImportPreview> preview_import(string_view bytes, ImportFormat format) {
@@ -328,7 +328,7 @@ core::Result<ImportPreview> preview_import(string_view bytes, ImportFormat forma
   }
   ImportError& error = history.error();
   if (error.kind == ImportError::too_large) return std::unexpected(history_too_large());
-  if (has_other_separators(bytes) && error.kind != ImportError::too_many_rows)
+  if (is_from_spreadsheet(bytes) && error.kind != ImportError::too_many_rows)
     error.message = "This file isn't comma-separated CSV in UTF-8. Open it in a spreadsheet and save it as that.";
   else if (error.kind == ImportError::not_recognised)
     error.message = "This doesn't look like a Goodreads, StoryGraph or generic export. Choose the layout.";

@@ -126,6 +126,9 @@ TEST(HistoryCsv, ThePreviewTellsLayoutAndCountOrWhatIsWrong) {
       {"Title;My Rating;Exclusive Shelf\nEmma, a novel;5;read", auto_, resaved},
       {"Title\tAuthor\r\nEmma\tAusten", goodreads, resaved},
       {std::string("\xFF\xFET\0i\0\t\0", 8), auto_, resaved},
+      {std::string("t\0i\0,\0a\0", 8), auto_, resaved},
+      {"Titel;Autor, Reihe;Jahr\nEmma;Austen;1815", auto_, resaved},
+      {"PK\x03\x04", auto_, resaved},
       {"\x89PNG", auto_, "not a readable CSV file: cell 1 of line 1 is not UTF-8"},
   };
   for (const auto& [bytes, format, told] : cases) {
