@@ -147,27 +147,32 @@ void Session::refresh(std::uint64_t number, const Stop& stop) {
     throw expired;
   }
 
-  // The provider takes the old token no more, so nothing may keep the new one from being stored.
+  bool is_current, is_back;
   {
-    const auto pass = change_.enter({});
-    bool is_current, is_back;
-    {
-      auto state = state_.lock();
-      is_current = state->number == number;
-      is_back = state->tokens && state->tokens->session.account == tokens.session.account;
-      if (is_current) {
-        tokens.session.account = state->tokens->session.account;
-        state->tokens = tokens;
-      }
+    auto state = state_.lock();
+    is_current = state->number == number;
+    is_back = state->tokens && state->tokens->session.account == tokens.session.account;
+    if (is_current) {
+      tokens.session.account = state->tokens->session.account;
+      state->tokens = tokens;
     }
-    if (is_current) try {
-        return save(tokens.session);
-      } catch (const core::Failure& failure) {
-        core::log(Level::error, log_target, "the renewed session is not stored", {{"error", failure}});
-        return;
-      }
-    if (is_back) throw changed();  // the provider may end all sign-ins of a reader together
   }
+  if (is_current) {
+    // The provider takes the old token no more, so nothing may keep the new one from being stored. Nobody waits for
+    // that: the token store may ask for a password.
+    start_owed([this, number](const Stop&) {
+      const auto pass = change_.enter({});
+      std::optional<model::StoredSession> renewed;
+      if (auto state = state_.lock(); state->number == number) renewed = state->tokens->session;
+      if (renewed) try {
+          save(*renewed);
+        } catch (const core::Failure& failure) {
+          core::log(Level::error, log_target, "the renewed session is not stored", {{"error", failure}});
+        }
+    });
+    return;
+  }
+  if (is_back) throw changed();  // the provider may end all sign-ins of a reader together
   say_goodbye(std::move(tokens), {});
   throw changed();
 }
@@ -259,8 +264,9 @@ void Session::install(Tokens tokens, std::uint64_t number) {
   bool is_new;
   {
     auto state = state_.lock();
-    state->tokens = std::move(tokens);
     is_new = std::exchange(state->number, number) != number;
+    if (!is_new) tokens.session.tokens = state->tokens->session.tokens;  // they may have been renewed meanwhile
+    state->tokens = std::move(tokens);
     if (is_new) state->refresh = {};  // nobody waits for that of another one
     state->generation = account->generation;
   }

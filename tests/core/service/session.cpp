@@ -179,6 +179,20 @@ TEST_F(Session, ARefreshOutlivesTheCallerThatBeganIt) {
   EXPECT_EQ(provider.count("/token"), 1);
 }
 
+TEST_F(Session, ARenewedTokenIsUsedWhileItsStoreAsksForAPassword) {
+  start();
+  sign_in(one, now);
+  std::latch typed(1);
+  store.asks_for_password = [&] { typed.wait(); };
+  EXPECT_EQ(token(), "access-2");
+  clock.advance(300s);
+  EXPECT_EQ(token(), "access-3");
+  typed.count_down();
+  core->session.finish();
+  restart();
+  EXPECT_EQ(token(), "access-3");
+}
+
 TEST_F(Session, ARefusedRefreshTokenEndsTheSignInUnlessTheStoreHasALaterOne) {
   start();
   sign_in(one, now);
