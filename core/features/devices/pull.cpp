@@ -146,10 +146,14 @@ std::optional<DeviceLink> find_by_file(std::string_view file, const DeviceBook& 
     about.identifiers = volume.identifiers = read.identifiers;
     volume.series = read.series;
   });
+  const auto is_file_of = [&](const core::Id& id) {
+    const auto kept = account.cache->book(id);
+    return kept && kept->blake3 == core::hex(core::blake3(file));
+  };
   for (KeptMatchIndex* const kept : known) {
     const auto index = kept->of(account, stop);
     const auto id = index->match_library_book(about);
-    const bool is_certain = id && !index->is_only_alike(*id, about);
+    const bool is_certain = id && (!index->is_only_alike(*id, about) || is_file_of(*id));
     if (is_certain || (id && index->match_library_book(volume) == id)) return link_to(*id, book, is_certain);
   }
   return {};

@@ -295,6 +295,17 @@ TEST_P(OnEveryReader, ABookWithASubtitleMayBeAnotherThanTheLibrarysWithoutOne) {
   EXPECT_EQ(core::read_file(hub.folder / kind / "main" / path, 1 << 20), there);
 }
 
+TEST_F(OnReader, TheLibrarysOwnFileIsKnownThoughItsBookHasGotASubtitle) {
+  const std::string file = convert::to_azw3(epub("Dune"), [](float) {}, {}).bytes;
+  const Id book = import("dune.azw3", file);
+  retitle(book, "Dune: A Novel");
+  connect("kindle");
+  put("documents/1.azw3", file);
+  EXPECT_EQ(presence(book), Presence::not_on_device);
+  sync();
+  EXPECT_EQ(presence(book), Presence::on_device);
+}
+
 TEST_F(OnReader, AFileInWhichItHasWrittenNotesStaysWhenItsBookIsSentUnderANewTitle) {
   const Id book = import("dune.epub", epub("Dune"));
   connect("mtp");
