@@ -31,6 +31,8 @@ constexpr std::pair<std::string_view, std::string_view> types[] = {{"xhtml", "ap
                                                                    {"mp4", "video/mp4"},
                                                                    {"js", "text/javascript"}};
 
+std::string_view file_name(std::string_view path) { return path.substr(path.rfind('/') + 1); }
+
 }  // namespace
 
 Publication::Publication(std::vector<model::SpineEntry> spine, std::vector<model::TocEntry> toc,
@@ -38,7 +40,21 @@ Publication::Publication(std::vector<model::SpineEntry> spine, std::vector<model
     : spine_(std::move(spine)), toc_(std::move(toc)), manifest_(std::move(manifest)) {
   for (std::size_t i = 0; i < spine_.size(); ++i) pages_.add(spine_[i].href, i);
   for (std::size_t i = 0; i < manifest_.size(); ++i) resources_.try_emplace(manifest_[i].href, i);
-  for (auto& entry : toc_) entry.spine = spine_index(entry.href);
+
+  // The contents of some books leave out the folder of their pages.
+  std::unordered_map<std::string_view, std::string_view> by_name;  // empty where several pages have the name
+  for (const auto& page : spine_) {
+    const auto [known, is_new] = by_name.emplace(file_name(page.href), page.href);
+    if (!is_new && known->second != page.href) known->second = {};
+  }
+  for (auto& entry : toc_) {
+    entry.spine = spine_index(entry.href);
+    if (entry.spine || resources_.contains(entry.href)) continue;
+    const auto named = by_name.find(file_name(entry.href));
+    if (named == by_name.end() || named->second.empty()) continue;
+    entry.href = named->second;
+    entry.spine = spine_index(entry.href);
+  }
 }
 
 std::vector<std::uint64_t> Publication::weights() const {

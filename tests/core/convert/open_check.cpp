@@ -153,6 +153,16 @@ TEST(Publication, FindsPagesByLinksInOtherLetterCase) {
   EXPECT_FALSE(book.spine_index("notes"));  // another file
 }
 
+TEST(Publication, FindsThePagesOfContentsThatLeaveOutTheirFolder) {
+  const Publication book({{"guide/start.xhtml"}, {"a/notes.xhtml"}, {"b/notes.xhtml"}, {"guide/start.xhtml"}},
+                         {{"Start", "start.xhtml", "first"}, {"Notes", "notes.xhtml"}, {"Map", "map.xhtml"}},
+                         {{"map.xhtml", ""}});
+  EXPECT_EQ(book.toc()[0].href, "guide/start.xhtml");
+  EXPECT_EQ(book.toc()[0].spine, 0);
+  EXPECT_EQ(book.toc()[1].spine, std::nullopt);
+  EXPECT_EQ(book.toc()[2].spine, std::nullopt);
+}
+
 TEST(Publication, KnowsMediaTypes) {
   Publication first({}, {}, {{"x.css", "own"}, {"x.css", "second"}});
   const Publication book = std::move(first);
