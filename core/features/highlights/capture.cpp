@@ -135,7 +135,9 @@ std::optional<std::string> kind_of(const DeviceAnnotation& annotation) {
     case model::AnnotationKind::bookmark: return "bookmark";
     case model::AnnotationKind::other: break;
   }
-  return annotation.other_kind == "clip" ? std::optional<std::string>("highlight") : std::nullopt;
+  const bool is_in_unknown_language = annotation.other_kind == "unknown" && annotation.text;
+  return annotation.other_kind == "clip" || is_in_unknown_language ? std::optional<std::string>("highlight")
+                                                                   : std::nullopt;
 }
 
 std::optional<std::string> device_timestamp(const std::optional<std::string>& created) {

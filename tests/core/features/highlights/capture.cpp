@@ -86,6 +86,14 @@ TEST_F(Capture, ALongPassageOfManyAuthorsKeepsItsBeginning) {
   EXPECT_EQ(capture(all), (Report{.unchanged = 3}));
 }
 
+TEST_F(Capture, WordsInAnUnknownLanguageAreKept) {
+  DeviceAnnotation odd = clipping("", "Noted."), mark = clipping("", {});
+  odd.kind = mark.kind = AnnotationKind::other;
+  odd.other_kind = mark.other_kind = "unknown";
+  EXPECT_EQ(capture({odd, mark}), (Report{.added = 1, .unmatched = 1, .skipped = 1}));
+  EXPECT_EQ(capture({odd, mark}), (Report{.unchanged = 1, .skipped = 1}));
+}
+
 TEST_F(Capture, ClippingsAreOneOnlyWhenTheyAreOnePassage) {
   const std::pair<Annotations, Texts> cases[] = {
       {{clipping("loc:1-2", "It rained."), clipping("loc:2-3", "We stayed in.")}, {"It rained.", "We stayed in."}},
