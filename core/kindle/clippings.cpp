@@ -225,14 +225,25 @@ std::optional<Clipping> read_entry(Texts lines) {
 std::vector<Clipping> parse(std::string_view text) {
   std::vector<Clipping> clippings;
   std::vector<std::string_view> lines;
-  for (const auto piece : std::views::split(skip(text, {byte_order_mark}), '\n')) {
-    const std::string_view line(piece.begin(), piece.end());
-    if (skip(without_end(line, "\r"), {byte_order_mark}) != "==========") {
-      lines.push_back(without_end(line, "\t\r "));
-      continue;
-    }
+  const auto end_entry = [&] {
     if (auto clipping = read_entry(lines)) clippings.push_back(std::move(*clipping));
     lines.clear();
+  };
+  for (const auto piece : std::views::split(skip(text, {byte_order_mark}), '\n')) {
+    const std::string_view line(piece.begin(), piece.end());
+    if (skip(without_end(line, "\r"), {byte_order_mark}) == "==========") {
+      end_entry();
+      continue;
+    }
+    // Where the Kindle lost its power, the next entry begins within one that has no end.
+    const bool is_facts = lines.size() > 1 && line.starts_with('-');
+    if (const std::size_t end = is_facts ? lines.back().find(byte_order_mark) : line.npos; end != line.npos) {
+      const std::string_view last = lines.back();
+      lines.back() = last.substr(0, end);
+      end_entry();
+      lines.push_back(last.substr(end));
+    }
+    lines.push_back(without_end(line, "\t\r "));
   }
   return clippings;
 }

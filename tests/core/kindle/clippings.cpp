@@ -65,6 +65,7 @@ TEST(Clippings, AreReadInTheLanguagesOfAKindle) {
 TEST(Clippings, KeepTheirLinesAndWaitForTheirEnd) {
   const std::string one = entry("- Highlight", "one \r\n\r\ntw\xFFo\r\n");
   EXPECT_EQ(told("==========\n" + one + one.substr(0, one.size() - 4)), "highlight|||one\n\ntw\uFFFDo;");
+  EXPECT_EQ(told(one.substr(0, one.size() - 20) + entry("- Note", "next")), "highlight|||one;note|||note:next;");
   EXPECT_EQ(told(entry("- Highlight", " <You have reached the clipping limit for this item> ")), "highlight|||;");
 }
 
