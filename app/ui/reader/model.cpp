@@ -26,6 +26,7 @@ ReaderModel::ReaderModel(core::Id book, std::string title, interface::ReaderClie
       hooks_(std::move(hooks)),
       left_(surroundings.clock.now()),
       saving_(surroundings.after),
+      offering_(surroundings.after),
       unlisten_(surroundings.desktop.onEvent([this](Desktop::Event event) {
         using enum Desktop::Event;
         const auto now = surroundings_.clock.now();
@@ -293,10 +294,15 @@ void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
   }
   if (const auto* written = std::get_if<model::PositionWritten>(&*outcome)) {
     if (hooks_.placeStored) hooks_.placeStored();
-    if (written->auto_change)
+    if (written->auto_change) {
       notice = ReaderNotice{*written->auto_change};
-    else if (written->prompt)
+      // The library's window offers it as long, and withdraws it.
+      offering_.start(std::chrono::seconds(surroundings_.desktop.screenReader() ? 15 : 10), [this] {
+        if (shown<model::ReadingAutoChange>()) dismissNotice();
+      });
+    } else if (written->prompt) {
       notice = ReaderNotice{*written->prompt};
+    }
   } else if (const auto* deferred = std::get_if<model::PositionDeferred>(&*outcome)) {
     saving_.start(deferred->retry_after + std::chrono::milliseconds(50), [this] {
       job_.run(book.peek()->flush(), [this](const core::Result<model::SaveOutcome>& done) { saved(done); });

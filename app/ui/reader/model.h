@@ -164,7 +164,7 @@ class ReaderModel {
   std::optional<model::Locator> elsewhere_;  // the newer place of another device that the reader was told of
   std::optional<model::PagePosition> last_reported_;
   std::map<core::Id, model::ReaderMark> drawn_;
-  Timer saving_;
+  Timer saving_, offering_;
   const Action unlisten_;
   Job opening_;
   Job job_;

@@ -291,6 +291,18 @@ TEST_F(Reader, SaysWhenAPlaceIsStoredAndNotWhileItIsHeldBack) {
   EXPECT_EQ(stored, 1);
 }
 
+TEST_F(Reader, AMoveToAnotherStatusIsToldForAsLongAsItCanBeUndone) {
+  auto reader = open();
+  fakes.reader.save_outcome =
+      model::PositionWritten{model::ReadingAutoChange{.id = fakes::id(7), .message = "Moved to Currently Reading"}, {}};
+  turn(*reader, {.spine = 1});
+  loop.run_steps();
+  computer.wait(9s);
+  EXPECT_TRUE(*reader->notice);
+  computer.wait(2s);
+  EXPECT_FALSE(*reader->notice);
+}
+
 TEST_F(Reader, MarkAsReadThatFailsSaysSoAndStays) {
   auto reader = open();
   fakes.reader.save_outcome = model::PositionWritten{{}, model::MarkReadPrompt{.book_id = fakes::id(1)}};
