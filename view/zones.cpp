@@ -2,6 +2,7 @@
 
 #include <unicode/rbtz.h>
 
+#include <cstdlib>
 #include <fstream>
 #include <iterator>
 #include <map>
@@ -23,7 +24,8 @@ Prop<int>& journeys() {
 class ZoneFile {
  public:
   explicit ZoneFile(const std::string& name) {
-    std::ifstream file("/usr/share/zoneinfo/" + name, std::ios::binary);
+    const char* folder = std::getenv("TZDIR");  // as the system's own functions do
+    std::ifstream file((folder ? folder : "/usr/share/zoneinfo") + ("/" + name), std::ios::binary);
     if (file) bytes_.assign(std::istreambuf_iterator(file), {});
     if (!bytes_.starts_with("TZif") || bytes_.size() < 5 || bytes_[4] < '2') return;
     const Counts old = counts();
@@ -36,7 +38,10 @@ class ZoneFile {
     for (std::size_t& kind : kinds) kind = std::size_t(number(1));
     std::vector<int> offsets(now.offsets);
     for (int& offset : offsets) offset = int(number(4)) * 1000, at_ += 2;
+    at_ += now.letters + now.leaps * 12 + now.standard + now.universal;
     if (at_ > bytes_.size() || offsets.empty()) return;
+    // A short file has the yearly changes as one rule at its end. Those are left to ICU.
+    if (bytes_.find(',', at_) != bytes_.npos && (moments.empty() || moments.back() < newest)) return;
     first = offsets[0];
     for (std::size_t i = 0; i < kinds.size(); ++i) {
       if (kinds[i] >= offsets.size()) return;
@@ -54,7 +59,8 @@ class ZoneFile {
   std::map<int, std::vector<double>> starts;  // of each offset, in milliseconds since 1970
 
  private:
-  static constexpr std::int64_t oldest = 946'684'800;  // 2000: of what was before, only days are shown
+  static constexpr std::int64_t oldest = 946'684'800;    // 2000: of what was before, only days are shown
+  static constexpr std::int64_t newest = 2'114'380'800;  // 2037: as far as long files go
   struct Counts {
     std::size_t universal, standard, leaps, changes, offsets, letters;
   };

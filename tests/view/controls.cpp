@@ -249,6 +249,16 @@ TEST(Controls, TimesFollowTheRulesThatCountriesHaveNow) {
   for (const auto& [zone, written] : cases) EXPECT_EQ(writtenMoment(summer, "MMMdjmz", zone), written);
 }
 
+TEST(Controls, ShortZoneFilesKeepTheirSummers) {
+  const auto folder = std::filesystem::temp_directory_path() / ("zones" + std::to_string(getpid()));
+  ASSERT_EQ(std::system(("/usr/sbin/zic -b slim -d " + folder.string() + " /usr/share/zoneinfo/tzdata.zi").c_str()), 0);
+  support::Settings desktop;
+  desktop.set("LC_ALL", "en_US"), desktop.set("TZDIR", folder.c_str());
+  EXPECT_EQ(writtenMoment(1'782'000'000'000, "MMMdjm", "Europe/Rome"), "Jun 21, 2:00 AM");
+  EXPECT_EQ(writtenMoment(1'782'000'000'000, "MMMdjm", "America/Monterrey"), "Jun 20, 6:00 PM");
+  std::filesystem::remove_all(folder);
+}
+
 TEST(Controls, ADateIsChosenInItsZoneAndNotAfterTheLatest) {
   support::Settings desktop;
   desktop.set("LC_ALL", "en_US");
