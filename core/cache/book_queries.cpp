@@ -1,13 +1,16 @@
 #include <algorithm>
+#include <ranges>
 #include <tuple>
 
 #include "core/base/ascii.h"
 #include "core/base/folded.h"
+#include "core/base/text.h"
 #include "core/cache/book_rows.h"
 #include "core/cache/cache.h"
 #include "core/cache/entity_rows.h"
 #include "core/cache/text.h"
 #include "core/json/codec.h"
+#include "core/model/library/query.h"
 #include "core/sync/op.h"
 
 namespace cache {
@@ -106,7 +109,15 @@ JOIN (
     order += " LIMIT ?2";
     values.emplace_back(*limit);
   }
-  return read_books(*lists_.lock(), hits + order, values);
+  auto found = read_books(*lists_.lock(), hits + order, values);
+  if (!found.empty()) return found;
+  // The index takes accents from letters, but "ł" is no "l" to it, and "ß" no "ss".
+  model::query::And all;
+  for (const auto word : std::views::split(words, ' '))
+    if (!word.empty()) all.members.emplace_back(model::query::Text{core::lower(std::string_view(word))});
+  found = find_books(all, {});
+  if (limit && found.size() > *limit) found.resize(*limit);
+  return found;
 }
 
 // Names that differ only in case are one, shown as the smallest of them.

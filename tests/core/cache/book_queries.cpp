@@ -124,6 +124,8 @@ TEST(BookQueries, AccentsNeitherHideBooksNorMoveThem) {
   const std::pair<const char*, std::string> cases[] = {
       {"elan", e}, {"lukasz", e}, {"strasse", m}, {"isik", i}, {"ZOE", z}, {"author:celik", m}, {"author=celik", ""}};
   for (const auto& [typed, found] : cases) EXPECT_EQ(ids(library.cache.query_books(typed, {})), found) << typed;
+  EXPECT_EQ(ids(library.cache.search("lukasz  ela", 5)), e);
+  EXPECT_EQ(ids(library.cache.search("strasse")), m);
 }
 
 TEST(BookQueries, SearchFindsWordsByTheirBeginning) {
