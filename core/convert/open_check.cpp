@@ -1,6 +1,8 @@
 #include "core/convert/open_check.h"
 
 #include <algorithm>
+#include <string_view>
+#include <unordered_set>
 
 #include "core/base/text.h"
 #include "core/convert/drm.h"
@@ -25,11 +27,10 @@ std::uint64_t weight(const ZipArchive& archive, const std::string& path) {
 
 std::vector<model::SpineEntry> read_spine(const ZipArchive& archive, const Package& package) {
   std::vector<model::SpineEntry> spine;
-  std::uint64_t named = 0;  // a page may be listed any number of times
+  std::unordered_set<std::string_view> seen;  // some books list a page again for each of its sections
   for (const auto& id : package.spine) {
     const ManifestItem* item = package.item(id);
-    if (!item) continue;
-    formats::epub::linked_paths.check(named += item->path.size() + item->media_type.size());
+    if (!item || !seen.insert(item->path).second) continue;
     const auto own = package.fixed_by_id.find(id);
     const bool is_fixed = own == package.fixed_by_id.end() ? package.is_pre_paginated : own->second;
     spine.push_back({item->path, item->media_type, weight(archive, item->path), is_fixed});

@@ -45,7 +45,7 @@ Publication::Publication(std::vector<model::SpineEntry> spine, std::vector<model
   std::unordered_map<std::string_view, std::string_view> by_name;  // empty where several pages have the name
   for (const auto& page : spine_) {
     const auto [known, is_new] = by_name.emplace(file_name(page.href), page.href);
-    if (!is_new && known->second != page.href) known->second = {};
+    if (!is_new) known->second = {};
   }
   for (auto& entry : toc_) {
     entry.spine = spine_index(entry.href);

@@ -79,8 +79,8 @@ SegmentTexts::SegmentTexts(const ReaderSession& session, const core::Stop& stop)
   for (std::uint32_t segment = 0; segment < spine.size(); ++segment) {
     core::check(stop);
     std::string text;
-    try {  // a page that the spine names again counts once
-      if (read < most_text && session.publication().spine_index(spine[segment].href) == segment) {
+    try {
+      if (read < most_text) {
         const std::string page = session.resource(spine[segment].href, stop).bytes;
         read += page.size();
         text = xhtml_text(convert::decode_text(page));

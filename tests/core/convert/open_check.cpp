@@ -31,20 +31,19 @@ Publication open(Entries entries) {
 }
 
 TEST(OpenCheck, ListsPagesContentsAndFiles) {
-  const auto book =
-      open({package("<item id='n' href='nav.xhtml' properties='scripted nav' media-type='t'/>"
-                    "<item id='1' href='1.xhtml' media-type='t1'/><item id='2' href='2.xhtml'/>"
-                    "<itemref idref='1'/><itemref idref='gone'/><itemref idref='2'/><itemref idref='1'/>"),
-            {"a/1.xhtml", "12345", 8},
-            {"a/nav.xhtml",
-             "<nav><ol><li><a href='2.xhtml#x'>Two</a></li>"
-             "<li><a href='nav.xhtml'>Here</a></li></ol></nav>"}});
-  EXPECT_EQ(book.spine(),
-            (std::vector<model::SpineEntry>{{"a/1.xhtml", "t1", 5}, {"a/2.xhtml", "", 0}, {"a/1.xhtml", "t1", 5}}));
+  const auto book = open({package("<item id='n' href='nav.xhtml' properties='scripted nav' media-type='t'/>"
+                                  "<item id='1' href='1.xhtml' media-type='t1'/><item id='2' href='2.xhtml'/>"
+                                  "<itemref idref='1'/><itemref idref='gone'/><itemref idref='2'/><itemref idref='1'/>"
+                                  "<item id='s' href='1.xhtml#section'/><itemref idref='s'/>"),
+                          {"a/1.xhtml", "12345", 8},
+                          {"a/nav.xhtml",
+                           "<nav><ol><li><a href='2.xhtml#x'>Two</a></li>"
+                           "<li><a href='nav.xhtml'>Here</a></li></ol></nav>"}});
+  EXPECT_EQ(book.spine(), (std::vector<model::SpineEntry>{{"a/1.xhtml", "t1", 5}, {"a/2.xhtml", "", 0}}));
   EXPECT_EQ(book.toc(),
             (std::vector<model::TocEntry>{{"Two", "a/2.xhtml", "x", 1, 0}, {"Here", "a/nav.xhtml", {}, {}, 0}}));
-  EXPECT_EQ(book.manifest(),
-            (std::vector<model::ResourceEntry>{{"a/nav.xhtml", "t"}, {"a/1.xhtml", "t1"}, {"a/2.xhtml", ""}}));
+  EXPECT_EQ(book.manifest(), (std::vector<model::ResourceEntry>{
+                                 {"a/nav.xhtml", "t"}, {"a/1.xhtml", "t1"}, {"a/2.xhtml", ""}, {"a/1.xhtml", ""}}));
 }
 
 TEST(OpenCheck, FallsBackToTheOldContents) {
@@ -116,10 +115,10 @@ TEST(OpenCheck, NamesProtectionBeforeAnythingElse) {
 }
 
 // Each mention of a page would repeat its long path.
-TEST(OpenCheck, BoundsWhatRepeatedPagesCost) {
+TEST(OpenCheck, RepeatedPagesCostNothing) {
   std::string inside = "<item id='p' href='" + std::string(60'000, 'x') + "'/>";
   while (inside.size() < 1'000'000) inside += "<itemref idref='p'/>";
-  EXPECT_EQ(error({container, package(inside)}), "input exceeds safety limit: XML entry");
+  EXPECT_EQ(open({package(inside)}).spine().size(), 1u);
 }
 
 TEST(Publication, NamesTheChapterOfAPage) {
@@ -154,7 +153,7 @@ TEST(Publication, FindsPagesByLinksInOtherLetterCase) {
 }
 
 TEST(Publication, FindsThePagesOfContentsThatLeaveOutTheirFolder) {
-  const Publication book({{"guide/start.xhtml"}, {"a/notes.xhtml"}, {"b/notes.xhtml"}, {"guide/start.xhtml"}},
+  const Publication book({{"guide/start.xhtml"}, {"a/notes.xhtml"}, {"b/notes.xhtml"}},
                          {{"Start", "start.xhtml", "first"}, {"Notes", "notes.xhtml"}, {"Map", "map.xhtml"}},
                          {{"map.xhtml", ""}});
   EXPECT_EQ(book.toc()[0].href, "guide/start.xhtml");
