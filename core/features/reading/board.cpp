@@ -84,6 +84,7 @@ std::vector<model::ReadingTimelineItem> reading_timeline(const service::Account&
     if (event.origin.value_or("").starts_with("auto:")) label += " (automatically, " + source + ")";
     items.push_back({event.at, std::move(label), {}});
   }
+  items.erase(std::ranges::unique(items).begin(), items.end());  // two computers may have read it from one e-reader
   return items;
 }
 

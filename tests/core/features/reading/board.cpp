@@ -71,7 +71,8 @@ TEST_F(Board, TheTimelineTellsWhatHappenedByItself) {
   };
   using core::sync::status_event;
   log(status_event(emma, "reading", "2024-01-01T10:00:00Z", "k1", {}, "auto:k1"));
-  log(core::sync::progress_event(emma, {.percent = 60, .source = "k1", .updated_at = "2024-01-02T10:00:00Z"}));
+  for (int computer = 0; computer < 2; ++computer)
+    log(core::sync::progress_event(emma, {.percent = 60, .source = "k1", .updated_at = "2024-01-02T10:00:00Z"}));
   log(status_event(emma, "want_to_read", "2024-01-03T10:00:00Z", "k1"));
   log(status_event(emma, "read", "2024-01-04T10:00:00Z", "k2", 100, "auto:k2"));
   std::string text;
