@@ -214,7 +214,8 @@ class PackageReader {
     for (auto& [name, sort, id, role] : creators_) {
       if (const auto refined_role = refined(roles_, id)) role = refined_role;
       if (role.value_or("aut") != "aut") continue;
-      opf_.metadata.authors.push_back({std::move(name), sort ? std::move(sort) : refined(sorts_, id)});
+      if (sort.value_or("").empty()) sort = refined(sorts_, id);  // some programs write an empty one
+      opf_.metadata.authors.push_back({std::move(name), std::move(sort)});
     }
     opf_.metadata.series = series();
     if (const ManifestItem* item = cover()) package_.cover = item->id;

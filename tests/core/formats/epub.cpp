@@ -42,6 +42,7 @@ TEST(Epub, ReadsWhatTheBookSaysOfItself) {
       <dc:creator id="c" opf:role="aut">No author after all</dc:creator>
       <meta refines="#c" property="role">edt</meta>
       <dc:creator opf:role="ill">Painter</dc:creator>
+      <dc:creator opf:file-as="" opf:role="aut">Without another name</dc:creator>
       <dc:identifier opf:scheme="ISBN">0-306-40615-x</dc:identifier>
       <dc:identifier>urn:uuid:0A1B2C3D-0000-4000-8000-00000000000F</dc:identifier>
       <dc:language>en-GB</dc:language><dc:date>1813</dc:date><dc:publisher>Egerton</dc:publisher>
@@ -49,9 +50,10 @@ TEST(Epub, ReadsWhatTheBookSaysOfItself) {
     </metadata>)");
   const auto& book = opf.metadata;
   EXPECT_EQ(book.title, "A B &\u00A0<C>");
-  ASSERT_EQ(book.authors.size(), 2u);
+  ASSERT_EQ(book.authors.size(), 3u);
   EXPECT_EQ(book.authors[0].name + "/" + *book.authors[0].sort, "Jane Austen/Austen, Jane");
   EXPECT_EQ(book.authors[1].name + "/" + *book.authors[1].sort, "Made author later/Later");
+  EXPECT_EQ(book.authors[2].sort, std::nullopt);
   ASSERT_EQ(book.identifiers.size(), 2u);
   EXPECT_EQ(book.identifiers[0].scheme, IdentifierScheme{IdentifierScheme::isbn});
   EXPECT_EQ(book.identifiers[0].value, "030640615X");
