@@ -441,6 +441,17 @@
     for (const element of opened) element.style.setProperty("display", "block", "important");
   };
 
+  // The empty anchors that many books have behind a heading would part it from its text.
+  const bindHeadings = () => {
+    for (const heading of body?.querySelectorAll("h1, h2, h3, h4, h5, h6") ?? []) {
+      let last = heading;
+      while (last !== body && !last.nextElementSibling) last = last.parentElement;
+      for (let next = last; (next = next.nextElementSibling)?.matches("a:empty, span:empty");)
+        for (const [name, value] of [["display", "block"], ["break-after", "avoid"]])
+          next.style.setProperty(name, value, "important");
+    }
+  };
+
   // Of a table's rows that move on to the next page the engine tells wrong places, and it draws their lines through the
   // text. So of a table that fits on no page each row becomes a table of its own, with cells as wide as before.
   // It is measured in one long column, as the engine takes seconds to break thousands of rows.
@@ -496,7 +507,7 @@
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);
-      else changeStyles(loosen), changeStyles(lookForTraps), giveWay(), findFlow(), openInlines();
+      else changeStyles(loosen), changeStyles(lookForTraps), giveWay(), findFlow(), openInlines(), bindHeadings();
       formulaStyle.replaceSync(formulas.prepare());
     }
     style.replaceSync((piece ? pieceSheet() : textSheet()) + markSheet(options));

@@ -138,6 +138,17 @@ TEST_F(WholeLines, OfWhatAppearsLate) {
   }
 }
 
+TEST_F(WholeLines, OfHeadingsWithAnchorsBehindThem) {
+  std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body>";
+  for (int i = 1; i <= 60; ++i) {
+    text += "<div><div><h2>Part</h2></div></div><a id='a" + std::to_string(i) + "'></a><span></span><p>";
+    for (int sentences = i % 7; sentences >= 0; --sentences) text += "The sea was calm and the ship went on. ";
+    text += "</p>";
+  }
+  book->files["chapter"] = {text + "</body></html>", "application/xhtml+xml"};
+  EXPECT_EQ(faults("chapter"), "[]");
+}
+
 TEST_F(WholeLines, OfRealBooks) {
   std::vector<std::filesystem::path> books = {"/usr/share/doc/debmake-doc/debmake-doc.en.epub",
                                               "/usr/share/doc/debian-policy/policy.epub",
