@@ -130,7 +130,7 @@ class PackageReader {
     } else if (name == "date") {
       fill(book.published);
     } else if (name == "description") {
-      fill(book.description);
+      if (text != "unknown") fill(book.description);  // as some programs write for none
     } else if (name == "subject") {
       book.subjects.push_back(std::move(text));
     } else if (name == "identifier") {

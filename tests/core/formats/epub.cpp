@@ -63,6 +63,7 @@ TEST(Epub, ReadsWhatTheBookSaysOfItself) {
   EXPECT_EQ(book.subjects, (std::vector<std::string>{"Love", "Love"}));
   EXPECT_EQ(opf.details.version, "3.0");
   EXPECT_EQ(parse("").metadata.title, "");
+  EXPECT_EQ(parse("<description>unknown</description>").metadata.description, std::nullopt);
 }
 
 TEST(Epub, FindsTheSeries) {
