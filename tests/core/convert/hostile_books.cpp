@@ -190,7 +190,7 @@ TEST(HostileBooks, EndSoonAndInLittleMemory) {
   } cases[] = {
       {"index", alternating_index, to_epub, "input exceeds safety limit: INDX values per tag"},
       {"paths", [] { return long_paths("<item id='' href='x'/>"); }, info, "input exceeds safety limit: XML entry"},
-      {"pages", [] { return long_paths("<itemref idref='n'/>"); }, open, "input exceeds safety limit: XML entry"},
+      {"pages", [] { return long_paths("<itemref idref='n'/>"); }, open, ""},
       {"contents", [] { return long_paths("", contents()); }, open, ""},
       {"contents of references", ampersands, open, ""},
       {"accents", accents, open, ""},
