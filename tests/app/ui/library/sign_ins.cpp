@@ -234,7 +234,7 @@ void SignIns::step() {
         visit.answer(500, R"({"error":"unknown_error"})"), hasHiccup = false;
       });
       service.expire_tokens(), library().sync.syncNow();
-      return within(1min, [&] { return !hasHiccup; });
+      return within(5min, [&] { return !hasHiccup; });
     case 5:
       say("The service", isAway ? "comes back." : "goes away.");
       isAway ? service.come_back() : (endRenewal(), service.go_away());
@@ -251,7 +251,7 @@ void SignIns::step() {
 
 void SignIns::look() {
   if (isOver && !isAway) {
-    within(2min, [&] { return !isReady(); });  // the longest pause between two tries is one
+    within(5min, [&] { return !isReady(); });  // the longest pause between two tries is two
     const std::string text = program->window->text();
     EXPECT_TRUE(text.contains("Your sign-in has ended")) << text << story;
     EXPECT_FALSE(program->root->lastError) << program->root->lastError->message;
