@@ -4,6 +4,7 @@
 #include "core/base/log.h"
 #include "core/base/words.h"
 #include "core/features/sync/sync.h"
+#include "core/formats/sniff.h"
 #include "core/model/library/media_type.h"
 #include "core/model/web_site.h"
 
@@ -34,6 +35,13 @@ std::uint64_t checked_size(const fs::path& path) {
 
 std::string hash(const fs::path& path, const core::Stop& stop) try {
   return core::hash_file(path, stop).hash.text();
+} catch (const core::FileError& error) { throw unreadable(path, error.error().message); }
+
+// By its first bytes: many an EPUB is named ".mobi", and ".azw" is the name of all Amazon's books. An archive is what
+// it is called.
+std::string_view media_type(const fs::path& path, const std::string& name) try {
+  const auto found = formats::sniff_format(core::read_start(path, 4096));
+  return model::media_type(found && found != model::BookFormat::cbz ? found : model::BookFormat::from_filename(name));
 } catch (const core::FileError& error) { throw unreadable(path, error.error().message); }
 
 Failure library_full(const model::StorageUsage& usage) {
@@ -87,8 +95,7 @@ Imported import_file(const Context& context, Account& account, const fs::path& p
   report({Progress::Phase::hashing, 0, size});
   const std::string name = path.filename().string();
   // With the size from before the file was read: the upload begins only if it still has it.
-  const model::CreateUpload about{hash(path, stop), size, name,
-                                  std::string(model::media_type(model::BookFormat::from_filename(name)))};
+  const model::CreateUpload about{hash(path, stop), size, name, std::string(media_type(path, name))};
   service::UploadOutcome outcome = upload(context.core, account, path, about, report, stop);
   // The service has not heard of the deletion, which would take the book away again.
   if (outcome.already_present && is_deleted_here(account, outcome.completed.book_id)) {

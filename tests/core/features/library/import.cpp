@@ -4,7 +4,9 @@
 #include "core/features/library/library.h"
 #include "core/interface/library.h"
 #include "core/interface/undo.h"
+#include "tests/core/convert/small_epub.h"
 #include "tests/core/features/desk.h"
+#include "tests/core/formats/mobi_maker.h"
 #include "tests/support/scripted_server.h"
 
 using model::Progress;
@@ -43,6 +45,20 @@ TEST_F(Import, BringsAFileIntoTheLibraryAndKeepsACopy) {
   const auto copy = features::cached_file(*core.accounts.current(), first.book_id);
   ASSERT_TRUE(copy);
   EXPECT_EQ(core::read_file(*copy, 100), "a book");
+}
+
+TEST_F(Import, TellsTheServiceWhatAFileIsWhateverItsName) {
+  MobiHeader kindle;
+  kindle.text_records = 1;
+  const std::tuple<std::string, std::string, std::string> cases[] = {
+      {"Emma.mobi", small_epub({"<html/>"}), "application/epub+zip"},
+      {"Emma.azw", palm_file({kindle.record(), "<p>Emma"}), "application/x-mobipocket-ebook"},
+      {"Emma.cbz", crafted_zip({{"1.jpg", "a page"}}), "application/vnd.comicbook+zip"}};
+  for (const auto& [name, bytes, media_type] : cases) {
+    const core::Id book = get(library.importFile(file(name, bytes), note)).book_id;
+    get(library.sync(note));
+    EXPECT_EQ(get(library.book(book)).media_type, media_type) << name;
+  }
 }
 
 // The service answers a file with the book that it knows, until it hears of the deletion.
