@@ -198,7 +198,8 @@ View ReaderChrome::body() const {
   const bool visible = model->chromeVisible;
   const auto from = [](Side edge) { return Transition{.from = reducedMotion ? Center : edge}; };
   const auto slider = [&] {
-    return View(Scrubber{*model}).with(below(model->settings->theme)).transition(from(Bottom));
+    const View slider = View(Scrubber{*model}).with(below(model->settings->theme)).transition(from(Bottom));
+    return *model->notice ? slider.opacity(0).mouseThrough() : slider;  // which stands there; the keys still find it
   };
   return VStack({.gap = 0},
                 {If(visible, [&] { return topBar(*model).transition(from(Top)); }), Spacer(), If(visible, slider)})

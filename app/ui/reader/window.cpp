@@ -80,12 +80,14 @@ static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers&
   // Above and below the lines of an EPUB. They take a part of the controls, and stay where they are when those go.
   const double margin = isPdf ? 0 : 40;
   const View page = isPdf ? PdfView(model, makers.pdf) : EpubView(model, makers.epub).overlay(SelectionBar{model});
-  const View banner = If(bool(*model->notice), [&] { return View(ReaderBanner{model}).padding(Bottom, margin); });
+  // A notice takes the slider's room, so that no line moves to another page as it comes and goes. Only one that is
+  // higher makes the page smaller.
+  const double below = isPdf && !controls ? 0 : ReaderChrome::bottom() - margin;
+  const View banner = View(ReaderBanner{model}).padding(Top, -margin).limit({.min_h = below, .align = Bottom});
   // Only the page's own keys: the slider and the buttons beside it have others.
   const View pages =
       VStack({.gap = 0}, {page.onKey([model](const KeyPress& key) { return turn(*model, key); }), banner});
   return pages.padding(Top, isPdf ? (controls ? ReaderChrome::top() : 0) : ReaderChrome::top() + 16 - margin)
-      .padding(Bottom, isPdf && !controls ? 0 : ReaderChrome::bottom() - margin)
       .action("Next Page", [model] { model->next(); })
       .action("Previous Page", [model] { model->previous(); })
       .action(controls ? "Hide Controls" : "Show Controls", [model] { model->toggleChrome(); })

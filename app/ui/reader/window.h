@@ -35,7 +35,7 @@ struct ReaderChrome {
   View body() const;
 };
 
-// What the book has to say; nothing while it is silent. Pages leave it room, so it hides no line.
+// What the book has to say; nothing while it is silent. It stands in the slider's place and hides no line.
 struct ReaderBanner {
   std::shared_ptr<ReaderModel> model;
   View body() const;

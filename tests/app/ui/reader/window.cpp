@@ -9,8 +9,8 @@ struct ReaderScreen : Reader {
   std::shared_ptr<ReaderModel> model = make();
   std::unique_ptr<Probe> page;
 
-  Probe& show() {
-    page = std::make_unique<Probe>(ReaderWindow{model, {}}, Size{720, 900});
+  Probe& show(Size size = {720, 900}) {
+    page = std::make_unique<Probe>(ReaderWindow{model, {}}, size);
     settle();
     return *page;
   }
@@ -186,21 +186,27 @@ TEST_F(ReaderScreen, ALinkOutOfTheBookAsksFirst) {
   EXPECT_FALSE(page.hasSheet());
 }
 
-TEST_F(ReaderScreen, ANoticeHasRoomOfItsOwnBetweenThePageAndTheSlider) {
+TEST_F(ReaderScreen, ANoticeStandsInTheSlidersPlaceAndMovesNoLine) {
   fakes.reader.resume_plan = model::ResumeOffer{place(0), place(2), "Phone", "Continue from Phone, Chapter 3"};
-  Probe& page = show();
-  model->reported({.spine = 0});
-  page.settle();
-  EXPECT_LT(page.place("Not Now").bottom(), page.place("Position in book").y);
-  EXPECT_TRUE(page.text().contains(model->position->label)) << page.dump();
-  model->selectionBox = Rect{300, 0, 80, 900};  // down to the last line
-  page.settle();
-  EXPECT_LT(page.place("Note").bottom(), page.place("Not Now").y) << "lines lie below the notice";
+  for (const double width : {720, 420}) {  // there the buttons stand below the words
+    SCOPED_TRACE(width);
+    model = make();
+    Probe& page = show({width, 900});
+    model->reported({.spine = 0});
+    model->selectionBox = Rect{300, 0, 80, 900};  // so the bar stands on the last line
+    page.settle();
+    const double last = page.place("Note").bottom();
+    EXPECT_LE(last, page.place("Continue from Phone, Chapter 3").y) << "the notice hides lines";
+    EXPECT_GT(page.place("Not Now").bottom(), page.place("Position in book").y);
+    if (width == 420) continue;
+    page.press("Not Now");
+    EXPECT_EQ(page.place("Note").bottom(), last) << "lines have moved";
+  }
   model->toggleChrome();
-  page.settle();
-  page.press("Continue");
+  page->settle();
+  page->press("Continue");
   EXPECT_EQ(model->navigation->to.spine, 2u);
-  EXPECT_FALSE(page.has("Continue"));
+  EXPECT_FALSE(page->has("Continue"));
 }
 
 }  // namespace app
