@@ -369,6 +369,8 @@ View PdfPageView::body() const {
       .shortcut("Ctrl+=", zoomed(&PdfZoom::grow))
       .shortcut("Ctrl+-", zoomed(&PdfZoom::shrink))
       .shortcut("Ctrl+0", [model = model] { model->zoom = PdfZoom(); })
+      .shortcut("Ctrl+Shift+H", [model = model] { model->highlightSelection({}, false); })  // as in an EPUB
+      .shortcut("Ctrl+Shift+N", [model = model] { model->highlightSelection({}, true); })
       .contextMenu(menu)
       .onKey([model = model, now](const KeyPress& key) {
         if (key.repeated && now->isAwaited()) return true;  // who leafs through the book sees each page

@@ -153,6 +153,12 @@ TEST_F(PdfScreen, SelectedTextIsHighlightedAndAClickEditsIt) {
   window.click(at(70, 15));
   ASSERT_TRUE(*model->editing);
   EXPECT_EQ(model->editing->text, "salt");
+  window.close();
+
+  drag(at(10, 15), at(40, 15));
+  window.key("Ctrl+Shift+H");
+  settle();
+  EXPECT_EQ(fakes.library.highlights.size(), 2u);
 }
 
 TEST_F(PdfScreen, LinksLeadToAPageOrOutOfTheBook) {
