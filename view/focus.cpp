@@ -186,14 +186,20 @@ bool Input::focusNext(bool backwards, std::vector<const Element*> searched) {
     at = std::ranges::find_if(all, inside);
     while (backwards && at != all.end() && at + 1 != all.end() && inside(*(at + 1))) ++at;
     if (at == all.end()) at = all.begin();
-  } else if (lost_) {  // the next one to what has gone, rather below it than beside
-    for (const bool below : {true, false}) {
-      at = std::find_if(all.begin(), all.end(), [&](const Stop& s) {
-        const Rect r = canvasPlace(*s.element);
-        if (!s.row.empty() || (below && (r.x >= lost_->right() || r.right() <= lost_->x))) return false;
-        return r.y > lost_->y + 1 || (r.y > lost_->y - 1 && r.x >= lost_->x);
-      });
-      if (at != all.end()) break;
+  } else if (lost_) {  // the next one to what has gone: below it, or else after what is above it
+    const auto in_column = [&](const Stop& s) {
+      const Rect r = canvasPlace(*s.element);
+      return s.row.empty() && r.x < lost_->right() && r.right() > lost_->x;
+    };
+    const auto is_later = [&](const Stop& s) {
+      const Rect r = canvasPlace(*s.element);
+      return s.row.empty() && (r.y > lost_->y + 1 || (r.y > lost_->y - 1 && r.x >= lost_->x));
+    };
+    at = std::ranges::find_if(all, [&](const Stop& s) { return in_column(s) && is_later(s); });
+    if (at == all.end()) {
+      const auto after = std::find_if(all.rbegin(), all.rend(), in_column).base();
+      at = std::find_if(after, all.end(), is_later);
+      if (at == all.end()) at = after;
     }
     if (at == all.end() || (backwards && at != all.begin())) --at;
   } else {

@@ -66,7 +66,8 @@ TEST(Focus, AfterTheFocusedRowHasGoneTabGoesOnFromThere) {
   struct Page {
     Prop<std::vector<std::string>>* rows;
     View body() const {
-      const View side = VStack({Button("x", [] {}), Button("y", [] {}), Button("z", [] {})});
+      const View side = VStack({ForEach(std::vector<std::string>{"u", "v", "w", "x", "y", "z"},
+                                        [](const std::string& id) { return Button(id, [] {}).id(id); })});
       return HStack({.align = Top},
                     {side, VStack({ForEach(rows->get(), [this](const std::string& id) {
                        return Button(id, [this, id] { rows->edit([&](auto& r) { std::erase(r, id); }); }).id(id);
@@ -74,9 +75,11 @@ TEST(Focus, AfterTheFocusedRowHasGoneTabGoesOnFromThere) {
     }
   };
   Probe page(Page{&rows});
-  for (int i = 0; i < 5; ++i) page.key("Tab");
+  for (int i = 0; i < 8; ++i) page.key("Tab");
   page.key("Return").key("Tab");
   EXPECT_EQ(focused(page), "c");
+  page.key("Tab").key("Return").key("Tab");
+  EXPECT_EQ(focused(page), "c") << "which is above the last one, and not one at the side";
 }
 
 TEST(Focus, TabBeginsInAPageThatComesUpAndReturnsWithTheOneBelow) {
