@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "core/base/text.h"
+#include "core/base/words.h"
 #include "core/json/codec.h"
+#include "core/model/library/texts.h"
+#include "core/model/social/markdown.h"
 #include "core/sync/collection.h"
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
@@ -38,6 +41,13 @@ std::string with_audience(const Post& post) {
   return json::encode(record);
 }
 
+// Other programs keep their reviews as HTML, which a post may not have.
+std::optional<std::string> review_text(const std::optional<std::string>& review) {
+  if (!review || model::parse_post(*review)) return review;
+  std::string text = core::joined(model::paragraphs(*review), "\n\n");
+  return text.empty() ? std::nullopt : std::optional(std::move(text));
+}
+
 }  // namespace
 
 bool is_imported(const Community& community, const Post& post) {
@@ -53,7 +63,7 @@ HistoryRow history_row(const model::ImportRow& row, std::uint64_t now_ms) {
                             .shelves = row.tags,
                             .half_stars = row.half_stars},
                   .isbn = row.isbn,
-                  .review = row.review,
+                  .review = review_text(row.review),
                   .year = row.year,
                   .note = row.private_note,
                   .spoiler = row.spoiler};

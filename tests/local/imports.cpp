@@ -116,6 +116,15 @@ TEST_F(Histories, TagsAndNotesComeAlongAndGoWithTheUndoButNeverTheReadersOwn) {
   EXPECT_EQ(kept("Middlemarch"), Lines{"Worth it"});
 }
 
+TEST_F(Histories, AReviewInHtmlComesAsText) {
+  const auto file = std::make_shared<const std::string>(
+      "title,review\nPersuasion,*Mine* <3\nEmma,<div>A <i>fine</i> book.</div><div>5 &lt; 6</div>\n");
+  finish(get(client.startImport(file, {}, Audience::private_)));
+  const json::Value reviews = exported()["reviews"];
+  EXPECT_EQ(reviews.list()->at(0)["body"], "A fine book.\n\n5 < 6");
+  EXPECT_EQ(reviews.list()->at(1)["body"], "*Mine* <3");
+}
+
 TEST_F(Histories, ARowThatIsRefusedLeavesNothingAndCanBeTriedAgain) {
   const Id import = finish(get(start("StoryGraph")));  // some of its days are still to come
   EXPECT_EQ(get(client.importStatus(import)).counts->failed, 2u);
