@@ -636,8 +636,11 @@
     const range = selected(), isBlank = !range || !getSelection().toString().trim();
     if (isBlank && !hasSelection) return;
     hasSelection = !isBlank;
-    const box = isBlank ? null : range.getBoundingClientRect();
-    post({type: "selection", box: box && {x: box.left, y: box.top, w: box.width, h: box.height}});
+    const boxes = isBlank ? [] : [...range.getClientRects()].filter(
+        (box) => box.right > 0 && box.bottom > 0 && box.left < innerWidth && box.top < innerHeight);  // on this page
+    const x = Math.min(...boxes.map((box) => box.left)), y = Math.min(...boxes.map((box) => box.top));
+    const w = Math.max(...boxes.map((box) => box.right)) - x, h = Math.max(...boxes.map((box) => box.bottom)) - y;
+    post({type: "selection", box: boxes.length ? {x, y, w, h} : null});
   };
   // The selection is complete two frames after the mouse button.
   const selectionEnded = () => requestAnimationFrame(() => requestAnimationFrame(reportSelection));
