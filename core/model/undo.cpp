@@ -35,7 +35,8 @@ struct Wish {
   std::string operator()(const ShelfDeleted&) const { return "delete the shelf"; }
 };
 
-constexpr std::string_view offline = "You seem to be offline. It's back as it was.";
+constexpr std::string_view offline = "You seem to be offline. It's back as it was.",
+                           our_fault = "Something went wrong on our side. It's back as it was.";
 
 std::string_view reason(const core::CoreError& error) {
   if (error.is_cancelled) return offline;
@@ -45,13 +46,13 @@ std::string_view reason(const core::CoreError& error) {
     case core::ErrorCategory::forbidden: return "You can't do that here.";
     case core::ErrorCategory::not_found: return "It's no longer there.";
     case core::ErrorCategory::rate_limited: return "Too many changes at once. Try again in a moment.";
-    case core::ErrorCategory::internal: return "Something went wrong on our side. It's back as it was.";
+    case core::ErrorCategory::internal: return our_fault;
     case core::ErrorCategory::unavailable: return offline;
     case core::ErrorCategory::invalid_input:
     case core::ErrorCategory::conflict:
     case core::ErrorCategory::quota_exceeded: break;
   }
-  return error.message;
+  return error.message.starts_with("unexpected HTTP ") ? our_fault : error.message;  // a bare number tells nothing
 }
 
 }  // namespace

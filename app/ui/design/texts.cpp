@@ -42,10 +42,16 @@ static const char* told(std::span<const Words> all, std::string_view text) {
 
 std::string readable(const core::CoreError& error) {
   static constexpr const char *unreachable = "Can't reach Quarrendel. Check your connection and try again.",
+                              *unread =
+                                  "The answer of Quarrendel's service can't be read. Check your connection, or look "
+                                  "for an update.",
                               *full = "This computer's disk is full. Make some room on it and try again.";
   static constexpr Words all[] = {
       {"network: ", unreachable},
       {"identity provider unreachable: ", unreachable},
+      {"could not decode response: ", unread},
+      {"identity provider returned an invalid response: ", unread},
+      {"unexpected HTTP 429", "Too many requests at once. Try again in a moment."},
       {"unexpected HTTP 5", "Quarrendel's service has a problem. Try again in a few minutes."},
       {"unexpected HTTP ", "Quarrendel's service didn't accept this. Try again, or look for an update."},
       {"disk is full", full},

@@ -60,7 +60,9 @@ void SocialModel::take(core::Result<std::optional<model::MyProfile>> mine) {
   const bool opensForm = std::exchange(opens_form_, false);
   if (!mine && !mine.error().is_profile_required) {
     const core::CoreError& error = mine.error();
-    const bool isNews = meError.peek() != error && error.category != core::ErrorCategory::unavailable;
+    const bool passes =
+        error.category == core::ErrorCategory::unavailable || error.category == core::ErrorCategory::rate_limited;
+    const bool isNews = meError.peek() != error && !passes;
     meError = error;
     const bool isWaitedFor = !profileForm.peek() && !std::exchange(wanted_, {}).empty();  // else the form goes on
     if (opensForm || isNews || isWaitedFor) handle(error);  // that the service is out of reach, the sync tells

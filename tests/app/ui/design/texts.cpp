@@ -7,6 +7,9 @@ using namespace app;
 TEST(Texts, FailuresAreToldInWordsForReaders) {
   const std::pair<const char*, const char*> cases[] = {
       {"network: timed out", "Can't reach Quarrendel. Check your connection and try again."},
+      {"could not decode response: unknown variant `x`, expected `open` or `request` at line 1 column 9",
+       "The answer of Quarrendel's service can't be read. Check your connection, or look for an update."},
+      {"unexpected HTTP 429", "Too many requests at once. Try again in a moment."},
       {"unexpected HTTP 503", "Quarrendel's service has a problem. Try again in a few minutes."},
       {"unexpected HTTP 400", "Quarrendel's service didn't accept this. Try again, or look for an update."},
       {"That read isn't in your library.", "That read isn't in your library."}};

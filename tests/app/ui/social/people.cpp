@@ -354,10 +354,12 @@ TEST_F(Readers, AnUnsavedProfileIsAskedAboutBeforeTheSignOut) {
 
 TEST_F(Readers, NoFormOpensOverAProfileThatIsNotKnown) {
   service.me->bio = "Kept.";
-  errors["myProfile"] = offline;
-  root.signOut(), rest();
-  root.signedIn(), rest();
-  EXPECT_FALSE(page.hasSheet());  // a start without network raises no alert
+  for (const core::CoreError& error : {core::CoreError{core::ErrorCategory::rate_limited, "Busy."}, offline}) {
+    errors["myProfile"] = error;
+    root.signOut(), rest();
+    root.signedIn(), rest();
+    EXPECT_FALSE(page.hasSheet());  // nobody has asked yet, and it passes
+  }
   SocialModel& anew = root.library.peek()->get<SocialModel>();
   anew.editProfile(), rest();
   EXPECT_FALSE(anew.profileForm.peek());
