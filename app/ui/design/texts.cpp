@@ -51,13 +51,16 @@ std::string readable(const core::CoreError& error) {
       {"identity provider unreachable: ", unreachable},
       {"could not decode response: ", unread},
       {"identity provider returned an invalid response: ", unread},
+      {"unexpected HTTP 3", unread},  // leads to where one signs in to a network
       {"unexpected HTTP 429", "Too many requests at once. Try again in a moment."},
       {"unexpected HTTP 5", "Quarrendel's service has a problem. Try again in a few minutes."},
       {"unexpected HTTP ", "Quarrendel's service didn't accept this. Try again, or look for an update."},
       {"disk is full", full},
       {"No space left on device", full}};
-  const char* const words = told(all, error.message);
-  return words ? words : error.message;
+  if (const char* const words = told(all, error.message)) return words;
+  std::string text = error.message;
+  if (text.ends_with(": ")) text.replace(text.size() - 2, 2, ".");  // the service has sent no details
+  return text;
 }
 
 std::string readable(const core::FieldIssue& issue) {
