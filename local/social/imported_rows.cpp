@@ -8,6 +8,7 @@
 #include "core/model/library/texts.h"
 #include "core/model/social/markdown.h"
 #include "core/sync/collection.h"
+#include "core/sync/session.h"
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "local/catalog.h"
@@ -20,8 +21,9 @@ using model::ImportMatchedBy;
 using model::ImportOutcome;
 
 JSON_RECORD(Filed, F(shelf), F(add))
+JSON_RECORD(EarlierRead, F(started_on), F(finished_on), F(session))
 JSON_RECORD(HistoryRow, F(shown), F(isbn), F(review), F(started_on), F(finished_on), F(year), F(note), F(spoiler),
-            F(refusal), F(has_left_note), F(filed))
+            F(refusal), F(has_left_note), F(filed), F(earlier, dflt))
 
 namespace {
 
@@ -69,10 +71,15 @@ HistoryRow history_row(const model::ImportRow& row, std::uint64_t now_ms) {
                   .spoiler = row.spoiler};
   if (!row.shelf && !row.half_stars && !row.review && row.tags.empty())  // a bare title would leave no trace
     made.shown.shelf = model::Shelf::want_to_read;
-  if (row.shelf != model::Shelf::read) return made;
-  const auto last = std::ranges::max_element(row.reads, {}, &model::ImportRead::finished);  // a read book has one
-  made.started_on = last->started;
-  made.finished_on = last->finished;
+  const auto last = row.shelf == model::Shelf::read
+                        ? std::ranges::max_element(row.reads, {}, &model::ImportRead::finished)
+                        : row.reads.end();
+  for (auto read = row.reads.begin(); read != row.reads.end(); ++read) {
+    if (read == last)
+      made.started_on = read->started, made.finished_on = read->finished;
+    else if (read->finished)
+      made.earlier.push_back({read->started > read->finished ? std::nullopt : read->started, read->finished});
+  }
   return made;
 }
 
@@ -145,6 +152,16 @@ void Shelving::take_off_shelves(const HistoryRow& row) const {
             community_.now_ms, "shelved_work");
 }
 
+void Shelving::add_earlier_reads(HistoryRow& row) const {
+  SyncLog log(community_.database, community_.viewer);
+  for (auto& [started, finished, session] : row.earlier) {
+    session = Id::at(community_.now_ms);
+    const model::ReadingSession read{*session, row.shown.work->id, "import", {}, started, finished};
+    log.say(*session, model::OpKind::create, {}, core::sync::create_session(read).value, community_.now_ms,
+            "reading_session");
+  }
+}
+
 void Shelving::post(HistoryRow& row, model::Audience audience) {
   const model::ImportedRow& shown = row.shown;
   const Id& work = shown.work->id;
@@ -155,11 +172,13 @@ void Shelving::post(HistoryRow& row, model::Audience audience) {
         community_, work,
         {.shelf = *shown.shelf, .finished_on = row.finished_on, .audience = audience, .started_on = row.started_on});
     tell_library(work, "reading_status", library_[work] = status_text(shown.shelf));
+    if (row.started_on) tell_library(work, "started_at", *row.started_on + "T12:00:00Z");
     if (row.finished_on) tell_library(work, "finished_at", *row.finished_on + "T12:00:00Z");
   }
   row.has_left_note = row.note && notes_.emplace(work, *row.note).second;
   if (row.has_left_note) tell_library(work, "private_note", *row.note);
   put_on_shelves(row);
+  add_earlier_reads(row);
   if (shown.shelf || row.has_left_note || !row.filed.empty()) {
     const auto authors = author_names(community_.catalog, community_.work(work));
     tell_library(work, "work", json::to_value(core::sync::work_snapshot(shown.work->title, authors)));
@@ -215,10 +234,12 @@ bool Shelving::take_back(const HistoryRow& row) {
     return false;
   for (const Post& post : posts) community_.remove(post);
   take_off_shelves(row);
+  for (const EarlierRead& read : row.earlier)
+    SyncLog(community_.database, community_.viewer)
+        .say(*read.session, model::OpKind::delete_, {}, {}, community_.now_ms, "reading_session");
   if (row.has_left_note && notes_.erase(work)) tell_library(work, "private_note", {});
   if (library_.erase(work)) {
-    tell_library(work, "reading_status", {});
-    tell_library(work, "finished_at", {});
+    for (const char* field : {"reading_status", "started_at", "finished_at"}) tell_library(work, field, {});
   }
   return true;
 }

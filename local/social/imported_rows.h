@@ -13,6 +13,12 @@ struct Filed {
 };
 JSON_DECLARE(Filed);
 
+struct EarlierRead {
+  std::optional<std::string> started_on, finished_on;
+  std::optional<Id> session;  // what it became
+};
+JSON_DECLARE(EarlierRead);
+
 struct HistoryRow {
   model::ImportedRow shown;
   std::optional<std::string> isbn, review, started_on, finished_on, year, note;
@@ -20,6 +26,7 @@ struct HistoryRow {
   std::optional<std::string> refusal;  // the parser's
   bool has_left_note = false;
   std::vector<Filed> filed;
+  std::vector<EarlierRead> earlier;  // than that of the days above
 };
 JSON_DECLARE(HistoryRow);
 HistoryRow history_row(const model::ImportRow& row, std::uint64_t now_ms);
@@ -37,6 +44,7 @@ class Shelving {
   void post(HistoryRow& row, model::Audience audience);
   void put_on_shelves(HistoryRow& row) const;
   void take_off_shelves(const HistoryRow& row) const;
+  void add_earlier_reads(HistoryRow& row) const;
   void tell_library(const Id& work, const char* field, json::Value value) const;
   std::vector<Post> own_posts(const Id& work) const;
 

@@ -116,6 +116,24 @@ TEST_F(Histories, TagsAndNotesComeAlongAndGoWithTheUndoButNeverTheReadersOwn) {
   EXPECT_EQ(kept("Middlemarch"), Lines{"Worth it"});
 }
 
+TEST_F(Histories, EachTimeThatABookWasReadComesAndGoesWithTheUndo) {
+  const auto file = std::make_shared<const std::string>(
+      "Title,Read Status,Star Rating,Dates Read,Read Count\n"
+      "Emma,read,,\"2023/02/20-2023/03/05, 2021/01/02-2021/02/03\",2\nPersuasion,currently-reading,,2020/05/06,2\n");
+  const auto reads = [&](const std::string& title) {
+    in_library(title);
+    Lines lines;
+    for (const model::WorkRead& read : get(clients.reading_sessions->workReads(work(title))).reads)
+      lines.push_back(read.started_on.value_or("") + " to " + read.finished_on.value_or(""));
+    return lines;
+  };
+  const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
+  EXPECT_EQ(reads("Emma"), (Lines{"2023-02-20 to 2023-03-05", "2021-01-02 to 2021-02-03"}));
+  EXPECT_EQ(reads("Persuasion"), (Lines{" to 2020-05-06"}));
+  get(client.undoImport(import));
+  EXPECT_EQ(reads("Emma"), Lines{});
+}
+
 TEST_F(Histories, AReviewInHtmlComesAsText) {
   const auto file = std::make_shared<const std::string>(
       "title,review\nPersuasion,*Mine* <3\nEmma,<div>A <i>fine</i> book.</div><div>5 &lt; 6</div>\n");
