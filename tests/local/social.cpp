@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/base/files.h"
 #include "core/interface/book_page.h"
 #include "core/interface/clubs.h"
 #include "core/interface/community.h"
@@ -10,6 +11,7 @@
 #include "core/interface/live.h"
 #include "core/interface/shelves.h"
 #include "core/model/social/content.h"
+#include "local/sample/books.h"
 #include "tests/local/community.h"
 
 namespace {
@@ -251,6 +253,21 @@ TEST_F(Community, TheSampleReadersShowInTheCatalogAndHavePicturesAndAShelf) {
   EXPECT_FALSE(loop.result(ann->avatar(ann->avatarURL("lou", 64).value())));
   const model::CustomShelf shelf = get(ann.clients.public_shelves->userCustomShelves("mira_reads", {})).items.at(0);
   EXPECT_EQ(get(ann.clients.public_shelves->customShelfPage("mira_reads", shelf.id, {})).works.items.size(), 6);
+}
+
+TEST_F(Community, BooksThatTheCatalogDoesNotKnowCountForTheirOwnerOnly) {
+  core::write_file(folder / "own.epub", local::sample::epub("Notes from Our Street", "Zoë", {{"One", {"Text."}}}));
+  const auto sync = [&] { get(ann.clients.core->sync([](auto) {})); };
+  const Id book = get(ann.clients.core->importFile(folder / "own.epub", [](auto) {})).book_id;
+  loop.until([&] { return sync(), loop.result(ann.clients.core->listBooks({}))->size() == 1; });
+  get(ann.clients.custom_shelves->createCustomShelf("Ours", Audience::public_, {}));
+  get(ann.clients.core->setCollection({book}, "Ours", true));
+  sync();
+  for (Reader* reader : {&ann, &bob}) {
+    const model::CustomShelf shelf = get(reader->clients.public_shelves->userCustomShelves("ann", {})).items.at(0);
+    EXPECT_EQ(shelf.work_count, reader == &ann);
+    EXPECT_TRUE(get(reader->clients.public_shelves->customShelfPage("ann", shelf.id, {})).works.items.empty());
+  }
 }
 
 TEST_F(Community, CommentsFormAThreadAndTellThoseWhomTheyConcern) {

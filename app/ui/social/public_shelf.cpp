@@ -86,8 +86,8 @@ View PublicShelfView::body() const {
                     }});
   const View nothing = If(page->works->empty() && !page->isLoading, [&] {
     if (!*page->loadError)
-      return Text(shelf.work_count == 0 ? "This shelf is empty."
-                                        : "Its books aren't in the catalog, so only you see them.")
+      return Text(page->isMine() && shelf.work_count > 0 ? "Its books aren't in the catalog, so only you see them."
+                                                         : "This shelf is empty.")
           .color(QvlColor::inkSecondary);
     return LoadFailure(readable(**page->loadError), [page = page] { page->load(); });
   });

@@ -509,6 +509,16 @@ TEST_F(Readers, AShelfComesInPagesAndLeadsToItsBooks) {
   press("Flood");
   EXPECT_FALSE(page.hasSheet());
   EXPECT_EQ(top(), "work/" + id(106).text());
+
+  service.shelf_works[id(50)].clear();
+  for (const char* owner : {"ann", "me_me"}) {
+    service.public_shelves[0].owner = {owner};
+    open(owner);
+    press("Sea, 3 books, Everyone");
+    EXPECT_EQ(says("only you see them"), owner == std::string("me_me"));
+    EXPECT_EQ(says("This shelf is empty."), owner == std::string("ann"));
+    front().press("Done");
+  }
 }
 
 }  // namespace
