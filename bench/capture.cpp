@@ -62,5 +62,6 @@ int main(int count, char** arguments) {
     auto next = empty.begin();
     return bench::best([&] { bench::keep(features::capture_highlights(**next++, clock, capture, index)); });
   };
+  capturing(10'000);  // so that both find memory that was used before
   bench::report("capturing 10,000 clippings, and 1,000", capturing(10'000), capturing(1'000), 12);
 }

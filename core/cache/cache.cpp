@@ -57,7 +57,7 @@ Cache::Writer::Writer(const std::filesystem::path& path, const core::Clock& cloc
     : database(path), stamps(prepare(database)) {
   // 500 operations change some thousand pages all over the file. By itself SQLite would keep too few of them in memory,
   // and carry them from its log into the file after each commit. 10,000 new highlights take 50 MB.
-  database.script(cache_size);
+  database.script("PRAGMA cache_size = -64000");
   database.script("PRAGMA wal_autocheckpoint = 20000");  // pages, 80 MB
   const auto newest = model::Hlc::parse(read_meta(database, meta::newest_stamp).value_or(""));
   if (newest) stamps.observe(*newest, clock.unix_ms());

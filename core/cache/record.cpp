@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "core/base/error.h"
@@ -38,10 +39,15 @@ void Cache::record(std::vector<model::SyncOp> edits) {
   std::erase_if(edits, [&](const model::SyncOp& op) {
     return database.query("SELECT 1 FROM applied_ops WHERE op_id = ?", op.op_id.text()).next();
   });
-  apply(database, edits, Malformed::fails);
-  for (const model::SyncOp& op : edits)
-    database.run("INSERT OR IGNORE INTO pending_ops(op_id, hlc, entity_id, body) VALUES (?, ?, ?, ?)", op.op_id.text(),
-                 op.hlc, op.entity_id, json::encode(op));
+  // A few at a time, so that thousands of edits find the rows that they share still at hand.
+  for (std::span<const model::SyncOp> rest = edits; !rest.empty();) {
+    const auto next = rest.first(std::min<std::size_t>(rest.size(), 64));
+    rest = rest.subspan(next.size());
+    apply(database, next, Malformed::fails);
+    for (const model::SyncOp& op : next)
+      database.run("INSERT OR IGNORE INTO pending_ops(op_id, hlc, entity_id, body) VALUES (?, ?, ?, ?)",
+                   op.op_id.text(), op.hlc, op.entity_id, json::encode(op));
+  }
   transaction.commit();
   if (!edits.empty()) edited.send(std::ranges::all_of(edits, is_progress) ? Edited::progress : Edited::library);
 }
