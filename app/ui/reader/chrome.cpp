@@ -156,6 +156,9 @@ struct Actions {
   View operator()(const ReaderNotice::Jumped&) const {
     return Group({pill("Undo", &ReaderModel::undoJump, false), cross()});
   }
+  View operator()(const ReaderNotice::Followed&) const {
+    return Group({pill("Go Back", &ReaderModel::goBack, false), cross()});
+  }
   View operator()(const ReaderNotice::Unsaved&) const { return cross(); }
   View operator()(const model::ReadingAutoChange&) const {
     return Group({pill("Undo", &ReaderModel::undoAutoChange, false), cross()});
@@ -169,6 +172,7 @@ View banner(ReaderModel& model, const ReaderNotice& notice) {
   const ReaderTheme theme = model.settings->theme;
   const char* symbol = std::holds_alternative<model::ReadingAutoChange>(notice.what) ? "books.vertical"
                        : std::holds_alternative<model::MarkReadPrompt>(notice.what)  ? "checkmark.circle"
+                       : std::holds_alternative<ReaderNotice::Followed>(notice.what) ? "arrow.uturn.backward.circle"
                        : std::holds_alternative<ReaderNotice::Unsaved>(notice.what)  ? "exclamationmark.triangle"
                                                                                      : "arrow.triangle.2.circlepath";
   const View icon = Icon(symbol).color(Color::hex(coloursOf(theme).link)).silent();

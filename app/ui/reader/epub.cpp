@@ -236,7 +236,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     if (const std::string* address = message["address"].text()) return model_->requestExternalLink(*address);
     auto path = textOf(message["path"]), fragment = textOf(message["fragment"]);
     if (fragment == "") fragment.reset();
-    if (path) model_->open({.href = *std::move(path), .fragment = std::move(fragment)});
+    if (path) model_->follow({.href = std::move(path)}, std::move(fragment));
   }
 
   // The core finds marks in just the text that the page paints them in.

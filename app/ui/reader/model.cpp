@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "app/ui/design/links.h"
 #include "app/ui/design/texts.h"
@@ -88,7 +89,7 @@ void ReaderModel::resume() {
   if (!book.peek() || std::exchange(has_resumed_, true)) return;
   if (position.peek()) {  // the page view was lost
     const bool hasMoved = has_moved_;
-    go(position.peek()->locator);
+    command(ReaderNavigation::go, position.peek()->locator);
     return void(has_moved_ = hasMoved);
   }
   const auto plan = book.peek()->resume(pageCount.peek());
@@ -187,8 +188,15 @@ model::Locator ReaderModel::start() const {
   return start;
 }
 
-void ReaderModel::next() { command(ReaderNavigation::next); }
-void ReaderModel::previous() { command(ReaderNavigation::previous); }
+void ReaderModel::next() { turn(ReaderNavigation::next); }
+void ReaderModel::previous() { turn(ReaderNavigation::previous); }
+
+void ReaderModel::turn(ReaderNavigation::Kind kind) {
+  constexpr int longNote = 3;  // pages
+  if (++turned_ == longNote) links_.clear(), offerWayBack();
+  command(kind);
+}
+
 void ReaderModel::turnTo(Hand side) { (side == left) == isRightToLeft() ? next() : previous(); }
 
 // A page fits into the window, so there is nothing to scroll: the wheel turns pages, one a notch.
@@ -202,15 +210,50 @@ bool ReaderModel::rolled(double by) {
 }
 
 void ReaderModel::go(const model::Locator& to, std::optional<std::string> fragment) {
+  links_.clear();
+  offerWayBack();
   command(ReaderNavigation::go, to, std::move(fragment));
+}
+
+std::optional<model::Locator> ReaderModel::find(const model::Locator& to) const {
+  if (!book.peek()) return {};
+  if (to.spine || to.page) return to;
+  const model::Locator found = book.peek()->resolve(to, {}).locator;  // another page if the link leads to none
+  return found.href == to.href ? std::optional(found) : std::nullopt;
 }
 
 void ReaderModel::open(const model::TocEntry& entry) {
   showContents = false;
-  if (!book.peek()) return;
-  model::Locator to{.href = entry.href, .spine = entry.spine};
-  if (!to.spine) to = book.peek()->resolve(to, {}).locator;  // another page if the link leads to none
-  if (to.href == entry.href) go(to, entry.fragment);
+  if (const auto to = find({.href = entry.href, .spine = entry.spine})) go(*to, entry.fragment);
+}
+
+void ReaderModel::follow(const model::Locator& link, std::optional<std::string> fragment) {
+  const auto to = find(link);
+  if (!to) return;
+  const bool isChapter = std::ranges::any_of(book.peek()->toc(), [&](const model::TocEntry& entry) {
+    return entry.spine && entry.spine == to->spine && entry.fragment == fragment;
+  });
+  if (last_reported_ && position.peek()) links_.push_back({*last_reported_, *position.peek(), !isChapter});
+  is_following_ = true;
+  turned_ = 0;
+  command(ReaderNavigation::go, *to, std::move(fragment));
+}
+
+void ReaderModel::offerWayBack() {
+  if (!links_.empty())
+    notice = ReaderNotice{ReaderNotice::Followed{"You followed a link from " + links_.back().from.label}};
+  else if (shown<ReaderNotice::Followed>())
+    notice = std::nullopt;
+}
+
+void ReaderModel::goBack() {
+  if (links_.empty()) return;
+  const Link link = std::move(links_.back());
+  links_.pop_back();
+  last_reported_ = link.at;  // should the book close before the page is there
+  turned_ = 0;
+  offerWayBack();
+  command(ReaderNavigation::go, link.from.locator);
 }
 
 void ReaderModel::spineEdge(bool forward) {
@@ -224,7 +267,7 @@ void ReaderModel::spineEdge(bool forward) {
   to.href = book.peek()->spine()[next].href;
   to.spine = next;
   to.prog = forward ? 0 : 1;
-  go(to);
+  command(ReaderNavigation::go, to);
 }
 
 std::optional<model::ReaderPosition> ReaderModel::preview(double total) const {
@@ -264,12 +307,22 @@ void ReaderModel::reported(const model::PagePosition& now, bool isWhole) {
   last_reported_ = now;
   position = book.peek()->describe(now);
   if (!isWhole) return;
+  if (std::exchange(is_following_, false)) {  // maybe back to the text, or to what stands on the same page
+    const auto isHere = [&](const Link& link) {
+      return std::tie(link.at.spine, link.at.page, link.at.progression) ==
+             std::tie(now.spine, now.page, now.progression);
+    };
+    links_.erase(std::ranges::find_if(links_, isHere), links_.end());
+    offerWayBack();
+  }
   if (has_moved_ && shown<ReaderNotice::Offer>()) notice = std::nullopt;
   if (has_moved_ && !refreshing_) save(false);
 }
 
 void ReaderModel::save(bool force, Action then) {
-  job_.run(last_reported_ ? book.peek()->savePosition(*last_reported_, force) : book.peek()->flush(),
+  const auto glance = std::ranges::find_if(links_, &Link::is_glance);
+  const auto& place = glance == links_.end() ? last_reported_ : std::optional(glance->at);
+  job_.run(place ? book.peek()->savePosition(*place, force) : book.peek()->flush(),
            [this, then = std::move(then)](const core::Result<model::SaveOutcome>& done) {
              saved(done);
              if (then) then();
@@ -366,7 +419,9 @@ void ReaderModel::dismissNotice() {
     if (const auto* prompt = std::get_if<model::MarkReadPrompt>(&notice.peek()->what))
       reading_->dismissMarkReadPrompt(prompt->book_id);
   }
+  if (shown<ReaderNotice::Followed>()) links_.clear();
   notice = std::nullopt;
+  offerWayBack();
 }
 
 // --- Highlights

@@ -34,10 +34,13 @@ struct ReaderNotice {
     std::string message;
     std::optional<model::Locator> back{};  // else the start
   };
+  struct Followed {  // a link within the book
+    std::string message;
+  };
   struct Unsaved {  // the place can't be stored
     std::string message;
   };
-  std::variant<Offer, Jumped, Unsaved, model::ReadingAutoChange, model::MarkReadPrompt> what;
+  std::variant<Offer, Jumped, Followed, Unsaved, model::ReadingAutoChange, model::MarkReadPrompt> what;
   std::string problem{};  // why its action has failed
   const std::string& message() const;
 };
@@ -91,6 +94,7 @@ class ReaderModel {
   bool rolled(double by);  // by the wheel, in points
   void go(const model::Locator&, std::optional<std::string> fragment = {});
   void open(const model::TocEntry&);
+  void follow(const model::Locator&, std::optional<std::string> fragment = {});  // a link in the book
   void spineEdge(bool forward);  // a page turn went past the end, or the start, of a document
   void scrub(double total);
   std::optional<model::ReaderPosition> preview(double total) const;
@@ -106,6 +110,7 @@ class ReaderModel {
   // The notice
   void acceptOffer();
   void undoJump();
+  void goBack();  // to where a link was followed
   void undoAutoChange();
   void markRead();
   void dismissNotice();
@@ -137,7 +142,10 @@ class ReaderModel {
   void resume();
   bool lookElsewhere(bool jumps);
   void command(ReaderNavigation::Kind, model::Locator = {}, std::optional<std::string> fragment = {});
+  void turn(ReaderNavigation::Kind);
   model::Locator start() const;
+  std::optional<model::Locator> find(const model::Locator&) const;
+  void offerWayBack();
   void save(bool force, Action then = {});
   void saved(const core::Result<model::SaveOutcome>&);
   template <class T>
@@ -163,6 +171,14 @@ class ReaderModel {
   core::Clock::Time left_;                   // when the program was last used
   std::optional<model::Locator> elsewhere_;  // the newer place of another device that the reader was told of
   std::optional<model::PagePosition> last_reported_;
+  struct Link {
+    model::PagePosition at;
+    model::ReaderPosition from;
+    bool is_glance;  // as at a footnote. Until the reader reads on there, the place before it is the one to store
+  };
+  std::vector<Link> links_;  // that were followed, and not yet back
+  bool is_following_ = false;
+  int turned_ = 0;  // pages, since the last link
   std::map<core::Id, model::ReaderMark> drawn_;
   Timer saving_, offering_;
   const Action unlisten_;

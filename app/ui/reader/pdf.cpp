@@ -226,7 +226,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
 
   void follow(const model::PageLink& link) {
     if (!link.page) return model_->requestExternalLink(link.address);
-    model_->go({.page = link.page, .pages = pages.peek()->count()});
+    model_->follow({.page = link.page, .pages = pages.peek()->count()});
   }
 
   void highlight(const std::optional<std::string>& colour, bool withNote) {

@@ -123,6 +123,59 @@ TEST_F(Reader, AnOfferLastsUntilAPageIsTurned) {
   EXPECT_FALSE(*reader->notice);
 }
 
+// A note is looked up and left again, by the button or by its own link back. Who reads on where a link led stays there.
+TEST_F(Reader, AFollowedLinkHasAWayBackAndAGlanceIsNotThePlace) {
+  auto reader = open();
+  const auto follow = [&](const model::PagePosition& to, const char* fragment) {
+    reader->follow({.href = "chapter" + std::to_string(*to.spine + 1) + ".xhtml"}, fragment);
+    reader->reported(to);
+    loop.run_steps();
+  };
+  const auto offersWayBack = [&] {
+    return *reader->notice && std::holds_alternative<ReaderNotice::Followed>(reader->notice->what);
+  };
+  const model::PagePosition text{.spine = 1, .progression = 0.5}, notes{.spine = 2, .progression = 0.5};
+  turn(*reader, text);
+  follow(text, "on-this-page");
+  EXPECT_FALSE(offersWayBack());
+
+  follow(notes, "note");
+  EXPECT_TRUE(offersWayBack());
+  follow({.spine = 2, .progression = 0.75, .at_end = true}, "another-note");
+  EXPECT_EQ(saved(), 1u);
+  reader->goBack();
+  EXPECT_EQ(reader->navigation->to.prog, 0.5);
+  reader->reported(notes);
+  follow(text, "mark");
+  EXPECT_FALSE(offersWayBack());
+
+  follow(notes, "note");
+  reader->goBack();
+  EXPECT_EQ(reader->navigation->to.spine, 1u);
+  EXPECT_FALSE(offersWayBack());
+  reader->close();  // before the page is there
+  loop.run_steps();
+  EXPECT_EQ(saved(), 1u);
+
+  reader = open();
+  reader->reported(text);
+  follow(notes, "note");
+  for (const double page : {0.6, 0.7, 0.8}) {
+    EXPECT_TRUE(offersWayBack()) << "a long note";
+    EXPECT_EQ(saved(), 1u);
+    turn(*reader, {.spine = 2, .progression = page});
+    loop.run_steps();
+  }
+  EXPECT_FALSE(offersWayBack());
+  EXPECT_EQ(saved(), 2u);
+
+  reader->follow({.href = "chapter1.xhtml"});  // a chapter, from a printed page of contents
+  reader->reported({.spine = 0});
+  loop.run_steps();
+  EXPECT_TRUE(offersWayBack());
+  EXPECT_EQ(saved(), 0u);
+}
+
 TEST_F(Reader, APlaceHeldBackIsSavedInItsTime) {
   auto reader = open();
   fakes.reader.save_outcome = model::PositionDeferred{14s};
