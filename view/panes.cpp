@@ -92,13 +92,15 @@ struct SplitView {
     const bool beside = right && right_width <= free;  // else the inspector lies over the detail
     if (beside) room -= right_width + 1;
     const View panel = If(right, [&] {
-      return HStack({.gap = 0},
-                    {
-                        edge(inspector_width, right_width, o.inspector_least, o.inspector_most, -1),
-                        inspector.fill(Top).frame(right_width),
-                    })
-          .background(beside ? Clear : Color(ColorRole::paper))
-          .padding(Top, beside ? 0 : title_bar + 1);  // the tools there stay in reach
+      const View pane = HStack({.gap = 0},
+                               {
+                                   edge(inspector_width, right_width, o.inspector_least, o.inspector_most, -1),
+                                   inspector.fill(Top).frame(right_width),
+                               })
+                            .background(beside ? Clear : Color(ColorRole::paper))
+                            .padding(Top, beside ? 0 : title_bar + 1);  // the tools there stay in reach
+      if (beside || !options.inspector_shown.bound()) return pane;
+      return pane.shortcut("Escape", [this] { options.inspector_shown.set(false); });
     });
     return HStack({.gap = 0},
                   {

@@ -46,7 +46,7 @@ TEST(Panes, TheEdgeOfASidebarIsDraggedWithinItsLimits) {
   EXPECT_FALSE(page.has("inspector"));
 }
 
-TEST(Panes, AnInspectorOverANarrowPageLeavesItsToolsInReach) {
+TEST(Panes, AnInspectorOverANarrowPageLeavesItsToolsInReachAndClosesWithEscape) {
   Prop<bool> shown{true};
   const View tool = Button("Info", [&] { shown = !shown.peek(); });
   Probe page(Split({}, box("detail", 10, 10).title("Page").toolbar(tool), box("inspector", 10, 10),
@@ -54,6 +54,10 @@ TEST(Panes, AnInspectorOverANarrowPageLeavesItsToolsInReach) {
              {500, 400});
   page.press("Info");
   EXPECT_FALSE(page.has("inspector"));
+  page.press("Info").key("Escape");
+  EXPECT_FALSE(page.has("inspector"));
+  page.resize(900, 400).press("Info").key("Escape");
+  EXPECT_TRUE(page.has("inspector")) << "it stands beside the page";
 }
 
 TEST(Panes, APageBelowAnotherKeepsItsPlace) {
