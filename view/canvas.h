@@ -109,7 +109,9 @@ class Surface {
   // The native widgets that should stand now. Others are taken away. For a field the backend reads FieldAttribute
   // and answers through Input::typed, submitted, fieldFocused and fieldSelected.
   virtual void placeNatives(const std::vector<NativePlace>&) = 0;
-  virtual void focusNative(Element*) = 0;  // null: the canvas itself takes the keys
+  // Null: the canvas itself takes the keys. `selects`: a field of one line selects its text, as for Tab.
+  virtual void focusNative(Element*, bool selects) = 0;
+  virtual bool canUndo(const Element& field, bool redo) const = 0;  // what was typed there
   virtual void setCursor(Cursor) = 0;
 
   // `chosen` of an item runs before `closed`.

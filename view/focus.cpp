@@ -141,12 +141,12 @@ void Input::give(Element* e, int run) {
     if (x) tree_.paintChanged(*x), tree_.semanticsChanged(*x);
 }
 
-void Input::focus(Element* e, int run) {
+void Input::focus(Element* e, int run, bool selects) {
   if (e && run < 0)
     if (Element* inner = receiver(*e)) e = inner;
   if (e && !isEnabled(*e)) return;
   give(e, run);
-  tree_.surface.focusNative(e && (e->kind() == Kind::field || e->kind() == Kind::native) ? e : nullptr);
+  tree_.surface.focusNative(e && (e->kind() == Kind::field || e->kind() == Kind::native) ? e : nullptr, selects);
 }
 
 // What is covered keeps no focus, but gets it back. Not a field, since a phone would show its keyboard.
@@ -214,7 +214,7 @@ bool Input::focusNext(bool backwards, std::vector<const Element*> searched) {
     tree_.afterwards(e, [this, backwards, searched] { focusNext(backwards, searched); });
     return true;
   }
-  focus(&e, next.run);
+  focus(&e, next.run, true);
   bringIntoSight(e);
   tree_.afterwards(e, [this, &e] {  // rows that were made above it may have moved it away
     if (focused_ == &e) bringIntoSight(e);
@@ -254,7 +254,7 @@ void Input::described(Element& e) {
     tree_.afterwards(e, [this, &e, fresh] {
       if (!isThere(e)) return;
       Element* const list = fresh ? nullptr : firstList(e);  // rather than a button above it
-      focus(list ? list : &e);
+      focus(list ? list : &e, -1, !fresh);
       bringIntoSight(e);
     });
   seen->second = counter;
@@ -264,14 +264,17 @@ void Input::described(Element& e) {
 
 static bool plain(const KeyPress& key) { return !(key.modifiers & (Ctrl | Alt)); }
 
-// What a text field does by itself. Its Return submits, or ends a line where it has several.
+// What a text field does by itself. Its Return submits, or ends a line where it has several; where nothing was typed,
+// there is nothing of its own to take back.
 static bool isForField(const Element& field, const KeyPress& key) {
   const bool function = key.key.size() > 1 && key.key[0] == 'F' && std::isdigit(static_cast<unsigned char>(key.key[1]));
   if (function || key.key == "Escape" || key.key == "Tab" || key.modifiers & Alt) return false;
   const auto& options = field.find<FieldAttribute>()->options;
   if (key.key == "Return") return options.to > 1 && plain(key) ? true : bool(options.submit);
-  static const std::set<std::string> with_ctrl{"A",     "C",  "V",    "X",    "Y",   "Z",         "Left",
-                                               "Right", "Up", "Down", "Home", "End", "Backspace", "Delete"};
+  if (key.modifiers & Ctrl && (key.key == "Z" || key.key == "Y"))
+    return field.tree.surface.canUndo(field, key.key == "Y" || key.modifiers & Shift);
+  static const std::set<std::string> with_ctrl{"A",  "C",    "V",    "X",   "Left",      "Right",
+                                               "Up", "Down", "Home", "End", "Backspace", "Delete"};
   return plain(key) || with_ctrl.contains(key.key);
 }
 

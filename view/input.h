@@ -40,7 +40,7 @@ class Input {
   bool press(Element&, int run = -1);
   Element* focused() const { return focused_; }
   int focusedRun() const { return focused_run_; }
-  void focus(Element*, int run = -1);  // or what is inside of it and takes keys
+  void focus(Element*, int run = -1, bool selects = false);  // or what is inside of it and takes keys
   // `searched`: lazy lists in which no row takes keys.
   bool focusNext(bool backwards, std::vector<const Element*> searched = {});
   bool showsFocus() const { return keys_used_; }

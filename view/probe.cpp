@@ -104,7 +104,10 @@ struct Probe::Desk final : Surface {
   void repaint(const Rect&) override {}
   void scrolled(const Rect&, double, double) override {}
   void placeNatives(const std::vector<NativePlace>& places) override { natives = places; }
-  void focusNative(Element*) override {}
+  void focusNative(Element*, bool) override {}
+  bool canUndo(const Element& field, bool redo) const override {
+    return !redo && !field.find<FieldAttribute>()->text.empty();
+  }
   void setCursor(Cursor now) override { cursor = now; }
   void openMenu(Point, std::vector<MenuItem> items, Action closed) override {
     closeMenu();

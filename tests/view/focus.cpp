@@ -181,8 +181,9 @@ TEST(Focus, ShortcutsAreFoundFromTheFocusOutwards) {
       {"left", "Ctrl+R", {"reader"}},
       {"left", "F5", {"refresh"}},
       {"left", "Ctrl+Z", {"undo"}},
-      {"field", "Ctrl+Z", {}},  // the field's own
+      {"field", "Ctrl+Z", {"undo"}},
       {"field", "J", {}},       // typed
+      {"field", "Ctrl+Z", {}},  // the field's own
       {"field", "Ctrl+N", {"new"}},
       {"field", "F5", {"refresh"}},
   };

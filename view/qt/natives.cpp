@@ -170,6 +170,7 @@ void Natives::makeField(Native& n) {
     auto* edit = new QPlainTextEdit(&surface_);
     edit->setFrameShape(QFrame::NoFrame);
     edit->document()->setDocumentMargin(0);
+    edit->document()->clearUndoRedoStacks();  // or the first undo would bring the margin back
     edit->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     edit->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     edit->viewport()->setAutoFillBackground(false);
@@ -331,7 +332,7 @@ void Natives::place(const std::vector<NativePlace>& places) {
     // A field that got the focus while it was out of sight had no widget to take the keys.
     if (p.element->kind() == Kind::field && p.element == p.element->tree.input().focused() &&
         surface_.window()->focusWidget() == &surface_)
-      n.widget->setFocus();
+      n.widget->setFocus(std::exchange(reason_, Qt::OtherFocusReason));
   }
   for (auto n = natives_.begin(); n != natives_.end();) {
     if (std::find(shown.begin(), shown.end(), n->widget) != shown.end()) {
@@ -360,17 +361,28 @@ void Natives::restyle() {
     if (n.element && n.element->kind() == Kind::field) colour(n.widget, *n.element);
 }
 
-void Natives::focus(Element* e) {
+void Natives::focus(Element* e, bool selects) {
+  const auto reason = selects ? Qt::TabFocusReason : Qt::OtherFocusReason;
+  reason_ = Qt::OtherFocusReason;
   for (Native& n : natives_)
     if (n.element == e && e && n.widget) {
       const auto object = n.object.lock();
       if (object)
         object->focus();
       else
-        n.widget->setFocus();
+        n.widget->setFocus(reason);
       return;
     }
+  reason_ = reason;
   surface_.setFocus();
+}
+
+bool Natives::canUndo(const Element& field, bool redo) const {
+  const QWidget* const widget = widgetOf(field);
+  if (const auto* line = dynamic_cast<const QLineEdit*>(widget))
+    return redo ? line->isRedoAvailable() : line->isUndoAvailable();
+  const auto* edit = dynamic_cast<const QPlainTextEdit*>(widget);
+  return edit && (redo ? edit->document()->isRedoAvailable() : edit->document()->isUndoAvailable());
 }
 
 QWidget* Natives::widgetOf(const Element& e) const {

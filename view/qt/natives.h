@@ -13,7 +13,8 @@ class Natives : public QObject {
   explicit Natives(SurfaceWidget&);
   ~Natives() override;
   void place(const std::vector<NativePlace>&);
-  void focus(Element*);
+  void focus(Element*, bool selects);
+  bool canUndo(const Element& field, bool redo) const;
   QWidget* widgetOf(const Element&) const;
   void cover();                        // finds what lies above them
   void repaint(const QRect& changed);  // the same, where the surface has changed
@@ -43,7 +44,8 @@ class Natives : public QObject {
 
   SurfaceWidget& surface_;
   std::list<Native> natives_;
-  bool writing_ = false;  // the change comes from the view
+  bool writing_ = false;                           // the change comes from the view
+  Qt::FocusReason reason_ = Qt::OtherFocusReason;  // of a field that has no widget yet; for Tab, Qt selects its line
 };
 
 }  // namespace view

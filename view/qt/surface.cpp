@@ -267,6 +267,8 @@ static unsigned modifiersOf(Qt::KeyboardModifiers m) {
 
 void SurfaceWidget::pointer(PointerEvent::Kind kind, QMouseEvent* e) {
   if (!tree_) return;
+  if (e->button() == Qt::BackButton && kind == PointerEvent::press) tree_->input().key({"Left", Alt});
+  if (e->button() > Qt::MiddleButton) return;  // further ones click on nothing
   const uint8_t button = e->button() == Qt::RightButton ? 2 : e->button() == Qt::MiddleButton ? 3 : 1;
   tree_->input().pointer(counted(kind, pointOf(e->position()), button, e->modifiers()));
 }
@@ -465,7 +467,8 @@ void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
 
 void SurfaceWidget::placeNatives(const std::vector<NativePlace>& places) { natives_->place(places); }
 QWidget* SurfaceWidget::nativeOf(const Element& e) const { return natives_->widgetOf(e); }
-void SurfaceWidget::focusNative(Element* e) { natives_->focus(e); }
+void SurfaceWidget::focusNative(Element* e, bool selects) { natives_->focus(e, selects); }
+bool SurfaceWidget::canUndo(const Element& field, bool redo) const { return natives_->canUndo(field, redo); }
 void SurfaceWidget::setCursor(Cursor cursor) {
   constexpr Qt::CursorShape shapes[] = {Qt::ArrowCursor, Qt::PointingHandCursor, Qt::IBeamCursor};
   QWidget::setCursor(shapes[int(cursor)]);

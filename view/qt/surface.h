@@ -44,7 +44,8 @@ class SurfaceWidget final : public QWidget, public Surface {
   void repaint(const Rect&) override;
   void scrolled(const Rect& area, double dx, double dy) override;
   void placeNatives(const std::vector<NativePlace>&) override;
-  void focusNative(Element*) override;
+  void focusNative(Element*, bool selects) override;
+  bool canUndo(const Element& field, bool redo) const override;
   void setCursor(Cursor) override;
   void openMenu(Point, std::vector<MenuItem>, Action closed) override;
   void updateMenu(std::vector<MenuItem>) override;

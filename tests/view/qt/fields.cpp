@@ -76,6 +76,51 @@ TEST(Fields, ShortcutsHoldOnKeyboardsWithoutLatinLetters) {
   EXPECT_EQ(quits, 1);
 }
 
+TEST(Fields, TheKeysThatUndoAreForOthersWhileNothingWasTyped) {
+  Prop<std::string> line, text;
+  int undone = 0, redone = 0;
+  Window window(VStack({Field(line.bind()), Field(text.bind(), {.from = 2, .to = 4})})
+                    .shortcut("Ctrl+Z", [&] { ++undone; })
+                    .shortcut("Ctrl+Shift+Z", [&] { ++redone; }),
+                {400, 300});
+  window.show();
+  settle();
+  const auto undo = [](Qt::KeyboardModifiers also = {}) { press(Qt::Key_Z, "", Qt::ControlModifier | also); };
+  for (const Prop<std::string>* typed : {&line, &text}) {
+    undone = redone = 0;
+    press(Qt::Key_Tab, "\t");
+    press(Qt::Key_X, "x");
+    undo();
+    EXPECT_EQ(**typed, "");
+    EXPECT_EQ(undone, 0);
+    undo();
+    EXPECT_EQ(undone, 1);
+    undo(Qt::ShiftModifier);
+    EXPECT_EQ(**typed, "x");
+    EXPECT_EQ(redone, 0);
+    undo(Qt::ShiftModifier);
+    EXPECT_EQ(redone, 1);
+  }
+}
+
+TEST(Fields, KeysThatLeadToAFieldSelectWhatItHoldsToBeTypedOver) {
+  Prop<std::string> title{"Emma"}, author{"Jane"};
+  Prop<int> asked;
+  const View fields = View(Later{[&] { return VStack({Field(title.bind()).focusWhen(asked), Field(author.bind())}); }});
+  Window window(fields, {400, 300});
+  window.show();
+  settle();
+  window.widget()->findChild<QLineEdit*>()->setFocus();
+  press(Qt::Key_Tab, "\t");
+  press(Qt::Key_X, "x");
+  EXPECT_EQ(*author, "x");
+  EXPECT_EQ(*title, "Emma");
+  asked = 1;
+  settle();
+  press(Qt::Key_Y, "y");
+  EXPECT_EQ(*title, "y");
+}
+
 TEST(Fields, AFingerScrollsThePageFromAFieldAndSelectsAlongIt) {
   const struct {
     bool is_finger;

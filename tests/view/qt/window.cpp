@@ -125,6 +125,21 @@ TEST(Window, ClicksKeysAndMenusReachTheView) {
   EXPECT_TRUE(find(root, "Count 0"));
 }
 
+TEST(Window, TheBackButtonOfAMouseGoesBackAndPressesNothing) {
+  int presses = 0, returns = 0;
+  Window window(Button("Open", [&] { ++presses; }).fill().shortcut("Alt+Left", [&] { ++returns; }), {400, 300});
+  window.show();
+  settle();
+  const QPoint middle = window.widget()->rect().center();
+  for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+    QMouseEvent event(type, middle, window.widget()->mapToGlobal(middle), Qt::BackButton, Qt::BackButton, {});
+    QCoreApplication::sendEvent(window.widget(), &event);
+    settle();
+  }
+  EXPECT_EQ(returns, 1);
+  EXPECT_EQ(presses, 0);
+}
+
 TEST(Window, AFieldThatGrowsShowsAllItsLines) {
   Prop<std::string> text{"One\ntwo"};
   Window window(View(Field(text.bind(), {.from = 2, .to = 6})), {400, 300});
