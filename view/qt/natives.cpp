@@ -306,6 +306,11 @@ void Natives::show(QWidget& widget, bool on) {
   widget.setVisible(on);
 }
 
+static void focusField(QWidget& widget, bool selects) {
+  widget.setFocus();
+  if (auto* line = selects ? dynamic_cast<QLineEdit*>(&widget) : nullptr) line->selectAll();
+}
+
 void Natives::place(const std::vector<NativePlace>& places) {
   std::vector<QWidget*> shown;
   for (const NativePlace& p : places) {
@@ -332,7 +337,7 @@ void Natives::place(const std::vector<NativePlace>& places) {
     // A field that got the focus while it was out of sight had no widget to take the keys.
     if (p.element->kind() == Kind::field && p.element == p.element->tree.input().focused() &&
         surface_.window()->focusWidget() == &surface_)
-      n.widget->setFocus(std::exchange(reason_, Qt::OtherFocusReason));
+      focusField(*n.widget, std::exchange(selects_, false));
   }
   for (auto n = natives_.begin(); n != natives_.end();) {
     if (std::find(shown.begin(), shown.end(), n->widget) != shown.end()) {
@@ -362,18 +367,17 @@ void Natives::restyle() {
 }
 
 void Natives::focus(Element* e, bool selects) {
-  const auto reason = selects ? Qt::TabFocusReason : Qt::OtherFocusReason;
-  reason_ = Qt::OtherFocusReason;
+  selects_ = false;
   for (Native& n : natives_)
     if (n.element == e && e && n.widget) {
       const auto object = n.object.lock();
       if (object)
         object->focus();
       else
-        n.widget->setFocus(reason);
+        focusField(*n.widget, selects);
       return;
     }
-  reason_ = reason;
+  selects_ = selects;
   surface_.setFocus();
 }
 

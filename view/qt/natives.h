@@ -44,8 +44,8 @@ class Natives : public QObject {
 
   SurfaceWidget& surface_;
   std::list<Native> natives_;
-  bool writing_ = false;                           // the change comes from the view
-  Qt::FocusReason reason_ = Qt::OtherFocusReason;  // of a field that has no widget yet; for Tab, Qt selects its line
+  bool writing_ = false;  // the change comes from the view
+  bool selects_ = false;  // the text of a field that gets the focus, and has no widget yet
 };
 
 }  // namespace view

@@ -115,10 +115,12 @@ TEST(Fields, KeysThatLeadToAFieldSelectWhatItHoldsToBeTypedOver) {
   press(Qt::Key_X, "x");
   EXPECT_EQ(*author, "x");
   EXPECT_EQ(*title, "Emma");
-  asked = 1;
-  settle();
-  press(Qt::Key_Y, "y");
-  EXPECT_EQ(*title, "y");
+  for (const char* key : {"y", "z"}) {
+    asked = asked.peek() + 1;
+    settle();
+    press(Qt::Key_Z, key);
+    EXPECT_EQ(*title, key);
+  }
 }
 
 TEST(Fields, AFingerScrollsThePageFromAFieldAndSelectsAlongIt) {
