@@ -53,12 +53,12 @@ struct FieldView {
                    editor,
                    If(options.search && !now.empty(), [&] { return small("xmark.circle.fill", clear); }),
                    If(options.secure, [&] { return small(revealed ? "eye.slash" : "eye", reveal).tooltip("Alt+R"); }),
-               })
-            .font(Body);
+               });
     if (options.plain) return whole;
     const Shape shape = options.search ? capsule() : rounded(7);
     const Color line = focused ? Color(nearestTint) : options.search ? Clear : Color(ColorRole::rule);
-    const View framed = whole.padding(Horizontal, options.search ? 12 : 8)
+    const View framed = whole.font(Body)
+                            .padding(Horizontal, options.search ? 12 : 8)
                             .padding(Vertical, 6)
                             .limit({.max_w = insideForm && !many ? 320 : Ideal, .min_h = 28})
                             .background(options.search ? shade(0.06) : Color(ColorRole::surface), shape)

@@ -107,19 +107,11 @@ struct ExploreField {
   State<bool> focused{false};
 
   View body() const {
-    const View clear = If(!explore.text->empty(), [this] {
-      return Button(Icon("xmark.circle.fill"), [this] { explore.clear(), focused = true; })
-          .buttonLook(PlainButton)
-          .color(QvlColor::inkTertiary)
-          .label("Clear");
-    });
-    return HStack({.gap = 12}, {Icon("magnifyingglass").color(QvlColor::inkTertiary).silent(),
-                                Field(explore.text.bind(), {.hint = promptOf(explore), .plain = true})
-                                    .focus(focused.bind())
-                                    .defaultFocus()
-                                    .focusWhen(focusRequest)
-                                    .tag("explore-search"),
-                                clear})
+    return Field(explore.text.bind(), {.hint = promptOf(explore), .search = true, .plain = true})
+        .focus(focused.bind())
+        .defaultFocus()
+        .focusWhen(focusRequest)
+        .tag("explore-search")
         .font(large ? Title3 : Body)
         .padding(Horizontal, 16)
         .padding(Vertical, large ? 12 : 8)

@@ -351,6 +351,8 @@ TEST_F(Screen, ExploreHasOneSearchFieldToWhichFindLeads) {
   EXPECT_FALSE(page.find("explore-search").focused);
   navigation.searchIn({exploreKind}), settle(page);
   EXPECT_TRUE(page.find("explore-search").focused);
+  page.type("explore-search", "emma").key("Escape");
+  EXPECT_EQ(page.find("explore-search").value, "");
 }
 
 TEST_F(Timeline, ThePillKnowsAReaderWhoseCardsAreFilteredAway) {
