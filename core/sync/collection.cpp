@@ -1,5 +1,6 @@
 #include "core/sync/collection.h"
 
+#include "core/base/folded.h"
 #include "core/base/text.h"
 #include "core/sync/op.h"
 #include "core/sync/state.h"
@@ -37,7 +38,7 @@ std::optional<Collection> read_collection(const Id& id, const model::EntityState
 }
 
 std::tuple<bool, double, std::string, std::string> shelf_order(std::optional<double> position, std::string_view name) {
-  return {!position, position.value_or(0), lower(name), position ? "" : std::string(name)};
+  return {!position, position.value_or(0), folded(name), position ? "" : std::string(name)};
 }
 
 std::expected<std::string, OpError> clean_element(std::string_view text) {

@@ -62,10 +62,10 @@ TEST(Collection, IsListedByWhatItsFieldsSay) {
 }
 
 TEST(Collection, ShelvesWithAPositionComeFirst) {
-  std::vector<Collection> shelves{{{}, "apple"}, {{}, "b", {}, {}, 2}, {{}, "Apple"},
-                                  {{}, "Ärger"}, {{}, "a", {}, {}, 1}, {{}, "C", {}, {}, 2}};
+  std::vector<Collection> shelves{{{}, "apple"}, {{}, "b", {}, {}, 2}, {{}, "Apple"},       {{}, "Ärger"},
+                                  {{}, "Zebra"}, {{}, "a", {}, {}, 1}, {{}, "C", {}, {}, 2}};
   std::ranges::sort(shelves, {}, [](const Collection& one) { return shelf_order(one.position, one.name); });
   std::string names;
   for (const Collection& shelf : shelves) names += shelf.name + " ";
-  EXPECT_EQ(names, "a b C Apple apple Ärger ");
+  EXPECT_EQ(names, "a b C Apple apple Ärger Zebra ");
 }
