@@ -54,7 +54,17 @@ void Edits::deleteBooks(Books books) {
   job_.run(library_.clients.undo->deleteBooksUndoable(books, library_.toasts.isAssistive()),
            [=, this](const core::Result<model::UndoToast>& toast) {
              if (!toast) return library_.account.presentError(toast.error());
-             library_.toasts.show(*toast, {.restore = [this](const auto&) { library_.reload(); }});
+             const auto edited = library_.editing.editor.peek();
+             const bool isGone = edited && edited->isDirty() && std::ranges::count(books, edited->book.peek().id);
+             library_.toasts.show(*toast, {.restore = [this, typed = isGone ? edited : nullptr](const auto&) {
+               library_.reload();
+               if (typed)
+                 library_.editing.leave([this, typed](bool mayLeave) {
+                   if (!mayLeave) return;
+                   library_.editing.editor = typed;  // stored as that of any book that was left
+                   library_.editing.follow();
+                 });
+             }});
              deleted();
            });
 }

@@ -98,16 +98,24 @@ TEST_F(EditingTest, TheFormOfABookThatIsNotListedTakesOverWhatIsNew) {
   EXPECT_EQ(library.editing.editor->draft->publisher, "North Press");
 }
 
-TEST_F(EditingTest, ADeletedBookTakesItsEditsWithIt) {
+TEST_F(EditingTest, ADeletedBookTakesItsEditsWithItAndBringsThemBack) {
+  const auto deleteAndUndo = [this] {
+    library.edits.requestDelete({fakes::id(1)});
+    rest();
+    EXPECT_FALSE(window.hasSheet());
+    select(2);
+    library.toasts.performAction();
+    rest();
+  };
+  select(1);
+  type("The Salt Roads");
+  deleteAndUndo();
+  EXPECT_EQ(library.clients.core->book(fakes::id(1))->metadata.title, "The Salt Roads");
+  EXPECT_EQ(library.editing.editor->draft->title, "Winter Light");
   select(1);
   type("");
-  library.edits.requestDelete({fakes::id(1)});
-  rest();
-  EXPECT_FALSE(window.hasSheet());
-  library.toasts.performAction();
-  rest();
-  select(1);
-  EXPECT_EQ(library.editing.editor->draft->title, "The Salt Road");
+  deleteAndUndo();
+  EXPECT_TRUE(window.hasSheet()) << "it can't be saved so";
 }
 
 TEST_F(EditingTest, WhoLeavesWithoutSavingIsAskedAndMayStay) {
