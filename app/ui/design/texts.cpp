@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <span>
 
-#include "core/base/folded.h"
 #include "core/base/time.h"
 #include "core/model/library/texts.h"
 #include "core/model/sync/stamp.h"
@@ -77,7 +76,5 @@ std::string readable(const core::FieldIssue& issue) {
 std::string firstIssue(const core::CoreError& error) {
   return error.issues.empty() ? readable(error) : readable(error.issues.front());
 }
-
-std::string folded(std::string text) { return core::folded(text); }
 
 }  // namespace app

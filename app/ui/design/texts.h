@@ -20,6 +20,4 @@ std::string readable(const core::CoreError&);    // why something failed; of a l
 std::string readable(const core::FieldIssue&);   // what is wrong with a field
 std::string firstIssue(const core::CoreError&);  // of a form: what is wrong with its first field, else as above
 
-std::string folded(std::string);  // without case and accents, to look for what was typed
-
 }  // namespace app

@@ -2,6 +2,7 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/phone/library.h"
 #include "app/ui/phone/rows.h"
+#include "core/base/folded.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -22,10 +23,10 @@ struct FacetList {
 
   View body() const {
     const Prop<Browse::Facets>& all = facetsOf(library.browse, kind);
-    const std::string wanted = folded(filter);
+    const std::string wanted = core::folded(*filter);
     const auto found = std::make_shared<std::vector<std::size_t>>();
     for (std::size_t i = 0; const model::Facet& facet : *all) {
-      if (wanted.empty() || folded(facet.name).contains(wanted)) found->push_back(i);
+      if (wanted.empty() || core::folded(facet.name).contains(wanted)) found->push_back(i);
       ++i;
     }
     const auto facet = [&all, found](std::size_t i) {

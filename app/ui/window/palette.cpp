@@ -6,6 +6,7 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/timeline/explore.h"
 #include "app/ui/timeline/model.h"
+#include "core/base/folded.h"
 #include "core/base/text.h"
 
 namespace app {
@@ -93,9 +94,9 @@ struct Commands {
   std::vector<std::string> titles{};  // folded, at the first keystroke
 
   std::vector<const PaletteCommand*> matching(std::string_view text) {
-    const std::string sought = folded(std::string(core::trim(text)));
+    const std::string sought = core::folded(core::trim(text));
     if (!sought.empty() && titles.empty())
-      for (const PaletteCommand& command : all) titles.push_back(folded(command.title));
+      for (const PaletteCommand& command : all) titles.push_back(core::folded(command.title));
     std::vector<const PaletteCommand*> found;
     for (std::size_t i = 0; i < all.size(); ++i)
       if (sought.empty() || titles[i].contains(sought)) found.push_back(&all[i]);
