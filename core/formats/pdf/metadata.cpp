@@ -1,5 +1,7 @@
 #include "core/formats/pdf/metadata.h"
 
+#include <algorithm>
+
 #include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/formats/error.h"
@@ -95,13 +97,17 @@ std::pair<model::BookMetadata, Details> read(ByteView file) {
   const auto text = [&](const Object& dict, std::string_view key) {  // the texts of an encrypted file are too
     return details.encrypted ? std::nullopt : text_of(document.get_resolved(dict, key));
   };
-  const auto either = [](const std::optional<std::string>& first, const std::optional<std::string>& second) {
-    return first ? first : second;
+  // Some programs write the packet with other letters than Latin ones replaced.
+  const auto is_spoiled = [](const std::string& text) { return text.contains("\uFFFD"); };
+  const auto either = [&](const std::optional<std::string>& first, const std::optional<std::string>& second) {
+    return first && !(second && is_spoiled(*first)) ? first : second;
   };
 
   model::BookMetadata book;
   book.title = either(xmp.title, text(info, "Title")).value_or("");
-  const auto authors = xmp.creators.empty() ? split_clean(text(info, "Author").value_or(""), ";&") : xmp.creators;
+  auto authors = split_clean(text(info, "Author").value_or(""), ";&");
+  if (authors.empty() || (!xmp.creators.empty() && std::ranges::none_of(xmp.creators, is_spoiled)))
+    authors = xmp.creators;
   for (const auto& author : authors) book.authors.push_back({author});
   book.description = either(xmp.description, text(info, "Subject"));
   UniqueStrings subjects;

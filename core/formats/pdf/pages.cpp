@@ -6,8 +6,10 @@
 #include <map>
 #include <set>
 
+#include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/formats/pdf/document.h"
+#include "core/formats/pdf/metadata.h"
 
 namespace formats::pdf {
 namespace {
@@ -120,9 +122,27 @@ class Reader {
     }
     if (target.dict()) target = document_.get_resolved(target, "D");
     if (!target.array() || target.array()->empty()) return {};
-    const auto* page = target.array()->front().as<Reference>();
+    const Object& first = target.array()->front();
+    if (const auto* index = first.as<std::int64_t>(); index && *index >= 0 && std::uint64_t(*index) < pages_.size())
+      return std::uint32_t(*index);
+    const auto* page = first.as<Reference>();
     const auto found = page ? numbers_.find(page->number) : numbers_.end();
     return found == numbers_.end() ? std::nullopt : std::optional(found->second);
+  }
+
+  std::optional<std::uint32_t> page_beside(const Page& page, const Object& way) const {
+    const auto here = std::uint32_t(&page - pages_.data()), last = std::uint32_t(pages_.size() - 1);
+    if (way.is_name("FirstPage")) return 0;
+    if (way.is_name("LastPage")) return last;
+    if (way.is_name("NextPage") && here < last) return here + 1;
+    if (way.is_name("PrevPage") && here > 0) return here - 1;
+    return {};
+  }
+
+  // Many are typed by hand, in any encoding.
+  static std::string address_of(const std::string& bytes) {
+    std::string address = core::is_utf8(bytes) ? bytes : decode_text(bytes);
+    return core::lower_ascii(address).starts_with("www.") ? "http://" + address : address;
   }
 
   std::vector<model::PageLink> links_of(const Page& page, const model::PageMatrix& matrix) {
@@ -138,8 +158,10 @@ class Reader {
       model::PageLink found = place(*area, matrix);
       const Object action = document_.get_resolved(link, "A"), kind = document_.get_resolved(action, "S");
       const Object address = document_.get_resolved(action, "URI");
-      if (kind.is_name("URI") && address.string() && core::is_utf8(*address.string()))
-        found.address = *address.string();
+      if (kind.is_name("URI") && address.string())
+        found.address = address_of(*address.string());
+      else if (kind.is_name("Named"))
+        found.page = page_beside(page, document_.get_resolved(action, "N"));
       else
         found.page = page_of(kind.is_name("GoTo") ? entry(action, "D") : entry(link, "Dest"));
       if (found.page || !found.address.empty()) links.push_back(std::move(found));

@@ -70,6 +70,16 @@ TEST(PdfMetadata, ComesFromXmpFirst) {
   EXPECT_TRUE(details.has_xmp);
 }
 
+TEST(PdfMetadata, PassesOverXmpWithLettersThatWereLost) {
+  std::string spoiled = xmp;
+  spoiled.replace(spoiled.find("XMP sea"), 7, "\uFFFD\uFFFD");
+  spoiled.replace(spoiled.find("A; B"), 4, "\uFFFD");
+  const auto book = pdf::read(file_with(info, spoiled)).first;
+  EXPECT_EQ(book.title, "Sea");
+  EXPECT_EQ(authors(book), "A|B|C, Jr.|");
+  EXPECT_EQ(pdf::read(file_with("", spoiled)).first.title, "\uFFFD\uFFFD");
+}
+
 TEST(PdfMetadata, TakesNoTextOfAnEncryptedFile) {
   for (const std::string_view packet : {std::string_view(xmp), std::string_view("<none")}) {
     const auto [book, details] = pdf::read(file_with(info, packet, "/Encrypt null"));

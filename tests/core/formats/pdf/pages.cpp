@@ -28,6 +28,30 @@ TEST(PdfLinks, LeadOutOfTheBookAndToItsPages) {
   EXPECT_TRUE(pages[1].links.empty());
 }
 
+TEST(PdfLinks, AreFollowedAsManyProgramsWriteThem) {
+  const std::pair<std::string, PageLink> cases[] = {
+      {"/Dest[2/Fit]", {.page = 2}},
+      {"/A<</S/GoTo/D[0/Fit]>>", {.page = 0}},
+      {"/A<</S/Named/N/FirstPage>>", {.page = 0}},
+      {"/A<</S/Named/N/PrevPage>>", {.page = 0}},
+      {"/A<</S/Named/N/NextPage>>", {.page = 2}},
+      {"/A<</S/Named/N/LastPage>>", {.page = 2}},
+      {"/A<</S/URI/URI(www.example.org)>>", {.address = "http://www.example.org"}},
+      {"/A<</S/URI/URI(https://example.org/caf\xE9)>>", {.address = "https://example.org/café"}},
+      {"/A<</S/URI/URI<FEFF0061003A0062>>>", {.address = "a:b"}},
+  };
+  std::string links = "<</Subtype/Link/Rect[0 0 0 0]/Dest[3/Fit]>><</Subtype/Link/Rect[0 0 0 0]/Dest[-1/Fit]>>";
+  for (const auto& [target, expected] : cases) links += "<</Subtype/Link/Rect[0 0 0 0]" + target + ">>";
+  const auto pages = read_pages(pdf_file({"<</Pages<</Kids[2 0 R 3 0 R 4 0 R]/MediaBox[0 0 9 0]>>>>", "<</Type/Page>>",
+                                          "<</Type/Page/Annots[" + links + "]>>", "<</Type/Page>>"}));
+  ASSERT_EQ(pages.size(), 3u);
+  ASSERT_EQ(pages[1].links.size(), std::size(cases));  // without those that lead nowhere
+  for (std::size_t i = 0; i < std::size(cases); ++i) {
+    EXPECT_EQ(pages[1].links[i].page, cases[i].second.page) << cases[i].first;
+    EXPECT_EQ(pages[1].links[i].address, cases[i].second.address) << cases[i].first;
+  }
+}
+
 TEST(PdfLinks, StandWhereACroppedAndTurnedPageShowsThem) {
   const std::pair<const char*, PageLink> cases[] = {{"0", {.x = 10, .y = 170, .w = 30, .h = 10}},
                                                     {"90", {.x = 20, .y = 10, .w = 10, .h = 30}},
