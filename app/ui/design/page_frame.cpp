@@ -80,7 +80,8 @@ View PageHero(bool wide, const View& picture, const Views& lines) {
 View HeroActions(bool wide, const View& first, const View& second) {
   constexpr double gap = 12;
   if (wide) return Flow(gap, {first, second});
-  return VStack({.gap = gap}, {Flow(gap, {first}), If(second, [&] { return Flow(gap, {second}); })});
+  const View lines = VStack({.gap = gap}, {Flow(gap, {first}), If(second, [&] { return Flow(gap, {second}); })});
+  return FirstThatFits(Axis::horizontal, {HStack({.gap = gap}, {first, second}), lines});
 }
 
 View Paragraphs::body() const {
