@@ -104,19 +104,9 @@ std::map<std::string, std::string> fields_of(std::string_view query) {
   return fields;
 }
 
-// Only this sign-in's own answer may open a session. The token came straight from the provider, so its signature says
-// nothing that the connection has not said.
+// Only this sign-in's own answer may open a session.
 void check_nonce(const std::optional<std::string>& id_token, const std::string& nonce) {
-  if (!id_token) return;
-  std::string_view payload = *id_token;
-  const auto dot = payload.find('.');
-  payload = dot == payload.npos ? "" : payload.substr(dot + 1);
-  payload = payload.substr(0, payload.find('.'));
-  payload = payload.substr(0, payload.find_last_not_of('=') + 1);
-  json::Value claims;
-  json::Error error;
-  const bool is_read = json::decode(core::from_base64url(payload).value_or(""), claims, error);
-  if (!is_read || claims["nonce"] != json::Value(nonce))
+  if (id_token && claims(*id_token)["nonce"] != json::Value(nonce))
     throw invalid("the ID token doesn't match this sign-in (nonce)");
 }
 
@@ -237,6 +227,7 @@ model::TokenSet OidcClient::refresh(const model::TokenSet& tokens, Dpop* signer,
       {{"grant_type", "refresh_token"}, {"refresh_token", *tokens.refresh_token}, {"client_id", config.client_id}},
       refresh_refusal, signer, stop);
   if (!fresh.refresh_token) fresh.refresh_token = tokens.refresh_token;
+  if (!fresh.id_token) fresh.id_token = tokens.id_token;
   return fresh;
 }
 

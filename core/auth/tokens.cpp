@@ -1,5 +1,6 @@
 #include "core/auth/tokens.h"
 
+#include "core/base/base64.h"
 #include "core/base/enumeration.h"
 #include "core/base/text.h"
 
@@ -41,5 +42,15 @@ bool expires_within(const model::TokenSet& tokens, std::chrono::seconds time, co
 }
 
 bool is_dpop(const model::TokenSet& tokens) { return core::lower(tokens.token_type) == "dpop"; }
+
+json::Value claims(std::string_view id_token) {
+  const auto dot = id_token.find('.');
+  std::string_view payload = dot == id_token.npos ? "" : id_token.substr(dot + 1);
+  payload = payload.substr(0, payload.find('.'));
+  payload = payload.substr(0, payload.find_last_not_of('=') + 1);
+  json::Value claims;
+  json::Error error;
+  return json::decode(core::from_base64url(payload).value_or(""), claims, error) ? claims : json::Value();
+}
 
 }  // namespace auth

@@ -7,6 +7,7 @@
 
 #include "core/base/clock.h"
 #include "core/base/error.h"
+#include "core/json/value.h"
 #include "core/model/account/session.h"
 
 namespace auth {
@@ -35,5 +36,9 @@ struct AuthError : core::Failure {
 
 bool expires_within(const model::TokenSet& tokens, std::chrono::seconds time, const core::Clock& clock);
 bool is_dpop(const model::TokenSet& tokens);  // worth nothing without the key that they are bound to
+
+// What the ID token says. It came straight from the provider, so its signature says nothing that the connection has not
+// said. Null when it cannot be read.
+json::Value claims(std::string_view id_token);
 
 }  // namespace auth

@@ -56,6 +56,7 @@ std::unique_ptr<cache::Cache> open_library(const std::filesystem::path& folder, 
 }  // namespace
 
 void carry_over(Account& from, Account& to, bool settings_only) {
+  from.cache->restamp();  // one edit from a clock that was ahead, and none would be taken
   std::vector<model::SyncOp> edits = from.cache->pending_batch(std::numeric_limits<std::uint32_t>::max()).ops;
   if (settings_only) std::erase_if(edits, [](const model::SyncOp& edit) { return edit.entity != "settings"; });
   for (model::SyncOp& edit : edits) {  // made when they were made, but the service takes them from this library only

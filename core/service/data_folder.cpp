@@ -7,7 +7,7 @@
 #include <cerrno>
 #include <utility>
 
-#include "core/base/ascii.h"
+#include "core/base/digest.h"
 #include "core/base/error.h"
 #include "core/base/files.h"
 #include "core/base/log.h"
@@ -86,8 +86,15 @@ fs::path DataFolder::of_account(const core::Id& account) const {
   return folder;
 }
 
-// Never the same folder twice: SQLite removes files by their names when a database is closed, and work that still has
-// the last one open would take them from the new one.
+// Never the same folder twice, here and below: SQLite removes files by their names when a database is closed, and work
+// that still has the last one open would take them from the new one.
+fs::path DataFolder::of_subject(std::string_view subject) const {
+  const fs::path all = path / "unnamed" / core::hex(core::sha256(subject));
+  std::error_code none;
+  const fs::directory_iterator last(all, none);
+  return last == fs::directory_iterator() ? all / core::Id::random().text() : last->path();
+}
+
 fs::path DataFolder::without_account() {
   const fs::path all = path / "signed-out";
   std::error_code failure;
@@ -96,15 +103,6 @@ fs::path DataFolder::without_account() {
   return all / std::to_string(++without_account_);
 }
 
-fs::path DataFolder::last_without_account() {
-  std::error_code none;
-  for (const fs::directory_entry& last : fs::directory_iterator(path / "signed-out", none)) {
-    if (const auto number = core::read_number<int>(last.path().filename().string())) {
-      without_account_ = *number;
-      return last;
-    }
-  }
-  return without_account();
-}
+bool DataFolder::is_nobodys(const fs::path& library) const { return library.parent_path() == path / "signed-out"; }
 
 }  // namespace service

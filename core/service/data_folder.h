@@ -1,5 +1,6 @@
 #pragma once
 #include <filesystem>
+#include <string_view>
 
 #include "core/base/ids.h"
 
@@ -16,9 +17,12 @@ class DataFolder {
 
   // The reader's library. The first reader without one gets that of the older versions.
   std::filesystem::path of_account(const core::Id& account) const;
-  std::filesystem::path without_account();       // a new one, for while no reader is known; the last one is gone
-  std::filesystem::path last_without_account();  // of the program's last run, or a new one
-  std::filesystem::path unclaimed() const;       // the older versions' library; need not be there
+  // Where a reader's changes wait while the service has not said whose account it is. `subject` is the identity
+  // provider's name for them. Need not be there.
+  std::filesystem::path of_subject(std::string_view subject) const;
+  std::filesystem::path without_account();  // a new one, for while nobody is signed in; the last one is gone
+  bool is_nobodys(const std::filesystem::path&) const;  // whether it is one of these
+  std::filesystem::path unclaimed() const;              // the older versions' library; need not be there
 
   const std::filesystem::path path;
 

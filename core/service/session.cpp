@@ -40,6 +40,20 @@ void within(core::Clock::Time limit, Core& core, const Stop& stop, const std::fu
   step(end.get_token());
 }
 
+// Until the service has named the reader's account, their changes wait under the identity provider's name for them,
+// whatever becomes of the sign-in meanwhile.
+std::optional<std::filesystem::path> unnamed_library(const model::StoredSession& session, const DataFolder& folder) {
+  const json::Value claims = auth::claims(session.tokens.id_token.value_or(""));
+  const std::string* subject = claims["sub"].text();
+  return subject ? std::optional(folder.of_subject(*subject)) : std::nullopt;
+}
+
+std::filesystem::path library_of(const model::StoredSession& session, DataFolder& folder) {
+  if (session.account) return folder.of_account(*session.account);
+  const auto unnamed = unnamed_library(session, folder);
+  return unnamed ? *unnamed : folder.without_account();
+}
+
 }  // namespace
 
 api_client::Credential Session::Tokens::credential(api_client::Renewal renew) const {
@@ -57,14 +71,13 @@ Session::Session(Core& core, TokenStore& store) : core_(core), store_(store) {
   }
 
   DataFolder& folder = core.data_folder;
-  if (known && known->session.account)
-    core.accounts.open(folder.of_account(*known->session.account), known->session.account);
-  else if (known && std::filesystem::exists(folder.unclaimed()))
+  if (known && !known->session.account && std::filesystem::exists(folder.unclaimed()))
     core.accounts.open(folder.unclaimed(), {});
-  else if (known)  // the service has not said yet whose account it is
-    core.accounts.open(folder.last_without_account(), {});
+  else if (known)
+    core.accounts.open(library_of(known->session, folder), known->session.account);
   else
     core.accounts.open(folder.without_account(), {});
+  if (known && known->session.account) take_up(known->session, *core.accounts.current());
 
   auto state = state_.lock();
   state->tokens = std::move(known);
@@ -257,10 +270,9 @@ void Session::take_on(Tokens tokens, SignIn who, std::uint64_t number, const Sto
 
 // The library is open and the session stored before anybody sees the new reader.
 void Session::install(Tokens tokens, std::uint64_t number) {
-  const std::optional<core::Id> id = tokens.session.account;
-  auto account =
-      core_.accounts.prepare(id ? core_.data_folder.of_account(*id) : core_.data_folder.without_account(), id);
-  save(tokens.session);
+  const model::StoredSession session = tokens.session;
+  auto account = core_.accounts.prepare(library_of(session, core_.data_folder), session.account);
+  save(session);
   bool is_new;
   {
     auto state = state_.lock();
@@ -272,12 +284,25 @@ void Session::install(Tokens tokens, std::uint64_t number) {
   }
   const auto left = core_.accounts.install(account);
   core_.leave(left);
-  if (left && !left->id) try {
+  if (left && core_.data_folder.is_nobodys(left->folder)) try {
       carry_over(*left, *account, is_new);
     } catch (const std::exception& failure) {
-      core::log(Level::error, log_target, "changes made before the account was known are lost", {{"error", failure}});
+      core::log(Level::error, log_target, "what was chosen before the sign-in is lost", {{"error", failure}});
     }
-  core::log(Level::info, log_target, "opened the account's data directory", {{"signed_in", id.has_value()}});
+  if (session.account) take_up(session, *account);
+  core::log(Level::info, log_target, "opened the account's data directory",
+            {{"signed_in", session.account.has_value()}});
+}
+
+// What has waited for the account to be known goes on in it.
+void Session::take_up(const model::StoredSession& session, Account& account) try {
+  const auto waiting = unnamed_library(session, core_.data_folder);
+  if (!waiting || !std::filesystem::exists(*waiting)) return;
+  carry_over(*core_.accounts.prepare(*waiting, {}), account, false);
+  std::filesystem::remove_all(*waiting);
+} catch (const std::exception& failure) {
+  core::log(Level::error, log_target, "changes made before the account was known wait for the next start",
+            {{"error", failure}});
 }
 
 void Session::sign_out(const Stop& stop) {

@@ -86,6 +86,7 @@ class Session {
 
   // These need the pass of `change_`.
   void install(Tokens tokens, std::uint64_t number);
+  void take_up(const model::StoredSession& session, Account& account);
   void forget();
   void close_library();
   std::optional<Tokens> load();

@@ -1,7 +1,6 @@
 #include "app/ui/library/app_model.h"
 
 #include "app/ui/design/texts.h"
-#include "app/ui/library/leave_question.h"
 #include "core/base/log.h"
 #include "core/model/account/session.h"
 #include "core/model/problem.h"
@@ -64,16 +63,7 @@ void AppModel::open(const std::vector<std::string>& files, const std::vector<std
 void AppModel::signOut() {
   if (!library.peek()) return;
   library.peek()->leave([this, leaving = library.peek().get()](bool mayLeave) {
-    if (!mayLeave || library.peek().get() != leaving) return;
-    const auto waiting = clients.core->pendingSummary();
-    if (clients.core->accountId() || !waiting || !waiting->queued) return leave();
-    // No later sign-in could take them up, since nobody knows whose they are.
-    leaving->get<LeaveQuestion>().ask(
-        "The service hasn't answered since you signed in. What you have changed since then would be lost.",
-        [this, leaving](bool leaves) {
-          if (leaves && library.peek().get() == leaving) leave();
-        },
-        {"Not sent yet", "Stay", "Leave Anyway"});
+    if (mayLeave && library.peek().get() == leaving) leave();
   });
 }
 

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/base/base64.h"
 #include "core/base/guarded.h"
 #include "core/base/ids.h"
 #include "core/model/account/account.h"
@@ -23,7 +24,8 @@ class Provider {
     const std::string number = std::to_string(++state->last);
     state->access["access-" + number] = reader;
     state->refresh["refresh-" + number] = reader;
-    return {"access-" + number, "refresh-" + number, {}, expires_at, "Bearer"};
+    const std::string claims = core::to_base64url(R"({"sub":")" + reader.text() + "\"}");
+    return {"access-" + number, "refresh-" + number, "e30." + claims + ".", expires_at, "Bearer"};
   }
 
   // Answers in place of the provider and says so.

@@ -428,6 +428,49 @@ TEST_F(Session, WhatIsEditedBeforeTheAccountIsKnownGoesOnInIt) {
   for (const model::SyncOp& edit : waiting) EXPECT_TRUE(edit.hlc.ends_with(library().replica_id())) << edit.hlc;
 }
 
+TEST_F(Session, WhatIsEditedBeforeTheAccountIsKnownWaitsForItsReader) {
+  const auto library = [this]() -> cache::Cache& { return *core->accounts.current()->cache; };
+  const auto set_goal = [&](int year) { library().record({core::sync::set_reading_goal(year, 12).value()}); };
+  const auto goals = [&] {
+    std::vector<int> years;
+    for (int year = 2020; year < 2030; ++year)
+      if (core::sync::reading_goal(library().settings_state(), year)) years.push_back(year);
+    return years;
+  };
+  start();
+  provider.follow([](Visit& visit) {
+    const bool is_asked = visit.path == "/v1/me" || visit.path == "/token";
+    if (is_asked) visit.answer(visit.path == "/token" ? 400 : 500, R"({"error":"invalid_grant"})");
+    return is_asked;
+  });
+  sign_in(one);
+  clock.advance(400 * 24h);  // a wrong clock, for a moment
+  set_goal(2020);
+  clock.advance(-400 * 24h);
+  set_goal(2021);
+  clock.advance(300s);
+  EXPECT_NE(failure([&] { core->session.account({}); }), "");
+  EXPECT_FALSE(core->session.is_signed_in());
+  set_goal(2022);  // typed while the sign-in ended
+  restart();
+  EXPECT_EQ(goals(), std::vector<int>());
+
+  sign_in(one, clock.unix_ms() / 1000 + 300);
+  set_goal(2023);
+  core->session.sign_out({});
+  sign_in(two, clock.unix_ms() / 1000 + 300);
+  EXPECT_EQ(goals(), std::vector<int>());
+  set_goal(2024);
+
+  provider.follow({});
+  sign_in(one, clock.unix_ms() / 1000 + 300);
+  EXPECT_EQ(goals(), (std::vector<int>{2020, 2021, 2022, 2023}));
+  restart();
+  EXPECT_EQ(library().pending_summary().queued, 4u);
+  sign_in(two, clock.unix_ms() / 1000 + 300);
+  EXPECT_EQ(goals(), std::vector<int>{2024});
+}
+
 TEST_F(Session, APasskeyIsNoWayIntoAnotherAccount) {
   start();
   sign_in(one);

@@ -380,21 +380,6 @@ TEST_F(AccountChange, AFeaturesModelIsHeardBeforeTheEndAndGoesWithTheAccount) {
   EXPECT_EQ(root.library->get<Diary>().events, 0);
 }
 
-TEST_F(AccountChange, ChangesOfAReaderWhomTheServiceHasNotNamedAreNotDroppedUnasked) {
-  fakes.core.account.id = {};
-  fakes.core.pending.queued = 1;
-  for (const bool leaves : {false, true}) {
-    root.signOut();
-    computer.wait(LibraryModel::sendTime);
-    settle(*window);
-    ASSERT_TRUE(window->hasSheet());
-    EXPECT_TRUE(window->sheet().text().contains("would be lost"));
-    window->sheet().press(leaves ? "Leave Anyway" : "Stay");
-    settle(*window);
-    EXPECT_EQ(fakes.library.asked("signOut"), leaves);
-  }
-}
-
 TEST_F(AccountChange, QuittingWaitsForTheSignOut) {
   fakes.library.hold("signOut");
   root.signOut();
