@@ -270,6 +270,7 @@ class Reader {
           return author;
         },
         [this](Book& book, const model::Author& author) {
+          if (core::trim(author.name).empty() || author.name == unknown) return;
           book.metadata.authors.push_back(
               {copy(author.name), author.sort ? std::optional(copy(*author.sort)) : std::nullopt});
         });

@@ -4,6 +4,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -16,6 +17,8 @@ namespace calibre {
 using Column = model::CalibreColumn;
 using CustomValue = std::variant<bool, double, std::string, std::vector<std::string>>;
 
+constexpr std::string_view unknown = "Unknown";  // what calibre calls a book, or an author, without a name
+
 struct BookFile {
   model::BookFormat format;
   std::filesystem::path path;
@@ -25,7 +28,7 @@ struct BookFile {
 struct Book {
   std::int64_t id = 0;
   std::optional<std::string> uuid;
-  model::BookMetadata metadata;
+  model::BookMetadata metadata;               // without unknown authors
   std::optional<int> rating;                  // 1 to 10
   std::vector<BookFile> files;                // the best to import first
   std::map<std::string, CustomValue> values;  // by the column's label

@@ -11,6 +11,7 @@
 #include "core/base/gate.h"
 #include "core/calibre/discover.h"
 #include "core/features/library/covers.h"
+#include "core/features/library/edit.h"
 #include "core/features/library/import.h"
 #include "core/features/makers.h"
 #include "core/features/social/history_import.h"
@@ -76,12 +77,15 @@ class Import {
       : service_(service), library_(library), columns_(columns), on_progress_(on_progress) {}
 
   CalibreImportReport run(bool ratings) {
-    const Books queue = still_to_bring(account_, library_);
+    std::vector<Next> queue;
+    for (const calibre::Book* book : still_to_bring(account_, library_)) queue.push_back({book});
     total_ = static_cast<std::uint32_t>(queue.size());
     for (const calibre::Book& book : library_.books) ++(book.files.empty() ? report_.no_file : report_.skipped);
     report_.skipped -= total_;
-    for (std::size_t first = 0; first < queue.size(); first += chunk_size)
-      bring(std::span(queue).subspan(first, std::min(chunk_size, queue.size() - first)));
+    for (; !queue.empty(); queue = std::exchange(with_others_, {})) {
+      for (std::size_t first = 0; first < queue.size(); first += chunk_size)
+        bring(std::span(queue).subspan(first, std::min(chunk_size, queue.size() - first)));
+    }
     if (ratings && std::ranges::any_of(library_.books, [](const auto& book) { return book.rating.has_value(); }))
       bring_ratings();
     tell(CalibreStage::done);
@@ -89,9 +93,12 @@ class Import {
   }
 
  private:
-  struct Sent : Imported {
+  struct Next {
     const calibre::Book* from;
+    std::size_t file = 0;                // of its files
+    std::vector<core::Id> damaged = {};  // what this import has made of those before it
   };
+  struct Sent : Imported, Next {};
 
   void go_on() const {
     core::check(service_.stop);
@@ -106,6 +113,12 @@ class Import {
 
   void fail(const calibre::Book& book, std::string why) {
     report_.failed.push_back({book.metadata.title, std::move(why)});
+  }
+
+  // The book may have another that is whole.
+  void fail_file(Next book, std::string why) {
+    if (++book.file == book.from->files.size()) return fail(*book.from, std::move(why));
+    with_others_.push_back(std::move(book));
   }
 
   // Tries again while the service is out of reach.
@@ -128,24 +141,28 @@ class Import {
     patiently([&] { context_.sync->pass([](model::Progress) {}, service_.stop); });
   }
 
-  void bring(std::span<const calibre::Book* const> chunk) {
+  void bring(std::span<const Next> chunk) {
     std::vector<Sent> sent;
     std::exception_ptr full;  // the books that did fit still get their details
-    for (const calibre::Book* book : chunk) {
-      tell(CalibreStage::uploading, book->metadata.title);
+    for (const Next& book : chunk) {
+      tell(CalibreStage::uploading, book.from->metadata.title);
       try {
-        const fs::path& file = book->files.front().path;
+        const fs::path& file = book.from->files[book.file].path;
         const auto import = [&] {
           return import_file(context_, account_, file, [](model::Progress) {}, service_.stop);
         };
         sent.push_back({patiently(import), book});
       } catch (const Failure& failure) {
-        if (failure.error().category == ErrorCategory::unauthenticated) throw;
-        if (failure.error().category == ErrorCategory::quota_exceeded) {
+        const ErrorCategory why = failure.error().category;
+        if (why == ErrorCategory::unauthenticated) throw;
+        if (why == ErrorCategory::quota_exceeded) {
           full = std::current_exception();
           break;
         }
-        fail(*book, failure.error().message);
+        if (why == ErrorCategory::invalid_input)
+          fail_file(book, failure.error().message);
+        else
+          fail(*book.from, failure.error().message);
       }
     }
     tell(CalibreStage::applying);
@@ -175,15 +192,17 @@ class Import {
     std::vector<Sent> ready;
     const auto end = context_.clock.now() + patience;
     for (;;) {
-      for (const Sent& book : std::exchange(waiting, {})) {
+      for (Sent& book : std::exchange(waiting, {})) {
         go_on();
         const auto now = status(book);
-        if (!now)
-          fail(*book.from, "removed from the library meanwhile");
-        else if (now == model::BookStatus::failed)
-          fail(*book.from, "the server couldn't read the file");
-        else
+        if (now == model::BookStatus::failed) {
+          if (!book.deduplicated) book.damaged.push_back(book.book_id);
+          fail_file(book, "the server couldn't read the file");
+        } else if (now) {
           (now == model::BookStatus::ready ? ready : waiting).push_back(book);
+        } else {
+          fail(*book.from, "removed from the library meanwhile");
+        }
       }
       if (waiting.empty() || context_.clock.now() > end) break;
       context_.clock.sleep(between_looks, service_.stop);
@@ -198,6 +217,7 @@ class Import {
     } catch (const Failure& failure) { return fail(*book.from, failure.error().message); }
     ++(book.deduplicated ? report_.matched : report_.added);
     account_.cache->set_meta(book_key(key_, *book.from), book.book_id.text());
+    delete_books(account_, book.damaged);
   }
 
   void bring_ratings() {
@@ -219,6 +239,7 @@ class Import {
   service::Account& account_ = *service_.account;
   const std::string key_ = library_key(library_);
   std::uint32_t total_ = 0;
+  std::vector<Next> with_others_;  // books of which a file was damaged
   CalibreImportReport report_;
 };
 

@@ -197,6 +197,21 @@ TEST_F(CalibreImport, NamesTheBooksThatDidNotComeAndBringsThemNextTime) {
   EXPECT_EQ(get(import()), (CalibreImportReport{.matched = 2, .skipped = 6, .no_file = 1, .marked_read = 1}));
 }
 
+TEST_F(CalibreImport, BringsAnotherFormatWhereTheFirstIsDamaged) {
+  for (const char* name : {"Book 1", "Book 2"}) {
+    const fs::path folder = library / ("Book (" + std::string(name).substr(5) + ")");
+    core::write_file(folder / (std::string(name) + ".pdf"), "%PDF-1.4 " + std::string(name));
+  }
+  change("INSERT INTO data(book, format, name) VALUES (1, 'PDF', 'Book 1'), (2, 'PDF', 'Book 2')");
+  service.leave_book("Book 1.epub", model::BookStatus::failed);
+  const auto report = get(import([&](CalibreProgress step) {
+    if (step.stage == CalibreStage::uploading) fs::remove(library / "Book (2)" / "Book 2.epub");
+  }));
+  EXPECT_EQ(report, (CalibreImportReport{.added = 9, .marked_read = 3}));
+  expect_each_book_once();
+  EXPECT_EQ(cache().pending_summary().queued, 0u);
+}
+
 TEST_F(CalibreImport, KeepsWhatFittedIntoAFullAccount) {
   int uploads = 0;
   const std::string text = failure(import([&](CalibreProgress step) {
@@ -237,6 +252,13 @@ TEST_F(CalibreImport, LeavesOutOnlyTheValuesThatAreRefusedAndKeepsAStatus) {
   EXPECT_EQ(reading(book("Old")).status, "read");
   EXPECT_FALSE(features::apply_calibre(*core.accounts.current(), clock, from, begun, {"read", "on"}));
   EXPECT_EQ(reading(book("B")).status, "reading");
+}
+
+TEST_F(CalibreImport, LeavesToTheFileWhatCalibreDoesNotKnow) {
+  const model::BookMetadata from_file = calibre::open(library, folder / "scratch", {}).books.at(0).metadata;
+  change("UPDATE books SET title = 'Unknown' WHERE id = 1; UPDATE authors SET name = 'Unknown' WHERE id = 1");
+  get(import());
+  EXPECT_EQ(book(from_file.title).metadata.authors.at(0).name, from_file.authors.at(0).name);
 }
 
 TEST_F(CalibreImport, OnASecondComputerChangesNothingThatTheReaderHasSet) {
