@@ -121,15 +121,21 @@ void backup(const fs::path& copy, const fs::path& folder, const core::Clock& clo
   prune_backups(folder, stored);
 }
 
-std::string answer(Database& database, std::string_view pragma) {
-  auto row = database.query(pragma);
+std::string answer(Database& database, std::string_view sql) {
+  auto row = database.query(sql);
   return std::string(row.next() ? row.text(0) : "");
 }
 
-bool quick_check(Database& database) {
-  bool is_ok = false;
-  attempt([&] { is_ok = answer(database, "PRAGMA quick_check") == "ok"; });
-  return is_ok;
+// No Kobo has views in place of these tables, and to read one may never end.
+bool is_sound(Database& database) {
+  bool is_sound = false;
+  attempt([&] {
+    is_sound =
+        answer(database, "PRAGMA quick_check") == "ok" &&
+        answer(database, "SELECT 1 FROM sqlite_master WHERE type = 'view' AND lower(name) IN ('content', 'dbversion')")
+            .empty();
+  });
+  return is_sound;
 }
 
 std::uint32_t db_version(Database& database) {
@@ -167,7 +173,7 @@ WorkingCopy::WorkingCopy(VolumeFiles& files, const Folders& folders, const core:
     backup(local_.path, folders.backups, clock, stop);
     stall.progress();
     database_->stop_with(stop);
-    if (!quick_check(*database_)) throw DeviceError(DeviceError::Kind::device_db_corrupt);
+    if (!is_sound(*database_)) throw DeviceError(DeviceError::Kind::device_db_corrupt);
   } catch (const core::FileError& error) {
     throw DeviceError::from_io(error.code);
   } catch (const fs::filesystem_error& error) {
@@ -202,7 +208,7 @@ void WorkingCopy::commit(std::span<const Edit> edits, bool is_tolino, const std:
     transaction.commit();
     // After these two the main file alone holds the database.
     answer(*database_, "PRAGMA wal_checkpoint(TRUNCATE)");
-    if (!core::is_same_ascii(answer(*database_, "PRAGMA journal_mode=DELETE"), "delete") || !quick_check(*database_) ||
+    if (!core::is_same_ascii(answer(*database_, "PRAGMA journal_mode=DELETE"), "delete") || !is_sound(*database_) ||
         db_version(*database_) != version_) {
       throw DeviceError(DeviceError::Kind::device_db_corrupt);
     }

@@ -28,11 +28,11 @@ std::optional<std::string> filled_text(const core::Statement& row, int column) {
 std::string select_sql(const Schema& schema, std::string_view table, std::initializer_list<const char*> texts,
                        std::initializer_list<const char*> integers) {
   std::string columns, cases;
-  for (const auto& [names, type] : {std::pair(texts, "text"), std::pair(integers, "integer")}) {
+  for (const auto& [names, types] : {std::pair(texts, "'text'"), std::pair(integers, "'integer', 'real'")}) {
     for (const char* name : names) {
       const std::string column = schema.column_or(table, name);
       columns += column + ", ";
-      cases += " WHEN typeof(" + column + ") NOT IN ('null', '" + type + "') THEN '" + name + "'";
+      cases += " WHEN typeof(" + column + ") NOT IN ('null', " + types + ") THEN '" + name + "'";
     }
   }
   return "SELECT " + columns + "CASE" + cases + " END";

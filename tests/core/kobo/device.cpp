@@ -186,6 +186,9 @@ TEST_F(Kobo, NeitherASubjectNorAGreekQuestionMarkSpoilsAName) {
 }
 
 TEST_F(Kobo, AValueOfAnotherTypeIsReportedAndNotGuessedAt) {
+  change("UPDATE content SET ___PercentRead = 51.7 WHERE ReadStatus = 1");  // as other programs write it
+  plug();
+  EXPECT_EQ(book(half_read).reading->percent, 51);
   change("UPDATE content SET ReadStatus = 'finished'; UPDATE Bookmark SET Text = x'00ff'");
   plug();
   EXPECT_EQ(error_of([&] { books(); }), "io: device database: sqlite: unexpected type in column ReadStatus");
@@ -365,6 +368,12 @@ TEST_F(Kobo, ADatabaseThatWeDoNotTrustIsLeftAlone) {
       {[&] { core::write_file(database, sound.substr(0, 9000)); }, DeviceMode::files_only, "",
        DeviceBookState::unindexed},
       {[&] { core::write_file(database, ""); }, DeviceMode::files_only, "", DeviceBookState::unindexed},
+      {[&] {
+         change(
+             "ALTER TABLE content RENAME TO c; CREATE VIEW Content AS"
+             " WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i FROM n) SELECT c.* FROM n, c");
+       },
+       DeviceMode::files_only, "", DeviceBookState::unindexed},
       {[&] { is_writable = false; }, DeviceMode::read_only}};
   stored.enqueue("", half_read, model::ReadingStateUpdate{ReadStatus::finished});
   for (const auto& [spoil, mode, reason, state] : cases) {
