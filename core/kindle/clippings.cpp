@@ -9,6 +9,7 @@
 #include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
+#include "core/convert/text.h"
 #include "core/devices/volume/files.h"
 #include "core/devices/volume/naming.h"
 #include "core/formats/text.h"
@@ -373,7 +374,9 @@ std::optional<std::string> parse_date(std::string_view field) {
 
 std::vector<model::DeviceAnnotation> to_annotations(std::string_view file,
                                                     const std::optional<model::DeviceBook>& book) {
-  const std::string text = formats::decode_utf8(file), wanted = book ? devices::match_form(book->metadata.title) : "";
+  // Editors save it in other encodings. A Kindle marks each entry as UTF-8.
+  const std::string text = file.contains(byte_order_mark) ? formats::decode_utf8(file) : convert::decode_text(file),
+                    wanted = book ? devices::match_form(book->metadata.title) : "";
   std::vector<Clipping> clippings = parse(text);
   mark_superseded(clippings);
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/formats/text.h"
 #include "core/kindle/collections.h"
 
 namespace kindle {
@@ -60,6 +61,18 @@ TEST(Clippings, AreReadInTheLanguagesOfAKindle) {
       {"Highlight without a dash", ""},
   };
   for (const auto& [facts, expected] : cases) EXPECT_EQ(told(entry(facts, "x")), expected) << facts;
+}
+
+TEST(Clippings, AreReadAsAnEditorHasSavedThem) {
+  const std::string text = "Emma\r\n- Highlight\r\n\r\nDüne\r\n==========\r\n", expected = "highlight|||Düne;";
+  std::string little = "\xFF\xFE", big = "\xFE\xFF", western;
+  for (const char16_t c : formats::encode_utf16(text)) {
+    const char high = static_cast<char>(c >> 8), low = static_cast<char>(c);
+    little += {low, high};
+    big += {high, low};
+    western += low;
+  }
+  for (const std::string& file : {little, big, western}) EXPECT_EQ(told(file), expected);
 }
 
 TEST(Clippings, KeepTheirLinesAndWaitForTheirEnd) {
