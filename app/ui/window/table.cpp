@@ -167,7 +167,7 @@ struct Rows {
 
     std::vector<Column> all = {
         {.id = "title", .title = "Title", .cell = cell(titleCell), .least = 160, .ideal = 300, .sortable = true},
-        {.id = "author", .title = "Author", .cell = text(authorLine), .least = 80, .sortable = true},
+        {.id = "author", .title = "Author", .cell = text(authorLine), .least = 120, .sortable = true},
         {.id = "series", .title = "Series", .cell = text(seriesText), .least = 70, .sortable = true},
         {.id = "published",
          .title = "Published",
