@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <functional>
 #include <optional>
 #include <set>
@@ -43,6 +44,12 @@ class Paged {
     isRefreshing = true;
     goOn();
   }
+  // For news at the top: reads only down to a row that is shown, and leaves those below it as they are.
+  void refreshTop() {
+    wants_top_ = true;
+    isRefreshing = true;
+    goOn();
+  }
   void more() {
     if (!hasMore.peek()) return;
     isLoadingMore = true;
@@ -52,7 +59,7 @@ class Paged {
   void reset() {
     ++number_;
     job_.cancel();
-    is_asking_ = wants_refresh_ = is_old_ = false;
+    is_asking_ = wants_refresh_ = wants_top_ = is_old_ = false;
     shown_ = {};
     rows.edit([](std::vector<T>& all) { all.clear(); });
     isLoaded = false, hasMore = false, isRefreshing = false, isLoadingMore = false;
@@ -60,17 +67,22 @@ class Paged {
   }
 
  private:
-  struct Walk {  // how far the list has been read
-    std::size_t pages = 0;
+  struct Walk {                        // how far the list has been read
+    std::size_t pages = 0, empty = 0;  // `empty`: the last ones, which brought nothing new
     model::Cursor next;
     std::set<std::string> keys, cursors;
+
+    static constexpr std::size_t most_empty = 20;
+    bool seeks() const { return next && empty > 0 && empty < most_empty; }
   };
 
   void goOn() {
     if (is_asking_) return;
-    isRefreshing = wants_refresh_;
+    isRefreshing = wants_refresh_ || wants_top_;
     if (!hasMore.peek()) isLoadingMore = false;
-    if (std::exchange(wants_refresh_, false)) {
+    if (isRefreshing.peek()) {
+      is_top_ = !std::exchange(wants_refresh_, false) && isLoaded.peek() && !is_old_;
+      wants_top_ = false;
       fresh_ = {};
       fresh_rows_.clear();
       ask(true);
@@ -88,11 +100,13 @@ class Paged {
              if (!page.error().is_cancelled) error = page.error();
            } else if (refreshes) {
              add(std::move(*page), fresh_, fresh_rows_);
-             if (fresh_.next && fresh_.pages < shown_.pages) return ask(true);
+             const bool is_joined = is_top_ && join();
+             if (!is_joined && fresh_.next && (fresh_.pages < shown_.pages || fresh_.seeks())) return ask(true);
              shown_ = std::move(fresh_);
              rows.edit([&](std::vector<T>& all) { all = std::move(fresh_rows_); });
            } else {
              rows.edit([&](std::vector<T>& all) { add(std::move(*page), shown_, all); });
+             if (shown_.seeks()) return ask(false);
            }
            is_asking_ = false;
            if (refreshes) is_old_ = !page;
@@ -106,11 +120,27 @@ class Paged {
 
   // A cursor that comes a second time would lead in a circle, so it is an end too.
   void add(model::Page<T> page, Walk& walk, std::vector<T>& to) const {
+    const std::size_t before = to.size();
     for (T& row : page.items)
       if (walk.keys.insert(key_(row)).second) to.push_back(std::move(row));
+    walk.empty = to.size() > before ? 0 : walk.empty + 1;
     const model::Cursor& next = page.next_cursor;
     walk.next = next && !next->empty() && walk.cursors.insert(*next).second ? next : model::Cursor();
     ++walk.pages;
+  }
+
+  // What is shown below the last fresh row goes on behind it.
+  bool join() {
+    const std::vector<T>& all = rows.peek();
+    if (fresh_rows_.empty()) return false;
+    auto row = std::ranges::find(all, key_(fresh_rows_.back()), key_);
+    if (row == all.end()) return false;
+    const std::size_t a_page = std::max<std::size_t>(1, fresh_rows_.size() / fresh_.pages);
+    while (++row != all.end())
+      if (fresh_.keys.insert(key_(*row)).second) fresh_rows_.push_back(*row);
+    fresh_.pages = std::max(shown_.pages, (fresh_rows_.size() + a_page - 1) / a_page);
+    fresh_.next = shown_.next, fresh_.cursors = shown_.cursors;
+    return true;
   }
 
   const Ask ask_;
@@ -118,7 +148,7 @@ class Paged {
   const std::function<void()> refreshed_;
   Walk shown_, fresh_;
   std::vector<T> fresh_rows_;
-  bool is_asking_ = false, wants_refresh_ = false, is_old_ = false;
+  bool is_asking_ = false, wants_refresh_ = false, wants_top_ = false, is_top_ = false, is_old_ = false;
   int number_ = 0;  // answers with an earlier one are of another list
   Job job_;
 };

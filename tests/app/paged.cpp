@@ -28,7 +28,7 @@ TEST_F(PagedTest, NoRowStandsTwiceAndARefreshCoversAllThatIsShown) {
     for (int step = 0; step < 30; ++step) {
       switch (below(7)) {
         case 0: truth.insert(truth.begin(), ++newest); break;
-        case 1: wanted = newest, list.refresh(); break;
+        case 1: wanted = newest, below(2) ? list.refresh() : list.refreshTop(); break;
         case 2:
         case 3: list.more(); break;
         default: answerOne();
@@ -49,6 +49,57 @@ TEST_F(PagedTest, NoRowStandsTwiceAndARefreshCoversAllThatIsShown) {
     EXPECT_EQ(*list.rows, truth);
     EXPECT_FALSE(list.hasMore);
   }
+}
+
+TEST_F(PagedTest, NewsAtTheTopCostOnePageAndRowsBelowStay) {
+  std::vector<int> truth{5, 4, 3, 2, 1, 0};
+  int asked = 0;
+  Paged<int> list(
+      [&](const model::Cursor& cursor) {
+        ++asked;
+        const int from = cursor ? std::stoi(*cursor) : 99;  // the cursor names the last row
+        model::Page<int> page;
+        for (const int row : truth)
+          if (row < from && page.items.size() < 2) page.items.push_back(row);
+        if (page.items.back() > 0) page.next_cursor = model::Cursor(std::to_string(page.items.back()));
+        return core::Call<model::Page<int>>(std::move(page));
+      },
+      [](int row) { return std::to_string(row); });
+  list.refresh(), answerAll();
+  list.more(), answerAll();
+  truth.insert(truth.begin(), 6);
+  asked = 0;
+  list.refreshTop(), answerAll();
+  EXPECT_EQ(*list.rows, (std::vector{6, 5, 4, 3, 2}));
+  EXPECT_EQ(asked, 1);
+  truth.insert(truth.begin(), {9, 8, 7});
+  list.refreshTop(), answerAll();
+  list.more(), answerAll();
+  EXPECT_EQ(*list.rows, truth);
+  EXPECT_FALSE(list.hasMore);
+}
+
+// Where all rows of a page are hidden from this reader, it comes empty.
+TEST_F(PagedTest, PagesWithoutRowsAreReadOnToTheNextThatHasSome) {
+  int last = 7;
+  Paged<int> list(
+      [&](const model::Cursor& cursor) {
+        const int at = cursor ? std::stoi(*cursor) : 0;
+        model::Page<int> page;
+        if (at == 3 || at == last) page.items = {at};
+        if (at != last) page.next_cursor = model::Cursor(std::to_string(at + 1));
+        return core::Call<model::Page<int>>(std::move(page));
+      },
+      [](int row) { return std::to_string(row); });
+  list.refresh(), answerAll();
+  EXPECT_EQ(*list.rows, std::vector{3});
+  list.more(), answerAll();
+  EXPECT_EQ(*list.rows, (std::vector{3, 7}));
+  EXPECT_FALSE(list.hasMore);
+  last = -1;  // a service that never ends: the reader is asked at some time
+  list.refresh(), answerAll();
+  list.more(), answerAll();
+  EXPECT_TRUE(list.hasMore);
 }
 
 TEST_F(PagedTest, AfterAResetNothingOfTheOldListArrives) {

@@ -45,13 +45,12 @@ void NotificationsModel::ask(Job& job, const model::Cursor& cursor, Paged<Notifi
 }
 
 void NotificationsModel::hear(const model::LiveEvent& event) {
-  if (const auto* told = std::get_if<model::NotificationUnread>(&event))
-    setUnread(told->count);
-  else if (std::holds_alternative<model::NotificationNew>(event) || std::holds_alternative<model::LiveReset>(event))
-    refreshBadge();
-  else
-    return;
-  if (watchers_ > 0) items.refresh();
+  const auto* const told = std::get_if<model::NotificationUnread>(&event);
+  const bool isReset = std::holds_alternative<model::LiveReset>(event);
+  if (!told && !isReset && !std::holds_alternative<model::NotificationNew>(event)) return;
+  const bool isRead = told && told->count < unread.peek();  // on another computer, and anywhere in the list
+  told ? setUnread(told->count) : refreshBadge();
+  if (watchers_ > 0) isReset || isRead ? items.refresh() : items.refreshTop();
 }
 
 Action NotificationsModel::watch() {
