@@ -62,8 +62,9 @@ std::string undo_message(const UndoAction& action) { return std::visit(Message()
 OptimisticFailure optimistic_failure(std::string_view wish, const core::CoreError& error) {
   using enum core::ErrorCategory;
   const bool may_pass = error.category == rate_limited || error.category == internal || error.category == unavailable;
-  return {"Couldn't " + std::string(wish) + ". " + std::string(reason(error)),
-          may_pass && !error.is_cancelled && !error.is_profile_required};
+  std::string text = "Couldn't " + std::string(wish) + ". " + std::string(reason(error));
+  if (text.ends_with(": ")) text.replace(text.size() - 2, 2, ".");  // the service has sent no details
+  return {std::move(text), may_pass && !error.is_cancelled && !error.is_profile_required};
 }
 
 OptimisticFailure undo_failure(const UndoAction& action, const core::CoreError& error) {

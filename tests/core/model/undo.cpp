@@ -18,6 +18,7 @@ TEST(Undo, SaysWhyAChangeWasNotMade) {
       {{ErrorCategory::internal, "500"}, "Something went wrong on our side. It's back as it was.", true},
       {{ErrorCategory::unavailable, "timeout"}, "You seem to be offline. It's back as it was.", true},
       {{ErrorCategory::conflict, "Somebody was faster."}, "Somebody was faster."},
+      {{ErrorCategory::conflict, "Too Many Clubs: "}, "Too Many Clubs."},
       {{ErrorCategory::conflict, "unexpected HTTP 409"}, "Something went wrong on our side. It's back as it was."},
       {CoreError::cancelled(), "You seem to be offline. It's back as it was."},
       {CoreError::profile_required(), CoreError::profile_required().message},
