@@ -84,6 +84,7 @@ class ClubClient {
   virtual Call<std::optional<model::ClubDraft>> clubDraft(Id thread) = 0;
   virtual Call<void> saveClubDraft(Id club, Id thread, model::ClubPostInput) = 0;
   virtual Call<void> discardClubDraft(Id thread) = 0;
+  virtual Call<std::vector<model::ClubDraft>> unsentClubTexts() = 0;  // all drafts, then what is queued
   // Of all threads, in their order, also those refused, but none that postToClubThread is just sending. See
   // pending_post.
   virtual Call<std::vector<model::QueuedPost>> queuedClubPosts() = 0;

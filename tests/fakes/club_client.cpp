@@ -348,6 +348,15 @@ auto FakeClubClient::discardClubDraft(Id thread) -> Call<void> {
   return library_.later("discardClubDraft", [&] { drafts.erase(thread); });
 }
 
+auto FakeClubClient::unsentClubTexts() -> Call<std::vector<model::ClubDraft>> {
+  return library_.later("unsentClubTexts", [&] {
+    std::vector<model::ClubDraft> texts;
+    for (const auto& [thread, draft] : drafts) texts.push_back(draft);
+    for (const model::QueuedPost& post : queue) texts.push_back({post.club_id, post.thread_id, post.input.body});
+    return texts;
+  });
+}
+
 auto FakeClubClient::queuedClubPosts() -> Call<model::ClubQueue> {
   return library_.later("queuedClubPosts", [&] { return queue; });
 }

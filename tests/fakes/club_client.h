@@ -90,6 +90,7 @@ class FakeClubClient final : public interface::ClubClient {
   Call<std::optional<model::ClubDraft>> clubDraft(Id thread) override;
   Call<void> saveClubDraft(Id club, Id thread, model::ClubPostInput input) override;
   Call<void> discardClubDraft(Id thread) override;
+  Call<std::vector<model::ClubDraft>> unsentClubTexts() override;
   Call<model::ClubQueue> queuedClubPosts() override;
   Call<std::vector<std::string>> damagedClubFiles() override;
   Call<bool> discardQueuedClubPost(std::string pending_id) override;

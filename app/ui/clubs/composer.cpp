@@ -70,11 +70,12 @@ View ClubComposer::body() const {
           .color(QvlColor::ink)
           .label(prompt)
           .focusWhen(page->focusRequest);
+  const bool sends = page->canPost && composer.canSend();
   const View button = iconButton("Send", "arrow.up.circle.fill", send)
                           .font(Title2)
-                          .color(composer.canSend() ? QvlColor::accent : QvlColor::inkTertiary)
+                          .color(sends ? QvlColor::accent : QvlColor::inkTertiary)
                           .shortcut("Ctrl+Return")
-                          .disabled(!composer.canSend());
+                          .disabled(!sends);
   return VStack({.gap = 8, .align = Leading}, {Attachments{page}, MentionSuggestions(page->social, completed),
                                                HStack({.align = Bottom}, {quote, field, button}), footer(composer)})
       .color(QvlColor::inkSecondary)

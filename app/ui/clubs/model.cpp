@@ -1,6 +1,7 @@
 #include "app/ui/clubs/model.h"
 
 #include "app/ui/clubs/list_model.h"
+#include "app/ui/clubs/outbox.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/leave_question.h"
@@ -45,8 +46,9 @@ std::string ClubsModel::nameOf(const core::Id& club) const {
 void ClubsModel::lost(const core::Id& club, const core::CoreError& refusal) {
   const std::string name = "“" + nameOf(club) + "”";
   const bool isGone = refusal.category == core::ErrorCategory::not_found;
-  library.toasts.info(isGone ? name + " isn't available any more." : "You're no longer a member of " + name + ".",
-                      "club-lost/" + club.text());
+  std::string text = isGone ? name + " isn't available any more." : "You're no longer a member of " + name + ".";
+  if (library.get<ClubOutbox>().holdsText(club)) text += " What you wrote for it is kept under Book Clubs.";
+  library.toasts.info(text, "club-lost/" + club.text());
   library.get<ClubListModel>().load();
   if (isGone) return library.navigation.closeClub(club);
   library.navigation.closePages([&](const Page& page) {  // who is no member may still see the club's own

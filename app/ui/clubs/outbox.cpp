@@ -151,6 +151,11 @@ ClubComposerModel& ClubOutbox::composer(const Id& club, const Id& thread) {
   return composers_.try_emplace(thread, *this, club, thread).first->second;
 }
 
+bool ClubOutbox::holdsText(const Id& club) const {
+  return std::ranges::any_of(composers_,
+                             [&](const auto& one) { return one.second.clubID == club && one.second.hasInput(); });
+}
+
 void ClubOutbox::start() {
   for (auto& [thread, composer] : composers_) composer.store();
   flush();

@@ -53,10 +53,12 @@ void ClubPageModel::take(core::Result<model::ClubPageData> data) {
     }
     const bool isTold =
         clubs.library.sync.hasFailed.peek() && data.error().category == core::ErrorCategory::unavailable;
-    if (!page.peek())
+    if (!page.peek()) {
       loadError = data.error();
-    else if (!isTold && std::exchange(told_, data.error()) != data.error())
+      if (data.error().is_refusal() && list.card(clubID)) list.load(), list.loadDiscovery();  // they still show it
+    } else if (!isTold && std::exchange(told_, data.error()) != data.error()) {
       clubs.failed("refresh the club", data.error());
+    }
     return;
   }
   // An answer that another change has overtaken would take the lists back.

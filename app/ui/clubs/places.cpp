@@ -3,6 +3,7 @@
 #include "app/ui/clubs/page.h"
 #include "app/ui/clubs/rows.h"
 #include "app/ui/design/empty.h"
+#include "app/ui/design/in_sight.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 
@@ -24,7 +25,10 @@ View section(ClubListModel& list, const char* title, const std::vector<model::Cl
 struct ClubsListView {
   ClubSearch& search;
 
-  void load() const { search.list.load(), search.list.loadDiscovery(); }
+  void load() const {
+    search.list.load(), search.list.loadDiscovery();
+    loadUnsentClubTexts(search.list.clubs.library);
+  }
 
   View failure(const core::CoreError& error) const {
     return LoadFailure("Couldn't load your clubs. " + readable(error), [this] { load(); });
@@ -38,20 +42,22 @@ struct ClubsListView {
             section(list, "Invitations", list.invites(), ClubInviteRow),
             mine.empty() && list.isLoaded() ? EmptyClubs([&list] { newClub(list.clubs); })
                                             : section(list, "Your Clubs", mine, ClubRow),
-            PublicClubsSection(list, "Popular Clubs"), If(hasFoundNone, [] {
+            UnsentClubTexts(list),
+            PublicClubsSection(list, "Popular Clubs"),
+            If(hasFoundNone, [] {
               return Text("Follow readers to see the public clubs they're in here.")
                   .font(Subheadline)
                   .color(QvlColor::inkSecondary);
             })};
   }
   View body() const {
-    return Scroll(VStack({.gap = 32, .align = Leading},
-                         search.hasText() ? Views{ClubSearchResults(search, "Clubs")} : sections())
-                      .limit({.max_w = QvlTokens::readingWidth, .align = Leading})
-                      .padding(Horizontal, 20)
-                      .padding(Vertical, 24)
-                      .fillWidth())
-        .task([this] { load(); });
+    const View content = VStack({.gap = 32, .align = Leading},
+                                search.hasText() ? Views{ClubSearchResults(search, "Clubs")} : sections());
+    return whileInSight(Scroll(content.limit({.max_w = QvlTokens::readingWidth, .align = Leading})
+                                   .padding(Horizontal, 20)
+                                   .padding(Vertical, 24)
+                                   .fillWidth()),
+                        0, [view = *this] { view.load(); });
   }
 };
 

@@ -16,6 +16,10 @@ View FoundClubsSection(ClubListModel&, const std::string& title, const FoundClub
 View PublicClubsSection(ClubListModel&, const std::string& title);
 View ClubSearchResults(ClubSearch&, const std::string& title);  // an empty title is left out
 
+// unsent.cpp: "Not Sent", with what the reader wrote for clubs that they have been taken out of. Nothing without it.
+View UnsentClubTexts(ClubListModel&);
+void loadUnsentClubTexts(LibraryModel&);
+
 View ClubTextButton(View label, Action);  // in the accent's colour; the font is inherited
 
 }  // namespace app

@@ -144,7 +144,9 @@ class ClubThreadPage final : public PageOfClub, public ShowsToasts {
 }  // namespace
 
 View ClubThreadView::body() const {
-  const View bar = If(page->canPost && !page->isGated() && page->composer.isReady, [&] {
+  // A text that was typed before the thread was locked stays in sight.
+  const bool writes = page->canPost || (page->list.isLoaded && page->composer.hasInput());
+  const View bar = If(writes && !page->isGated() && page->composer.isReady, [&] {
     return VStack({.gap = 0},
                   {Divider(), View(ClubComposer{page}).limit({.max_w = QvlTokens::readingWidth + 32}).fillWidth()})
         .background(QvlColor::paper);

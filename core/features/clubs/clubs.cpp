@@ -404,6 +404,7 @@ class ClubFeature final : public interface::ClubClient {
   Call<void> discardClubDraft(Id thread) override {
     return context_.edit([=](Account& account) { discard_club_draft(account, thread); });
   }
+  Call<std::vector<model::ClubDraft>> unsentClubTexts() override { return context_.edit(unsent_texts); }
   Call<model::ClubQueue> queuedClubPosts() override { return context_.edit(queued_posts); }
   Call<std::vector<std::string>> damagedClubFiles() override {
     return context_.edit([](Account& account) { return std::exchange(account.clubs->files.lock()->damaged, {}); });

@@ -155,6 +155,15 @@ void discard_club_draft(Account& account, const Id& thread) {
   if (drafts.erase(valid("thread_id", thread))) files->write(drafts);
 }
 
+std::vector<model::ClubDraft> unsent_texts(Account& account) {
+  std::vector<model::ClubDraft> texts;
+  for (auto& [thread, draft] : account.clubs->files.lock()->drafts()) texts.push_back(std::move(draft));
+  for (QueuedPost& post : queued_posts(account))
+    texts.push_back({post.club_id, post.thread_id, std::move(post.input.body), post.input.parent_id,
+                     std::move(post.input.quote), std::move(post.key), post.queued_ms});
+  return texts;
+}
+
 ClubQueue queued_posts(Account& account) {
   auto files = account.clubs->files.lock();
   ClubQueue queue = files->queue();

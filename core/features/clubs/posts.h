@@ -17,6 +17,7 @@ void save_club_draft(service::Account& account, const core::Clock& clock, const 
                      const model::ClubPostInput& input);
 void discard_club_draft(service::Account& account, const core::Id& thread);
 
+std::vector<model::ClubDraft> unsent_texts(service::Account& account);
 model::ClubQueue queued_posts(service::Account& account);
 bool discard_queued_post(service::Account& account, const std::string& pending_id);
 bool retry_queued_post(service::Account& account, const core::Clock& clock, const std::string& pending_id);

@@ -156,6 +156,24 @@ TEST_F(ClubScreen, WhoIsThrownOutIsToldOnceAndKeepsWhatIsPublic) {
   EXPECT_FALSE(*library.toasts.current);
 }
 
+TEST_F(ClubScreen, WhatWasWrittenForAClubCanBeCopiedThoughItsPagesHaveClosed) {
+  const core::Id club = reading(Role::member), thread = service.page(club).threads[0].id;
+  show(club);
+  library.navigation.openClubThread(club, thread, "");
+  rest().type("Add to the discussion", "Half a thought");
+  service.page(club).club.me.reset();
+  fakes.library.errors["clubThread"] = {core::ErrorCategory::forbidden, "Members only."};
+  fakes.live.send(model::ClubUpdated{club, model::ClubChange::members});
+  EXPECT_TRUE(says("What you wrote for it is kept under Book Clubs."));
+  showList();
+  EXPECT_TRUE(says("Half a thought"));
+  window.press("Copy");
+  EXPECT_EQ(computer.desktop.copied, "Half a thought");
+  window.press("Delete");
+  EXPECT_FALSE(says("Half a thought"));
+  EXPECT_TRUE(service.drafts.empty());
+}
+
 TEST_F(ClubScreen, CoveredPagesAskNothingAndCatchUpWhenTheyComeBack) {
   const core::Id club = reading(Role::member), thread = service.page(club).threads[0].id;
   show(club);

@@ -125,6 +125,15 @@ TEST_F(ClubThreads, ADraftIsWrittenAfterAPauseAndComesBackAsAReply) {
   EXPECT_TRUE(service.drafts.empty());
 }
 
+TEST_F(ClubThreads, WhatIsTypedStaysInSightWhenTheThreadIsLocked) {
+  open(general);
+  page->type(prompt, "Too late");
+  service.page(club).threads[0].locked = true;
+  fakes.live.send(model::LiveReset{}), rest();
+  EXPECT_EQ(page->find(prompt).value, "Too late");
+  EXPECT_FALSE(page->find("Send").enabled);
+}
+
 TEST_F(ClubThreads, AnOwnPostStandsOnceThoughItsEventComesBeforeItsAnswer) {
   addPost(fakes, general, "Yes", {me(), "Me"});
   open(general);

@@ -1,0 +1,74 @@
+// What the reader wrote for clubs that they are in no more: no page is left that would show it.
+#include <algorithm>
+
+#include "app/ui/clubs/outbox.h"
+#include "app/ui/clubs/rows.h"
+#include "app/ui/design/looks.h"
+#include "core/interface/clubs.h"
+#include "core/model/clubs/rules.h"
+
+namespace app {
+namespace {
+
+struct UnsentTexts final : AccountModel {
+  explicit UnsentTexts(LibraryModel& library)
+      : outbox(library.get<ClubOutbox>()),
+        reading([this] { return outbox.clubs.client.unsentClubTexts(); },
+                [this](core::Result<std::vector<model::ClubDraft>> texts) {
+                  if (texts) all = std::move(*texts);
+                }) {}
+
+  void discard(const model::ClubDraft& text) {
+    const std::string pending = std::string(model::pending_prefix) + text.key;
+    if (std::ranges::any_of(outbox.queued.peek(), [&](const auto& post) { return post->pending_id == pending; })) {
+      outbox.discard(pending);
+    } else {
+      ClubComposerModel& composer = outbox.composer(text.club_id, text.thread_id);
+      composer.body = "", composer.replyingTo = std::nullopt, composer.quote = std::nullopt;
+      outbox.clubs.write(outbox.clubs.client.discardClubDraft(text.thread_id), [](const auto&) {});
+    }
+    reading.run();
+  }
+
+  ClubOutbox& outbox;
+  Prop<std::vector<model::ClubDraft>> all{};
+  Refresh reading;
+};
+
+View row(UnsentTexts& unsent, const model::ClubDraft& draft) {
+  ClubsModel& clubs = unsent.outbox.clubs;
+  const std::string text = (draft.quote ? "“" + draft.quote->text + "”\n\n" : "") + draft.body;
+  const View copy = ClubTextButton(Label("Copy", "doc.on.doc"),
+                                   [&desktop = clubs.library.surroundings.desktop, text] { desktop.copy(text); });
+  const View remove = ClubTextButton(Label("Delete", "trash"), [&unsent, draft] { unsent.discard(draft); });
+  return VStack({.gap = 8, .align = Leading},
+                {Text(clubs.nameOf(draft.club_id)).font(Caption).color(QvlColor::inkSecondary),
+                 Text(text).serif(Body).color(QvlColor::ink).selectable().fixed(false, true),
+                 HStack({.gap = 24}, {copy, remove}).font(Caption)})
+      .fillWidth(Leading)
+      .padding(Vertical, 12)
+      .with(qvlRule())
+      .id(draft.key);
+}
+
+}  // namespace
+
+void loadUnsentClubTexts(LibraryModel& library) { library.get<UnsentTexts>().reading.run(); }
+
+View UnsentClubTexts(ClubListModel& list) {
+  if (!list.isLoaded() || list.loadError()) return {};
+  UnsentTexts& unsent = list.clubs.library.get<UnsentTexts>();
+  const std::vector<model::Club> mine = list.mine();
+  Views rows;
+  for (const model::ClubDraft& draft : *unsent.all) {
+    const auto club = std::ranges::find(mine, draft.club_id, &model::Club::id);
+    if (club == mine.end() || !model::is_member(*club)) rows.push_back(row(unsent, draft));
+  }
+  if (rows.empty()) return {};
+  return VStack({.gap = 0, .align = Leading},
+                {PageSectionTitle("Not Sent"),
+                 Text("You wrote this for clubs that you're no longer in.").color(QvlColor::inkSecondary),
+                 Group(std::move(rows))});
+}
+
+}  // namespace app
