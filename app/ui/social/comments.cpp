@@ -132,10 +132,12 @@ struct CommentList {
     const auto rows = std::make_shared<const std::vector<ThreadRow>>(thread->rows());
     const Items items{rows->size(), [rows](std::size_t i) { return (*rows)[i].comment.id.text(); },
                       [rows, thread = thread](std::size_t i) -> View { return CommentRow{thread, (*rows)[i]}; }};
-    const View nothing = If(rows->empty() && thread->comments.isLoaded,
-                            [] { return Text("No comments yet.").color(QvlColor::inkSecondary); });
-    const View all =
-        VStack({.gap = 12, .align = Leading}, {nothing, LazyList(10, items), PagingFooter(thread->comments)});
+    const bool isGone = thread->isGone;
+    const View nothing = If(isGone || (rows->empty() && thread->comments.isLoaded), [isGone] {
+      return Text(isGone ? "This review isn't available any more." : "No comments yet.").color(QvlColor::inkSecondary);
+    });
+    const View all = VStack({.gap = 12, .align = Leading},
+                            {nothing, LazyList(10, items), isGone ? View() : PagingFooter(thread->comments)});
     return Scroll(Axis::vertical, all.fillWidth(Leading).padding(Horizontal, 20).padding(Vertical, 12),
                   {.to = thread->reveal.bind()})
         .fill();

@@ -49,7 +49,7 @@ model::Review CommentsModel::review() const {
 }
 
 std::vector<ThreadRow> CommentsModel::rows() const {
-  std::vector<Comment> thread = comments.rows;
+  std::vector<Comment> thread = isGone ? std::vector<Comment>() : *comments.rows;
   std::map<core::Id, Delivery> deliveries;
   for (const Own& own : *own_) {
     if (std::ranges::count(thread, own.comment.id, &Comment::id)) continue;
@@ -96,6 +96,7 @@ void CommentsModel::load() {
 }
 
 void CommentsModel::take(core::Result<model::Review> fresh) {
+  if (fresh || fresh.error().is_refusal()) isGone = !fresh;
   if (!fresh) return;  // the comments will tell
   wishes_.settle(commentCountKey(reviewID), fresh->comment_count);
   wishes_.settle(commentsEnabledKey(reviewID), fresh->comments_enabled);

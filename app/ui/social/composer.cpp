@@ -78,7 +78,12 @@ void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfS
     if (why.is_cancelled) return;
     library.get<Reviews>().composer.giveBack(shared_from_this());
     if (why.is_profile_required) return;
-    error = why;
+    core::CoreError told = why;
+    if (opened_ && why.category == conflict)
+      told.message = "Your review was changed somewhere else. Check it, then save it again.";
+    if (opened_ && why.category == not_found)
+      told.message = "Your review was deleted somewhere else. You can post it again.";
+    error = told;
     if (why.category != conflict && why.category != not_found) return;
     is_overtaken_ = true;
     if (!page->social.myHandle()) page->social.loadMe();

@@ -216,6 +216,15 @@ TEST_F(CommunityScreen, WhoPostsAfterCommentsWentOffIsToldAndKeepsTheText) {
   EXPECT_EQ(sheet().find("Add a comment").value, "Too late");
 }
 
+TEST_F(CommunityScreen, CommentsGoWithTheirReviewAndWhatIsTypedStays) {
+  openThread(ann).type("Add a comment", "Too late");
+  fakes.library.errors["review"] = fakes.library.errors["comments"] = {core::ErrorCategory::not_found, "Gone."};
+  library.get<Conversations>().sheet->load();
+  EXPECT_TRUE(sheet().text().contains("This review isn't available any more."));
+  EXPECT_FALSE(sheet().text().contains("First!"));
+  EXPECT_EQ(sheet().find("Add a comment").value, "Too late");
+}
+
 TEST_F(CommunityScreen, ADeletedCommentStaysAwayThroughAReloadUntilItIsUndone) {
   openThread(me).menu("More").press("Delete Comment");
   library.get<Conversations>().sheet->load();
