@@ -16,8 +16,8 @@ struct Question {
   std::uint32_t page, width, height;
 };
 
-constexpr std::uint32_t most_pixels = 8192;  // on a side of a picture
-constexpr std::size_t shared_bytes = std::size_t(4) * most_pixels * most_pixels;
+constexpr std::uint32_t longest_side = 32'000, most_pixels = 8192 * 8192;  // of a picture
+constexpr std::size_t shared_bytes = std::size_t(4) * most_pixels;
 
 // Its length, a `std::uint32_t`, precedes each answer. In place of one:
 constexpr std::uint32_t too_costly = 0xFFFFFFFF;  // the last word of a process that a page ends

@@ -122,9 +122,11 @@ class Pages final : public app::PdfPages {
   void draw(std::uint32_t page) {
     const auto pixels = [&](double length) {  // of whole points, as the window shows it: stretching would blur it
       const double shown = std::round(length * scale_) * qGuiApp->devicePixelRatio();
-      return int(std::clamp(std::round(shown), 1.0, 1.0 * pdf::most_pixels));
+      return std::clamp(std::round(shown), 1.0, 1.0 * pdf::longest_side);
     };
-    const QSize size(pixels(this->size(page).w), pixels(this->size(page).h));
+    const double w = pixels(this->size(page).w), h = pixels(this->size(page).h);
+    const double part = std::min(std::sqrt(pdf::most_pixels / (w * h)), 1.0);
+    const QSize size(int(w * part), int(h * part));
     drawing_ = page;
     painter_.ask({pdf::Question::picture, page, std::uint32_t(size.width()), std::uint32_t(size.height())},
                  [=, this, scale = scale_](const std::optional<std::string>& done) {

@@ -353,7 +353,10 @@ View PdfPageView::body() const {
   return Geometry([=](Size area) -> View {
            constexpr double margin = 8;
            const Size points = pages->size(now->page);
-           const double scale = zoom * std::min((area.w - 2 * margin) / points.w, (area.h - 2 * margin) / points.h);
+           // A comic or web page in one long strip would stay too small to read: enlarged, only a part is to fit.
+           const double longest = (zoom > 1 ? 2 : HUGE_VAL) * std::min(points.w, points.h);
+           const double scale = zoom * std::min((area.w - 2 * margin) / std::min(points.w, longest),
+                                                (area.h - 2 * margin) / std::min(points.h, longest));
            if (scale <= 0) return {};
            const auto side = [&](double shown, double length) {
              return zoom > 1 ? std::max(shown, std::round(length * scale) + 2 * margin) : shown;

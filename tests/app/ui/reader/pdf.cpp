@@ -15,11 +15,12 @@ struct LinePages final : PdfPages {
   std::vector<std::string> lines{"the salt road", "", "over the hills"};
   std::vector<Action> work;
   std::optional<std::uint32_t> costly;
+  Size paper{200, 100};
   double scale = 0;  // of the last picture
   bool draws = true;
 
   std::uint32_t count() const override { return std::uint32_t(lines.size()); }
-  Size size(std::uint32_t) const override { return {200, 100}; }
+  Size size(std::uint32_t) const override { return paper; }
   Picture image(std::uint32_t, double drawn_at) override {
     scale = drawn_at;
     const auto drawn = std::make_shared<char>();
@@ -190,6 +191,14 @@ TEST_F(PdfScreen, AnEnlargedPageIsDrawnAnewAndKeepsItsMiddle) {
   window.press("Text and Theme").sheet().press("Larger Text");
   EXPECT_EQ(model->zoom->factor, 1.25);
   EXPECT_EQ(model->settings->fontScale, 1);  // of other books
+}
+
+TEST_F(PdfScreen, AnEnlargedStripIsWideEnoughToRead) {
+  pages->paper = {100, 5000};
+  Probe& window = show();
+  EXPECT_LT(window.place("Page 1").h, 700);
+  window.key("Ctrl++");
+  EXPECT_GT(window.place("Page 1").w, 300);
 }
 
 TEST_F(PdfScreen, AnEnlargedPageIsReadToItsFootBeforeItTurns) {
