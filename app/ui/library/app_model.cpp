@@ -45,7 +45,7 @@ void AppModel::signedIn() {
   now.start();
   now.account.refreshUser();
   now.sync.settle();
-  now.imports.importFiles(std::exchange(early_files_, {}));
+  open(std::exchange(early_files_, {}), {});
   if (who) now.imports.importFiles(std::exchange(left_files_[*who], {}));
   // What a link leads to may come with the first sync.
   if (!early_links_.empty()) now.sync.start([this, links = std::exchange(early_links_, {})] { open({}, links); });
@@ -53,6 +53,7 @@ void AppModel::signedIn() {
 
 void AppModel::open(const std::vector<std::string>& files, const std::vector<std::string>& links) {
   if (LibraryModel* const shown = shownLibrary()) {
+    if (!files.empty()) shown->navigation.goTo({});  // where they will stand
     for (const std::string& link : links) shown->navigation.openLink(link);
     return shown->imports.importFiles(files);
   }

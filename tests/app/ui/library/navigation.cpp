@@ -59,6 +59,19 @@ TEST_F(NavigationTest, ALinkWaitsForTheSignInAndItsFirstSync) {
   EXPECT_FALSE(root.library->navigation.top()) << "it is opened once";
 }
 
+TEST_F(NavigationTest, FilesThatTheDesktopOpensLeadToTheLibrary) {
+  library.navigation.goTo({SidebarItem::suggestions});
+  library.navigation.openBook(fakes::id(2));
+  root.open({"/books/new.epub"}, {});
+  EXPECT_EQ(library.navigation.selection.peek(), SidebarItem{});
+  EXPECT_EQ(top(), "");
+  root.signOut();
+  computer.wait(1s);
+  root.open({"/books/newer.epub"}, {});
+  root.signedIn();
+  EXPECT_EQ(root.library->navigation.selection.peek(), SidebarItem{});
+}
+
 TEST_F(NavigationTest, AnAuthorHasAPageAndASeriesWithoutIdIsListed) {
   library.navigation.openAuthor(" Ann Lee\t", {});
   library.navigation.openAuthor(" ", {});
