@@ -17,7 +17,7 @@ namespace calibre {
 using Column = model::CalibreColumn;
 using CustomValue = std::variant<bool, double, std::string, std::vector<std::string>>;
 
-constexpr std::string_view unknown = "Unknown";  // what calibre calls a book, or an author, without a name
+bool is_unknown(std::string_view name);  // what calibre calls a book or an author without a name, in its own language
 
 struct BookFile {
   model::BookFormat format;

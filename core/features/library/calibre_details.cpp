@@ -81,7 +81,7 @@ bool apply_calibre(service::Account& account, const core::Clock& clock, const ca
   std::ranges::move(keep_file_metadata(account, book), std::back_inserter(edits));
   const json::Value details = json::to_value(from.metadata);
   for (const std::string_view field : core::sync::layered_fields) {
-    if (is_set(state, layers, field) || (field == "title" && from.metadata.title == calibre::unknown)) continue;
+    if (is_set(state, layers, field) || (field == "title" && calibre::is_unknown(from.metadata.title))) continue;
     model::SyncOp edit = core::sync::set_field("book", book.text(), field, details[field]);
     if (!is_blank(edit.value) && !would_be_refused(edit, *account.cache, clock.unix_ms()))
       edits.push_back(std::move(edit));

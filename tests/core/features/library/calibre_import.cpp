@@ -256,7 +256,7 @@ TEST_F(CalibreImport, LeavesOutOnlyTheValuesThatAreRefusedAndKeepsAStatus) {
 
 TEST_F(CalibreImport, LeavesToTheFileWhatCalibreDoesNotKnow) {
   const model::BookMetadata from_file = calibre::open(library, folder / "scratch", {}).books.at(0).metadata;
-  change("UPDATE books SET title = 'Unknown' WHERE id = 1; UPDATE authors SET name = 'Unknown' WHERE id = 1");
+  change("UPDATE books SET title = 'Unknown' WHERE id = 1; UPDATE authors SET name = 'Unbekannt' WHERE id = 1");
   get(import());
   EXPECT_EQ(book(from_file.title).metadata.authors.at(0).name, from_file.authors.at(0).name);
 }
