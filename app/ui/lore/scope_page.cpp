@@ -25,15 +25,9 @@ struct SearchField {
   Model lore;
   std::string prompt;
   View body() const {
-    const View clear = If(!lore->query->empty(), [this] {
-      return Button(Icon("xmark.circle.fill").color(QvlColor::inkTertiary), [this] { lore->query = ""; })
-          .buttonLook(PlainButton)
-          .label("Clear search");
-    });
-    return HStack(
-               {Icon("magnifyingglass").color(QvlColor::inkSecondary).silent(),
-                Field(lore->query.bind(), {.hint = prompt, .plain = true}).font(Body).label(prompt).tag("lore-search"),
-                If(*lore->isSearching, [] { return Spinner().controlSize(ControlSize::small); }), clear})
+    return HStack({Field(lore->query.bind(), {.hint = prompt, .search = true, .plain = true}).tag("lore-search"),
+                   If(*lore->isSearching, [] { return Spinner().controlSize(ControlSize::small); })})
+        .font(Body)
         .frame(Ideal, 44)
         .padding(Horizontal, 16)
         .background(QvlColor::well, QvlShape::capsule);

@@ -55,7 +55,7 @@ TEST_F(LorePages, ASearchWaitsForAPauseAndOnlyTheLastOneShows) {
 
   failing("loreSearch", false), fakes.library.hold("loreSearch");
   window.type("lore-search", "pell"), computer.wait(250ms);
-  window.press("Clear search"), fakes.library.release("loreSearch"), rest();
+  window.key("Escape"), fakes.library.release("loreSearch"), rest();
   EXPECT_TRUE(!window.has("Results") && window.has(wren));
 }
 
