@@ -26,10 +26,10 @@ constexpr std::chrono::seconds patience(2);  // with a copy that is being made
 // The storage takes only requests that carry what their ticket says.
 const model::HeaderPair ticket_header{"X-Storage-Ticket", "1"};
 
-// A book that a reader has deleted is not there any more.
+// A book that a reader has deleted is not there any more. The plus lets the index of deletions be used.
 constexpr std::string_view lasting =
     " NOT EXISTS (SELECT 1 FROM sync_ops WHERE sync_ops.reader = files.reader AND"
-    " json_extract(body, '$.entity_id') = files.book AND json_extract(body, '$.kind') = 'delete')";
+    " json_extract(body, '$.entity_id') = +files.book AND json_extract(body, '$.kind') = 'delete')";
 
 Refused invalid(std::uint16_t status, std::string why) {
   return refused(status, "invalid-upload", ErrorCategory::invalid_input, std::move(why));
@@ -72,7 +72,7 @@ Uploads::Uploads(Routes& routes, State& state) : state_(state) {
       "CREATE TABLE IF NOT EXISTS pieces(upload TEXT, number INTEGER, bytes BLOB, PRIMARY KEY(upload, number));"
       "CREATE TABLE IF NOT EXISTS files(book TEXT PRIMARY KEY, reader TEXT, upload TEXT, job TEXT, blake3 TEXT,"
       " size INTEGER);"
-      "CREATE INDEX IF NOT EXISTS sync_deletions ON sync_ops(reader) WHERE json_extract(body, '$.kind') = 'delete';"
+      "CREATE INDEX IF NOT EXISTS files_by_content ON files(reader, blake3);"
       "CREATE TABLE IF NOT EXISTS tickets(secret TEXT PRIMARY KEY, method TEXT, upload TEXT, first_piece INTEGER,"
       " size INTEGER, ends_ms INTEGER);"
       // `upload` has the pieces of a copy that is ready.
@@ -123,6 +123,7 @@ void Uploads::create(Visit& visit, const Id& reader, bool in_parts) {
   const auto about = body_of<model::CreateUpload>(visit);
   const std::string key = visit.header("Idempotency-Key");
   if (key.empty()) throw invalid(400, "an upload needs an Idempotency-Key");
+  if (about.size == 0) throw invalid(422, "the file is empty");
   if (!core::BlobHash::parse(about.blake3)) throw invalid(422, std::string(core::BlobHash::invalid));
   std::string answer, book;
   {

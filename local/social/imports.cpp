@@ -107,7 +107,13 @@ struct Import {
 
   bool step() {  // false: it was the last
     Shelving shelving(community);
-    for (auto& [number, row] : rows(waiting, waiting, 0, summary.rows / most_steps + 1)) {
+    std::vector<Numbered<HistoryRow>> next;
+    try {
+      next = rows(waiting, waiting, 0, summary.rows / most_steps + 1);
+    } catch (const core::Failure&) {  // as another version wrote them: without them the import comes to its end
+      community.database.run("DELETE FROM import_rows WHERE import = ? AND outcome = ?", summary.id.text(), waiting);
+    }
+    for (auto& [number, row] : next) {
       shelving.land(row, *summary.audience);
       store(row);
     }

@@ -63,6 +63,10 @@ TEST_F(BookCopies, UploadedBooksShowWhatTheirFilesSay) {
   EXPECT_EQ(other.metadata.title, "c");
   EXPECT_EQ(other.cover_version, std::nullopt);
   EXPECT_EQ(other.protection, std::nullopt);
+
+  core::write_file(folder / "empty.txt", "");
+  EXPECT_EQ(failure(clients.core->importFile(folder / "empty.txt", [](model::Progress) {})),
+            "Refused: the file is empty");
 }
 
 TEST_F(BookCopies, AreMadeWhenTheyAreAskedFor) {

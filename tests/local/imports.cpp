@@ -154,6 +154,12 @@ TEST_F(Histories, ARowThatIsRefusedLeavesNothingAndCanBeTriedAgain) {
   EXPECT_EQ(get(client.importStatus(finish(get(start("generic"))))).published, 5u);
 }
 
+TEST_F(Histories, RowsThatCannotBeReadEndTheImport) {
+  const model::ImportSummary import = get(start("generic"));
+  core::Database(folder / "service").run("UPDATE import_rows SET record = '{}' WHERE outcome = -1");
+  EXPECT_EQ(get(client.importStatus(finish(import))).state, model::ImportState::done);
+}
+
 TEST_F(Histories, TheExportHasWhatWasWrittenAndADeletionWaitsForItsDay) {
   const Id review = get(clients.social->postReview(work("Emma"), {.body = "A review"})).id;
   get(client.postComment(review, "A comment", {}, {}));
