@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "app/ui/design/links.h"
 #include "app/ui/reader/pdf_text.h"
 #include "app/ui/reader/window.h"
 #include "core/base/text.h"
@@ -189,6 +190,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     page_job_.run(book_->pdfPage(shown), [this, shown, showing = ++showing_](core::Result<model::PdfPage> found) {
       if (showing != showing_) return;
       if (found) links_ = std::move(found->links);
+      std::erase_if(links_, [](const model::PageLink& link) { return !link.page && !bookLink(link.address); });
       pages.peek()->letters(shown, found ? found->matrix : std::nullopt,
                             [showing, here = weak_from_this()](PdfText letters) {
                               const auto self = here.lock();

@@ -240,10 +240,12 @@ TEST_F(PdfScreen, TextThatComesLateBelongsToItsOwnPage) {
 }
 
 TEST_F(PdfScreen, ThePointerShowsWhatAClickDoes) {
-  fakes.reader.links[0] = {{.x = 10, .y = 40, .w = 30, .h = 10, .page = 2}};
+  fakes.reader.links[0] = {{.x = 10, .y = 40, .w = 30, .h = 10, .page = 2},
+                           {.x = 10, .y = 60, .w = 30, .h = 10, .address = "file:///etc/passwd"}};
   show();
   EXPECT_EQ(cursor(at(60, 15)), Cursor::text);
   EXPECT_EQ(cursor(at(20, 45)), Cursor::hand);
+  EXPECT_EQ(cursor(at(20, 65)), Cursor::arrow);  // nothing opens it
   EXPECT_EQ(cursor(at(120, 80)), Cursor::arrow);
   drag(at(50, 15), at(90, 15));
   model->highlightSelection("green", false);
