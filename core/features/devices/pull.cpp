@@ -216,7 +216,7 @@ class Pull {
     Candidates found = candidates(service_, *reader_, *account_, with_deleted_, stop_);
     // What is missing here may have come into the library elsewhere, or been deleted there.
     if (!found.books.empty() && can_sync()) found = candidates(service_, *reader_, *account_, with_deleted_, stop_);
-    queue_ = std::move(found.books);
+    queue(std::move(found.books));
     result_.matched = found.matched;
     const std::uint64_t count = queue_.size(), total = count * units_of_book;
     std::optional<std::uint64_t> told;  // percent; a book has many steps, and each report wakes who listens
@@ -251,6 +251,26 @@ class Pull {
     }
   }
 
+  void queue(std::deque<DeviceBook> books) {
+    queue_ = std::move(books);
+    std::erase_if(queue_, [&](const DeviceBook& book) {
+      return handled_.contains(book.device_key) || (!with_deleted_ && is_refused(book));
+    });
+  }
+
+  // A file that the library can't take is not tried again at each plugging, only when asked for or changed.
+  std::string refusal_of(const DeviceBook& book) const {
+    return "refused." + reader_->info.stable_id + "." + book.device_key;
+  }
+  bool is_refused(const DeviceBook& book) const {
+    std::optional<std::string> size;
+    devices::attempt([&] { size = service_.store.get_meta(refusal_of(book)); });
+    return size == std::to_string(book.size);
+  }
+  void note_refusal(const DeviceBook& book) const {
+    devices::attempt([&] { service_.store.set_meta(refusal_of(book), std::to_string(book.size)); });
+  }
+
   void add(const DeviceBook& book, const DeviceReport& report) {
     try {
       Indexes known{&service_.match_index};
@@ -264,6 +284,7 @@ class Pull {
       error.kind == DeviceError::Kind::disconnected ? recover(book) : give_up(book, error.error());
     } catch (const core::Failure& failure) {
       if (failure.error().is_cancelled) throw;
+      if (failure.error().category == ErrorCategory::invalid_input) note_refusal(book);
       if (!hits_every_book(failure.error().category)) return give_up(book, failure.error());
       end_for(failure.error());
     }
@@ -305,8 +326,7 @@ class Pull {
       list_books(service_, job, {});
     });
     if (!is_listed) return;
-    queue_ = candidates(service_, *reader_, *account_, with_deleted_, stop_).books;
-    std::erase_if(queue_, [&](const DeviceBook& left) { return handled_.contains(left.device_key); });
+    queue(candidates(service_, *reader_, *account_, with_deleted_, stop_).books);
     result_.end = End::complete;
   }
 

@@ -472,6 +472,18 @@ TEST_F(OnReader, ARefusalOfTheServiceEndsThePullOnlyWhenItWouldHitEveryBook) {
   EXPECT_EQ(report.added.size(), 1u);
 }
 
+TEST_F(OnReader, AFileThatTheLibraryRefusesIsTriedAgainWhenAskedForOrChanged) {
+  connect("generic");
+  put("Broken.epub", "PK\3\4 broken");
+  EXPECT_EQ(sync().failed.size(), 1u);
+  hub.unplug(kind);
+  reconnect();
+  EXPECT_EQ(sync().failed.size(), 0u);
+  EXPECT_EQ(features::add_all_to_library(devices, id, {}, {}).failed.size(), 1u);
+  put("Broken.epub", epub("Mended"));
+  EXPECT_EQ(sync().added.size(), 1u);
+}
+
 TEST_F(OnReader, ABookThatTheReaderDropsTwiceIsSkipped) {
   connect("generic");
   put("Books/A.pdf", large_pdf('a'));
