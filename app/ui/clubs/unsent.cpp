@@ -37,12 +37,13 @@ struct UnsentTexts final : AccountModel {
 
 View row(UnsentTexts& unsent, const model::ClubDraft& draft) {
   ClubsModel& clubs = unsent.outbox.clubs;
+  const auto name = clubs.names.find(draft.club_id);  // unknown after a start
   const std::string text = (draft.quote ? "“" + draft.quote->text + "”\n\n" : "") + draft.body;
   const View copy = ClubTextButton(Label("Copy", "doc.on.doc"),
                                    [&desktop = clubs.library.surroundings.desktop, text] { desktop.copy(text); });
   const View remove = ClubTextButton(Label("Delete", "trash"), [&unsent, draft] { unsent.discard(draft); });
   return VStack({.gap = 8, .align = Leading},
-                {Text(clubs.nameOf(draft.club_id)).font(Caption).color(QvlColor::inkSecondary),
+                {name == clubs.names.end() ? View() : Text(name->second).font(Caption).color(QvlColor::inkSecondary),
                  Text(text).serif(Body).color(QvlColor::ink).selectable().fixed(false, true),
                  HStack({.gap = 24}, {copy, remove}).font(Caption)})
       .fillWidth(Leading)

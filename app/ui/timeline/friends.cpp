@@ -1,4 +1,5 @@
 #include <ranges>
+#include <set>
 
 #include "app/ui/timeline/card_parts.h"
 #include "app/ui/timeline/views.h"
@@ -31,7 +32,14 @@ static View FriendActivityRow(const model::TimelineRow& row) {
 View FriendsOnWork(LibraryModel& library, const core::Id& work) {
   if (!hasTimeline(library.clients)) return {};
   std::vector<model::TimelineRow> rows = library.get<TimelineModel>().friends(work);
-  std::erase_if(rows, [](const model::TimelineRow& row) { return reminderClub(row.item); });
+  std::set<std::string> reviewers;  // whose rating stands with their review
+  for (const model::TimelineRow& row : rows)
+    if (holds_alternative<model::ReviewedItem>(row.item.kind) && ratingOf(row.item))
+      reviewers.insert(row.item.actor.handle);
+  std::erase_if(rows, [&](const model::TimelineRow& row) {
+    return reminderClub(row.item) ||
+           (holds_alternative<model::RatedItem>(row.item.kind) && reviewers.contains(row.item.actor.handle));
+  });
   if (rows.empty()) return {};
   return VStack({.gap = 12, .align = Leading},
                 {Text("People you follow").font(Caption, Weight::semibold).color(QvlColor::inkSecondary).heading(),

@@ -248,9 +248,11 @@ TEST_F(Cards, ABookIsOfferedOnlyToThoseWhoHaveItOnNoShelf) {
 
 TEST_F(Cards, TheBooksPageNamesThoseWhomTheReaderFollows) {
   show({post(RatedItem{7}), post(ShelvedItem{Shelf::reading, 40}, {}, {}, emma, {"bo_b", "Bo Berg"}),
-        post(RatedItem{2}, {}, {}, emma, me), post(ClubDeadlineItem{owls}), post(RatedItem{4}, {}, {}, kim)});
+        post(RatedItem{2}, {}, {}, emma, me), post(ClubDeadlineItem{owls}), post(RatedItem{4}, {}, {}, kim),
+        post(ReviewedItem{reviewID, false, {}, 4}, {}, {}, emma, {"cyd", "Cyd Ek"}),
+        post(RatedItem{4}, {}, {}, emma, {"cyd", "Cyd Ek"})});
   EXPECT_EQ(Probe(FriendsOnWork(library, emma.id)).text(),
-            "People you follow\nAnn Lee, rated it, 3½ stars\nBo Berg, is 40% through\n");
+            "People you follow\nAnn Lee, rated it, 3½ stars\nBo Berg, is 40% through\nCyd Ek, reviewed it, 2 stars\n");
   EXPECT_FALSE(FriendsOnWork(library, id(703)));
 }
 
