@@ -7,6 +7,7 @@
 #include <QJsonValue>
 #include <QKeyEvent>
 #include <QPointer>
+#include <QRegularExpression>
 #include <QWebChannel>
 #include <QWebEnginePage>
 #include <QWebEngineProfile>
@@ -57,6 +58,13 @@ static std::string pathOf(const QUrl& url) {
   return path.toStdString();
 }
 
+// The engine may draw a page of XHTML before any script runs beside it. paginator.js shows it when it has pages.
+static void hide(QByteArray& page) {
+  static const QRegularExpression start("<html(?=[\\s>])(?![^>]*\\shidden)");
+  const QRegularExpressionMatch match = start.match(QString::fromLatin1(page.left(4096)));
+  if (match.hasMatch()) page.insert(match.capturedEnd(), " hidden=\"\"");
+}
+
 namespace {
 
 class Files final : public QWebEngineUrlSchemeHandler {
@@ -70,6 +78,8 @@ class Files final : public QWebEngineUrlSchemeHandler {
                if (!file) return request->fail(QWebEngineUrlRequestJob::UrlNotFound);
                auto* const bytes = new QBuffer(request);
                bytes->setData(file->bytes.data(), qsizetype(file->bytes.size()));
+               const bool isDocument = request->requestUrl().hasQuery();  // see `open`
+               if (isDocument && file->media_type == "application/xhtml+xml") hide(bytes->buffer());
                request->reply(QByteArray::fromStdString(file->media_type), bytes);
              });
   }

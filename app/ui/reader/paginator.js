@@ -446,7 +446,9 @@
     for (const heading of body?.querySelectorAll("h1, h2, h3, h4, h5, h6") ?? []) {
       let last = heading;
       while (last !== body && !last.nextElementSibling) last = last.parentElement;
-      for (let next = last; (next = next.nextElementSibling)?.matches("a:empty, span:empty");)
+      const isAnchor = (element) => element?.matches("a, span, p, div") && !element.textContent.trim() &&
+          !element.querySelector(":not(a, span)");
+      for (let next = last; isAnchor(next = next.nextElementSibling);)
         for (const [name, value] of [["display", "block"], ["break-after", "avoid"]])
           next.style.setProperty(name, value, "important");
     }
@@ -502,6 +504,7 @@
     // Laid out anew and not changed from what stands, or the engine may break tables at other places than before. The
     // first time, the window has hidden it: nobody sees a document without pages, and the engine lays it out only once.
     root.style.setProperty("display", "none", "important");
+    root.removeAttribute("hidden");
     root.getBoundingClientRect();
     for (const table of document.querySelectorAll("[qvl-parted]")) table.removeAttribute("qvl-parted");
     if (isFirst) {

@@ -1,5 +1,6 @@
 #include "app/shell/web_page.h"
 
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QFocusEvent>
 #include <QImage>
@@ -31,6 +32,22 @@ TEST_F(WebPage, TheReadersScriptRunsBesideADocumentWhoseOwnScriptsDoNot) {
   EXPECT_EQ(heard, R"({"type":"edge","dir":"next"})");
 
   EXPECT_FALSE(open("missing.xhtml"));
+}
+
+TEST_F(WebPage, NobodySeesADocumentBeforeItHasPages) {
+  std::string text;
+  for (int i = 0; i < 300; ++i) text += "<p>Words</p>";
+  for (const std::string start : {"<html xmlns='http://www.w3.org/1999/xhtml'>",
+                                  "<html hidden='hidden'\n xmlns='http://www.w3.org/1999/xhtml'>"}) {
+    book->files["chapter"] = {start + "<body>" + text + "</body></html>", "application/xhtml+xml"};
+    for (int i = 0; i < 15; ++i) {  // it was seen each fourth time
+      ASSERT_TRUE(open("chapter"));
+      for (const QDeadlineTimer soon(50); !soon.hasExpired();) QApplication::processEvents(QEventLoop::AllEvents, 10);
+      EXPECT_EQ(ask("performance.getEntriesByType('paint').length"), "0");
+    }
+    show("chapter");
+    EXPECT_EQ(ask("getComputedStyle(document.documentElement).display"), "\"block\"");
+  }
 }
 
 // A book may ask for whatever it likes: nothing runs, and nobody outside of the book hears of its reader.

@@ -141,7 +141,8 @@ TEST_F(WholeLines, OfWhatAppearsLate) {
 TEST_F(WholeLines, OfHeadingsWithAnchorsBehindThem) {
   std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body>";
   for (int i = 1; i <= 60; ++i) {
-    text += "<div><div><h2>Part</h2></div></div><a id='a" + std::to_string(i) + "'></a><span></span><p>";
+    const std::string anchor = "<a id='a" + std::to_string(i) + "'></a><span></span>";
+    text += "<div><div><h2>Part</h2></div></div>" + (i % 2 ? anchor : "<p>" + anchor + " </p>") + "<p>";
     for (int sentences = i % 7; sentences >= 0; --sentences) text += "The sea was calm and the ship went on. ";
     text += "</p>";
   }
