@@ -215,7 +215,12 @@ class PackageReader {
       if (const auto refined_role = refined(roles_, id)) role = refined_role;
       if (role.value_or("aut") != "aut") continue;
       if (sort.value_or("").empty()) sort = refined(sorts_, id);  // some programs write an empty one
-      opf_.metadata.authors.push_back({std::move(name), std::move(sort)});
+      auto& authors = opf_.metadata.authors;
+      const auto known = std::ranges::find(authors, name, &model::Author::name);  // some programs name them twice
+      if (known == authors.end())
+        authors.push_back({std::move(name), std::move(sort)});
+      else if (!known->sort)
+        known->sort = std::move(sort);
     }
     opf_.metadata.series = series();
     if (const ManifestItem* item = cover()) package_.cover = item->id;

@@ -33,6 +33,7 @@ TEST(Epub, ReadsWhatTheBookSaysOfItself) {
     <metadata xmlns:dc="http://purl.org/dc/elements/1.1/" xmlns:opf="http://www.idpf.org/2007/opf">
       <dc:title> </dc:title><dc:title/><dc:title id="t">A <i>B</i> &amp;&#160;<![CDATA[<C>]]> </dc:title>
       <dc:title>Second</dc:title>
+      <dc:creator>Jane Austen</dc:creator>
       <dc:creator opf:file-as="Austen, Jane" id="a">Jane Austen</dc:creator>
       <meta refines="#a" property="file-as">not this</meta>
       <dc:creator id="b" opf:role="ill">Made author later</dc:creator>
