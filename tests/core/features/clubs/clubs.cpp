@@ -239,6 +239,9 @@ TEST_F(Clubs, NeitherAnAnswerNorARefusalTouchesWhatWasTypedMeanwhile) {
   answer_posts(500), post("behind"), answer_posts(200);
   EXPECT_EQ(get(clubs.flushClubQueue()).posted.size(), 1u);
   EXPECT_EQ(queue() + draft(), "refused! next");
+  std::string texts;
+  for (const model::ClubDraft& text : get(clubs.unsentClubTexts())) texts += text.body + ' ';
+  EXPECT_EQ(texts, "next refused ");
 
   get(clubs.saveClubDraft(club, other, {" "}));
   EXPECT_TRUE(get(clubs.draftQueuedClubPost(refused.pending_id)));
