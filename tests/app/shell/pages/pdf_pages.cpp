@@ -216,6 +216,13 @@ TEST_F(PdfFile, TextIsFoundOnCroppedAndTurnedPages) {
   }
 }
 
+TEST_F(PdfFile, ALongStripIsDrawnInItsWholeLength) {
+  const auto pages = open(pdf_file({"<</Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]>>",
+                                    "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 14000]>>"}));
+  ASSERT_TRUE(pages);
+  EXPECT_EQ(image(*pages, 0).size(), QSize(100, 14000));
+}
+
 TEST_F(PdfFile, WhatIsNoPdfIsNotOpened) {
   EXPECT_FALSE(::open("/work/nothing.pdf"));
   EXPECT_FALSE(open("%PDF-1.7 and nothing else"));
