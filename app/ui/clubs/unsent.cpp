@@ -35,7 +35,7 @@ struct UnsentTexts final : AccountModel {
   Refresh reading;
 };
 
-View row(UnsentTexts& unsent, const model::ClubDraft& draft) {
+View draftRow(UnsentTexts& unsent, const model::ClubDraft& draft) {
   ClubsModel& clubs = unsent.outbox.clubs;
   const auto name = clubs.names.find(draft.club_id);  // unknown after a start
   const std::string text = (draft.quote ? "“" + draft.quote->text + "”\n\n" : "") + draft.body;
@@ -63,7 +63,7 @@ View UnsentClubTexts(ClubListModel& list) {
   Views rows;
   for (const model::ClubDraft& draft : *unsent.all) {
     const auto club = std::ranges::find(mine, draft.club_id, &model::Club::id);
-    if (club == mine.end() || !model::is_member(*club)) rows.push_back(row(unsent, draft));
+    if (club == mine.end() || !model::is_member(*club)) rows.push_back(draftRow(unsent, draft));
   }
   if (rows.empty()) return {};
   return VStack({.gap = 0, .align = Leading},
