@@ -62,10 +62,13 @@ enum class Refusal {
   of_all     // nothing about them
 };
 
+bool is_ahead(const ApiError& error) {
+  return error.is_problem("clock-skew") || std::string_view(error.what()).contains("ahead of the server clock");
+}
+
 Refusal classify(const ApiError& error) {
   if (error.retry_after) return Refusal::of_all;
-  const bool is_ahead = std::string_view(error.what()).find("ahead of the server clock") != std::string_view::npos;
-  if (error.is_problem("clock-skew") || is_ahead) return Refusal::for_now;
+  if (is_ahead(error)) return Refusal::for_now;
   if (error.status == 413) return Refusal::of_edits;
   // Without the service's own words, a page or a missing address is a proxy's, or that of a wrong server.
   if (!error.problem && (error.status == 404 || error.is_page)) return Refusal::of_all;
@@ -87,7 +90,6 @@ Refusal classify(const ApiError& error) {
 
 std::exception_ptr push(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
-  cache.restamp();
   const std::uint64_t total = cache.pending_summary().queued;
   for (std::uint64_t taken = 0;;) {
     core::check(pass.stop);
@@ -106,6 +108,8 @@ std::exception_ptr push(SyncPass& pass) {
       } catch (const ApiError& error) {
         if (error.is_client_error()) cache.next_push_generation();
         if (repoint(pass, part, error)) break;  // the queue has changed
+        // Never unasked: it may be this clock that is slow, and the service may have these edits, their answer lost.
+        if (is_ahead(error) && cache.restamp()) break;
         const Refusal refusal = classify(error);
         if (refusal == Refusal::for_now) return std::current_exception();
         if (refusal == Refusal::of_all) throw;

@@ -88,7 +88,7 @@ struct Computer {
   explicit Computer(const std::string& url, std::uint64_t unix_ms = 1'700'000'000'000,
                     const std::filesystem::path& library = {})
       : clock(unix_ms), api(net::Client(network), clock, *net::Url::parse(url)) {
-    accounts.open(library.empty() ? folder / "library" : library, core::Id::random());
+    accounts.open(library.empty() ? folder / "library" : library, reader);
   }
 
   cache::Cache& cache() { return *accounts.current()->cache; }
@@ -104,6 +104,7 @@ struct Computer {
     } catch (const core::Failure& failure) { return failure.error().message; }
   }
 
+  static inline const core::Id reader = core::Id::random();
   const Folder folder;
   ManualClock clock;
   net::Network network{clock};

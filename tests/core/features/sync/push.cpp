@@ -114,6 +114,25 @@ TEST_F(Push, ABatchWhoseAnswerWasLostIsKnownByItsKey) {
   EXPECT_EQ(service.keys[0].size(), 37u);
 }
 
+// Else others, who have it with its first stamp, would put it after a later edit.
+TEST_F(Push, AnEditWhoseAnswerWasLostKeepsItsStampThoughTheClockFallsBack) {
+  edit(1);
+  service.follow([&](Visit& visit, const std::vector<SyncOp>& ops) {
+    if (!visit.path.starts_with("/v1/sync")) return false;
+    if (service.log.empty()) service.log = ops;
+    visit.write("");
+    return true;
+  });
+  EXPECT_NE(computer.failure(), "");
+  Computer slow(service.url(), 1'600'000'000'000, computer.folder / "library");
+  EXPECT_NE(slow.failure(), "");
+  slow.cache().record({set_field("book", id, "title", "Later")});
+  service.follow({});
+  EXPECT_EQ(slow.failure(), "");
+  ASSERT_EQ(service.log.size(), 2u);
+  EXPECT_LT(service.log[0].hlc, service.log[1].hlc);
+}
+
 // Whatever is not about the edits themselves leaves them in the queue.
 TEST_F(Push, OtherRefusalsEndThePush) {
   const struct {
