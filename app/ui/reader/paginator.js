@@ -536,8 +536,10 @@
   const find = ({before = "", highlight, after = ""}, progression) => {
     if (!highlight) return;
     const {text} = flat(), near = topOf(within(Math.floor(progression * count + 1e-6)));
-    const lead = before + highlight;
-    for (const [passage, start] of [[lead + after, before.length], [lead, before.length], [highlight, 0]]) {
+    // A stored place has lost the blanks at the ends of its parts.
+    const join = (a, b) => a && b && text.includes(`${a} ${b}`) ? `${a} ${b}` : a + b;
+    const lead = join(before, highlight), ahead = lead.length - highlight.length;
+    for (const [passage, start] of [[join(lead, after), ahead], [lead, ahead], [highlight, 0]]) {
       const from = Math.max(near - start, 0);
       const next = text.indexOf(passage, from), last = text.lastIndexOf(passage, from);
       if (next >= 0 || last >= 0)

@@ -374,6 +374,7 @@ TEST_F(Paginator, TargetsLeadToTheirPage) {
       {"{fragment: 'none', end: true}", 0},
       {"{fragment: 'missing', progression: 0.5}", 1},
       {"{quote: {before: 'and ', highlight: 'again', after: ' again'}, end: true}", 1},
+      {"{quote: {before: 'out', highlight: 'again'}}", 2},  // as it is stored
       {"{quote: {before: 'of another edition', highlight: 'Third', after: ''}}", 2},
       {"{quote: {highlight: 'again'}, progression: 0.9}", 2},
       {"{quote: {highlight: ''}, end: true}", 2},
