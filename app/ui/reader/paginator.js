@@ -243,6 +243,8 @@
         table { inline-size: auto !important; table-layout: auto !important; }
         table { break-inside: var(--qvl-break, avoid) !important; }
         table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */
+        [qvl-narrowed] * { overflow-wrap: anywhere !important; }
+        [qvl-narrowed] :is(td, th) { white-space: normal !important; }
         [qvl-parted], [qvl-parted] > *, ${rows} { display: var(--qvl-display) !important;
           break-inside: var(--qvl-break) !important; }
         [qvl-parted], ${rows} > * { inline-size: var(--qvl-size) !important; box-sizing: border-box !important; }
@@ -459,7 +461,12 @@
   // It is measured in one long column, as the engine takes seconds to break thousands of rows.
   const partTables = () => {
     const all = [...body?.querySelectorAll("table") ?? []];
-    if (!all.some(({rows}) => rows?.length > 99) && !all.some((table) => table.getClientRects().length > 1)) return;
+    const isLarge = all.some(({rows}) => rows?.length > 99);
+    if (isLarge) body.style.setProperty("--qvl-columns", "auto");
+    // Many columns may need more than the page has, and would run on over those behind it.
+    const isWide = (table) => [...table.getClientRects()].some((box) => box[flow.extent] > margins().column + 1);
+    for (const table of all.filter(isWide)) table.setAttribute("qvl-narrowed", "");
+    if (!isLarge && !all.some((table) => table.getClientRects().length > 1)) return;
     body.style.setProperty("--qvl-columns", "auto");
     const tables = [], changes = [], {depth} = margins(), across = flow.isVertical ? "width" : "height";
     const depthOf = (part) => part.getBoundingClientRect()[across];
@@ -506,7 +513,8 @@
     root.style.setProperty("display", "none", "important");
     root.removeAttribute("hidden");
     root.getBoundingClientRect();
-    for (const table of document.querySelectorAll("[qvl-parted]")) table.removeAttribute("qvl-parted");
+    for (const name of ["qvl-parted", "qvl-narrowed"])
+      for (const table of document.querySelectorAll(`[${name}]`)) table.removeAttribute(name);
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);

@@ -138,6 +138,17 @@ TEST_F(WholeLines, OfWhatAppearsLate) {
   }
 }
 
+TEST_F(WholeLines, OfTablesWithManyColumns) {
+  std::string row;
+  for (int i = 1; i <= 20; ++i) row += "<td>column" + std::to_string(i) + "</td>";
+  for (const int rows : {1, 60, 120}) {
+    std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body><p>First</p><table>";
+    for (int i = 0; i < rows; ++i) text += "<tr>" + row + "</tr>";
+    book->files["chapter"] = {text + "</table><p>Last</p></body></html>", "application/xhtml+xml"};
+    EXPECT_EQ(faults("chapter"), "[]") << rows;
+  }
+}
+
 TEST_F(WholeLines, OfHeadingsWithAnchorsBehindThem) {
   std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body>";
   for (int i = 1; i <= 60; ++i) {
