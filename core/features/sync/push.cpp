@@ -3,6 +3,7 @@
 
 #include "core/api_client/addresses.h"
 #include "core/base/log.h"
+#include "core/cache/meta.h"
 #include "core/features/sync/pass.h"
 
 namespace features {
@@ -86,10 +87,18 @@ Refusal classify(const ApiError& error) {
   return Refusal::of_all;
 }
 
+// Whether this computer's clock is behind what the service has. What seems to be ahead may have gone out then, its
+// answer lost, and others have it with the stamp that it had.
+bool is_slow(const SyncPass& pass) {
+  const auto seen = model::Hlc::parse(pass.account.cache->get_meta(cache::meta::newest_from_service).value_or(""));
+  return seen && seen->ms > pass.clock.unix_ms();
+}
+
 }  // namespace
 
 std::exception_ptr push(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
+  if (!is_slow(pass)) cache.restamp();
   const std::uint64_t total = cache.pending_summary().queued;
   for (std::uint64_t taken = 0;;) {
     core::check(pass.stop);
@@ -108,7 +117,6 @@ std::exception_ptr push(SyncPass& pass) {
       } catch (const ApiError& error) {
         if (error.is_client_error()) cache.next_push_generation();
         if (repoint(pass, part, error)) break;  // the queue has changed
-        // Never unasked: it may be this clock that is slow, and the service may have these edits, their answer lost.
         if (is_ahead(error) && cache.restamp()) break;
         const Refusal refusal = classify(error);
         if (refusal == Refusal::for_now) return std::current_exception();

@@ -117,6 +117,10 @@ TEST_F(Push, ABatchWhoseAnswerWasLostIsKnownByItsKey) {
 // Else others, who have it with its first stamp, would put it after a later edit.
 TEST_F(Push, AnEditWhoseAnswerWasLostKeepsItsStampThoughTheClockFallsBack) {
   edit(1);
+  computer.pass();
+  service.log.clear();
+  computer.clock.advance(std::chrono::hours(1));
+  edit(1);
   service.follow([&](Visit& visit, const std::vector<SyncOp>& ops) {
     if (!visit.path.starts_with("/v1/sync")) return false;
     if (service.log.empty()) service.log = ops;
