@@ -75,7 +75,7 @@ std::vector<model::DeviceBook> Engine::list_storage(model::StorageId id, const R
     auto metadata = entry != calibre.end() && entry->second.size == file.stat.size ? entry->second.metadata
                                                                                    : embedded_metadata(storage, file);
     const std::string_view name = name_of(file.path);
-    if (!metadata) metadata = infer_from_filename(name.substr(0, name.find('.')), params_.naming.pattern);
+    if (!metadata) metadata = infer_from_filename(book_stem(name), params_.naming.pattern);
     books.push_back({key_of(id, file.path), id, file.path, file.format, file.stat.size, std::move(*metadata)});
     if (const auto ours = placed.find(path_key(file.path));
         ours != placed.end() && ours->second->size == file.stat.size)

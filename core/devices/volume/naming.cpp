@@ -258,10 +258,13 @@ std::string build_path(const BookMetadata& book, std::string_view extension, std
   return join_path(folder, joined(names, "/", std::identity()) + ending);
 }
 
-// A Kobo knows a KEPUB only by its whole ending.
-std::string numbered(std::string_view name, int number) {
+std::string_view book_stem(std::string_view name) {
   constexpr std::string_view kepub = ".kepub.epub";
-  const std::size_t end = name.ends_with(kepub) ? name.size() - kepub.size() : stem_of(name).size();
+  return name.ends_with(kepub) ? name.substr(0, name.size() - kepub.size()) : stem_of(name);
+}
+
+std::string numbered(std::string_view name, int number) {
+  const std::size_t end = book_stem(name).size();
   const std::string ending = "_" + std::to_string(number) + std::string(name.substr(end));
   return std::string(core::cut_bytes(name.substr(0, end), name_limit - ending.size())) + ending;
 }

@@ -22,7 +22,8 @@ struct NamingOptions {
 // A path below `folder` that FAT and exFAT take. The folder and the extension, which has no dot, are never cut.
 std::string build_path(const model::BookMetadata& book, std::string_view extension, std::string_view folder,
                        const NamingOptions& options);
-std::string numbered(std::string_view name, int number);                          // "Dune_2.epub"
+std::string_view book_stem(std::string_view name);        // without its ending, which is ".kepub.epub" for a Kobo
+std::string numbered(std::string_view name, int number);  // "Dune_2.epub"
 std::string sanitize_component(std::string_view name, bool ascii, bool is_file);  // never empty
 
 std::string title_sort(std::string_view title);

@@ -188,30 +188,30 @@ TEST_F(DiskReader, ARemovalFailsOnlyWhileTheBookIsThere) {
 TEST_F(DiskReader, AListingOpensOnlyBooksThatItDoesNotKnow) {
   disk.lay("a.pdf", pdf("Own"));
   disk.lay("b.pdf", pdf("Own"));
-  disk.lay("Named - Ito.pdf", "damaged");
+  disk.lay("Mr. Named - A. Ito.pdf", "damaged");
   disk.lay("metadata.calibre", R"([{"lpath": "a.pdf", "title": "Stale", "size": 1},
     {"lpath": "b.pdf", "title": "Noted", "size": )" +
                                    std::to_string(pdf("Own").size()) + "}]");
   open();
   hook = [](FileStep step, std::string_view path) { return step == FileStep::read && path == "a.pdf" ? EIO : 0; };
-  EXPECT_EQ(titles(), (Names{"Named", "a", "Noted"}));
+  EXPECT_EQ(titles(), (Names{"Mr. Named", "a", "Noted"}));
 
   Names opened;
   hook = [&](FileStep step, std::string_view path) {
     if (step == FileStep::open && path.ends_with(".pdf")) opened.emplace_back(path);
     return 0;
   };
-  EXPECT_EQ(titles(), (Names{"Named", "Own", "Noted"}));
+  EXPECT_EQ(titles(), (Names{"Mr. Named", "Own", "Noted"}));
   EXPECT_EQ(std::exchange(opened, {}), Names{"a.pdf"});
   open();
-  EXPECT_EQ(titles(), (Names{"Named", "Own", "Noted"}));
+  EXPECT_EQ(titles(), (Names{"Mr. Named", "Own", "Noted"}));
   EXPECT_EQ(opened, Names());
 
   const auto before = std::filesystem::last_write_time(disk / "a.pdf");
   disk.lay("a.pdf", pdf("New"));
   std::filesystem::last_write_time(disk / "a.pdf", before + 2s);
   disk.lay("metadata.calibre", "[{");
-  EXPECT_EQ(titles(), (Names{"Named", "New", "Own"}));
+  EXPECT_EQ(titles(), (Names{"Mr. Named", "New", "Own"}));
 }
 
 TEST_F(DiskReader, AReaderPulledDuringAListingIsNotTakenForEmpty) {
