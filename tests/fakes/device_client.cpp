@@ -90,7 +90,7 @@ core::Call<void> FakeDeviceClient::listBooks(std::string id, Report) {
 core::Call<std::vector<model::DeviceSendOutcome>> FakeDeviceClient::sendBooks(std::string id, Ids books,
                                                                               model::StorageId, Report report) {
   return job("sendBooks", id, [&](Reader&) {
-    report({model::Progress::Phase::transferring, 1, 2});
+    for (const model::Progress& progress : of_send) report(progress);
     std::vector<model::DeviceSendOutcome> outcomes;
     for (const core::Id& book : books)
       outcomes.push_back(

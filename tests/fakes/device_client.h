@@ -18,7 +18,8 @@ class FakeDeviceClient final : public interface::DeviceClient {
 
   std::map<std::string, Reader> readers;            // after a change: `changed`
   std::map<core::Id, model::DeviceProblem> unsent;  // books whose sending fails
-  std::vector<std::string> jobs;                    // "sendBooks kobo", "deleteBooks kobo kobo/1", in order
+  std::vector<model::Progress> of_send{{model::Progress::Phase::transferring, 1, 2}};
+  std::vector<std::string> jobs;  // "sendBooks kobo", "deleteBooks kobo kobo/1", in order
 
   // A ready one that can do everything. The keys of its books begin with its id.
   Reader& plug(const std::string& id, const std::string& name);

@@ -182,6 +182,11 @@ interface::DeviceClient::Report DevicesModel::progressOf(Job& job, Prop<std::opt
     if (!shown.peek()) return;
     Activity next = *shown.peek();
     next.progress = progress;
+    if (next.count > 1 && progress.phase == model::Progress::Phase::converting) {  // each from its own beginning
+      const model::Progress ofAll = shown.peek()->progress.value_or(model::Progress{});
+      next.progress->done = ofAll.done;
+      next.progress->total = ofAll.total;
+    }
     if (!looksAlike(*shown.peek(), next)) shown = std::move(next);
   });
 }

@@ -118,6 +118,16 @@ TEST_F(Devices, AChoreYieldsToASendAndGoesOnAfterwards) {
                                "importHighlights kobo"}));
 }
 
+TEST_F(Devices, TheBarTellsOfAllBooksWhileOneOfThemIsConverted) {
+  using Phase = model::Progress::Phase;
+  client.of_send.push_back({Phase::converting, 3, 100});
+  fakes.library.hold("sendBooks");
+  plug();
+  devices.send({fakes::id(2), fakes::id(3)}, "kobo");
+  settle();
+  EXPECT_EQ(devices.activity->progress, (model::Progress{Phase::converting, 1, 2}));
+}
+
 TEST_F(Devices, BooksThatWereNotSentAreNamedOnTheirReadersPage) {
   open();
   client.plug("other", "Other");
