@@ -61,8 +61,8 @@ struct RatingPromptView {
             .defaultFocus()
             .label("Rating")
             .value(label);
-    const View review =
-        Button(Label("Write a review", "square.and.pencil"), [close, page = page] { close(), page->compose(); });
+    const View review = Button(Label("Write a review", "square.and.pencil"),
+                               [close, prompt = prompt, page = page] { close(), page->compose(*prompt->halfStars); });
     const View remove = If(prompt->hasRating && !prompt->work.waitingRating(), [&] {
       return Button("Remove rating", [close, page = page] { close(), page->removeRating(); })
           .buttonLook(PlainButton)

@@ -131,9 +131,12 @@ void WorkPageModel::remove(const Review& mine) {
        [&reviews = social.library.get<Reviews>(), work = workID](const auto&) { reviews.reloadPage(work); }});
 }
 
-void WorkPageModel::compose() {
+void WorkPageModel::compose(HalfStars chosen) {
   auto composer = composer_.lock();
-  if (!composer || !composer->isPosting.peek()) composer = std::make_shared<ReviewComposerModel>(shared_from_this());
+  if (!composer || !composer->isPosting.peek()) {
+    composer = std::make_shared<ReviewComposerModel>(shared_from_this());
+    if (chosen) composer->halfStars = chosen;
+  }
   composer_ = composer;
   social.library.get<Reviews>().composer = composer;
 }

@@ -43,7 +43,7 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
   void rate(HalfStars, std::optional<model::Audience> = {});
   void removeRating();  // can be undone, as the next
   void remove(const model::Review& mine);
-  void compose();
+  void compose(HalfStars chosen = {});    // with the stars that the reader has just picked
   void saved(const model::Review& mine);  // stands in the list before that is read again
 
  private:

@@ -292,6 +292,15 @@ TEST_F(WorkReviews, AClickOnTheStarsAsksAndSavesRatingAndDay) {
   EXPECT_TRUE(window.has("Reading status: Read"));
 }
 
+TEST_F(WorkReviews, PickedStarsGoAlongIntoTheReview) {
+  open();
+  window.act("Your rating", "Add your rating").sheet().key("Right").press("Write a review");
+  EXPECT_EQ(window.sheet().find("Rating").value, "3½ stars");
+  window.sheet().type("Review", "New.");
+  post("Post");
+  EXPECT_EQ(rating(), 7);
+}
+
 TEST_F(WorkReviews, ARatingNeverReplacesADayThatCouldNotBeRead) {
   service.shelves[work] = {Shelf::read, "2020-02-02"};
   fail("myWorkShelf");
