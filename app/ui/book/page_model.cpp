@@ -28,7 +28,7 @@ std::optional<int> BookPageModel::percent() const {
 
 bool BookPageModel::isFinished() const {
   const auto& progress = reading->progress;
-  return reading->status == "read" || (progress && progress->reached_end);
+  return reading->status == "read" && (!progress || progress->reached_end);  // else it goes on where it was left
 }
 
 void BookPageModel::take(core::Result<model::BookPage> page) {

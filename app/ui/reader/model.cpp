@@ -85,6 +85,11 @@ static const model::ReaderPosition* elsewhere(const core::Result<model::ResumePl
   return offer ? &offer->to : nullptr;
 }
 
+bool ReaderModel::isReadThrough() const {
+  const auto reading = reading_ ? reading_->bookReading(id) : model::BookReadingInfo();
+  return reading && reading->status == "read" && reading->progress && reading->progress->reached_end;
+}
+
 void ReaderModel::resume() {
   if (!book.peek() || std::exchange(has_resumed_, true)) return;
   if (position.peek()) {  // the page view was lost
@@ -97,6 +102,8 @@ void ReaderModel::resume() {
     command(ReaderNavigation::go, start());
   } else if (const auto* here = std::get_if<model::ResumeHere>(&*plan)) {
     command(ReaderNavigation::go, here->at.locator);
+    if (isReadThrough())
+      notice = ReaderNotice{ReaderNotice::Offer{"Read this book again from the beginning?", start()}};
   } else if (const auto* jumped = std::get_if<model::ResumeJumped>(&*plan)) {
     command(ReaderNavigation::go, jumped->to.locator);
     notice = ReaderNotice{ReaderNotice::Jumped{jumped->message}};
@@ -233,7 +240,8 @@ void ReaderModel::follow(const model::Locator& link, std::optional<std::string> 
   const bool isChapter = std::ranges::any_of(book.peek()->toc(), [&](const model::TocEntry& entry) {
     return entry.spine && entry.spine == to->spine && entry.fragment == fragment;
   });
-  if (last_reported_ && position.peek()) links_.push_back({*last_reported_, *position.peek(), !isChapter});
+  const bool isGlance = !isChapter && !to->page;  // a PDF has its notes at the foot of the page
+  if (last_reported_ && position.peek()) links_.push_back({*last_reported_, *position.peek(), isGlance});
   is_following_ = true;
   turned_ = 0;
   command(ReaderNavigation::go, *to, std::move(fragment));

@@ -139,6 +139,7 @@ class ReaderModel {
   void opened(std::shared_ptr<interface::ReaderBook>);
   void refresh();
   void refreshed();
+  bool isReadThrough() const;
   void resume();
   bool lookElsewhere(bool jumps);
   void command(ReaderNavigation::Kind, model::Locator = {}, std::optional<std::string> fragment = {});

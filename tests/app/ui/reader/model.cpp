@@ -123,6 +123,34 @@ TEST_F(Reader, AnOfferLastsUntilAPageIsTurned) {
   EXPECT_FALSE(*reader->notice);
 }
 
+TEST_F(Reader, ABookThatWasReadOffersItsBeginning) {
+  const auto offers = [&](const char* status, bool toTheEnd) {
+    fakes.library.reading[fakes::id(1)] = {.status = status, .progress = {{.percent = 90, .reached_end = toTheEnd}}};
+    fakes.reader.resume_plan = model::ResumeHere{place(2)};
+    auto reader = open();
+    EXPECT_EQ(reader->navigation->to.spine, 2u);
+    reader->reported({.spine = 2, .at_end = true});
+    if (!*reader->notice) return false;
+    reader->acceptOffer();
+    return reader->navigation->to.spine == 0u;
+  };
+  EXPECT_TRUE(offers("read", true));
+  EXPECT_FALSE(offers("read", false)) << "in the midst of it, the second time";
+  EXPECT_FALSE(offers("reading", true)) << "the last page may still be unread";
+}
+
+// Mostly one reads on there, from a printed table of contents. Notes stand on the page itself.
+TEST_F(Reader, ThePageThatALinkOfAPdfLeadsToIsThePlace) {
+  auto reader = open({}, 3);
+  reader->pdfLoaded(40);
+  reader->reported({.page = 3, .pages = 40});
+  reader->follow({.page = 20, .pages = 40});
+  reader->reported({.page = 20, .pages = 40});
+  loop.run_steps();
+  EXPECT_TRUE(*reader->notice);
+  EXPECT_EQ(fakes.reader.places.at(fakes::id(3)).page, 20u);
+}
+
 // A note is looked up and left again, by the button or by its own link back. Who reads on where a link led stays there.
 TEST_F(Reader, AFollowedLinkHasAWayBackAndAGlanceIsNotThePlace) {
   auto reader = open();
