@@ -48,7 +48,13 @@ static View round(const ButtonState& button) {
       .border(QvlColor::rule, 1, circle())
       .opacity(button.pressed ? 0.6 : 1);
 }
-View BackButton(Action back) { return Button(Icon("chevron.left"), std::move(back)).buttonLook({round}).label("Back"); }
+View BackButton(Action back) {
+  return Button(Icon("chevron.left"), std::move(back))
+      .buttonLook({round})
+      .label("Back")
+      .tooltip("Back (Alt+Left)")
+      .shortcut("Alt+Left");
+}
 
 static View wide(const ButtonState& button, Color ink, Color ground) {
   return button.label.font(Body, Weight::semibold)

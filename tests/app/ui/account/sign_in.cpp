@@ -200,7 +200,8 @@ TEST_F(SignInTest, APasswordDoesNotFollowToTheNextPageTheAddressDoes) {
   EXPECT_EQ(model.password.peek(), "");
   page.press("Forgot password?").sheet().press("OK");
   EXPECT_FALSE(page.hasSheet());
-  open("Back");
+  page.key("Alt+Left");
+  settle();
   EXPECT_TRUE(page.has("create-account"));
 }
 
