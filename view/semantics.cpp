@@ -80,6 +80,7 @@ static void speak(Element& e, std::vector<Spoken>& out) {
     s.role = Role::field, s.label = field->options.hint, s.value = field->options.secure ? "" : field->text;
     own = true;
   }
+  if (e.kind() == Kind::native) s.role = Role::native, own = true;  // has its own words
   if (e.find<PressAttribute>()) {
     s.role = Role::button;
     own = s.pressable = combine = true;

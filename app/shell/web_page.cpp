@@ -42,6 +42,7 @@ void prepareWebEngine() {
   qputenv("QTWEBENGINE_CHROMIUM_FLAGS",
           "--enable-blink-features=HighlightAPI,LayoutNGTableFragmentation,LayoutNGFlexFragmentation,"
           "LayoutNGGridFragmentation --host-resolver-rules=\"MAP * ~NOTFOUND\"");
+  qputenv("QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY", "1");  // else a screen reader finds no word of a book
 }
 
 static QUrl addressOf(const std::string& path) {

@@ -241,13 +241,18 @@ Speech::Speech(SurfaceWidget& s) : surface(s) {
   // Qt tells that the window has the focus, not what has it there.
   // The surface gives the focus away when it ends, after this has.
   QObject::connect(qApp, &QApplication::focusChanged, &s, [this, own = &s](const QWidget*, const QWidget* now) {
-    if (now == own) focus_came_ = true, changed();
+    if (now == own) focusCame();
   });
 }
 
 Speech::~Speech() {
   for (Thing* notice : notices) forget(notice);
   for (auto& [what, thing] : things_) forget(thing);
+}
+
+void Speech::focusCame() {
+  focus_came_ = true;
+  changed();
 }
 
 void Speech::changed() {
@@ -280,7 +285,7 @@ void Speech::update() {
   // A page that comes up over what had the focus says its title.
   if (focused_ || focused) untitled_ = !focused_;
   if (const std::string title = std::exchange(title_, {}); untitled_ && !title.empty()) {
-    announced_.push_back(title);
+    if (!std::ranges::count(announced_, title)) announced_.push_back(title);  // it may be live
     untitled_ = false;
   }
   // Who is told may ask for anything, so all stands by now. What is announced comes last, or the focus would cut it
@@ -318,8 +323,9 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
   if (s.focused) focused_ = now;
   if (!QAccessible::isActive()) return now;
   const auto note = [this, now](QAccessible::Event type) { news_.push_back([now, type] { tell(now, type); }); };
-  if (s.role == Role::field) news_.push_back([now] { now->shown(); });  // named before it tells that it has the focus
-  if (fresh) {                                                          // with all that is in it
+  if (s.role == Role::field || s.role == Role::native)
+    news_.push_back([now] { now->shown(); });  // named before it tells that it has the focus
+  if (fresh) {                                 // with all that is in it
     if (round_ > 1 && !(parent && parent->born == round_)) note(QAccessible::ObjectCreated);
     return now;
   }

@@ -17,7 +17,8 @@ class Speech {
  public:
   explicit Speech(SurfaceWidget&);
   ~Speech();
-  void changed();  // reads the tree again soon, and tells what is different
+  void changed();    // reads the tree again soon, and tells what is different
+  void focusCame();  // from elsewhere: what has it is told again
   void announce(const std::string&);
 
   // For what readers ask.

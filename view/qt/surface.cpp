@@ -510,9 +510,10 @@ void SurfaceWidget::openMenu(Point at, std::vector<MenuItem> items, Action close
     if (menu_ == menu) menu_ = nullptr;
     QMetaObject::invokeMethod(
         this,
-        [menu, closed] {
+        [this, menu, closed] {
           closed();
           menu->deleteLater();
+          if (!menu_) speech_->focusCame();
         },
         Qt::QueuedConnection);
   });

@@ -322,7 +322,8 @@ View EpubPages::body() const {
         .transition();
   };
   return ZStack({
-                    phase == Epub::Phase::failed ? View(failed()) : Native(now->page).fill().contextMenu(menu),
+                    phase == Epub::Phase::failed ? View(failed())
+                                                 : Native(now->page).fill().label("Text of the book").contextMenu(menu),
                     If(isLoading, loading),
                 })
       .animate(patience, isLoading)

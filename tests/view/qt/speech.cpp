@@ -64,3 +64,18 @@ TEST(Speech, KnowsThePlacesAfterScrolling) {
   EXPECT_EQ(top()->rect().y(), before - 100);
   EXPECT_TRUE(top()->state().offscreen);
 }
+
+TEST(Speech, LeavesTheWordsOfAPageToThePage) {
+  struct Page : NativeObject {
+    QWidget* made = nullptr;
+    void* makeWidget(void* parent) override { return made = new QWidget(static_cast<QWidget*>(parent)); }
+  };
+  const auto page = std::make_shared<Page>();
+  Window window(VStack({Text("Above"), Native(page).frame(200, 100).label("Text")}), {400, 300});
+  window.show();
+  settle();
+  const QAccessibleInterface* const found = QAccessible::queryAccessibleInterface(window.widget())->child(1);
+  ASSERT_TRUE(found && page->made);
+  EXPECT_EQ(found->object(), page->made);
+  EXPECT_EQ(found->text(QAccessible::Name), "Text");
+}
