@@ -234,7 +234,10 @@ void TimelineModel::hear(SocialModel::Change change, const std::string& handle) 
 
 void TimelineModel::setInSight(bool isInSight) {
   is_in_sight_ = isInSight;
-  if (isInSight) return;
+  if (!isInSight) takeFollowed();
+}
+
+void TimelineModel::takeFollowed() {
   people.dropFollowed();
   discover.dropFollowed(people);
   if (std::exchange(has_followed_, false)) askFirst(follow);

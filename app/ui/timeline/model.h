@@ -47,9 +47,10 @@ class TimelineModel final : public AccountModel {
   void load() { loadAll(refresh); }  // the first page, and all that is suggested with it
   void loadMore();
   void reload() override;
-  // The screen has come into sight, or is left. What a follow brings waits until then, so that nothing moves while the
-  // reader picks the next.
+  // The screen has come into sight, or is left. What a follow brings waits until then, or until a search for readers
+  // has ended, so that nothing moves while the reader picks the next.
   void setInSight(bool);
+  void takeFollowed();
   void relayout();  // for another day, too
 
   // --- New posts

@@ -263,7 +263,10 @@ View TimelineView::body() const {
   const View all = ZStack(Top, {contentOf(model, header).fill(), Banners{&model}}).refresh([this] { model.load(); });
   return onSight(
              all, [&model = model] { model.setInSight(true); }, [&model = model] { model.setInSight(false); })
-      .onChange(model.library.get<Minute>().today(), [this] { model.relayout(); });
+      .onChange(model.library.get<Minute>().today(), [this] { model.relayout(); })
+      .onChange(model.people.isSearching(), [this] {
+        if (!model.people.isSearching()) model.takeFollowed();
+      });
 }
 
 }  // namespace app

@@ -6,6 +6,7 @@
 #include "app/ui/account/recommendations.h"
 #include "app/ui/reading/progress_update.h"
 #include "app/ui/social/conversations.h"
+#include "app/ui/social/people_model.h"
 #include "app/ui/timeline/discover_model.h"
 #include "app/ui/timeline/explore.h"
 #include "app/ui/timeline/views.h"
@@ -317,6 +318,15 @@ TEST_F(Timeline, ANewReaderFindsBooksToStartWithAndThePostsOfWhomTheyFollow) {
   EXPECT_TRUE(says("Words on 1"));
   EXPECT_TRUE(says(", Ada"));
   EXPECT_TRUE(says("More to explore"));
+}
+
+TEST_F(Timeline, TheEndOfASearchBringsThePostsOfWhomTheReaderFollowedThere) {
+  open(1);
+  timeline.people.text = "bo", rest();
+  feed.insert(feed.begin(), post(2, "bo_b"));
+  page().press("Follow Bo Berg"), rest();
+  timeline.people.text = "", rest();
+  EXPECT_TRUE(isShown(2));
 }
 
 TEST_F(Timeline, SuggestionsComeWithAResetAndOutlastAFollowWhosePostsCannotBeLoaded) {
