@@ -9,18 +9,21 @@
 
 namespace app {
 
+// Two keys delete a whole library, and a few seconds to undo that are soon over.
+static bool asksToDelete(const LibraryModel& library, std::size_t count) { return !library.clients.undo || count > 20; }
+
 void Edits::requestDelete(Books books) {
   std::ranges::sort(books);
   books.erase(std::ranges::unique(books).begin(), books.end());
-  if (library_.clients.undo)
-    deleteBooks(std::move(books));
-  else
+  if (asksToDelete(library_, books.size()))
     pendingDeletion = std::move(books);
+  else
+    deleteBooks(std::move(books));
 }
 
 std::string Edits::deleteLabel(std::size_t count) const {
   return (count == 1 ? "Delete from Library" : "Delete " + std::to_string(count) + " Books from Library") +
-         (library_.clients.undo ? "" : "…");
+         (asksToDelete(library_, count) ? "…" : "");
 }
 
 std::string Edits::deletionTitle() const {

@@ -11,7 +11,7 @@ namespace app {
 
 class LibraryModel;
 
-// Changes of books and shelves. Without an undo client, deleting asks first.
+// Changes of books and shelves. Deleting many, or without an undo client, asks first.
 class Edits {
  public:
   using Books = std::vector<core::Id>;

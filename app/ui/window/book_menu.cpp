@@ -45,7 +45,11 @@ std::function<bool(const KeyPress&)> deleteKey(LibraryModel& library) {
     if (key.key != "Delete" || key.modifiers) return false;
     Edits::Books books;
     for (const std::string& id : library.browse.selectedBooks.peek()) books.push_back(core::Id::parse(id));
-    if (!books.empty()) library.edits.requestDelete(books);
+    const SidebarItem& place = library.navigation.selection.peek();
+    if (place.kind == SidebarItem::collection && !books.empty())
+      library.edits.setCollection(place.name, books, false);  // who tidies a shelf keeps the books
+    else
+      library.edits.requestDelete(books);
     return true;
   };
 }

@@ -96,6 +96,8 @@ struct SignedIn {
             [this](const Drop& drop) {
               const auto files = importable(drop.files);
               library.imports.importFiles(files);
+              if (files.size() < drop.files.size())
+                library.toasts.info("Only EPUB, PDF, MOBI and AZW3 files can be dropped here, and no folders.", "drop");
               return !files.empty();
             },
             dropping.bind())

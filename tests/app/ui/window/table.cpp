@@ -84,5 +84,16 @@ TEST_F(BookTableTest, ADoubleClickOpensAndDeleteAsksForTheSelection) {
   EXPECT_TRUE(page.has("Winter Light"));
 }
 
+TEST_F(BookTableTest, DeleteOnAShelfTakesTheBookOffItAndKeepsIt) {
+  library.navigation.goTo({SidebarItem::collection, "Study"});
+  loop.run_steps();
+  Probe page(BookTable{library});
+  page.press("A Field Guide to Clouds").key("Delete");
+  settle(page);
+  EXPECT_FALSE(page.has("A Field Guide to Clouds"));
+  EXPECT_EQ(fakes.library.books.size(), 3u);
+  EXPECT_TRUE(fakes.library.book(fakes::id(3)).collections.empty());
+}
+
 }  // namespace
 }  // namespace app

@@ -72,6 +72,18 @@ TEST_F(WindowTest, DeletingAsksWhenItCannotBeUndone) {
   EXPECT_FALSE(window->text().contains("The Salt Road"));
 }
 
+TEST_F(WindowTest, DeletingManyBooksAsksThoughItCanBeUndone) {
+  open(fakes.clients());
+  Edits::Books books;
+  for (int i = 1; i <= 21; ++i) books.push_back(fakes::id(i));
+  library->edits.requestDelete(books);
+  window->settle();
+  EXPECT_EQ(fakes.library.books.size(), 3u);
+  window->sheet().press("Delete 21 Books");
+  rest();
+  EXPECT_TRUE(fakes.undo.currentUndo());
+}
+
 TEST_F(WindowTest, TheDetailsBesideAPageAreThoseOfItsBook) {
   open(fakes.clients());
   const auto edited = [this] {
@@ -117,6 +129,7 @@ TEST_F(WindowTest, DroppedBooksAreAddedAndThoseThatFailAreNamed) {
   rest();
   EXPECT_EQ(fakes.library.asked("importFile"), 2);
   EXPECT_TRUE(window->text().contains("One"));
+  EXPECT_TRUE(window->text().contains("Only EPUB, PDF, MOBI and AZW3 files can be dropped"));
   EXPECT_FALSE(window->hasSheet());
 
   fakes.library.errors["importFile"] = {.category = core::ErrorCategory::internal, .message = "It is damaged."};
