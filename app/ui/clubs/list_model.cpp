@@ -153,11 +153,14 @@ void ClubListModel::joined(const model::ClubJoinResult& outcome) {
 
 WishRequest ClubListModel::leaving(const Club& club, std::string what) {
   Club left = club;
-  if (model::is_member(club) && left.member_count > 0) --left.member_count;
+  const bool wasIn = model::is_member(club);
+  if (wasIn && left.member_count > 0) --left.member_count;
   left.me.reset();
   return {std::move(what), [this, id = club.id] { return clubs.client.leaveClub(id); },
-          [this, left](const core::Result<void>& done) {
-            if (done) update(left), clubs.changed(left.id);
+          [this, left, wasIn](const core::Result<void>& done) {
+            if (!done) return;
+            update(left), clubs.changed(left.id);
+            if (wasIn && discoveryLoaded.peek()) loadDiscovery();  // which leaves out the reader's clubs
           }};
 }
 

@@ -246,9 +246,11 @@ TEST_F(ClubScreen, LeavingClosesTheClubsPagesAndCanBeUndone) {
   rest().menu("Club actions").press("Leave Club");
   EXPECT_EQ(top(), "profile/ann");
   EXPECT_EQ(fakes.library.asked("leaveClub"), 0);
+  const int discovered = fakes.library.asked("clubDiscovery");
   computer.wait(60s);
   EXPECT_FALSE(service.page(club).club.me);
   EXPECT_EQ(names(list.mine()), Texts{"Early Birds"});
+  EXPECT_EQ(fakes.library.asked("clubDiscovery"), discovered + 1) << "it can be found again";
 }
 
 TEST_F(ClubScreen, ADeletedClubCanBeRestored) {
