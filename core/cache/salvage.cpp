@@ -15,6 +15,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int longest_gap = 10'000;  // row numbers that are tried to get past damaged pages
+constexpr std::size_t page_size = 4096;
 
 // The note is the folder into which the damaged files move. It gets its lasting name last, so after a stop at any
 // moment the next start goes on.
@@ -73,10 +74,17 @@ bool has_schema(const fs::path& file) try {
   return false;
 }
 
+// Beside an empty file SQLite drops the log, and with it all edits since the last checkpoint.
+void keep_log(const fs::path& file) {
+  const fs::path log = fs::path(file) += "-wal";
+  if (fs::exists(file) && fs::is_empty(file) && fs::exists(log) && !fs::is_empty(log))
+    fs::resize_file(file, 2 * page_size);
+}
+
 // Without its schema a database has pages, but no tables. So in a copy with a schema of its own, each page that may
 // have waiting edits is read as if it were their table.
 std::vector<model::SyncOp> edits_without_schema(const fs::path& file) {
-  constexpr std::size_t page_size = 4096, last_of_size_check = 95;
+  constexpr std::size_t last_of_size_check = 95;
   constexpr char table_leaf = 13;
   if (fs::file_size(file) < 2 * page_size) return {};
   const fs::path copy = fs::path(file) += ".pages";
@@ -89,7 +97,12 @@ std::vector<model::SyncOp> edits_without_schema(const fs::path& file) {
     if (const fs::path from = fs::path(file) += ending; fs::exists(from))
       fs::copy_file(from, fs::path(copy) += ending, fs::copy_options::overwrite_existing);
   std::fstream(copy, std::ios::in | std::ios::out | std::ios::binary).write(page.data(), page_size);
-  core::Database(copy).query("PRAGMA wal_checkpoint").next();
+  try {
+    core::Database(copy).query("PRAGMA wal_checkpoint").next();
+  } catch (const core::DatabaseError& error) {  // the file is so short that SQLite doesn't take the log for its own
+    if (!error.is_damaged()) throw;
+    for (const char* ending : {"-wal", "-shm"}) fs::remove(fs::path(copy) += ending);
+  }
 
   std::vector<int> leaves;
   std::ifstream pages(copy, std::ios::binary);
@@ -153,6 +166,7 @@ bool note_damage(const fs::path& folder) {
 }
 
 std::optional<fs::path> salvage(const fs::path& folder) {
+  keep_log(database_in(folder));
   const fs::path aside = note_in(folder);
   if (!fs::exists(aside)) return {};
   move_database(folder, aside);

@@ -54,3 +54,34 @@ TEST(Salvage, EditsOutlastADamagedSchema) {
   EXPECT_EQ(cache.replica_id(), replica);
   EXPECT_EQ(cache.count_books(), count);
 }
+
+// As after a power cut: the log has what was not yet moved into the file.
+TEST(Salvage, AnEmptiedFileTakesNoEditsOutOfTheLogAndIsNoDeadEnd) {
+  const support::ManualClock clock;
+  for (const bool is_most_moved : {false, true}) {
+    const support::Folder folder, left;
+    const auto edit = [&](cache::Cache& cache, int count) {
+      for (int i = 0; i < count; ++i)
+        cache.record({core::sync::set_field("book", core::Id::random().text(), "title", "Mine")});
+    };
+    if (is_most_moved) {
+      cache::Cache cache(folder.path, clock);
+      edit(cache, 300);
+    }
+    {
+      cache::Cache cache(folder.path, clock);
+      edit(cache, is_most_moved ? 1 : 30);
+      std::filesystem::copy(folder.path, left.path, std::filesystem::copy_options::recursive);
+    }
+    core::write_file(cache::database_in(left.path), "");
+
+    EXPECT_FALSE(cache::salvage(left.path));
+    if (is_most_moved) {
+      EXPECT_THROW(cache::Cache(left.path, clock), core::DatabaseError);
+      EXPECT_TRUE(cache::note_damage(left.path));
+      EXPECT_TRUE(cache::salvage(left.path));
+    }
+    cache::Cache cache(left.path, clock);
+    EXPECT_EQ(cache.pending_batch(1'000).ops.size(), is_most_moved ? 0u : 30u);
+  }
+}
