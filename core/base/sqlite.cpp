@@ -31,7 +31,11 @@ std::vector<const DamageWatch*> watches;
 
 [[noreturn]] void fail(sqlite3* database) {
   if (sqlite3_errcode(database) == SQLITE_INTERRUPT) throw Cancelled();
-  DatabaseError error(sqlite3_extended_errcode(database), sqlite3_errmsg(database));
+  const int code = sqlite3_extended_errcode(database);
+  std::string text = sqlite3_errmsg(database);
+  if ((code & 0xFF) == SQLITE_IOERR)  // perhaps of a full disk
+    text += ": " + std::system_category().message(sqlite3_system_errno(database));
+  DatabaseError error(code, text);
   if (const char* file = error.is_damaged() ? sqlite3_db_filename(database, "main") : nullptr) {
     const std::lock_guard lock(watches_mutex);
     std::error_code gone;

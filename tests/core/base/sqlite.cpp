@@ -1,8 +1,11 @@
 #include "core/base/sqlite.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+#include <csignal>
 
 #include "core/base/files.h"
 #include "tests/support/folder.h"
@@ -173,6 +176,22 @@ TEST_F(Sqlite, ErrorsSayWhatHappened) {
     Database damaged(folder / "damaged");
     FAIL();
   } catch (const DatabaseError& error) { EXPECT_TRUE(error.is_damaged()); }
+}
+
+TEST_F(Sqlite, SaysWhyTheDiskRefused) {
+  make_books();
+  rlimit usual{};
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit nothing{0, usual.rlim_max};
+  std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &nothing);
+  std::string message;
+  try {
+    Database database(path);
+    titles(database);
+  } catch (const DatabaseError& error) { message = error.what(); }
+  setrlimit(RLIMIT_FSIZE, &usual);
+  EXPECT_EQ(message, "sqlite: disk I/O error: File too large");
 }
 
 TEST_F(Sqlite, FilesAreReadableByTheirOwnerOnly) {
