@@ -153,6 +153,12 @@ TEST(BookQueries, SearchFindsWordsByTheirBeginning) {
   EXPECT_EQ(ids(library.cache.search("sea", 1)), two);
 }
 
+TEST(BookQueries, ATitleThatItsFileWrapsIsOneLine) {
+  Library library;
+  library.cache.apply_remote({{book(id, {{"title", "Moby Dick;\n    Or, The Whale"}})}}, "c");
+  EXPECT_EQ(library.cache.book(id)->metadata.title, "Moby Dick; Or, The Whale");
+}
+
 TEST(BookQueries, OfEquallyGoodHitsTheFirstByTitleAreChosen) {
   Library library;
   const Id third = Id::random();
