@@ -45,6 +45,11 @@ View itemMenu(const Detail& page, const ListItem& item) {
        open});
 }
 
+// Within the rows, so that the list takes the mouse's wheel in all of the page.
+View column(const View& content) {
+  return content.padding(Horizontal, 10).limit({.max_w = QvlTokens::readingWidth - 40}).fillWidth();
+}
+
 struct ListDetailView {
   Detail page;
   State<std::string> selected{};
@@ -81,11 +86,12 @@ struct ListDetailView {
   View books() const {
     const auto items = std::make_shared<const std::vector<ListItem>>(page->items());
     if (items->empty() && page->pages.isLoaded && !page->pages.hasMore && *page->list)
-      return Scroll(VStack({.align = Leading}, {about(), Text(page->isMine() ? "Add books from a book's community page."
-                                                                             : "This list is empty.")
-                                                             .color(QvlColor::inkSecondary)})
-                        .fillWidth(Leading)
-                        .padding(10));
+      return Scroll(
+          column(VStack({.align = Leading}, {about(), Text(page->isMine() ? "Add books from a book's community page."
+                                                                          : "This list is empty.")
+                                                          .color(QvlColor::inkSecondary)})
+                     .fillWidth(Leading))
+              .padding(10));
     const auto find = [items](const Ids& ids) -> const ListItem* {  // a selection outlasts its book
       const auto found =
           std::ranges::find_if(*items, [&](const auto& one) { return ids.contains(one.work.id.text()); });
@@ -101,18 +107,16 @@ struct ListDetailView {
     ListOptions options{.open = open, .menu = menu};
     if (page->isMine()) options.reorder = [page = page](std::size_t from, std::size_t to) { page->move(from, to); };
     const Items rows{items->size(), [items](std::size_t i) { return (*items)[i].work.id.text(); },
-                     [items, page = page](std::size_t i) { return itemRow(page, (*items)[i], i); }};
-    return List(selected.bind(), {about(), Rows(rows), PagingFooter(page->pages)}, options)
+                     [items, page = page](std::size_t i) { return column(itemRow(page, (*items)[i], i)); }};
+    return List(selected.bind(),
+                {column(about().fillWidth(Leading).padding(Top, 10)), Rows(rows), column(PagingFooter(page->pages))},
+                options)
         .label("Books of the list")
         .fill();
   }
 
   View body() const {
-    const View shown = books()
-                           .padding(10)  // and as much within the list
-                           .limit({.max_w = QvlTokens::readingWidth})
-                           .fill(Top)
-                           .background(QvlColor::paper);
+    const View shown = books().fill(Top).background(QvlColor::paper);
     return whileInSight(shown, 0, [page = page] { page->load(); });
   }
 };

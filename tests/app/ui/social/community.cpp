@@ -293,6 +293,14 @@ TEST_F(CommunityScreen, BooksAreReorderedByMouseAndKeys) {
   EXPECT_EQ(works(service.items[list]), std::vector({id(1), id(2), id(3)}));
 }
 
+TEST_F(CommunityScreen, TheWheelMovesAListBesideItsColumnToo) {
+  openList(20);
+  const double before = window.place("Book 4").y;
+  window.tree().input().wheel({1080, 400}, 0, 100);
+  settle(window);
+  EXPECT_LT(window.place("Book 4").y, before);
+}
+
 TEST_F(CommunityScreen, ALongDescriptionOfAListCanBeReadToItsEnd) {
   const auto page = openList(1);
   service.lists[0].description = std::string(1900, 'a') + " the end";
