@@ -81,6 +81,17 @@ void keep_log(const fs::path& file) {
     fs::resize_file(file, 2 * page_size);
 }
 
+// Whatever place they had.
+void add_pages(const fs::path& file, const fs::path& log) {
+  constexpr std::size_t log_header = 32, frame_header = 24;
+  fs::resize_file(file, fs::file_size(file) / page_size * page_size);
+  std::ofstream pages(file, std::ios::binary | std::ios::app);
+  std::ifstream frames(log, std::ios::binary);
+  frames.seekg(log_header);
+  for (std::string frame(frame_header + page_size, 0); frames.read(frame.data(), frame.size());)
+    pages.write(frame.data() + frame_header, page_size);
+}
+
 // Without its schema a database has pages, but no tables. So in a copy with a schema of its own, each page that may
 // have waiting edits is read as if it were their table.
 std::vector<model::SyncOp> edits_without_schema(const fs::path& file) {
@@ -101,6 +112,7 @@ std::vector<model::SyncOp> edits_without_schema(const fs::path& file) {
     core::Database(copy).query("PRAGMA wal_checkpoint").next();
   } catch (const core::DatabaseError& error) {  // the file is so short that SQLite doesn't take the log for its own
     if (!error.is_damaged()) throw;
+    add_pages(copy, fs::path(file) += "-wal");
     for (const char* ending : {"-wal", "-shm"}) fs::remove(fs::path(copy) += ending);
   }
 
