@@ -110,7 +110,7 @@ View Disclosure(View label, Binding<bool> open, View content) {
 View EmptyState(std::string symbol, std::string title, std::string message, View actions) {
   return VStack({.gap = 8},
                 {Icon(std::move(symbol)).font({.size = 40}).color(ColorRole::inkTertiary).padding(Bottom, 8).silent(),
-                 Text(std::move(title)).serif(Title).textAlign(Center).heading(),
+                 Text(std::move(title)).serif(Title).textAlign(Center).heading().live(),
                  If(!message.empty(),
                     [&] {
                       return Text(message)

@@ -13,6 +13,7 @@ const tour::Stops stops([](tour::Tour& tour) {
       .press("Create")
       .wait_for("Austen");
   tour.select("Books").menu("View", "Table").listen("table").menu("View", "Covers");
+  tour.type("Search", "zebra").hear("appears No Results for “zebra”").type("Search", "").wait_for("A Study in Scarlet");
   tour.tab_to("Group By").key("Alt+F").hear("menu item").key("Escape").hear("focus Group By");
 
   tour.tab_to("A Study in Scarlet").key("Return").hear("appears A Study in Scarlet").wait_for("buy-menu");
