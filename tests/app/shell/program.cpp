@@ -193,7 +193,7 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
     EXPECT_FALSE(window("Settings"));
 
     main->activateWindow();  // which the desktop does where there is one
-    await_sight("Set up your reader profile");
+    await_sight("A Walk by the Sea");
     key(main, "Ctrl+1");
     await_sight("Layout");
     key(main, "Ctrl+F");
