@@ -189,11 +189,11 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
       EXPECT_EQ(app::pixelsPerPoint, 2);
     }
     key(main, "Ctrl+,");
-    await([] { return window("Settings"); })->close();
+    key(await([] { return window("Settings"); }), "Escape");
     EXPECT_FALSE(window("Settings"));
 
     main->activateWindow();  // which the desktop does where there is one
-    await_sight("A Walk by the Sea");
+    await([main] { return !main->uppermostSheet(); });
     key(main, "Ctrl+1");
     await_sight("Layout");
     key(main, "Ctrl+F");
