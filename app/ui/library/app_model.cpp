@@ -127,6 +127,10 @@ void AppModel::presentError(const core::CoreError& error, bool quiet) {
   if (quiet && !isNews) return;
   core::CoreError shown = error;
   shown.message = readable(error);
+  if (const auto& unread = lastError.peek()) {
+    if (unread->message.contains(shown.message)) return;
+    shown.message = unread->message + "\n\n" + shown.message;
+  }
   lastError = std::move(shown);
 }
 

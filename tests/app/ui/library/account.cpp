@@ -186,12 +186,15 @@ TEST_F(AccountChange, AWrongClockIsToldOnceThoughNobodyAsked) {
 }
 
 TEST_F(AccountChange, ARefusalWhileTheSignInHoldsIsAnErrorLikeOthers) {
-  const core::CoreError refused{.category = core::ErrorCategory::unauthenticated, .message = "Refused."};
+  core::CoreError refused{.category = core::ErrorCategory::unauthenticated, .message = "Refused."};
   root.presentError(refused, true);
   EXPECT_FALSE(root.lastError);
   root.presentError(refused);
   EXPECT_EQ(root.lastError->message, "Refused.");
   EXPECT_EQ(root.phase, AppModel::Phase::ready);
+  refused.message = "The other one, too.";
+  root.presentError(refused);
+  EXPECT_EQ(root.lastError->message, "Refused.\n\nThe other one, too.") << "nobody has read the first";
 }
 
 TEST_F(AccountChange, WhoIsSignedInIsReadInSilence) {
