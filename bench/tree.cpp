@@ -22,7 +22,8 @@ struct Blank final : Surface, Typesetter {
   void repaint(const Rect&) override {}
   void scrolled(const Rect&, double, double) override {}
   void placeNatives(const std::vector<NativePlace>&) override {}
-  void focusNative(Element*) override {}
+  void focusNative(Element*, bool) override {}
+  bool canUndo(const Element&, bool) const override { return false; }
   void setCursor(view::Cursor) override {}
   void openMenu(Point, std::vector<MenuItem>, Action) override {}
   void updateMenu(std::vector<MenuItem>) override {}

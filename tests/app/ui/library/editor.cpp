@@ -255,9 +255,11 @@ struct Restless : EditingTest {
       case 10:
         if (books.size() < 5) break;
         if (const core::Id gone = somewhere().id; any(2)) {
-          forget(gone);
           library.edits.requestDelete({gone});
-          if (any(2)) rest(), library.toasts.performAction();
+          if (any(2))
+            rest(), library.toasts.performAction();
+          else
+            forget(gone);
         } else {
           books.erase(std::ranges::find(books, gone, &model::BookSummary::id));
           library.reload();
