@@ -116,6 +116,15 @@ TEST_F(FirstSteps, InALowWindowARefusedHandleSaysSoInSight) {
   EXPECT_LE(messages[0].place.y + messages[0].place.h, buttons);
 }
 
+TEST_F(FirstSteps, ADoubleClickPressesNothingOfTheNextStep) {
+  start(), type("Handle", "ann_reads");
+  for (const Step next : {Step::passkey, Step::privacy, Step::calibre}) {
+    sheet().doublePress(next == Step::privacy ? "onboarding-secondary" : "onboarding-primary"), settle();
+    EXPECT_EQ(steps().step(), next);
+  }
+  EXPECT_FALSE(fakes.account.has_passkey);
+}
+
 TEST_F(FirstSteps, AProfileThatFailedToLoadIsWaitedForAndKept) {
   fakes.social.me = model::MyProfile{"old_me", "Old Me", "A bio"};
   fakes.library.errors["myProfile"] = {core::ErrorCategory::unavailable, "Offline"};
