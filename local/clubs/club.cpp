@@ -26,7 +26,7 @@ namespace {
 
 using model::PickState;
 
-// What comes about by waiting: polls close, and a book that was planned ahead takes the place of a finished one.
+// What comes about by waiting: polls close, and a planned book takes the place of one whose time is over.
 void pass_time(Club& club) {
   const std::string now = club.community.now(), today = now.substr(0, 10);
   for (Poll& poll : club.polls)
@@ -34,8 +34,7 @@ void pass_time(Club& club) {
       record.state = model::PollState::closed, record.closed_at = record.closes_at;
   for (Pick& next : club.picks) {
     model::ClubPick& planned = next.record;
-    if (planned.state != PickState::upcoming || planned.starts_on > today || planned.starts_on < planned.created_at)
-      continue;
+    if (planned.state != PickState::upcoming || planned.starts_on > today) continue;
     if (const Pick* current = club.current_pick()) {
       if (current->record.finish_by >= today) continue;
       part(club.picks, current->record.id).record.state = PickState::past;

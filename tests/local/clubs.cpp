@@ -268,6 +268,27 @@ TEST_F(LocalClubs, ThePollsWinnerBecomesTheBookAndAMeetingGoesIntoCalendars) {
   EXPECT_EQ(inbox(bob), (Texts{"Zoë ann scheduled a meeting of Night Owls", "Zoë ann picked Emma for Night Owls"}));
 }
 
+TEST_F(LocalClubs, APlannedBookBeginsOnceTheTimeOfTheLastIsOver) {
+  found();
+  const auto plan = [&](const char* title) {  // as the form stands: four weeks from today on
+    const core::Day today = core::local_day(clock.unix_ms());
+    const std::string start = core::day_text(today), end = core::day_text(today + std::chrono::weeks(4));
+    const auto mode = SectionMode::chapters;
+    get(anns.createClubPick(club, {work(title), {}, {}, {start, end, mode, *default_schedule(start, end, 4, mode)}}));
+  };
+  const auto current = [&] { return page(ann).pick.value().work.title; };
+  plan("Emma");
+  clock.advance(20 * 24h);
+  plan("Persuasion");
+  EXPECT_EQ(current(), "Emma");
+  clock.advance(9 * 24h);
+  EXPECT_EQ(current(), "Persuasion");
+  clock.advance(20 * 24h);
+  plan("Frankenstein");
+  EXPECT_EQ(current(), "Frankenstein");
+  EXPECT_TRUE(page(ann).upcoming.empty());
+}
+
 TEST_F(LocalClubs, WhatPassesTheCheckOfAFormIsAccepted) {
   found();
   const Id thread = page(ann).threads[0].id, poll = get(anns.openClubPoll(club, {}, {})).id;
