@@ -63,7 +63,10 @@ void Finger::down(const PointerEvent& event) {
   first_ = tap_ = event, last_ = event.at, speed_ = {}, moved_at_ = tree_.surface.now();
   tap_.at = input.besideTarget(event.at);
   dragged_ = sideways_ = reorders_ = scrolled_ = false;
-  only_stops_ = std::exchange(gliding_, false);
+  Element* caught = glides_ ? input.under(event.at, has<ScrollAttribute>) : nullptr;
+  while (caught && caught != glides_) caught = caught->above();
+  only_stops_ = caught;
+  glides_ = nullptr;
   if (row_ && row_->find<SwipeAttribute>()->close &&
       !around<UncoveredAttribute>(input.under(event.at, has<UncoveredAttribute>))) {
     only_stops_ = true;
@@ -209,21 +212,22 @@ void Finger::openMenu() {
 
 // --- Scrolling and pulling
 
-bool Finger::scroll(Point by) {
+Element* Finger::scroll(Point by) {
   for (Element* x = scroll_; x; x = x->above()) {
     const auto* moves = x->find<ScrollAttribute>();
     if (!moves) continue;
     const bool freely = moves->axis == Axis::both;
-    if (scrollBy(*x, freely || sideways_ ? -by.x : 0, freely || !sideways_ ? -by.y : 0)) return true;
+    if (scrollBy(*x, freely || sideways_ ? -by.x : 0, freely || !sideways_ ? -by.y : 0)) return x;
   }
-  return false;
+  return nullptr;
 }
 
 void Finger::glide() {
-  gliding_ = std::abs(sideways_ ? speed_.x : speed_.y) > least_speed &&
-             scroll({std::round(speed_.x * frame), std::round(speed_.y * frame)});
+  glides_ = std::abs(sideways_ ? speed_.x : speed_.y) > least_speed
+                ? scroll({std::round(speed_.x * frame), std::round(speed_.y * frame)})
+                : nullptr;
   speed_ = {speed_.x * friction, speed_.y * friction};
-  if (gliding_) after(frame, &Finger::glide);
+  if (glides_) after(frame, &Finger::glide);
 }
 
 void Finger::pull(double to) {
@@ -250,7 +254,7 @@ void Finger::closeRow() {
 }
 
 void Finger::gone(const Element& e) {
-  for (Element** x : {&scroll_, &row_, &refreshed_})
+  for (Element** x : {&scroll_, &glides_, &row_, &refreshed_})
     if (*x == &e) *x = nullptr;
 }
 

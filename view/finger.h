@@ -53,7 +53,7 @@ class Finger {
   void beginDrag(Point);
   void rested();
   void openMenu();
-  bool scroll(Point by);
+  Element* scroll(Point by);  // what has moved
   void pull(double to);
   void lower(double to);
   void glide();
@@ -65,9 +65,10 @@ class Finger {
   PointerEvent first_, tap_;  // the second: where it counts if it is a tap
   Point last_, speed_;        // points a second
   double moved_at_ = 0;
-  bool dragged_ = false, sideways_ = false, gliding_ = false, reorders_ = false, scrolled_ = false;
-  bool only_stops_ = false;  // this touch has ended a glide or closed a row, and is no tap
+  bool dragged_ = false, sideways_ = false, reorders_ = false, scrolled_ = false;
+  bool only_stops_ = false;  // this touch has caught what glides or closed a row, and is no tap
   Element* scroll_ = nullptr;
+  Element* glides_ = nullptr;
   Element* row_ = nullptr;        // is swiped, or was last
   Element* refreshed_ = nullptr;  // by a pull
   double pulled_ = 0;

@@ -94,6 +94,13 @@ TEST_F(Touch, AFlickGlidesOnUntilATapThatPressesNothing) {
   EXPECT_EQ(log.take(), Lines{});
 }
 
+TEST_F(Touch, ATapBesideWhatGlidesCounts) {
+  Probe page = phone(VStack({Button("Back", log("back")), rows()}));
+  trace(page, {{200, 400}, {200, 360}, {200, 320}, {200, 280}}, 0ms);
+  page.wait(200ms).click({200, 5}).wait(2s);
+  EXPECT_EQ(log.take(), Lines{"back"});
+}
+
 TEST_F(Touch, AShortSwipeUncoversTheButtonsOfOneRow) {
   Probe page = phone(rows());
   EXPECT_FALSE(page.has("Ban"));
