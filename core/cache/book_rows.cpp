@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "core/base/text.h"
+#include "core/model/library/texts.h"
 
 namespace cache {
 namespace {
@@ -22,8 +22,7 @@ void read(const core::Statement& row, model::BookSummary& book) {
   auto& document = static_cast<model::BookDocument&>(book);
   json::Error damaged;
   if (!json::read_whole(row.text(1), json::TypeOf<model::BookDocument>::get(), &document, damaged)) document = {};
-  if (std::string& title = book.metadata.title; title.contains('\n'))
-    title = core::collapse(title);  // as files wrap it
+  book.metadata.title = model::unwrapped(std::move(book.metadata.title));
   book.id = model::Id::parse(row.text(0));
   book.created_hlc = row.optional_text(2);
   book.modified_hlc = row.optional_text(3);

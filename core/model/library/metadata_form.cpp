@@ -95,6 +95,7 @@ core::Result<MetadataInput> clean_metadata(MetadataInput input, const MetadataIn
     return holds;
   };
 
+  input.title = unwrapped(std::move(input.title));
   trim(input.title);
   if (expect(!input.title.empty(), "title", "Title can't be empty."))
     expect(core::length(input.title) <= longest_title, "title", "Title is too long.");

@@ -96,6 +96,8 @@ std::vector<std::string> author_names(const BookMetadata& book) {
   return names;
 }
 
+std::string unwrapped(std::string title) { return title.contains('\n') ? core::collapse(title) : std::move(title); }
+
 std::string series_label(const Series& series) {
   return series.index ? series.name + " #" + core::number_text(*series.index) : series.name;
 }

@@ -9,6 +9,7 @@
 // What people read about a book. None of these fails: what cannot be understood is shown as it is, or left out.
 namespace model {
 
+std::string unwrapped(std::string title);  // on one line, though its file wraps it
 std::vector<std::string> author_names(const BookMetadata& book);
 std::string series_label(const Series& series);  // in lists: "River Saga #3"
 std::string series_line(const Series& series);   // on a page: "River Saga · Book 3"
