@@ -8,13 +8,13 @@
 namespace model {
 
 void TimelineState::replace(TimelinePage first, Mark asked) {
-  clean(first.items);
+  clean(first.items, asked);
   rows_ = std::move(first.items), cursor_ = std::move(first.next_cursor), loaded_ = true;
   settle_pending(asked);
 }
 
 TimelineMerge TimelineState::merge_head(TimelinePage first, Mark asked) {
-  clean(first.items);
+  clean(first.items, asked);
   TimelineMerge merge;
   std::vector<TimelineRow> fresh;
   for (TimelineRow& row : first.items) {
@@ -36,7 +36,7 @@ TimelineMerge TimelineState::merge_head(TimelinePage first, Mark asked) {
 }
 
 void TimelineState::append(TimelinePage older) {
-  clean(older.items);
+  clean(older.items, 0);
   for (TimelineRow& row : older.items)
     if (!find(row.item.id)) rows_.push_back(std::move(row));
   cursor_ = std::move(older.next_cursor), loaded_ = true;
@@ -46,7 +46,10 @@ void TimelineState::append(TimelinePage older) {
 TimelineChange TimelineState::apply(const LiveEvent& event) {
   if (const auto* post = std::get_if<TimelineNew>(&event)) return announce(*post);
   if (const auto* post = std::get_if<TimelineUpdated>(&event)) return update(*post);
-  if (const auto* post = std::get_if<TimelineRemoved>(&event)) return remove(post->item_id);
+  if (const auto* post = std::get_if<TimelineRemoved>(&event)) {
+    taken_back_[post->item_id] = ++announced_;
+    return remove(post->item_id);
+  }
   return std::holds_alternative<LiveReset>(event) ? TimelineChange::reload : TimelineChange::none;
 }
 
@@ -54,7 +57,9 @@ void TimelineState::set_counts(const Id& item, const Engagement& counts, std::ui
   if (TimelineRow* row = find(item)) row->counts = counts, row->asked = asked;
 }
 
-bool TimelineState::hide(const Id& item) { return remove(item) != TimelineChange::none; }
+bool TimelineState::hide(const Id& item) {
+  return remove(*hidden_.insert(item).first) != TimelineChange::none;  // `item` may belong to the row that goes
+}
 
 std::vector<TimelineRow> TimelineState::rows() const {
   std::vector<TimelineRow> shown;
@@ -90,10 +95,13 @@ std::vector<std::string> TimelineState::pending_actors(std::size_t limit) const 
 
 TimelineRow* TimelineState::find(const Id& item) { return const_cast<TimelineRow*>(row(item)); }
 
-void TimelineState::clean(std::vector<TimelineRow>& page) const {
+void TimelineState::clean(std::vector<TimelineRow>& page, Mark asked) const {
   std::unordered_set<Id> seen;
-  std::erase_if(
-      page, [&](const TimelineRow& row) { return hidden_.contains(row.item.id) || !seen.insert(row.item.id).second; });
+  std::erase_if(page, [&](const TimelineRow& row) {
+    const auto taken = taken_back_.find(row.item.id);
+    return hidden_.contains(row.item.id) || (taken != taken_back_.end() && taken->second > asked) ||
+           !seen.insert(row.item.id).second;
+  });
 }
 
 void TimelineState::settle_pending(Mark asked) {
@@ -104,6 +112,7 @@ TimelineChange TimelineState::announce(const TimelineNew& post) {
   if (hidden_.contains(post.item_id) || row(post.item_id) ||
       std::ranges::find(pending_, post.item_id, &Announced::item) != pending_.end())
     return TimelineChange::none;
+  taken_back_.erase(post.item_id);  // its author shares it again
   pending_.push_back({post.item_id, post.actor_handle, ++announced_});
   return shows(post.actor_handle) ? TimelineChange::pending : TimelineChange::none;
 }
@@ -116,9 +125,8 @@ TimelineChange TimelineState::update(const TimelineUpdated& post) {
 }
 
 TimelineChange TimelineState::remove(const Id& item) {
-  const Id id = *hidden_.insert(item).first;  // `item` may belong to the row that goes
-  const bool was_announced = std::erase_if(pending_, [&](const Announced& post) { return post.item == id; });
-  if (std::erase_if(rows_, [&](const TimelineRow& row) { return row.item.id == id; })) return TimelineChange::rows;
+  const bool was_announced = std::erase_if(pending_, [&](const Announced& post) { return post.item == item; });
+  if (std::erase_if(rows_, [&](const TimelineRow& row) { return row.item.id == item; })) return TimelineChange::rows;
   return was_announced ? TimelineChange::pending : TimelineChange::none;
 }
 

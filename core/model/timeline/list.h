@@ -4,6 +4,7 @@
 #include <limits>
 #include <set>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -59,7 +60,7 @@ class TimelineState {
 
   TimelineRow* find(const Id& item);
   bool shows(const std::string& actor) const { return !hidden_readers_.contains(actor); }
-  void clean(std::vector<TimelineRow>& page) const;
+  void clean(std::vector<TimelineRow>& page, Mark asked) const;
   void settle_pending(Mark asked);
   TimelineChange announce(const TimelineNew& post);
   TimelineChange update(const TimelineUpdated& post);
@@ -69,6 +70,7 @@ class TimelineState {
   std::vector<Announced> pending_;  // the oldest first
   Cursor cursor_;
   std::unordered_set<Id> hidden_;
+  std::unordered_map<Id, Mark> taken_back_;  // by their authors; a page asked for earlier still has them
   std::set<std::string> hidden_readers_;
   Mark announced_ = 0;
   bool loaded_ = false;

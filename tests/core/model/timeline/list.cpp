@@ -99,6 +99,18 @@ TEST(TimelineList, AHiddenPostNeverReturnsAndAMutedReadersPostsDo) {
   EXPECT_EQ(shown(list), "421");
 }
 
+TEST(TimelineList, APostThatItsAuthorTakesBackReturnsWhenItIsSharedAgain) {
+  TimelineState list;
+  list.replace(page("21"));
+  const TimelineState::Mark before = list.mark();
+  EXPECT_EQ(list.apply(TimelineRemoved{numbered(2)}), TimelineChange::rows);
+  list.merge_head(page("21"), before);
+  EXPECT_EQ(shown(list), "1");
+  EXPECT_EQ(list.apply(news(2)), TimelineChange::pending);
+  list.merge_head(page("21"), list.mark());
+  EXPECT_EQ(shown(list), "21");
+}
+
 TEST(TimelineList, RunsAreOfOneReaderDoingOneThingWithinSixHours) {
   using support::item;
   const auto at = [](const char* time) {
