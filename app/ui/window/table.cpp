@@ -48,6 +48,14 @@ static View titleCell(const model::BookSummary& book) {
                              Text(displayTitle(book)), BookBadges(book)});
 }
 
+// Two texts: where the name is cut, the number behind it stays.
+static View seriesCell(const model::BookSummary& book) {
+  const auto& series = book.metadata.series;
+  if (!series || !series->index) return Text(seriesText(book));
+  const std::string number = "#" + core::number_text(*series->index);
+  return HStack({.gap = 4}, {Text(series->name), Text(number)}).combine().label(seriesText(book));
+}
+
 static View tagsCell(const model::BookSummary& book) {
   return Text(core::joined(book.metadata.tags)).color(QvlColor::inkSecondary);
 }
@@ -168,7 +176,7 @@ struct Rows {
     std::vector<Column> all = {
         {.id = "title", .title = "Title", .cell = cell(titleCell), .least = 160, .ideal = 300, .sortable = true},
         {.id = "author", .title = "Author", .cell = text(authorLine), .least = 120, .sortable = true},
-        {.id = "series", .title = "Series", .cell = text(seriesText), .least = 70, .sortable = true},
+        {.id = "series", .title = "Series", .cell = cell(seriesCell), .least = 70, .sortable = true},
         {.id = "published",
          .title = "Published",
          .cell = text(publishedText),

@@ -35,7 +35,7 @@ TEST_F(BookTableTest, ABookOfTwoGroupsIsSelectedWhereTheReaderPickedIt) {
 TEST_F(BookTableTest, TheTableAndItsRowsHaveSpokenNames) {
   Probe page(BookTable{library});
   EXPECT_EQ(page.find("Books").role, Role::table);
-  EXPECT_TRUE(page.dump().contains("row \"Winter Light, ")) << page.dump();
+  EXPECT_TRUE(page.dump().contains("row \"Winter Light, Ann Lee and Bo Berg, River Saga #2, ")) << page.dump();
 }
 
 TEST_F(BookTableTest, HeadersSortTheLibraryAndColumnsStayAsLeft) {
