@@ -170,7 +170,8 @@ void Editing::returnToUnsavedEdits() {
   if (!book) return;
   unsavedEdits = std::nullopt;
   if (library_.clients.core->book(book->id)) {
-    library_.navigation.phone ? editDetails(book->id) : library_.navigation.revealBook(book->id);
+    const bool isListed = !library_.navigation.top() && library_.browse.find(book->id);
+    library_.navigation.phone || isListed ? editDetails(book->id) : library_.navigation.revealBook(book->id);
   } else {  // deleted elsewhere: the form stays, with what was typed, until the reader goes on
     is_staying_ = true;
     library_.browse.selectedBooks = Ids();

@@ -85,6 +85,21 @@ TEST_F(EditingTest, TheFormOfABookDeletedElsewhereStaysUntilTheReaderGoesOn) {
   EXPECT_EQ(window.find("Title").value, "Winter Light");
 }
 
+TEST_F(EditingTest, WhoKeepsEditingStaysInTheListOfTheBook) {
+  const SidebarItem shelf{SidebarItem::collection, "Study"};
+  library.navigation.goTo(shelf);
+  rest();
+  select(3);
+  type("");
+  library.browse.selectedBooks = Ids();
+  rest();
+  window.sheet().press("Keep Editing");
+  rest();
+  EXPECT_EQ(*library.navigation.selection, shelf);
+  EXPECT_EQ(*library.browse.selectedBooks, Ids{book(3)});
+  EXPECT_EQ(library.editing.editor->draft->title, "");
+}
+
 TEST_F(EditingTest, TheFormOfABookThatIsNotListedTakesOverWhatIsNew) {
   library.navigation.selection = SidebarItem{SidebarItem::suggestions};
   library.navigation.openBook(fakes::id(1));
