@@ -43,15 +43,16 @@ std::string ClubsModel::nameOf(const core::Id& club) const {
   return known == names.end() ? "Club" : known->second;
 }
 
-void ClubsModel::lost(const core::Id& club, const core::CoreError& refusal) {
-  const std::string name = "“" + nameOf(club) + "”";
+void ClubsModel::lost(const core::Id& club, const core::CoreError& refusal, const core::Id& thread) {
+  const std::string name = thread ? "That discussion" : "“" + nameOf(club) + "”";
   const bool isGone = refusal.category == core::ErrorCategory::not_found;
   std::string text = isGone ? name + " isn't available any more." : "You're no longer a member of " + name + ".";
-  if (library.get<ClubOutbox>().holdsText(club)) text += " What you wrote for it is kept under Book Clubs.";
-  library.toasts.info(text, "club-lost/" + club.text());
+  if (library.get<ClubOutbox>().holdsText(thread ? thread : club))
+    text += " What you wrote for it is kept under Book Clubs.";
+  library.toasts.info(text, "club-lost/" + (thread ? thread : club).text());
   library.get<ClubListModel>().load();
-  if (isGone) return library.navigation.closeClub(club);
-  library.navigation.closePages([&](const Page& page) {  // who is no member may still see the club's own
+  if (isGone && !thread) return library.navigation.closeClub(club);
+  library.navigation.closePages([&](const Page& page) {  // the club's own may still be seen
     const auto* const shown = dynamic_cast<const PageOfClub*>(&page);
     return shown && shown->club == club && shown->isForMembers();
   });

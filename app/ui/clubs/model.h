@@ -64,8 +64,8 @@ class ClubsModel final : public AccountModel {
   std::string nameOf(const core::Id& club) const;
   void open(const core::Id& club, const std::string& name);  // its page
   // The service refuses what the reader has open of the club: they are no member any more, or it is gone. The pages
-  // that show it close, with one message for all.
-  void lost(const core::Id& club, const core::CoreError& refusal);
+  // that show it close, with one message for all. With `thread`, only that one is gone.
+  void lost(const core::Id& club, const core::CoreError& refusal, const core::Id& thread = {});
 
   // A toast for a read that has failed. `what` goes on from "Couldn't": "load the club".
   void failed(std::string_view what, const core::CoreError&);

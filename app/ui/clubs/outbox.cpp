@@ -151,9 +151,10 @@ ClubComposerModel& ClubOutbox::composer(const Id& club, const Id& thread) {
   return composers_.try_emplace(thread, *this, club, thread).first->second;
 }
 
-bool ClubOutbox::holdsText(const Id& club) const {
-  return std::ranges::any_of(composers_,
-                             [&](const auto& one) { return one.second.clubID == club && one.second.hasInput(); });
+bool ClubOutbox::holdsText(const Id& place) const {
+  return std::ranges::any_of(composers_, [&](const auto& one) {
+    return (one.first == place || one.second.clubID == place) && one.second.hasInput();
+  });
 }
 
 void ClubOutbox::start() {

@@ -16,7 +16,7 @@ View FoundClubsSection(ClubListModel&, const std::string& title, const FoundClub
 View PublicClubsSection(ClubListModel&, const std::string& title);
 View ClubSearchResults(ClubSearch&, const std::string& title);  // an empty title is left out
 
-// unsent.cpp: "Not Sent", with what the reader wrote for clubs that they have been taken out of. Nothing without it.
+// unsent.cpp: "Not Sent", with what the reader wrote where they can't open it any more. Nothing without it.
 View UnsentClubTexts(ClubListModel&);
 void loadUnsentClubTexts(LibraryModel&);
 

@@ -79,13 +79,24 @@ void ClubThreadModel::ask(Job& job, const model::Cursor& cursor, List::Take take
               const bool isNews = list.isLoaded.peek();
               if (isNews && !error.is_refusal()) clubs.failed("load the thread", error);
               take(std::unexpected(error));
-              if (isNews && error.is_refusal()) clubs.lost(Id(composer.clubID), error);  // may end this
+              if (isNews && error.is_refusal()) lost(error);  // may end this
               return;
             }
             last_cursor_ = cursor;
             take(model::Page<ShownPosts::value_type>{read(*page, asked), page->next_cursor});
             goOn();
           });
+}
+
+// The club may be gone, or only this thread, with its part of the schedule.
+void ClubThreadModel::lost(const core::CoreError& refusal) {
+  ClubsModel& clubs = outbox.clubs;
+  if (refusal.category != core::ErrorCategory::not_found) return clubs.lost(Id(composer.clubID), refusal);
+  job_.run(clubs.client.clubThreads(composer.clubID),
+           [&clubs, refusal, &composer = composer](const Result<std::vector<model::ClubThreadRow>>& threads) {
+             const bool hasClub = threads && !std::ranges::count(*threads, composer.threadID, &model::ClubThread::id);
+             clubs.lost(composer.clubID, refusal, hasClub ? composer.threadID : Id());
+           });
 }
 
 ShownPosts ClubThreadModel::read(model::ClubThreadData& page, Wishes::Moment asked) {

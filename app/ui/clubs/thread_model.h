@@ -61,6 +61,7 @@ class ClubThreadModel : public std::enable_shared_from_this<ClubThreadModel> {
   using List = Paged<std::shared_ptr<const ShownPost>>;
   void expect();
   void ask(Job&, const model::Cursor&, List::Take);
+  void lost(const core::CoreError& refusal);
   ShownPosts read(model::ClubThreadData&, Wishes::Moment asked);
   void goOn();
   void follow(int events);

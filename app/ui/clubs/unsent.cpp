@@ -1,5 +1,7 @@
-// What the reader wrote for clubs that they are in no more: no page is left that would show it.
+// What the reader wrote for clubs that they are in no more, or for threads that are gone: no page is left that would
+// show it.
 #include <algorithm>
+#include <set>
 
 #include "app/ui/clubs/outbox.h"
 #include "app/ui/clubs/rows.h"
@@ -15,8 +17,24 @@ struct UnsentTexts final : AccountModel {
       : outbox(library.get<ClubOutbox>()),
         reading([this] { return outbox.clubs.client.unsentClubTexts(); },
                 [this](core::Result<std::vector<model::ClubDraft>> texts) {
-                  if (texts) all = std::move(*texts);
+                  if (texts) all = std::move(*texts), lookForThreads();
                 }) {}
+
+  void lookForThreads() {
+    std::set<core::Id> asked;
+    for (const model::ClubDraft& text : all.peek()) {
+      if (!asked.insert(text.club_id).second) continue;
+      job.run(outbox.clubs.client.clubThreads(text.club_id),
+              [this, club = text.club_id](const core::Result<std::vector<model::ClubThreadRow>>& threads) {
+                if (!threads) return;
+                std::set<core::Id> without;
+                for (const model::ClubDraft& draft : all.peek())
+                  if (draft.club_id == club && !std::ranges::count(*threads, draft.thread_id, &model::ClubThread::id))
+                    without.insert(draft.thread_id);
+                if (!without.empty()) gone.edit([&](auto& threads) { threads.merge(without); });
+              });
+    }
+  }
 
   void discard(const model::ClubDraft& text) {
     const std::string pending = std::string(model::pending_prefix) + text.key;
@@ -32,7 +50,9 @@ struct UnsentTexts final : AccountModel {
 
   ClubOutbox& outbox;
   Prop<std::vector<model::ClubDraft>> all{};
+  Prop<std::set<core::Id>> gone{};  // threads
   Refresh reading;
+  Job job;
 };
 
 View draftRow(UnsentTexts& unsent, const model::ClubDraft& draft) {
@@ -63,12 +83,13 @@ View UnsentClubTexts(ClubListModel& list) {
   Views rows;
   for (const model::ClubDraft& draft : *unsent.all) {
     const auto club = std::ranges::find(mine, draft.club_id, &model::Club::id);
-    if (club == mine.end() || !model::is_member(*club)) rows.push_back(draftRow(unsent, draft));
+    if (club == mine.end() || !model::is_member(*club) || unsent.gone->contains(draft.thread_id))
+      rows.push_back(draftRow(unsent, draft));
   }
   if (rows.empty()) return {};
   return VStack({.gap = 0, .align = Leading},
                 {PageSectionTitle("Not Sent"),
-                 Text("You wrote this for clubs that you're no longer in.").color(QvlColor::inkSecondary),
+                 Text("You wrote this for discussions that you can't open any more.").color(QvlColor::inkSecondary),
                  Group(std::move(rows))});
 }
 

@@ -174,6 +174,19 @@ TEST_F(ClubScreen, WhatWasWrittenForAClubCanBeCopiedThoughItsPagesHaveClosed) {
   EXPECT_TRUE(service.drafts.empty());
 }
 
+TEST_F(ClubScreen, WhatWasWrittenForAThreadThatIsGoneIsListedToo) {
+  const core::Id club = reading(Role::member), thread = service.page(club).threads[0].id;
+  show(club);
+  library.navigation.openClubThread(club, thread, "");
+  rest().type("Add to the discussion", "Half a thought");
+  std::erase_if(service.page(club).threads, [&](const auto& one) { return one.id == thread; });
+  fakes.live.send(model::ClubUpdated{club, model::ClubChange::pick});
+  EXPECT_TRUE(says("That discussion isn't available any more. What you wrote for it is kept under Book Clubs."));
+  EXPECT_EQ(top(), "club/" + club.text());
+  showList();
+  EXPECT_TRUE(says("Half a thought"));
+}
+
 TEST_F(ClubScreen, CoveredPagesAskNothingAndCatchUpWhenTheyComeBack) {
   const core::Id club = reading(Role::member), thread = service.page(club).threads[0].id;
   show(club);
