@@ -43,12 +43,12 @@ class Bus : public QObject {
     session.connect(notes, path, notes, "ActionInvoked", this, SLOT(chosen(uint, QString)));
     session.connect(notes, path, notes, "NotificationClosed", this, SLOT(closed(uint, uint)));
     session.connect("org.freedesktop.portal.Desktop", "/org/freedesktop/portal/desktop",
-                    "org.freedesktop.portal.Settings", "SettingChanged", this,
-                    SLOT(setting(QString, QString, QDBusVariant)));
+                    "org.freedesktop.portal.Settings", "SettingChanged", this, SLOT(setting(QString, QString)));
     qApp->installEventFilter(this);
   }
 
   std::function<void(bool)> onSleep;
+  std::function<void()> onReturn;  // of somebody who has touched nothing for a while
   std::function<void(uint)> onChosen, onClosed;
   std::vector<std::function<void()>> onLook;
 
@@ -67,7 +67,7 @@ class Bus : public QObject {
   void closed(uint id, uint) {
     if (onClosed) onClosed(id);
   }
-  void setting(const QString& group, const QString& key, const QDBusVariant&) {
+  void setting(const QString& group, const QString& key) {
     if ((group == "org.freedesktop.appearance" && key == "color-scheme") ||
         (group == "org.gnome.desktop.interface" && key == "text-scaling-factor"))
       look();
@@ -76,6 +76,11 @@ class Bus : public QObject {
  protected:
   bool eventFilter(QObject* object, QEvent* event) override {
     if (object == qApp && event->type() == QEvent::ApplicationPaletteChange) look();
+    if (event->isInputEvent()) {
+      const bool returns = used_.isValid() && used_.hasExpired(60'000);
+      used_.start();
+      if (returns && onReturn) onReturn();
+    }
     return false;
   }
 
@@ -83,6 +88,7 @@ class Bus : public QObject {
   void look() {
     for (const auto& f : onLook) f();
   }
+  QElapsedTimer used_;
 };
 
 // Nothing where the desktop has no such setting.
@@ -124,6 +130,9 @@ class QtDesktop final : public Desktop {
       else
         delaySleep();
     };
+    bus.onReturn = [this] {
+      if (active_) tell(Event::active);
+    };
     bus.onChosen = [this](uint id) {
       for (const auto& [key, note] : notes_)
         if (note.id == id && note.opened) return Action(note.opened)();
@@ -140,7 +149,7 @@ class QtDesktop final : public Desktop {
     *alive_ = false;
     QObject::disconnect(connection_);
     Bus& bus = Bus::one();
-    bus.onSleep = {}, bus.onChosen = {}, bus.onClosed = {};
+    bus.onSleep = {}, bus.onReturn = {}, bus.onChosen = {}, bus.onClosed = {};
   }
 
   void openFiles(const FileQuestion& question, std::function<void(std::vector<std::string>)> answer) override {

@@ -8,6 +8,7 @@
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
 #include <QImage>
+#include <QThread>
 #include <QWidget>
 
 #include "view/qt/services.h"
@@ -62,6 +63,8 @@ struct Settings final : QDBusVirtualObject {
 }  // namespace
 
 TEST(Desktop, TellsHowLargeLettersAreWanted) {
+  static int changes = 0;
+  onDesktopLook([] { ++changes; });
   EXPECT_EQ(desktopTextScale(), 1);
   QDBusConnection bus = QDBusConnection::sessionBus();
   Settings settings;
@@ -70,6 +73,12 @@ TEST(Desktop, TellsHowLargeLettersAreWanted) {
   EXPECT_EQ(desktopTextScale(), 1.25);
   settings.scale = 1000;
   EXPECT_EQ(desktopTextScale(), 3);
+  QDBusMessage changed = QDBusMessage::createSignal("/org/freedesktop/portal/desktop",
+                                                    "org.freedesktop.portal.Settings", "SettingChanged");
+  changed << "org.freedesktop.appearance" << "color-scheme" << QVariant::fromValue(QDBusVariant(1u));
+  ASSERT_TRUE(bus.send(changed));
+  for (int i = 0; i < 500 && !changes; ++i) QCoreApplication::processEvents(), QThread::msleep(10);
+  EXPECT_EQ(changes, 1);
   bus.unregisterService("org.freedesktop.portal.Desktop");
 }
 
