@@ -30,6 +30,7 @@ View blurredPreview(const ShownPosts& posts) {
   const View content = posts.empty() ? Group({bar(0.9), bar(0.7), bar(0.95)})
                                      : ForEach(std::span(posts).first(std::min<std::size_t>(posts.size(), 4)), lines);
   return VStack({.gap = 16, .align = Leading}, {content})
+      .redacted()  // blurred letters can still be read
       .color(QvlColor::ink)
       .blur(10)
       .opacity(0.6)

@@ -25,6 +25,15 @@ Id addPost(fakes::FakeClients& fakes, const Id& thread, const std::string& body,
       .id;
 }
 
+// All that is drawn as letters: blurred ones can still be read.
+std::string letters(view::Element& e) {
+  std::string all;
+  if (const auto* text = e.find<view::TextAttribute>(); text && !e.style->redacted)
+    for (const view::Run& run : text->runs) all += run.text + '\n';
+  for (const auto& child : e.children) all += letters(*child);
+  return all;
+}
+
 model::ClubPoll pollOfThree() {
   model::ClubPoll poll{.id = fakes::id(800)};
   for (int i = 1; i <= 3; ++i)
@@ -71,7 +80,7 @@ TEST_F(ClubThreads, AGateTellsNothingOfItsThreadAndAPostNothingOfItsSpoilers) {
   open(pick.book_thread_id);
   EXPECT_EQ(thread->title(), "Hidden thread");
   for (const char* secret : {"wedding", "It was", "Ann Lee", prompt})
-    EXPECT_FALSE(page->dump().contains(secret)) << secret;
+    EXPECT_FALSE((page->dump() + letters(page->tree().root())).contains(secret)) << secret;
 
   page->press("Show Anyway"), rest();
   EXPECT_TRUE(page->has("The wedding") && page->has(prompt) && page->dump().contains("It was"));
