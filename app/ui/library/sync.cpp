@@ -194,9 +194,9 @@ void SyncRuns::appActive() {
   const auto left = std::exchange(left_, std::nullopt);
   if (!library_.account.isReady()) return;
   if (library_.clients.live) library_.clients.live->resume();
-  // The reader may come from another computer, whose changes the live line doesn't tell. When it has rested, its return
-  // starts a sync.
-  const bool wasAway = left && library_.surroundings.clock.now() - *left > awayPause;
+  // The reader may come from another computer, whose changes the live line doesn't tell, also to a window that was in
+  // front all the while. When the line has rested, its return starts a sync.
+  const bool wasAway = !left || library_.surroundings.clock.now() - *left > awayPause;
   if (wasAway && !(wasResting && library_.clients.live) && !isSyncing.peek()) run();
 }
 

@@ -280,6 +280,10 @@ TEST_F(SyncTest, WhoComesBackFromAnotherComputerSeesItsChanges) {
   library.sync.appActive();
   computer.wait(100s);
   EXPECT_EQ(after(0s), 0);
+  const int before = syncs();
+  library.sync.appActive();  // to a window that was in front all the while
+  computer.wait(10s);
+  EXPECT_EQ(syncs() - before, 1);
   fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
   EXPECT_EQ(after(61s), 1);
   EXPECT_FALSE(root.lastError) << "nobody has asked for it";
