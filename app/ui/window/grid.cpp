@@ -55,6 +55,7 @@ static View recentlyAdded(LibraryModel& library, double side) {
                                               }),
                                   .spoken = displayTitle(book) + (author ? ", " + *author : ""),
                                   .open = [&library, id = book.id] { library.navigation.openBook(id); }})
+                 .contextMenu(BookMenu(library, {book.id.text()}))  // the list around would offer the selected book's
                  .id(book.id.text());
            })});
   const View title =

@@ -75,6 +75,14 @@ TEST_F(CoverGridTest, OneCoverIsSelectedAtATimeAndItsMenuIsForItAlone) {
   EXPECT_TRUE(page.contextMenu(clouds).has("Delete from Library"));
 }
 
+TEST_F(CoverGridTest, ABookThatWasAddedLatelyHasItsOwnMenu) {
+  library.browse.selectedBooks = Ids{book(2)};
+  Probe page(CoverGrid{library});
+  settle(page);
+  EXPECT_FALSE(page.contextMenu("A Field Guide to Clouds, Cora Finch").has("Go to Bo Berg"));
+  EXPECT_TRUE(page.menu().has("Go to Cora Finch"));
+}
+
 TEST_F(CoverGridTest, InANarrowWindowTwoCoversStandSideBySide) {
   library.browse.sort = model::BookSort{model::SortKey::title, false};
   loop.run_steps();
