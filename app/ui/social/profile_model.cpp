@@ -82,7 +82,9 @@ void ProfilePageModel::take(core::Result<model::ProfilePageData> answer) {
   const core::CoreError& error = answer.error();
   if (error.is_profile_required) social.handle(error);
   if (error.is_refusal() && isBlocked()) return;  // the page stays, for its "Unblock"
-  if (error.is_refusal()) page = std::nullopt;
+  const bool isRenamed = error.category == core::ErrorCategory::not_found && social.isMe(handle);  // or was deleted
+  if (isRenamed) social.loadMe();
+  if (error.is_refusal() && !isRenamed) page = std::nullopt;
   loadError = error;
 }
 

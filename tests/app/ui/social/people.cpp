@@ -395,6 +395,10 @@ TEST_F(Readers, TheOwnPageFollowsANewHandle) {
   press("Save");
   EXPECT_TRUE(says("@ada"));
   EXPECT_EQ(library.navigation.top()->title(), "Ada King");
+
+  service.me->handle = "countess";  // on another computer
+  library.navigation.refresh(), rest();
+  EXPECT_TRUE(says("@countess"));
 }
 
 // --- Profiles
