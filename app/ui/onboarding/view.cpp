@@ -97,18 +97,15 @@ static View actions(OnboardingModel& m) {
   if (m.inBrowser())
     return BrowserActions(
         "Finish adding the passkey in your browser.", [&m] { m.openAgain(); }, [&m] { m.cancelPasskey(); });
-  const Action nothing = [] {};  // the second click of a double one would press a button of the next step
-  const auto secondary = [&m, nothing](const std::string& title) {
-    return Button(Text(title).fillWidth(), [&m] { m.secondary(); })
+  const auto secondary = [&m](const std::string& title) {
+    return PressedOnce(Button(Text(title).fillWidth(), [&m] { m.secondary(); }))
         .buttonLook(PlainButton)
         .font(Body, Weight::medium)
         .color(QvlColor::inkSecondary)
-        .onDoubleTap(nothing)
         .disabled(m.busy)
         .tag("onboarding-secondary");
   };
   return PinnedActions(PrimaryButton(m.busy ? "Saving…" : m.screen->primary, [&m] { m.primary(); })
-                           .onDoubleTap(nothing)
                            .disabled(!m.canContinue())
                            .tag("onboarding-primary"),
                        If(m.screen->secondary, secondary));
