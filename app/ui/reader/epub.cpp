@@ -101,6 +101,13 @@ class Epub : public std::enable_shared_from_this<Epub> {
   }
   void tryAgain() { open(spine_); }
 
+  bool dropSelection() {
+    if (!model_->selectionBox.peek()) return false;
+    model_->selectionBox = std::nullopt;
+    page->run("qvl.clearSelection()");
+    return true;
+  }
+
   void copy() {
     page->ask("getSelection().toString()", [model = model_](const std::optional<std::string>& json) {
       Value text;
@@ -290,9 +297,16 @@ struct EpubPages {
   MakeBookPage make;
   State<std::shared_ptr<Epub>> epub{};
   View body() const;
+  View page() const;
 };
 
 View EpubPages::body() const {
+  return page().overlay(SelectionBar{model}).onKey([now = std::shared_ptr<Epub>(epub)](const KeyPress& key) {
+    return key.key == "Escape" && now && now->dropSelection();
+  });
+}
+
+View EpubPages::page() const {
   const std::shared_ptr<Epub> now = epub;
   if (!now)
     return ZStack({}).fill().onAppear([this] {

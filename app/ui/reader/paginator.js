@@ -648,14 +648,14 @@
   const reportSelection = () => {
     const range = selected(), isBlank = !range || !getSelection().toString().trim();
     if (isBlank && !hasSelection) return;
-    hasSelection = !isBlank;
     const boxes = isBlank ? [] : [...range.getClientRects()].filter(
         (box) => box.right > 0 && box.bottom > 0 && box.left < innerWidth && box.top < innerHeight);  // on this page
+    hasSelection = boxes.length > 0;
     const x = Math.min(...boxes.map((box) => box.left)), y = Math.min(...boxes.map((box) => box.top));
     const w = Math.max(...boxes.map((box) => box.right)) - x, h = Math.max(...boxes.map((box) => box.bottom)) - y;
     post({type: "selection", box: boxes.length ? {x, y, w, h} : null});
   };
-  // The selection is complete two frames after the mouse button.
+  // The selection is complete two frames after the mouse button, or the key.
   const selectionEnded = () => requestAnimationFrame(() => requestAnimationFrame(reportSelection));
 
   window.qvl = {
@@ -763,9 +763,7 @@
   }, {passive: true});
 
   addEventListener("mouseup", selectionEnded);
-  addEventListener("keyup", (event) => {
-    if (event.shiftKey || event.key === "Shift") selectionEnded();
-  });
+  addEventListener("keyup", selectionEnded);
   document.addEventListener("selectionchange", () => {
     if (touched && selected()) heldWord = selected().cloneRange(), touched = null;  // this finger turns no page
     // No mouse button ends what a finger selects.

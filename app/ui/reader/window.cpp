@@ -64,6 +64,7 @@ static View sorry(ReaderModel& model) {
 
 static bool turn(ReaderModel& model, const KeyPress& key) {
   if (key.modifiers & (Ctrl | Alt) || scrollsPdf(model, key)) return false;
+  if (key.modifiers & Shift && model.selectionBox.peek()) return false;  // the engine selects more, or less
   if (key.key == "Left" || key.key == "Right")
     model.turnTo(key.key == "Left" ? ReaderModel::left : ReaderModel::right);
   else if (key.key == "PageUp" || (key.key == "Space" && key.modifiers & Shift))
@@ -79,7 +80,7 @@ static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers&
   const bool controls = model->chromeVisible, isPdf = model->book->format() == model::ReaderFormat::pdf;
   // Above and below the lines of an EPUB. They take a part of the controls, and stay where they are when those go.
   const double margin = isPdf ? 0 : 40;
-  const View page = isPdf ? PdfView(model, makers.pdf) : EpubView(model, makers.epub).overlay(SelectionBar{model});
+  const View page = isPdf ? PdfView(model, makers.pdf) : EpubView(model, makers.epub);
   // A notice takes the slider's room, so that no line moves to another page as it comes and goes. Only one that is
   // higher makes the page smaller.
   const double below = isPdf && !controls ? 0 : ReaderChrome::bottom() - margin;

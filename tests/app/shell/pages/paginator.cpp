@@ -502,6 +502,8 @@ TEST_F(Paginator, AFinishedSelectionIsReportedUntilItGoes) {
   EXPECT_GT(next("selection")["box"]["w"].number().value_or(0), 30);
   page->run("getSelection().selectAllChildren(document.body); dispatchEvent(new MouseEvent('mouseup'))");
   EXPECT_LE(next("selection")["box"]["w"].number().value_or(1e9), 700) << "what lies on other pages counts, too";
+  page->run("dispatchEvent(new KeyboardEvent('keyup', {key: 'a'}))");  // as after Ctrl+A
+  EXPECT_GT(next("selection")["box"]["w"].number().value_or(0), 30);
   const auto click = [this](const char* ending) {
     page->run("dispatchEvent(new MouseEvent('mousedown')); " + std::string(ending) +
               "; document.body.dispatchEvent(new MouseEvent('click', {clientX: 1, clientY: 600, bubbles: true}))");

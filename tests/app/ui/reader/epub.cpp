@@ -189,7 +189,7 @@ TEST_F(Epub, ASelectionBecomesAMarkOnThePage) {
   EXPECT_EQ(last(), "qvl.paint(" + json::encode(Value(Value::List{mark})) + ")");
 }
 
-TEST_F(Epub, EscapeClosesTheBookAlsoWhileTextIsSelected) {
+TEST_F(Epub, KeysChangeTheSelectionBeforeTheyLeaveThePageOrTheBook) {
   open();
   view.reset();
   view = std::make_unique<view::Probe>(ReaderWindow{model, {.epub = [this](const auto&) { return page; }}},
@@ -197,7 +197,14 @@ TEST_F(Epub, EscapeClosesTheBookAlsoWhileTextIsSelected) {
   page->end(true);
   page->post({{"type", "selection"}, {"box", Value::Object{{"x", 10}, {"y", 10}, {"w", 50}, {"h", 20}}}});
   settle();
-  ASSERT_TRUE(*model->selectionBox);
+  view->key("Shift+Right");  // the engine's own
+  EXPECT_NE(last(), "qvl.next()");
+  for (int i = 0; i < 9 && !view->find("Highlight in blue").focused; ++i) view->key("Tab");
+  ASSERT_TRUE(view->find("Highlight in blue").focused);
+  view->key("Escape");
+  EXPECT_EQ(last(), "qvl.clearSelection()");
+  EXPECT_FALSE(*model->selectionBox);
+  EXPECT_FALSE(*model->isClosed);
   view->key("Escape");
   EXPECT_TRUE(*model->isClosed);
 }
