@@ -19,6 +19,22 @@ void load_snapshot(SyncPass& pass) {
   core::log(core::Level::info, "qvl_core", "bootstrapped from snapshot", {{"entities", *count}});
 }
 
+// What follows the last page. A service that no longer knows where that was, as after its own restore, is asked for the
+// whole log: what is applied already changes nothing.
+model::SyncPage next_page(SyncPass& pass) {
+  const auto ask = [&](const std::optional<std::string>& cursor) {
+    return pass.ask<model::SyncPage>({.address = api_client::page_address("/v1/sync/ops", cursor, page_size)});
+  };
+  const auto cursor = pass.account.cache->cursor();
+  try {
+    return ask(cursor);
+  } catch (const api_client::ApiError& error) {
+    if (!cursor || !error.problem || (error.status != 400 && error.status != 410)) throw;
+    core::log(core::Level::warn, "qvl_core", "the service refuses the cursor", {{"error", error}});
+  }
+  return ask({});
+}
+
 // A new book is known by its name only after a while.
 bool tells_of_book(const model::SyncOp& op) {
   return op.entity == "book" && (op.kind == model::OpKind::create || op.field == "metadata");
@@ -42,18 +58,17 @@ void pull(SyncPass& pass) {
   if (!cache.cursor() && cache.is_empty()) load_snapshot(pass);
   bool brings_book = pass.result.pulled > 0;
   std::set<core::Id> matched;
+  std::set<std::string> cursors{cache.cursor().value_or("")};
   for (bool has_more = true; has_more;) {
     core::check(pass.stop);
-    const auto cursor = cache.cursor();
-    const auto page =
-        pass.ask<model::SyncPage>({.address = api_client::page_address("/v1/sync/ops", cursor, page_size)});
+    const model::SyncPage page = next_page(pass);
     note_statuses(cache, page.ops);
     note_matched(cache, page.ops, matched);
     const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor);
     pass.result.pulled += applied.applied;
     pass.result.rejected += applied.malformed;
     pass.report({model::Progress::Phase::pulling, pass.result.pulled, {}});
-    has_more = page.has_more && page.next_cursor != cursor;  // a page that leads to itself has no next one
+    has_more = page.has_more && cursors.insert(page.next_cursor).second;  // pages that lead in a circle end there
     brings_book |= std::ranges::any_of(page.ops, tells_of_book);
   }
   if (brings_book) link_lost_highlights(pass.account);

@@ -86,13 +86,27 @@ TEST_F(Pull, WhatIsNotUnderstoodIsCountedAndEmptyPagesAreFollowed) {
   EXPECT_EQ(report.rejected, 1u);
 }
 
-TEST_F(Pull, APageThatLeadsToItselfEndsThePass) {
+TEST_F(Pull, PagesThatLeadInACircleEndThePass) {
   service.follow([&](Visit& visit, const auto&) {
     if (visit.path != "/v1/sync/ops") return false;
-    visit.answer(200, R"({"ops":[],"next_cursor":"0","has_more":true})");
+    const char* const next = visit.query.ends_with("cursor=0") ? "1" : "0";
+    visit.answer(200, R"({"ops":[],"next_cursor":")" + std::string(next) + R"(","has_more":true})");
     return true;
   });
   EXPECT_EQ(computer.pass().pulled, 0u);
+}
+
+TEST_F(Pull, ACursorThatTheServiceRefusesLeadsToTheWholeLog) {
+  add(2);
+  computer.pass();
+  add(1);
+  service.follow([&](Visit& visit, const auto&) {
+    if (!visit.query.ends_with("cursor=2")) return false;
+    SyncService::refuse(visit, 400, "invalid-cursor", "invalid_input");
+    return true;
+  });
+  EXPECT_EQ(computer.pass().pulled, 1u);
+  EXPECT_EQ(computer.cache().cursor(), "3");
 }
 
 TEST_F(Pull, LinksHighlightsOfADeletedBookToTheOneThatComesAgain) {
