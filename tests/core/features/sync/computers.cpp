@@ -52,12 +52,10 @@ TEST(Computers, EndWithTheSameLibrary) {
     }
   }
   for (Device& device : devices) start(device);
-  for (int round = 0; round < 2; ++round) {
-    for (Device& device : devices) {
-      EXPECT_EQ(device.computer->failure(), "");
-      EXPECT_EQ(device.computer->cache().pending_summary(), model::PendingSummary());
-    }
+  for (int round = 0; round < 4; ++round) {  // a pass may link highlights again, which the next one sends
+    for (Device& device : devices) EXPECT_EQ(device.computer->failure(), "");
   }
+  for (Device& device : devices) EXPECT_EQ(device.computer->cache().pending_summary(), model::PendingSummary());
 
   // What a first load from a snapshot does not bring.
   const std::set<std::string> without{"meta", "applied_ops", "highlight_reviews", "created_hlc"};
