@@ -265,10 +265,27 @@ static unsigned modifiersOf(Qt::KeyboardModifiers m) {
   return held;
 }
 
+// The second click of a double one is not meant for what has come up there, or lay behind the sheet that the first one
+// has closed.
+bool SurfaceWidget::isMeant(QPointF at) const {
+  static struct {
+    const SurfaceWidget* on = nullptr;
+    QPointF at;
+    QElapsedTimer since;
+  } last;
+  const bool again = last.since.isValid() && (at - last.at).manhattanLength() < 5 &&
+                     last.since.elapsed() < QGuiApplication::styleHints()->mouseDoubleClickInterval();
+  if (!again) last.on = this;
+  last.at = at;
+  last.since.start();
+  return last.on == this;
+}
+
 void SurfaceWidget::pointer(PointerEvent::Kind kind, QMouseEvent* e) {
   if (!tree_) return;
   if (e->button() == Qt::BackButton && kind == PointerEvent::press) tree_->input().key({"Left", Alt});
   if (e->button() > Qt::MiddleButton) return;  // further ones click on nothing
+  if (kind == PointerEvent::press && !isMeant(e->globalPosition())) return;
   const uint8_t button = e->button() == Qt::RightButton ? 2 : e->button() == Qt::MiddleButton ? 3 : 1;
   tree_->input().pointer(counted(kind, pointOf(e->position()), button, e->modifiers()));
 }

@@ -88,6 +88,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   void refresh();
   QSize room() const;
   void fit();
+  bool isMeant(QPointF at) const;  // a click there
   void pointer(PointerEvent::Kind, QMouseEvent*);
   bool touch(const QTouchEvent&);
   PointerEvent counted(PointerEvent::Kind, Point, uint8_t button, Qt::KeyboardModifiers);  // with its clicks

@@ -331,6 +331,33 @@ TEST(Window, AClickBesideAPopoverClosesItAlone) {
   EXPECT_EQ(behind, 0);
 }
 
+TEST(Window, ADoubleClickThatClosesASheetPressesNothingBehindIt) {
+  Prop<bool> shown{false};
+  int behind = 0;
+  const auto done = [&] { return Button("Done", [&] { shown = false; }); };
+  Window window(VStack({Button("Behind", [&] { ++behind; })}).fill().sheet(shown.bind(), done), {400, 300});
+  window.show();
+  settle();
+  const auto at = [&](const char* button) {
+    return find(QAccessible::queryAccessibleInterface(window.widget()), button)->rect().center();
+  };
+  const QPoint place = at("Behind");
+  shown = true;
+  settle();
+  QWidget* const sheet = sheetOf(window);
+  ASSERT_TRUE(sheet);
+  sheet->move(sheet->pos() + place - at("Done"));
+  click(sheet, sheet->mapFromGlobal(place));
+  EXPECT_FALSE(*shown);
+  for (int i = 0; i < 2; ++i) click(window.widget(), window.widget()->mapFromGlobal(place));
+  EXPECT_EQ(behind, 0);
+  const int pause = QApplication::doubleClickInterval();
+  QApplication::setDoubleClickInterval(0);
+  click(window.widget(), window.widget()->mapFromGlobal(place));
+  EXPECT_EQ(behind, 1);
+  QApplication::setDoubleClickInterval(pause);
+}
+
 TEST(Window, AFingerPullsASheetClosed) {
   Prop<bool> shown{true};
   Prop<std::string> to;
