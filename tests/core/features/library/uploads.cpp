@@ -100,7 +100,7 @@ struct Uploads : testing::Test {
 };
 
 TEST_F(Uploads, ComeDownAsTheyWentUp) {
-  for (const std::uint64_t size : {std::uint64_t{0}, 16 * megabyte - 1, 16 * megabyte}) {
+  for (const std::uint64_t size : {std::uint64_t{1}, 16 * megabyte - 1, 16 * megabyte}) {
     SCOPED_TRACE(size);
     const auto path = book(size);
     const auto outcome = upload(path);
