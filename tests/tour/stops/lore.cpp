@@ -22,7 +22,7 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   tour.type("lore-search", "Tonga").wait_for("Nothing called").picture("nothing-found");
   move_to(tour, "Finished the book").wait_for("Tonga,").type("lore-search", "Thad").press("Thaddeus Sholto");
-  tour.press("lore-all-facts").wait_for("Status over time").picture("facts").press("Back").press("Clear search");
+  tour.press("lore-all-facts").wait_for("Status over time").picture("facts").press("Back").act("lore-search", "Clear");
 
   tour.resize(1400, 1500).select("Books").act("The Sign of the Four", "Open Book").wait_for("The whole book");
   move_to(tour, "Finished chapter 4").wait_for("Up to chapter 4 of 12").wait_for("lore-all").picture("overview");
