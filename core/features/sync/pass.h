@@ -1,6 +1,9 @@
 #pragma once
 #include <exception>
+#include <map>
 #include <span>
+#include <string>
+#include <utility>
 
 #include "core/features/sync/sync.h"
 
@@ -29,6 +32,20 @@ struct SyncPass {
 // push.cpp. Gives the refusal after which the pull runs all the same, or nothing; throws what ends the pass.
 std::exception_ptr push(SyncPass& pass);
 void pull(SyncPass& pass);  // pull.cpp
+
+// notes.cpp. Notes that the reader wrote on two computers before either heard of the other. Both texts are kept, by the
+// computer that sent its own later.
+class NotesApart {
+ public:
+  explicit NotesApart(cache::Cache& cache) : cache_(cache) {}
+  void see(std::span<const model::SyncOp> ops);  // what is new in the service's log, in its order
+  void join();
+
+ private:
+  using Notes = std::map<std::pair<std::string, std::string>, model::SyncOp>;  // the newest, by entity and field
+  cache::Cache& cache_;
+  Notes theirs_, ours_;
+};
 
 // statuses.cpp. A work's status at the service, which others may see, follows that in the library. Works whose status
 // may have changed are noted before the edits leave the queue or come in, and told once a pass has brought all changes.

@@ -21,8 +21,9 @@ void load_snapshot(SyncPass& pass) {
 
 // What follows the last page. A service that no longer knows where that was, as after its own restore, is asked for the
 // whole log: what is applied already changes nothing.
-model::SyncPage next_page(SyncPass& pass) {
+model::SyncPage next_page(SyncPass& pass, bool& is_whole_log) {
   const auto ask = [&](const std::optional<std::string>& cursor) {
+    is_whole_log |= !cursor;
     return pass.ask<model::SyncPage>({.address = api_client::page_address("/v1/sync/ops", cursor, page_size)});
   };
   const auto cursor = pass.account.cache->cursor();
@@ -57,11 +58,14 @@ void pull(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
   if (!cache.cursor() && cache.is_empty()) load_snapshot(pass);
   bool brings_book = pass.result.pulled > 0;
+  bool is_whole_log = false;
   std::set<core::Id> matched;
+  NotesApart notes(cache);
   std::set<std::string> cursors{cache.cursor().value_or("")};
   for (bool has_more = true; has_more;) {
     core::check(pass.stop);
-    const model::SyncPage page = next_page(pass);
+    const model::SyncPage page = next_page(pass, is_whole_log);
+    if (!is_whole_log) notes.see(page.ops);
     note_statuses(cache, page.ops);
     note_matched(cache, page.ops, matched);
     const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor);
@@ -71,6 +75,7 @@ void pull(SyncPass& pass) {
     has_more = page.has_more && cursors.insert(page.next_cursor).second;  // pages that lead in a circle end there
     brings_book |= std::ranges::any_of(page.ops, tells_of_book);
   }
+  notes.join();
   if (brings_book) link_lost_highlights(pass.account);
   for (const core::Id& book : matched) cache.record(keep_overtaken_read(pass.account, book));
 }

@@ -1,0 +1,103 @@
+#include "core/features/highlights/highlights.h"
+#include "core/sync/state.h"
+#include "tests/core/features/sync/pass.h"
+
+using support::Computer;
+using support::SyncService;
+
+namespace {
+
+// Two computers of one reader, who both have a note that begins with `first`.
+struct Notes : testing::Test {
+  SyncService service;
+  Computer desk{service}, train{service};
+  const std::string work = core::Id::random().text();
+
+  void write(Computer& computer, const char* text) {
+    desk.clock.advance(std::chrono::minutes(1)), train.clock.advance(std::chrono::minutes(1));
+    computer.cache().record({core::sync::set_field("shelved_work", work, "private_note", text)});
+  }
+  std::string on(Computer& computer) {
+    return core::sync::text_of(computer.cache().entity_state(work), "private_note").value_or("");
+  }
+  // Until no computer has anything new.
+  void sync() {
+    for (int round = 0; desk.pass().pulled + train.pass().pulled + desk.pass().pending + train.pass().pending; ++round)
+      ASSERT_LT(round, 4);
+  }
+};
+
+}  // namespace
+
+TEST_F(Notes, KeepBothTextsThatWereWrittenApart) {
+  const struct {
+    const char *first, *desk, *train, *both;  // the train's is the later one
+  } cases[] = {
+      {"", "Ask Ann", "Compare chapter 3", "Compare chapter 3\n\nAsk Ann"},
+      {"Tea", "Tea\nMilk\nJam", "Tea\nBread", "Tea\nBread\n\nMilk\nJam"},
+      {"Tea", "Tea and milk", "Tea and milk, but no sugar", "Tea and milk, but no sugar"},
+      {"Tea", "Tea and milk", "Tea", "Tea and milk"},
+      {"Tea", "Tea and milk", "", "Tea and milk"},
+      {"Tea", "", "Tea and milk", "Tea and milk"},
+  };
+  for (const auto& each : cases) {
+    for (const bool desk_is_first : {true, false}) {
+      write(desk, each.first);
+      sync();
+      write(desk, "A passing thought");
+      write(desk, each.desk);
+      write(train, each.train);
+      if (!desk_is_first) train.pass();
+      sync();
+      EXPECT_EQ(on(desk), each.both);
+      EXPECT_EQ(on(train), each.both);
+    }
+  }
+}
+
+TEST_F(Notes, AreReplacedByWhoeverKnowsTheOldText) {
+  for (int turn = 0; turn < 3; ++turn) {
+    write(desk, "From the desk");
+    sync();
+    write(train, "From the train");
+    sync();
+    EXPECT_EQ(on(desk), "From the train");
+  }
+  // The service has lost the place from which the library goes on, and sends the whole log.
+  service.follow([refused = false](support::Visit& visit, const auto&) mutable {
+    if (refused || !visit.query.contains("cursor")) return false;
+    SyncService::refuse(visit, 400, "invalid-cursor", "invalid_input");
+    return refused = true;
+  });
+  write(desk, "From the desk");
+  sync();
+  EXPECT_EQ(on(train), "From the desk");
+
+  // What the train wrote is no longer there: its disk was brought back from a backup.
+  write(desk, "Old");
+  desk.pass();
+  service.log.push_back(core::sync::set_field("shelved_work", work, "private_note", "New"));
+  service.log.back().op_id = core::Id::random();
+  service.log.back().hlc = model::Hlc{desk.clock.unix_ms() + 1, 0, train.cache().replica_id()}.text();
+  sync();
+  EXPECT_EQ(on(train), "New");
+}
+
+// The first note came in while the other one still waited.
+TEST_F(Notes, OfAHighlightAreKeptWithOneThatWaits) {
+  const core::Id id = features::create_highlight(*desk.accounts.current(), desk.clock, {{}, "A passage", {}}).id;
+  sync();
+  features::set_highlight_note(*desk.accounts.current(), id, "Ask Ann");
+  desk.pass();
+  train.clock.advance(std::chrono::minutes(1));
+  service.follow([&](support::Visit& visit, const auto&) {
+    if (visit.path == "/v1/sync/ops" && visit.method == "GET" && !train.cache().pending_summary().queued)
+      features::set_highlight_note(*train.accounts.current(), id, "Compare chapter 3");
+    return false;
+  });
+  train.pass();
+  service.follow({});
+  sync();
+  for (Computer* computer : {&desk, &train})
+    EXPECT_EQ(features::highlight(*computer->accounts.current(), id).note, "Compare chapter 3\n\nAsk Ann");
+}
