@@ -143,7 +143,7 @@ static View shelfNames(const model::BookSummary& book) {
 View MetadataForm::body() const {
   const model::BookSummary& book = editor->book;
   const std::string genres = core::joined(book.genres);
-  const View form = Form(
+  const View sections = Group(
       {Section({}, {Header{&library, book}}), community(library, book),
        If(!onSave, [&] { return Group({BookDevicesSection(library, book.id), BookReadingSection(library, book.id)}); }),
        BookHighlightsSection(library, book.id), details(*editor),
@@ -160,6 +160,7 @@ View MetadataForm::body() const {
            "Description",
            {field(*editor, {}, "description",
                   Field(text(*editor, &MetadataInput::description), {.from = 5, .to = 16}).label("Description"))})});
+  const View form = Form({sections.id(book.id.text())});  // the next book is shown from the same line on
 
   const bool dirty = editor->isDirty();
   const View bar = HStack({Button("Revert", [editor = editor] { editor->revert(); }).disabled(!dirty), Spacer(),

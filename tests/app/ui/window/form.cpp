@@ -26,6 +26,17 @@ TEST_F(MetadataFormTest, WhatIsTypedWithoutReturnIsSavedAndStaysWithItsBook) {
   EXPECT_EQ(page.find("Add tag").value, "");
 }
 
+TEST_F(MetadataFormTest, TheNextBookIsShownFromTheSameLineOn) {
+  library.browse.selectedBooks = Ids{book(1)};
+  Probe page(Inspector{library}, {300, 500});
+  const double top = page.find("Title").place.y;
+  page.scroll("Title", 300);
+  library.browse.selectedBooks = Ids{book(2)};
+  settle(page);
+  EXPECT_EQ(page.find("Title").value, "Winter Light");
+  EXPECT_LT(page.find("Title").place.y, top - 200);
+}
+
 TEST_F(MetadataFormTest, AWrongValueIsNamedBelowItsFieldAndCannotBeSaved) {
   library.browse.selectedBooks = Ids{book(1)};
   Probe page(Inspector{library}, {300, 1400});
