@@ -8,6 +8,7 @@
 #include "view/layout.h"
 #include "view/painting.h"
 #include "view/present.h"
+#include "view/semantics.h"
 #include "view/touch.h"
 
 namespace view {
@@ -212,7 +213,18 @@ static bool tap(Element& e, int clicks) {
   return found;
 }
 
+static std::string tooltipOf(const Element&);
+
+// What a reader takes for the same button, also when its view is made anew.
+static std::string identity(Element& e) {
+  std::string all = wordsOf(speakOf(e)) + tooltipOf(e);
+  for (const Element* x = &e; x; x = x->above()) all += '\n' + x->node->id;
+  return all;
+}
+
+// The second click of a double one presses only what the first has pressed, not what has come in its place.
 void Input::click(Stop at, int clicks) {
+  if (clicks > 1 && !first_clicked_.empty() && identity(*at.element) != first_clicked_) return;
   if (at.run >= 0 || !isEnabled(*at.element)) {
     press(*at.element, at.run);
     return;
@@ -248,7 +260,10 @@ void Input::letGo() {
   held_.reset();
 }
 
-bool Input::touch(const PointerEvent& event) { return finger_->take(event); }
+bool Input::touch(const PointerEvent& event) {
+  if (event.kind == PointerEvent::press && event.clicks == 1) first_clicked_.clear();  // it may become a drag
+  return finger_->take(event);
+}
 
 bool Input::pointer(const PointerEvent& event) {
   if (finger_->isDown() && event.kind != PointerEvent::press) return event.kind == PointerEvent::leave || touch(event);
@@ -277,6 +292,7 @@ bool Input::pressed(const PointerEvent& event) {
   letGo();
   Held held{.from = event.at};
   if (event.button == 1) held.target = target(event.at);
+  if (event.clicks == 1) first_clicked_ = held.target.element ? identity(*held.target.element) : "";
   Element* const lowest = uppermost(tree_, event.at, takesClicks);
   Element* takes_focus = nullptr;
   bool within_target = held.target.element;

@@ -135,6 +135,8 @@ class Input {
   std::map<const Element*, int> counters_;          // of `.focusWhen`, as last seen
   std::map<Element*, std::optional<Rect>> places_;  // of those with a PlaceAttribute, as last told
 
+  std::string first_clicked_;  // the identity of what was under the first click of a double one
+
   std::shared_ptr<Input*> alive_ = std::make_shared<Input*>(this);  // for timers
 };
 

@@ -74,6 +74,30 @@ TEST(Input, ASecondClickIsADoubleTapWhereThereIsOne) {
   EXPECT_EQ(log.take(), (Lines{"check", "check"}));
 }
 
+TEST(Input, ASecondClickPressesNothingThatHasComeInThePlaceOfTheFirst) {
+  Prop<int> pressed{0};
+  const auto button = [&](const char* name) { return Button(name, [&] { pressed = pressed + 1; }).tag("button"); };
+  const struct {
+    const char* what;
+    std::function<View()> make;
+    int expected;
+  } cases[] = {
+      {"built anew", [&] { return pressed % 2 ? ZStack({button("Next")}) : HStack({button("Next")}); }, 2},
+      {"another button", [&] { return button(pressed == 0 ? "Continue" : "Import"); }, 1},
+      {"an icon with another name",
+       [&] {
+         return Button(Icon("x"), [&] { pressed = pressed + 1; }).label(pressed == 0 ? "Hide" : "Show").tag("button");
+       },
+       1},
+      {"the next row", [&] { return button("Remove").id(std::to_string(pressed)); }, 1},
+  };
+  for (const auto& c : cases) {
+    pressed = 0;
+    Probe(Later{c.make}).doublePress("button");
+    EXPECT_EQ(*pressed, c.expected) << c.what;
+  }
+}
+
 TEST(Input, AButtonIsOnlyPressedWhereItWasHeld) {
   Log log;
   Probe page(HStack({Button("a", log("a")).tag("a"), Button("b", log("b"))}));

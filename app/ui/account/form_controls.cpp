@@ -74,17 +74,14 @@ static View primary(const ButtonState& button) {
 static View secondary(const ButtonState& button) {
   return wide(button, QvlColor::ink, QvlColor::ink.opacity(button.hovered ? 0.11 : 0.07));
 }
-View PressedOnce(const View& button) {
-  return button.onDoubleTap([] {});
-}
 View PrimaryButton(std::string title, Action action) {
-  return PressedOnce(Button(std::move(title), std::move(action)).buttonLook({primary}));
+  return Button(std::move(title), std::move(action)).buttonLook({primary});
 }
 View SecondaryButton(std::string title, Action action) {
-  return PressedOnce(Button(std::move(title), std::move(action)).buttonLook({secondary}));
+  return Button(std::move(title), std::move(action)).buttonLook({secondary});
 }
 View QuietButton(const std::string& text, const std::string& bold, Action action) {
-  return PressedOnce(Button(Text({{.text = text + " "}, {.text = bold, .weight = Weight::bold}}), std::move(action)))
+  return Button(Text({{.text = text + " "}, {.text = bold, .weight = Weight::bold}}), std::move(action))
       .buttonLook(PlainButton)
       .font(Subheadline)
       .color(QvlColor::inkSecondary)

@@ -18,8 +18,6 @@ struct FloatingField {
 
 View BackButton(Action);
 
-// A double click is one click: its second may meet the button that has come in the first one's place.
-View PressedOnce(const View& button);
 // The buttons of a form, as wide as its fields.
 View PrimaryButton(std::string title, Action);
 View SecondaryButton(std::string title, Action);

@@ -97,15 +97,18 @@ static View actions(OnboardingModel& m) {
   if (m.inBrowser())
     return BrowserActions(
         "Finish adding the passkey in your browser.", [&m] { m.openAgain(); }, [&m] { m.cancelPasskey(); });
-  const auto secondary = [&m](const std::string& title) {
-    return PressedOnce(Button(Text(title).fillWidth(), [&m] { m.secondary(); }))
+  const Action nothing = [] {};  // for a second click: the next step may have the same buttons
+  const auto secondary = [&](const std::string& title) {
+    return Button(Text(title).fillWidth(), [&m] { m.secondary(); })
         .buttonLook(PlainButton)
         .font(Body, Weight::medium)
         .color(QvlColor::inkSecondary)
+        .onDoubleTap(nothing)
         .disabled(m.busy)
         .tag("onboarding-secondary");
   };
   return PinnedActions(PrimaryButton(m.busy ? "Saving…" : m.screen->primary, [&m] { m.primary(); })
+                           .onDoubleTap(nothing)
                            .disabled(!m.canContinue())
                            .tag("onboarding-primary"),
                        If(m.screen->secondary, secondary));
