@@ -7,6 +7,7 @@
 #include <QMouseEvent>
 #include <QThread>
 
+#include "tests/view/qt/settle.h"
 #include "view/input.h"
 #include "view/qt/window.h"
 #include "view/touch.h"
@@ -14,10 +15,6 @@
 using namespace view;
 
 namespace {
-
-void settle() {
-  for (int i = 0; i < 20; ++i) QCoreApplication::processEvents();
-}
 
 // As a keyboard sends it: `code` is the key's place.
 void press(int key, const QString& text, Qt::KeyboardModifiers modifiers = {}, quint32 code = 0) {

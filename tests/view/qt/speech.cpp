@@ -4,6 +4,7 @@
 #include <QAccessible>
 #include <QApplication>
 
+#include "tests/view/qt/settle.h"
 #include "view/input.h"
 #include "view/qt/surface.h"
 #include "view/qt/window.h"
@@ -12,10 +13,6 @@
 using namespace view;
 
 namespace {
-
-void settle() {
-  for (int i = 0; i < 20; ++i) QCoreApplication::processEvents();
-}
 
 std::string after(Window& window, const char* key) {
   static_cast<SurfaceWidget*>(window.widget())->tree()->input().key(keyPress(key));

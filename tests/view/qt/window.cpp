@@ -16,6 +16,7 @@
 #include <QThread>
 #include <QToolTip>
 
+#include "tests/view/qt/settle.h"
 #include "view/input.h"
 #include "view/menu_row.h"
 #include "view/qt/surface.h"
@@ -25,10 +26,6 @@
 using namespace view;
 
 namespace {
-
-void settle() {
-  for (int i = 0; i < 20; ++i) QCoreApplication::processEvents();
-}
 
 void click(QWidget* widget, QPoint at) {
   for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
