@@ -7,6 +7,7 @@
 #include "app/ui/library/enrichment.h"
 #include "app/ui/phone/screens.h"
 #include "app/ui/reading/year.h"
+#include "app/ui/social/ages.h"
 #include "app/ui/social/profile_views.h"
 #include "view/touch.h"
 
@@ -47,6 +48,10 @@ struct OwnPage {
     });
   }
 };
+
+std::shared_ptr<ReadingYearModel> thisYear(LibraryModel& library) {
+  return library.clients.reading_year ? std::make_shared<ReadingYearModel>(library) : nullptr;
+}
 
 struct ProfileScreen {
   LibraryModel& library;
@@ -108,7 +113,9 @@ struct ProfileScreen {
     const bool isSeen = inSight;
     return onSight(ZStack({content()}).fill(), loadClubs)
         .background(QvlColor::paper)
-        .task(std::pair(*library.get<LibraryChanges>().count, isSeen),
+        .onChange(std::chrono::year_month_day(library.get<Minute>().today()).year(),
+                  [this] { year = thisYear(library); })
+        .task(std::tuple(*library.get<LibraryChanges>().count, isSeen, *year),
               [=] {
                 if (isSeen) loadYear();
               })
@@ -121,8 +128,6 @@ struct ProfileScreen {
 
 }  // namespace
 
-View PhoneProfileView(LibraryModel& library) {
-  return ProfileScreen{library, library.clients.reading_year ? std::make_shared<ReadingYearModel>(library) : nullptr};
-}
+View PhoneProfileView(LibraryModel& library) { return ProfileScreen{library, thisYear(library)}; }
 
 }  // namespace app

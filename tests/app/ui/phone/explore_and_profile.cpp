@@ -101,6 +101,9 @@ TEST_F(PhoneProfile, TheYearIsReadAgainOnReturnAndAfterChangesInSight) {
   library.get<LibraryChanges>().rise();
   settle();
   EXPECT_TRUE(page.has("Set a Goal"));
+  const int next = fakes.reading_year.years.begin()->first + 1;
+  computer.clock.advance(std::chrono::hours(24 * 366)), computer.wait(std::chrono::minutes(1)), settle();
+  EXPECT_TRUE(says(page, std::to_string(next) + " READING"));
 }
 
 TEST_F(PhoneProfile, TheMenuSetsGoalAndSpoilersAndSignsOut) {
