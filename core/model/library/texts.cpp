@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "core/base/ascii.h"
+#include "core/base/ids.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/base/words.h"
@@ -227,8 +228,9 @@ std::vector<BookFact> facts(const BookSummary& book) {
   if (about.published) facts.push_back({"Published", friendly_date(*about.published)});
   if (about.language) facts.push_back({"Language", language_name(*about.language)});
   for (const Identifier& identifier : about.identifiers) {
-    if (identifier.scheme.kind != IdentifierScheme::uuid)
-      facts.push_back({identifier_label(identifier.scheme), identifier.value});
+    if (identifier.scheme.kind == IdentifierScheme::uuid || core::Id::parse(identifier.value)) continue;
+    const BookFact fact{identifier_label(identifier.scheme), identifier.value};
+    if (!std::ranges::count(facts, fact)) facts.push_back(fact);  // calibre writes an ASIN under two names
   }
 
   std::string file = book.media_type ? format_label(*book.media_type) : "";

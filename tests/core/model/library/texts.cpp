@@ -57,6 +57,8 @@ TEST(BookTexts, FactsLeaveOutWhatIsNotKnown) {
   book.metadata.published = "2024";
   book.metadata.language = "en-GB";
   book.metadata.identifiers = {{{IdentifierScheme::uuid, ""}, "1"},
+                               {{IdentifierScheme::other, "calibre"}, "0f0e9b5c-5f0a-4d4c-8d5e-3d1f0a9b7c11"},
+                               {{IdentifierScheme::other, "goodread"}, "2"},
                                {{IdentifierScheme::other, "goodread"}, "2"},
                                {{IdentifierScheme::other, "unknown"}, "3"}};
   EXPECT_EQ(facts(book), (std::vector<BookFact>{{"Published", "2024"},
