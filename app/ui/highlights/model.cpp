@@ -7,6 +7,7 @@
 #include "app/ui/library/enrichment.h"
 #include "app/ui/library/leave_question.h"
 #include "core/base/text.h"
+#include "core/model/reading/notes.h"
 
 namespace app {
 
@@ -86,6 +87,13 @@ void HighlightsModel::list() {
 }
 
 void HighlightsModel::setItems(Highlights found) {
+  // What another computer has written since joins what is being typed.
+  for (const auto& [id, text] : std::map(typed_.peek())) {
+    const Highlight* const known = find(id);
+    const auto now = std::ranges::find(found, id, &Highlight::id);
+    if (known && now != found.end() && now->note != known->note)
+      note(*known).set(model::joined_notes(text, now->note.value_or("")));
+  }
   items.edit([&](Highlights& now) { now.swap(found); });
   if (found.size() > 2'000) freeing_.run({}, [old = std::move(found)](const core::Stop&) mutable { old = {}; });
 }

@@ -8,6 +8,7 @@
 #include "core/base/time.h"
 #include "core/interface/reading.h"
 #include "core/model/library/texts.h"
+#include "core/model/reading/notes.h"
 #include "view/dates.h"
 
 namespace app {
@@ -32,10 +33,11 @@ void ReadsModel::load() {
     return library_.account.presentError(found.error(), true);
   }
   reads = found->reads;
-  // An unchanged note is left alone, with the blank that was just typed behind it.
+  // An unchanged note is left alone, with the blank that was just typed behind it. What another computer has written
+  // since joins what is being typed.
   if (const std::string stored = found->personal.private_note.value_or("");
       !is_saving_ && stored != saved_note_.peek()) {
-    if (!noteChanged()) note = stored;
+    note = noteChanged() ? model::joined_notes(note, stored) : stored;
     saved_note_ = stored;
   }
   isLoaded = true;

@@ -1,11 +1,10 @@
-#include <algorithm>
 #include <string>
 #include <tuple>
 #include <utility>
 
 #include "core/base/log.h"
-#include "core/base/text.h"
 #include "core/features/sync/pass.h"
+#include "core/model/reading/notes.h"
 #include "core/sync/op.h"
 
 namespace features {
@@ -30,19 +29,6 @@ bool is_here(const cache::Cache& cache, const SyncOp& op) {
   return field != fields.end() && field->second.hlc.text() >= op.hlc;
 }
 
-// The newer text, and below it what only the older one says.
-std::string together(const std::string& newer, const std::string& older) {
-  if (older.contains(newer)) return older;
-  std::string both = newer, gap = "\n\n";
-  for (std::size_t at = 0; at < older.size();) {
-    const std::size_t end = std::min(older.find('\n', at), older.size());
-    const std::string line(core::trim(std::string_view(older).substr(at, end - at)));
-    if (!both.contains(line)) both += std::exchange(gap, "\n") + line;
-    at = end + 1;
-  }
-  return both;
-}
-
 }  // namespace
 
 void NotesApart::see(std::span<const SyncOp> ops) {
@@ -63,7 +49,7 @@ void NotesApart::join() {
   for (const auto& [note, own] : ours_) {
     const SyncOp& other = theirs_.at(note);
     const auto& [older, newer] = is_newer(own, other) ? std::tie(other, own) : std::tie(own, other);
-    const std::string text = together(text_of(newer), text_of(older));
+    const std::string text = model::joined_notes(text_of(newer), text_of(older));
     if (text != text_of(newer)) try {
         cache_.record({core::sync::set_field(own.entity, own.entity_id, *own.field, text)});
       } catch (const core::Failure& error) {

@@ -57,6 +57,17 @@ TEST_F(HighlightsWindow, ANoteIsStoredWhenItsDetailGoesOrComesBackWithIt) {
   EXPECT_EQ(stored[1].note, "Second");
 }
 
+TEST_F(HighlightsWindow, WhatAnotherComputerWroteJoinsANoteThatIsBeingTyped) {
+  select(1);
+  page.type("highlight-note", "Good");
+  stored[0].note = "Ask Ann";
+  model.reload();
+  rest();
+  EXPECT_EQ(page.find("highlight-note").value, "Good\n\nAsk Ann");
+  select(2);
+  EXPECT_EQ(stored[0].note, "Good\n\nAsk Ann");
+}
+
 TEST_F(HighlightsWindow, TheAddSheetClosesOnlyWhenItsHighlightIsStored) {
   go(highlightsItem({HighlightScope::book, book(2)}));
   fakes.library.errors["createHighlight"] = full;

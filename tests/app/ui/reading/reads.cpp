@@ -82,6 +82,17 @@ TEST_F(Reads, ARefusedNoteComesBackWithItsPageAndHoldsUpTheSignOut) {
   EXPECT_EQ(stored, "Short");
 }
 
+TEST_F(Reads, WhatAnotherComputerWroteJoinsANoteThatIsBeingTyped) {
+  stored = "Old";
+  open();
+  window.type("Private note", "Old, but good");
+  stored = "Ask Ann";
+  changed();
+  EXPECT_EQ(window.find("Private note").value, "Old, but good\n\nAsk Ann");
+  close();
+  EXPECT_EQ(stored, "Old, but good\n\nAsk Ann");
+}
+
 TEST_F(Reads, NotesAndShelvesGoWithTheMatch) {
   const core::Id other = fakes::id(900);
   fakes.library.book(id).work_id.reset();
