@@ -92,11 +92,17 @@ class Undo final : public interface::UndoClient {
       Ids members;
       for (const Id& book : std::set(books.begin(), books.end()))
         if (std::ranges::count(library_book(account, book).collections, collection)) members.push_back(book);
+      std::optional<Id> shelf;
+      for (const model::MyShelf& one : custom_shelves(account))
+        if (one.name == collection) shelf = one.id;
       set_collection(account, members, collection, false);
       return offer(account, model::RemovedFromCollection{members, collection}, assistive, [=](Account& account) {
         Ids books = members;
         std::erase_if(books, [&](const Id& book) { return !account.cache->book(book); });
-        set_collection(account, books, collection, true);
+        std::string name = collection;
+        for (const model::MyShelf& one : custom_shelves(account))
+          if (shelf && one.id == shelf) name = one.name;  // it was renamed meanwhile
+        set_collection(account, books, name, true);
       });
     });
   }

@@ -7,6 +7,7 @@
 #include "core/interface/highlights.h"
 #include "core/interface/library.h"
 #include "core/interface/reading.h"
+#include "core/interface/shelves.h"
 #include "core/sync/edits.h"
 #include "tests/core/features/desk.h"
 
@@ -100,6 +101,16 @@ TEST_F(Undo, BringsBackEveryFieldMembershipAndDate) {
   EXPECT_EQ(failure(client.deleteBooksUndoable({Id::random()}, false)), "That book is no longer in your library.");
   EXPECT_EQ(failure(client.deleteShelfUndoable(Id::random(), false)), "That shelf is gone.");
   EXPECT_EQ(client.currentUndo(), std::nullopt);
+}
+
+TEST_F(Undo, PutsABookBackOnItsShelfThoughThatHasAnotherNameByNow) {
+  const Id emma = add_book({{"title", "Emma"}});
+  get(clients.custom_shelves->createCustomShelf("Austen", {}, {}));
+  get(clients.core->setCollection({emma}, "Austen", true));
+  const UndoToast toast = get(client.removeFromCollectionUndoable({emma}, "Austen", false));
+  get(clients.custom_shelves->updateCustomShelf("Austen", {.name = "Regency"}));
+  get(client.undo(toast.id));
+  EXPECT_EQ(get(clients.core->book(emma)).collections, std::vector<std::string>{"Regency"});
 }
 
 TEST_F(Undo, OnlyTheNewestCanBeTakenBackAndTheOthersAreMadeFinal) {
