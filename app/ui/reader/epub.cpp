@@ -20,6 +20,11 @@ std::optional<std::string> textOf(const Value& value) {
   return value.text() ? std::optional(*value.text()) : std::nullopt;
 }
 
+bool says(const Value& message, const char* member, std::string_view word) {
+  const std::string* const text = message[member].text();
+  return text && *text == word;
+}
+
 std::string optionsOf(const ReaderSettings& settings) {
   const ReaderColours colours = coloursOf(settings.theme);
   Value::Object marks;
@@ -48,7 +53,12 @@ class Epub : public std::enable_shared_from_this<Epub> {
     this->page->onMessage = [this](const std::string& json) {
       Value message;
       json::Error error;
-      if (json::decode(json, message, error) && message["document"].natural() == document_) heard(message);
+      if (!json::decode(json, message, error)) return;
+      const auto document = message["document"].natural();
+      if (document == document_)
+        heard(message);
+      else if (document && document == passed_ && says(message, "type", "edge"))
+        turn(says(message, "dir", "next"));
     };
     this->page->onLoaded = [this](bool ok) { loaded(ok); };
     model_->selectionAction = [this](std::optional<std::string> colour, bool withNote) {
@@ -93,6 +103,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
 
   void open(std::uint32_t spine) {
     spine_ = spine;
+    passed_.reset();
     ++document_;
     ++painting_;
     text_.reset();
@@ -186,10 +197,6 @@ class Epub : public std::enable_shared_from_this<Epub> {
   void heard(const Value& message) {
     const std::string* const type = message["type"].text();
     if (!type || !isLaidOut()) return;
-    const auto says = [&](const char* member, std::string_view word) {
-      const std::string* const text = message[member].text();
-      return text && *text == word;
-    };
     if (*type == "position") {
       reported(message);
       if (phase.peek() == Phase::shown) turnOn();
@@ -200,18 +207,18 @@ class Epub : public std::enable_shared_from_this<Epub> {
     } else if (*type == "edge") {
       const int left = std::exchange(turns_, 0);  // they go on in the chapter beside
       const std::uint64_t document = document_;
-      model_->spineEdge(says("dir", "next"));
-      if (document != document_) turns_ = left;
+      model_->spineEdge(says(message, "dir", "next"));
+      if (document != document_) turns_ = left, passed_ = document;
     } else if (*type == "tap") {
-      if (says("zone", "left") || says("zone", "right"))
-        model_->turnTo(says("zone", "left") ? ReaderModel::left : ReaderModel::right);
+      if (says(message, "zone", "left") || says(message, "zone", "right"))
+        model_->turnTo(says(message, "zone", "left") ? ReaderModel::left : ReaderModel::right);
       else
         model_->toggleChrome();
     } else if (*type == "swipe") {
-      model_->turnTo(says("dir", "next") ? ReaderModel::right : ReaderModel::left);
+      model_->turnTo(says(message, "dir", "next") ? ReaderModel::right : ReaderModel::left);
     } else if (*type == "leave") {
       model_->chromeVisible = true;
-      page->passTab(says("dir", "prev"));
+      page->passTab(says(message, "dir", "prev"));
     } else if (*type == "mark") {
       if (const std::string* id = message["id"].text()) model_->editHighlight(core::Id::parse(*id));
     } else if (*type == "selection") {
@@ -282,11 +289,12 @@ class Epub : public std::enable_shared_from_this<Epub> {
 
   const std::shared_ptr<ReaderModel> model_;
   const std::shared_ptr<interface::ReaderBook> book_;
-  int serial_ = 0;               // of the last navigation followed
-  std::uint32_t spine_ = 0;      // of the document that is open, or is being opened
-  std::uint64_t document_ = 0;   // counts them; messages of an earlier one are dropped
-  std::string target_ = "null";  // where to go in it, or where the reader is there
-  int turns_ = 0;                // of pages, asked for while it was loading; below 0: back
+  int serial_ = 0;                       // of the last navigation followed
+  std::uint32_t spine_ = 0;              // of the document that is open, or is being opened
+  std::uint64_t document_ = 0;           // counts them; messages of an earlier one are dropped
+  std::optional<std::uint64_t> passed_;  // the document whose edge led here. Turns past it may still come from there
+  std::string target_ = "null";          // where to go in it, or where the reader is there
+  int turns_ = 0;                        // of pages, asked for while it was loading; below 0: back
   std::optional<std::string> text_;
   int painting_ = 0;        // the newest wins
   bool is_at_end_ = false;  // as reported last

@@ -277,6 +277,11 @@ TEST_F(Epub, PagesTurnedDuringALoadAreTurnedAfterIt) {
   while (page->is_loading || !page->messages.empty()) page->is_loading ? page->end(true) : page->hear();
   EXPECT_EQ(page->shown, "chapter3.xhtml");
   EXPECT_EQ(page->page, 2u);
+
+  for (int i = 0; i < 5; ++i) model->previous();  // before the page has told that its chapter ends
+  while (page->is_loading || !page->messages.empty()) page->messages.empty() ? page->end(true) : page->hear();
+  EXPECT_EQ(page->shown, "chapter1.xhtml");
+  EXPECT_EQ(page->page, 2u);
 }
 
 TEST_F(Epub, ASelectionMadeBeforeTheTextIsKnownBecomesAMarkToo) {
