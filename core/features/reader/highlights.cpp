@@ -61,6 +61,24 @@ std::size_t find_text(std::string_view text, std::string_view passage, std::size
   return found ? static_cast<std::size_t>(static_cast<const char*>(found) - text.data()) : text.npos;
 }
 
+// The view knows better where lines and paragraphs end, but may show small letters as capitals.
+std::string with_breaks_of(std::string_view shown, std::string_view selected, std::string_view passage) {
+  const std::string letters = squash(shown);
+  if (core::length(letters) != core::length(passage) || core::lower(letters) != core::lower(passage))
+    return std::string(core::trim(selected));
+  std::string text;
+  for (std::size_t at = 0, of_passage = 0; at < shown.size();) {
+    const std::size_t before = at;
+    core::next_character(shown, at);
+    const std::string_view character = shown.substr(before, at - before);
+    if (squash(character).empty())
+      text += character;
+    else
+      core::append(text, core::next_character(passage, of_passage));
+  }
+  return std::string(core::trim(text));
+}
+
 std::optional<std::uint32_t> segment_of(const ReaderSession& session, const model::Locator& place) {
   if (session.book.format == ReaderFormat::pdf) return place.page;
   const auto known = place.href ? session.publication().spine_index(*place.href) : std::nullopt;
@@ -159,9 +177,7 @@ ReaderMark create_reader_highlight(service::Account& account, const core::Clock&
   const std::string_view selected = rest.substr(0, until_end.size() - before.size());
   const std::string passage = squash(selected);
   if (passage.empty()) throw invalid("selection", "Select some text to highlight.");
-  // The view knows better where lines and paragraphs end.
-  const bool is_same = selection.text && squash(*selection.text) == passage;
-  made.text = core::trim(is_same ? std::string_view(*selection.text) : selected);
+  made.text = with_breaks_of(selection.text.value_or(""), selected, passage);
   if (made.text.size() > core::sync::longest_text)
     throw invalid("selection", "That passage is too long to highlight. Select less.");
 

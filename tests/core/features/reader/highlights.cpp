@@ -91,8 +91,8 @@ TEST_F(ReaderHighlights, SelectionIsPaintedWhereItWasMade) {
   EXPECT_DOUBLE_EQ(place.prog, 26.0 / 37);
   EXPECT_EQ(place.text.value().after, ". And no.");
 
-  // The view's text counts only when it is the selected one.
-  EXPECT_EQ(select(*session, {1, text, 3, 10, "No,\nno", {}}).text, "No,\nno");
+  // The view's line breaks count only when its text is the selected one, maybe shown in capitals.
+  EXPECT_EQ(select(*session, {1, text, 3, 10, "NO,\nNO", {}}).text, "No,\nno");
   EXPECT_EQ(select(*session, {1, text, 3, 10, "Yes", {}}).text, "No,  no");
 }
 
