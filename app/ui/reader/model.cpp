@@ -447,9 +447,20 @@ void ReaderModel::marks(std::uint32_t segment, std::string text,
   job_.run(book.peek()->highlightMarks(segment, std::move(text)),
            [this, answer = std::move(answer)](core::Result<std::vector<model::ReaderMark>> found) {
              if (!found) return answer({});
-             for (const model::ReaderMark& mark : *found) drawn_[mark.highlight_id] = mark;
+             for (const model::ReaderMark& mark : *found) drawn_[mark.highlight_id] = mark, takeUp(mark);
              answer(std::move(*found));
            });
+}
+
+// What was written to it meanwhile in the library's window, or on another computer, goes on in an editor left open.
+void ReaderModel::takeUp(const model::ReaderMark& stored) {
+  if (!editing.peek() || editing.peek()->highlight_id != stored.highlight_id) return;
+  const std::string written = stored.note.value_or(""), typed = note.peek();
+  if (!hasNewNote())
+    note = written;
+  else if (stored.note != editing.peek()->note && !typed.contains(written))
+    note = typed + "\n\n" + written;
+  editing = stored;
 }
 
 void ReaderModel::highlight(model::ReaderSelection selection, std::optional<std::string> colour, bool withNote) {

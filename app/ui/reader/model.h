@@ -153,6 +153,7 @@ class ReaderModel {
   const T* shown() const;                 // by the notice
   void acted(const core::Result<void>&);  // what its button did
   void edit(const model::ReaderMark&, bool withNote);
+  void takeUp(const model::ReaderMark&);
   void change(const core::Id& highlight, const std::function<void(model::ReaderMark&)>&);
   void highlightsChanged(const core::Result<void>&);
 

@@ -444,6 +444,23 @@ TEST_F(Reader, AClosingBookKeepsTheNoteThatIsBeingTyped) {
   EXPECT_EQ(closed, 1);
 }
 
+TEST_F(Reader, AnEditorLeftOpenLosesNothingThatIsWrittenElsewhere) {
+  auto reader = open();
+  highlight(*reader);
+  const auto write = [&](const char* text) {
+    fakes.library.highlights.at(0).note = text;
+    reader->marks(0, "the salt road", [](const auto&) {});
+    loop.run_steps();
+  };
+  write("Where they met");
+  EXPECT_EQ(reader->note, "Where they met");
+  reader->note = "Where they met again";
+  write("By the sea");
+  reader->endEditing();
+  loop.run_steps();
+  EXPECT_EQ(fakes.library.highlights.at(0).note, "Where they met again\n\nBy the sea");
+}
+
 // As when the account changes: nobody is told of an error, and everything can be asked for again.
 TEST_F(Reader, WhatIsCancelledCanBeginAgain) {
   const core::CoreError cancelled{.message = "Cancelled", .is_cancelled = true};
