@@ -623,7 +623,7 @@ void Input::gone(Element& e) {
   counters_.erase(&e);
   covered_.erase(&e);
   std::erase_if(covered_, [&e](const auto& layer) { return layer.second.element == &e; });
-  if (entered_ == &e) entered_ = nullptr;
+  if (entered_ == &e) entered_ = e.above();
   places_.erase(&e);
   if (const auto at = std::find(hovered_.begin(), hovered_.end(), &e); at != hovered_.end()) {
     hovered_.erase(at);
@@ -644,6 +644,12 @@ void Input::gone(Element& e) {
     const Rect place = canvasPlace(e);
     focus(nullptr);
     lost_ = place;
+  }
+  const Element* all = &e;
+  while (lost_ && all->above()) all = all->above();
+  if (lost_ && e.place.w >= all->place.w && e.place.h > all->place.h / 2) {  // with all that was beside the focus
+    lost_.reset();
+    entered_ = e.above();
   }
 }
 

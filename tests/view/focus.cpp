@@ -82,6 +82,23 @@ TEST(Focus, AfterTheFocusedRowHasGoneTabGoesOnFromThere) {
   EXPECT_EQ(focused(page), "c") << "which is above the last one, and not one at the side";
 }
 
+TEST(Focus, TabBeginsAtTheTopOfAPageThatTakesTheWholePlaceOfAnother) {
+  Prop<bool> inside{false};
+  struct Door {
+    Prop<bool>* inside;
+    View body() const {
+      const View form = VStack({Filled({}, Clear).frame(10, 400), Button("sign in", [this] { *inside = true; })});
+      const View home = VStack({Button("first", [] {}), Filled({}, Clear).frame(10, 400), Button("last", [] {})});
+      const View page = inside->get() ? home.fill().id("home") : form.fill().id("form");
+      return VStack({Button("menu", [] {}), ZStack({page})});
+    }
+  };
+  Probe page(Door{&inside});
+  page.key("Tab").key("Tab");
+  ASSERT_EQ(focused(page), "sign in");
+  EXPECT_EQ(focused(page.key("Return").key("Tab")), "first");
+}
+
 TEST(Focus, TabBeginsInAPageThatComesUpAndReturnsWithTheOneBelow) {
   struct Pair {
     Prop<std::size_t>* shown;
