@@ -297,13 +297,18 @@ void Speech::update() {
   for (const std::string& words : std::exchange(announced_, {})) announce(words);
 }
 
+static bool isInList(const Thing* thing) {
+  while (thing && thing->said.role != Role::list) thing = thing->above;
+  return thing;
+}
+
 Thing* Speech::sync(const Spoken& s, Thing* parent) {
   Thing*& thing = things_[{s.element, s.run}];
   const bool fresh = !thing;
   if (fresh) {
     thing = new Thing(*this, s.element);
     thing->born = round_;
-    if (s.heading && title_.empty()) title_ = s.label;
+    if (s.heading && title_.empty() && !isInList(parent)) title_ = s.label;
     QAccessible::registerAccessibleInterface(thing);
   }
   Thing* const now = thing;

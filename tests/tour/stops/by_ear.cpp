@@ -4,7 +4,7 @@
 const tour::Stops stops([](tour::Tour& tour) {
   tour.wait_for("create-account").listen("welcome");
   tour.press("create-account").wait_for("Your name").listen("create account").press("Back").create_account();
-  tour.add_sample_books().resize(1200, 1000).listen("books");
+  tour.hear("appears Timeline").add_sample_books().resize(1200, 1000).listen("books");
 
   tour.press("New Shelf…")
       .hear("focus Name")
