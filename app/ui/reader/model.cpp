@@ -7,6 +7,7 @@
 #include "app/ui/design/links.h"
 #include "app/ui/design/texts.h"
 #include "core/base/text.h"
+#include "core/model/reading/notes.h"
 
 namespace app {
 
@@ -455,11 +456,10 @@ void ReaderModel::marks(std::uint32_t segment, std::string text,
 // What was written to it meanwhile in the library's window, or on another computer, goes on in an editor left open.
 void ReaderModel::takeUp(const model::ReaderMark& stored) {
   if (!editing.peek() || editing.peek()->highlight_id != stored.highlight_id) return;
-  const std::string written = stored.note.value_or(""), typed = note.peek();
-  if (!hasNewNote())
+  if (const std::string written = stored.note.value_or(""); !hasNewNote())
     note = written;
-  else if (stored.note != editing.peek()->note && !typed.contains(written))
-    note = typed + "\n\n" + written;
+  else if (stored.note != editing.peek()->note)
+    note = model::joined_notes(note, written);
   editing = stored;
 }
 
