@@ -64,8 +64,8 @@ void DevicesModel::refresh() {
     if (isPulling && running()->deviceID == device.id) device.busy = true;  // also between two books
     const Device* const before = find(device.id);
     const bool isNew = !before || before->state != DeviceState::ready || (before->is_listed && !device.is_listed);
-    if (isNew && !device.is_listed && device.can(&Capabilities::list_books))
-      chores_[device.id].insert(Activity::listing);
+    if (isNew && device.can(&Capabilities::list_books))  // it may be listed since another account was signed in
+      chores_[device.id].insert(device.is_listed ? Activity::pulling : Activity::listing);
     if (isNew && device.can(&Capabilities::read_annotations)) chores_[device.id].insert(Activity::importingHighlights);
   }
   devices = now;

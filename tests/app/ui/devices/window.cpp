@@ -68,9 +68,9 @@ TEST(DevicesAtTheStart, NothingIsTakenFromAReaderBeforeTheLibraryIsHereAndAllAga
   const core::CoreError away{.category = core::ErrorCategory::unavailable, .message = "Away."};
   fakes.library.errors["sync"] = away;
   fakes.devices.plug("kobo", "Kobo");
-  AppModel root{fakes.clients(), computer.surroundings()};
+  std::optional<AppModel> root(std::in_place, fakes.clients(), computer.surroundings());
   const auto sync = [&] {
-    root.library.peek()->sync.start();
+    root->library.peek()->sync.start();
     for (int i = 0; i < 20; ++i) loop.run_steps();
   };
   sync();
@@ -81,6 +81,11 @@ TEST(DevicesAtTheStart, NothingIsTakenFromAReaderBeforeTheLibraryIsHereAndAllAga
   fakes.library.errors["sync"] = away;
   sync();
   fakes.library.errors.clear();
+  jobs.clear();
+  sync();
+  EXPECT_EQ(jobs, (Jobs{"syncWithLibrary kobo", "importHighlights kobo"}));
+
+  root.emplace(fakes.clients(), computer.surroundings());  // somebody else signs in, with the reader still plugged in
   jobs.clear();
   sync();
   EXPECT_EQ(jobs, (Jobs{"syncWithLibrary kobo", "importHighlights kobo"}));
