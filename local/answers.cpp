@@ -31,7 +31,7 @@ std::string percent_decoded(std::string_view text) {
 
 Refused refused(std::uint16_t status, std::string_view type, core::ErrorCategory category, std::string detail) {
   return {{.type = "/problems/" + std::string(type),
-           .title = "Refused",
+           .title = "That didn't work",
            .status = status,
            .detail = std::move(detail),
            .category = category}};

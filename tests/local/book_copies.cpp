@@ -66,7 +66,7 @@ TEST_F(BookCopies, UploadedBooksShowWhatTheirFilesSay) {
 
   core::write_file(folder / "empty.txt", "");
   EXPECT_EQ(failure(clients.core->importFile(folder / "empty.txt", [](model::Progress) {})),
-            "Refused: the file is empty");
+            "That didn't work: the file is empty");
 }
 
 TEST_F(BookCopies, AreMadeWhenTheyAreAskedFor) {
