@@ -109,7 +109,8 @@ JOIN (
     order += " LIMIT ?2";
     values.emplace_back(*limit);
   }
-  auto found = read_books(*lists_.lock(), hits + order, values);
+  std::vector<model::BookSummary> found;
+  if (!is_written_without_spaces(words)) found = read_books(*lists_.lock(), hits + order, values);
   if (!found.empty()) return found;
   // The index takes accents from letters, but "ł" is no "l" to it, and "ß" no "ss".
   model::query::And all;

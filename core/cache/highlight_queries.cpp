@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
+#include "core/base/folded.h"
 #include "core/base/log.h"
 #include "core/base/text.h"
 #include "core/cache/cache.h"
@@ -72,7 +74,8 @@ std::string_view order_of(const model::HighlightQuery& query, bool is_search) {
   return "h.id";
 }
 
-Selection select(const model::HighlightQuery& query) {
+// The index takes accents from letters, but "ł" is no "l" to it, and "ß" no "ss": `by_letters` reads all texts instead.
+Selection select(const model::HighlightQuery& query, bool by_letters) {
   Selection selection;
   const auto need = [&](std::string_view condition) {
     selection.conditions.append(selection.conditions.empty() ? "" : " AND ").append(condition);
@@ -85,7 +88,12 @@ Selection select(const model::HighlightQuery& query) {
   std::string match = match_text(query.search.value_or(""));
   const bool is_search = !match.empty();
   need(is_search || query.tag ? "+h.live = 1" : "h.live = 1");
-  if (is_search) {
+  if (is_search && by_letters) {
+    selection.joins = " JOIN highlights_fts_content x ON x.c0 = h.id";
+    for (const auto word : std::views::split(*query.search, ' '))
+      need_text("instr(folded(lower(c1 || ' ' || c2 || ' ' || c3 || ' ' || c4)), ?)",
+                core::folded(std::string_view(word)));
+  } else if (is_search) {
     selection.joins = " JOIN highlights_fts x ON x.id = h.id";
     need_text("highlights_fts MATCH ?", std::move(match));
   }
@@ -102,8 +110,30 @@ Selection select(const model::HighlightQuery& query) {
   if (query.has_note)
     need(*query.has_note ? "json_valid(h.doc) AND json_extract(h.doc, '$.note') IS NOT NULL"
                          : "json_valid(h.doc) AND json_extract(h.doc, '$.note') IS NULL");
-  selection.order = order_of(query, is_search);
+  selection.order = order_of(query, is_search && !by_letters);
   return selection;
+}
+
+std::vector<Highlight> list(core::Database& database, const model::HighlightQuery& query, const Selection& selection) {
+  const auto statement = [&](const std::string& wanted) {
+    return "SELECT " + wanted + " FROM highlights h" + selection.joins + " WHERE " + selection.conditions +
+           " ORDER BY " + selection.order;
+  };
+  if (query.order != HighlightOrder::shuffled) {
+    const std::string first = query.limit ? " LIMIT " + std::to_string(*query.limit) : "";
+    return read_all(database.start(statement(highlight_columns) + first, selection.values()));
+  }
+
+  std::vector<std::pair<std::uint64_t, std::string>> shuffled;
+  for (core::Statement row = database.start(statement("h.id"), selection.values()); row.next();)
+    shuffled.emplace_back(core::sync::shuffle_key(query.shuffle_seed, row.text(0)), row.text(0));
+  std::ranges::sort(shuffled);
+  std::vector<Highlight> highlights;
+  for (const auto& [key, id] : shuffled) {
+    if (highlights.size() == query.limit) break;
+    if (auto highlight = find(database, id)) highlights.push_back(std::move(*highlight));
+  }
+  return highlights;
 }
 
 }  // namespace
@@ -111,27 +141,11 @@ Selection select(const model::HighlightQuery& query) {
 std::optional<Highlight> Cache::highlight(const Id& id) const { return find(*lookups_.lock(), id.text()); }
 
 std::vector<Highlight> Cache::list_highlights(const model::HighlightQuery& query) const {
-  const Selection selection = select(query);
-  const auto statement = [&](const std::string& wanted) {
-    return "SELECT " + wanted + " FROM highlights h" + selection.joins + " WHERE " + selection.conditions +
-           " ORDER BY " + selection.order;
-  };
   auto database = lists_.lock();
-  if (query.order != HighlightOrder::shuffled) {
-    const std::string first = query.limit ? " LIMIT " + std::to_string(*query.limit) : "";
-    return read_all(database->start(statement(highlight_columns) + first, selection.values()));
-  }
-
-  std::vector<std::pair<std::uint64_t, std::string>> shuffled;
-  for (core::Statement row = database->start(statement("h.id"), selection.values()); row.next();)
-    shuffled.emplace_back(core::sync::shuffle_key(query.shuffle_seed, row.text(0)), row.text(0));
-  std::ranges::sort(shuffled);
-  std::vector<Highlight> highlights;
-  for (const auto& [key, id] : shuffled) {
-    if (highlights.size() == query.limit) break;
-    if (auto highlight = find(*database, id)) highlights.push_back(std::move(*highlight));
-  }
-  return highlights;
+  std::vector<Highlight> found;
+  if (!is_written_without_spaces(query.search.value_or(""))) found = list(*database, query, select(query, false));
+  if (found.empty() && query.search) found = list(*database, query, select(query, true));
+  return found;
 }
 
 std::vector<Highlight> Cache::highlights_with_key_prefix(std::string_view prefix) const {

@@ -1,5 +1,7 @@
 #include "core/cache/text.h"
 
+#include <utility>
+
 #include "core/base/folded.h"
 #include "core/base/text.h"
 
@@ -34,6 +36,22 @@ std::string match_text(std::string_view words) {
   }
   if (is_inside) match += "\"*";
   return match;
+}
+
+bool is_written_without_spaces(std::string_view words) {
+  constexpr std::pair<char32_t, char32_t> scripts[] = {
+      {0x0E00, 0x0EFF},    // Thai, Lao
+      {0x1000, 0x109F},    // Burmese
+      {0x1780, 0x17FF},    // Khmer
+      {0x2E80, 0x9FFF},    // Japanese, Chinese
+      {0x20000, 0x3FFFF},  // rare Chinese
+  };
+  for (std::size_t at = 0; at < words.size();) {
+    const char32_t character = core::next_character(words, at);
+    for (const auto& [first, last] : scripts)
+      if (character >= first && character <= last) return true;
+  }
+  return false;
 }
 
 }  // namespace cache

@@ -12,4 +12,7 @@ std::string sort_key(std::string_view title);  // folded, without "the", "a" or 
 // is taken as a search operator.
 std::string match_text(std::string_view words);
 
+// Japanese, Thai and others put no spaces between words, so one may stand within what the text index takes for a word.
+bool is_written_without_spaces(std::string_view words);
+
 }  // namespace cache

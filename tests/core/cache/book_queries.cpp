@@ -128,6 +128,12 @@ TEST(BookQueries, AccentsNeitherHideBooksNorMoveThem) {
   EXPECT_EQ(ids(library.cache.search("strasse")), m);
 }
 
+TEST(BookQueries, SearchFindsAWordWithinALineWithoutSpaces) {
+  Library library;
+  library.cache.apply_remote({{book(id, {{"title", "海辺のカフカ"}}), book(second, {{"title", "カフカ全集"}})}}, "c");
+  EXPECT_EQ(library.cache.search("カフカ").size(), 2u);
+}
+
 TEST(BookQueries, SearchFindsWordsByTheirBeginning) {
   Library library;
   library.cache.apply_remote({{book(id, {{"title", "The Élan of Seas"}, {"description", "wind"}}),

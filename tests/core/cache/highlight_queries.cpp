@@ -185,10 +185,24 @@ TEST(HighlightQueries, ASeedShufflesAllHighlightsBeforeTheLimit) {
 TEST(HighlightQueries, SearchTakesEveryTextAsPlainWords) {
   Library library;
   library.cache.apply_remote(
-      {{remote(create("highlight", id(1).text(), Value::Object{{"text", "So it \"goes\" on"}}), now)}}, "c");
+      {{remote(create("highlight", id(1).text(),
+                      Value::Object{{"text", "So it \"goes\" on"}, {"source_title", "Łódzka Straße 海辺のカフカ"}}),
+               now)}},
+      "c");
   const std::pair<std::string, bool> cases[] = {
-      {"goes so", true},    {"go\"", true},     {"\"", false},          {" \t", true}, {std::string("so\0on", 5), true},
-      {"so OR xyz", false}, {"text:so", false}, {"NEAR(so it)", false}, {"-on", true},
+      {"goes so", true},
+      {"go\"", true},
+      {"\"", true},
+      {" \t", true},
+      {std::string("so\0on", 5), true},
+      {"so OR xyz", false},
+      {"text:so", false},
+      {"NEAR(so it)", false},
+      {"-on", true},
+      {"strasse", true},
+      {"LODZKA go", true},
+      {"lodz xyz", false},
+      {"カフカ", true},
   };
   for (const auto& [words, is_found] : cases)
     EXPECT_EQ(library.cache.list_highlights({.search = words}).size(), is_found) << words;
