@@ -215,11 +215,14 @@ static bool tap(Element& e, int clicks) {
 
 static std::string tooltipOf(const Element&);
 
-// What a reader takes for the same button, also when its view is made anew.
+// What a reader takes for the same button: also one made anew, and "Back" on the page before, but not the next row's.
 static std::string identity(Element& e) {
-  std::string all = wordsOf(speakOf(e)) + tooltipOf(e);
-  for (const Element* x = &e; x; x = x->above()) all += '\n' + x->node->id;
-  return all;
+  std::string words = wordsOf(speakOf(e)) + tooltipOf(e) + '\n', row;
+  for (const Element* x = &e; x; x = x->above()) {
+    if (x->kind() == Kind::scroll) return words + row;
+    row += x->node->id + '\n';
+  }
+  return words;
 }
 
 // The second click of a double one presses only what the first has pressed, not what has come in its place.

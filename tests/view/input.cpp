@@ -89,7 +89,8 @@ TEST(Input, ASecondClickPressesNothingThatHasComeInThePlaceOfTheFirst) {
          return Button(Icon("x"), [&] { pressed = pressed + 1; }).label(pressed == 0 ? "Hide" : "Show").tag("button");
        },
        1},
-      {"the next row", [&] { return button("Remove").id(std::to_string(pressed)); }, 1},
+      {"the way back from the next page", [&] { return button("Back").id(std::to_string(pressed)); }, 2},
+      {"the next row", [&] { return Scroll(button("Remove").id(std::to_string(pressed))); }, 1},
   };
   for (const auto& c : cases) {
     pressed = 0;
