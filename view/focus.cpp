@@ -303,7 +303,7 @@ bool Input::key(const KeyPress& key) {
   const bool button = focused_ && (focused_run_ >= 0 || focused_->find<PressAttribute>());
   if (button && plain(key) && (key.key == "Return" || key.key == "Space"))
     return key.repeated || press(*focused_, focused_run_);
-  if (key.key == "Return") return pressDefault(tree_.root());
+  if (key.key == "Return") return key.repeated || pressDefault(tree_.root());
   if (!plain(key)) return false;
   return adjust(key) || roll(key);
 }

@@ -75,7 +75,7 @@ static View secondary(const ButtonState& button) {
   return wide(button, QvlColor::ink, QvlColor::ink.opacity(button.hovered ? 0.11 : 0.07));
 }
 View PrimaryButton(std::string title, Action action) {
-  return Button(std::move(title), std::move(action)).buttonLook({primary});
+  return Button(std::move(title), std::move(action), ButtonRole::standard).buttonLook({primary});
 }
 View SecondaryButton(std::string title, Action action) {
   return Button(std::move(title), std::move(action)).buttonLook({secondary});

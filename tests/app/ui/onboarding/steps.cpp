@@ -102,7 +102,7 @@ TEST_F(FirstSteps, EachStepDoesItsWork) {
   EXPECT_EQ(fakes.reading_year.years[steps().year].goal, 23u);
   EXPECT_TRUE(says("23 books in "));
   computer.wait(1600ms), settle();
-  press("Start reading");
+  sheet().key("Return"), settle();  // the button that had the focus has gone
   EXPECT_FALSE(window->hasSheet());
   EXPECT_EQ(fakes.core.account.onboarding_version, model::onboarding_version);
   EXPECT_EQ(root->library.peek()->get<SocialModel>().myHandle(), "ann_reads");
