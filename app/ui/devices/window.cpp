@@ -86,7 +86,7 @@ View problemLines(const std::vector<std::string>& lines) {
   if (lines.size() <= inSight) return ForEach(lines, line);
   return Scroll(LazyList(4, {lines.size(), [](std::size_t i) { return std::to_string(i); },
                              [lines, line](std::size_t i) { return line(lines[i]).fillWidth(Leading); }}))
-      .frame(Ideal, 100);
+      .frame(Ideal, 90);  // the sixth line is cut, so that one sees that there are more
 }
 
 struct DeviceLibraryRow {
