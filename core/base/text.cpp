@@ -85,7 +85,7 @@ bool is_accent(UChar32 character) {
   return kind >= 200 || (kind >= 10 && kind <= 35);
 }
 
-// Of letters that Unicode doesn't take apart.
+// Of letters that Unicode doesn't take apart, and of what books have for the quotes and dashes of a keyboard.
 std::string_view plain(UChar32 character) {
   switch (u_tolower(character)) {
     case U'æ': return "ae";
@@ -97,6 +97,15 @@ std::string_view plain(UChar32 character) {
     case U'ł': return "l";
     case U'ø': return "o";
     case U'ŧ': return "t";
+    case U'‘':
+    case U'’':
+    case U'ʼ': return "'";
+    case U'“':
+    case U'”':
+    case U'„': return "\"";
+    case U'‐':
+    case U'–':
+    case U'—': return "-";
     default: return {};
   }
 }

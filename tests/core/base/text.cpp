@@ -25,6 +25,7 @@ TEST(Text, FoldsNamesToWhatIsTyped) {
       {"İstanbul ışık IŞIK", "istanbul isik isik"},
       {"Łódź, Ægir Ørsted", "lodz, aegir orsted"},
       {"ＦＵＬＬ １２", "full 12"},
+      {"L’Étranger – “Don‘t”", "l'etranger - \"don't\""},
       {"Καζαντζάκης ΟΔΟΣ", "καζαντζακησ οδοσ"},
       {"كِتاب أحمد", "كتاب احمد"},
       {"चाँद दिन", "चाँद दिन"},  // their vowels are letters
