@@ -1,6 +1,7 @@
 // Profiles, and what readers do about each other: follow, mute, block, report.
 #include "core/model/social/content.h"
 #include "core/model/social/forms.h"
+#include "local/live.h"
 #include "local/sample/pictures.h"
 #include "local/social/asked.h"
 #include "local/social/notifications.h"
@@ -64,6 +65,7 @@ void set_blocked(Asked& asked, bool is_blocked) {
   if (!is_blocked) return;
   end_follow(asked, asked.viewer, other);
   end_follow(asked, other, asked.viewer);
+  for (const Id& reader : {asked.viewer, other}) Live::store(asked.database, reader, "reset", "");  // of open timelines
   tell_unread(asked);  // what they have caused is not counted any more
 }
 

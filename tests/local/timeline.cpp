@@ -56,6 +56,7 @@ TEST_F(Timeline, APostItsCountsAndItsEndReachAFollowerAsTheyHappen) {
     if (const auto* post = std::get_if<model::TimelineUpdated>(&event))
       heard.push_back(std::to_string(post->likes) + "/" + std::to_string(post->comments));
     if (std::holds_alternative<model::TimelineRemoved>(event)) heard.push_back("removed");
+    if (std::holds_alternative<model::LiveReset>(event)) heard.push_back("reset");
   });
   const auto hear = [&](const Words& expected) {
     loop.until([&] { return heard.size() >= expected.size(); });
@@ -89,6 +90,8 @@ TEST_F(Timeline, APostItsCountsAndItsEndReachAFollowerAsTheyHappen) {
   get(bob->rate(work("Erewhon"), 6, {}));
   get(bob->rate(work("Erewhon"), 6, Audience::private_));
   hear({"bob rated", "removed", "bob rated", "removed"});
+  get(bob->setBlocked("ann", true));
+  hear({"reset"});  // what she still shows of his must go
 }
 
 TEST_F(Timeline, AnItemTellsWhatBothReadersHaveDoneWithTheBook) {

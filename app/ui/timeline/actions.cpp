@@ -73,9 +73,13 @@ void TimelineModel::withFullReview(const Id& item, std::function<void(const mode
   });
 }
 
+void TimelineModel::forgetReview(const Id& item) {
+  put(expanded, item, false), put(revealed, item, false);
+  fullReviews.edit([&](auto& all) { all.erase(item); });
+}
+
 void TimelineModel::forgetReviews() {
-  for (const auto& [item, review] : fullReviews.peek()) put(expanded, item, false), put(revealed, item, false);
-  fullReviews.edit([](auto& all) { all.clear(); });
+  for (const auto& [item, review] : std::map(fullReviews.peek())) forgetReview(item);
 }
 
 void TimelineModel::expand(const Id& item, bool revealSpoilers) {

@@ -120,7 +120,8 @@ struct EntryAccessibility {
     for (const Command& way : waysOn(model, entry)) offer(way.title, way.run);
     if (entry.offers_want_to_read && model.canWantToRead(entry.work_id) && !model.isWanted(entry.work_id))
       offer("Want to Read", [this] { model.wantToRead(entry.work_id); });
-    if (entry.kind == Kind::quote && main && !openPassage(main->item).empty() && !model.isSaved(entry))
+    if (entry.kind == Kind::quote && !entry.is_mine && main && !openPassage(main->item).empty() &&
+        !model.isSaved(entry))
       offer("Save to My Highlights", [this] { model.saveQuote(entry); });
     if (askBuddy) offer(*entry.buddy_read, askBuddy);
     Commands out = waysOut(model, entry, askBlock);

@@ -117,8 +117,11 @@ bool TimelineModel::goesOn(const model::FeedPage& answer) {
 
 void TimelineModel::takeFirst(model::TimelinePage page) {
   Ids fresh;
-  for (const TimelineRow& row : page.items)
-    if (!state_.row(row.item.id)) fresh.insert(row.item.id);
+  for (const TimelineRow& row : page.items) {
+    const TimelineRow* const known = state_.row(row.item.id);
+    if (!known) fresh.insert(row.item.id);
+    if (known && known->item.kind != row.item.kind) forgetReview(row.item.id);
+  }
   const auto isFresh = [&](const TimelineRow& row) { return fresh.contains(row.item.id); };
   const bool jumps = (asking_ & pill) || ((asking_ & follow) && !fresh.empty());
   const bool mayMove = jumps || (asking_ & refresh) || isAtTop.peek() || isEmpty.peek();

@@ -120,7 +120,8 @@ class TimelineModel final : public AccountModel {
   void failFirst(const core::CoreError&);
   void tookPage();
   void forgetOlderPages();
-  void forgetReviews();  // whole ones: their writers may have changed them
+  void forgetReview(const core::Id& item);  // a whole one: its author may have edited it
+  void forgetReviews();
   void arrived(Ids);
   void hear(const model::LiveEvent&);
   void hear(SocialModel::Change, const std::string& handle);

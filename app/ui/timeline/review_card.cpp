@@ -156,7 +156,7 @@ View QuoteCard(const EntryParts& card) {
         {ShareButton(Label("Share", "square.and.arrow.up"), [shared] { return std::vector<Drag>{{.text = shared}}; })
              .buttonLook(PlainButton)
              .fixed(),
-         Spacer(), SaveQuoteButton{&card.model, entry}});
+         Spacer(), If(!entry.is_mine, [&] { return SaveQuoteButton{&card.model, entry}; })});
   };
   return VStack({.gap = 16, .align = Leading},
                 {card.who, words, Button(book.textAlign(Leading), card.openBook()).buttonLook(PlainButton),

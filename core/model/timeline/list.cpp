@@ -19,7 +19,7 @@ TimelineMerge TimelineState::merge_head(TimelinePage first, Mark asked) {
   std::vector<TimelineRow> fresh;
   for (TimelineRow& row : first.items) {
     if (TimelineRow* known = find(row.item.id)) {
-      known->counts = row.counts, known->asked = row.asked;
+      *known = std::move(row);  // its author may have edited it
       continue;
     }
     if (shows(row.item.actor.handle)) merge.inserted.push_back(row.item.id);

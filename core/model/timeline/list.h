@@ -31,7 +31,7 @@ class TimelineState {
   Mark mark() const { return announced_; }
 
   void replace(TimelinePage first, Mark asked = latest);
-  // New rows go on top, known ones get the new counts. A page that does not reach down to the rows takes their place.
+  // New rows go on top, known ones are told anew. A page that does not reach down to the rows takes their place.
   TimelineMerge merge_head(TimelinePage first, Mark asked = latest);
   void append(TimelinePage older);
   TimelineChange apply(const LiveEvent& event);

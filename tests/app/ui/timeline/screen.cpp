@@ -270,6 +270,17 @@ TEST_F(Timeline, AWholeReviewIsReadAgainAfterARefresh) {
   EXPECT_FALSE(says("The butler did it"));
 }
 
+TEST_F(Timeline, AnEditedReviewIsShownAnewWithTheNextPost) {
+  open(2);
+  fakes.social.reviews.push_back({.id = fakes::id(20'002), .body = "The butler did it"});
+  page().press("Read the full review →"), rest();
+  fakes.social.reviews[0].body = "No names";
+  std::get<model::ReviewedItem>(feed[0].kind).excerpt = "No names";
+  announce(), rest(2s);
+  EXPECT_FALSE(says("The butler did it"));
+  EXPECT_TRUE(says("No names"));
+}
+
 TEST_F(Timeline, WhoWasUnmutedOrUnblockedElsewhereIsNoLongerHiddenAfterAReconnect) {
   open(1);
   const SocialModel& social = timeline.social;
