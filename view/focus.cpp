@@ -254,7 +254,7 @@ void Input::described(Element& e) {
     tree_.afterwards(e, [this, &e, fresh] {
       if (!isThere(e)) return;
       Element* const list = fresh ? nullptr : firstList(e);  // rather than a button above it
-      focus(list ? list : &e, -1, !fresh);
+      focus(list ? list : &e, -1, true);
       bringIntoSight(e);
     });
   seen->second = counter;

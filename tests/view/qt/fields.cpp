@@ -103,15 +103,18 @@ TEST(Fields, TheKeysThatUndoAreForOthersWhileNothingWasTyped) {
 TEST(Fields, KeysThatLeadToAFieldSelectWhatItHoldsToBeTypedOver) {
   Prop<std::string> title{"Emma"}, author{"Jane"};
   Prop<int> asked;
-  const View fields = View(Later{[&] { return VStack({Field(title.bind()).focusWhen(asked), Field(author.bind())}); }});
+  const View fields =
+      View(Later{[&] { return VStack({Field(title.bind()).defaultFocus().focusWhen(asked), Field(author.bind())}); }});
   Window window(fields, {400, 300});
   window.show();
   settle();
+  press(Qt::Key_W, "w");
+  EXPECT_EQ(*title, "w");
   window.widget()->findChild<QLineEdit*>()->setFocus();
   press(Qt::Key_Tab, "\t");
   press(Qt::Key_X, "x");
   EXPECT_EQ(*author, "x");
-  EXPECT_EQ(*title, "Emma");
+  EXPECT_EQ(*title, "w");
   for (const char* key : {"y", "z"}) {
     asked = asked.peek() + 1;
     settle();
