@@ -151,12 +151,13 @@ void ClubListModel::joined(const model::ClubJoinResult& outcome) {
   clubs.social.inform(model::join_message(outcome));
 }
 
-WishRequest ClubListModel::leaving(const Club& club, std::string what) {
+WishRequest ClubListModel::leaving(const Club& club) {
   Club left = club;
   const bool wasIn = model::is_member(club);
   if (wasIn && left.member_count > 0) --left.member_count;
   left.me.reset();
-  return {std::move(what), [this, id = club.id] { return clubs.client.leaveClub(id); },
+  return {wasIn ? "leave " + club.name : "decline the invitation",
+          [this, id = club.id] { return clubs.client.leaveClub(id); },
           [this, left, wasIn](const core::Result<void>& done) {
             if (!done) return;
             update(left), clubs.changed(left.id);
@@ -166,12 +167,13 @@ WishRequest ClubListModel::leaving(const Club& club, std::string what) {
 
 void ClubListModel::decline(const Club& club) {
   if (answering.peek().contains(club.id)) return;
-  wishes_.want(myClubKey(club.id), false, leaving(club, "decline the invitation"));
+  wishes_.want(myClubKey(club.id), false, leaving(club));
 }
 
 void ClubListModel::leave(const Club& club) {
   if (answering.peek().contains(club.id)) return;
-  wishes_.hold(myClubKey(club.id), false, "Left " + club.name, leaving(club, "leave " + club.name));
+  wishes_.hold(myClubKey(club.id), false, model::is_member(club) ? "Left " + club.name : "Invitation declined",
+               leaving(club));
   clubs.library.navigation.closeClub(club.id);
 }
 

@@ -69,7 +69,7 @@ class ClubListModel final : public AccountModel {
   bool concerns(const model::ClubUpdated&) const;
   void ask(Job&, const model::Cursor&, Paged<model::Club>::Take);
   void take(core::Result<model::ClubsDiscovery>);
-  WishRequest leaving(const model::Club&, std::string what);
+  WishRequest leaving(const model::Club&);  // or declining
 
   Wishes& wishes_;
   Wishes::Moment asking_ = 0, discovering_ = 0;
