@@ -100,7 +100,7 @@ View ClubInviteRow(ClubListModel& list, const Club& club) {
 // --- Sections
 
 View FoundClubsSection(ClubListModel& list, const std::string& title, const FoundClubs& found, Action more) {
-  if (found.page.items.empty()) return {};
+  if (found.page.items.empty() && !found.page.next_cursor) return {};
   return VStack({.gap = 0, .align = Leading},
                 {If(!title.empty(), [&] { return PageSectionTitle(title); }),
                  ForEach(found.page.items, [&](const auto& club) { return FoundClubRow(list, club, found.asked); }),
@@ -110,10 +110,15 @@ View FoundClubsSection(ClubListModel& list, const std::string& title, const Foun
 }
 
 View PublicClubsSection(ClubListModel& list, const std::string& title) {
-  return Group(
-      {FoundClubsSection(list, "Clubs Your Friends Are In", list.friends, [&list] { list.moreDiscovered(false); }),
-       FoundClubsSection(list, list.friends->page.items.empty() ? title : "Popular Clubs", list.popular,
-                         [&list] { list.moreDiscovered(true); })});
+  const auto toJoin = [mine = list.mine()](FoundClubs found) {
+    std::erase_if(found.page.items,
+                  [&](const model::DiscoveredClub& each) { return std::ranges::count(mine, each.club.id, &Club::id); });
+    return found;
+  };
+  const FoundClubs friends = toJoin(list.friends);
+  return Group({FoundClubsSection(list, "Clubs Your Friends Are In", friends, [&list] { list.moreDiscovered(false); }),
+                FoundClubsSection(list, friends.page.items.empty() ? title : "Popular Clubs", toJoin(list.popular),
+                                  [&list] { list.moreDiscovered(true); })});
 }
 
 View ClubSearchResults(ClubSearch& search, const std::string& title) {

@@ -266,6 +266,14 @@ TEST_F(ClubScreen, LeavingClosesTheClubsPagesAndCanBeUndone) {
   EXPECT_EQ(fakes.library.asked("clubDiscovery"), discovered + 1) << "it can be found again";
 }
 
+TEST_F(ClubScreen, AnInvitationDeclinedOnTheClubsPageIsNotCalledLeaving) {
+  const core::Id club = reading(Role::member);
+  service.page(club).club.me->state = MemberState::invited;
+  show(club).press("Decline");
+  EXPECT_TRUE(says("Invitation declined"));
+  EXPECT_FALSE(says("Left "));
+}
+
 TEST_F(ClubScreen, ADeletedClubCanBeRestored) {
   const core::Id club = reading(Role::owner);
   show(club).menu("Club actions").press("Delete Club");
@@ -308,6 +316,7 @@ TEST_F(ClubScreen, InvitationsAreAnsweredAndClubsFoundAndJoined) {
   EXPECT_EQ(list.popular->page.items.size(), 4);
   EXPECT_EQ(names(list.mine()), (Texts{"Larks", "Sea One"}));
   EXPECT_EQ(window.all("Join").size(), 3);
+  EXPECT_EQ(window.all("Sea One, 2 members").size(), 1) << "among the reader's clubs only";
   EXPECT_FALSE(says("Invitations"));
 
   for (const char* typed : {"f", "fo", "Four"}) window.type("Search", typed), computer.wait(200ms);
