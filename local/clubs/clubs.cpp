@@ -40,11 +40,14 @@ model::ClubPage page(Asked& asked) {
       if (reader == asked.viewer) page.my_progress = progress;
     }
   }
-  for (const model::ClubThread& kept : club.threads) {  // of other books only those in which something was said
-    const model::ClubThread thread = thread_of(club, kept);
-    if (!thread.pick_id || thread.post_count > 0 || (page.pick && thread.pick_id == page.pick->id))
+  // Of other books only those in which something was said, behind all else.
+  const auto is_of_now = [&](const model::ClubThread& thread) {
+    return !thread.pick_id || (page.pick && thread.pick_id == page.pick->id);
+  };
+  for (const model::ClubThread& kept : club.threads)
+    if (const model::ClubThread thread = thread_of(club, kept); thread.post_count > 0 || is_of_now(thread))
       page.threads.push_back(thread);
-  }
+  std::ranges::stable_partition(page.threads, is_of_now);
   for (const Pick& pick : club.picks)
     if (pick.record.state == model::PickState::upcoming) page.upcoming.push_back(summary_of(pick.record));
   std::ranges::stable_sort(page.upcoming, {}, &model::ClubPickSummary::starts_on);

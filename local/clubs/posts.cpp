@@ -95,6 +95,8 @@ model::ClubThread thread_of(const Club& club, model::ClubThread thread) {
   thread.unlocked = !thread.pick_id;
   if (!thread.pick_id) return thread;
   const Pick& pick = part(club.picks, *thread.pick_id);
+  if (thread.kind == model::ThreadKind::section && pick.record.state != model::PickState::current)
+    thread.title += " · " + pick.record.work.title;  // else several have the same
   if (const auto mine = pick.progress.find(club.community.viewer); mine != pick.progress.end())
     thread.unlocked = model::thread_unlocked(thread.kind, thread.section_position, model::schedule_of(pick.record),
                                              model::progress_value(mine->second));

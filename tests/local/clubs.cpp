@@ -278,11 +278,15 @@ TEST_F(LocalClubs, APlannedBookBeginsOnceTheTimeOfTheLastIsOver) {
   };
   const auto current = [&] { return page(ann).pick.value().work.title; };
   plan("Emma");
+  send(ann, "POST", "/club-threads/" + page(ann).threads.at(1).id.text() + "/posts", R"({"body":"So matchless"})");
   clock.advance(20 * 24h);
   plan("Persuasion");
   EXPECT_EQ(current(), "Emma");
   clock.advance(9 * 24h);
   EXPECT_EQ(current(), "Persuasion");
+  Texts titles;
+  for (const ClubThread& thread : page(ann).threads) titles.push_back(thread.title);
+  EXPECT_EQ(titles, (Texts{"General", "Part 1", "Part 2", "Part 3", "Part 4", "Persuasion", "Part 1 · Emma"}));
   clock.advance(20 * 24h);
   plan("Frankenstein");
   EXPECT_EQ(current(), "Frankenstein");
