@@ -194,6 +194,7 @@
   const highlight = (name, look) => `::highlight(qvl-hl-${name}) { color: transparent; ${look}; }`;
   const markSheet = ({fg, link, hl}) => `
       ::selection { background: ${link}40; }
+      [qvl-quoting] rt { visibility: hidden !important; }
       ${Object.entries(hl).map(([name, colour]) => highlight(name, `background-color: ${colour}`)).join(" ")}
       ${highlight("note", `text-decoration: underline dotted ${fg} 1.5px`)}
       svg ${highlight("note", "text-decoration: none")}  /* a line below the text of a drawing crashes the engine */`;
@@ -637,12 +638,20 @@
     return selection.rangeCount && !selection.isCollapsed ? selection.getRangeAt(0) : null;
   };
 
+  // Without how its words are read, which stands beside them in Japanese.
+  const quotedText = () => {
+    root.setAttribute("qvl-quoting", "");
+    const text = getSelection().toString();
+    root.removeAttribute("qvl-quoting");
+    return text;
+  };
+
   const selection = () => {
     const range = selected();
     if (!range) return null;
     const start = charactersBefore(range.startContainer, range.startOffset);
     const end = charactersBefore(range.endContainer, range.endOffset);
-    return start < end ? {start, end, text: getSelection().toString(), anchor: anchorAt(start)} : null;
+    return start < end ? {start, end, text: quotedText(), anchor: anchorAt(start)} : null;
   };
 
   const reportSelection = () => {

@@ -130,4 +130,16 @@ std::optional<TextSpan> AnchorText::find(const model::TextQuote& quote, std::opt
   return TextSpan{units_[best[0]], units_[last] + units(text_[last])};
 }
 
+std::optional<TextSpan> AnchorText::span_of(std::string_view letters, std::uint32_t start) const {
+  std::optional<TextSpan> span;
+  std::size_t next = static_cast<std::size_t>(std::ranges::lower_bound(units_, start) - units_.begin());
+  for (const char32_t letter : characters(letters)) {
+    next = text_.find(letter, next);
+    if (next == text_.npos) return {};
+    span = TextSpan{start, units_[next] + units(letter)};
+    ++next;
+  }
+  return span;
+}
+
 }  // namespace features

@@ -32,6 +32,8 @@ class AnchorText {
   // Of a passage that stands there several times, the one whose surroundings agree best with those of the quote.
   // Between equals, `progression` says where in the text it is expected, from 0 to 1. Nothing when that leaves it open.
   std::optional<TextSpan> find(const model::TextQuote& quote, std::optional<double> progression = {}) const;
+  // Of letters that follow each other from `start` on, whatever stands between them.
+  std::optional<TextSpan> span_of(std::string_view letters, std::uint32_t start) const;
 
  private:
   std::u32string text_;               // squashed

@@ -61,22 +61,26 @@ std::size_t find_text(std::string_view text, std::string_view passage, std::size
   return found ? static_cast<std::size_t>(static_cast<const char*>(found) - text.data()) : text.npos;
 }
 
-// The view knows better where lines and paragraphs end, but may show small letters as capitals.
-std::string with_breaks_of(std::string_view shown, std::string_view selected, std::string_view passage) {
-  const std::string letters = squash(shown);
-  if (core::length(letters) != core::length(passage) || core::lower(letters) != core::lower(passage))
-    return std::string(core::trim(selected));
+std::string text_of(char32_t character) {
   std::string text;
-  for (std::size_t at = 0, of_passage = 0; at < shown.size();) {
-    const std::size_t before = at;
-    core::next_character(shown, at);
-    const std::string_view character = shown.substr(before, at - before);
-    if (squash(character).empty())
-      text += character;
-    else
-      core::append(text, core::next_character(passage, of_passage));
+  core::append(text, character);
+  return text;
+}
+
+// The selected letters as the view gives them: it knows where lines end, and leaves out how Japanese words are read.
+// But it may show small letters as capitals.
+std::string as_shown(std::string_view shown, std::string_view selected) {
+  std::string text;
+  for (std::size_t at = 0, next = 0; at < shown.size();) {
+    const char32_t letter = core::next_character(shown, at);
+    char32_t found = letter;
+    if (!squash(text_of(letter)).empty()) do {
+        if (next == selected.size()) return std::string(core::trim(selected));  // it is another text
+        found = core::next_character(selected, next);
+      } while (found != letter && core::lower(text_of(found)) != core::lower(text_of(letter)));
+    core::append(text, found);
   }
-  return std::string(core::trim(text));
+  return std::string(core::trim(squash(text).empty() ? selected : text));
 }
 
 std::optional<std::uint32_t> segment_of(const ReaderSession& session, const model::Locator& place) {
@@ -149,9 +153,12 @@ std::vector<ReaderMark> reader_marks(const service::Account& account, const Read
       const auto place = highlight.location ? core::sync::locator_of(*highlight.location) : std::nullopt;
       if ((place ? segment_of(session, *place) : find(highlight.text)) != segment) continue;
       model::TextQuote quote = place ? place->text.value_or(model::TextQuote()) : model::TextQuote();
-      quote.highlight = highlight.text;
+      // Where the page has more between its letters than the highlight, as how they are read, the quote has it, too.
+      const bool has_more = !squash(highlight.text).starts_with(squash(quote.highlight));
+      if (!has_more) quote.highlight = highlight.text;
       if (!page) page.emplace(text);
-      const auto span = page->find(quote, place ? std::optional(place->prog) : std::nullopt);
+      auto span = page->find(quote, place ? std::optional(place->prog) : std::nullopt);
+      if (span && has_more) span = page->span_of(highlight.text, span->start);
       if (span) marks.push_back(mark(highlight, *span));
     }
     std::ranges::stable_sort(marks, {}, [](const ReaderMark& mark) { return std::pair(mark.start, mark.end); });
@@ -175,9 +182,8 @@ ReaderMark create_reader_highlight(service::Account& account, const core::Clock&
   const std::string_view rest = all.substr(before.size());
   const std::string_view until_end = up_to(all, std::max(selection.start, selection.end));
   const std::string_view selected = rest.substr(0, until_end.size() - before.size());
-  const std::string passage = squash(selected);
-  if (passage.empty()) throw invalid("selection", "Select some text to highlight.");
-  made.text = with_breaks_of(selection.text.value_or(""), selected, passage);
+  if (squash(selected).empty()) throw invalid("selection", "Select some text to highlight.");
+  made.text = as_shown(selection.text.value_or(""), selected);
   if (made.text.size() > core::sync::longest_text)
     throw invalid("selection", "That passage is too long to highlight. Select less.");
 

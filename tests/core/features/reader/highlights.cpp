@@ -96,6 +96,14 @@ TEST_F(ReaderHighlights, SelectionIsPaintedWhereItWasMade) {
   EXPECT_EQ(select(*session, {1, text, 3, 10, "Yes", {}}).text, "No,  no");
 }
 
+TEST_F(ReaderHighlights, HowWordsAreReadIsNoPartOfTheQuote) {
+  const auto session = open({"<body/>"});
+  std::string text = "私は新聞を読む。毎朝まいあさ新聞しんぶんを読よむ。";
+  EXPECT_EQ(select(*session, {0, text, 8, 24, "毎朝新聞を\n読む", {}}).text, "毎朝新聞を\n読む");
+  text += "毎朝新聞を読む。";  // as later on the page
+  EXPECT_EQ(painted(*session, 0, text), "green 8-24");
+}
+
 TEST_F(ReaderHighlights, SaysWhyASelectionCannotBeKept) {
   const auto session = open({"<body/>"});
   const std::string longest(32'768, 'x'), text = "a \u00AD b";
