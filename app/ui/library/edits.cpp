@@ -131,6 +131,7 @@ void Edits::createShelf(const std::string& name, const std::string& query,
            [this, ended = std::move(ended)](const core::Result<model::SmartShelf>& shelf) {
              if (!shelf) return ended(shelf.error());
              library_.browse.shelves.edit([&](auto& shelves) { shelves.push_back(*shelf); });
+             library_.browse.query = "";  // the shelf's own says it all
              library_.navigation.goTo({SidebarItem::shelf, shelf->id.text()});
              library_.reload(LibraryModel::shelfList);
              ended({});

@@ -159,6 +159,7 @@ TEST_F(WindowTest, ASearchBecomesAShelf) {
   rest();
   EXPECT_FALSE(window->hasSheet());
   EXPECT_TRUE(window->find("At Sea").selected);
+  EXPECT_EQ(library->browse.query.peek(), "");
 }
 
 }  // namespace
