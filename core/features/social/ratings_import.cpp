@@ -11,12 +11,20 @@ static std::string note_of(const core::CoreError& error, bool has_begun) {
   return "Ratings weren't brought: " + error.message;
 }
 
+// While the service can't be asked, it goes on by itself.
+static model::ImportSummary end_of_import(const Asking& service, const core::Id& import) try {
+  return follow_import(service, import, {}, {});
+} catch (const core::Failure& failure) {
+  if (failure.error().category != core::ErrorCategory::unavailable) throw;
+  return {.state = model::ImportState::running};
+}
+
 ImportedRatings import_ratings(const Asking& service, const std::string& csv) {
   constexpr auto audience = model::Audience::private_;
   ImportedRatings ratings;
   try {
     ratings.import = start_import(service, csv, model::ImportFormat::generic, audience).id;
-    const model::ImportSummary summary = follow_import(service, *ratings.import, {}, {});
+    const model::ImportSummary summary = end_of_import(service, *ratings.import);
     if (model::is_active(summary)) {
       ratings.note = "Your ratings are still being imported. They land on your books by themselves as they're matched.";
       return ratings;

@@ -186,6 +186,8 @@ TEST_F(HistoryImport, RatingsEndWithANoteWhateverGoesWrong) {
   EXPECT_EQ(imported(), "0 Ratings weren't brought: No room.");
   ends({.state = ImportState::paused, .published = 2});
   EXPECT_TRUE(imported().starts_with("0 Your ratings are still being imported."));
+  fail("GET " + one, 503);
+  EXPECT_TRUE(imported().starts_with("0 Your ratings are still being imported."));
   ends({.state = ImportState::done, .matched = 5, .unmatched = 3, .published = 2});
   fail("POST " + one + "/publish", 409);
   EXPECT_TRUE(imported().starts_with("2 Ratings weren't brought: "));
