@@ -12,7 +12,6 @@ namespace {
 using core::ErrorCategory;
 using core::Failure;
 
-constexpr std::uint64_t largest_download = 512 << 20;
 constexpr int most_redirects = 5;
 constexpr std::string_view never_sent[] = {
     "authorization",     "dpop",       "cookie",           "host", "proxy-authorization",

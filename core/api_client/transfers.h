@@ -13,6 +13,8 @@
 // which no credential goes.
 namespace api_client {
 
+constexpr std::uint64_t largest_download = 512 << 20;  // bytes; they are held in memory
+
 RequestFor<model::UploadTicket> create_upload(const model::CreateUpload& about, std::string key);
 RequestFor<model::MultipartUpload> create_upload_in_parts(const model::CreateUpload& about, std::string key);
 RequestFor<model::UploadStatus> upload_status(const core::Id& upload);

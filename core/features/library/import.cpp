@@ -1,5 +1,6 @@
 #include "core/features/library/import.h"
 
+#include "core/api_client/transfers.h"
 #include "core/base/files.h"
 #include "core/base/log.h"
 #include "core/base/words.h"
@@ -80,7 +81,8 @@ void send_deletion(const Context& context, Account& account, const core::Stop& s
 // The book is the reader's by now, so nothing here may fail or be stopped.
 void keep_copy(const service::Core& core, Account& account, const fs::path& path, const core::Id& book) {
   try {
-    account.cache->put_blob_file(path, cache::BlobKind::original, book, false, {});
+    const cache::Blob copy = account.cache->put_blob_file(path, cache::BlobKind::original, book, false, {});
+    if (copy.size > api_client::largest_download) account.cache->set_book_pinned(book, true);  // it can't be fetched
   } catch (const std::exception& failure) {
     core::log(core::Level::warn, "qvl_core", "couldn't cache imported file", {{"error", failure}});
   }

@@ -1,5 +1,6 @@
 #include "core/features/library/import.h"
 
+#include "core/api_client/transfers.h"
 #include "core/base/files.h"
 #include "core/features/library/library.h"
 #include "core/interface/library.h"
@@ -127,6 +128,25 @@ TEST_F(Import, SaysHowFullTheLibraryIs) {
   refuse("POST", "/v1/uploads", 413, "quota_exceeded");
   refuse("GET", "/v1/me/storage", 500, "internal");
   EXPECT_EQ(failure(library.importFile(other, note)), "Refused: so it is");
+}
+
+TEST_F(Import, KeepsTheCopyOfABookThatIsTooLargeToBeFetchedAgain) {
+  const core::Id book = get(library.importFile(file("Dune.epub", "a book"), note)).book_id;
+  const auto atlas = file("Atlas.pdf", "");
+  std::filesystem::resize_file(atlas, api_client::largest_download + 1);
+  const core::Id upload = core::Id::random(), large = core::Id::random();
+  service.answer_next("POST", "/v1/uploads/multipart", [=](support::Visit& visit) {  // it has the file
+    visit.answer(200, R"({"upload_id":")" + upload.text() +
+                          R"(","already_present":true,"part_size":1,"part_count":1,"expires_at":""})");
+  });
+  service.answer_next("POST", "/v1/uploads/" + upload.text() + "/complete", [=](support::Visit& visit) {
+    visit.answer(200, R"({"book_id":")" + large.text() + R"(","job_id":")" + core::Id::random().text() + "\"}");
+  });
+  get(library.importFile(atlas, note));
+  service::Account& account = *core.accounts.current();
+  account.cache->evict(0, -1);
+  EXPECT_FALSE(features::cached_file(account, book));
+  EXPECT_EQ(account.cache->book_blobs(large).size(), 1u);
 }
 
 TEST_F(Import, SucceedsWithoutACopyHere) {
