@@ -4,6 +4,7 @@
 #include <span>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "core/features/sync/sync.h"
 
@@ -34,18 +35,28 @@ std::exception_ptr push(SyncPass& pass);
 void pull(SyncPass& pass);  // pull.cpp
 
 // notes.cpp. Notes that the reader wrote on two computers before either heard of the other. Both texts are kept, by the
-// computer that sent its own later.
+// computer that sent its own later: it remembers that text until it comes back behind what others have sent.
+void note_sent_notes(cache::Cache& cache, std::span<const model::SyncOp> ops);
 class NotesApart {
  public:
-  explicit NotesApart(cache::Cache& cache) : cache_(cache) {}
+  explicit NotesApart(cache::Cache& cache);
   void see(std::span<const model::SyncOp> ops);  // what is new in the service's log, in its order
-  void join();
+  void join(bool has_all);                       // false: the pull has broken off
 
  private:
   using Notes = std::map<std::pair<std::string, std::string>, model::SyncOp>;  // the newest, by entity and field
+  static void take(Notes& notes, const model::SyncOp& op);
+  void compare(const model::SyncOp& own);
+
   cache::Cache& cache_;
+  std::vector<model::SyncOp> sent_;
+  const std::size_t known_;
   Notes theirs_, ours_;
 };
+
+// Of the notes of a book and of the work to which it was matched just now, only the newer would be shown. The stamp is
+// that of the match: who wrote later has seen both.
+void keep_overtaken_note(cache::Cache& cache, const core::Id& book, std::string_view matched);
 
 // statuses.cpp. A work's status at the service, which others may see, follows that in the library. Works whose status
 // may have changed are noted before the edits leave the queue or come in, and told once a pass has brought all changes.

@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <map>
 #include <set>
+#include <string>
 
 #include "core/api_client/addresses.h"
 #include "core/base/log.h"
@@ -41,14 +43,15 @@ bool tells_of_book(const model::SyncOp& op) {
   return op.entity == "book" && (op.kind == model::OpKind::create || op.field == "metadata");
 }
 
-// Books that are about to get another match.
-void note_matched(const cache::Cache& cache, std::span<const model::SyncOp> ops, std::set<core::Id>& matched) {
+// Books that are about to get another match, and its stamp.
+void note_matched(const cache::Cache& cache, std::span<const model::SyncOp> ops,
+                  std::map<core::Id, std::string>& matched) {
   for (const model::SyncOp& op : ops) {
     const std::string* work = op.field == "catalog_link" ? op.value["work_id"].text() : nullptr;
     if (!work) continue;
     const core::Id id = core::Id::parse(op.entity_id);
     const auto book = cache.book(id);
-    if (!book || book->work_id != core::Id::parse(*work)) matched.insert(id);
+    if (!book || book->work_id != core::Id::parse(*work)) matched.emplace(id, op.hlc);
   }
 }
 
@@ -59,25 +62,33 @@ void pull(SyncPass& pass) {
   if (!cache.cursor() && cache.is_empty()) load_snapshot(pass);
   bool brings_book = pass.result.pulled > 0;
   bool is_whole_log = false;
-  std::set<core::Id> matched;
+  std::map<core::Id, std::string> matched;
   NotesApart notes(cache);
   std::set<std::string> cursors{cache.cursor().value_or("")};
-  for (bool has_more = true; has_more;) {
-    core::check(pass.stop);
-    const model::SyncPage page = next_page(pass, is_whole_log);
-    if (!is_whole_log) notes.see(page.ops);
-    note_statuses(cache, page.ops);
-    note_matched(cache, page.ops, matched);
-    const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor);
-    pass.result.pulled += applied.applied;
-    pass.result.rejected += applied.malformed;
-    pass.report({model::Progress::Phase::pulling, pass.result.pulled, {}});
-    has_more = page.has_more && cursors.insert(page.next_cursor).second;  // pages that lead in a circle end there
-    brings_book |= std::ranges::any_of(page.ops, tells_of_book);
+  try {
+    for (bool has_more = true; has_more;) {
+      core::check(pass.stop);
+      const model::SyncPage page = next_page(pass, is_whole_log);
+      if (!is_whole_log) notes.see(page.ops);
+      note_statuses(cache, page.ops);
+      note_matched(cache, page.ops, matched);
+      const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor);
+      pass.result.pulled += applied.applied;
+      pass.result.rejected += applied.malformed;
+      pass.report({model::Progress::Phase::pulling, pass.result.pulled, {}});
+      has_more = page.has_more && cursors.insert(page.next_cursor).second;  // pages that lead in a circle end there
+      brings_book |= std::ranges::any_of(page.ops, tells_of_book);
+    }
+  } catch (...) {
+    notes.join(false);
+    throw;
   }
-  notes.join();
+  notes.join(true);
   if (brings_book) link_lost_highlights(pass.account);
-  for (const core::Id& book : matched) cache.record(keep_overtaken_read(pass.account, book));
+  for (const auto& [book, since] : matched) {
+    cache.record(keep_overtaken_read(pass.account, book));
+    keep_overtaken_note(cache, book, since);
+  }
 }
 
 }  // namespace features

@@ -36,6 +36,7 @@ void send(SyncPass& pass, Batch batch) {
   std::vector<core::Id> ids;
   for (const SyncOp& op : batch) ids.push_back(op.op_id);
   note_statuses(cache, batch);
+  note_sent_notes(cache, batch);
   cache.ack_pushed(ids);
   pass.result.pushed += answer.accepted;
   pass.result.push_duplicates += answer.duplicates;

@@ -1,4 +1,5 @@
 #include "core/features/highlights/highlights.h"
+#include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "tests/core/features/sync/pass.h"
 
@@ -55,6 +56,23 @@ TEST_F(Notes, KeepBothTextsThatWereWrittenApart) {
   }
 }
 
+TEST_F(Notes, WrittenApartAreKeptAlsoWhenThePullBreaksOff) {
+  write(desk, "");
+  sync();
+  write(desk, "Ask Ann");
+  write(desk, "Ask Ann or Bob");
+  desk.pass();
+  write(train, "Compare chapter 3");
+  service.page_size = 2;
+  std::stop_source stop;
+  const auto report = [&](model::Progress step) {
+    if (step.phase == model::Progress::Phase::pulling) stop.request_stop();
+  };
+  EXPECT_THROW(train.sync.pass(report, stop.get_token()), core::Cancelled);
+  sync();
+  for (Computer* computer : {&desk, &train}) EXPECT_EQ(on(*computer), "Compare chapter 3\n\nAsk Ann or Bob");
+}
+
 TEST_F(Notes, AreReplacedByWhoeverKnowsTheOldText) {
   for (int turn = 0; turn < 3; ++turn) {
     write(desk, "From the desk");
@@ -100,4 +118,32 @@ TEST_F(Notes, OfAHighlightAreKeptWithOneThatWaits) {
   sync();
   for (Computer* computer : {&desk, &train})
     EXPECT_EQ(features::highlight(*computer->accounts.current(), id).note, "Compare chapter 3\n\nAsk Ann");
+}
+
+TEST_F(Notes, OfABookAndOfTheWorkThatItIsMatchedToAreKept) {
+  const std::string book = core::Id::random().text();
+  const auto note = [&](const char* text) {
+    desk.clock.advance(std::chrono::minutes(1));
+    desk.cache().record({core::sync::set_field("book", book, "private_note", text)});
+  };
+  const auto match = [&] {
+    desk.clock.advance(std::chrono::minutes(1));
+    service.log.push_back(core::sync::set_field("book", book, "catalog_link", json::Value::Object{{"work_id", work}}));
+    service.log.back().op_id = core::Id::random();
+    service.log.back().hlc = model::Hlc{desk.clock.unix_ms(), 0, "service"}.text();
+    desk.pass();
+  };
+  const auto shown = [&](Computer& computer) {
+    return core::sync::merged_personal(computer.cache().entity_state(book), computer.cache().entity_state(work))
+        .private_note;
+  };
+  write(train, "Dull, at school");
+  sync();
+  note("Funny, after all");
+  match();
+  EXPECT_EQ(shown(desk), "Funny, after all\n\nDull, at school");
+  note("Funny");
+  match();
+  sync();
+  for (Computer* computer : {&desk, &train}) EXPECT_EQ(shown(*computer), "Funny");
 }
