@@ -209,7 +209,7 @@ TEST_F(Uploads, OfAFileThatChangesMeanwhileFailAndLeaveNothing) {
     const core::FileDigest announced = core::hash_file(path, {});
     change();
     const model::CreateUpload about{announced.hash.text(), size, "Dune.epub", "application/epub+zip"};
-    EXPECT_EQ(failure([&] { upload(path, about); }), "Refused: the file is not the one that was announced");
+    EXPECT_EQ(failure([&] { upload(path, about); }), "That didn't work: the file is not the one that was announced");
     book(size);
     upload(path, about);
   }
