@@ -72,7 +72,7 @@ std::string CalibreImportModel::summary() const {
 }
 
 void CalibreImportModel::importFromCalibre() {
-  if (isRunning() || is_preparing_) return;
+  if (isRunning()) return;
   const auto found = client_.findCalibreLibraries();
   if (!found.empty() && client_.canRead(found.front().path)) return read(found.front().path);
   chooseFolder([this](const std::string& path) { read(path); });
@@ -90,10 +90,17 @@ void CalibreImportModel::chooseFolder(std::function<void(const std::string&)> ch
       });
 }
 
+void CalibreImportModel::begin(const std::string& path) {
+  libraryName = (std::filesystem::path(path) / "").parent_path().filename().string();
+  state = CalibreProgress{};
+}
+
 void CalibreImportModel::read(const std::string& path) {
-  is_preparing_ = true;
+  if (isRunning()) return;
+  begin(path);  // on a slow disk it takes a while
   job_.run(client_.calibreLibraryInfo(path), [this, path](const core::Result<interface::CalibreLibraryInfo>& info) {
-    is_preparing_ = false;
+    if (!info && info.error().is_cancelled) return state.set(Stopped{});
+    state = std::nullopt;
     if (!info) return library_.account.presentError(info.error());
     const bool hasProfile = library_.clients.social && library_.get<SocialModel>().me.peek();
     start(path, info->read_columns, hasProfile && info->rated > 0);
@@ -102,8 +109,7 @@ void CalibreImportModel::read(const std::string& path) {
 
 void CalibreImportModel::start(const std::string& path, const model::CalibreReadColumns& columns, bool ratings) {
   if (isRunning() || !library_.account.isReady()) return;
-  libraryName = (std::filesystem::path(path) / "").parent_path().filename().string();
-  state = CalibreProgress{};
+  begin(path);
   const auto report = job_.report<CalibreProgress>([this](const CalibreProgress& progress) {
     state = progress;
     // A book that was added comes into the library with a sync.

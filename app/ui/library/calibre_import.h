@@ -34,11 +34,11 @@ class CalibreImportModel final : public AccountModel {
   void chooseFolder(std::function<void(const std::string& path)> chosen);
 
  private:
+  void begin(const std::string& path);
   void read(const std::string& path);
 
   LibraryModel& library_;
   interface::CalibreClient& client_;
-  bool is_preparing_ = false;
   Timer refresh_;  // of the list, now and then
   Job job_;
 };

@@ -50,6 +50,17 @@ TEST_F(CalibreImport, TheEmptyLibraryTakesTheOneThatCalibreNamesElseAsks) {
   EXPECT_EQ(calibre.imports.size(), 2);
 }
 
+TEST_F(CalibreImport, TheBarShowsThatTheLibraryIsLookedAt) {
+  calibre.libraries = {{"/books"}};
+  fakes.library.hold("calibreLibraryInfo");
+  import.importFromCalibre(), import.importFromCalibre();
+  EXPECT_EQ(said(), "Reading your calibre library…");
+  EXPECT_EQ(fakes.library.asked("calibreLibraryInfo"), 1);
+  page.press("Stop Import");
+  EXPECT_TRUE(said().starts_with("Import stopped."));
+  EXPECT_TRUE(calibre.imports.empty());
+}
+
 TEST_F(CalibreImport, TheBarCountsUntilItIsStopped) {
   startSlowly();
   EXPECT_EQ(said(), "Reading your calibre library…");
