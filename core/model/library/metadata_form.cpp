@@ -8,6 +8,7 @@
 
 #include "core/base/ascii.h"
 #include "core/base/text.h"
+#include "core/base/words.h"
 #include "core/json/codec.h"
 #include "core/model/library/texts.h"
 
@@ -50,6 +51,12 @@ bool is_published(std::string_view text) {
 
 }  // namespace
 
+// Files and catalogs describe books in HTML. Pages show its paragraphs, so these are what there is to edit.
+static std::string without_markup(const std::string& description) {
+  const bool is_html = description.contains("</") || description.contains("<br");
+  return is_html ? core::joined(paragraphs(description), "\n\n") : description;
+}
+
 MetadataInput metadata_input(const BookSummary& book) {
   const BookMetadata& about = book.metadata;
   MetadataInput input;
@@ -57,7 +64,7 @@ MetadataInput metadata_input(const BookSummary& book) {
   title = about.title;
   authors = author_names(about);
   if (about.series) series = about.series->name, series_index = about.series->index;
-  description = about.description;
+  description = about.description.transform(without_markup);
   language = about.language;
   publisher = about.publisher;
   published = about.published.transform(without_time);

@@ -23,6 +23,17 @@ TEST(MetadataForm, StoresWhatIsMeant) {
   EXPECT_EQ(clean.value(), (MetadataInput{.title = "Emma", .authors = {"Ann Lee", "Bo"}, .published = "2024"}));
 }
 
+TEST(MetadataForm, ShowsADescriptionWithoutItsMarkup) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"<div><p>It&#39;s <i>cold</i>.</p><p>Very.</p></div>", "It's cold.\n\nVery."},
+      {"One\ntwo < three", "One\ntwo < three"}};
+  for (const auto& [stored, shown] : cases) {
+    BookSummary book;
+    book.metadata.description = stored;
+    EXPECT_EQ(metadata_input(book).description, shown);
+  }
+}
+
 TEST(MetadataForm, NamesEveryFieldThatIsWrong) {
   std::vector<std::string> authors;
   for (int number = 0; number <= 100; ++number) authors.push_back(std::to_string(number));
