@@ -266,6 +266,7 @@
 
   const sizeOf = (picture) => {
     if (picture.localName === "img") return {w: picture.naturalWidth, h: picture.naturalHeight};
+    if (!(picture instanceof SVGElement)) return {w: 0, h: 0};  // without its namespace, it is text
     const box = picture.viewBox.baseVal;
     const length = ({baseVal}) => baseVal.unitType === baseVal.SVG_LENGTHTYPE_PERCENTAGE ? 0 : baseVal.value;
     return box?.width ? {w: box.width, h: box.height} : {w: length(picture.width), h: length(picture.height)};

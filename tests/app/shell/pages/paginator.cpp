@@ -205,6 +205,11 @@ TEST_F(Paginator, AMarkWithANoteShowsOnTheTextOfADrawing) {
   EXPECT_EQ(ask("qvl.text()"), "\"Sous le vent\"");
 }
 
+TEST_F(Paginator, ADrawingWithoutItsNamespaceIsText) {
+  write("<svg width='70' height='90'><text>Sous le vent</text></svg>");
+  EXPECT_EQ(show("chapter")["quote"]["highlight"], Value("Sous le vent"));
+}
+
 const std::string tall_picture = "<svg xmlns='http://www.w3.org/2000/svg' width='1000' height='2000'/>";
 
 TEST_F(Paginator, APageInOnePieceIsFittedAndKeepsItsPaper) {
