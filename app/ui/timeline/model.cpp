@@ -229,8 +229,10 @@ void TimelineModel::hear(SocialModel::Change change, const std::string& handle) 
       social.hides(handle, 0) ? state_.remove_actor(handle) : state_.restore_actor(handle);
       return relayout();
     case SocialModel::Change::followed:
+      if (is_in_sight_ && social.following(handle, model::FollowStatus::none, 0) == model::FollowStatus::accepted)
+        return followed_.edit([&](auto& handles) { handles.insert(handle); });
       discover.followed(handle);
-      return is_in_sight_ ? void(has_followed_ = true) : askFirst(follow);
+      return is_in_sight_ ? void() : askFirst(follow);
     case SocialModel::Change::related: discover.countFollows(); return askFirst(stale);
   }
 }
@@ -243,7 +245,10 @@ void TimelineModel::setInSight(bool isInSight) {
 void TimelineModel::takeFollowed() {
   people.dropFollowed();
   discover.dropFollowed(people);
-  if (std::exchange(has_followed_, false)) askFirst(follow);
+  if (followed_.peek().empty()) return;
+  for (const std::string& handle : followed_.peek()) discover.followed(handle);
+  followed_ = std::set<std::string>();
+  askFirst(follow);
 }
 
 // An event does not tell whether its count holds the reader's own like. While that is on its way, the likes stay.
@@ -278,7 +283,14 @@ void TimelineModel::catchUp() {
     askFirst(stale);
 }
 
-void TimelineModel::showPending() { askFirst(pill); }
+bool TimelineModel::showsPill() const {
+  const auto isFollowed = [this](const std::string& handle) {
+    return social.following(handle, model::FollowStatus::none, 0) != model::FollowStatus::none;
+  };
+  return std::ranges::any_of(*followed_, isFollowed) || (pendingCount > 0u && (!isAtTop || merge_failed_));
+}
+
+void TimelineModel::showPending() { followed_.peek().empty() ? askFirst(pill) : takeFollowed(); }
 
 void TimelineModel::arrived(Ids items) {
   justArrived = std::move(items);

@@ -43,12 +43,12 @@ class TimelineModel final : public AccountModel {
   Prop<bool> isRefreshing{false}, hasMore{false};
   Prop<int> pages{0};  // rises with each one taken, also when it has brought no row
 
-  void start() { loadAll(stale); }   // at a sign-in
-  void load() { loadAll(refresh); }  // the first page, and all that is suggested with it
+  void start() { loadAll(stale); }                   // at a sign-in
+  void load() { takeFollowed(), loadAll(refresh); }  // the first page, and all that is suggested with it
   void loadMore();
   void reload() override;
-  // The screen has come into sight, or is left. What a follow brings waits until then, or until a search for readers
-  // has ended, so that nothing moves while the reader picks the next.
+  // The screen has come into sight, or is left. What a follow brings waits until then, until the reader asks for it, or
+  // until a search for readers has ended, so that nothing moves while the reader picks the next.
   void setInSight(bool);
   void takeFollowed();
   void relayout();  // for another day, too
@@ -61,7 +61,7 @@ class TimelineModel final : public AccountModel {
   Prop<std::string> scrollTo{};  // a slot's id or `top`, until the screen has gone there
   static constexpr char top[] = "top";
 
-  bool showsPill() const { return pendingCount > 0u && (!isAtTop || merge_failed_); }
+  bool showsPill() const;
   void showPending();
   std::optional<std::string> connectionNote() const;
 
@@ -147,9 +147,10 @@ class TimelineModel final : public AccountModel {
   int lists_ = 0;  // an older page that was asked for an earlier one would leave a gap
   model::TimelineState::Mark mark_ = 0;
   bool is_stale_ = false, is_loading_more_ = false, was_live_ = false;
-  bool is_in_sight_ = false, has_followed_ = false;
-  std::set<std::string> hidden_;       // who was muted or blocked since the sign-in
-  SocialModel::ProfileState profile_;  // as it was last heard
+  bool is_in_sight_ = false;
+  Prop<std::set<std::string>> followed_{};  // whose posts wait
+  std::set<std::string> hidden_;            // who was muted or blocked since the sign-in
+  SocialModel::ProfileState profile_;       // as it was last heard
   Prop<bool> merge_failed_{false};
   Prop<model::LiveState> connection_{model::LiveState::live};
 

@@ -67,9 +67,10 @@ View NewPostsPill(TimelineModel& timeline) {
                                   .background(QvlColor::paper, circle())
                                   .border(White.opacity(0.9), 1.5, circle());
                             })});
-  const std::string posts = counted(timeline.pendingCount, "new post");
+  const std::string posts = timeline.pendingCount > 0u ? counted(timeline.pendingCount, "new post") : "New posts";
   const View label =
-      HStack({Icon("arrow.up").font(Caption, Weight::bold), faces, Text(posts).font(Subheadline, Weight::semibold)})
+      HStack({Icon("arrow.up").font(Caption, Weight::bold), If(!timeline.pendingActors->empty(), [&] { return faces; }),
+              Text(posts).font(Subheadline, Weight::semibold)})
           .color(QvlColor::onAccent)
           .padding(Horizontal, 14)
           .padding(Vertical, 8);
@@ -85,7 +86,7 @@ struct Banners {
 
   View body() const {
     const auto note = timeline->connectionNote();
-    const bool showsPill = timeline->showsPill();
+    const bool showsPill = timeline->showsPill() && !timeline->people.isSearching();
     return VStack({If(note, ConnectionBadge), If(showsPill, [this] { return NewPostsPill(*timeline); })})
         .padding(Top, 8)
         .animate(listMotion(), std::pair(note, showsPill));

@@ -323,6 +323,7 @@ TEST_F(Timeline, ANewReaderFindsBooksToStartWithAndThePostsOfWhomTheyFollow) {
   page().press("Follow Ann Lee"), rest();
   EXPECT_TRUE(page().has("Following, Ann Lee"));  // nothing moves before the page is left
   EXPECT_FALSE(says("Words on 1"));
+  EXPECT_TRUE(page().has("New posts. Show them"));
   library.navigation.openProfile("bo_b"), rest();
   page().press("Back"), rest();
   EXPECT_FALSE(page().has("Following, Ann Lee"));
@@ -338,6 +339,23 @@ TEST_F(Timeline, TheEndOfASearchBringsThePostsOfWhomTheReaderFollowedThere) {
   page().press("Follow Bo Berg"), rest();
   timeline.people.text = "", rest();
   EXPECT_TRUE(isShown(2));
+}
+
+TEST_F(Timeline, ThePostsOfWhomTheReaderFollowedHereCanBeAskedFor) {
+  fakes.timeline.sections = {model::PeopleSection{
+      {},
+      "Readers",
+      {{{"ann", "Ann Lee"}, model::NewReader{}, "New"}, {{"bo_b", "Bo Berg"}, model::NewReader{}, "New"}}}};
+  open(0);
+  feed = {post(1)};
+  page().press("Follow Ann Lee"), rest();
+  EXPECT_TRUE(says("Your Timeline fills up as you follow readers."));
+  page().press("New posts. Show them"), rest();
+  EXPECT_TRUE(says("Words on 1"));
+  page().press("Follow Bo Berg"), rest();
+  EXPECT_TRUE(page().has("New posts. Show them"));
+  page().key("Ctrl+R"), rest();
+  EXPECT_FALSE(page().has("New posts. Show them"));
 }
 
 TEST_F(Timeline, SuggestionsComeWithAResetAndOutlastAFollowWhosePostsCannotBeLoaded) {
