@@ -204,6 +204,8 @@ class Epub : public std::enable_shared_from_this<Epub> {
       phase = Phase::shown;
       askForText();
       turnOn();
+    } else if (*type == "failed") {
+      loaded(false);
     } else if (*type == "edge") {
       const int left = std::exchange(turns_, 0);  // they go on in the chapter beside
       const std::uint64_t document = document_;

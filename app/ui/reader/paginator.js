@@ -672,7 +672,12 @@
     setup: (document, given, target, about = chapter) => {
       number = document, chapter = about;
       Object.assign(options, given);
-      settle(target, () => post({type: "loaded"}));
+      try {
+        settle(target, () => post({type: "loaded"}));
+      } catch (error) {  // whatever a book has that nobody thought of, the reader can go on beside it
+        console.error(error);
+        post({type: "failed"});
+      }
     },
     restyle: (given) => {
       Object.assign(options, given);

@@ -210,6 +210,17 @@ TEST_F(Paginator, ADrawingWithoutItsNamespaceIsText) {
   EXPECT_EQ(show("chapter")["quote"]["highlight"], Value("Sous le vent"));
 }
 
+TEST_F(Paginator, AChapterThatCannotBeLaidOutSaysSo) {
+  write("<p>Words</p>");
+  page->onMessage = [this](const std::string& json) {
+    json::Error error;
+    json::decode(json, heard.emplace_back(), error);
+  };
+  open("chapter");
+  page->run("qvl.setup(1, {}, null, null)");  // as any other fault in it
+  next("failed");
+}
+
 const std::string tall_picture = "<svg xmlns='http://www.w3.org/2000/svg' width='1000' height='2000'/>";
 
 TEST_F(Paginator, APageInOnePieceIsFittedAndKeepsItsPaper) {

@@ -234,6 +234,12 @@ TEST_F(Epub, AChapterThatCantBeShownSaysSoAndLeavesTheOthers) {
   model->previous();
   settle();
   EXPECT_EQ(page->path, "chapter1.xhtml");
+
+  page->end(true);
+  page->messages.clear();
+  page->post({{"type", "failed"}});  // its script could not lay it out
+  settle();
+  EXPECT_TRUE(view->has("This chapter can't be shown."));
 }
 
 TEST_F(Epub, AfterThePagesEngineHasDiedTheLastPageComesBack) {
