@@ -55,6 +55,10 @@ struct AllBooks final : BookPlace {
   std::optional<BrowseScope> scope(const std::string&) const override { return BrowseScope{}; }
   View empty() override {
     const Action fromCalibre = [this] { library.get<CalibreImportModel>().importFromCalibre(); };
+    if (library.sync.hasFailed && !library.sync.hasSucceeded())
+      return EmptyState("exclamationmark.icloud", "Couldn't fetch your library",
+                        "Books that you have already added appear here once the service can be reached.",
+                        Button("Try Again", [this] { library.sync.syncNow(); }));
     if (!library.sync.isFirst())
       return EmptyLibrary([this] { library.imports.choose(); }, library.clients.calibre ? fromCalibre : Action());
     return VStack({.gap = 16}, {Spinner().silent(), Text("Fetching your library…").color(QvlColor::inkSecondary)});

@@ -266,6 +266,21 @@ TEST_F(AccountChange, NorBeforeTheFirstSyncHasBroughtItHere) {
   });
 }
 
+TEST_F(AccountChange, NorWhenTheFirstSyncFails) {
+  root.library->account.signOut();
+  computer.wait(1s);
+  fakes.library.books.clear();
+  fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  signIn();
+  computer.wait(1s);
+  settle(*window);
+  EXPECT_TRUE(window->text().contains("Couldn't fetch your library")) << window->dump();
+  fakes.library.errors.clear();
+  window->press("Try Again");
+  settle(*window);
+  EXPECT_TRUE(window->text().contains("Your library starts here")) << window->dump();
+}
+
 TEST_F(AccountChange, WhatEndsLaterSaysNothing) {
   root.library->edits.requestDelete({fakes::id(1)});
   settle(*window);
