@@ -49,7 +49,12 @@ void Imports::next() {
   // Somebody else may be signing in.
   if (!library_.account.isReady()) return wait({.category = core::ErrorCategory::unauthenticated});
   const File file = waiting_.front();
-  job_.run(library_.clients.core->importFile(file.path, [](const model::Progress&) {}),
+  const auto report = job_.report<model::Progress>([this](const model::Progress& now) {
+    if (now.phase != model::Progress::Phase::uploading || !now.total.value_or(0)) return;
+    importing.edit(
+        [&](auto& count) { count->percent = std::uint8_t(100 * std::min(now.done, *now.total) / *now.total); });
+  });
+  job_.run(library_.clients.core->importFile(file.path, report),
            [this, file, batch = batch_](const core::Result<interface::ImportResult>& done) {
              if (batch != batch_) return;
              waiting_.pop_front();
@@ -60,7 +65,7 @@ void Imports::next() {
                return wait(done.error());
              }
              if (!done) fail(file, done.error());
-             importing.edit([](auto& count) { ++count->done; });
+             importing.edit([](auto& count) { ++count->done, count->percent = 0; });
              // A book that was added comes into the library with a sync.
              if (!refresh_.isRunning())
                refresh_.start(refreshPause, [this] { library_.sync.background(refreshPause, [] {}); });

@@ -1,5 +1,6 @@
 #pragma once
 #include <chrono>
+#include <cstdint>
 #include <deque>
 #include <filesystem>
 #include <functional>
@@ -25,7 +26,8 @@ class Imports {
 
   struct Count {
     std::size_t done = 0, total = 0;
-    bool waits = false;  // for the service
+    bool waits = false;        // for the service
+    std::uint8_t percent = 0;  // of the file that is being sent
     bool operator==(const Count&) const = default;
   };
   struct Failed {

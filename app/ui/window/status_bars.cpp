@@ -57,7 +57,9 @@ View SyncStatusBar::body() const {
   const auto& importing = library.imports.importing.get();
   View now;
   if (importing)
-    now = bar(ProgressBar(double(importing->done) / double(std::max<std::size_t>(importing->total, 1))).frame(60),
+    now = bar(ProgressBar((double(importing->done) + importing->percent / 100.0) /
+                          double(std::max<std::size_t>(importing->total, 1)))
+                  .frame(60),
               "Importing " + std::to_string(importing->done) + " of " + std::to_string(importing->total) +
                   (importing->waits ? " · waiting for the service" : ""),
               stopButton("Cancel Import", [this] { library.imports.cancel(); }));

@@ -37,6 +37,17 @@ struct ImportsTest : Screen {
   int last_ = 0;
 };
 
+TEST_F(ImportsTest, TellHowMuchOfALargeFileIsSent) {
+  fakes.core.progress = {{model::Progress::Phase::hashing, 60, 60}, {model::Progress::Phase::uploading, 15, 60}};
+  std::set<int> percent;
+  library.imports.importing.react([&] {
+    if (const auto& now = library.imports.importing.peek()) percent.insert(now->percent);
+  });
+  library.imports.importFiles(files(2));
+  loop.run_steps();
+  EXPECT_EQ(percent, (std::set{0, 25}));
+}
+
 TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
   std::mt19937 random(support::seed());
   const core::CoreError damaged{.category = core::ErrorCategory::internal, .message = "It is damaged."};
