@@ -85,6 +85,15 @@ Cache::~Cache() {
 
 std::optional<std::string> Cache::get_meta(std::string_view key) const { return read_meta(*lookups_.lock(), key); }
 
+std::map<std::string, std::string> Cache::all_meta(std::string_view start) const {
+  std::map<std::string, std::string> notes;
+  const auto database = lists_.lock();
+  core::Statement row =
+      database->query("SELECT key, value FROM meta WHERE key >= ?1 AND key < ?1 || char(0x10FFFF)", start);
+  while (row.next()) notes.emplace(row.text(0), row.text(1));
+  return notes;
+}
+
 void Cache::set_meta(std::string_view key, std::string_view value) { write_meta(writer_.lock()->database, key, value); }
 
 void Cache::delete_meta(std::string_view key) { writer_.lock()->database.run("DELETE FROM meta WHERE key = ?", key); }

@@ -114,6 +114,7 @@ class Cache {
 
   // --- cache.cpp: notes by name, of whoever needs them
   std::optional<std::string> get_meta(std::string_view key) const;
+  std::map<std::string, std::string> all_meta(std::string_view start) const;  // whose names begin so
   void set_meta(std::string_view key, std::string_view value);
   void delete_meta(std::string_view key);
 

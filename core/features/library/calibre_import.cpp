@@ -44,11 +44,12 @@ Books still_to_bring(const service::Account& account, const calibre::Library& li
   std::set<core::Id> here;
   for (const cache::TitledBook& book : account.cache->titled_books()) here.insert(book.id);
   const std::string key = library_key(library);
+  const auto brought = account.cache->all_meta("calibre.import.");
   Books books;
   for (const calibre::Book& book : library.books) {
     if (book.files.empty()) continue;
-    const auto became = account.cache->get_meta(book_key(key, book));
-    if (!became || !here.contains(core::Id::parse(*became))) books.push_back(&book);
+    const auto became = brought.find(book_key(key, book));
+    if (became == brought.end() || !here.contains(core::Id::parse(became->second))) books.push_back(&book);
   }
   return books;
 }
