@@ -110,8 +110,7 @@ class GenericReader final : public MtpReader {
   }
 
   bool has_content(const mtp::Entry& file, const SendRequest& request, const core::Stop& stop) {
-    constexpr std::uint64_t largest = 512 << 20;
-    if (file.is_folder || file.size != request.source->size() || file.size > largest) return false;
+    if (file.is_folder || file.size != request.source->size() || file.size > largest_in_memory) return false;
     return over_mtp([&] { return core::blake3(client().read_chunked(file, stop)) == request.blake3; });
   }
 

@@ -11,6 +11,8 @@
 
 namespace devices {
 
+constexpr std::uint64_t largest_in_memory = 512 << 20;  // bytes of a book that may be held whole
+
 // A book on its way to a reader or from it, in chunks, so that a large one is never held whole. Throws DeviceError.
 class BookSource {
  public:
@@ -31,6 +33,6 @@ std::unique_ptr<BookSource> file_source(const std::filesystem::path& path);  // 
 using ReadAt = std::function<std::size_t(std::uint64_t offset, std::span<char> buffer, const core::Stop&)>;
 std::unique_ptr<BookSource> reader_source(std::uint64_t size, ReadAt read_at);
 
-std::string read_all(BookSource& source, const core::Stop& stop);  // the caller has looked at its size
+std::string read_all(BookSource& source, const core::Stop& stop);  // of one that may be held whole
 
 }  // namespace devices

@@ -41,9 +41,8 @@ std::vector<mobi::ExthEdit> metadata_edits(const model::BookMetadata& metadata, 
 
 std::optional<std::string> prepare(devices::SendRequest& request, std::string_view log_target, const core::Stop& stop) {
   using model::BookFormat;
-  constexpr std::uint64_t largest = 512 << 20;
   constexpr BookFormat::Kind kinds[] = {BookFormat::mobi, BookFormat::azw3, BookFormat::azw};
-  if (!std::ranges::count(kinds, request.format.kind) || request.source->size() > largest) return {};
+  if (!std::ranges::count(kinds, request.format.kind) || request.source->size() > devices::largest_in_memory) return {};
 
   std::string book = devices::read_all(*request.source, stop);
   try {

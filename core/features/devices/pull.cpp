@@ -26,7 +26,7 @@ using model::DeviceBook;
 using End = model::DevicePullReport::End;
 using Phase = model::Progress::Phase;
 
-constexpr std::uint64_t largest_book = 512 << 20, units_of_book = 1000;
+constexpr std::uint64_t units_of_book = 1000;
 constexpr std::chrono::seconds retry_pause{1};
 constexpr int most_retries = 10;
 
@@ -119,7 +119,8 @@ struct ScratchFolder {
 
 void copy_from_reader(DeviceJob& job, const DeviceBook& book, const fs::path& to, const DeviceReport& report) {
   const auto check_size = [](std::uint64_t size) {
-    if (size > largest_book) throw core::Failure(ErrorCategory::invalid_input, model::too_big_text(size, largest_book));
+    if (size > devices::largest_in_memory)
+      throw core::Failure(ErrorCategory::invalid_input, model::too_big_text(size, devices::largest_in_memory));
   };
   check_size(book.size);  // before all of it is read: over MTP that is one step
   const auto source = job.device().read_book(book, job.stop());
@@ -176,7 +177,7 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
   }
   std::optional<std::string> protection;
   {
-    const std::string bytes = core::read_file(file, largest_book);
+    const std::string bytes = core::read_file(file, devices::largest_in_memory);
     if (const auto link = find_by_file(bytes, book, known, *account, stop)) {
       service.store.save_link(reader->info.stable_id, book.device_key, *link);
       return {link->book_id};

@@ -57,11 +57,10 @@ std::optional<std::string> stored_cover(service::Account& account, const Id& boo
 // driver does that by itself.
 std::shared_ptr<devices::BookSource> named(std::shared_ptr<devices::BookSource> source, const BookFormat& format,
                                            const model::BookMetadata& names, const core::Stop& stop) {
-  constexpr std::uint64_t largest = 512 << 20;
   const auto retitled = format == BookFormat::epub || format == BookFormat::kepub ? convert::retitled_epub
                         : format == BookFormat::pdf                               ? convert::retitled_pdf
                                                                                   : nullptr;
-  if (!retitled || source->size() > largest) return source;
+  if (!retitled || source->size() > devices::largest_in_memory) return source;
   std::optional<std::string> book;
   devices::only_log("qvl_core::devices", "a book keeps the names in its file",
                     [&] { book = retitled(devices::read_all(*source, stop), names); });
