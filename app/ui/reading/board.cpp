@@ -1,6 +1,7 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/library/drags.h"
 #include "app/ui/reading/views.h"
+#include "app/ui/reading/year.h"
 
 namespace app {
 namespace {
@@ -83,7 +84,8 @@ struct ReadingBoardView {
         VStack({.gap = 0}, {banner, MarkReadBar(board),
                             Scroll(Axis::horizontal, HStack({.gap = 12, .align = Top}, columns).padding(12)).fill()})
             .sheet(board.reviewingPrompts.bind(), [this] { return MarkReadReviewSheet(board); },
-                   {.width = 720, .height = 460}));
+                   {.width = 720, .height = 460})
+            .sheet(board.goal.bind(), [](const auto& year) { return ReadingGoalSheet{year}; }, {.width = 440}));
   }
 };
 
@@ -104,8 +106,15 @@ struct Board final : Place {
         PickerLook::lines);
     const Binding<bool> marks{[this] { return *board().autoMarkReadOnFinish; },
                               [this](bool on) { board().setAutoMarkReadOnFinish(on); }};
+    const View goal = If(library.clients.reading_year, [this] {
+      return Button(Label("Reading Goal…", "target"), [this] {
+        const auto year = std::make_shared<ReadingYearModel>(library);
+        year->load();
+        board().goal = year;
+      });
+    });
     return Group({Menu(Icon("arrow.up.arrow.down"), orders).label("Sort").tooltip("Sort cards within each column"),
-                  Menu(Icon("ellipsis.circle"), Toggle("Mark as Read When a Reader Reaches the End", marks))
+                  Menu(Icon("ellipsis.circle"), {Toggle("Mark as Read When a Reader Reaches the End", marks), goal})
                       .label("Reading Options")
                       .tooltip("Reading options, synced to all your devices")});
   }

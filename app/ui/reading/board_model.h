@@ -5,6 +5,8 @@
 
 namespace app {
 
+class ReadingYearModel;
+
 inline constexpr char boardKind[] = "reading";  // of its SidebarItem
 
 // The books by reading status, and what reading has changed by itself or asks about. Needs a client for reading.
@@ -32,6 +34,7 @@ class ReadingBoardModel final : public AccountModel {
   Prop<Prompts> prompts{};
   Prop<bool> reviewingPrompts{false};
   Prop<bool> autoMarkReadOnFinish{false};
+  Prop<std::shared_ptr<ReadingYearModel>> goal{};  // while the reader looks at the year's goal, which they may change
 
   View keepLoaded(const View&);  // while that view of the sidebar's selection is in sight
   void reload() override;

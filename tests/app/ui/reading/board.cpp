@@ -1,6 +1,7 @@
 #include <random>
 
 #include "app/ui/library/drags.h"
+#include "app/ui/reading/year_model.h"
 #include "tests/app/ui/reading/window.h"
 #include "tests/support/seed.h"
 
@@ -52,6 +53,16 @@ TEST_F(Board, KeysCarryACardOverTheBoardAndAClearedStatusComesBack) {
   window.press("toast-action");
   rest();
   EXPECT_EQ(shown(1), "abandoned");
+}
+
+TEST_F(Board, ItsOptionsChangeTheGoalOfTheYear) {
+  const int year = ReadingYearModel(library).shownYear;
+  fakes.reading_year.years[year].goal = 30;
+  window.press("Reading Options").menu().press("Reading Goal…");
+  rest();
+  window.sheet().act("goal", "raise").press("Save");
+  rest();
+  EXPECT_EQ(fakes.reading_year.years[year].goal, 31);
 }
 
 TEST_F(Board, TextFromAnotherProgramChangesNoStatusAndNoShelf) {
