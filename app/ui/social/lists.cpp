@@ -86,7 +86,8 @@ class MyLists final : public Place {
     if (page()) return page()->view();
     SocialModel& social = library.get<SocialModel>();
     if (social.profileState == SocialModel::ProfileState::missing)
-      return EmptyState("person.crop.circle.badge.plus", "Create your reader profile first");
+      return EmptyState("person.crop.circle.badge.plus", "Create your reader profile first", "",
+                        Button("Create Profile", [&social] { social.requireProfile([] {}); }));
     const auto failure = [&social](const core::CoreError& error) {
       return EmptyState("exclamationmark.icloud", "Couldn't load your lists", readable(error),
                         Button("Try Again", [&social] { social.loadMe(); }));
