@@ -193,19 +193,41 @@ void Natives::makeField(Native& n) {
   n.widget->installEventFilter(this);
 }
 
+// Without the control characters that come with a paste from other programs, which nobody could see to delete them.
+static QString visible(const QString& text, bool many_lines) {
+  QString kept;
+  for (const QChar c : text) {
+    if (c == '\n' || c == '\v' || c == '\f')
+      kept += many_lines ? '\n' : ' ';
+    else if (c == '\t')
+      kept += ' ';
+    else if (c.category() != QChar::Other_Control)
+      kept += c;
+  }
+  return kept;
+}
+
 void Natives::typed(Native& n) {
   if (writing_ || !n.element) return;
-  QString text = textOf(n.widget);
+  const QString typed = textOf(n.widget);
+  QString text = visible(typed, n.many_lines);
   const int longest = fieldOf(*n.element).options.longest;
-  if (longest > 0 && codePoints(text, int(text.size())) > longest) {
-    text.truncate(unitsOf(text, longest));
+  if (longest > 0) text.truncate(unitsOf(text, longest));
+  if (text != typed) {
+    const int before = unitsOf(typed, selectionOf(n.widget).to);
+    const int at = codePoints(text, int(visible(typed.left(before), n.many_lines).size()));
     writing_ = true;
-    if (auto* line = dynamic_cast<QLineEdit*>(n.widget))
+    if (auto* line = dynamic_cast<QLineEdit*>(n.widget)) {
       line->setText(text);
-    else
-      static_cast<QPlainTextEdit*>(n.widget)->setPlainText(text);
+    } else {
+      QTextCursor all(static_cast<QPlainTextEdit*>(n.widget)->document());
+      all.joinPreviousEditBlock();  // undo takes both back
+      all.select(QTextCursor::Document);
+      all.insertText(text);
+      all.endEditBlock();
+    }
     writing_ = false;
-    select(n.widget, {longest, longest});
+    select(n.widget, {at, at});
   }
   surface_.tree()->input().typed(*n.element, text.toStdString());
 }

@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMouseEvent>
+#include <QPlainTextEdit>
 #include <QThread>
 
 #include "tests/view/qt/settle.h"
@@ -71,6 +72,25 @@ TEST(Fields, ShortcutsHoldOnKeyboardsWithoutLatinLetters) {
   press(0x419, "й", {}, 24);
   EXPECT_EQ(*name, "й");
   EXPECT_EQ(quits, 1);
+}
+
+TEST(Fields, APasteBringsNoCharactersThatNobodySeesAndCanBeTakenBack) {
+  Prop<std::string> line{"Sea"}, text{"Sea"};
+  Window window(VStack({Field(line.bind()), Field(text.bind(), {.from = 2, .to = 4})}), {400, 300});
+  window.show();
+  settle();
+  QApplication::clipboard()->setText(": a\vb\tc\u0002d");  // a line break of a word processor, and a PDF's hyphen
+  for (QWidget* const field : {static_cast<QWidget*>(window.widget()->findChild<QLineEdit*>()),
+                               static_cast<QWidget*>(window.widget()->findChild<QPlainTextEdit*>())}) {
+    field->setFocus();
+    press(Qt::Key_End, "");
+    press(Qt::Key_V, "", Qt::ControlModifier);
+    press(Qt::Key_E, "e");
+  }
+  EXPECT_EQ(*line, "Sea: a b cde");
+  EXPECT_EQ(*text, "Sea: a\nb cde");
+  for (int i = 0; i < 4; ++i) press(Qt::Key_Z, "", Qt::ControlModifier);
+  EXPECT_EQ(*text, "Sea");
 }
 
 TEST(Fields, TheKeysThatUndoAreForOthersWhileNothingWasTyped) {
