@@ -214,7 +214,7 @@ TEST_F(Paginator, AChapterThatCannotBeLaidOutSaysSo) {
   write("<p>Words</p>");
   page->onMessage = [this](const std::string& json) {
     json::Error error;
-    json::decode(json, heard.emplace_back(), error);
+    ASSERT_TRUE(json::decode(json, heard.emplace_back(), error));
   };
   open("chapter");
   page->run("qvl.setup(1, {}, null, null)");  // as any other fault in it
