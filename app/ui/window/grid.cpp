@@ -16,6 +16,9 @@ static double margin(double width) {
   return (qvlPhone ? QvlSpace::pageCompact : QvlSpace::pageWide) + std::max(0.0, width - QvlTokens::pageWidth) / 2;
 }
 
+// Not the book's own, by which the grid finds the cell that the keys have come to.
+static std::string railId(const model::BookSummary& book) { return "rail " + book.id.text(); }
+
 // --- What the reader is in
 
 static View readingItem(LibraryModel& library, const model::BookSummary& book, const model::BoardCard& card) {
@@ -27,7 +30,7 @@ static View readingItem(LibraryModel& library, const model::BookSummary& book, c
                 [&](int percent) -> View { return ProgressLine{.percent = percent, .label = card.progress_label}; })});
   return View(RailBook{.book = book, .width = 150, .lines = lines, .spoken = accessibility_label(card), .open = open})
       .contextMenu(Group({Button(Label("Open Book", "book"), open), GoToAuthors(library, book)}))
-      .id(book.id.text());
+      .id(railId(book));
 }
 
 static View currentlyReading(LibraryModel& library, double side) {
@@ -56,7 +59,7 @@ static View recentlyAdded(LibraryModel& library, double side) {
                                   .spoken = displayTitle(book) + (author ? ", " + *author : ""),
                                   .open = [&library, id = book.id] { library.navigation.openBook(id); }})
                  .contextMenu(BookMenu(library, {book.id.text()}))  // the list around would offer the selected book's
-                 .id(book.id.text());
+                 .id(railId(book));
            })});
   const View title =
       SectionHeader{.title = "Recently Added", .viewAll = [&library] { library.browse.showRecentlyAdded(); }};

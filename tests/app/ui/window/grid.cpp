@@ -83,6 +83,15 @@ TEST_F(CoverGridTest, ABookThatWasAddedLatelyHasItsOwnMenu) {
   EXPECT_TRUE(page.menu().has("Go to Cora Finch"));
 }
 
+TEST_F(CoverGridTest, KeysBringABookIntoSightThatWasAddedLatelyToo) {
+  Probe page(CoverGrid{library}, {379, 500});
+  settle(page);
+  ASSERT_TRUE(page.has("Recently Added"));
+  page.key("Tab").key("End");
+  const Rect light = page.place("Winter Light, Ann Lee and Bo Berg");
+  EXPECT_TRUE(light.y >= 0 && light.y + light.h <= 500) << page.dump();
+}
+
 TEST_F(CoverGridTest, InANarrowWindowTwoCoversStandSideBySide) {
   library.browse.sort = model::BookSort{model::SortKey::title, false};
   loop.run_steps();
