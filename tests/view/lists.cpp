@@ -164,6 +164,16 @@ TEST(List, OpensAndOffersAMenuForTheSelection) {
   EXPECT_EQ(*selected, Ids{"row 4"});
 }
 
+TEST(List, TheMenuKeyOpensTheMenuOfTheRowWhereTheKeysStand) {
+  Prop<Ids> selected;
+  Probe page(List(selected.bind(), {Rows(letters(20))},
+                  {.menu = [](const Ids& ids) { return Button("Delete " + *ids.begin(), [] {}); }}));
+  page.key("Tab").key("Shift+F10");
+  EXPECT_TRUE(page.menu().has("Delete row 0"));
+  page.key("Escape").key("End").key("Menu");
+  EXPECT_TRUE(page.menu().has("Delete row 19"));
+}
+
 TEST(List, ButtonsInARowDoNotSelectIt) {
   Prop<std::string> selected;
   int stars = 0;

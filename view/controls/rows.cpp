@@ -4,6 +4,7 @@
 #include "view/finger.h"
 #include "view/input.h"
 #include "view/layout.h"
+#include "view/painting.h"
 #include "view/present.h"
 
 namespace view {
@@ -174,6 +175,11 @@ static bool key(Element& list, const ListContext& c, const KeyPress& key) {
     if (move(list, c, id, key.key == "Up" ? -1 : 1)) show(list, id);
     return true;
   }
+  if (at && (key.key == "Menu" || (key.key == "F10" && key.modifiers == Shift)))
+    if (Element* row = existing(list, rank.id(*at))) {  // its menu opens there, not below the whole list
+      bringIntoSight(*row);
+      return list.tree.input().contextMenu(toCanvas(*row, {std::min(24.0, row->place.w / 2), row->place.h - 1}));
+    }
   if (key.modifiers & ~unsigned(Shift)) return false;
   const size_t last = rank.n - 1;
   const auto lines = [&](size_t n, bool below) {
