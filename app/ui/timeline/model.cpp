@@ -266,17 +266,25 @@ void TimelineModel::recount(const model::TimelineUpdated& post) {
   counts_changed_ = counts_changed_.peek() + 1;
 }
 
+// Any of them still.
+static bool isFollowed(const SocialModel& social, const std::set<std::string>& handles) {
+  return std::ranges::any_of(handles, [&](const std::string& handle) {
+    return social.following(handle, model::FollowStatus::none, 0) != model::FollowStatus::none;
+  });
+}
+
 void TimelineModel::syncPending() {
   pendingCount = state_.pending_count();
   pendingActors = state_.pending_actors(pillFaces);
   if (pendingCount.peek() == 0 || !isAtTop.peek() || merge_failed_.peek() || merging_.isRunning()) return;
   merging_.start(autoMergeDelay, [this] {
-    if (isAtTop.peek() && pendingCount.peek() > 0) askFirst(announced);
+    if (pendingCount.peek() > 0) catchUp();
   });
 }
 
+// What a follow brings has its places among the posts that are shown, so it comes with them, and not on top of them.
 void TimelineModel::catchUp() {
-  if (!isAtTop.peek()) return;
+  if (!isAtTop.peek() || isFollowed(social, followed_.peek())) return;
   if (pendingCount.peek() > 0)
     askFirst(announced);
   else if (is_stale_ && !first_.isLoading.peek())
@@ -284,10 +292,7 @@ void TimelineModel::catchUp() {
 }
 
 bool TimelineModel::showsPill() const {
-  const auto isFollowed = [this](const std::string& handle) {
-    return social.following(handle, model::FollowStatus::none, 0) != model::FollowStatus::none;
-  };
-  return std::ranges::any_of(*followed_, isFollowed) || (pendingCount > 0u && (!isAtTop || merge_failed_));
+  return isFollowed(social, followed_) || (pendingCount > 0u && (!isAtTop || merge_failed_));
 }
 
 void TimelineModel::showPending() { followed_.peek().empty() ? askFirst(pill) : takeFollowed(); }

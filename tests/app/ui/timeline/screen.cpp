@@ -346,7 +346,7 @@ TEST_F(Timeline, ThePostsOfWhomTheReaderFollowedHereCanBeAskedFor) {
       {},
       "Readers",
       {{{"ann", "Ann Lee"}, model::NewReader{}, "New"}, {{"bo_b", "Bo Berg"}, model::NewReader{}, "New"}}}};
-  open(0);
+  open(0, {1100, 2000});
   feed = {post(1)};
   page().press("Follow Ann Lee"), rest();
   EXPECT_TRUE(says("Your Timeline fills up as you follow readers."));
@@ -354,6 +354,11 @@ TEST_F(Timeline, ThePostsOfWhomTheReaderFollowedHereCanBeAskedFor) {
   EXPECT_TRUE(says("Words on 1"));
   page().press("Follow Bo Berg"), rest();
   EXPECT_TRUE(page().has("New posts. Show them"));
+  feed.push_back(post(0, "bo_b")), posts = 1;
+  announce(), rest();
+  EXPECT_EQ(shown(), std::vector{post(1).id});  // an old post of Bo's would stand above newer ones
+  page().press("1 new post. Show it"), rest();
+  EXPECT_EQ(shown(), (std::vector{post(2).id, post(1).id, post(0).id}));
   page().key("Ctrl+R"), rest();
   EXPECT_FALSE(page().has("New posts. Show them"));
 }
