@@ -46,7 +46,6 @@ void AppModel::signedIn() {
   now.account.refreshUser();
   now.sync.settle();
   open(std::exchange(early_files_, {}), {});
-  if (who) now.imports.importFiles(std::exchange(left_files_[*who], {}));
   // What a link leads to may come with the first sync.
   if (!early_links_.empty()) now.sync.start([this, links = std::exchange(early_links_, {})] { open({}, links); });
 }
@@ -55,7 +54,9 @@ void AppModel::open(const std::vector<std::string>& files, const std::vector<std
   if (LibraryModel* const shown = shownLibrary()) {
     if (!files.empty()) shown->navigation.goTo({});  // where they will stand
     for (const std::string& link : links) shown->navigation.openLink(link);
-    return shown->imports.importFiles(files);
+    shown->imports.importFiles(files);
+    if (const auto& who = shown->account.id.peek()) shown->imports.importFiles(std::exchange(left_files_[*who], {}));
+    return;
   }
   early_files_.insert(early_files_.end(), files.begin(), files.end());
   early_links_.insert(early_links_.end(), links.begin(), links.end());

@@ -45,9 +45,10 @@ LibraryModel::LibraryModel(AppModel& root)
     browse.selected();
     navigation.place().selected(navigation.selection.peek().name);
   });
-  account.id.react([this] {
+  account.id.react([this, &root] {
     start();  // this library is another one
     sync.start();
+    root.open({}, {});  // the files that this reader has left
   });
   browse.isLoading = true;
   if (!clients.live) return;

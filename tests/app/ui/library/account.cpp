@@ -133,8 +133,12 @@ TEST_F(AccountChange, FilesOnTheirWayWaitForTheirReader) {
   computer.wait(1min);
   EXPECT_EQ(fakes.library.asked("importFile"), 1);
   endSignIn();
-  fakes.core.account.id = first;
+  fakes.core.account.id = {};  // the service doesn't say yet who comes
   signIn();
+  computer.wait(1min);
+  EXPECT_EQ(fakes.library.asked("importFile"), 1);
+  fakes.core.account.id = first;
+  root.library->account.refreshUser();
   computer.wait(1min);
   EXPECT_EQ(fakes.library.asked("importFile"), 2);
 }
