@@ -150,6 +150,8 @@ TEST_F(LocalClubs, TheSampleClubIsFoundJoinedAndReadAsFarAsOneHasCome) {
   EXPECT_EQ(unlocked(), 1);
   get(anns.markClubSectionRead(club, first.pick->id, 1));
   EXPECT_EQ(unlocked(), 3);
+  get(anns.markClubSectionRead(club, first.pick->id, 3));
+  EXPECT_EQ(unlocked(), 6) << "also the thread about the whole book";
   EXPECT_EQ(page(ann).progress.size(), first.progress.size() + 1);
   get(anns.updateMyClubMembership(club, {.share_progress = false}));
   EXPECT_EQ(page(ann).progress, first.progress);
