@@ -18,8 +18,9 @@ struct CustomShelfEditorView {
     const View who = Picker(View(), editor->audience.bind(), audiences, PickerLook::lines).label("Who can see it");
     const View remove = If(*editor->original, [this](const model::MyShelf& shelf) {
       return Button(
-          Label("Delete Shelf…", "trash"), [this, name = shelf.name] { shelves.shelfPendingDeletion = name; },
-          ButtonRole::destructive);
+                 Label("Delete Shelf…", "trash"), [this, name = shelf.name] { shelves.shelfPendingDeletion = name; },
+                 ButtonRole::destructive)
+          .disabled(editor->isSaving);  // it may have another name then
     });
     return ReadingSheet(
                editor->title(),

@@ -58,6 +58,7 @@ TEST_F(Shelves, NobodyLeavesPastAnUnsavedShelfUnasked) {
 TEST_F(Shelves, TheSelectionFollowsANewNameAndLeavesADeletedShelf) {
   go({SidebarItem::collection, "Study"});
   window.press("Shelf Settings").sheet().type("Name", "Work").type("Description", "").press("Save");
+  EXPECT_FALSE(window.sheet().all("Delete Shelf…").at(0).enabled);  // by its old name
   rest();
   EXPECT_EQ(library.navigation.selection->name, "Work");
   EXPECT_EQ(stored.front().description, "");
