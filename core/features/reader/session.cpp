@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <utility>
 
 #include "core/base/files.h"
@@ -25,14 +26,41 @@ constexpr formats::Limit resource_size{"content document size", 256 << 20};
 
 core::Failure not_found(const std::string& message) { return {core::ErrorCategory::not_found, message}; }
 
-// Without it, the web engine takes the page's elements for those of some other XML.
-void add_namespace(std::string& page) {
+// Without their namespace, or with that of an older HTML, the web engine takes the page's elements for those of some
+// other XML; and it shows a page only up to the first prefix that stands for none, as in "epub:type" and "o:p".
+void mend_namespaces(std::string& page) {
+  using enum convert::HtmlReader::Token;
   convert::HtmlReader reader(page);
-  while (reader.next() == convert::HtmlReader::Token::text) {}
-  const auto names = [](const auto& attribute) { return attribute.name == "xmlns"; };
-  if (reader.token() != convert::HtmlReader::Token::start || reader.name() != "html") return;
-  if (std::ranges::any_of(reader.attributes(), names)) return;
-  page.insert(reader.offset() + 5, " xmlns=\"http://www.w3.org/1999/xhtml\"");
+  while (reader.next() == text) {}
+  if (reader.token() != start || reader.name() != "html") return;
+  const std::size_t behind_name = reader.offset() + 5;
+  std::set<std::string> declared = {"xmlns:xml", "xmlns:xmlns"};
+  std::string_view own;
+  for (const auto& [name, value] : reader.attributes()) {
+    declared.emplace(name);
+    if (name == "xmlns") own = value;
+  }
+  std::string added;
+  const auto declare = [&](const std::string& name, const std::string& space) {
+    if (declared.insert(name).second) added += " " + name + "=\"" + space + '"';
+  };
+  const auto look_at = [&](std::string_view name) {
+    const std::size_t colon = name.find(':');
+    if (colon == name.npos || colon == 0) return;
+    const std::string prefix(name.substr(0, colon));
+    declare("xmlns:" + prefix, prefix == "xlink" ? "http://www.w3.org/1999/xlink" : "urn:" + prefix);
+  };
+  const std::string xhtml = "http://www.w3.org/1999/xhtml";
+  declare("xmlns", xhtml);
+  for (; reader.token() != finished; reader.next()) {
+    if (reader.token() != start) continue;
+    look_at(reader.name());
+    for (const auto& attribute : reader.attributes()) look_at(attribute.name);
+  }
+  convert::Rewriter mended(page);
+  mended.insert(behind_name, added);
+  if (own.data()) mended.replace(own, xhtml);
+  page = mended.finish();
 }
 
 // The web engine shows a page of XHTML only up to its first fault, such as a bare "&".
@@ -43,8 +71,10 @@ std::string sound_page(std::string bytes, const core::Stop& stop) {
   // Only the web engine knows what a page's own entities stand for, and reads UTF-16 that does not say so.
   if (text.contains("<!ENTITY") || text.contains('\0')) return bytes;
   auto sound = convert::strict_xml(text);
-  if (!sound) sound = convert::clean_html(text, {}, stop);
-  add_namespace(*sound);
+  // In XHTML, names in capitals are those of other elements.
+  const auto is_capital = [](char before, char c) { return before == '<' && c >= 'A' && c <= 'Z'; };
+  if (!sound || std::ranges::adjacent_find(text, is_capital) != text.end()) sound = convert::clean_html(text, {}, stop);
+  mend_namespaces(*sound);
   if (sound == bytes) return bytes;
   return "\xEF\xBB\xBF" + *std::move(sound);  // whatever encoding it says
 }
@@ -81,9 +111,13 @@ model::ReaderResource ReaderSession::resource(std::string_view path, const core:
   try {
     std::string bytes = archive.read(*entry, resource_size);
     publication().fonts.unscramble(*entry, bytes);
-    std::string type = publication().media_type(path);
-    const bool is_page = type == "application/xhtml+xml" && publication().spine_index(path);  // pictures may say so too
-    if (is_page) bytes = sound_page(std::move(bytes), stop);
+    const std::string name = core::lower(path);  // the web engine takes no style and no drawing of another type
+    std::string type = name.ends_with(".css")   ? "text/css"
+                       : name.ends_with(".svg") ? "image/svg+xml"
+                                                : publication().media_type(path);
+    // Old books call their pages "text/x-oeb1-document", and general tools "text/html", which loses their encoding.
+    const bool is_page = publication().spine_index(path) && !type.starts_with("image/") && type != "text/plain";
+    if (is_page) bytes = sound_page(std::move(bytes), stop), type = "application/xhtml+xml";
     return {std::move(bytes), std::move(type)};
   } catch (const formats::FormatError& error) { throw convert::ConvertError::from(error); }
 }

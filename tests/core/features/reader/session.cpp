@@ -150,6 +150,31 @@ TEST_F(ReaderSessions, GivePagesThatTheWebEngineShowsToTheirEnd) {
   }
 }
 
+TEST_F(ReaderSessions, SayWhatTheNamesOfAPageStandFor) {
+  const ReaderSession epub = open(small_epub(
+      {"<html xmlns='http://www.w3.org/TR/REC-html40' xmlns:w='urn:word'><body xml:lang='en' epub:type='bodymatter'>"
+       "<p w:st='on'>Tom<o:p></o:p></p><image xlink:href='a.png'/></body></html>"}));
+  const std::string page = epub.resource("0.xhtml", {}).bytes, start = page.substr(0, page.find('>'));
+  EXPECT_EQ(start.substr(3),
+            "<html xmlns:epub=\"urn:epub\" xmlns:o=\"urn:o\" xmlns:xlink=\"http://www.w3.org/1999/xlink\""
+            " xmlns='http://www.w3.org/1999/xhtml' xmlns:w='urn:word'");
+}
+
+TEST_F(ReaderSessions, GiveFilesATypeThatTheWebEngineShows) {
+  for (const std::string type : {"text/html", "text/x-oeb1-document", "Application/XHTML+XML", ""}) {
+    const ReaderSession epub = open(
+        small_epub({}, {{"a.html", "<HTML><BODY><P>Café</P></BODY></HTML>"}, {"a.css", "p {}"}, {"a.svg", "<svg/>"}},
+                   "<item id='a' href='a.html' media-type='" + type + "'/><itemref idref='a'/>" +
+                       "<item id='b' href='a.css' media-type='text/x-oeb1-css'/>" +
+                       "<item id='c' href='a.svg' media-type='text/xml'/>"));
+    const auto [page, shown_type] = epub.resource("a.html", {});
+    EXPECT_EQ(shown_type, "application/xhtml+xml") << type;
+    EXPECT_TRUE(page.starts_with("\xEF\xBB\xBF") && page.contains("<p>Café</p>")) << type << page;
+    EXPECT_EQ(epub.resource("a.css", {}).media_type, "text/css");
+    EXPECT_EQ(epub.resource("a.svg", {}).media_type, "image/svg+xml");
+  }
+}
+
 TEST_F(ReaderSessions, LeaveAsItIsWhatMendingWouldHarm) {
   const std::string with_entity = "<!DOCTYPE html [<!ENTITY co 'Smith &#38; Sons'>]><html><body>&co;</body></html>";
   const std::string huge = "<html><body>Tom & Jerry" + std::string(33 << 20, ' ') + "</body></html>";
