@@ -13,11 +13,10 @@ std::shared_ptr<const OpenDevice::Books> or_empty(std::shared_ptr<const OpenDevi
   return books ? std::move(books) : std::make_shared<const OpenDevice::Books>();
 }
 
-model::DeviceBookDetail detail_of(const model::DeviceBook& book) {
-  const model::BookMetadata& about = book.metadata;
+model::DeviceBookDetail detail_of(const model::DeviceBook& book, const model::BookMetadata& about) {
   return {.device_key = book.device_key,
           .path = book.path,
-          .title = model::display_title(book),
+          .title = about.title.empty() ? model::display_title(book) : about.title,
           .authors = model::author_names(about),
           .format = book.format,
           .size = book.size,
@@ -93,7 +92,7 @@ bool MatchedListing::is_only_alike(const model::DeviceBook& book) const {
 }
 
 bool MatchedListing::is_deleted(const model::DeviceBook& book) const {
-  return !library_book(book) && (known_book(*this, book, *deleted) || deleted->has_match(book.metadata));
+  return !library_book(book) && (known_book(*this, book, *deleted) || deleted->any_match(book.metadata));
 }
 
 std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, const std::string& id,
@@ -109,7 +108,12 @@ std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, con
   std::vector<model::DeviceBookDetail> details;
   details.reserve(listing.books->size());
   for (const model::DeviceBook& book : *listing.books) {
-    model::DeviceBookDetail& detail = details.emplace_back(detail_of(book));
+    // Where the listing has only the file's name, what we have sent is known better.
+    const bool has_names =
+        shown->can(&model::Capabilities::read_books) && book.state != model::DeviceBookState::unindexed;
+    const DeviceLink* const link = listing.link(book);
+    model::DeviceBookDetail& detail =
+        details.emplace_back(detail_of(book, !has_names && link && link->sent ? *link->sent : book.metadata));
     detail.library_book_id = listing.library_book(book);
     detail.may_be_another = listing.is_only_alike(book);
     detail.read_only_reason = model::edit_access(book, kind);

@@ -153,9 +153,10 @@ std::optional<DeviceLink> find_by_file(std::string_view file, const DeviceBook& 
   };
   for (KeptMatchIndex* const kept : known) {
     const auto index = kept->of(account, stop);
-    const auto id = index->match_library_book(about);
+    // Which of several in the library it is can't be told. Of several deleted ones, any keeps it out.
+    const auto id = kept == known.front() ? index->match_library_book(about) : index->any_match(about);
     const bool is_certain = id && (!index->is_only_alike(*id, about) || is_file_of(*id));
-    if (is_certain || (id && index->match_library_book(volume) == id)) return link_to(*id, book, is_certain);
+    if (is_certain || (id && index->any_match(volume) == id)) return link_to(*id, book, is_certain);
   }
   return {};
 }

@@ -172,10 +172,12 @@ std::optional<Id> MatchIndex::match_library_book(std::span<const model::Identifi
   return match_library_book(book);
 }
 
-bool MatchIndex::has_match(const model::BookMetadata& book) const {
-  bool found = false;
-  look_up(Traits(book), [&](const Id&, Sign) { found = true; });
-  return found;
+std::optional<Id> MatchIndex::any_match(const model::BookMetadata& book) const {
+  std::optional<std::pair<Sign, Id>> surest;
+  look_up(Traits(book), [&](const Id& id, Sign sign) {
+    if (!surest || sign < surest->first) surest.emplace(sign, id);
+  });
+  return surest ? std::optional(surest->second) : std::nullopt;
 }
 
 bool MatchIndex::is_only_alike(const Id& id, const model::BookMetadata& book) const {

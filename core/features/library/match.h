@@ -31,7 +31,7 @@ class MatchIndex {
   std::optional<core::Id> match_library_book(const model::BookMetadata& book) const;
   std::optional<core::Id> match_library_book(std::span<const model::Identifier> identifiers, std::string_view title,
                                              const std::vector<std::string>& authors) const;
-  bool has_match(const model::BookMetadata& book) const;  // also where it may be one of several
+  std::optional<core::Id> any_match(const model::BookMetadata& book) const;  // by the surest sign, one of several too
   // One of the two lacks an addition, and nothing else says that they are one: "The Road" may also be the first volume
   // before "The Road: The Second Night".
   bool is_only_alike(const core::Id& id, const model::BookMetadata& book) const;

@@ -13,6 +13,7 @@
 #include "core/features/devices/send.h"
 #include "core/features/reading/reading.h"
 #include "core/features/sync/sync.h"
+#include "core/formats/book_file.h"
 #include "core/interface/library.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/devices/reader_desk.h"
@@ -111,6 +112,13 @@ TEST_P(OnEveryReader, ABookIsSentFoundAndRemovedWithItsLink) {
   EXPECT_EQ(failures[0].problem.message, "io: not on the device any more; refresh the list");
   EXPECT_EQ(presence(book), Presence::not_on_device);
   EXPECT_FALSE(links().contains(*sent.device_key));
+}
+
+TEST_P(OnEveryReader, ABookThatWasJustSentHasItsWholeTitle) {
+  connect(GetParam());
+  const std::string title = "The Keeper's Road: Part 1";  // no file can be called so
+  send({import("road.epub", epub(title))});
+  EXPECT_EQ(detail(title).authors, std::vector<std::string>{"Ada Ek"});
 }
 
 TEST_P(OnEveryReader, ABookThatIsSentAgainIsThereOnceUnderItsNewTitle) {
@@ -358,6 +366,19 @@ TEST_F(OnReader, ADeletedBookComesBackOnlyWhenAskedFor) {
   EXPECT_EQ(sync().added.size(), 1u);
   EXPECT_EQ(features::add_all_to_library(devices, id, {}, {}).added.size(), 1u);
   EXPECT_EQ(cache().count_books(), 2u);
+}
+
+TEST_F(OnReader, ABookOfWhichSeveralCopiesWereDeletedStaysDeletedUnderAnyName) {
+  connect("kobo");
+  sync();
+  const std::string file = epub("Emma");
+  for (const char* title : {"One", "Another"}) {
+    const model::BookMetadata about{.title = title, .identifiers = formats::read_metadata(file).metadata.identifiers};
+    const Id copy = add_book({{"metadata", json::to_value(about)}});
+    cache().record({core::sync::delete_entity("book", copy.text())});
+  }
+  put("download.epub", file);  // the reader itself has not looked into it
+  EXPECT_TRUE(sync().added.empty());
 }
 
 TEST_F(OnReader, ABookWhosePullIsCancelledAfterItsUploadKeepsWhatTheServiceHasRead) {

@@ -321,16 +321,18 @@ class Household : public testing::Test {
         EXPECT_EQ(books.count(work), deleted[who].contains(work) ? 0 : 1) << who << ", " << work;
       owed[who].insert(books.begin(), books.end());
       Works on_readers;  // with the titles that their marks have
-      for (const char* kind : {"kobo", "kindle"})
+      for (const std::string kind : {"kobo", "kindle"})
         for (const auto& [_, book] : books_in(main_of(kind)))
-          on_readers.insert(book.publisher.value_or("") + book.title);
+          on_readers.insert(kind + book.publisher.value_or("") + book.title);
       for (const model::Highlight& mark : desk.cache().list_highlights({})) {
         if (mark.text.size() != 2) continue;
         const auto book = desk.cache().book(mark.book_id.value_or(Id()));
         if (book) {
           EXPECT_EQ(book->metadata.publisher, mark.text) << who << ", a highlight";
         } else if (!mark.book_id && books.contains(mark.text)) {
-          EXPECT_FALSE(on_readers.contains(mark.text + mark.source_title.value_or(""))) << who << ", " << mark.text;
+          const std::string reader = mark.source == "kobo" ? "kobo" : "kindle";
+          EXPECT_FALSE(on_readers.contains(reader + mark.text + mark.source_title.value_or("")))
+              << who << ", " << mark.text;
         }
       }
     }

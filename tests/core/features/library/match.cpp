@@ -77,8 +77,8 @@ TEST(Match, AnotherVolumeIsAnotherBook) {
       {numbered(book("Emma"), "unknown"), numbered(book("Dune"), "unknown")},
   };
   for (const auto& [here, there] : others) {
-    EXPECT_FALSE(index_of({here}).has_match(there)) << here.title << " / " << there.title;
-    EXPECT_FALSE(index_of({there}).has_match(here)) << there.title << " / " << here.title;
+    EXPECT_FALSE(index_of({here}).any_match(there)) << here.title << " / " << there.title;
+    EXPECT_FALSE(index_of({there}).any_match(here)) << there.title << " / " << here.title;
   }
 }
 
@@ -99,7 +99,7 @@ TEST(Match, TheSurestSignDecidesAndOnlyWhereItLeadsToOneBook) {
     const features::MatchIndex index(library);
     EXPECT_EQ(index.match_library_book(asked), expected < 0 ? std::nullopt : std::optional(library[expected].id))
         << json::encode(asked);
-    EXPECT_TRUE(index.has_match(asked));
+    EXPECT_TRUE(index.any_match(asked));
   }
 }
 
@@ -114,7 +114,7 @@ TEST(Match, IsKeptUntilTheLibraryChanges) {
   EXPECT_EQ(of(kept)->match_library_book({"Emma"}), id);
   desk.cache().record({core::sync::set_field("book", id.text(), "title", "Dune")});
   EXPECT_EQ(of(kept)->match_library_book({"Dune"}), id);
-  EXPECT_FALSE(of(deleted)->has_match({"Dune"}));
+  EXPECT_FALSE(of(deleted)->any_match({"Dune"}));
   desk.cache().set_books_hidden({&id, 1}, true);
   desk.cache().record({core::sync::delete_entity("book", other.text())});
   EXPECT_FALSE(of(kept)->contains(id));
