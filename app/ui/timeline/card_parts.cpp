@@ -66,8 +66,13 @@ View BadgedAvatar(TimelineModel& model, const model::ProfileSummary& actor, std:
       .label("View @" + actor.handle);
 }
 
+Run leadingName(const std::string& name) {
+  return {.text = "\u2068" + name + "\u2069 ", .color = QvlColor::ink, .weight = Weight::semibold};
+}
+
 static View nameAnd(const std::string& name, const std::string& words) {
-  return Text({{.text = name, .color = QvlColor::ink, .weight = Weight::semibold}, {.text = ' ' + words}})
+  return Text({leadingName(name), {.text = words}})
+      .label(name + ' ' + words)
       .font(Subheadline)
       .color(QvlColor::inkSecondary)
       .fixed(false, true);

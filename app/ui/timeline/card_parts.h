@@ -23,6 +23,9 @@ struct EntryParts {
 
 View BadgedAvatar(TimelineModel&, const model::ProfileSummary&, std::optional<model::TimelineBadge>, double size);
 
+// Begins a line, whose direction is that of the words after it, also where the name is in Arabic.
+Run leadingName(const std::string& name);
+
 struct CardWho {
   View face;
   std::string name, verb;

@@ -45,12 +45,11 @@ static View maskedExcerpt(std::string_view excerpt, std::vector<Run> runs = {}) 
 
 static View TopCommentView(TimelineModel& model, const std::optional<model::FeedCommentPreview>& top) {
   return If(top, [&](const model::FeedCommentPreview& comment) {
-    const std::string name = model::actor_label(comment.author) + ' ';
-    const View words =
-        maskedExcerpt(comment.excerpt, {{.text = name, .color = QvlColor::ink, .weight = Weight::semibold}})
-            .label(name + model::hide_spoilers(comment.excerpt))
-            .font(Subheadline)
-            .color(QvlColor::inkSecondary);
+    const std::string name = model::actor_label(comment.author);
+    const View words = maskedExcerpt(comment.excerpt, {leadingName(name)})
+                           .label(name + ' ' + model::hide_spoilers(comment.excerpt))
+                           .font(Subheadline)
+                           .color(QvlColor::inkSecondary);
     return HStack({.gap = 12, .align = Top}, {BadgedAvatar(model, comment.author, {}, 22), words.padding(Top, 3)})
         .padding(Horizontal, 12)
         .padding(Vertical, 10)
