@@ -39,7 +39,8 @@ void HighlightFiles::exportFile(interface::HighlightExportFormat format, const s
 void HighlightFiles::offer(interface::HighlightExportFile file) {
   if (!library_.account.isReady()) return;
   const auto bytes = std::make_shared<const std::string>(std::move(file.bytes));
-  library_.surroundings.desktop.saveFile({.title = "Export Highlights", .name = file.filename},
+  const std::string ending = file.filename.substr(file.filename.rfind('.') + 1);
+  library_.surroundings.desktop.saveFile({.title = "Export Highlights", .endings = {ending}, .name = file.filename},
                                          [this, bytes, alive = library_.weak_from_this()](const std::string& path) {
                                            if (alive.expired() || path.empty()) return;
                                            const auto write = [path, bytes](const core::Stop&) {
