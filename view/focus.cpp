@@ -279,7 +279,8 @@ static bool isForField(const Element& field, const KeyPress& key) {
 }
 
 bool Input::key(const KeyPress& key) {
-  static const std::set<std::string> moves{"Tab", "Up", "Down", "Left", "Right", "Home", "End", "Space", "Return"};
+  static const std::set<std::string> moves{"Tab",  "Up",  "Down",  "Left",   "Right",
+                                           "Home", "End", "Space", "Return", "Menu"};
   if ((plain(key) && moves.contains(key.key)) || key.key == "F10" || (key.modifiers == Alt && key.key.size() == 1))
     showFocus(true);
   rest(tip_);

@@ -409,7 +409,7 @@ void SurfaceWidget::keyPressEvent(QKeyEvent* e) {
 void SurfaceWidget::contextMenuEvent(QContextMenuEvent* e) {
   if (!tree_) return;
   const bool key = e->reason() == QContextMenuEvent::Keyboard;
-  e->setAccepted(tree_->input().contextMenu(key ? std::nullopt : std::optional(pointOf(e->pos()))));
+  e->setAccepted(key ? tree_->input().key({"Menu"}) : tree_->input().contextMenu(pointOf(e->pos())));
 }
 
 void SurfaceWidget::closeEvent(QCloseEvent* e) {

@@ -4,6 +4,7 @@
 
 #include <QAccessible>
 #include <QApplication>
+#include <QContextMenuEvent>
 #include <QCoreApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -677,6 +678,24 @@ TEST(Window, AFingerOnTheScreenScrollsAndTaps) {
   touch(QEvent::TouchBegin, QEventPoint::Pressed, {200, 200});
   touch(QEvent::TouchEnd, QEventPoint::Released, {200, 200});
   EXPECT_EQ(std::pair(offset, presses), std::pair(80.0, 1));
+}
+
+TEST(Window, TheMenuKeyStandsOnTheFirstItemOfARowsMenu) {
+  Prop<Ids> selected{Ids{"Emma"}};
+  Window window(
+      List(selected.bind(), {Row("Emma", Text("Emma"))}, {.menu = [](const Ids&) { return Button("Open", [] {}); }}),
+      {390, 600});
+  window.show();
+  settle();
+  click(window.widget(), {100, 20});
+  settle();
+  QContextMenuEvent key(QContextMenuEvent::Keyboard, {},
+                        window.widget()->mapToGlobal(QPoint()));  // as Qt tells of it on X11
+  QCoreApplication::sendEvent(window.widget(), &key);
+  const auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+  ASSERT_TRUE(menu);
+  EXPECT_TRUE(menu->activeAction());
+  EXPECT_LT(menu->y(), window.widget()->mapToGlobal(QPoint(0, 100)).y());  // beside the row
 }
 
 TEST(Window, AMenuWaitsForAFingerOfItsOwnAndClosesWhenTheScreenIsTurned) {
