@@ -7,7 +7,6 @@
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/library/leave_question.h"
-#include "app/ui/social/model.h"
 
 namespace app {
 
@@ -102,8 +101,8 @@ void CalibreImportModel::read(const std::string& path) {
     if (!info && info.error().is_cancelled) return state.set(Stopped{});
     state = std::nullopt;
     if (!info) return library_.account.presentError(info.error());
-    const bool hasProfile = library_.clients.social && library_.get<SocialModel>().me.peek();
-    start(path, info->read_columns, hasProfile && info->rated > 0);
+    // Ratings need a reader profile. Without one the report says so.
+    start(path, info->read_columns, library_.clients.social && info->rated > 0);
   });
 }
 

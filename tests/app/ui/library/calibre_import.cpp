@@ -27,6 +27,7 @@ TEST_F(CalibreImport, TheEmptyLibraryTakesTheOneThatCalibreNamesElseAsks) {
   library.reload();
   settle(page);
   calibre.libraries = {{"/books"}, {"/older"}};
+  library.get<SocialModel>().me = std::nullopt;  // the import itself tells that ratings need a profile
   page.press("Import from calibre…").press("Import from calibre…");
   EXPECT_EQ(said(), "Added 88 books from calibre.");
   EXPECT_TRUE(computer.desktop.asked.empty());
@@ -35,7 +36,7 @@ TEST_F(CalibreImport, TheEmptyLibraryTakesTheOneThatCalibreNamesElseAsks) {
   page.press("Import from calibre…");  // and cancels the dialog
   settle(page);
   computer.desktop.files = {"/chosen"};
-  library.get<SocialModel>().me = std::nullopt;
+  calibre.info.rated = 0;
   page.press("Import from calibre…");
   settle(page);
   const auto columns = calibre.info.read_columns;
