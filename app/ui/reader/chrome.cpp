@@ -63,7 +63,7 @@ View SettingsPanel::body() const {
 
 // --- Above the page
 
-View topBar(ReaderModel& model) {
+View topBar(ReaderModel& model, const Binding<bool>& focused) {
   const ReaderTheme theme = model.settings->theme;
   const auto tool = [&](const char* symbol, const char* name, Action press) {
     return Button(Icon(symbol), std::move(press)).with(readerPill(theme)).label(name).tooltip(name);
@@ -85,7 +85,14 @@ View topBar(ReaderModel& model) {
               tool("textformat.size", "Text and Theme", [&model] { model.showSettings = !model.showSettings.peek(); })
                   .popover(model.showSettings.bind(), settings)})
       .padding(Horizontal, 16)
-      .padding(Vertical, 8);
+      .padding(Vertical, 8)
+      .focus(focused)
+      // Reading goes on after a choice in the contents or settings. Space is for the buttons.
+      .onKey([&model, focused](const KeyPress& key) {
+        if (!focused.get() || key.key == "Space" || !turnsPage(model, key)) return false;
+        focused.set(false);
+        return true;
+      });
 }
 
 // --- Below it
@@ -205,8 +212,8 @@ View ReaderChrome::body() const {
     const View slider = View(Scrubber{*model}).with(below(model->settings->theme)).transition(from(Bottom));
     return *model->notice ? slider.opacity(0).mouseThrough() : slider;  // which stands there; the keys still find it
   };
-  return VStack({.gap = 0},
-                {If(visible, [&] { return topBar(*model).transition(from(Top)); }), Spacer(), If(visible, slider)})
+  return VStack({.gap = 0}, {If(visible, [&] { return topBar(*model, toolsFocused.bind()).transition(from(Top)); }),
+                             Spacer(), If(visible, slider)})
       .animate(reducedMotion ? Motion() : QvlMotion::quick, visible);
 }
 

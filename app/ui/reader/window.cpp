@@ -62,7 +62,7 @@ static View sorry(ReaderModel& model) {
 
 // --- The pages
 
-static bool turn(ReaderModel& model, const KeyPress& key) {
+bool turnsPage(ReaderModel& model, const KeyPress& key) {
   if (key.modifiers & (Ctrl | Alt) || scrollsPdf(model, key)) return false;
   if (key.modifiers & Shift && model.selectionBox.peek()) return false;  // the engine selects more, or less
   if (key.key == "Left" || key.key == "Right")
@@ -87,7 +87,7 @@ static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers&
   const View banner = View(ReaderBanner{model}).padding(Top, -margin).limit({.min_h = below, .align = Bottom});
   // Only the page's own keys: the slider and the buttons beside it have others.
   const View pages =
-      VStack({.gap = 0}, {page.onKey([model](const KeyPress& key) { return turn(*model, key); }), banner});
+      VStack({.gap = 0}, {page.onKey([model](const KeyPress& key) { return turnsPage(*model, key); }), banner});
   return pages.padding(Top, isPdf ? (controls ? ReaderChrome::top() : 0) : ReaderChrome::top() + 16 - margin)
       .action("Next Page", [model] { model->next(); })
       .action("Previous Page", [model] { model->previous(); })

@@ -23,6 +23,7 @@ struct ReaderWindow {
 View EpubView(std::shared_ptr<ReaderModel>, const MakeBookPage&);
 View PdfView(std::shared_ptr<ReaderModel>, const OpenPdf&);
 bool scrollsPdf(const ReaderModel&, const KeyPress&);  // the key moves an enlarged page, and turns none
+bool turnsPage(ReaderModel&, const KeyPress&);
 
 // What lies over the pages wears the book's colours, not those of the program.
 Modifier readerPill(ReaderTheme, bool prominent = false);  // of buttons
@@ -32,6 +33,7 @@ Modifier readerPanel(ReaderTheme, const Shape& = QvlShape::panel);
 struct ReaderChrome {
   static double top(), bottom();  // heights of what hides with `chromeVisible`
   std::shared_ptr<ReaderModel> model;
+  State<bool> toolsFocused{false};
   View body() const;
 };
 

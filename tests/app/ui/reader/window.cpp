@@ -53,6 +53,19 @@ TEST_F(ReaderScreen, KeysTurnPagesAndCloseTheBook) {
   EXPECT_TRUE(model->isClosed);
 }
 
+TEST_F(ReaderScreen, KeysTurnPagesAfterAChapterWasChosenWithThem) {
+  Probe& page = show();
+  while (!page.find("Contents").focused) page.key("Tab");
+  page.key("Space");
+  page.sheet().press("Chapter 3");
+  page.settle();
+  ASSERT_TRUE(page.find("Contents").focused);
+  page.key("Right");
+  EXPECT_EQ(model->navigation->kind, ReaderNavigation::next);
+  page.key("Left").key("Space");
+  EXPECT_EQ(model->navigation->kind, ReaderNavigation::next);
+}
+
 TEST_F(ReaderScreen, LeftLeadsOnWherePagesRunToTheLeft) {
   fakes.reader.is_right_to_left = true;
   Probe& page = show();
