@@ -5,12 +5,14 @@
 #include <utility>
 
 #include "core/base/log.h"
+#include "core/base/text.h"
 #include "core/features/highlights/highlights.h"
 #include "core/features/invalid.h"
 #include "core/features/library/library.h"
 #include "core/features/reading/reading.h"
 #include "core/json/codec.h"
 #include "core/model/library/genres.h"
+#include "core/model/library/query.h"
 #include "core/sync/layered.h"
 #include "core/sync/op.h"
 #include "core/sync/stamp.h"
@@ -96,6 +98,23 @@ void remove_files(service::Account& account, const std::set<Id>& books) {
   });
 }
 
+// The form knows authors by their names only. They stay sorted as in the books that the library has of them.
+std::vector<model::Author> with_sorting(const service::Account& account, const std::vector<model::Author>& names) {
+  constexpr std::size_t largest = 16'384;  // bytes that an edit may have, as JSON
+  std::vector<model::Author> authors = names;
+  for (model::Author& author : authors) {
+    const model::query::Compare by_author{model::query::Field::author, model::query::Op::equal,
+                                          core::lower(author.name)};
+    for (const BookSummary& book : account.cache->find_books(by_author, {})) {
+      const auto known = std::ranges::find(book.metadata.authors, author.name, &model::Author::name);
+      if (known == book.metadata.authors.end() || !known->sort) continue;
+      author.sort = known->sort;
+      break;
+    }
+  }
+  return json::encode(authors).size() <= largest ? authors : names;
+}
+
 }  // namespace
 
 Edits keep_file_metadata(const service::Account& account, const Id& book) {
@@ -131,7 +150,9 @@ BookSummary update_metadata(service::Account& account, const Id& book, const Met
   if (*wanted == before) return library_book(account, book);
 
   Edits edits = keep_file_metadata(account, book);
-  const model::BookMetadata old = model::book_metadata(before), edited = model::book_metadata(*wanted);
+  const model::BookMetadata old = model::book_metadata(before);
+  model::BookMetadata edited = model::book_metadata(*wanted);
+  if (edited.authors != old.authors) edited.authors = with_sorting(account, edited.authors);
   core::sync::each_layered_field([&](const auto& field) {
     if (edited.*field.own != old.*field.own)
       edits.push_back(core::sync::set_field("book", book.text(), field.name, json::to_value(edited.*field.own)));

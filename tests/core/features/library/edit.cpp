@@ -79,6 +79,19 @@ TEST_F(BookEdit, WritesOnlyWhatTheFormChanged) {
   EXPECT_EQ(edits(), 1);
 }
 
+TEST_F(BookEdit, KeepsAuthorsSortedAsInTheirOtherBooks) {
+  const auto add = [&](const char* name, const char* sort) {
+    const json::Value::List authors{json::Value::Object{{"name", name}, {"sort", sort}}};
+    return add_book({{"metadata", json::Value::Object{{"title", "Emma"}, {"authors", authors}}}});
+  };
+  const Id book = add("Lee, Ann", "Lee, Ann");
+  add("Ann Lee", "Lee, Ann");
+  MetadataInput form = model::metadata_input(get(library.book(book)));
+  form.authors = {"Ann Lee", "Bo Ray"};
+  const auto authors = get(library.updateMetadata(book, form)).metadata.authors;
+  EXPECT_EQ(authors, (std::vector<model::Author>{{"Ann Lee", "Lee, Ann"}, {"Bo Ray", {}}}));
+}
+
 // Files write dates and languages as they like.
 TEST_F(BookEdit, LetsABookBeRenamedWhoseFileBreaksTheRulesOfTheForm) {
   for (const char* published : {"2003-02-01T00:00:00+00:00", "Spring 1815"}) {
