@@ -96,15 +96,15 @@ class Text {
     }
   }
 
-  // As it is shown to the reader: the library ends a line with two characters, and has one of its own for the hyphen
-  // that divides a word.
+  // As it is shown to the reader: the library ends a line with two characters, also after the blank that many programs
+  // leave there, and has one of its own for the hyphen that divides a word.
   QByteArray plain(std::vector<pdf::Letter>* letters = nullptr) const {
     QString plain;
     for (qsizetype at = 0; at < text_.size(); at += length(at)) {
       const QChar letter = text_[at];
       const auto start = std::uint32_t(plain.size());
       if (letter == '\r')
-        plain += ' ';
+        plain += plain.endsWith(' ') ? "" : " ";
       else if (letter == QChar(0xFFFE) || letter == QChar(2))
         plain += '-';
       else

@@ -80,9 +80,9 @@ struct PdfFile : testing::Test {
   }
 };
 
-// Two columns of two lines on the first page, one line on the second.
+// Two columns of two lines on the first page, the very first with a blank at its end; one line on the second.
 const std::string two_pages =
-    pages_of({"BT /F 12 Tf 20 260 Td (Caf\\351 cr\\350me) Tj 0 -20 Td (\\340 Besan\\347on) Tj "
+    pages_of({"BT /F 12 Tf 20 260 Td (Caf\\351 cr\\350me ) Tj 0 -20 Td (\\340 Besan\\347on) Tj "
               "200 20 Td (\\334ber Stra\\337en) Tj 0 -20 Td (nach K\\366ln) Tj ET",
               "BT /F 12 Tf 20 260 Td (The end) Tj ET"},
              "/Encoding/WinAnsiEncoding");
