@@ -10,6 +10,7 @@
 #include "view/desktop.h"
 #include "view/layout.h"
 #include "view/probe.h"
+#include "view/touch.h"
 
 using namespace view;
 using namespace std::chrono_literals;
@@ -282,6 +283,18 @@ TEST(Controls, ADateIsChosenInItsZoneAndNotAfterTheLatest) {
   EXPECT_EQ(page.find("Finished").value, "Apr 1, 2024, 8:33 AM");
   calendar.key("Escape");
   EXPECT_FALSE(page.hasSheet());
+}
+
+TEST(Controls, ADateInAFormOpensItsCalendarAlsoForFingersAndInTheLargestLetters) {
+  Prop<int64_t> read{0};
+  const View form = Form({DateField("Finished", read.bind())});
+  for (const View& shown : {form, form.environment(touchMode, true), form.environment(textScale, 2.0)}) {
+    Probe page(shown, {390, 600});
+    page.press("Finished");
+    ASSERT_TRUE(page.hasSheet());
+    page.sheet().press("Next month");
+    EXPECT_TRUE(page.hasSheet());
+  }
 }
 
 TEST(Controls, WhatIsSharedIsCopiedOrSaved) {

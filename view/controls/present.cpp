@@ -5,6 +5,7 @@
 #include "view/controls/rows.h"
 #include "view/input.h"
 #include "view/layout.h"
+#include "view/painting.h"
 #include "view/semantics.h"
 #include "view/touch.h"
 
@@ -149,7 +150,8 @@ void Presenter::asked(Element& host, What what, size_t i, const void* object) {
     window().close(size_t(at - stack.begin()));
     if (closed) Tree::run(host, closed);
   }
-  if (object) open(host, what, i, object);
+  // Of two arrangements with the same popover only the one that was taken opens it.
+  if (object && (what != What::popover || !paintedPlace(host).empty())) open(host, what, i, object);
 }
 
 void Presenter::askAgain(Element& host, What what, size_t i, const void* object) {
