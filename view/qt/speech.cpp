@@ -291,8 +291,8 @@ void Speech::update() {
   // Who is told may ask for anything, so all stands by now. What is announced comes last, or the focus would cut it
   // off.
   const bool moved = std::exchange(focus_came_, false) || focused_ != focused;
-  if (focused_ && moved && focused_->shown() == focused_)
-    tell(focused_, QAccessible::Focus);  // fields tell it themselves
+  if (focused_ && moved && surface.hasFocus() && focused_->shown() == focused_)  // no sheet above has the keys
+    tell(focused_, QAccessible::Focus);                                          // fields tell it themselves
   for (const Action& f : std::exchange(news_, {})) f();
   for (const std::string& words : std::exchange(announced_, {})) announce(words);
 }
