@@ -123,6 +123,8 @@ void gather_unheard(view::Element& e, const std::string& found, std::vector<std:
   if (const auto* text = e.find<view::TextAttribute>(); text && !e.style->redacted) {
     std::string words;
     for (const view::Run& run : text->runs) words += run.masked ? "" : run.text;
+    for (const std::string_view mark : {"\u2068", "\u2069"})  // around names of either direction
+      for (size_t at = words.find(mark); at != words.npos; at = words.find(mark)) words.erase(at, mark.size());
     if (!found.contains(lower(words)) && !e.tree.input().seenPlace(e).empty()) unheard.push_back(words);
   }
   for (auto& child : e.children) gather_unheard(*child, found, unheard);
