@@ -279,6 +279,9 @@ TEST(Controls, ADateIsChosenInItsZoneAndNotAfterTheLatest) {
   EXPECT_FALSE(calendar.find("April 2, 2024").enabled);
   calendar.press("April 1, 2024");
   EXPECT_EQ(*read, 1712000000000) << "later on that day than allowed";
+  calendar.press("Previous year").press("April 2, 2023");
+  EXPECT_EQ(page.find("Finished").value.substr(0, 11), "Apr 2, 2023");
+  calendar.press("Next year").press("April 1, 2024");
   calendar.type("Hour", "8");
   EXPECT_EQ(page.find("Finished").value, "Apr 1, 2024, 8:33 AM");
   calendar.key("Escape");

@@ -155,10 +155,13 @@ struct CalendarView {
     Desktop* outside = desktop;
     // A day alone has no zone: today is where the reader is.
     const int64_t today = outside ? Moment(outside->wallClock(), options.time ? options.zone : "").day() : 0;
-    const auto turn = [this](int by) { return [this, by] { months = months + by; }; };
-    const View head = HStack({.gap = 0}, {Text(name).font(Headline).heading().padding(Leading, 8), Spacer(),
-                                          Button(Icon("chevron.left"), turn(-1)).label("Previous month"),
-                                          Button(Icon("chevron.right"), turn(1)).label("Next month")})
+    const auto turned = [&](const char* part, double width, const std::string& by_what, int by) {
+      const auto turn = [this](int by) { return [this, by] { months = months + by; }; };
+      return Group({Button(Icon("chevron.left"), turn(-by)).label("Previous " + by_what),
+                    Text(shown.written(part)).font(Headline).lines(1).shrink(0.8).heading().frame(scaled(width)),
+                    Button(Icon("chevron.right"), turn(by)).label("Next " + by_what)});
+    };
+    const View head = HStack({.gap = 0}, {turned("MMMM", 72, "month", 1), Spacer(), turned("y", 36, "year", 12)})
                           .buttonLook(ToolbarButton);
 
     shown.add(UCAL_DATE, -((shown.get(UCAL_DAY_OF_WEEK) - shown.firstWeekday() + 7) % 7));
