@@ -139,7 +139,11 @@ View HighlightDetailView::body() const {
                 actions.buttonLook(PlainButton).font(Callout).color(QvlColor::inkSecondary)});
     return Scroll(page.limit({.max_w = 760}).padding(24).fillWidth());
   });
-  return content.onDisappear([&model = model, id] { model.saveNote(id); }).alert(confirmDelete.bind(), [remove] {
+  const auto keep = [&model = model, id, typed = newTag.bind()] {
+    model.saveNote(id);
+    model.addTag(id, typed.get());
+  };
+  return content.onDisappear(keep).alert(confirmDelete.bind(), [remove] {
     return Alert{.title = "Delete this highlight from your library?",
                  .message = "It is removed on all your devices. Nothing on your e-reader changes.",
                  .buttons = {{"Delete", remove, ButtonRole::destructive}}};

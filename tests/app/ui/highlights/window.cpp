@@ -57,6 +57,14 @@ TEST_F(HighlightsWindow, ANoteIsStoredWhenItsDetailGoesOrComesBackWithIt) {
   EXPECT_EQ(stored[1].note, "Second");
 }
 
+TEST_F(HighlightsWindow, ATagThatWasTypedIsStoredWhenItsDetailGoes) {
+  select(1);
+  page.type("highlight-add-tag", "to cite");
+  select(2);
+  EXPECT_EQ(stored[0].tags, std::vector<std::string>{"to cite"});
+  EXPECT_EQ(page.find("highlight-add-tag").value, "");
+}
+
 TEST_F(HighlightsWindow, WhatAnotherComputerWroteJoinsANoteThatIsBeingTyped) {
   select(1);
   page.type("highlight-note", "Good");
