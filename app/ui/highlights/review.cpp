@@ -46,7 +46,7 @@ View DailyReviewCard(ReviewModel& model, const Highlight& highlight) {
                      .fixed()
                      .frame(Ideal, 28, Top)
                      .silent(),
-                 HighlightPassage(highlight, Title, Weight::regular).selectable(),
+                 HighlightPassage(highlight, Title, Weight::regular).selectable().live(),
                  If(highlight.note && !highlight.text.empty(), [&] { return HighlightNoteBox(*highlight.note); }),
                  Divider().padding(Top, 12).silent(),
                  HStack({.gap = 12}, {HighlightCover(highlight, source, 32), book, Spacer(8), star})})

@@ -196,6 +196,7 @@ TEST_F(HighlightsWindow, TheReviewTakesOneChoiceForACardAndSaysWhatFailed) {
   rest();
   EXPECT_EQ(fakes.highlights.reviewed,
             (std::map<core::Id, model::ReviewChoice>{{mark(1), model::ReviewChoice::more_often}}));
+  EXPECT_TRUE(page.find("passage 2").live);  // the next one is read out
 
   fakes.library.errors["chooseReview"] = fakes.library.errors["setHighlightNote"] = full;
   page.key("2");
