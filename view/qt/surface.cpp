@@ -102,7 +102,8 @@ void SurfaceWidget::follow(const Rect& beside) {
     room.setBottom(inside.bottom());
   const int above = opener_->mapToGlobal(QPoint(0, int(beside_.y - 4))).y() - height();
   QPoint at(std::clamp(below.x(), room.left(), std::max(room.left(), room.right() - width())), below.y());
-  if (at.y() + height() > room.bottom() && above >= room.top()) at.setY(above);
+  if (at.y() + height() > room.bottom())  // a phone that lies on its side has room for neither
+    at.setY(above >= room.top() ? above : std::max(room.top(), room.bottom() - height()));
   move(at);
 }
 

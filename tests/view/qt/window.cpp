@@ -568,6 +568,17 @@ TEST(Window, APopoverStaysInItsWindowAndStepsAsideForItsSheet) {
   EXPECT_FALSE(sheetOf(window) || QApplication::activePopupWidget());
 }
 
+TEST(Window, APopoverWithNoRoomBelowNorAboveStaysOnTheScreen) {  // as on a phone that lies on its side
+  Prop<bool> shown{false};
+  Window window(Text("Aa").popover(shown.bind(), [] { return Text("Days").frame(100, 600); }).fill(), {400, 700});
+  window.show();
+  settle();
+  shown = true;
+  settle();
+  ASSERT_TRUE(QApplication::activePopupWidget());
+  EXPECT_TRUE(window.widget()->screen()->geometry().contains(QApplication::activePopupWidget()->geometry()));
+}
+
 struct GrowingMenu {
   const Prop<bool>& all;
   Action second;
