@@ -622,7 +622,7 @@ TEST(Window, WhatQtShowsIsPlainText) {
   EXPECT_LT(QToolTip::text().size(), 5000);  // else it is set for seconds, wider than any screen
   QToolTip::hideText();
 
-  click(window.widget(), window.widget()->rect().center());
+  click(window.widget(), window.widget()->rect().center() + QPoint(8, 0));  // not again where another test clicked
   auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
   ASSERT_TRUE(menu);
   EXPECT_TRUE(QKeySequence::mnemonic(menu->actions()[0]->text()).isEmpty());
