@@ -300,6 +300,15 @@ TEST(Controls, ADateInAFormOpensItsCalendarAlsoForFingersAndInTheLargestLetters)
   }
 }
 
+TEST(Controls, APopoverOpensAlsoWhereItsButtonIsOutOfSight) {  // as a screen reader presses it
+  Prop<bool> rating{false};
+  const View stars = Text("Stars").popover(rating.bind(), [] { return Text("Rate this book"); });
+  Probe page(Scroll(VStack({Spacer().frame(1, 2000), stars})), {390, 600});
+  rating = true;
+  page.settle();
+  EXPECT_TRUE(page.hasSheet());
+}
+
 TEST(Controls, WhatIsSharedIsCopiedOrSaved) {
   const auto folder = std::filesystem::temp_directory_path() / ("share" + std::to_string(getpid()));
   std::filesystem::create_directories(folder);

@@ -5,7 +5,6 @@
 #include "view/controls/rows.h"
 #include "view/input.h"
 #include "view/layout.h"
-#include "view/painting.h"
 #include "view/semantics.h"
 #include "view/touch.h"
 
@@ -151,7 +150,9 @@ void Presenter::asked(Element& host, What what, size_t i, const void* object) {
     if (closed) Tree::run(host, closed);
   }
   // Of two arrangements with the same popover only the one that was taken opens it.
-  if (object && (what != What::popover || !paintedPlace(host).empty())) open(host, what, i, object);
+  const Element* left_out = what == What::popover ? &host : nullptr;
+  while (left_out && !left_out->skipped) left_out = left_out->above();
+  if (object && !left_out) open(host, what, i, object);
 }
 
 void Presenter::askAgain(Element& host, What what, size_t i, const void* object) {
