@@ -41,9 +41,13 @@ int main() {
   const auto reader =
       devices::open_generic_mtp(std::make_unique<mtp::Client>(device.plug(), 1, 1, device.clock, core::Stop{}),
                                 {.context = {.workers = workers, .clock = device.clock}}, {});
+  int sent = 0;  // each under a name of its own, or the reader would look whether it has the book already
   const auto send = [&] {
     keep_anew();
-    reader->send_book({.format = model::BookFormat::pdf, .source = devices::file_source(book)}, {}, {});
+    reader->send_book({.format = model::BookFormat::pdf,
+                       .metadata = {.title = std::to_string(++sent)},
+                       .source = devices::file_source(book)},
+                      {}, {});
   };
   write_book(20);
   bench::best(send);
