@@ -71,7 +71,10 @@ struct Windows::Inside {
     constexpr int title_bar = 40;
     const QSize room = QGuiApplication::primaryScreen()->availableSize();
     if (is_phone()) size = phone_size;
-    size = {std::min(size.w, double(room.width())), std::min(size.h, double(room.height() - title_bar))};
+    const auto fit = [&](Size wanted) {
+      return Size{std::min(wanted.w, double(room.width())), std::min(wanted.h, double(room.height() - title_bar))};
+    };
+    size = fit(size), least = fit(least);  // a small screen with large letters has few points
     const View all = content.shortcut("Ctrl+Q", quit).environment(desktop, &computer.desktop);
     auto window = std::make_unique<Window>(is_phone() ? onPhone(all) : all, size);
     new Sharpness(*window);
@@ -178,7 +181,8 @@ Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updat
   const MainWindow content{all.root, all.widgets, all.problem, updates, [this] { open_settings(); }, all.quit};
   all.main = all.make("main", View(content).environment(logFiles, &all.log), {1100, 760}, {820, 480});
   all.main->setTitle("Quarrendel");
-  all.main->onClose(all.quit);
+  // Who puts the library away reads on, and ends the program with the last book.
+  all.main->onClose([&all] { all.readers.empty() ? all.quit() : all.main->widget()->hide(); });
 }
 
 Windows::~Windows() = default;
@@ -215,6 +219,7 @@ void Windows::open_reader(const core::Id& book) {
       if (at == all.readers.end() || at->second.model != gone.lock()) return;
       all.remove("reader", std::move(at->second.window));
       all.readers.erase(at);
+      if (all.readers.empty() && !all.main->widget()->isVisible()) all.quit();
     };
     reader = {model, all.make("reader", View(Reading{model, all.makers, renamed, closed}), {720, 900}, {420, 520})};
     for (const auto& [other, open] : all.readers)

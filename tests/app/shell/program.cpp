@@ -152,13 +152,26 @@ void write_book(const std::filesystem::path& file) {
   }
 }
 
+std::filesystem::path program_file() {
+  return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "quarrendel-local";
+}
+
+// By a second start, as a file manager does.
+void open_book(const std::filesystem::path& folder) {
+  const std::filesystem::path book = folder / "sea.pdf";
+  write_book(book);
+  QProcess second;
+  second.start(QString::fromStdString(program_file()),
+               {"--data", QString::fromStdString(folder / "library"), QString::fromStdString(book)});
+  await([&] { return second.state() == QProcess::NotRunning; });
+  EXPECT_EQ(second.exitCode(), 0);
+}
+
 }  // namespace
 
 TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
   const support::Folder folder;
-  const std::filesystem::path data = folder / "library", book = folder / "sea.pdf";
-  const std::filesystem::path program =
-      std::filesystem::read_symlink("/proc/self/exe").parent_path() / "quarrendel-local";
+  const std::filesystem::path data = folder / "library";
   const core::SystemClock clock;
   const local::LocalService service(folder / "state", clock);
   support::Settings variables;
@@ -167,16 +180,11 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
   variables.set("BROWSER", std::filesystem::absolute("tests/app/shell/browser.py"));
   variables.set("DISPLAY", ":none");
   variables.set("QT_SCALE_FACTOR", "2");
-  ASSERT_EQ(std::system(("script/open-links " + program.string() + " --data " + data.string()).c_str()), 0);
+  ASSERT_EQ(std::system(("script/open-links " + program_file().string() + " --data " + data.string()).c_str()), 0);
 
   const auto hands = [&] {
     await_sight("Sign In");
-    write_book(book);
-    const QStringList again{"--data", QString::fromStdString(data), QString::fromStdString(book)};
-    QProcess second;
-    second.start(QString::fromStdString(program), again);
-    await([&] { return second.state() == QProcess::NotRunning; });
-    EXPECT_EQ(second.exitCode(), 0);
+    open_book(folder.path);
     await_sight("Sign In").press();
     await_sight("Continue with Google").press();
     await_sight("Up to date");
@@ -252,8 +260,7 @@ static int live(const support::Folder& folder, const std::function<void()>& hand
   variables.set("XDG_CURRENT_DESKTOP", "X-Generic");
   variables.set("BROWSER", std::filesystem::absolute("tests/app/shell/browser.py"));
   variables.set("DISPLAY", ":none");
-  const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "quarrendel-local";
-  if (std::system(("script/open-links " + program.string() + " --data " + data.string()).c_str())) return 1;
+  if (std::system(("script/open-links " + program_file().string() + " --data " + data.string()).c_str())) return 1;
   const auto signed_in = [&] {
     await_sight("Sign In").press();
     await_sight("Continue with Google").press();
@@ -319,4 +326,25 @@ TEST(Program, EndsByItsKeyFromEachWindow) {
   };
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process of its own
   EXPECT_EXIT(std::_Exit(end_from_settings()), testing::ExitedWithCode(0), "");
+}
+
+TEST(Program, GoesOnWithoutTheLibraryAsLongAsABookIsOpen) {
+  const auto read_to_the_end = [] {
+    const support::Folder folder;
+    return live(folder, [&] {
+      await_sight("onboarding-skip").press();
+      open_book(folder.path);
+      await_sight("A Walk by the Sea").act("Open Book");
+      await_sight("read-book").press();
+      view::SurfaceWidget* const pages = await([] { return window("A Walk by the Sea"); });
+      await_sight("Page 1 of 3");
+      window("Quarrendel")->close();
+      EXPECT_FALSE(window("Quarrendel"));
+      key(pages, "PageDown");
+      await_sight("Page 2 of 3");
+      pages->close();
+    });
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(std::_Exit(read_to_the_end()), testing::ExitedWithCode(0), "");
 }
