@@ -3,10 +3,12 @@
 #include <QAccessible>
 #include <QAccessibleWidget>
 #include <QApplication>
+#include <QLineEdit>
 #include <QTimer>
 #include <charconv>
 
 #include "view/input.h"
+#include "view/qt/line_speech.h"
 #include "view/qt/surface.h"
 
 namespace view {
@@ -41,6 +43,9 @@ static QAccessible::Role roleOf(Role role) {
   }
   return QAccessible::Grouping;
 }
+
+// Screen readers tell by themselves which row, tab or radio button is selected, but not which of several buttons.
+static bool chosen(const Spoken& s) { return s.role == Role::button && s.selected; }
 
 // One element. It may outlive that until the tree is read again.
 class Thing final : public QAccessibleInterface, public QAccessibleActionInterface, public QAccessibleValueInterface {
@@ -99,8 +104,10 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
     if (which == QAccessible::Name) return QString::fromStdString(said.label);
     if (which == QAccessible::Value) return QString::fromStdString(said.value);
     if (which != QAccessible::Description) return {};
-    const std::string value = number() || said.checked ? "" : said.value;  // else it is said twice
-    return QString::fromStdString(value + (value.empty() || said.hint.empty() ? "" : ". ") + said.hint);
+    std::string words = number() || said.checked ? "" : said.value;  // else it is said twice
+    for (const std::string& more : {std::string(chosen(said) ? "selected" : ""), said.hint})
+      if (!more.empty()) words += (words.empty() ? "" : ". ") + more;
+    return QString::fromStdString(words);
   }
   void setText(QAccessible::Text, const QString&) override {}
   QAccessible::State state() const override {
@@ -219,6 +226,7 @@ class SpeakingWindow final : public QAccessibleWidget {
 };
 
 static QAccessibleInterface* speaking(const QString&, QObject* object) {
+  if (auto* line = qobject_cast<QLineEdit*>(object)) return speakingLine(*line);
   auto* surface = qobject_cast<SurfaceWidget*>(object);  // the web engine's objects have no type for dynamic_cast
   return surface ? new SpeakingWindow(*surface) : nullptr;
 }
@@ -335,7 +343,7 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
     return now;
   }
   if (before.label != s.label) note(QAccessible::NameChanged);
-  if (before.value != s.value || before.hint != s.hint)
+  if (before.value != s.value || before.hint != s.hint || chosen(before) != chosen(s))
     news_.push_back([now] {
       if (!now->number()) return tell(now, QAccessible::DescriptionChanged);
       QAccessibleValueChangeEvent event(now, now->currentValue());

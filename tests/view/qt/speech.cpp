@@ -29,6 +29,7 @@ TEST(Speech, SaysWhereTheKeysStand) {
   Prop<std::string> name{"Ada"}, book{"Emma"};
   Prop<int> who{0};
   Prop<double> stars{3};
+  Prop<bool> dark{false};
   Window window(VStack({Field(name.bind(), {.hint = "Name"}),
                         List(book.bind(), {Row("Emma", Text("Emma")), Row("Walden", Text("Walden"))}),
                         Picker("Seen by", who.bind(), {{0, "All"}, {1, "Nobody"}}, PickerLook::lines), Later{[&] {
@@ -36,7 +37,8 @@ TEST(Speech, SaysWhereTheKeysStand) {
                               .adjust([&] { stars = 4; }, [] {})
                               .label("Rating")
                               .value(std::to_string(int(stars.get())) + " stars");
-                        }}}),
+                        }},
+                        Later{[&] { return Button("Dark", [&] { dark = true; }).selected(dark); }}}),
                 {400, 500});
   window.show();
   settle();
@@ -47,6 +49,32 @@ TEST(Speech, SaysWhereTheKeysStand) {
   EXPECT_EQ(after(window, "Down"), "Nobody");
   EXPECT_EQ(after(window, "Tab"), "Rating: 3 stars");
   EXPECT_EQ(after(window, "Up"), "Rating: 4 stars");
+  EXPECT_EQ(after(window, "Tab"), "Dark");
+  EXPECT_EQ(after(window, "Return"), "Dark: selected");
+}
+
+TEST(Speech, ReadsAFieldWordByWordToItsEnd) {
+  Prop<std::string> name{"Ada King "};
+  Window window(Field(name.bind(), {.hint = "Name"}), {400, 300});
+  window.show();
+  settle();
+  const auto words = [&] {
+    auto* const field = QAccessible::queryAccessibleInterface(window.widget())->child(0)->textInterface();
+    std::string found;
+    int from = 0, to = 0;
+    for (int i = 0; i <= field->characterCount(); ++i)
+      found += field->textAtOffset(i, QAccessible::WordBoundary, &from, &to).toStdString() + "|";
+    field->attributes(1, &from, &to);
+    EXPECT_EQ(to - from, field->characterCount());
+    return found;
+  };
+  EXPECT_EQ(words(), "Ada|Ada|Ada| |King|King|King|King| | |");
+  name = " ";
+  settle();
+  EXPECT_EQ(words(), " | |");
+  name = "";
+  settle();
+  EXPECT_EQ(words(), "|");
 }
 
 TEST(Speech, KnowsThePlacesAfterScrolling) {
