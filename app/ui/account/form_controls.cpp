@@ -198,7 +198,8 @@ View PasswordMeter::body() const {
       .animate(QvlMotion::pick(QvlMotion::quick), level)
       .combine()
       .label("Password strength")
-      .value(check.hint);
+      .value(check.hint)
+      .live();
 }
 
 }  // namespace app

@@ -157,7 +157,8 @@ View IssueLabel(const std::string& said) {
       .color(QvlColor::red)
       .fixed(false, true)
       .combine()
-      .label("Problem: " + message);
+      .label("Problem: " + message)
+      .live();
 }
 
 View LoadFailure(const std::string& why, Action again) {

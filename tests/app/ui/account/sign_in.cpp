@@ -40,6 +40,7 @@ TEST_F(SignInTest, AFormSendsOnlyWhatCanBeRightAndSaysTheRestBesideItsFields) {
   EXPECT_TRUE(page.find("Password").focused);
   page.submit("Password");
   EXPECT_EQ(page.find("error-Password").label, "Problem: Enter your password.");
+  EXPECT_TRUE(page.find("error-Password").live);
   EXPECT_EQ(page.find("Password").hint, "Enter your password.");
   EXPECT_EQ(library.asked("signIn"), 0);
   page.type("Password", "secret");
@@ -154,6 +155,7 @@ TEST_F(SignInTest, AnAccountNeedsConsentAndAPasswordUnlikeTheAddress) {
   page.type("Password", "annabel.lee");
   EXPECT_EQ(page.place("accept-terms").y, terms.y) << "a click may be on its way";
   EXPECT_EQ(page.find("Password strength").value, model.passwordCheck()->hint);
+  EXPECT_TRUE(page.find("Password strength").live) << "who can't see it doesn't come by";
   EXPECT_FALSE(page.find("submit-create-account").enabled);
   page.press("accept-terms");
   EXPECT_EQ(page.find("accept-terms").role, Role::toggle);
