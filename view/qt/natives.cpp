@@ -173,6 +173,9 @@ void Natives::makeField(Native& n) {
     edit->document()->clearUndoRedoStacks();  // or the first undo would bring the margin back
     edit->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     edit->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    // A blank typed past the end of a line would move all lines aside, and cut their first letters.
+    QScrollBar* const aside = edit->horizontalScrollBar();
+    connect(aside, &QScrollBar::rangeChanged, aside, [aside] { aside->setRange(0, 0); });
     edit->viewport()->setAutoFillBackground(false);
     edit->viewport()->installEventFilter(this);  // which gets the context menu
     edit->setTabChangesFocus(true);
@@ -431,30 +434,48 @@ Natives::Native* Natives::find(const QObject* widget) {
   return nullptr;
 }
 
-// A finger that goes up or down from a field moves the page, unless the field has more lines than it shows.
-static bool scrollsPage(SurfaceWidget& surface, QWidget& field, const Element& e, const QMouseEvent& mouse) {
-  static constexpr const char* began = "finger_began";
+// Lines of the text that lie out of sight, above or below.
+static bool hasMore(const QPlainTextEdit& edit, bool below) {
+  QTextCursor end(edit.document());
+  end.movePosition(QTextCursor::End);
+  return below ? edit.cursorRect(end).bottom() > edit.viewport()->height() : edit.verticalScrollBar()->value() > 0;
+}
+
+// A finger that goes up or down from a field moves its lines if it has more there than it shows, or else the page.
+static bool scrolls(SurfaceWidget& surface, QWidget& field, const Element& e, const QMouseEvent& mouse) {
+  static constexpr const char *began = "finger_began", *first_line = "finger_first_line";
   constexpr double slop = 8;
   Input& input = surface.tree()->input();
   const QPointF at = surface.mapFromGlobal(mouse.globalPosition());
   const auto tell = [&](PointerEvent::Kind kind, QPointF p) { return input.touch({kind, {p.x(), p.y()}}); };
+  auto* const edit = dynamic_cast<QPlainTextEdit*>(&field);
+  const double line = edit ? edit->cursorRect().height() : 0;
   if (mouse.type() == QEvent::MouseButtonPress) {
-    const auto* edit = dynamic_cast<QPlainTextEdit*>(&field);
     const bool is_finger =
         mouse.device()->type() == QInputDevice::DeviceType::TouchScreen || Tree::run(e, [] { return *touchMode; });
-    const bool may = is_finger && mouse.button() == Qt::LeftButton && !(edit && edit->verticalScrollBar()->maximum());
-    field.setProperty(began, may ? QVariant(at) : QVariant());
+    field.setProperty(began, is_finger && mouse.button() == Qt::LeftButton ? QVariant(at) : QVariant());
     return false;
   }
-  if (mouse.type() == QEvent::MouseButtonRelease) return field.setProperty(began, {}), tell(PointerEvent::release, at);
+  if (mouse.type() == QEvent::MouseButtonRelease) {
+    for (const char* known : {began, first_line}) field.setProperty(known, {});
+    return tell(PointerEvent::release, at);
+  }
+  if (const QVariant top = field.property(first_line); top.isValid()) {
+    edit->verticalScrollBar()->setValue(int((top.toDouble() - at.y()) / line));
+    return true;
+  }
   if (tell(PointerEvent::move, at)) return true;
   const QVariant from = field.property(began);
   if (!from.isValid()) return false;
   const QPointF way = at - from.toPointF();
   if (std::hypot(way.x(), way.y()) <= slop) return true;
   field.setProperty(began, {});
-  return std::abs(way.y()) > std::abs(way.x()) && tell(PointerEvent::press, from.toPointF()) &&
-         tell(PointerEvent::move, at);
+  if (std::abs(way.y()) <= std::abs(way.x())) return false;
+  if (edit && hasMore(*edit, way.y() < 0)) {
+    field.setProperty(first_line, from.toPointF().y() + edit->verticalScrollBar()->value() * line);
+    return true;
+  }
+  return tell(PointerEvent::press, from.toPointF()) && tell(PointerEvent::move, at);
 }
 
 bool Natives::eventFilter(QObject* object, QEvent* event) {
@@ -489,7 +510,7 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
     case QEvent::MouseButtonPress:
     case QEvent::MouseMove:
     case QEvent::MouseButtonRelease:
-      return field && scrollsPage(surface_, *n->widget, *n->element, *static_cast<QMouseEvent*>(event));
+      return field && scrolls(surface_, *n->widget, *n->element, *static_cast<QMouseEvent*>(event));
     case QEvent::Wheel: return !field && surface_.wheel(*static_cast<QWheelEvent*>(event));
     case QEvent::ShortcutOverride: event->accept(); return false;
     case QEvent::KeyPress: {

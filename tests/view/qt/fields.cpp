@@ -175,6 +175,55 @@ TEST(Fields, AFingerScrollsThePageFromAFieldAndSelectsAlongIt) {
   }
 }
 
+TEST(Fields, AFingerMovesTheLinesOfALongTextAndThenThePage) {
+  Prop<std::string> text{"0"};
+  for (int i = 1; i < 12; ++i) text = *text + "\n" + std::to_string(i);
+  for (const int shown : {6, 12}) {
+    double offset = 0;
+    const View form = VStack({Field(text.bind(), {.from = 2, .to = shown}), Spacer().frame(1, 900)});
+    Window window(Scroll(Axis::vertical, form, {.moved = [&](const ScrollPlace& at) { offset = at.offset; }})
+                      .environment(touchMode, true),
+                  {400, 300});
+    window.show();
+    settle();
+    auto* const edit = window.widget()->findChild<QPlainTextEdit*>();
+    ASSERT_TRUE(edit);
+    const auto move = [&](int by) {
+      const QPoint from = edit->mapToGlobal(QPoint(20, 60));
+      for (const auto& [type, way] : {std::pair(QEvent::MouseButtonPress, 0), std::pair(QEvent::MouseMove, by / 2),
+                                      std::pair(QEvent::MouseMove, by), std::pair(QEvent::MouseButtonRelease, by)}) {
+        const QPoint at = from + QPoint(0, way);
+        QMouseEvent event(type, edit->viewport()->mapFromGlobal(at), at, Qt::LeftButton, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(edit->viewport(), &event);
+        settle();
+      }
+      EXPECT_FALSE(edit->textCursor().hasSelection());
+      return edit->cursorForPosition({0, 0}).blockNumber();
+    };
+    if (shown == 6) {
+      EXPECT_EQ(move(-3 * edit->cursorRect().height()), 3);
+      EXPECT_GE(move(-200), 6);
+      EXPECT_EQ(offset, 0);
+    }
+    move(-60);
+    EXPECT_GT(offset, 0);
+  }
+}
+
+TEST(Fields, ABlankPastTheEndOfALineMovesNoLineAside) {
+  Prop<std::string> text;
+  Window window(View(Field(text.bind(), {.from = 2, .to = 4})), {200, 100});
+  window.show();
+  settle();
+  auto* const edit = window.widget()->findChild<QPlainTextEdit*>();
+  ASSERT_TRUE(edit);
+  edit->setFocus();
+  while (edit->cursorRect().y() == 0) press(Qt::Key_I, "i");
+  press(Qt::Key_Backspace, "\b");
+  for (const char* const typed : {" ", "W"}) press(0, typed);
+  EXPECT_EQ(edit->cursorRect(QTextCursor(edit->document())).x(), 0);
+}
+
 TEST(Fields, AFieldComesInWithItsPage) {
   Prop<bool> shown{false};
   Prop<std::string> name;
