@@ -325,7 +325,7 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
   now->above = parent, now->round = round_;
   now->live = s.live || (parent && parent->live);
   if (s.live && !(parent && parent->live)) {
-    const std::string words = wordsOf(s);
+    const std::string words = wordsOf(s) + (s.value.empty() ? "" : ", " + s.value);
     const bool names_sheet = s.heading && round_ == 1 && !surface.isWindow();  // and is said when that opens
     if (std::exchange(now->words, words) != words && !words.empty() && !names_sheet) announced_.push_back(words);
   }

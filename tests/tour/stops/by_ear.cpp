@@ -3,7 +3,8 @@
 
 const tour::Stops stops([](tour::Tour& tour) {
   tour.wait_for("create-account").listen("welcome");
-  tour.press("create-account").wait_for("Your name").listen("create account").press("Back").create_account();
+  tour.press("create-account").wait_for("Your name").listen("create account");
+  tour.type("Password", "short").hear("appears Password strength, Use at least").press("Back").create_account();
   tour.hear("appears Timeline").add_sample_books().resize(1200, 1000).listen("books");
 
   tour.press("New Shelf…")
