@@ -1,5 +1,6 @@
 #include "app/ui/devices/views.h"
 #include "app/ui/library/window_toasts.h"
+#include "app/ui/social/model.h"
 #include "app/ui/timeline/explore.h"
 #include "app/ui/window/palette.h"
 #include "app/ui/window/views.h"
@@ -42,8 +43,13 @@ static View groupMenu(Browse& browse, const View& label) {
 static View accountMenu(LibraryModel& library) {
   const auto& user = library.account.user.get();
   const std::string name = !user ? "" : user->display_name.value_or(user->email.value_or(user->subject));
+  const auto openOwnPage = [&library] {
+    auto& social = library.get<SocialModel>();
+    social.afterProfile([&library, &social] { library.navigation.openProfile(social.myHandle().value_or("")); });
+  };
   return Menu(Icon("person.crop.circle"),
-              {If(user, [&] { return Button(Text(name), [] {}).disabled(); }), If(user, [] { return Divider(); }),
+              {If(user, [&] { return Button(Text(name), openOwnPage).disabled(!library.clients.social); }),
+               If(user, [] { return Divider(); }),
                Button(
                    Label("Sign Out", "rectangle.portrait.and.arrow.right"), [&library] { library.account.signOut(); },
                    ButtonRole::destructive)})

@@ -191,12 +191,15 @@ TEST_F(DetailTest, APlaceBringsAllThatTheWindowShowsOfIt) {
   EXPECT_FALSE(page.has("Reply"));
 }
 
-TEST_F(DetailTest, TheAccountMenuNamesTheReader) {
+TEST_F(DetailTest, TheAccountMenuLeadsToTheReadersOwnPage) {
   library.account.user = model::Me{.subject = "reader", .email = "ann@example.org"};
-  page.settle();
-  const auto menu = page.menu("Account");
-  EXPECT_TRUE(menu.has("ann@example.org"));
-  menu.press("Sign Out");
+  rest();
+  page.menu("Account").press("ann@example.org");
+  rest();
+  EXPECT_TRUE(page.has("Edit Profile")) << page.text();
+  page.press("Back");
+  rest();
+  page.menu("Account").press("Sign Out");
   loop.run_steps();
   EXPECT_EQ(root.phase, AppModel::Phase::signedOut);
 }
