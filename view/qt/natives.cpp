@@ -4,10 +4,13 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QPointer>
 #include <QScrollBar>
 #include <QTextBlock>
+#include <QTimer>
 #include <cmath>
 
+#include "view/finger.h"
 #include "view/input.h"
 #include "view/painting.h"
 #include "view/qt/menus.h"
@@ -442,21 +445,34 @@ static bool hasMore(const QPlainTextEdit& edit, bool below) {
 }
 
 // A finger that goes up or down from a field moves its lines if it has more there than it shows, or else the page.
-static bool scrolls(SurfaceWidget& surface, QWidget& field, const Element& e, const QMouseEvent& mouse) {
+// One that rests opens the field's menu: a phone has no other way to paste.
+bool Natives::touched(Native& n, const QMouseEvent& mouse) {
   static constexpr const char *began = "finger_began", *first_line = "finger_first_line";
   constexpr double slop = 8;
-  Input& input = surface.tree()->input();
-  const QPointF at = surface.mapFromGlobal(mouse.globalPosition());
+  QWidget& field = *n.widget;
+  Input& input = surface_.tree()->input();
+  const QPointF at = surface_.mapFromGlobal(mouse.globalPosition());
   const auto tell = [&](PointerEvent::Kind kind, QPointF p) { return input.touch({kind, {p.x(), p.y()}}); };
   auto* const edit = dynamic_cast<QPlainTextEdit*>(&field);
   const double line = edit ? edit->cursorRect().height() : 0;
   if (mouse.type() == QEvent::MouseButtonPress) {
-    const bool is_finger =
-        mouse.device()->type() == QInputDevice::DeviceType::TouchScreen || Tree::run(e, [] { return *touchMode; });
-    field.setProperty(began, is_finger && mouse.button() == Qt::LeftButton ? QVariant(at) : QVariant());
+    const bool is_finger = mouse.device()->type() == QInputDevice::DeviceType::TouchScreen ||
+                           Tree::run(*n.element, [] { return *touchMode; });
+    field.setProperty(began, {});
+    if (!is_finger || mouse.button() != Qt::LeftButton) return false;
+    field.setProperty(began, at);
+    rest_ = std::make_unique<QObject>();
+    const auto open = [widget = QPointer(&field), where = mouse.globalPosition().toPoint()] {
+      if (!widget) return;
+      widget->setProperty(began, {});
+      QContextMenuEvent menu(QContextMenuEvent::Mouse, widget->mapFromGlobal(where), where);
+      QCoreApplication::sendEvent(widget, &menu);
+    };
+    QTimer::singleShot(int(Finger::long_press * 1000), rest_.get(), open);
     return false;
   }
   if (mouse.type() == QEvent::MouseButtonRelease) {
+    rest_.reset();
     for (const char* known : {began, first_line}) field.setProperty(known, {});
     return tell(PointerEvent::release, at);
   }
@@ -469,6 +485,7 @@ static bool scrolls(SurfaceWidget& surface, QWidget& field, const Element& e, co
   if (!from.isValid()) return false;
   const QPointF way = at - from.toPointF();
   if (std::hypot(way.x(), way.y()) <= slop) return true;
+  rest_.reset();
   field.setProperty(began, {});
   if (std::abs(way.y()) <= std::abs(way.x())) return false;
   if (edit && hasMore(*edit, way.y() < 0)) {
@@ -502,6 +519,7 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
       QMenu* menu = line ? line->createStandardContextMenu()
                          : static_cast<QPlainTextEdit*>(n->widget)->createStandardContextMenu();
       menu->setAttribute(Qt::WA_DeleteOnClose);
+      menu->setProperty(for_finger, Tree::run(*n->element, [] { return *touchMode; }));
       const Wearing colours(*n->element);
       styleMenu(*menu, 1);
       menu->popup(wish.globalPos());
@@ -509,8 +527,7 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
     }
     case QEvent::MouseButtonPress:
     case QEvent::MouseMove:
-    case QEvent::MouseButtonRelease:
-      return field && scrolls(surface_, *n->widget, *n->element, *static_cast<QMouseEvent*>(event));
+    case QEvent::MouseButtonRelease: return field && touched(*n, *static_cast<QMouseEvent*>(event));
     case QEvent::Wheel: return !field && surface_.wheel(*static_cast<QWheelEvent*>(event));
     case QEvent::ShortcutOverride: event->accept(); return false;
     case QEvent::KeyPress: {

@@ -41,11 +41,13 @@ class Natives : public QObject {
   void show(QWidget&, bool);
   void typed(Native&);
   void selected(Native&);
+  bool touched(Native& field, const QMouseEvent&);  // whether the event ends here
 
   SurfaceWidget& surface_;
   std::list<Native> natives_;
-  bool writing_ = false;  // the change comes from the view
-  bool selects_ = false;  // the text of a field that gets the focus, and has no widget yet
+  std::unique_ptr<QObject> rest_;  // of a finger on a field
+  bool writing_ = false;           // the change comes from the view
+  bool selects_ = false;           // the text of a field that gets the focus, and has no widget yet
 };
 
 }  // namespace view

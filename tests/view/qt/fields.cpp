@@ -210,6 +210,28 @@ TEST(Fields, AFingerMovesTheLinesOfALongTextAndThenThePage) {
   }
 }
 
+TEST(Fields, AFingerThatRestsOnAFieldOpensItsMenu) {
+  Prop<std::string> text;
+  for (const bool moves : {true, false}) {
+    Window window(View(Field(text.bind())).environment(touchMode, true), {400, 300});
+    window.show();
+    settle();
+    auto* const line = window.widget()->findChild<QLineEdit*>();
+    ASSERT_TRUE(line);
+    const auto mouse = [&](QEvent::Type type, QPoint at) {
+      QMouseEvent event(type, at, line->mapToGlobal(at), Qt::LeftButton, Qt::LeftButton, {});
+      QCoreApplication::sendEvent(line, &event);
+      settle();
+    };
+    mouse(QEvent::MouseButtonPress, {20, 8});
+    if (moves) mouse(QEvent::MouseMove, {60, 8});
+    for (int i = 0; i < 70; ++i) QThread::msleep(10), settle();
+    QWidget* const menu = QApplication::activePopupWidget();
+    EXPECT_EQ(!menu, moves);
+    if (menu) menu->close();
+  }
+}
+
 TEST(Fields, ABlankPastTheEndOfALineMovesNoLineAside) {
   Prop<std::string> text;
   Window window(View(Field(text.bind(), {.from = 2, .to = 4})), {200, 100});
