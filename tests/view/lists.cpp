@@ -164,6 +164,16 @@ TEST(List, OpensAndOffersAMenuForTheSelection) {
   EXPECT_EQ(*selected, Ids{"row 4"});
 }
 
+TEST(List, ARowThatCannotBeSelectedHasNotTheMenuOfTheSelectedOne) {
+  Prop<std::string> selected{"shelf"};
+  const auto menu = [](const Ids& ids) { return Button("Delete " + *ids.begin(), [] {}); };
+  Probe page(List(selected.bind(), {Row("shelf", Text("Shelf")), Text("New Shelf…")}, {.menu = menu}));
+  EXPECT_TRUE(page.contextMenu("Shelf").has("Delete shelf"));
+  page.key("Escape");
+  const Rect place = page.place("New Shelf…");
+  EXPECT_FALSE(page.tree().input().contextMenu(Point{place.x + 1, place.y + 1}));
+}
+
 TEST(List, TheMenuKeyOpensTheMenuOfTheRowWhereTheKeysStand) {
   Prop<Ids> selected;
   Probe page(List(selected.bind(), {Rows(letters(20))},

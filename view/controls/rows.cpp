@@ -242,7 +242,7 @@ View selectableList(const View& scroll, const ListOf& list) {
                                list->selection.set({});
                              return false;
                            });
-  if (!list->options.menu) return selects;
+  if (!list->options.menu || !list->many) return selects;  // a click beside the rows leaves the one row selected
   return selects.contextMenu(Later{[list] {
     const Ids selected = list->selection.get();
     return selected.empty() ? View() : list->options.menu(selected);
