@@ -473,6 +473,7 @@ bool Natives::touched(Native& n, const QMouseEvent& mouse) {
   }
   if (mouse.type() == QEvent::MouseButtonRelease) {
     rest_.reset();
+    fresh_ = false;
     for (const char* known : {began, first_line}) field.setProperty(known, {});
     return tell(PointerEvent::release, at);
   }
@@ -488,6 +489,7 @@ bool Natives::touched(Native& n, const QMouseEvent& mouse) {
   rest_.reset();
   field.setProperty(began, {});
   if (std::abs(way.y()) <= std::abs(way.x())) return false;
+  if (std::exchange(fresh_, false)) surface_.setFocus();  // or a phone's keyboard would come up
   if (edit && hasMore(*edit, way.y() < 0)) {
     field.setProperty(first_line, from.toPointF().y() + edit->verticalScrollBar()->value() * line);
     return true;
@@ -504,7 +506,10 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
     case QEvent::ChildPolished:
       if (QObject* child = static_cast<QChildEvent*>(event)->child(); !field && child->isWidgetType()) listen(child);
       return false;
-    case QEvent::FocusIn: input.fieldFocused(*n->element, true); return false;
+    case QEvent::FocusIn:
+      fresh_ = static_cast<QFocusEvent*>(event)->reason() == Qt::MouseFocusReason;
+      input.fieldFocused(*n->element, true);
+      return false;
     case QEvent::FocusOut:
       if (static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason) return false;
       input.fieldFocused(*n->element, false);

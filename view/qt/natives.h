@@ -46,6 +46,7 @@ class Natives : public QObject {
   SurfaceWidget& surface_;
   std::list<Native> natives_;
   std::unique_ptr<QObject> rest_;  // of a finger on a field
+  bool fresh_ = false;             // the field got the focus by the press that still lasts
   bool writing_ = false;           // the change comes from the view
   bool selects_ = false;           // the text of a field that gets the focus, and has no widget yet
 };

@@ -167,10 +167,12 @@ TEST(Fields, AFingerScrollsThePageFromAFieldAndSelectsAlongIt) {
       QCoreApplication::sendEvent(line, &event);
       settle();
     };
+    line->setFocus(Qt::MouseFocusReason);  // as Qt does when it is pressed
     mouse(QEvent::MouseButtonPress, from);
     mouse(QEvent::MouseMove, from + c.step);
     mouse(QEvent::MouseMove, from + 2 * c.step);
     EXPECT_EQ(std::pair(offset, line->hasSelectedText()), std::pair(c.offset, c.selects)) << &c - cases;
+    EXPECT_EQ(line->hasFocus(), c.selects);
     mouse(QEvent::MouseButtonRelease, from + 2 * c.step);
   }
 }
