@@ -43,6 +43,7 @@ var formulas = (() => {
     :is(msub, msup, msubsup, munder, mover, munderover) > :not(:first-child) [qvl=between] { padding-inline: 0.05em; }
     msub > :nth-child(2) { vertical-align: -0.3em; }
     msup > :nth-child(2) { vertical-align: 0.6em; }
+    msup > mfrac:nth-child(2) { vertical-align: 1.5em; }  /* which stands on its upper line */
     mmultiscripts { display: inline-flex; align-items: baseline; }
     mmultiscripts > :not(:first-child) { position: relative; top: 0.3em; }
     mmultiscripts > :nth-child(2n + 3), mmultiscripts > mprescripts ~ :nth-child(even) { top: -0.6em; }
@@ -54,9 +55,9 @@ var formulas = (() => {
     msup[qvl=tall] > :nth-child(2) { vertical-align: top; }
     msub[qvl=tall] > :nth-child(2) { vertical-align: bottom; }
 
-    mfrac { display: inline-block; vertical-align: middle; margin-inline: 0.12em; text-align: center; font-size: 90%;
-      line-height: 1.25; }
-    mfrac > * { display: block !important; padding-inline: 0.12em; }
+    mfrac { display: inline-flex; flex-direction: column; vertical-align: middle; margin-inline: 0.12em;
+      text-align: center; font-size: 90%; line-height: 1.25; }
+    mfrac > * { justify-content: center; padding-inline: 0.12em; }
     mfrac:not([linethickness^="0"]) > :first-child, mfrac[linethickness^="0."] > :first-child { border-bottom: 1px solid; }
 
     munder, mover, munderover { display: inline-flex; flex-direction: column; align-items: center; line-height: 1.1; }
@@ -67,12 +68,17 @@ var formulas = (() => {
     :is(munder, mover, munderover) > [qvl=arrow] { height: 0.5em; line-height: 0.7; }
     :is(munder, mover, munderover) > [qvl=line] { align-self: stretch; font-size: 0; border-top: 1px solid; }
 
-    msqrt, mroot > :first-child { display: inline-block; position: relative; margin-inline: 0.7em 0.1em;
+    msqrt { display: inline-block; }
+    msqrt, mroot > :first-child { position: relative; margin-inline: 0.7em 0.1em;
       padding-inline: 0.1em; border-top: 1px solid; line-height: 1.15; }
     msqrt::after, mroot > :first-child::after { content: ""; position: absolute; inset: -1px 100% 0 -0.65em;
       background: currentColor; -webkit-mask: ${drawing("M0 6.2L2.5 5.3L5.5 10L10 0")} 0 0 / 100% 100%; }
+    mfrac > msqrt::before { content: ""; position: absolute; inset: auto -0.1em -1px -0.7em; border-bottom: inherit; }
     mroot { display: inline-flex; flex-direction: row-reverse; align-items: baseline; }
     mroot > :nth-child(2) { align-self: start; margin-inline-end: -0.6em; font-size: 60%; }
+
+    /* Else the engine draws the signs of roots and fences that stand alone in them at the top of the page. */
+    mfrac, munder, mover, munderover, msubsup, mmultiscripts, mroot { position: relative; }
 
     mtable { display: inline-table; vertical-align: middle; line-height: 1.3; }
     [qvl=block] > mtable { margin-inline: auto; }
@@ -101,7 +107,7 @@ var formulas = (() => {
     :is(mfrac, msqrt, mroot, munder, mover, munderover, msubsup, mtable, [qvl-open])[qvl-before]::before {
       position: absolute; left: -1.1em; top: calc(50% - 0.6em); }
     [qvl-open] { position: relative; padding-inline: 0.5em; --open: ${drawing("")}; --close: ${drawing("")}; }
-    [qvl-open]:not(mtable) { display: inline-block; }
+    [qvl-open]:not(mtable, mfrac) { display: inline-block; }
     [qvl-open]::after { content: ""; position: absolute; inset: 0.1em 0; background: currentColor;
       -webkit-mask: var(--open) left / 0.5em 100% no-repeat, var(--close) right / 0.5em 100% no-repeat; }
     ${opening.map((sign, i) => `[qvl-open="${sign}"] { --open: ${drawing(strokes[sign])}; }

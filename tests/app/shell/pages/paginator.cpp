@@ -164,6 +164,10 @@ TEST_F(Paginator, FormulasHaveTheirShape) {
       {"<msubsup><mi>x</mi><mn id='b'>1</mn><mn id='a'>2</mn></msubsup>", "a.left === b.left && a.bottom <= b.top + 1"},
       {"<mfrac><mn id='a'>1</mn><mn id='b'>20</mn></mfrac>", "a.left === b.left && a.bottom <= b.top"},
       {"<munderover><mo>∑</mo><mn id='b'>0</mn><mi id='a'>n</mi></munderover>", "a.bottom + 10 < b.top"},
+      {"<mfrac><mover><mi id='a'>x</mi><mo id='b'>¯</mo></mover><mn>2</mn></mfrac>",
+       "b.width > 0 && b.bottom <= a.top"},
+      {"<mfrac><mroot><mi id='a'>x</mi><mn id='b'>3</mn></mroot><mn>2</mn></mfrac>", "b.right < a.left"},
+      {"<msup><mi id='a'>e</mi><mfrac><mi>x</mi><mn id='b'>2</mn></mfrac></msup>", "b.bottom < a.bottom - 4"},
       {"<msqrt id='a'><mi>x</mi></msqrt>", "drawn('a', '::after').webkitMaskImage.includes('svg')"},
       {"<mfenced id='a'><mn>1</mn><mn id='b'>2</mn></mfenced>",
        "/\\(.*,.*\\)/.test(drawn('a', '::before').content + drawn('b', '::before').content + drawn('a', "
@@ -186,6 +190,23 @@ TEST_F(Paginator, FormulasHaveTheirShape) {
         "[a, b] = ['a', 'b'].map((id) => document.getElementById(id)?.getBoundingClientRect());"
         "drawn = (id, part) => getComputedStyle(document.getElementById(id), part)");
     EXPECT_EQ(ask(holds), "true") << formula << ask("[a, b]");
+  }
+}
+
+TEST_F(Paginator, SignsOfRootsAndFencesStandInTheirFormula) {
+  for (const char* part : {"<msqrt><mn>3</mn></msqrt>", "<mfenced><mfrac><mi>a</mi><mi>b</mi></mfrac></mfenced>"}) {
+    write("<p>Words</p><p>So <math xmlns='http://www.w3.org/1998/Math/MathML'><mfrac>" + std::string(part) +
+          "<mn>2</mn></mfrac></math></p>");
+    show("chapter", "{mx: 28, my: 40}");
+    int margin = 0, words = 0;  // dark pixels
+    until([&] {
+      const QImage seen = window.screen()->grabWindow(window.winId()).toImage();
+      for (int y = 0; y < 80; ++y)
+        for (int x = 0; x < 200; ++x) (y < 52 || x < 44 ? margin : words) += seen.pixelColor(x, y).lightness() < 128;
+      QTimer::singleShot(20, &window, [] {});
+      return words > 0;
+    });
+    EXPECT_EQ(margin, 0) << part;
   }
 }
 
@@ -514,7 +535,8 @@ TEST_F(Paginator, ASelectionIsTheSameTextAsAMark) {
 TEST_F(Paginator, ASelectionLeavesOutHowItsWordsAreRead) {
   write(
       "<p "
-      "id='p'><ruby>毎朝<rp>(</rp><rt>まいあさ</rt><rp>)</rp></ruby>、<ruby>新聞<rt>しんぶん</rt></ruby>を読む。</p>");
+      "id='p'><ruby>毎朝<rp>(</rp><rt>まいあさ</rt><rp>)</rp></ruby>、<ruby>新聞<rt>しんぶん</rt></"
+      "ruby>を読む。</p>");
   show("chapter");
   EXPECT_EQ(ask("(getSelection().selectAllChildren(document.getElementById('p')), qvl.selection().text)"),
             "\"毎朝、新聞を読む。\"");
