@@ -35,6 +35,7 @@ std::string optionsOf(const ReaderSettings& settings) {
                                           {"link", css(colours.link)},
                                           {"scale", settings.fontScale},
                                           {"themed", settings.theme != ReaderTheme::light},
+                                          {"dark", settings.theme == ReaderTheme::dark},
                                           {"mx", 28},
                                           {"my", 40},
                                           {"hl", std::move(marks)}}));

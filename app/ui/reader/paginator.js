@@ -5,7 +5,7 @@
   if (window.qvl) return;
 
   const root = document.documentElement, body = document.body;
-  const options = {bg: "#fff", fg: "#000", link: "#a00", scale: 1, themed: false, mx: 24, my: 32, hl: {}};
+  const options = {bg: "#fff", fg: "#000", link: "#a00", scale: 1, themed: false, dark: false, mx: 24, my: 32, hl: {}};
   let chapter = {fixed: false, anchors: []};  // has the book laid it out itself? The ids that its contents name in it
   let number;                // of this document; messages of an earlier one are not taken for its own
   let page = 0, count = 1;
@@ -209,7 +209,7 @@
 
   // The important rules of a layer win over those of the book, however it names its elements.
   const textSheet = () => {
-    const {bg, fg, link, scale, themed, my} = options, {side, gap, column, depth} = margins();
+    const {bg, fg, link, scale, themed, dark, my} = options, {side, gap, column, depth} = margins();
     const rows = ":is([qvl-parted], [qvl-parted] > *) > tr";
     return `
       @layer {
@@ -239,6 +239,8 @@
         :is(h1, h2, h3, h4, h5, h6) + * > :empty:first-child + * { break-before: avoid !important; }
         ${themed ? `body *:not(a, svg, svg *) { color: inherit !important; background-color: transparent !important; }`
                  : ""}
+        /* Many drawings are black ink on nothing. */
+        ${dark ? "body img { color: #000 !important; background-color: #fff !important; }" : ""}
         a, a * { color: ${link} !important; }
         img, svg, video { max-block-size: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px)) !important; }
         table { inline-size: auto !important; table-layout: auto !important; }
@@ -415,7 +417,8 @@
     return Object.entries(changes).map((change) => [element, ...change]);
   };
 
-  // A picture must leave room for the margins around it, or it moves on and leaves an empty page.
+  // A picture must leave room for the margins around it, or it moves on and leaves an empty page. The indent of a
+  // paragraph would push it past the edge.
   const tame = () => {
     const elements = hasTraps ? [...body?.getElementsByTagNameNS(body.namespaceURI, "*") ?? []] : [], page = margins();
     const changes = elements.flatMap((element) => tamed(element, page));
@@ -424,6 +427,7 @@
       let around = rem / 2;  // below the line that it stands on
       for (let element = picture; element !== body; element = element.parentElement) {
         const look = getComputedStyle(element);
+        if (parseFloat(look.textIndent) > 0 && !element.textContent.trim()) changes.push([element, "text-indent", "0"]);
         for (const side of ["Start", "End"])
           for (const name of [`marginBlock${side}`, `paddingBlock${side}`, `borderBlock${side}Width`])
             around += Math.max(parseFloat(look[name]) || 0, 0);

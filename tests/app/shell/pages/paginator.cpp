@@ -286,6 +286,21 @@ TEST_F(Paginator, APictureAsHighAsThePageLeavesNoEmptyOneBeforeIt) {
             "true");
 }
 
+TEST_F(Paginator, DrawingsHaveWhitePaperOnADarkPage) {
+  write("<p>Words <img style='background: none' alt='A map' src='map.svg'/></p>");
+  show("chapter", "{bg: '#000000', fg: '#ffffff', themed: true, dark: true}");
+  EXPECT_EQ(
+      ask("(({color, backgroundColor}) => color + ' on ' + backgroundColor)(getComputedStyle(document.images[0]))"),
+      "\"rgb(0, 0, 0) on rgb(255, 255, 255)\"");
+}
+
+TEST_F(Paginator, AnIndentLeavesAPictureInItsColumn) {
+  book->files["wide.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='2000' height='300'/>", "image/svg+xml"};
+  write("<p style='text-indent: 2em'><img src='wide.svg'/></p><p>Words</p>");
+  show("chapter", "{scale: 2}");
+  EXPECT_EQ(ask("document.images[0].getBoundingClientRect().right <= innerWidth - 24"), "true");
+}
+
 TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
   const std::pair<std::string, int> cases[] = {
       {"<p class='new'>&#160;</p><p class='new'> </p>", 1},     {"<div style='block-size: 3000px'></div>", 1},

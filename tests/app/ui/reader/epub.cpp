@@ -163,9 +163,10 @@ TEST_F(Epub, LettersAndThemeReachThePageWhenTheyChange) {
   settings.fontScale = 1.25;
   model->settings = settings;
   view->settle();
-  EXPECT_EQ(last(), R"(qvl.restyle({"bg":"#141311","fg":"#E6E1D8","hl":{"blue":"#6FA8DC61","green":"#7CC47F61",)"
-                    R"("orange":"#F2994A61","pink":"#EE8FB561","purple":"#B39DDB61","yellow":"#F2C94C61"},)"
-                    R"("link":"#E79A72","mx":28,"my":40,"scale":1.25,"themed":true}))");
+  EXPECT_EQ(last(),
+            R"(qvl.restyle({"bg":"#141311","dark":true,"fg":"#E6E1D8","hl":{"blue":"#6FA8DC61","green":"#7CC47F61",)"
+            R"("orange":"#F2994A61","pink":"#EE8FB561","purple":"#B39DDB61","yellow":"#F2C94C61"},)"
+            R"("link":"#E79A72","mx":28,"my":40,"scale":1.25,"themed":true}))");
   page->commands.clear();
   model->settings = settings;
   view->settle();
