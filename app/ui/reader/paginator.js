@@ -643,10 +643,11 @@
     return selection.rangeCount && !selection.isCollapsed ? selection.getRangeAt(0) : null;
   };
 
-  // Without how its words are read, which stands beside them in Japanese.
+  // Without how its words are read, which stands beside them in Japanese, and where they may be parted: no search would
+  // find them.
   const quotedText = () => {
     root.setAttribute("qvl-quoting", "");
-    const text = getSelection().toString();
+    const text = getSelection().toString().replaceAll("\u00AD", "");
     root.removeAttribute("qvl-quoting");
     return text;
   };

@@ -551,10 +551,10 @@ TEST_F(Paginator, ASelectionLeavesOutHowItsWordsAreRead) {
   write(
       "<p "
       "id='p'><ruby>毎朝<rp>(</rp><rt>まいあさ</rt><rp>)</rp></ruby>、<ruby>新聞<rt>しんぶん</rt></"
-      "ruby>を読む。</p>");
+      "ruby>を読む。Er&#173;zählung</p>");
   show("chapter");
   EXPECT_EQ(ask("(getSelection().selectAllChildren(document.getElementById('p')), qvl.selection().text)"),
-            "\"毎朝、新聞を読む。\"");
+            "\"毎朝、新聞を読む。Erzählung\"");
 }
 
 TEST_F(Paginator, AFinishedSelectionIsReportedUntilItGoes) {
