@@ -1,4 +1,5 @@
-// A reader's highlights as files: what the sync log has is exported, and the CSV of such an export is imported.
+// A reader's highlights as files: what the sync log has is exported, and the CSV of such an export or of one from
+// Readwise is imported.
 #include <algorithm>
 #include <map>
 #include <memory>
@@ -137,9 +138,14 @@ void export_highlights(Request& request) {
 
 // --- Import
 
-std::vector<std::string> names_in(std::string_view cell) {
+// Readwise has other names for the same columns.
+constexpr std::pair<std::string_view, std::string_view> names_at_readwise[] = {
+    {"text", "highlight"}, {"title", "book title"}, {"authors", "book author"},
+    {"colour", "color"},   {"place", "location"},   {"time", "highlighted at"}};
+
+std::vector<std::string> names_in(std::string_view cell, char separator = ';') {
   std::vector<std::string> names;
-  for (const auto piece : std::views::split(cell, ';'))
+  for (const auto piece : std::views::split(cell, separator))
     if (const auto name = core::trim({piece.begin(), piece.end()}); !name.empty()) names.emplace_back(name);
   return names;
 }
@@ -179,6 +185,8 @@ class Import {
  private:
   std::optional<std::size_t> column(std::string_view name) const {
     const std::vector<std::string>& header = rows_[0].cells;
+    for (const auto& [ours, theirs] : names_at_readwise)
+      if (is_readwise_ && name == ours) name = theirs;
     const auto found = std::ranges::find(header, name, core::lower);
     return found == header.end() ? std::nullopt : std::optional<std::size_t>(found - header.begin());
   }
@@ -218,7 +226,7 @@ class Import {
     if (book != books_.end()) fields["book_id"] = book->second.text();
 
     try {
-      write(std::move(fields), names_in(cell("tags")));
+      write(std::move(fields), names_in(cell("tags"), is_readwise_ ? ',' : ';'));
     } catch (const Refused& refusal) { return refusal.problem.detail; }
     keys_.insert(std::move(key));
     ++job_.created;
@@ -247,7 +255,8 @@ class Import {
   State& state_;
   const Id reader_;
   HighlightImport job_;
-  const std::vector<CsvRow> rows_;   // the header first
+  const std::vector<CsvRow> rows_;  // the header first
+  const bool is_readwise_ = !rows_.empty() && std::ranges::count(rows_[0].cells, "highlight", core::lower);
   std::map<std::string, Id> books_;  // by their normalised titles
   std::set<std::string> keys_;
   std::uint32_t stamps_ = 0;

@@ -147,6 +147,18 @@ TEST_F(ImportOfHighlights, NamesTheLinesOfBadRowsAndFailsOnAnotherKindOfFile) {
   }
 }
 
+TEST_F(ImportOfHighlights, ReadsAnExportOfReadwise) {
+  const HighlightImport job = import(
+      "Highlight,Book Title,Book Author,Amazon Book ID,Note,Color,Tags,Location Type,Location,Highlighted at,Document "
+      "tags\n\"Call me Ishmael.\",Moby-Dick,Herman Melville,,First,blue,\"sea,openings\",location,12,"
+      "2021-05-03 12:34:56+00:00,\n");
+  EXPECT_EQ(summary(job), "1 new, 0 updated, 0 unchanged · 1 not matched to a book");
+  const Highlight found = get(client.highlights({})).at(0);
+  EXPECT_EQ(std::tuple(found.text, found.note, found.source_title, found.source_authors, found.tags.size()),
+            std::tuple("Call me Ishmael.", "First", "Moby-Dick", std::vector<std::string>{"Herman Melville"}, 2u));
+  EXPECT_EQ(found.highlighted_at, "2021-05-03 12:34:56+00:00");
+}
+
 TEST_F(ImportOfHighlights, TheSameKeyGetsTheSameJob) {
   const api_client::Request request{"POST", imports, api_client::Body{"text/csv", sample()}, "key"};
   const auto send = [&] { return core.api.ask<HighlightImport>(request, api_client::Bearer{"token"}, {}).value.id; };
