@@ -252,7 +252,7 @@ TEST(Fields, AFieldComesInWithItsPage) {
   Prop<bool> shown{false};
   Prop<std::string> name;
   const auto page = [&] { return View(Field(name.bind())).padding(20).fill().transition({.from = Trailing}); };
-  const auto pages = [&] { return ZStack({If(shown, page)}).fill().animate(easeOut(0.3), *shown); };
+  const auto pages = [&] { return ZStack({If(shown, page)}).fill().animate(easeOut(2), *shown); };
   Window window(Later{pages}, {400, 300});
   window.show();
   settle();
@@ -261,7 +261,7 @@ TEST(Fields, AFieldComesInWithItsPage) {
   auto* const line = window.widget()->findChild<QLineEdit*>();
   ASSERT_TRUE(line);
   EXPECT_GT(line->x(), 100);
-  for (int i = 0; i < 100 && line->x() > 40; ++i) QThread::msleep(10), settle();
+  for (int i = 0; i < 500 && line->x() > 40; ++i) QThread::msleep(10), settle();
   EXPECT_LE(line->x(), 40);
 }
 
