@@ -241,6 +241,15 @@ static void tell(Thing* thing, QAccessible::Event type) {
 }
 static void forget(Thing* thing) { QAccessible::deleteAccessibleInterface(QAccessible::uniqueId(thing)); }
 
+// A web page hands the keys on to a widget without words, from where readers don't find its text.
+static void focusPage(QWidget& view) {
+  QAccessibleInterface* const all = QAccessible::isActive() ? QAccessible::queryAccessibleInterface(&view) : nullptr;
+  QAccessibleInterface* const page = all ? all->child(0) : nullptr;
+  if (!page) return;
+  QAccessibleEvent event(page, QAccessible::Focus);
+  QAccessible::updateAccessibility(&event);
+}
+
 Speech::Speech(SurfaceWidget& s) : surface(s) {
   [[maybe_unused]] static const bool installed = [] {
     QAccessible::installFactory(speaking);
@@ -250,6 +259,9 @@ Speech::Speech(SurfaceWidget& s) : surface(s) {
   // The surface gives the focus away when it ends, after this has.
   QObject::connect(qApp, &QApplication::focusChanged, &s, [this, own = &s](const QWidget*, const QWidget* now) {
     if (now == own) focusCame();
+    QWidget* const page = now ? now->parentWidget() : nullptr;
+    if (page && page->focusProxy() == now && own->isAncestorOf(page))
+      QMetaObject::invokeMethod(page, [page] { focusPage(*page); }, Qt::QueuedConnection);
   });
 }
 
@@ -343,7 +355,11 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
     return now;
   }
   if (before.label != s.label) note(QAccessible::NameChanged);
-  if (before.value != s.value || before.hint != s.hint || chosen(before) != chosen(s))
+  // Of what has the focus it is said: Qt 6.4 doesn't tell readers how a description has changed.
+  const std::string news = s.value != before.value ? s.value : chosen(s) && !chosen(before) ? "selected" : "";
+  if (s.focused && !news.empty() && !s.checked && !now->live && !now->number() && surface.hasFocus())
+    announced_.push_back(news);
+  else if (before.value != s.value || before.hint != s.hint || chosen(before) != chosen(s))
     news_.push_back([now] {
       if (!now->number()) return tell(now, QAccessible::DescriptionChanged);
       QAccessibleValueChangeEvent event(now, now->currentValue());

@@ -26,7 +26,7 @@ const tour::Stops stops([](tour::Tour& tour) {
       .type("Handle", "ada_king")
       .type("Display name", "Ada")
       .press("Save");
-  tour.wait_until_gone("Handle").tab_to("Your rating").key("Up").hear("changes Your rating");
+  tour.wait_until_gone("Handle").tab_to("Your rating").key("Up").hear("appears 1½ stars");
   tour.key("Alt+Left").wait_for("Sidebar");
 
   for (const char* place : {"Timeline", "Explore", "Notifications", "Reading", "Lists", "Lore", "Suggestions",
@@ -35,4 +35,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.select("Books").select("The Time Machine").key("Delete").hear("appears Deleted");
   tour.key("Ctrl+K").hear("focus ").listen("commands").key("Escape");
   tour.menu("File", "Settings…").window("Settings").wait_for("Storage used").listen("settings");
+
+  tour.window("Quarrendel").select("Books").act("A Study in Scarlet", "Open Book").press("read-book");
+  tour.window("A Study in Scarlet").wait_for("Position in book").key("Tab").hear("document web");
 });
