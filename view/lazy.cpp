@@ -93,6 +93,7 @@ struct KeptLazy {
 
   // The first cell in sight stays where it is while something above it changes.
   std::optional<size_t> first;
+  std::string first_id;
   double first_at = 0;  // in what is scrolled, before the change
   double top = 0;       // of the whole list there, as last arranged
 
@@ -177,8 +178,14 @@ static void noteFirst(Element& e, KeptLazy& k) {
   for (size_t c = 0; c < k.cells.size(); ++c) {
     const Rect& place = e.children[c]->place;
     if (k.top + place.bottom() <= scroll->scrolled.y) continue;
-    k.first = k.cells[c].i;
-    k.first_at = k.top + k.heights.top(k.cells[c].i / k.columns);
+    const size_t line = k.cells[c].i / k.columns;
+    // The same as last time if it is in this line, or a grid that grows would slide on towards its beginning.
+    size_t held = c;
+    for (size_t i = c; i < k.cells.size() && k.cells[i].i / k.columns == line; ++i)
+      if (k.cells[i].id == k.first_id) held = i;
+    k.first = k.cells[held].i;
+    k.first_id = k.cells[held].id;
+    k.first_at = k.top + k.heights.top(line);
     return;
   }
 }
@@ -193,8 +200,7 @@ static ptrdiff_t update(Element& e, KeptLazy& k, size_t columns) {
   if (described) {
     if (k.first) {
       const size_t before = *k.first;
-      const auto at = std::find_if(k.cells.begin(), k.cells.end(), [&](const auto& c) { return c.i == before; });
-      k.first = find(e, at->id, before);
+      k.first = find(e, k.first_id, before);
       by = ptrdiff_t(k.first.value_or(before) - before);
       lines = ptrdiff_t(k.first.value_or(before) / k.columns - before / k.columns);
     }

@@ -177,6 +177,28 @@ TEST(Lazy, TheFirstRowInSightKeepsItsPlace) {
   }
 }
 
+TEST(Lazy, AGridThatGrowsAboveDoesNotSlideToItsBeginning) {
+  struct Covers {
+    const Prop<int>* first;
+    View body() const {
+      const auto id = [this](size_t i) { return std::to_string(first->peek() + int(i)); };
+      return Scroll(
+          LazyGrid({.least = 90, .gap = 10, .row_gap = 10},
+                   {size_t(1000 - *first), id, [id](size_t i) { return Filled({}, Clear).frame(90, 90).tag(id(i)); }}));
+    }
+  };
+  Prop<int> first(0);
+  Probe page(Covers{&first}, {390, 300});
+  scrollBy(scrollOf(page), 0, 5000);
+  page.settle();
+  const double before = page.place("200").y;
+  for (int i = 1; i <= 50; ++i) {
+    first = -i;
+    page.settle();
+    ASSERT_EQ(page.place("200").y, before);
+  }
+}
+
 TEST(Lazy, GridsInsideAListBuildWhatIsInSight) {
   int made = 0;
   const View page_view =
