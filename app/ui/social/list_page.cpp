@@ -117,7 +117,7 @@ struct ListDetailView {
 
   View body() const {
     const View shown = books().fill(Top).background(QvlColor::paper);
-    return whileInSight(shown, 0, [page = page] { page->load(); });
+    return whileInSight(shown, *page->all.social.library.sync.returns, [page = page] { page->load(); });
   }
 };
 

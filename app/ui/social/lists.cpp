@@ -53,9 +53,11 @@ struct ListsView {
                       .fillWidth());
   }
   View body() const {
-    return ZStack({content()}).fill().background(QvlColor::paper).task(*model->all.changes, [this] {
-      model->pages.refresh();
-    });
+    return ZStack({content()})
+        .fill()
+        .background(QvlColor::paper)
+        .task(std::pair(*model->all.changes, *model->all.social.library.sync.returns),
+              [this] { model->pages.refresh(); });
   }
 };
 

@@ -207,6 +207,23 @@ TEST_F(CommunityScreen, AListsFormFollowsWhatWasChangedElsewhere) {
   EXPECT_EQ(service.lists[0].audience, model::Audience::public_);
 }
 
+TEST_F(CommunityScreen, ListsThatStayedOpenShowWhatWasDoneElsewhereOnceTheReaderIsBack) {
+  const auto comeBack = [&] {
+    library.sync.returns = library.sync.returns.peek() + 1;
+    settle(window);
+  };
+  openList(1);
+  service.items[list].push_back({{id(2), "Emma"}, 2048});
+  comeBack();
+  EXPECT_TRUE(window.text().contains("Emma"));
+
+  library.navigation.goTo({"lists"});
+  settle(window);
+  service.lists[0].title = "Ocean";
+  comeBack();
+  EXPECT_TRUE(window.text().contains("Ocean"));
+}
+
 TEST_F(CommunityScreen, WhoPostsAfterCommentsWentOffIsToldAndKeepsTheText) {
   openThread(ann).type("Add a comment", "Too late");
   fakes.social.reviews[0].comments_enabled = false;
