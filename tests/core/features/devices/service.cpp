@@ -221,6 +221,11 @@ TEST_F(DeviceMachine, WithACardInUseItIsNotSafeToUnplugThoughTheMainMemoryStaysU
   };
   EXPECT_NE(failure_of([&] { devices.eject(id, {}); }), "");
   EXPECT_NE(shown(id).state, DeviceState::ejected);
+  for (int i = 0; i < 2; ++i) {  // the second look begins when the first has seen that it is gone
+    const int before = desktop.listings;
+    desktop.tell();
+    loop.until([&] { return desktop.listings > before; });
+  }
 
   desktop.set_mounted(main, true);  // by its user
   loop.until([&] {
