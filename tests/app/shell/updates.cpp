@@ -79,6 +79,14 @@ TEST_F(UpdatesTest, OnlyASoundFeedWithAHigherVersionIsAnUpdate) {
   EXPECT_TRUE(ask().contains(damaged));
 }
 
+TEST_F(UpdatesTest, ALostConnectionIsToldWithoutAddresses) {
+  Updates lost(computer.surroundings(), {"http://127.0.0.1:1/updates.json", false});
+  view::Probe settings(UpdateSettings{lost, "0.1.0 (1)"});
+  settings.press("Check Now");
+  waitFor(lost), settings.settle();
+  EXPECT_TRUE(settings.sheet().text().contains("Can't reach Quarrendel.")) << settings.sheet().text();
+}
+
 TEST_F(UpdatesTest, TheSwitchIsKeptAndItsChecksAreQuiet) {
   EXPECT_TRUE(updates.canCheck());  // none runs
   offer("broken");
