@@ -122,8 +122,7 @@ View ReaderWindow::body() const {
   const Binding<bool> failed{[model] { return !model->highlightError->empty() && !*model->editing; },
                              [model](bool) { model->highlightError = ""; }};
   const Binding<bool> editing{[model] { return bool(*model->editing); }, [model](bool) { model->endEditing(); }};
-  return content.limit(qvlPhone ? Limits{} : Limits{.min_w = 420, .min_h = 520})
-      .fill()
+  return content.fill()
       .color(Color::hex(colours.text))
       .background(Color::hex(colours.background))
       .onKey([model](const KeyPress& key) {

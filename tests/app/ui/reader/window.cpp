@@ -126,6 +126,11 @@ TEST_F(ReaderScreen, TheSliderMovesTheBookOnceItIsReleased) {
   EXPECT_NEAR(model->navigation->to.total, 0.1, 1e-9);
 }
 
+TEST_F(ReaderScreen, ASmallScreenWithLargeLettersShowsAllOfThePage) {
+  const Rect slider = show({700, 400}).place("Position in book");
+  EXPECT_LE(slider.bottom(), 400);
+}
+
 TEST_F(ReaderScreen, TextAndThemeChangeAtOnce) {
   Probe& page = show();
   page.press("Text and Theme");
