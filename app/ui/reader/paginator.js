@@ -237,7 +237,8 @@
         /* An empty section, or the empty line of an anchor, would part two headings. */
         :is(h1, h2, h3, h4, h5, h6) + :empty { break-after: avoid !important; }
         :is(h1, h2, h3, h4, h5, h6) + * > :empty:first-child + * { break-before: avoid !important; }
-        ${themed ? `body *:not(a, svg, svg *) { color: inherit !important; background-color: transparent !important; }`
+        ${themed ? `body *:not(a, svg, svg *) { color: inherit !important; background-color: transparent !important; }
+        body *:not(:empty, svg *) { background-image: none !important; }  /* words on it were made for its colours */`
                  : ""}
         /* Many drawings are black ink on nothing. */
         ${dark ? "body img { color: #000 !important; background-color: #fff !important; }" : ""}

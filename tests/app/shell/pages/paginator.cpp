@@ -294,6 +294,17 @@ TEST_F(Paginator, DrawingsHaveWhitePaperOnADarkPage) {
       "\"rgb(0, 0, 0) on rgb(255, 255, 255)\"");
 }
 
+TEST_F(Paginator, ThePagesColoursLeaveNoWordsOnAPictureOfTheBook) {
+  const char* const paper = "style='background: url(paper.png) white'";
+  write("<div " + std::string(paper) + "><p>Words</p></div><p " + paper + "></p>");
+  const char* const pictures =
+      "[...document.querySelectorAll('[style]')].filter((e) => getComputedStyle(e).backgroundImage !== 'none').length";
+  show("chapter", "{themed: true}");
+  EXPECT_EQ(ask(pictures), "1");
+  after("qvl.restyle({themed: false})");
+  EXPECT_EQ(ask(pictures), "2");
+}
+
 TEST_F(Paginator, AnIndentLeavesAPictureInItsColumn) {
   book->files["wide.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='2000' height='300'/>", "image/svg+xml"};
   write("<p style='text-indent: 2em'><img src='wide.svg'/></p><p>Words</p>");
