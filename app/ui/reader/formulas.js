@@ -52,6 +52,7 @@ var formulas = (() => {
     msubsup { display: inline-grid; align-items: baseline; text-align: start; }
     msubsup > :not(:first-child) { grid-area: 1 / 2; position: relative; top: 0.4em; }
     msubsup > :nth-child(3) { top: -0.65em; }
+    msubsup > :empty::before { content: "\\200B"; }  /* a line for numbers that stand before their letter */
     msup[qvl=tall] > :nth-child(2) { vertical-align: top; }
     msub[qvl=tall] > :nth-child(2) { vertical-align: bottom; }
 

@@ -168,6 +168,7 @@ TEST_F(Paginator, FormulasHaveTheirShape) {
        "b.width > 0 && b.bottom <= a.top"},
       {"<mfrac><mroot><mi id='a'>x</mi><mn id='b'>3</mn></mroot><mn>2</mn></mfrac>", "b.right < a.left"},
       {"<msup><mi id='a'>e</mi><mfrac><mi>x</mi><mn id='b'>2</mn></mfrac></msup>", "b.bottom < a.bottom - 4"},
+      {"<msubsup><mrow/><mn>6</mn><mn id='b'>14</mn></msubsup><mi id='a'>C</mi>", "b.bottom < a.bottom - 4"},
       {"<msqrt id='a'><mi>x</mi></msqrt>", "drawn('a', '::after').webkitMaskImage.includes('svg')"},
       {"<mfenced id='a'><mn>1</mn><mn id='b'>2</mn></mfenced>",
        "/\\(.*,.*\\)/.test(drawn('a', '::before').content + drawn('b', '::before').content + drawn('a', "
