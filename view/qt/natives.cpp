@@ -12,6 +12,7 @@
 
 #include "view/finger.h"
 #include "view/input.h"
+#include "view/layout.h"
 #include "view/painting.h"
 #include "view/qt/menus.h"
 #include "view/qt/painter.h"
@@ -213,8 +214,30 @@ static QString visible(const QString& text, bool many_lines) {
   return kept;
 }
 
+// The page follows what is written in a field that is higher than the part of it in sight.
+static void keepCursorInSight(const Element& field, const QPlainTextEdit& edit) {
+  constexpr int around = 8;
+  QRectF cursor = edit.cursorRect().translated(edit.pos()).adjusted(0, -around, 0, around);
+  for (Element* x = field.parent; x && &x->tree == &field.tree; x = x->parent) {
+    if (x->kind() != Kind::scroll) continue;
+    const Rect seen = field.tree.input().canvasPlace(*x);
+    const double before = x->scrolled.y;
+    scrollBy(*x, 0, std::min(cursor.top() - seen.y, std::max(0.0, cursor.bottom() - seen.bottom())));
+    cursor.translate(0, before - x->scrolled.y);
+  }
+}
+
+void Natives::followCursor(const Native& n) {
+  if (!n.many_lines || !n.widget->hasFocus() || QApplication::mouseButtons()) return;
+  const Element& e = *n.element;
+  n.element->tree.afterwards(*n.element, [this, &e] {  // when the field has grown with its text
+    if (const auto* edit = dynamic_cast<QPlainTextEdit*>(widgetOf(e))) keepCursorInSight(e, *edit);
+  });
+}
+
 void Natives::typed(Native& n) {
   if (writing_ || !n.element) return;
+  followCursor(n);
   const QString typed = textOf(n.widget);
   QString text = visible(typed, n.many_lines);
   const int longest = fieldOf(*n.element).options.longest;
@@ -243,6 +266,7 @@ void Natives::selected(Native& n) {
   const TextRange now = selectionOf(n.widget);
   if (n.selection == now) return;
   n.selection = now;
+  followCursor(n);
   surface_.tree()->input().fieldSelected(*n.element, now);
 }
 

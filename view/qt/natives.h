@@ -41,6 +41,7 @@ class Natives : public QObject {
   void show(QWidget&, bool);
   void typed(Native&);
   void selected(Native&);
+  void followCursor(const Native&);
   bool touched(Native& field, const QMouseEvent&);  // whether the event ends here
 
   SurfaceWidget& surface_;

@@ -248,6 +248,27 @@ TEST(Fields, ABlankPastTheEndOfALineMovesNoLineAside) {
   EXPECT_EQ(edit->cursorRect(QTextCursor(edit->document())).x(), 0);
 }
 
+TEST(Fields, ThePageFollowsTheCursorOfAFieldThatIsPartlyInSight) {
+  Prop<std::string> text;
+  const View form = VStack({Spacer().frame(1, 150), Field(text.bind(), {.from = 2, .to = 40}), Spacer().frame(1, 150)});
+  Window window(Scroll(Axis::vertical, form), {400, 300});
+  window.show();
+  settle();
+  auto* const edit = window.widget()->findChild<QPlainTextEdit*>();
+  ASSERT_TRUE(edit);
+  edit->setFocus();
+  const auto cursor = [&] { return edit->cursorRect().translated(edit->pos()); };
+  for (int line = 0; line < 30; ++line) {
+    press(Qt::Key_Return, "\r");
+    EXPECT_TRUE(window.widget()->rect().contains(cursor())) << line;
+  }
+  EXPECT_GT(edit->height(), 300);
+  for (const int key : {Qt::Key_Home, Qt::Key_End}) {
+    press(key, "", Qt::ControlModifier);
+    EXPECT_TRUE(window.widget()->rect().contains(cursor()));
+  }
+}
+
 TEST(Fields, AFieldComesInWithItsPage) {
   Prop<bool> shown{false};
   Prop<std::string> name;
