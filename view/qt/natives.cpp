@@ -288,6 +288,19 @@ static void colour(QWidget* widget, const Element& e) {
   if (widget->palette() != palette) widget->setPalette(palette);
 }
 
+// What a view does to a text that is being written, such as completing a name, can be taken back like what was typed.
+static void rewrite(QPlainTextEdit& edit, const QString& text) {
+  const QString old = edit.toPlainText();
+  const qsizetype shorter = std::min(old.size(), text.size());
+  qsizetype from = 0, end = 0;
+  while (from < shorter && old[from] == text[from]) ++from;
+  while (end < shorter - from && old[old.size() - 1 - end] == text[text.size() - 1 - end]) ++end;
+  QTextCursor cursor(edit.document());
+  cursor.setPosition(int(from));
+  cursor.setPosition(int(old.size() - end), QTextCursor::KeepAnchor);
+  cursor.insertText(text.mid(from, text.size() - from - end));
+}
+
 // What the view says now. Its text is taken over only when the view has changed it: "12." stays while it means 12.
 void Natives::describe(Native& n) {
   const Element& e = *n.element;
@@ -316,7 +329,10 @@ void Natives::describe(Native& n) {
     edit->setPlaceholderText(hint);
     if (changed && edit->toPlainText() != text) {
       const int at = edit->textCursor().position();
-      edit->setPlainText(text);
+      if (field.options.selection.get && edit->hasFocus() && !text.isEmpty())
+        rewrite(*edit, text);
+      else
+        edit->setPlainText(text);
       QTextCursor cursor = edit->textCursor();
       cursor.setPosition(std::min(at, int(text.size())));
       edit->setTextCursor(cursor);

@@ -7,6 +7,7 @@
 #include "app/ui/social/posts.h"
 #include "app/ui/social/share_quote.h"
 #include "core/base/merge.h"
+#include "core/base/text.h"
 #include "core/interface/social.h"
 #include "core/model/social/optimistic.h"
 
@@ -102,8 +103,10 @@ static View editor(const std::shared_ptr<ReviewComposerModel>& composer, const B
   const View mark = Button(Label("Mark as Spoiler", "eye.slash"),
                            [composer, selection] {
                              const TextRange range = selection.get();
+                             const auto length = [&] { return int(core::length(composer->body.peek())); };
+                             const int behind = length() - std::max(range.from, range.to);
                              composer->markSpoiler(range);
-                             const int after = std::max(range.from, range.to) + 4;
+                             const int after = length() - behind;
                              selection.set({after, after});
                            })
                         .disabled(selection.get().from == selection.get().to)

@@ -234,6 +234,26 @@ TEST(Fields, AFingerThatRestsOnAFieldOpensItsMenu) {
   }
 }
 
+TEST(Fields, WhatAViewDoesToATextThatIsBeingWrittenCanBeTakenBack) {
+  Prop<std::string> text{"by @w, they say"};
+  Prop<TextRange> selection;
+  Window window(View(Field(text.bind(), {.from = 2, .to = 4, .selection = selection.bind()})), {400, 300});
+  window.show();
+  settle();
+  window.widget()->findChild<QPlainTextEdit*>()->setFocus();
+  press(Qt::Key_X, "x");
+  text = "xby @wren, they say";
+  settle();
+  press(Qt::Key_Z, "", Qt::ControlModifier);
+  EXPECT_EQ(*text, "xby @w, they say");
+  press(Qt::Key_Z, "", Qt::ControlModifier);
+  EXPECT_EQ(*text, "by @w, they say");
+  text = "";  // it was sent
+  settle();
+  press(Qt::Key_Z, "", Qt::ControlModifier);
+  EXPECT_EQ(*text, "");
+}
+
 TEST(Fields, ABlankPastTheEndOfALineMovesNoLineAside) {
   Prop<std::string> text;
   Window window(View(Field(text.bind(), {.from = 2, .to = 4})), {200, 100});
