@@ -169,9 +169,14 @@ static void alignToReading(QPlainTextEdit& edit) {
   edit.document()->setDefaultTextOption(option);
 }
 
+// Qt wants a pixel more than the lines take, or it scrolls the first one away though all have room.
+struct Lines final : QPlainTextEdit {
+  explicit Lines(QWidget* parent) : QPlainTextEdit(parent) { setViewportMargins(0, 0, 0, -1); }
+};
+
 void Natives::makeField(Native& n) {
   if (n.many_lines) {
-    auto* edit = new QPlainTextEdit(&surface_);
+    auto* edit = new Lines(&surface_);
     edit->setFrameShape(QFrame::NoFrame);
     edit->document()->setDocumentMargin(0);
     edit->document()->clearUndoRedoStacks();  // or the first undo would bring the margin back

@@ -6,6 +6,7 @@
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QPlainTextEdit>
+#include <QScrollBar>
 #include <QThread>
 
 #include "tests/view/qt/settle.h"
@@ -252,6 +253,18 @@ TEST(Fields, WhatAViewDoesToATextThatIsBeingWrittenCanBeTakenBack) {
   settle();
   press(Qt::Key_Z, "", Qt::ControlModifier);
   EXPECT_EQ(*text, "");
+}
+
+TEST(Fields, TheWheelMovesNoLineOfATextThatFits) {
+  Prop<std::string> text{"one\ntwo\nthree"};
+  Window window(View(Field(text.bind(), {.from = 2, .to = 4})), {400, 300});
+  window.show();
+  settle();
+  auto* const edit = window.widget()->findChild<QPlainTextEdit*>();
+  EXPECT_EQ(edit->verticalScrollBar()->maximum(), 0);
+  text = "one\ntwo\nthree\nfour\nfive\nsix";
+  settle();
+  EXPECT_EQ(edit->verticalScrollBar()->maximum(), 2);
 }
 
 TEST(Fields, ABlankPastTheEndOfALineMovesNoLineAside) {
