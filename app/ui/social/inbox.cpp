@@ -86,8 +86,11 @@ struct Inbox final : Place {
   std::string title(const std::string&) override { return "Notifications"; }
   View content(const std::string&) override { return NotificationsView{inbox()}; }
   View tools(const std::string&) override {
-    const View name = qvlLargeText() ? Icon("checkmark.circle") : Label("Mark All Read", "checkmark.circle");
-    return Button(name.label("Mark All Read"), [this] { inbox().markAllRead(); }).disabled(inbox().unread == 0u);
+    const auto button = [this](const View& name) {
+      return Button(name.label("Mark All Read"), [this] { inbox().markAllRead(); }).disabled(inbox().unread == 0u);
+    };
+    return FirstThatFits(Axis::horizontal, {button(Label("Mark All Read", "checkmark.circle")),
+                                            button(Icon("checkmark.circle")).tooltip("Mark All Read")});
   }
   void refresh(const std::string&) override { inbox().items.refresh(); }
 };
