@@ -114,7 +114,7 @@ struct Content {
     });
     return Scroll(VStack({.gap = asList ? 0.0 : 32.0, .align = Leading}, {own, works})
                       .padding(Vertical, asList && !isGrouped ? 0 : 16))
-        .id(asList ? "rows" : "covers");
+        .id((asList ? "rows " : "covers ") + browse.query.peek());  // another search is read from its top
   }
 
   View body() const {

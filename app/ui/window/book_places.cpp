@@ -37,10 +37,11 @@ struct BookList {
 
   View body() const {
     const Browse& browse = library.browse;
-    if (!browse.books->empty())
-      return VStack({.gap = 0},
-                    {browse.layout == Browse::Layout::grid ? View(CoverGrid{library}) : View(BookTable{library}),
-                     SearchOffer{library}});
+    if (!browse.books->empty()) {
+      const View list = browse.layout == Browse::Layout::grid ? View(CoverGrid{library}) : View(BookTable{library});
+      // What another search has found is read from its top.
+      return VStack({.gap = 0}, {list.id(browse.query.peek()), SearchOffer{library}});
+    }
     if (browse.isLoading || browse.version == 0) return Spacer();  // the first list is on its way
     if (browse.query->empty()) return place.empty();
     return NothingFound(library, library.navigation.selection);

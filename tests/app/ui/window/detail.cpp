@@ -55,6 +55,24 @@ TEST_F(DetailTest, ASearchThatFindsNothingOnAShelfGoesOnInTheLibrary) {
   EXPECT_TRUE(page.text().contains("Winter Light"));
 }
 
+TEST_F(DetailTest, WhatASearchFindsIsReadFromItsTop) {
+  for (int number = 100; number < 300; ++number) {
+    model::BookSummary& book = fakes.library.books.emplace_back();
+    book.id = fakes::id(number);
+    book.metadata.title = "Tale " + std::to_string(number);
+  }
+  for (const auto layout : {Browse::Layout::grid, Browse::Layout::table}) {
+    library.browse.layout = layout;
+    library.browse.query = "Tale";
+    rest();
+    page.scroll("Tale 100", 3'000);
+    EXPECT_FALSE(page.has("Tale 100"));
+    page.type("Search", "Tale 2");
+    rest();
+    EXPECT_TRUE(page.has("Tale 200")) << page.dump();
+  }
+}
+
 TEST_F(DetailTest, SearchFindsWhileTyping) {
   page.type("Search", "clouds");
   rest();
