@@ -5,6 +5,13 @@ install(FILES app/shell/quarrendel.desktop DESTINATION share/applications COMPON
 install(FILES app/widgets/quarrendel-widgets.desktop DESTINATION share/applications COMPONENT program)
 install(FILES package/quarrendel.svg DESTINATION share/icons/hicolor/scalable/apps COMPONENT program)
 install(FILES app/shell/70-quarrendel.rules DESTINATION lib/udev/rules.d COMPONENT program)
+# Without a package nothing else tells the desktop what the program opens.
+install(CODE [[
+  find_program(update update-desktop-database)
+  if(update AND "$ENV{DESTDIR}" STREQUAL "")
+    execute_process(COMMAND ${update} ${CMAKE_INSTALL_PREFIX}/share/applications)
+  endif()
+]] COMPONENT program)
 # A choice: the widgets at every login.
 install(FILES app/widgets/quarrendel-widgets.desktop DESTINATION /etc/xdg/autostart COMPONENT login EXCLUDE_FROM_ALL)
 
