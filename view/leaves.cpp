@@ -64,19 +64,20 @@ bool arrangeText(Element& e, Offer offer, Size size) {
   return std::exchange(block, next) != next;
 }
 
-// The editor of a field is as high as its text, between the lines given.
+// The editor of a field is as high as its text, between the lines given. Half a line more shows that it goes on below.
 static Size fieldSize(Element& e, Offer offer) {
   const auto& field = *e.find<FieldAttribute>();
   const double w = offer.w == Ideal ? 200 : offer.w;
   const auto set = [&](const std::string& text, double width) {
     Tree::Scope scope(e);
     return e.tree.surface.typesetter().set({{.text = text, .font = grown(e.style->font)}},
-                                           {.width = width, .lines = field.options.to});
+                                           {.width = width, .lines = field.options.to + 1});
   };
   const double line = set("x", Unbounded)->size.h;
   size_t lines = 1;
   if (field.options.to > 1 && w > 0) lines = set(field.text + (field.text.ends_with('\n') ? "x" : ""), w)->lines.size();
-  return {w, line * double(std::clamp(int(lines), field.options.from, std::max(field.options.from, field.options.to)))};
+  const double least = field.options.from, most = std::max(field.options.from, field.options.to) + 0.5;
+  return {w, line * std::clamp(double(lines), least, most)};
 }
 
 // --- The others

@@ -262,9 +262,11 @@ TEST(Fields, TheWheelMovesNoLineOfATextThatFits) {
   settle();
   auto* const edit = window.widget()->findChild<QPlainTextEdit*>();
   EXPECT_EQ(edit->verticalScrollBar()->maximum(), 0);
+  const double line = edit->height() / 3.0;
   text = "one\ntwo\nthree\nfour\nfive\nsix";
   settle();
   EXPECT_EQ(edit->verticalScrollBar()->maximum(), 2);
+  EXPECT_EQ(edit->height() / line, 4.5) << "half a line shows that there is more";
 }
 
 TEST(Fields, ABlankPastTheEndOfALineMovesNoLineAside) {
