@@ -1,7 +1,10 @@
 #include "app/ui/social/review_card.h"
 
+#include <algorithm>
+
 #include "app/ui/design/links.h"
 #include "app/ui/social/stars.h"
+#include "core/base/text.h"
 #include "core/model/social/markdown.h"
 
 namespace app {
@@ -45,17 +48,32 @@ static View textOf(const model::TextBlock& block, const Binding<Spans>& revealed
   return Text(std::move(runs)).fixed(false, true);
 }
 
+// Whether it begins with a letter of Hebrew, Arabic or a script near them.
+static bool isReadLeftwards(const model::TextBlock& block) {
+  for (const model::TextRun& run : block.runs)
+    for (std::size_t at = 0; at < run.text.size();)
+      if (const char32_t c = core::next_character(run.text, at); core::is_word_character(c))
+        return (c >= 0x590 && c < 0x900) || (c >= 0xFB1D && c < 0xFE00) || (c >= 0xFE70 && c < 0xFF00);
+  return false;
+}
+
 View ReviewBodyView::body() const {
   const Binding<Spans> spans = revealed.bound() ? revealed : own.bind();
   const Spans open = spans.get();
   const auto show = [&](const model::TextBlock& block) {
-    const View words = textOf(block, spans, open);
-    if (block.kind == model::BlockKind::list_item)
-      return HStack({.gap = 6, .align = Baseline}, {Text("•").silent(), words});
-    if (block.kind == model::BlockKind::paragraph) return words;
-    return words.color(QvlColor::inkSecondary)
-        .padding(Leading, 11)
-        .overlay(Filled({}, QvlColor::inkTertiary).frame(3), Leading, false);
+    const bool leftwards = isReadLeftwards(block);
+    const Side start = leftwards ? Trailing : Leading;
+    View shown = textOf(block, spans, open);
+    if (block.kind == model::BlockKind::list_item) {
+      Views parts{Text("•").silent(), shown};
+      if (leftwards) std::ranges::reverse(parts);
+      shown = HStack({.gap = 6, .align = Baseline}, parts);
+    } else if (block.kind == model::BlockKind::quote) {
+      shown = shown.color(QvlColor::inkSecondary)
+                  .padding(start, 11)
+                  .overlay(Filled({}, QvlColor::inkTertiary).frame(3), start, false);
+    }
+    return leftwards ? shown.fillWidth(Trailing) : shown;
   };
   return VStack({.gap = 6, .align = Leading}, {ForEach(model::render_review(text), show)})
       .font(font)

@@ -104,6 +104,13 @@ TEST_F(WorkReviews, AReviewIsWrittenWithAMentionASpoilerAndARating) {
   EXPECT_TRUE(window.has("Edit Your Review"));
 }
 
+TEST_F(WorkReviews, EachParagraphBeginsAtTheSideFromWhichItIsRead) {
+  wrote("ann", "Lovely.\n\nרומן נפלא.\n\n- חכם");
+  open();
+  EXPECT_LT(window.place("Lovely.").right(), window.place("רומן נפלא.").x);
+  EXPECT_EQ(window.place("רומן נפלא.").right(), window.place("Review by ann").right());
+}
+
 TEST_F(WorkReviews, WhoTakesAnotherHandleKeepsTheReview) {
   wrote("me_me", "Mine.");
   open();
