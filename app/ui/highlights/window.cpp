@@ -82,7 +82,8 @@ struct HighlightsList {
           return true;
         })
         .label("Highlights")
-        .tag("highlights-list");
+        .tag("highlights-list")
+        .id(model.search.peek());  // another search is read from its top
   }
 };
 

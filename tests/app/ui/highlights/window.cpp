@@ -57,6 +57,17 @@ TEST_F(HighlightsWindow, ANoteIsStoredWhenItsDetailGoesOrComesBackWithIt) {
   EXPECT_EQ(stored[1].note, "Second");
 }
 
+TEST_F(HighlightsWindow, WhatASearchFindsIsReadFromItsTop) {
+  for (int number = 100; number < 300; ++number)
+    stored.push_back({.id = mark(number), .source = "reader", .text = "tale " + std::to_string(number)});
+  model.reload();
+  rest();
+  page.scroll("highlights-list", 3'000).type("Search", "tale 2");
+  computer.wait(std::chrono::seconds(1));
+  rest();
+  EXPECT_TRUE(page.has("tale 200, Unknown book, Not linked to a book")) << page.dump();
+}
+
 TEST_F(HighlightsWindow, ATagThatWasTypedIsStoredWhenItsDetailGoes) {
   select(1);
   page.type("highlight-add-tag", "to cite");

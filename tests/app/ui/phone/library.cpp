@@ -140,6 +140,16 @@ TEST_F(PhoneLibrary, TheListInSightOwnsSelectionAndSearch) {
   EXPECT_EQ(settle().find("All Books").value, "3");
 }
 
+TEST_F(PhoneLibrary, WhatASearchFindsIsReadFromItsTop) {
+  addBooks(200);
+  Probe& page = open(route::Books{});
+  search("Volume");
+  page.scroll(row("Volume 10000"), 3'000);
+  EXPECT_FALSE(shows("Volume 10000"));
+  search("Volume 101");
+  EXPECT_TRUE(shows("Volume 10100")) << page.dump();
+}
+
 TEST_F(PhoneLibrary, ASearchThatFindsNothingOnAShelfGoesOnInTheLibrary) {
   Probe& page = open(route::Books{study});
   search("winter");
