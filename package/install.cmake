@@ -13,7 +13,10 @@ install(CODE [[
   endif()
 ]] COMPONENT program)
 # A choice: the widgets at every login.
-install(FILES app/widgets/quarrendel-widgets.desktop DESTINATION /etc/xdg/autostart COMPONENT login EXCLUDE_FROM_ALL)
+file(READ app/widgets/quarrendel-widgets.desktop entry)
+string(REPLACE "Exec=quarrendel-widgets" "Exec=quarrendel-widgets --at-login" entry "${entry}")
+file(CONFIGURE OUTPUT login/quarrendel-widgets.desktop CONTENT "${entry}" @ONLY)
+install(FILES ${CMAKE_BINARY_DIR}/login/quarrendel-widgets.desktop DESTINATION /etc/xdg/autostart COMPONENT login EXCLUDE_FROM_ALL)
 
 set(CPACK_GENERATOR DEB)
 set(CPACK_PACKAGE_CONTACT "The developers of Quarrendel")

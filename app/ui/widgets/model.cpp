@@ -34,12 +34,12 @@ struct PlacedWidget {
 
 }  // namespace
 
-WidgetsModel::WidgetsModel(WidgetHost& host, Decoder& decoder, const std::filesystem::path& dataFolder)
+WidgetsModel::WidgetsModel(WidgetHost& host, Decoder& decoder, const std::filesystem::path& dataFolder, bool offers)
     : host_(host), decoder_(decoder), store_{dataFolder / "Widgets"}, places_(dataFolder / "widget-places.json") {
   host_.lookAgain = [this] { look(); };
   look();
   restore();
-  if (placed_.empty()) showGallery();
+  if (placed_.empty() && offers) showGallery();
 }
 
 WidgetsModel::~WidgetsModel() {

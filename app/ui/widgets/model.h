@@ -17,13 +17,15 @@ JSON_DECLARE(Placed);
 // The widgets that the reader has put on the desktop, and what they show.
 class WidgetsModel {
  public:
-  WidgetsModel(WidgetHost&, Decoder&, const std::filesystem::path& dataFolder);
+  // As long as there is none it offers them.
+  WidgetsModel(WidgetHost&, Decoder&, const std::filesystem::path& dataFolder, bool offers = true);
   ~WidgetsModel();
 
   Prop<Entries> entries;
   void add(const WidgetKind&, WidgetFamily);
   void remove(int number);
   void showGallery();
+  bool isEmpty() const { return placed_.empty(); }
   void open(const std::string& link);  // one that is not Quarrendel's own only starts it
   bool isLocked() const { return host_.isLocked; }
 

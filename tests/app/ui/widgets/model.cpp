@@ -199,4 +199,7 @@ TEST_F(Widgets, StandWhereTheyStood) {
   const WidgetsModel again(next, decoder, folder.path);
   EXPECT_TRUE(next.gallery);
   EXPECT_TRUE(exists(folder / "widget-places.json.damaged"));
+  fakes::WidgetHost login;
+  EXPECT_TRUE(WidgetsModel(login, decoder, folder.path, false).isEmpty());
+  EXPECT_FALSE(login.gallery);
 }
