@@ -101,9 +101,9 @@ struct Windows::Inside {
   // A second book opens where it hides the least of the first.
   void put_beside(const QWidget& first, QWidget& second) const {
     const QRect room = first.screen()->availableGeometry(), there = first.frameGeometry();
-    const int right = std::min(there.right() + 1, room.right() + 1 - there.width());
-    const int left = std::max(there.left() - there.width(), room.left());
-    second.move(right - there.left() >= there.left() - left ? right : left, there.top());
+    const int right = std::min(there.right() + 1, room.right() + 1 - second.width());
+    const int left = std::max(there.left() - second.width(), room.left());
+    second.move(right - there.left() > there.right() - left - second.width() ? right : left, there.top());
   }
   // Later, since one of its own buttons may have asked for this.
   void remove(const std::string& kind, std::unique_ptr<Window> window) const {
