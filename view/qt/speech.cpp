@@ -101,10 +101,10 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
     return notice ? QAccessible::Notification : said.heading ? QAccessible::Heading : roleOf(said.role);
   }
   QString text(QAccessible::Text which) const override {
-    if (which == QAccessible::Name) return QString::fromStdString(said.label);
+    if (which == QAccessible::Name) return QString::fromStdString(said.label + (named() ? ", " + said.value : ""));
     if (which == QAccessible::Value) return QString::fromStdString(said.value);
     if (which != QAccessible::Description) return {};
-    std::string words = number() || said.checked ? "" : said.value;  // else it is said twice
+    std::string words = number() || said.checked || named() ? "" : said.value;  // else it is said twice
     for (const std::string& more : {std::string(chosen(said) ? "selected" : ""), said.hint})
       if (!more.empty()) words += (words.empty() ? "" : ". ") + more;
     return QString::fromStdString(words);
@@ -150,6 +150,13 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
         if (name.toStdString() == action.name) return Action(action.run)();
   }
   QStringList keyBindingsForAction(const QString&) const override { return {}; }
+
+  // Readers say the description only of what has the focus. What never has it, as a page with its text, is called by
+  // its value, too.
+  bool named() const {
+    const bool rests = said.role == Role::group || said.role == Role::image || said.role == Role::text;
+    return rests && !said.raise && !said.label.empty() && !said.value.empty();
+  }
 
   // "42", "42%", "42 percent"; what is said with other words, as "3½ stars", is part of the description.
   std::optional<double> number() const {
@@ -354,7 +361,7 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
     if (round_ > 1 && !(parent && parent->born == round_)) note(QAccessible::ObjectCreated);
     return now;
   }
-  if (before.label != s.label) note(QAccessible::NameChanged);
+  if (before.label != s.label || (now->named() && before.value != s.value)) note(QAccessible::NameChanged);
   // Of what has the focus it is said: Qt 6.4 doesn't tell readers how a description has changed.
   const std::string news = s.value != before.value ? s.value : chosen(s) && !chosen(before) ? "selected" : "";
   if (s.focused && !news.empty() && !s.checked && !now->live && !now->number() && surface.hasFocus())

@@ -58,6 +58,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     if (Picture picture = pages.peek()->image(page.peek(), scale)) drawn_ = {page.peek(), std::move(picture)};
     return drawn_;
   }
+  bool isRead() const { return is_read_; }
   bool isAwaited() const { return drawn_.page != page.peek() && !pages.peek()->isTooCostly(page.peek()); }
 
   void paint() {
@@ -297,7 +298,8 @@ View Paper::body() const {
                            .opacity(isHere ? 1 : 0)
                            .background(White)
                            .label("Page " + std::to_string(page + 1))
-                           .value(text.text());
+                           .value(text.text())
+                           .with([&](const View& page) { return pdf->isRead() ? page.live() : page; });
   const auto said = [&](const char* words) {
     return [=] { return Text(words).color(Black).textAlign(Center).padding(16).frame(w, h).transition(); };
   };

@@ -90,6 +90,15 @@ TEST(Speech, KnowsThePlacesAfterScrolling) {
   EXPECT_TRUE(top()->state().offscreen);
 }
 
+TEST(Speech, NamesWhatNeverHasTheFocusWithItsValue) {
+  Window window(VStack({Filled({}, White).frame(100, 100).label("Page 3").value("over the hills")}), {400, 300});
+  window.show();
+  settle();
+  const QAccessibleInterface* const page = QAccessible::queryAccessibleInterface(window.widget())->child(0);
+  EXPECT_EQ(page->text(QAccessible::Name), "Page 3, over the hills");
+  EXPECT_EQ(page->text(QAccessible::Description), "");
+}
+
 TEST(Speech, LeavesTheWordsOfAPageToThePage) {
   struct Page : NativeObject {
     QWidget* made = nullptr;

@@ -225,9 +225,11 @@ TEST_F(PdfScreen, TextThatComesLateBelongsToItsOwnPage) {
   EXPECT_EQ(page(), 2u);
   EXPECT_EQ(quote(), "");
   EXPECT_EQ(window.find("Page 3").value, "");
+  EXPECT_FALSE(window.find("Page 3").live) << "it would be read out without its text";
   EXPECT_TRUE(fakes.reader.places.empty());  // nothing without its text is stored
   drag(at(50, 15), at(90, 15));
   EXPECT_EQ(window.find("Page 3").value, "over the hills");
+  EXPECT_TRUE(window.find("Page 3").live);
   EXPECT_EQ(quote(), "over the hills");
   EXPECT_EQ(fakes.reader.places[fakes::id(3)].quote->highlight, "over the hills");
 
