@@ -171,6 +171,7 @@ View TermsToggle::body() const {
                        .value(on ? "Checked" : "Unchecked")
                        .role(Role::toggle)
                        .selected(on)
+                       .focus(focused)
                        .tag("accept-terms");
   return VStack(
       {.gap = 4, .align = Leading},

@@ -49,6 +49,7 @@ std::vector<Run> agreement(std::string lead);
 struct TermsToggle {
   Binding<bool> accepted;
   std::string error{};
+  Binding<bool> focused{};
   View body() const;
 };
 

@@ -72,7 +72,7 @@ static View Welcome(AuthModel& model) {
 
 // --- Both forms
 
-enum class FormField : std::uint8_t { none, name, email, password };
+enum class FormField : std::uint8_t { none, name, email, password, terms };
 
 static Binding<bool> holds(const Binding<FormField>& focus, FormField mine) {
   return {[=] { return focus.get() == mine; },
@@ -111,7 +111,7 @@ static Action showRefusal(const AuthModel& model, Binding<FormField> focus, Bind
     } places[] = {{"display_name", "Your name", FormField::name},
                   {"email", "Email", FormField::email},
                   {"password", "Password", FormField::password},
-                  {"accepted_terms", "terms", FormField::none}};
+                  {"accepted_terms", "terms", FormField::terms}};
     const auto wrong = std::ranges::find_if(places, [&](const auto& one) { return !model.issue(one.key).empty(); });
     if (wrong == std::end(places)) return seen.set("banner");
     focus.set(wrong->field);
@@ -203,7 +203,8 @@ struct CreateAccountForm {
                                                      .focused = holds(at, FormField::password),
                                                      .submit = [&m] { m.submit(); }},
                                        If(m.issue("password").empty(), [&] { return meter; }),
-                                       View(TermsToggle{m.acceptedTerms.bind(), m.issue("accepted_terms")})
+                                       View(TermsToggle{m.acceptedTerms.bind(), m.issue("accepted_terms"),
+                                                        holds(at, FormField::terms)})
                                            .padding(Top, 12)
                                            .id("terms"),
                                        banner(m)},

@@ -154,10 +154,11 @@ View GoalStep(OnboardingModel& m) {
                           .color(QvlColor::ink)
                           .fixed();
   const View stepper =
-      HStack({.gap = 32},
-             {RoundButton("minus", 52, fewer).label("Fewer"),
-              VStack({.gap = 0}, {number, Remark(booksIn(m))}).limit({.min_w = 120}).combine().adjust(more, fewer),
-              RoundButton("plus", 52, more).label("More")})
+      HStack(
+          {.gap = 32},
+          {RoundButton("minus", 52, fewer).label("Fewer"),
+           VStack({.gap = 0}, {number, Remark(booksIn(m))}).limit({.min_w = 120}).combine().live().adjust(more, fewer),
+           RoundButton("plus", 52, more).label("More")})
           .font(Title2, Weight::semibold)
           .color(QvlColor::ink)
           .animate(QvlMotion::pick(QvlMotion::quick), *m.goal);

@@ -157,7 +157,9 @@ TEST_F(SignInTest, AnAccountNeedsConsentAndAPasswordUnlikeTheAddress) {
   EXPECT_EQ(page.find("Password strength").value, model.passwordCheck()->hint);
   EXPECT_TRUE(page.find("Password strength").live) << "who can't see it doesn't come by";
   EXPECT_FALSE(page.find("submit-create-account").enabled);
-  page.press("accept-terms");
+  page.type("Password", "a walk by the cold sea").submit("Password");
+  EXPECT_TRUE(page.find("accept-terms").focused);
+  page.type("Password", "annabel.lee").press("accept-terms");
   EXPECT_EQ(page.find("accept-terms").role, Role::toggle);
   EXPECT_EQ(page.find("accept-terms").checked, true);
   page.press("submit-create-account");
