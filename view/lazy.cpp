@@ -183,9 +183,18 @@ static void noteFirst(Element& e, KeptLazy& k) {
     size_t held = c;
     for (size_t i = c; i < k.cells.size() && k.cells[i].i / k.columns == line; ++i)
       if (k.cells[i].id == k.first_id) held = i;
+    // A row that leaves the others, as a book with another title, takes nobody along.
+    if (held + 2 < k.cells.size()) {
+      std::optional<size_t> at[3];
+      for (size_t i = 0; i < 3; ++i) at[i] = find(e, k.cells[held + i].id, k.cells[held + i].i);
+      const auto together = [&](size_t a, size_t b) {
+        return at[a] && at[b] && std::max(*at[a], *at[b]) - std::min(*at[a], *at[b]) <= k.cells.size();
+      };
+      if (!together(0, 1) && !together(0, 2) && together(1, 2)) ++held;
+    }
     k.first = k.cells[held].i;
     k.first_id = k.cells[held].id;
-    k.first_at = k.top + k.heights.top(line);
+    k.first_at = k.top + k.heights.top(k.cells[held].i / k.columns);
     return;
   }
 }

@@ -177,6 +177,24 @@ TEST(Lazy, TheFirstRowInSightKeepsItsPlace) {
   }
 }
 
+TEST(Lazy, ARowThatMovesAwayTakesNobodyAlong) {
+  Feed feed;
+  feed.rows = rows(200, 20);
+  Probe page(FeedView{&feed}, {100, 200});
+  scrollBy(scrollOf(page), 0, 24 * 50);
+  page.settle();
+  const auto leaves = [&](int row) {
+    feed.rows.edit([&](auto& now) { std::rotate(now.begin() + row, now.begin() + row + 1, now.end()); });
+    page.settle();
+  };
+  EXPECT_EQ(page.place("51").y, 24);
+  leaves(50);  // the first in sight
+  EXPECT_EQ(page.place("51").y, 24) << page.dump();
+  EXPECT_EQ(page.place("49").y, 0);
+  leaves(50);  // the second
+  EXPECT_EQ(page.place("49").y, 0) << page.dump();
+}
+
 TEST(Lazy, AGridThatGrowsAboveDoesNotSlideToItsBeginning) {
   struct Covers {
     const Prop<int>* first;
