@@ -86,7 +86,8 @@ class OneClub final : public Place {
 
   View rows() override {
     return ForEach(library.get<ClubListModel>().mine(), [this](const model::Club& club) {
-      return Row(rowId(club.id.text()), HStack({emblemOf(club, 18), Text(club.name).lines(1)}));
+      return Row(rowId(club.id.text()),
+                 HStack({emblemOf(club, 18 * std::max(1.0, textScale.get())), Text(club.name).lines(1)}));
     });
   }
   std::string title(const std::string& name) override { return pageOf(name)->title(); }

@@ -270,7 +270,7 @@ View ProfileNotice(const char* symbol, const std::string& title, const std::stri
       .border(QvlColor::rule, 1, QvlShape::tile)
       .combine()
       .limit({.max_w = QvlTokens::readingWidth})
-      .fillWidth();
+      .fillWidth(Leading);
 }
 
 std::shared_ptr<Page> profilePage(LibraryModel& library, const std::string& handle) {
