@@ -96,10 +96,15 @@ void forget_changed_clubs(service::Account& account, const model::LiveEvent& eve
 
 std::optional<model::LocalClubProgress> club_local_progress(service::Account& account, const model::ClubPick& pick) {
   model::LocalClubProgress local;
+  std::optional<std::uint8_t> farthest;  // in a copy that is being read
   if_readable([&] {
     for (const model::BookSummary& copy : account.cache->books_with({.works = {pick.work.id}})) {
       if (!local.book) local.book = copy.id;
-      if_readable([&] { local.progress = further(local.progress, progress_of(book_reading(account, copy.id))); });
+      if_readable([&] {
+        const ClubProgressValue read = progress_of(book_reading(account, copy.id));
+        if (!read.finished && read.percent > farthest) local.book = copy.id, farthest = read.percent;
+        local.progress = further(local.progress, read);
+      });
     }
   });
   if_readable([&] {

@@ -169,12 +169,14 @@ TEST_F(Clubs, AMarkOnlyRisesAndIsSharedWhenTheServiceIsBack) {
 }
 
 TEST_F(Clubs, ReadingTheLibrarysCopyOpensItsThreads) {
-  const Id book = Id::random();
-  model::SyncOp added = core::sync::create(
-      "book", book.text(),
-      json::Value::Object{{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", two}}}});
-  added.op_id = Id::random(), added.hlc = model::Hlc{1, 1, "service"}.text();
-  core.accounts.current()->cache->apply_remote({&added, 1}, "c");
+  const Id unread = Id::random(), book = Id::random();
+  for (const auto& [copy, title] : {std::pair(unread, "Emma"), {book, "Emma, annotated"}}) {
+    model::SyncOp added = core::sync::create(
+        "book", copy.text(),
+        json::Value::Object{{"title", title}, {"catalog_link", json::Value::Object{{"work_id", two}}}});
+    added.op_id = Id::random(), added.hlc = model::Hlc{1, 1, "service"}.text();
+    core.accounts.current()->cache->apply_remote({&added, 1}, "c");
+  }
 
   page.pick = {
       .id = other, .work = {other}, .starts_on = "2026-03-01", .finish_by = "2026-03-01", .book_thread_id = other};
