@@ -26,7 +26,7 @@ View sizeRow(const Binding<T>& size, double T::* factor) {
   return HStack(
       {.gap = 12},
       {button("Smaller Text", 13, now.canShrink(), &T::shrink),
-       Text(percent + "%").font(Callout).equalDigits().limit({.min_w = 56}).label("Text size " + percent + " percent"),
+       Text(percent + "%").font(Callout).equalDigits().limit({.min_w = 72}).label("Text size " + percent + " percent"),
        button("Larger Text", 20, now.canGrow(), &T::grow)});
 }
 
