@@ -12,7 +12,7 @@ namespace {
 
 const std::string service_name = std::string(program_id) + ".tokens";
 const SecretSchema schema{program_id.data(),
-                          SECRET_SCHEMA_NONE,
+                          SECRET_SCHEMA_DONT_MATCH_NAME,  // by it nothing is found in a locked GNOME Keyring
                           {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}}};
 
 // Throws what the secret service has to say, after `what`.
@@ -41,8 +41,14 @@ std::optional<std::string> DesktopTokenStore::load() {
                                   nullptr),
       secret_password_free);
   answer.check();
-  if (!session) return {};
-  return session.get();
+  if (session) return session.get();
+  // Nothing comes either when the reader refuses to unlock it.
+  GList* const locked = secret_password_search_sync(&schema, SECRET_SEARCH_NONE, nullptr, answer, "service",
+                                                    service_name.c_str(), "account", "default", nullptr);
+  answer.check();
+  if (!locked) return {};
+  g_list_free_full(locked, g_object_unref);
+  throw core::Failure(core::ErrorCategory::unavailable, "the keychain stayed locked");
 }
 
 void DesktopTokenStore::save(const std::string& session) {

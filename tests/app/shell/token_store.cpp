@@ -1,6 +1,7 @@
 #include "app/shell/token_store.h"
 
 #include <gtest/gtest.h>
+#include <libsecret/secret.h>
 #include <signal.h>
 
 #include <cstdio>
@@ -16,6 +17,7 @@ namespace {
 class Desktop {
  public:
   Desktop() {
+    unsetenv("DISPLAY"), unsetenv("WAYLAND_DISPLAY");  // nobody is asked for a password
     setenv("HOME", folder.path.c_str(), 1);
     setenv("XDG_DATA_HOME", folder.path.c_str(), 1);
     setenv("XDG_RUNTIME_DIR", folder.path.c_str(), 1);
@@ -54,6 +56,11 @@ TEST(DesktopTokenStore, KeepsOneSession) {
     EXPECT_EQ(store.load(), "");
     store.clear();
     EXPECT_EQ(store.load(), std::nullopt);
+
+    store.save("after a restart");
+    ASSERT_EQ(std::system("gnome-keyring-daemon --replace --daemonize --components=secrets > /dev/null 2>&1"), 0);
+    secret_service_disconnect();
+    EXPECT_THROW(store.load(), core::Failure);  // it is locked
   })
       .join();
 }
