@@ -26,13 +26,17 @@ static View quote(const model::Highlight& highlight) {
         .padding(Leading, 16)
         .overlay(Filled(capsule(), QvlColor::accent.opacity(0.7)).frame(3, Ideal), Leading, false);
   });
-  return VStack(
-             {.gap = 8, .align = Leading},
-             {text,
-              If(!note.empty(), [&] { return Label(note, "note.text").font(Callout).color(QvlColor::inkSecondary); }),
-              Text(place + (place.empty() ? "" : " · ") + std::string(model::source_label(highlight.source)))
-                  .font(Caption)
-                  .color(QvlColor::inkSecondary)})
+  return VStack({.gap = 8, .align = Leading},
+                {text,
+                 If(!note.empty(),
+                    [&] {
+                      return HStack({.gap = 6, .align = Top}, {Icon("note.text").silent(), Text(note)})
+                          .font(Callout)
+                          .color(QvlColor::inkSecondary);
+                    }),
+                 Text(place + (place.empty() ? "" : " · ") + std::string(model::source_label(highlight.source)))
+                     .font(Caption)
+                     .color(QvlColor::inkSecondary)})
       .combine()
       .id(highlight.id.text());
 }
