@@ -94,7 +94,12 @@ struct Tools {
     const Place::Search now = library.navigation.place().search().value_or(bookSearch());
     return Field(now.text, {.hint = now.hint, .search = true})
         .focusWhen(library.navigation.searchFocusRequest)
-        .onKey([take = now.key](const KeyPress& key) { return take && take(key); })
+        .onKey([take = now.key, text = now.text, found = found](const KeyPress& key) {
+          if (take) return take(key);
+          if (key.modifiers || key.key != "Down" || text.get().empty()) return false;
+          found.set(found.get() + 1);
+          return true;
+        })
         .label("Search");
   }
   View own() const { return library.navigation.place().tools(library.navigation.selection->name); }
