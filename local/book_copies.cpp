@@ -97,7 +97,7 @@ BookFacts read_book(ByteView file, const std::string& filename) {
   } catch (const formats::FormatError& error) {
     if (error.kind == formats::FormatError::Kind::drm)
       facts.protection = "drm";
-    else
+    else if (error.kind != formats::FormatError::Kind::unsupported)  // which is kept as it is, like a comic in a CBR
       facts.damaged = formats::sniff_format(file).has_value();
   }
   if (core::trim(facts.metadata.title).empty()) facts.metadata.title = model::display_title({.path = filename});

@@ -64,6 +64,11 @@ TEST_F(BookCopies, UploadedBooksShowWhatTheirFilesSay) {
   EXPECT_EQ(other.cover_version, std::nullopt);
   EXPECT_EQ(other.protection, std::nullopt);
 
+  for (const auto& [name, bytes] : {std::pair{"d.fb2", "<?xml version='1.0'?><FictionBook/>"},
+                                    {"e.cbr", "Rar!\x1A\x07"},
+                                    {"f.djvu", "AT&TFORM1234DJVU"}})
+    EXPECT_EQ(import(name, bytes).metadata.title, std::string(name, 1));
+
   core::write_file(folder / "empty.txt", "");
   EXPECT_EQ(failure(clients.core->importFile(folder / "empty.txt", [](model::Progress) {})),
             "That didn't work: the file is empty");
