@@ -248,6 +248,15 @@ struct Books {
 
 }  // namespace
 
+TEST(Table, AnotherOrderIsReadFromItsTop) {
+  Books books;
+  Probe page(books.table());
+  page.scroll("Book 1", 3'000);
+  EXPECT_FALSE(page.has("Book 1"));
+  page.press("Author");
+  EXPECT_TRUE(page.has("Book 1")) << page.dump();
+}
+
 TEST(Table, SelectsAcrossSections) {
   Books books;
   Probe page(books.table());

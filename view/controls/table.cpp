@@ -5,6 +5,7 @@
 
 #include "view/column_toggles.h"
 #include "view/controls/rows.h"
+#include "view/layout.h"
 
 namespace view {
 
@@ -223,6 +224,7 @@ struct TableView {
   State<std::shared_ptr<ListContext::Mouse>> mouse{std::make_shared<ListContext::Mouse>()};
   State<ColumnPlace> dragged{ColumnPlace{size_t(-1)}};  // its width while its edge is held
   State<double> grip{0};
+  State<int> pages{0};  // falls to show the top
 
   Binding<std::string> kept() const {
     return data->options.columns.bound() ? data->options.columns : own_columns.bind();
@@ -327,12 +329,15 @@ struct TableView {
              }
              width = std::max(width, size.w);
              const View header = HStack({.gap = 0}, heads).padding(Horizontal, side).frame(width, scaled(28), Leading);
-             const View rows = selectableList(Scroll(tableRows(data)), list).environment(nearestTable, layout);
+             const View scroll = add(Scroll(tableRows(data)), ScrollPagesAttribute{pages.bind()});
+             const View rows = selectableList(scroll, list).environment(nearestTable, layout);
              return Scroll(Axis::horizontal,
                            VStack({.gap = 0, .align = Leading},
                                   {header.contextMenu(toggles(data, kept())), Divider(), rows.fill(Top)})
                                .frame(width, size.h, Top));
            })
+        .onChange(options.sort.bound() ? options.sort.get() : SortOrder{},
+                  [this] { pages = pages - 100'000; })  // another order is read from its top
         .role(Role::table);
   }
 };

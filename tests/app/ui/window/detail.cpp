@@ -55,7 +55,7 @@ TEST_F(DetailTest, ASearchThatFindsNothingOnAShelfGoesOnInTheLibrary) {
   EXPECT_TRUE(page.text().contains("Winter Light"));
 }
 
-TEST_F(DetailTest, WhatASearchFindsIsReadFromItsTop) {
+TEST_F(DetailTest, AnotherSearchOrOrderIsReadFromItsTop) {
   for (int number = 100; number < 300; ++number) {
     model::BookSummary& book = fakes.library.books.emplace_back();
     book.id = fakes::id(number);
@@ -64,12 +64,17 @@ TEST_F(DetailTest, WhatASearchFindsIsReadFromItsTop) {
   for (const auto layout : {Browse::Layout::grid, Browse::Layout::table}) {
     library.browse.layout = layout;
     library.browse.query = "Tale";
+    library.browse.sort = model::BookSort{};
     rest();
     page.scroll("Tale 100", 3'000);
     EXPECT_FALSE(page.has("Tale 100"));
     page.type("Search", "Tale 2");
     rest();
     EXPECT_TRUE(page.has("Tale 200")) << page.dump();
+    page.scroll("Tale 200", 1'000);
+    library.browse.sort = model::BookSort{model::SortKey::title, false};
+    rest();
+    EXPECT_TRUE(page.has("Tale 299")) << page.dump();
   }
 }
 
