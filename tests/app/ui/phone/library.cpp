@@ -140,7 +140,7 @@ TEST_F(PhoneLibrary, TheListInSightOwnsSelectionAndSearch) {
   EXPECT_EQ(settle().find("All Books").value, "3");
 }
 
-TEST_F(PhoneLibrary, WhatASearchFindsIsReadFromItsTop) {
+TEST_F(PhoneLibrary, AnotherSearchOrOrderIsReadFromItsTop) {
   addBooks(200);
   Probe& page = open(route::Books{});
   search("Volume");
@@ -148,6 +148,10 @@ TEST_F(PhoneLibrary, WhatASearchFindsIsReadFromItsTop) {
   EXPECT_FALSE(shows("Volume 10000"));
   search("Volume 101");
   EXPECT_TRUE(shows("Volume 10100")) << page.dump();
+  page.scroll(row("Volume 10100"), 1'000);
+  library.browse.sort = model::BookSort{model::SortKey::title, false};
+  settle();
+  EXPECT_TRUE(shows("Volume 10199")) << page.dump();
 }
 
 TEST_F(PhoneLibrary, ASearchThatFindsNothingOnAShelfGoesOnInTheLibrary) {
