@@ -92,7 +92,10 @@ static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers&
       .action("Next Page", [model] { model->next(); })
       .action("Previous Page", [model] { model->previous(); })
       .action(controls ? "Hide Controls" : "Show Controls", [model] { model->toggleChrome(); })
-      .onTap([model] { model->toggleChrome(); })  // beside the page; an EPUB tells of clicks on it
+      .onTap([model] {  // beside the page; an EPUB tells of clicks on it
+        // Nothing is beside an enlarged page where a click could bring the controls back.
+        if (!model->chromeVisible.peek() || model->zoom.peek() == PdfZoom()) model->toggleChrome();
+      })
       .onWheel([model](double dx, double dy) {
         return model->rolled(std::abs(dx) > std::abs(dy) ? (model->isRightToLeft() ? -dx : dx) : dy);
       });

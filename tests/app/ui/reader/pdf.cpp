@@ -185,6 +185,8 @@ TEST_F(PdfScreen, AnEnlargedPageIsDrawnAnewAndKeepsItsMiddle) {
   drag(at(60, 15), at(90, 15));
   window.key("Ctrl+C");
   EXPECT_EQ(computer.desktop.clipboard(), "alt");
+  window.click({300, 24});  // the title
+  EXPECT_TRUE(model->chromeVisible) << "no click would bring the controls back";
   window.key("Ctrl+0");
   EXPECT_EQ(window.place("Page 1"), whole);
 
