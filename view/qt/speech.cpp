@@ -347,6 +347,8 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
     const std::string words = wordsOf(s) + (s.value.empty() ? "" : ", " + s.value);
     const bool names_sheet = s.heading && round_ == 1 && !surface.isWindow();  // and is said when that opens
     if (std::exchange(now->words, words) != words && !words.empty() && !names_sheet) announced_.push_back(words);
+  } else {
+    now->words.clear();  // live again, it is news again
   }
   std::vector<Thing*> below;
   for (const Spoken& child : s.children) below.push_back(sync(child, now));

@@ -50,8 +50,8 @@ static View quiet(const std::string& text) { return Text(text).font(Caption).col
 static View row(const View& avatar, const View& names, Action open, const Views& controls, double padding,
                 bool highlighted, double inset = 10) {
   const View who = HStack({.gap = 12}, {avatar.silent(), names}).fillWidth(Leading);
-  return HStack({.gap = 12},
-                {Button(who, std::move(open)).buttonLook(PlainButton).selected(highlighted), Group(controls)})
+  const View person = Button(who, std::move(open)).buttonLook(PlainButton).selected(highlighted);
+  return HStack({.gap = 12}, {highlighted ? person.live() : person, Group(controls)})  // the field keeps the focus
       .padding(Horizontal, inset)
       .padding(Vertical, padding)
       .background(highlighted ? QvlColor::accent.opacity(0.14) : Clear, rounded(QvlRadius::m));

@@ -55,7 +55,9 @@ struct Readers : Screen {
 TEST_F(Readers, TheKeysOfTheSearchFieldLeadToAProfileThatIsThenRecent) {
   toTimeline();
   page.type("Search", "r"), rest();  // Bo Berg, Cora Finch
-  page.key("Down").key("Down").key("Down").key("Return"), rest();
+  page.key("Down").key("Down").key("Down");
+  EXPECT_TRUE(page.find("Cora Finch, Private account, @cora").live) << "the keys stay in the field";
+  page.key("Return"), rest();
   EXPECT_EQ(top(), "profile/cora");
 
   toTimeline();
