@@ -774,9 +774,26 @@
     touched = touches.length === 1 ? touches[0] : null;
     heldWord = null;
   }, {passive: true});
-  addEventListener("touchmove", ({touches}) => {
+  addEventListener("touchmove", (event) => {
+    const {touches} = event;
     if (heldWord) selectTo(touches[0]);
-  }, {passive: true});
+    // Else the engine takes a swipe for a scroll that glides on, and the next tap or long press only for its end.
+    if (touches.length === 1 && visualViewport.scale === 1) event.preventDefault();
+  }, {passive: false});
+  // On a blank the engine selects nothing: the word behind it is meant.
+  addEventListener("contextmenu", (event) => {
+    const {clientX: x, clientY: y} = event, caret = touched && !selected() && document.caretRangeFromPoint(x, y);
+    if (!caret?.startContainer?.data) return;
+    const {startContainer: node, startOffset: offset} = caret;
+    caret.setStart(node, Math.max(offset - 1, 0));
+    caret.setEnd(node, Math.min(offset + 1, node.length));
+    const box = caret.getBoundingClientRect();
+    if (x < box.left || x > box.right || y < box.top || y > box.bottom) return;  // beside the text
+    event.preventDefault();
+    getSelection().collapse(node, offset);
+    getSelection().modify("move", "forward", "word");
+    getSelection().modify("extend", "backward", "word");
+  });
   addEventListener("touchend", ({changedTouches: [now]}) => {
     const dx = touched && now ? now.clientX - touched.clientX : 0, dy = dx && now.clientY - touched.clientY;
     touched = null;

@@ -1,5 +1,7 @@
 #include "app/shell/web_page.h"
 
+#include <QtTest/qtesttouch.h>
+
 #include <QDeadlineTimer>
 #include <QDir>
 #include <QFocusEvent>
@@ -120,6 +122,49 @@ TEST_F(WebPage, OnlyTheDocumentAskedForLastIsAnswered) {
   page->open("two");
   until([&] { return ask("document.title") == "\"two\"" && !ended.empty(); });
   EXPECT_EQ(ended, std::vector{true});
+}
+
+// The engine took what followed a swipe for the end of a scroll, and selected nothing on a blank.
+TEST_F(WebPage, AFingerTapsAndSelectsRightAfterASwipe) {
+  std::string text;
+  for (int i = 0; i < 600; ++i) text += "word ";
+  book->files["chapter"] = {"<html xmlns='http://www.w3.org/1999/xhtml'><body><p>" + text + "</p></body></html>",
+                            "application/xhtml+xml"};
+  show("chapter");
+  static QPointingDevice* const screen = QTest::createTouchDevice();
+  const auto rest = [](int milliseconds) {
+    for (const QDeadlineTimer time(milliseconds); !time.hasExpired();)
+      QApplication::processEvents(QEventLoop::AllEvents, 10);
+  };
+  const auto finger = [&](QPoint from, QPoint to, int resting) {
+    QTest::touchEvent(&window, screen).press(0, from, &window);
+    rest(resting);
+    for (int i = 1; i <= 6 && to != from; ++i) {
+      QTest::touchEvent(&window, screen).move(0, from + (to - from) * i / 6, &window);
+      rest(16);
+    }
+    QTest::touchEvent(&window, screen).release(0, to, &window);
+  };
+  finger({600, 300}, {100, 300}, 10);
+  next("swipe");
+  finger({350, 300}, {350, 300}, 40);
+  next("tap");
+
+  json::Error error;
+  json::Value blank;
+  ASSERT_TRUE(json::decode(ask(R"((() => {
+    const range = document.createRange(), words = document.querySelector("p").firstChild;
+    range.setStart(words, 54), range.setEnd(words, 55);
+    const {x, y, width, height} = range.getBoundingClientRect();
+    return {x: Math.round(x + width / 2), y: Math.round(y + height / 2)};
+  })())"),
+                           blank, error));
+  const QPoint at(int(*blank["x"].number()), int(*blank["y"].number()));
+  finger({600, 300}, {100, 300}, 10);
+  next("swipe");
+  finger(at, at, 1500);
+  next("selection");
+  EXPECT_EQ(ask("getSelection().toString()"), "\"word\"");
 }
 
 }  // namespace
