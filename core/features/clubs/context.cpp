@@ -106,6 +106,7 @@ std::optional<model::LocalClubProgress> club_local_progress(service::Account& ac
         local.progress = further(local.progress, read);
       });
     }
+    if (!local.book) local.progress = progress_of(standing(account, pick.work.id).reading);  // read on paper
   });
   if_readable([&] {
     const model::ClubMarks marks = account.clubs->files.lock()->marks();
@@ -113,7 +114,7 @@ std::optional<model::LocalClubProgress> club_local_progress(service::Account& ac
       local.progress.through_section =
           static_cast<std::uint32_t>(std::min<std::uint64_t>(marks.at(pick.id), UINT32_MAX));
   });
-  return local.book || local.progress.through_section ? std::optional(local) : std::nullopt;
+  return local.book || local.progress != ClubProgressValue() ? std::optional(local) : std::nullopt;
 }
 
 std::vector<model::ClubThreadRow> thread_rows(service::Account& account, const ClubContext& context,

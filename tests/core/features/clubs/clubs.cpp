@@ -4,6 +4,7 @@
 #include "core/interface/live.h"
 #include "core/interface/reading.h"
 #include "core/model/social/pages.h"
+#include "core/sync/edits.h"
 #include "core/sync/op.h"
 #include "tests/core/features/scripted_desk.h"
 #include "tests/support/repeated.h"
@@ -206,6 +207,17 @@ TEST_F(Clubs, ReadingTheLibrarysCopyOpensItsThreads) {
   loop.until([&] { return has_heard; });
   EXPECT_TRUE(get(clubs.clubThread(club, other, {})).thread.gated);
   clients.live->stop();
+}
+
+TEST_F(Clubs, ABookThatWasReadOnPaperIsFinishedInItsClubToo) {
+  page.pick = {
+      .id = other, .work = {other}, .starts_on = "2026-03-01", .finish_by = "2026-03-01", .book_thread_id = other};
+  answer("GET " + at, page);
+  core.accounts.current()->cache->record(
+      core::sync::set_work_status(other, {}, "read", {}, {}, "2026-03-01T12:00:00Z"));
+  seen();
+  EXPECT_TRUE(get(clubs.clubPage(club, "2026-03-01", "ann")).pick->my_progress.finished);
+  EXPECT_TRUE(seen().contains(R"("finished":true)"));
 }
 
 TEST_F(Clubs, APostWaitsUnderOneKeyUntilTheServiceHasIt) {
