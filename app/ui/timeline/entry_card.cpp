@@ -178,7 +178,8 @@ View TimelineEntryCard::body() const {
   const Chrome chrome{
       .padding = entry.kind == Kind::finished ? 0.0 : 18.0, .focused = focused, .highlighted = highlighted};
   const View card = content.with(cardChrome(chrome)).onHover(hovering.bind()).contextMenu(menu);
-  return View(EntryAccessibility{*model, entry, askBuddy, askBlock, card})
+  const View spoken = EntryAccessibility{*model, entry, askBuddy, askBlock, card};
+  return (focused ? spoken.live() : spoken)  // J and K go from card to card without the focus
       .alert(confirmBuddy.bind(), [this] { return buddyReadQuestion(*model, entry); })
       .alert(confirmBlock.bind(), [this] { return blockQuestion(*model, entry.actor.handle); });
 }

@@ -241,7 +241,10 @@ TEST_F(Timeline, AnOwnLikeIsCountedOnceAndTheCommentsBeginWithTheCardsCounts) {
   const Id item = post(1).id;
   fakes.social.reviews.push_back({.id = fakes::id(20'001), .body = "All the words", .comments_enabled = true});
   const auto likes = [&] { return timeline.counts(item).likes; };
-  page().key("J").key("L");
+  page().key("J");
+  EXPECT_TRUE(page().find("Ann Lee reviewed Book 1. Words on 1, 3 years ago, 3 likes, 0 comments").live)
+      << "a screen reader has no focus to say";
+  page().key("L");
   fakes.live.send(model::TimelineUpdated{item, 4, 1}), rest();
   EXPECT_EQ(likes(), 4u);
   fakes.live.send(model::TimelineUpdated{item, 10, 1}), rest();
