@@ -15,12 +15,15 @@ ProgressUpdateModel::ProgressUpdateModel(LibraryModel& library, PageSubject book
       percent(now.value_or(0)),
       original(now.value_or(0)),
       library_(library),
-      share_(std::move(shares)) {}
+      share_(std::move(shares)),
+      is_read_(library.clients.reading && library.clients.reading->isRead(*subject.book)) {}
 
 bool ProgressUpdateModel::hasInput() const { return whole() != *original || !core::trim(*note).empty(); }
 
 bool ProgressUpdateModel::canSave() const {
-  return !saving && (share ? !model::check_progress_note(*note).error : whole() != *original);
+  if (saving) return false;
+  if (share) return !model::check_progress_note(*note).error;
+  return whole() != *original || (finishes() && !is_read_);  // reaching the end marks nothing as read
 }
 
 void ProgressUpdateModel::saveAndShare(Action done) {

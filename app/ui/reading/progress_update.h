@@ -33,6 +33,7 @@ class ProgressUpdateModel {
 
   LibraryModel& library_;
   const Share share_;
+  const bool is_read_;        // before this update
   bool is_recorded_ = false;  // `original` is, by this sheet
   Job job_;
 };

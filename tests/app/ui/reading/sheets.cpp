@@ -79,4 +79,12 @@ TEST_F(Sheets, ProgressThatIsNotSavedStays) {
   EXPECT_TRUE(page.sheet().find("Mark as Read").enabled);
 }
 
+TEST_F(Sheets, BookWhoseEndWasReachedCanBeMarkedAsRead) {
+  const auto canMark = [&] { return ProgressUpdateModel(library, subjectOf(fakes.library.books[0]), 100).canSave(); };
+  fakes.library.reading[fakes::id(1)].status = "reading";
+  EXPECT_TRUE(canMark());
+  fakes.library.reading[fakes::id(1)].status = "read";
+  EXPECT_FALSE(canMark());
+}
+
 }  // namespace
