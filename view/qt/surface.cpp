@@ -14,6 +14,7 @@
 #include <QWindow>
 #include <cmath>
 
+#include "view/finger.h"
 #include "view/input.h"
 #include "view/layout.h"
 #include "view/painting.h"
@@ -302,9 +303,18 @@ bool SurfaceWidget::touch(const QTouchEvent& e) {
     finger_ = first.id();
   }
   if (first.id() != finger_) return true;
-  const auto kind = e.type() == QEvent::TouchBegin           ? PointerEvent::press
-                    : first.state() == QEventPoint::Released ? PointerEvent::release
-                                                             : PointerEvent::move;
+  const bool lifts = first.state() == QEventPoint::Released;
+  if (findChild<QDrag*>({},
+                        Qt::FindDirectChildrenOnly)) {  // Qt's loop for it follows the mouse only, and would never end
+    QMouseEvent mouse(lifts ? QEvent::MouseButtonRelease : QEvent::MouseMove, first.scenePosition(),
+                      first.globalPosition(), lifts ? Qt::LeftButton : Qt::NoButton,
+                      lifts ? Qt::NoButton : Qt::LeftButton, e.modifiers());
+    QCoreApplication::sendEvent(window()->windowHandle(), &mouse);
+    return !lifts || tree_->input().touch({.kind = PointerEvent::leave});
+  }
+  const auto kind = e.type() == QEvent::TouchBegin ? PointerEvent::press
+                    : lifts                        ? PointerEvent::release
+                                                   : PointerEvent::move;
   tree_->input().touch(counted(kind, pointOf(at), 1, e.modifiers()));
   return true;
 }
@@ -471,7 +481,8 @@ void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
   // The handler that asked for this has to end first: dragging runs a loop of its own.
   QMetaObject::invokeMethod(
       this,
-      [this, data, under, hold] {
+      [this, data, under, hold, by_finger = tree_->input().finger().isDown()] {
+        if (by_finger && !(tree_ && tree_->input().finger().isDown())) return delete data;  // it has lifted since
         QDrag dragging(this);
         dragging.setMimeData(data);
         dragging.setPixmap(under);

@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QCoreApplication>
+#include <QDrag>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
@@ -688,6 +689,22 @@ TEST(Window, AFingerOnTheScreenScrollsAndTaps) {
   EXPECT_EQ(std::pair(offset, presses), std::pair(80.0, 0));
   touch(QEvent::TouchBegin, QEventPoint::Pressed, {200, 200});
   touch(QEvent::TouchEnd, QEventPoint::Released, {200, 200});
+  EXPECT_EQ(std::pair(offset, presses), std::pair(80.0, 1));
+
+  // Qt's loop for what is dragged takes the mouse from before all windows.
+  struct Loop : QObject {
+    std::vector<QEvent::Type> heard;
+    bool eventFilter(QObject* to, QEvent* e) override {
+      if (to->isWindowType() && dynamic_cast<QMouseEvent*>(e)) heard.push_back(e->type());
+      return false;
+    }
+  } loop;
+  touch(QEvent::TouchBegin, QEventPoint::Pressed, {200, 200});
+  const QDrag row(window.widget());
+  qApp->installEventFilter(&loop);
+  touch(QEvent::TouchUpdate, QEventPoint::Updated, {200, 120});
+  touch(QEvent::TouchEnd, QEventPoint::Released, {200, 120});
+  EXPECT_EQ(loop.heard, (std::vector{QEvent::MouseMove, QEvent::MouseButtonRelease}));
   EXPECT_EQ(std::pair(offset, presses), std::pair(80.0, 1));
 }
 
