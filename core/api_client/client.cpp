@@ -24,9 +24,18 @@ ErrorCategory category_of(int status) {
     case 412:
     case 428: return ErrorCategory::conflict;
     case 429: return ErrorCategory::rate_limited;
+    case 302:
+    case 303:
+    case 307:
+    case 511:  // the network asks its guests to sign in
     case 503: return ErrorCategory::unavailable;
     default: return ErrorCategory::internal;
   }
+}
+
+bool is_page(const net::Headers& headers) {
+  const std::string* type = headers.find("Content-Type");
+  return type && core::lower(*type).contains("html");
 }
 
 // Works once: a service that refuses each token is not asked for ever.
@@ -54,8 +63,7 @@ ApiError ApiError::refusal(int status, const net::Headers& headers, std::string_
     ApiError error(category_of(status), "unexpected HTTP " + std::to_string(status));
     error.status = status;
     error.retry_after = wait;
-    const std::string* type = headers.find("Content-Type");
-    error.is_page = (type && core::lower(*type).contains("html")) || core::trim(body.substr(0, 256)).starts_with('<');
+    error.is_page = api_client::is_page(headers) || core::trim(body.substr(0, 256)).starts_with('<');
     return error;
   }
   ApiError error(problem.category, problem.title + ": " + problem.detail.value_or(""));
@@ -136,6 +144,8 @@ net::Response ApiClient::open(const Request& request, Credential& credential, co
     Renewal renew;
     try {
       net::Response response = http_.send(std::move(sent), stop);
+      // A network that asks its guests to sign in first answers in the service's place.
+      if (response.ok() && is_page(response.headers)) throw net::Error("a web page answered");
       if (bound) bound->signer->remember(url, response.headers);
       if (response.status != 401) return response;
       if (const auto nonce = bound ? auth::demanded_nonce(401, response.headers) : std::nullopt) {

@@ -81,6 +81,7 @@ TEST_F(Service, HearsWhoAsksForWhat) {
 TEST_F(Service, AnswersWithRecords) {
   ScriptedServer server([](Visit& visit) {
     if (visit.path == "/none") return visit.answer(200);
+    if (visit.path == "/portal") return visit.answer(200, "<p>Welcome on board!", {{"Content-Type", "text/html"}});
     if (visit.path == "/half") return visit.write("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\n{\"type\":");
     const std::string etag = visit.path == "/foreign" ? "\"\xC3\xA9\"" : "\"7\"";
     visit.answer(200, R"( {"type": "t", "title": "x", "status": 1, "category": "conflict", "new": {}} )",
@@ -96,9 +97,11 @@ TEST_F(Service, AnswersWithRecords) {
   const ApiError none = failure([&] { api.get<model::Problem>("/none", {}, {}); });
   EXPECT_EQ(none.error().category, ErrorCategory::internal);
   EXPECT_TRUE(none.error().message.starts_with("could not decode response: invalid type: null")) << none.what();
-  const ApiError half = failure([&] { api.get<model::Problem>("/half", {}, {}); });
-  EXPECT_EQ(half.error().category, ErrorCategory::unavailable);
-  EXPECT_TRUE(half.error().message.starts_with("network: ")) << half.what();
+  for (const char* lost : {"/half", "/portal"}) {
+    const ApiError error = failure([&] { api.get<model::Problem>(lost, {}, {}); });
+    EXPECT_EQ(error.error().category, ErrorCategory::unavailable);
+    EXPECT_TRUE(error.error().message.starts_with("network: ")) << error.what();
+  }
 }
 
 TEST_F(Service, SaysWhyItRefuses) {
@@ -114,7 +117,7 @@ TEST_F(Service, SaysWhyItRefuses) {
       {400, ErrorCategory::invalid_input}, {401, ErrorCategory::unauthenticated}, {403, ErrorCategory::forbidden},
       {404, ErrorCategory::not_found},     {409, ErrorCategory::conflict},        {412, ErrorCategory::conflict},
       {422, ErrorCategory::invalid_input}, {428, ErrorCategory::conflict},        {429, ErrorCategory::rate_limited},
-      {302, ErrorCategory::internal},      {500, ErrorCategory::internal},        {503, ErrorCategory::unavailable},
+      {302, ErrorCategory::unavailable},   {500, ErrorCategory::internal},        {503, ErrorCategory::unavailable},
   };
   for (auto [status, category] : statuses) {
     // Without its category, a body is no problem that this program knows.
