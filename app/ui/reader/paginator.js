@@ -747,13 +747,44 @@
     }
     if (selected() || hadSelection) return;
     const mark = markAt(event.clientX, event.clientY), x = event.clientX / innerWidth;
-    if (mark) post({type: "mark", id: mark.id});
-    else post({type: "tap", zone: x < 0.3 ? "left" : x > 0.7 ? "right" : "center"});
+    if (mark) return post({type: "mark", id: mark.id});
+    tapped ??= page;
+    post({type: "tap", zone: x < 0.3 ? "left" : x > 0.7 ? "right" : "center"});
   }, true);
 
-  // A click beside the selected text only ends the selection.
-  addEventListener("mousedown", () => {
+  // Where the character starts that is drawn at this point; null: there is none.
+  const letterAt = ({clientX: x, clientY: y}) => {
+    const range = document.caretRangeFromPoint(x, y), node = range?.startContainer, caret = range?.startOffset;
+    if (!node?.data) return null;
+    for (const offset of [caret - 1, caret].filter((offset) => offset >= 0 && offset < node.length)) {
+      range.setStart(node, offset);
+      range.setEnd(node, offset + 1);
+      const isHit = ({left, right, top, bottom}) => x >= left && x <= right && y >= top && y <= bottom;
+      if ([...range.getClientRects()].some(isHit)) return [node, offset];
+    }
+    return null;
+  };
+  const selectWord = (letter) => {
+    getSelection().collapse(...letter);
+    getSelection().modify("move", "forward", "word");
+    getSelection().modify("extend", "backward", "word");
+  };
+
+  // A click beside the selected text only ends the selection. A double click on a word selects it, though its first one
+  // has turned the page; beside the text it turns two.
+  let tapped = null;  // the page that the first of several quick clicks met
+  addEventListener("mousedown", (event) => {
     hadSelection = hasSelection;
+    if (event.detail < 2 || isFinger) tapped = null;
+    if (tapped === null) return;
+    const now = page;
+    show(tapped);
+    const letter = letterAt(event);
+    if (letter && page === now) return;  // the engine selects it
+    event.preventDefault();
+    if (!letter) return show(now);
+    turnTo(page);
+    selectWord(letter);
   }, true);
 
   // A long press selects a word. The engine shows no handles, so the finger that goes on from there selects more.
@@ -782,17 +813,10 @@
   }, {passive: false});
   // On a blank the engine selects nothing: the word behind it is meant.
   addEventListener("contextmenu", (event) => {
-    const {clientX: x, clientY: y} = event, caret = touched && !selected() && document.caretRangeFromPoint(x, y);
-    if (!caret?.startContainer?.data) return;
-    const {startContainer: node, startOffset: offset} = caret;
-    caret.setStart(node, Math.max(offset - 1, 0));
-    caret.setEnd(node, Math.min(offset + 1, node.length));
-    const box = caret.getBoundingClientRect();
-    if (x < box.left || x > box.right || y < box.top || y > box.bottom) return;  // beside the text
+    const letter = touched && !selected() && letterAt(event);
+    if (!letter) return;
     event.preventDefault();
-    getSelection().collapse(node, offset);
-    getSelection().modify("move", "forward", "word");
-    getSelection().modify("extend", "backward", "word");
+    selectWord(letter);
   });
   addEventListener("touchend", ({changedTouches: [now]}) => {
     const dx = touched && now ? now.clientX - touched.clientX : 0, dy = dx && now.clientY - touched.clientY;

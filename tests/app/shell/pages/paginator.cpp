@@ -511,6 +511,33 @@ TEST_F(Paginator, ClicksTurnPagesUnlessSomethingIsThere) {
   EXPECT_EQ(next("mark")["id"], Value("first"));
 }
 
+// Its first click has turned the page when the second comes.
+TEST_F(Paginator, ADoubleClickSelectsItsWordAndTurnsTwoPagesBesideTheText) {
+  write(three);
+  show("chapter");
+  const auto click = [&](int count, const std::string& at) {
+    page->run("{ const {x, y} = " + at + "; for (const type of ['mousedown', 'click']) document.body.dispatchEvent(" +
+              "new MouseEvent(type, {detail: " + std::to_string(count) +
+              ", clientX: x + 3, clientY: y + 3, bubbles: true, cancelable: true})) }");
+  };
+  const std::string word = "document.querySelector('p').getClientRects()[0]", blank = "{x: 600, y: 600}";
+  page->run("first = " + word);
+  click(1, "first");
+  next("tap");
+  EXPECT_EQ(after("qvl.next()")["page"], Value(1));
+  click(2, "first");
+  EXPECT_EQ(next("position")["page"], Value(0));
+  EXPECT_EQ(ask("getSelection().toString()"), "\"First\"");
+
+  after("qvl.clearSelection(); qvl.go({})");
+  click(1, blank);
+  next("tap");
+  after("qvl.next()");
+  click(2, blank);
+  EXPECT_EQ(next("tap")["zone"], Value("right"));
+  EXPECT_EQ(ask("getSelection().toString()"), "\"\"");
+}
+
 TEST_F(Paginator, MarkedLettersKeepTheirColour) {
   for (const char* beside : {"", "<table><tr><td>cell</td></tr></table>", "<div style='display: flex'>box</div>",
                              "<div style='display: grid'>box</div>"}) {
