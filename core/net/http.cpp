@@ -23,6 +23,11 @@ using core::Stop;
 constexpr std::size_t most_unread = 256 << 10;  // beyond it, receiving pauses
 constexpr int most_unsent = 128 << 10;          // in the system's buffer of a connection
 constexpr std::size_t least_moved = 10'000;     // bytes of a body; fewer in the time of the longest silence are a drip
+
+// Milliseconds without a sign that what was sent has arrived. A computer that has changed its network still keeps the
+// connections of the old one; what went into one of them goes out once more on a new one.
+constexpr unsigned longest_unheard = 15'000;
+
 const std::string user_agent = "quarrendel-core/" + std::string(core::program_version);
 
 std::string in_seconds(Clock::Time time) { return std::to_string(time.count() / 1000) + " s"; }
@@ -270,6 +275,7 @@ std::size_t on_body(char* bytes, std::size_t, std::size_t size, void* of) {
 // The system's buffer would take several megabytes at once, and a slow line be silent for minutes while they leave.
 int on_socket(void*, curl_socket_t socket, curlsocktype) {
   setsockopt(socket, IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_unsent, sizeof most_unsent);
+  setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &longest_unheard, sizeof longest_unheard);
   return CURL_SOCKOPT_OK;
 }
 
