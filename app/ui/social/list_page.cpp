@@ -25,10 +25,11 @@ View itemRow(const Detail& page, const ListItem& item, std::size_t place) {
        If(!item.note.empty(), [&] { return Text(item.note).font(Caption).color(QvlColor::inkSecondary).lines(0); })});
   const View number = Text(std::to_string(place + 1)).font(Headline).equalDigits().color(QvlColor::inkSecondary);
   const View cover = BookCover{.work = item.work.id, .title = item.work.title, .width = 32, .showsTitle = false};
-  const View row = HStack({.gap = 10, .align = Top}, {number.limit({.min_w = 24, .align = Trailing}).fixed(),
-                                                      cover.frame(32).silent(), words.fillWidth(Leading)})
-                       .padding(Vertical, 4)
-                       .label(std::to_string(place + 1) + ", " + item.work.title);
+  const View shown = HStack({.gap = 10, .align = Top}, {number.limit({.min_w = 24, .align = Trailing}).fixed(),
+                                                        cover.frame(32).silent(), words.fillWidth(Leading)})
+                         .padding(Vertical, 4)
+                         .label(std::to_string(place + 1) + ", " + item.work.title);
+  const View row = qvlPhone ? shown.onTap(opening(page, item)) : shown;  // there nothing is done with a selected row
   const Action remove = [page, item] { page->remove(item); };
   return page->isMine() ? swipeable(row, {.trailing = {{"Remove", "minus.circle", remove, ButtonRole::destructive}}})
                         : row;

@@ -45,7 +45,8 @@ struct ProfileWorkItem {
         VStack({.gap = 8, .align = Leading},
                {View(BookCover{.work = work.id, .title = work.title, .width = width, .lifted = hovering}).frame(width),
                 Text(work.title).serif(Heading).color(QvlColor::ink).lines(2).fixed(false, true),
-                If(progress, [](int percent) { return ProgressLine{percent}; }), stars(halfStars)});
+                If(progress, [](int percent) { return ProgressLine{percent}; }),
+                stars(halfStars).environment(textScale, std::min(*textScale, width / 80))});  // five, side by side
     return Button(label.frame(width, Ideal, Leading), open)
         .buttonLook(PlainButton)
         .onHover(hovering.bind())
