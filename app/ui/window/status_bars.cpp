@@ -27,7 +27,7 @@ static std::string progressText(const std::optional<model::Progress>& progress) 
 static View bar(const View& icon, const std::string& text, const View& button = {}) {
   std::string shown = text;
   if (const std::size_t of = text.find(" of "); of != text.npos) shown.replace(of, 4, "\u00A0of\u00A0");
-  return HStack({.gap = 8}, {icon, Text(shown).equalDigits().lines(qvlLargeText() ? 0 : 2).fillWidth(Leading), button})
+  return HStack({.gap = 8}, {icon, Text(shown).equalDigits().lines(qvlLargeText() ? 0 : 3).fillWidth(Leading), button})
       .font(Caption)
       .color(QvlColor::inkSecondary)
       .padding(Horizontal, 20)
