@@ -15,7 +15,7 @@ View ReaderContents::body() const {
                       .font(Body, isCurrent ? Weight::semibold : Weight::automatic)
                       .color(isCurrent ? QvlColor::accent : QvlColor::ink)
                       .padding(Leading, 16 * std::min(entry.depth, 4u))
-                      .padding(Vertical, 8)
+                      .padding(Vertical, qvlPhone ? 14 : 8)
                       .fillWidth(Leading),
                   [model, book, i] { model->open(book->toc()[i]); })
         .buttonLook(PlainButton)
