@@ -304,8 +304,7 @@ bool SurfaceWidget::touch(const QTouchEvent& e) {
   }
   if (first.id() != finger_) return true;
   const bool lifts = first.state() == QEventPoint::Released;
-  if (findChild<QDrag*>({},
-                        Qt::FindDirectChildrenOnly)) {  // Qt's loop for it follows the mouse only, and would never end
+  if (findChild<QDrag*>({}, Qt::FindDirectChildrenOnly)) {  // its loop follows the mouse only, and would never end
     QMouseEvent mouse(lifts ? QEvent::MouseButtonRelease : QEvent::MouseMove, first.scenePosition(),
                       first.globalPosition(), lifts ? Qt::LeftButton : Qt::NoButton,
                       lifts ? Qt::NoButton : Qt::LeftButton, e.modifiers());
