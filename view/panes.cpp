@@ -63,14 +63,14 @@ struct SplitView {
   State<double> sidebar_width{0}, inspector_width{0};  // as dragged
   State<double> grabbed{0};
 
-  // The line between two panes, with a broader area around it that can be dragged.
-  View edge(const State<double>& width, double now, double least, double most, int direction) const {
+  // A broader area around the line between two panes, which can be dragged. It lies over both.
+  View grip(const State<double>& width, double now, double least, double most, int direction) const {
     const View handle = Filled({}, Clear).frame(9, Ideal).onPointer([=, this, &width](const PointerEvent& event) {
       if (event.kind == PointerEvent::press) grabbed = event.at.x;
       if (event.kind == PointerEvent::move) width = std::clamp(now + direction * (event.at.x - grabbed), least, most);
       return event.kind <= PointerEvent::release;
     });
-    return Divider().overlay(handle);
+    return handle.padding(direction > 0 ? Leading : Trailing, now - 4);
   }
   View panes(double width) const {
     SplitOptions o = options;
@@ -92,25 +92,25 @@ struct SplitView {
     const bool beside = right && right_width <= free;  // else the inspector lies over the detail
     if (beside) room -= right_width + 1;
     const View panel = If(right, [&] {
-      const View pane = HStack({.gap = 0},
-                               {
-                                   edge(inspector_width, right_width, o.inspector_least, o.inspector_most, -1),
-                                   inspector.fill(Top).frame(right_width),
-                               })
-                            .background(beside ? Clear : Color(ColorRole::paper))
-                            .padding(Top, beside ? 0 : title_bar + 1);  // the tools there stay in reach
+      const View pane =
+          HStack({.gap = 0}, {Divider(), inspector.fill(Top).frame(right_width)})
+              .overlay(grip(inspector_width, right_width, o.inspector_least, o.inspector_most, -1), Trailing)
+              .background(beside ? Clear : Color(ColorRole::paper))
+              .padding(Top, beside ? 0 : title_bar + 1);  // the tools there stay in reach
       if (beside || !options.inspector_shown.bound()) return pane;
       return pane.shortcut("Escape", [this] { options.inspector_shown.set(false); });
     });
     return HStack({.gap = 0},
                   {
                       If(left, [&] { return sidebar.fill(Top).frame(left_width); }),
-                      If(left, [&] { return edge(sidebar_width, left_width, o.sidebar_least, o.sidebar_most, 1); }),
+                      If(left, [] { return Divider(); }),
                       detail.fill()
                           .environment(wideLayout, room >= 900)
                           .padding(Trailing, beside ? right_width + 1 : 0)
                           .overlay(panel, Trailing),
-                  });
+                  })
+        .overlay(If(left, [&] { return grip(sidebar_width, left_width, o.sidebar_least, o.sidebar_most, 1); }),
+                 Leading);
   }
   View body() const {
     return Geometry([this](Size size) { return panes(size.w); });

@@ -24,9 +24,8 @@ TEST(Panes, ARailHasButtonsWhereThereIsMore) {
 
 TEST(Panes, TheEdgeOfASidebarIsDraggedWithinItsLimits) {
   Prop<bool> shown{true};
-  Probe page(Split(box("side", 10, 10).fill(), box("detail", 10, 10), box("inspector", 10, 10),
-                   {.inspector_shown = shown.bind()}),
-             {900, 400});
+  const auto pane = [](const char* tag) { return box(tag, 10, 10).fill().background(White); };
+  Probe page(Split(pane("side"), pane("detail"), pane("inspector"), {.inspector_shown = shown.bind()}), {900, 400});
   const auto drag = [&](double from, double to) {
     for (const auto& [kind, x] :
          {std::pair{PointerEvent::press, from}, {PointerEvent::move, to}, {PointerEvent::release, to}}) {
