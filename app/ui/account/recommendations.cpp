@@ -2,6 +2,7 @@
 
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/timeline/discover_model.h"
 #include "core/interface/timeline.h"
 #include "core/model/timeline/discover_page.h"
 
@@ -11,7 +12,8 @@ namespace {
 // Whether the service picks books for this reader, or only names what is popular.
 class RecommendationSettingsModel final : public AccountModel {
  public:
-  explicit RecommendationSettingsModel(LibraryModel& library) : client_(*library.clients.recommendations) {}
+  explicit RecommendationSettingsModel(LibraryModel& library)
+      : library_(library), client_(*library.clients.recommendations) {}
 
   Prop<bool> personalized{true}, loaded{false}, isSaving{false};
   Prop<std::optional<std::string>> errorMessage{};
@@ -26,7 +28,10 @@ class RecommendationSettingsModel final : public AccountModel {
     job_.cancel();  // what is being read is older
     job_.run(client_.setPersonalizedRecommendations(on), [this, on](const Answer& now) {
       isSaving = false;
-      if (!now) personalized = !on;
+      if (now)
+        library_.get<DiscoverModel>().load();  // which shows what was picked by the old choice
+      else
+        personalized = !on;
       take(now);
     });
   }
@@ -41,6 +46,7 @@ class RecommendationSettingsModel final : public AccountModel {
     errorMessage = std::nullopt;
   }
 
+  LibraryModel& library_;
   interface::RecommendationsClient& client_;
   Job job_;
 };

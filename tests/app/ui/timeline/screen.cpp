@@ -419,7 +419,7 @@ TEST_F(Timeline, TheBookInHandTakesAnUpdateThatIsShared) {
   EXPECT_FALSE(page().hasSheet());
 }
 
-TEST_F(Timeline, TheSwitchForRecommendationsGoesBackWhenItIsRefused) {
+TEST_F(Timeline, TheSwitchForRecommendationsGoesBackWhenItIsRefusedAndElseChangesWhatIsShown) {
   struct Pane {
     LibraryModel& library;
     View body() const { return Form({RecommendationSettingsSection(library)}); }
@@ -430,9 +430,11 @@ TEST_F(Timeline, TheSwitchForRecommendationsGoesBackWhenItIsRefused) {
   page().press("recommendations-personalized"), rest();
   EXPECT_TRUE(says(offline.message));
   errors.clear();
+  fakes.timeline.sections = {model::PeopleSection{{}, "Readers", {{{"ann", "Ann Lee"}, model::NewReader{}, "New"}}}};
   page().press("recommendations-personalized"), rest();
   EXPECT_FALSE(fakes.timeline.personalized);
   EXPECT_FALSE(says(offline.message));
+  EXPECT_EQ(timeline.discover.sections->size(), 1);
 }
 
 }  // namespace
