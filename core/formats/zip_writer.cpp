@@ -18,6 +18,8 @@ constexpr int best = 9;  // compression
 constexpr std::size_t large = 1 << 20, step = 1 << 18;
 constexpr std::uint16_t version = 20;        // of the format: deflate
 constexpr std::uint16_t utf8_name = 0x0800;  // flag
+constexpr std::uint16_t on_unix = 3 << 8;    // made there: elsewhere, "unzip" doesn't heed that flag
+constexpr std::uint16_t file_mode = 0100644;
 constexpr std::uint16_t midnight = 0, january_1980 = 1 << 5 | 1;
 constexpr std::size_t largest = 0xFFFF'FFFE;  // sizes and places; all bits set mean ZIP64
 constexpr std::uint16_t most_entries = 0xFFFE;
@@ -96,9 +98,10 @@ void ZipWriter::add(std::string_view name, std::string_view packed, std::uint16_
   put(entry, 0, 2);  // extra field
 
   put(directory_, 0x02014b50, 4);
-  put(directory_, version, 2);
+  put(directory_, is_ascii ? version : on_unix | version, 2);
   directory_ += entry;
-  put(directory_, 0, 2 + 2 + 2 + 4);  // comment, disk, attributes
+  put(directory_, 0, 2 + 2 + 2 + 2);  // comment, disk, attributes
+  put(directory_, is_ascii ? 0 : file_mode, 2);
   put(directory_, archive_.size(), 4);
   directory_ += name;
 

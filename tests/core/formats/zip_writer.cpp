@@ -34,17 +34,20 @@ TEST(ZipWriter, IsReadByOthers) {
 
   const support::Folder folder;
   core::write_file(folder / "book.epub", archive);
-  core::write_file(folder / "list.py",
-                   "import sys, zipfile\n"
-                   "book = zipfile.ZipFile(sys.argv[1])\n"
-                   "assert book.testzip() is None\n"
-                   "for e in book.infolist(): print(e.filename, e.compress_type, e.file_size, e.date_time)\n");
-  EXPECT_EQ(output("PYTHONUTF8=1 python3 " + (folder / "list.py").string() + " " + (folder / "book.epub").string()),
-            "mimetype 0 20 (1980, 1, 1, 0, 0, 0)\n"
-            "OEBPS/příběh.xhtml 8 1000000 (1980, 1, 1, 0, 0, 0)\n"
-            "large 8 3000000 (1980, 1, 1, 0, 0, 0)\n"
-            "empty 0 0 (1980, 1, 1, 0, 0, 0)\n"
-            "exit 0");
+  core::write_file(
+      folder / "list.py",
+      "import sys, zipfile\n"
+      "book = zipfile.ZipFile(sys.argv[1])\n"
+      "assert book.testzip() is None\n"
+      "for e in book.infolist(): print(e.filename, e.compress_type, e.file_size, e.date_time, e.create_system, "
+      "oct(e.external_attr >> 16))\n");
+  EXPECT_EQ(
+      output("PYTHONUTF8=1 python3 " + (folder / "list.py").string() + " " + (folder / "book.epub").string()),
+      "mimetype 0 20 (1980, 1, 1, 0, 0, 0) 0 0o0\n"
+      "OEBPS/příběh.xhtml 8 1000000 (1980, 1, 1, 0, 0, 0) 3 0o100644\n"  // so that "unzip" writes the name as it is
+      "large 8 3000000 (1980, 1, 1, 0, 0, 0) 0 0o0\n"
+      "empty 0 0 (1980, 1, 1, 0, 0, 0) 0 0o0\n"
+      "exit 0");
 }
 
 TEST(ZipWriter, GivesBackWhatWasWritten) {
