@@ -9,6 +9,7 @@
 #include "view/controls/parts.h"
 #include "view/dates.h"
 #include "view/desktop.h"
+#include "view/touch.h"
 #include "view/zones.h"
 
 namespace view {
@@ -224,7 +225,10 @@ struct DateView {
         Pressable(
             shown, [open = open.bind()] { open.set(!open.get()); }, std::move(speak), ButtonRole::normal,
             attribute(AdjustAttribute{by(1), by(-1)}))
-            .popover(open.bind(), [moment = moment, options = options] { return CalendarView{moment, options}; });
+            .popover(open.bind(), [moment = moment, options = options] {
+              const View days = CalendarView{moment, options};
+              return touchMode ? days.environment(textScale, std::min(*textScale, 1.25)) : days;  // a whole week fits
+            });
     return besideOrBelow(label, button);
   }
 };
