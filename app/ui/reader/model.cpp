@@ -207,11 +207,17 @@ void ReaderModel::turn(ReaderNavigation::Kind kind) {
 
 void ReaderModel::turnTo(Hand side) { (side == left) == isRightToLeft() ? next() : previous(); }
 
-// A page fits into the window, so there is nothing to scroll: the wheel turns pages, one a notch.
+// A page fits into the window, so there is nothing to scroll: the wheel turns pages, one a notch. Fingers on a touchpad
+// roll much further, in steps of any size, and mean one page.
 bool ReaderModel::rolled(double by) {
   const double notch = 60;
+  const core::Clock::Time now = surroundings_.clock.now(), pause{120};
+  const bool is_notch = std::fmod(by, notch) == 0, goes_on = now - std::exchange(rolled_at_, now) < pause;
+  if (has_rolled_on_ && !is_notch && goes_on) return true;
   rolled_ = rolled_ * by < 0 ? by : rolled_ + by;
-  if (std::abs(rolled_) < notch) return true;
+  const bool turns = std::abs(rolled_) >= notch;
+  has_rolled_on_ = turns && !is_notch;
+  if (!turns) return true;
   rolled_ > 0 ? next() : previous();
   rolled_ = 0;
   return true;

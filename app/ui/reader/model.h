@@ -163,6 +163,8 @@ class ReaderModel {
   const Hooks hooks_;
   int serial_ = 0;
   double rolled_ = 0;  // since the last page turn
+  core::Clock::Time rolled_at_{};
+  bool has_rolled_on_ = false;  // to another page, in this movement
   bool is_opening_ = false, has_resumed_ = false, is_closing_ = false;
   bool is_arriving_ = false;  // until the sync at its opening has ended
   // A page was turned since the book was opened, or since a newer place was offered. Only then somebody reads here, and

@@ -92,6 +92,23 @@ TEST_F(Reader, ATurnBeyondAChapterGoesToTheOneBeside) {
   }
 }
 
+TEST_F(Reader, AMoveOverATouchpadTurnsOnePageAndEachNotchOfAWheelOne) {
+  const auto reader = open();
+  const auto turned = [&](int steps, double by) {
+    const int before = reader->navigation->serial;
+    computer.clock.advance(std::chrono::milliseconds(300));
+    for (int i = 0; i < steps; ++i) {
+      reader->rolled(by);
+      computer.clock.advance(std::chrono::milliseconds(10));
+    }
+    return reader->navigation->serial - before;
+  };
+  EXPECT_EQ(turned(40, 12), 1);
+  EXPECT_EQ(turned(20, -87), 1);
+  EXPECT_EQ(turned(3, 12), 0) << "a finger that only rests there";
+  EXPECT_EQ(turned(3, 60), 3);
+}
+
 TEST_F(Reader, APdfResumesWhenItsPagesAreKnown) {
   auto reader = open({}, 3);
   EXPECT_FALSE(*reader->navigation);
