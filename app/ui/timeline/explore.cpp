@@ -87,7 +87,11 @@ struct Results {
                           "Check the spelling or try a new search.");
       case unreachable: return If(*explore.notice, [this](const auto& notice) { return message(notice); });
       case failed: return message({"Couldn't search", explore.failure, "Try Again"});
-      case idle:
+      case idle:  // the text is too short to be asked
+        return Text("Type at least two characters.")
+            .font(Subheadline)
+            .color(QvlColor::inkSecondary)
+            .padding(Vertical, 12);
       case searching: break;
     }
     return progressLine("Searching all books…");

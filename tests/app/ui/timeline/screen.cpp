@@ -379,7 +379,10 @@ TEST_F(Timeline, SuggestionsComeWithAResetAndOutlastAFollowWhosePostsCannotBeLoa
 
 struct NoBooks final : interface::CatalogSearchClient {
   std::unique_ptr<CatalogSearchClient> another() const override { return std::make_unique<NoBooks>(); }
-  Search searchCatalog(std::string) override { return core::Result<model::CatalogSearchOutcome>(); }
+  Search searchCatalog(std::string) override {
+    using Outcome = model::CatalogSearchOutcome;
+    return core::Result<Outcome>(Outcome{.kind = Outcome::idle});
+  }
   Search searchCatalogMore(std::string) override { return searchCatalog({}); }
   Search retryCatalogSearch(std::string) override { return searchCatalog({}); }
   void cancelCatalogSearch() override {}
@@ -398,6 +401,8 @@ TEST_F(Screen, ExploreHasOneSearchFieldToWhichFindLeads) {
   EXPECT_FALSE(page.find("explore-search").focused);
   navigation.searchIn({exploreKind}), settle(page);
   EXPECT_TRUE(page.find("explore-search").focused);
+  page.type("explore-search", "V"), settle(page);
+  EXPECT_TRUE(page.has("Type at least two characters.")) << "in place of a search that never ends";
   page.type("explore-search", "emma").key("Escape");
   EXPECT_EQ(page.find("explore-search").value, "");
 }
