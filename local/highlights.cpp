@@ -93,7 +93,7 @@ std::map<std::string, std::string> markdown(const std::vector<Highlight>& highli
     if (text.empty()) text = "# " + title + "\n\n" + core::joined(each.source_authors) + "\n";
     text += "\n---\n\n";
     for (const auto line : std::views::split(each.text, '\n'))
-      text += "> " + std::string(line.begin(), line.end()) + "\n";
+      text += "> " + std::string(line.begin(), line.end()) + "  \n";  // the blanks keep the lines of a poem
     if (each.note) text += "\n" + *each.note + "\n";
     std::vector<std::string> about{chapter_of(each), place_of(each)};
     for (const std::string& tag : each.tags) about.push_back("#" + tag);
@@ -163,7 +163,13 @@ class Import {
       const Library library(state_, reader_);
       for (const auto& [book, title] : library.titles) books_.emplace(core::sync::normalise_title(title), book);
       books_.erase("");
-      for (const Highlight& each : library.highlights) keys_.insert(key_of(each));
+      for (const Highlight& each : library.highlights) {
+        keys_.insert(key_of(each));
+        if (each.source.starts_with("import_")) continue;
+        const std::string title = each.source_title.value_or("");
+        if (!each.text.empty()) passages_.emplace(saying(title, each.text), each);
+        if (each.text.empty() && each.note) notes_.insert(saying(title, *each.note));
+      }
       const std::size_t step = std::max<std::size_t>(8, rows_.size() / 20);
       for (std::size_t i = 1; i < rows_.size(); ++i) {
         core::check(stop);
@@ -192,7 +198,7 @@ class Import {
   }
 
   // Gives what is wrong with the row.
-  std::optional<std::string> take(const CsvRow& row) {
+  std::optional<std::string> take(const CsvRow& row) try {
     if (row.is_cut) return "a quotation mark is not closed";
     if (row.cells.size() != rows_[0].cells.size())
       return core::counted(row.cells.size(), "column") + " in place of " + std::to_string(rows_[0].cells.size());
@@ -205,6 +211,13 @@ class Import {
     if (key.empty())
       key = core::hex(core::blake3(csv_line({cell("title"), cell("place"), cell("text"), cell("note")})));
     if (keys_.contains(key)) return ++job_.unchanged, std::nullopt;
+
+    const std::vector<std::string> tags = names_in(cell("tags"), is_readwise_ ? ',' : ';');
+    if (const auto known = passages_.find(saying(cell("title"), cell("text")));
+        known != passages_.end() && add(known->second, cell("note"), tags, cell("favourite") == "yes")) {
+      passages_.erase(known);
+      return {};
+    }
 
     json::Value::List authors;
     for (const std::string& name : names_in(cell("authors"))) authors.emplace_back(name);
@@ -225,21 +238,40 @@ class Import {
     const auto book = books_.find(core::sync::normalise_title(cell("title")));
     if (book != books_.end()) fields["book_id"] = book->second.text();
 
-    try {
-      write(std::move(fields), names_in(cell("tags"), is_readwise_ ? ',' : ';'));
-    } catch (const Refused& refusal) { return refusal.problem.detail; }
+    const std::string id = Id::at(state_.clock.unix_ms()).text();
+    std::vector<model::SyncOp> ops{core::sync::create("highlight", id, std::move(fields))};
+    for (const std::string& tag : tags) ops.push_back(core::sync::add_to_set("highlight", id, "tags", tag));
+    write(std::move(ops));
     keys_.insert(std::move(key));
     ++job_.created;
     ++(book != books_.end() ? job_.matched : job_.unmatched);
     return {};
+  } catch (const Refused& refusal) { return refusal.problem.detail; }
+
+  static std::string saying(const std::string& title, const std::string& words) {
+    return core::sync::normalise_title(title) + '\n' + core::collapse(words);
+  }
+
+  // To a passage that an e-reader has brought, say, where Readwise has it from too. Not where a note would be lost.
+  bool add(const Highlight& known, const std::string& note, const std::vector<std::string>& tags, bool favourite) {
+    const std::string id = known.id.text();
+    std::vector<model::SyncOp> ops;
+    if (!note.empty() && known.note != note && !notes_.contains(saying(known.source_title.value_or(""), note))) {
+      if (known.note) return false;
+      ops.push_back(core::sync::set_field("highlight", id, "note", note));
+    }
+    for (const std::string& tag : tags)
+      if (!std::ranges::count(known.tags, tag)) ops.push_back(core::sync::add_to_set("highlight", id, "tags", tag));
+    if (favourite && !known.favourite) ops.push_back(core::sync::set_field("highlight", id, "favourite", true));
+    if (ops.empty()) return ++job_.unchanged;
+    write(std::move(ops));
+    return ++job_.updated;
   }
 
   // As one more computer of the reader, so that the log checks it.
-  void write(json::Value::Object fields, const std::vector<std::string>& tags) {
+  void write(std::vector<model::SyncOp> ops) {
     const std::uint64_t now = state_.clock.unix_ms();
-    const std::string id = Id::at(now).text();
-    model::PushOps push{"import", {core::sync::create("highlight", id, std::move(fields))}};
-    for (const std::string& tag : tags) push.ops.push_back(core::sync::add_to_set("highlight", id, "tags", tag));
+    model::PushOps push{"import", std::move(ops)};
     for (model::SyncOp& op : push.ops) {
       op.op_id = Id::at(now);
       op.hlc = model::Hlc{now, stamps_++ % 10'000, push.replica_id}.text();
@@ -259,6 +291,8 @@ class Import {
   const bool is_readwise_ = !rows_.empty() && std::ranges::count(rows_[0].cells, "highlight", core::lower);
   std::map<std::string, Id> books_;  // by their normalised titles
   std::set<std::string> keys_;
+  std::multimap<std::string, Highlight> passages_;  // that no file has brought, by what they say
+  std::set<std::string> notes_;                     // that stand alone beside them, as on a Kindle
   std::uint32_t stamps_ = 0;
 };
 

@@ -231,7 +231,12 @@ class Merge {
     const auto matches = match();
     const std::vector<core::Id> ids = new_ids(candidates_.size(), now);
     for (std::size_t i = 0; i < candidates_.size(); ++i)
-      matches[i] ? update(stored_[*matches[i]], candidates_[i]) : create(ids[i], i, now);
+      if (matches[i])
+        update(stored_[*matches[i]], candidates_[i]);
+      else if (is_imported(candidates_[i]))
+        ++report.unchanged;
+      else
+        create(ids[i], i, now);
     if (!is_kindle()) hide_the_rest();  // a Kindle's file is often emptied
 
     std::ranges::stable_sort(edits, {}, &model::SyncOp::entity_id);  // as the database keeps them
@@ -327,7 +332,11 @@ class Merge {
   // Those of all readers of the maker, since a new one may have what the old one had.
   void read_stored() {
     const std::string all = is_kindle() ? "kc:" : "kobo:";
-    for (Highlight& highlight : cache_.highlights_with_key_prefix(all)) {
+    for (Highlight& highlight : cache_.highlights_with_key_prefix("")) {
+      if (!highlight.source_key.starts_with(all)) {
+        if (highlight.source.starts_with("import_")) add_imported(highlight);
+        continue;
+      }
       const std::size_t end = std::min(highlight.source_key.find(':', all.size()), highlight.source_key.size());
       const std::string source = highlight.source_key.substr(all.size(), end - all.size());
       const bool is_of_another = source != capture_.source.id && source != capture_.source.former;
@@ -339,6 +348,31 @@ class Merge {
       auto place = is_kindle() ? add_place(volume.append(front_of(key)), highlight) : std::nullopt;
       stored_.push_back({std::move(highlight), std::move(place), is_of_another});
     }
+  }
+
+  static std::string saying(std::string_view kind, std::string_view title, std::string_view words) {
+    return std::string(kind) + '\n' + core::sync::normalise_title(title) + '\n' + core::collapse(words);
+  }
+
+  void add_imported(const Highlight& highlight) {
+    const std::string title = highlight.source_title.value_or("");
+    if (!highlight.text.empty()) imported_.emplace(saying("highlight", title, highlight.text), highlight);
+    if (highlight.note) imported_.emplace(saying("note", title, *highlight.note), highlight);
+  }
+
+  // A file from Readwise, say, has brought what that service had from this reader. Also a deleted one counts, so that
+  // it does not come back.
+  bool is_imported(const Candidate& read) {
+    if (read.words().empty() || !read.title) return false;
+    const auto [first, end] = imported_.equal_range(saying(read.kind, *read.title, read.words()));
+    const auto same = std::find_if(first, end, [&](const auto& entry) {
+      const Highlight& highlight = entry.second;
+      const bool has_note = !read.note || core::collapse(*read.note) == core::collapse(highlight.note.value_or(""));
+      return has_note && !are_volumes(highlight.source_title.value_or(""), *read.title);
+    });
+    if (same == end) return false;
+    imported_.erase(same);
+    return true;
   }
 
   std::optional<Place> add_place(const std::string& area, const Highlight& highlight) {
@@ -446,9 +480,12 @@ class Merge {
   }
 
   bool is_other_volume(const core::Id& id, const Candidate& read) const {
-    using core::sync::normalise_addition, core::sync::normalise_title;
     const auto book = cache_.book(id);
-    const std::string here = book ? book->metadata.title : "", there = read.title.value_or("");
+    return are_volumes(book ? book->metadata.title : "", read.title.value_or(""));
+  }
+
+  static bool are_volumes(const std::string& here, const std::string& there) {
+    using core::sync::normalise_addition, core::sync::normalise_title;
     return normalise_title(here) == normalise_title(there) && !normalise_addition(here).empty() &&
            !normalise_addition(there).empty() && normalise_addition(here) != normalise_addition(there);
   }
@@ -545,8 +582,9 @@ class Merge {
   // As under the reader's present id, and each with what tells its volume.
   std::multimap<std::string, std::size_t> stored_by_key_, without_location_;
   Places stored_places_;
-  std::unordered_set<std::string> keys_;  // that are taken
-  std::unordered_set<core::Id> ids_;      // of all in `stored_`, and of new ones that are common
+  std::unordered_multimap<std::string, Highlight> imported_;  // from files, by what they say
+  std::unordered_set<std::string> keys_;                      // that are taken
+  std::unordered_set<core::Id> ids_;                          // of all in `stored_`, and of new ones that are common
 };
 
 }  // namespace

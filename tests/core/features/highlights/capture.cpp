@@ -256,6 +256,28 @@ TEST_F(Capture, ASecondKoboThatHoldsTheSameAddsNothing) {
   EXPECT_EQ(capture({}, Vendor::kobo), Report());  // the first one may have it
 }
 
+TEST_F(Capture, WhatAFileHasBroughtComesNotAgain) {
+  const auto import = [&](const char* title, const char* text, const char* note) {
+    const std::string id = core::Id::random().text();
+    json::Value::Object fields{{"source", "import_readwise"}, {"source_key", id}, {"source_title", title}};
+    fields["text"] = text, fields["note"] = note;
+    cache().record({core::sync::create("highlight", id, fields)});
+    return id;
+  };
+  import("Emma: A Novel", "It  rained.", "Mine.");
+  cache().record({core::sync::delete_entity("highlight", import("Emma", "Unwanted.", "x"))});
+  import("Persuasion", "We stayed.", "x");
+  const Annotations all{clipping("loc:1", "It rained."), note("loc:1", "Mine."), clipping("loc:5", "Unwanted."),
+                        clipping("loc:7", "We stayed."), clipping("loc:9", "It rained.")};
+  EXPECT_EQ(capture(all), (Report{.added = 2, .unchanged = 3, .unmatched = 2}));
+  EXPECT_EQ(texts(), (Texts{"It rained.", "We stayed."}));
+  EXPECT_EQ(capture(all), (Report{.unchanged = 5}));
+
+  const DeviceAnnotation mark{
+      .id = "a", .title = "Persuasion", .location = "span", .text = "We stayed.", .note = "New"};
+  EXPECT_EQ(capture({mark}, Vendor::kobo).added, 1u);
+}
+
 TEST_F(Capture, WhatTwoComputersTakeInBeforeTheySyncIsOneHighlight) {
   Annotations all{clipping("loc:1-2", "It rained."), clipping("loc:9", "Unwanted."), note("loc:7", "Mine.")};
   for (DeviceAnnotation& one : all) one.created = "2024-03-05 10:20";

@@ -6,6 +6,7 @@
 #include "core/formats/zip.h"
 #include "core/interface/highlights.h"
 #include "core/interface/library.h"
+#include "core/sync/op.h"
 #include "local/sample/highlights.h"
 #include "local/sync_log.h"
 #include "tests/core/features/desk.h"
@@ -150,13 +151,39 @@ TEST_F(ImportOfHighlights, NamesTheLinesOfBadRowsAndFailsOnAnotherKindOfFile) {
 TEST_F(ImportOfHighlights, ReadsAnExportOfReadwise) {
   const HighlightImport job = import(
       "Highlight,Book Title,Book Author,Amazon Book ID,Note,Color,Tags,Location Type,Location,Highlighted at,Document "
-      "tags\n\"Call me Ishmael.\",Moby-Dick,Herman Melville,,First,blue,\"sea,openings\",location,12,"
+      "tags\n\"Call me\nIshmael.\",Moby-Dick,Herman Melville,,First,blue,\"sea,openings\",location,12,"
       "2021-05-03 12:34:56+00:00,\n");
   EXPECT_EQ(summary(job), "1 new, 0 updated, 0 unchanged · 1 not matched to a book");
   const Highlight found = get(client.highlights({})).at(0);
   EXPECT_EQ(std::tuple(found.text, found.note, found.source_title, found.source_authors, found.tags.size()),
-            std::tuple("Call me Ishmael.", "First", "Moby-Dick", std::vector<std::string>{"Herman Melville"}, 2u));
+            std::tuple("Call me\nIshmael.", "First", "Moby-Dick", std::vector<std::string>{"Herman Melville"}, 2u));
   EXPECT_EQ(found.highlighted_at, "2021-05-03 12:34:56+00:00");
+  EXPECT_TRUE(exported(HighlightExportFormat::markdown).contains("> Call me  \n> Ishmael."));
+}
+
+TEST_F(ImportOfHighlights, AddsTagsAndNotesToWhatAnEReaderHasBrought) {
+  const auto bring = [&](const char* text, const char* note) {
+    const std::string id = Id::random().text();
+    json::Value::Object fields{{"source", "kobo"}, {"source_key", id}, {"source_title", "Emma"}, {"text", text}};
+    if (*note) fields["note"] = note;
+    cache().record({core::sync::create("highlight", id, fields)});
+  };
+  bring("It rained.", "");
+  bring("", "Mine.");
+  bring("We stayed.", "");
+  bring("Clever", "Here");
+  get(clients.core->sync([](model::Progress) {}));
+  const std::string file =
+      "title,text,note,tags\nEmma: A Novel,It  rained.,Mine.,sea\nEmma,We stayed.,New,\nEmma,Clever,There,\n"
+      "Persuasion,It rained.,,\n";
+  EXPECT_EQ(summary(import(file)), "2 new, 2 updated, 0 unchanged · 2 not matched to a book");
+  EXPECT_EQ(words(), (decltype(words()){{"It rained.", {}, {"sea"}},
+                                        {"", "Mine.", {}},
+                                        {"We stayed.", "New", {}},
+                                        {"Clever", "Here", {}},
+                                        {"Clever", "There", {}},
+                                        {"It rained.", {}, {}}}));
+  EXPECT_EQ(summary(import(file)), "0 new, 0 updated, 4 unchanged");
 }
 
 TEST_F(ImportOfHighlights, TheSameKeyGetsTheSameJob) {
