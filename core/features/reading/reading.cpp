@@ -68,6 +68,22 @@ StatusChange record_status(service::Account& account, const core::Clock& clock, 
   return change;
 }
 
+// Who is asked about a book that was finished on an e-reader may answer days later, and of many books at once.
+std::string end_of_read(const service::Account& account, const core::Clock& clock, const Standing& book) {
+  std::string end = reading_time(now(clock));
+  const auto day = [](std::string_view time) { return std::optional<std::string>(time.substr(0, 10)); };
+  if (book.reading.status != "reading") return end;
+  const auto others = account.cache->reading_sessions({&book.work, 1});
+  for (const model::ReadingProgress& place : book.reading.sources) {
+    if (!place.reached_end || place.source == core::sync::manual_source) continue;
+    const std::string reached = reading_time(place.updated_at);
+    if (day(reached) >= day(book.reading.started_at.value_or("")) &&
+        !std::ranges::count(others, day(reached), &model::ReadingSession::finished_on))
+      end = std::min(end, reached);
+  }
+  return end;
+}
+
 std::optional<double> percent_of(const BookReading& reading) {
   return reading.progress ? std::optional(reading.progress->percent) : std::nullopt;
 }
@@ -119,7 +135,8 @@ std::optional<StatusChange> set_reading_status(service::Account& account, const 
                                                const Status& status) {
   const Standing before = standing(account, id);
   if (!before.copy && !is_shelved_only(account, id)) throw not_in_library();
-  Edits edits = core::sync::set_status(before, status, reading_time(now(clock)));
+  const std::string time = status == "read" ? end_of_read(account, clock, before) : reading_time(now(clock));
+  Edits edits = core::sync::set_status(before, status, time);
   if (edits.empty()) return {};
   account.reading_notices.lock()->chosen.insert(before.id());
   return record_status(account, clock, before, status, percent_of(before.reading), std::move(edits));
@@ -141,7 +158,7 @@ void undo_status_change(service::Account& account, const Id& id, const StatusCha
 void mark_as_read(service::Account& account, const core::Clock& clock, const Id& id) {
   const Standing book = find(account, id);
   Edits edits = core::sync::mark_read(id, time_of_place(clock, book));
-  std::ranges::find(edits, "finished_at", &model::SyncOp::field)->value = reading_time(now(clock));
+  std::ranges::find(edits, "finished_at", &model::SyncOp::field)->value = end_of_read(account, clock, book);
   record_status(account, clock, book, "read", 100, std::move(edits));
 }
 

@@ -190,6 +190,12 @@ TEST(ReadingHistory, SurvivesWhateverComesAfter) {
       {"2024-02-20 read, 2024-02-20 none, 2024-09-01 reading", "reading", ""},
       {"2024-02-01 reading, 2024-02-20 end, 2024-02-20 read, 2024-02-20 reading, 2024-03-05 read", "read",
        "2024-02-20/2024-03-05* 2024-02-01/2024-02-20 "},
+      // It was finished when the end was reached, whenever that is confirmed.
+      {"2024-02-01 reading, 2024-02-20 end, 2025-01-10 finish", "read", "2024-02-01/2024-02-20* "},
+      {"2024-02-01 reading, 2024-02-20 end, 2025-01-10 read, 2025-01-10 reading, 2025-03-05 finish", "read",
+       "2025-01-10/2025-03-05* 2024-02-01/2024-02-20 "},
+      {"2024-02-01 reading, 2024-02-20 end, 2024-02-20 finish, 2024-02-20 reading, 2024-03-05 finish", "read",
+       "2024-02-20/2024-03-05* 2024-02-01/2024-02-20 "},
       // Another day for the same read.
       {"2024-02-20 read, 2024-09-01 correct 2024-02-10", "read", "?/2024-02-10* "},
       {"2024-02-20 add 2024-02-19, 2024-09-01 correct 2024-02-10", "read", "?/2024-02-10 "},
