@@ -143,6 +143,7 @@ void TimelineModel::takeFirst(model::TimelinePage page) {
   phase_ = Phase::loaded;
   refreshFailed = std::nullopt;
   merge_failed_ = false;
+  if (profile_ == SocialModel::ProfileState::missing) social.loadMe();  // it was made on another computer
   tookPage();
   if (isNews && mayMove) arrived(std::move(fresh));
   if (jumps || (isNews && isAtTop.peek())) scrollTo = top;

@@ -305,6 +305,16 @@ TEST_F(Timeline, ARefusedMuteBringsThePostsBack) {
   EXPECT_EQ(shown().size(), 2u);
 }
 
+TEST_F(Timeline, AProfileThatIsMadeOnAnotherComputerIsKnownWithItsFirstPost) {
+  const auto mine = std::exchange(fakes.social.me, {});
+  timeline.social.loadMe();
+  open(0);
+  ASSERT_TRUE(page().has("Create Profile"));
+  fakes.social.me = mine;
+  announce("me_me"), rest();
+  EXPECT_EQ(timeline.social.myHandle(), "me_me");
+}
+
 TEST_F(Timeline, ANewReaderFindsBooksToStartWithAndThePostsOfWhomTheyFollow) {
   fakes.social.me.reset();
   const model::BooksSection books{{}, "Popular", {{.work_id = fakes::id(900), .title = "Emma", .explanation = "Read"}}};
