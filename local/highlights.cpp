@@ -165,7 +165,6 @@ class Import {
       books_.erase("");
       for (const Highlight& each : library.highlights) {
         keys_.insert(key_of(each));
-        if (each.source.starts_with("import_")) continue;
         const std::string title = each.source_title.value_or("");
         if (!each.text.empty()) passages_.emplace(saying(title, each.text), each);
         if (each.text.empty() && each.note) notes_.insert(saying(title, *each.note));
@@ -252,7 +251,8 @@ class Import {
     return core::sync::normalise_title(title) + '\n' + core::collapse(words);
   }
 
-  // To a passage that an e-reader has brought, say, where Readwise has it from too. Not where a note would be lost.
+  // To a passage that is there: from the e-reader that Readwise has it from too, or from an earlier file. Not where a
+  // note would be lost.
   bool add(const Highlight& known, const std::string& note, const std::vector<std::string>& tags, bool favourite) {
     const std::string id = known.id.text();
     std::vector<model::SyncOp> ops;
@@ -291,7 +291,7 @@ class Import {
   const bool is_readwise_ = !rows_.empty() && std::ranges::count(rows_[0].cells, "highlight", core::lower);
   std::map<std::string, Id> books_;  // by their normalised titles
   std::set<std::string> keys_;
-  std::multimap<std::string, Highlight> passages_;  // that no file has brought, by what they say
+  std::multimap<std::string, Highlight> passages_;  // by what they say
   std::set<std::string> notes_;                     // that stand alone beside them, as on a Kindle
   std::uint32_t stamps_ = 0;
 };

@@ -161,7 +161,7 @@ TEST_F(ImportOfHighlights, ReadsAnExportOfReadwise) {
   EXPECT_TRUE(exported(HighlightExportFormat::markdown).contains("> Call me  \n> Ishmael."));
 }
 
-TEST_F(ImportOfHighlights, AddsTagsAndNotesToWhatAnEReaderHasBrought) {
+TEST_F(ImportOfHighlights, AddsTagsAndNotesToWhatIsThere) {
   const auto bring = [&](const char* text, const char* note) {
     const std::string id = Id::random().text();
     json::Value::Object fields{{"source", "kobo"}, {"source_key", id}, {"source_title", "Emma"}, {"text", text}};
@@ -184,6 +184,7 @@ TEST_F(ImportOfHighlights, AddsTagsAndNotesToWhatAnEReaderHasBrought) {
                                         {"Clever", "There", {}},
                                         {"It rained.", {}, {}}}));
   EXPECT_EQ(summary(import(file)), "0 new, 0 updated, 4 unchanged");
+  EXPECT_EQ(summary(import("title,text,note\nPersuasion,It rained.,Written since\n")), "0 new, 1 updated, 0 unchanged");
 }
 
 TEST_F(ImportOfHighlights, TheSameKeyGetsTheSameJob) {
