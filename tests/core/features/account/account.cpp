@@ -251,10 +251,11 @@ TEST_F(AccountTest, TellsNoSecretToTheLog) {
   std::string told;
   const auto note = [&](const auto& result) {
     if (!result) told += result.error().message + "\n";
-    if (!store.session) return;
+    const auto stored = store.load();  // the session may be saving one
+    if (!stored) return;
     model::StoredSession session;
     json::Error error;
-    ASSERT_TRUE(json::decode(*store.session, session, error));
+    ASSERT_TRUE(json::decode(*stored, session, error));
     secrets.insert({session.tokens.access_token, *session.tokens.refresh_token, *session.dpop_key});
     if (session.tokens.id_token) secrets.insert(*session.tokens.id_token);
   };
