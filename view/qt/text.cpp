@@ -46,7 +46,7 @@ QFont fontOf(const Font& font) {
                                               QFont::Bold};
   QFont made;
   const auto& names = families[int(font.family)];
-  made.setFamilies({names[0], names[1]});
+  made.setFamilies({names[0], names[1], "Noto Color Emoji"});   // else Qt draws many of them with fonts for symbols
   made.setPixelSize(std::max(1, int(std::lround(font.size))));  // Qt knows whole sizes only
   made.setWeight(weights[int(font.weight)]);
   made.setItalic(font.italic);

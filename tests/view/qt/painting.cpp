@@ -122,3 +122,11 @@ TEST(Painting, BlackLettersStayBlackUnderAMark) {
   EXPECT_EQ(QColor(picture.pixel(10, 10)), QColor(Qt::black));
   EXPECT_EQ(QColor(picture.pixel(30, 10)), QColor(255, 255, 127));
 }
+
+TEST(Painting, EmojiHaveTheirColours) {
+  const QImage picture = drawView(Text("\U0001F44D").color(Black).background(White), {.size = {30, 30}});
+  bool coloured = false;
+  for (int y = 0; y < picture.height(); ++y)
+    for (int x = 0; x < picture.width(); ++x) coloured |= QColor(picture.pixel(x, y)).saturation() > 100;
+  EXPECT_TRUE(coloured);
+}
