@@ -278,6 +278,8 @@ class QtDesktop final : public Desktop {
     dialog->setOption(QFileDialog::HideNameFilterDetails);
     if (!names.isEmpty()) dialog->setNameFilter(names.join(", ") + " (" + patterns.join(' ') + ')');
     QObject::connect(dialog, &QDialog::finished, dialog, [dialog, answer = std::move(answer)](int result) {
+      // While its list of names that fit what was typed is open, Qt makes no other window the active one.
+      if (QWidget* const names = QApplication::activePopupWidget()) names->close();
       std::vector<std::string> files;
       if (result == QDialog::Accepted)
         for (const QString& file : dialog->selectedFiles()) files.push_back(file.toStdString());

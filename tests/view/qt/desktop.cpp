@@ -7,6 +7,7 @@
 #include <QDBusMessage>
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
+#include <QDialog>
 #include <QImage>
 #include <QThread>
 #include <QWidget>
@@ -44,6 +45,19 @@ TEST(Desktop, AKeyHasOneWindowThatKnowsTheDesktop) {
   EXPECT_EQ(windows().size(), 1);
   outside->closeWindow("about");
   EXPECT_TRUE(windows().isEmpty());
+}
+
+// While it is open, Qt makes no other window the active one, and a screen reader is silent.
+TEST(Desktop, ADialogForFilesClosesItsListOfNames) {
+  const auto outside = makeDesktop();
+  outside->openFiles({.title = "Add Books"}, [](const auto&) {});
+  auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+  ASSERT_TRUE(dialog);
+  QWidget names(dialog, Qt::Popup);
+  names.show();
+  ASSERT_EQ(QApplication::activePopupWidget(), &names);
+  dialog->done(QDialog::Accepted);
+  EXPECT_FALSE(QApplication::activePopupWidget());
 }
 
 namespace {
