@@ -131,6 +131,9 @@ TEST_F(WebPage, AFingerTapsAndSelectsRightAfterASwipe) {
   book->files["chapter"] = {"<html xmlns='http://www.w3.org/1999/xhtml'><body><p>" + text + "</p></body></html>",
                             "application/xhtml+xml"};
   show("chapter");
+  // Before its first picture the engine gives a page no touches.
+  page->run("requestAnimationFrame(() => requestAnimationFrame(() => window.isDrawn = true))");
+  until([&] { return ask("window.isDrawn") == "true"; });
   static QPointingDevice* const screen = QTest::createTouchDevice();
   const auto rest = [](int milliseconds) {
     for (const QDeadlineTimer time(milliseconds); !time.hasExpired();)
