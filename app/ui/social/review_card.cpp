@@ -75,7 +75,8 @@ View ReviewBodyView::body() const {
     }
     return leftwards ? shown.fillWidth(Trailing) : shown;
   };
-  return VStack({.gap = 6, .align = Leading}, {ForEach(model::render_review(text), show)})
+  const double gap = 6 + font.lineSpacing;  // else paragraphs stand as close as their lines
+  return VStack({.gap = gap, .align = Leading}, {ForEach(model::render_review(text), show)})
       .font(font)
       .textAlign(Leading)
       .selectable();
