@@ -128,7 +128,7 @@ class PackageReader {
     } else if (name == "publisher") {
       fill(book.publisher);
     } else if (name == "date") {
-      fill(book.published);
+      if (!text.starts_with("0101-01-01")) fill(book.published);  // as calibre writes for none
     } else if (name == "description") {
       if (text != "unknown") fill(book.description);  // as some programs write for none
     } else if (name == "subject") {

@@ -65,6 +65,7 @@ TEST(Epub, ReadsWhatTheBookSaysOfItself) {
   EXPECT_EQ(opf.details.version, "3.0");
   EXPECT_EQ(parse("").metadata.title, "");
   EXPECT_EQ(parse("<description>unknown</description>").metadata.description, std::nullopt);
+  EXPECT_EQ(parse("<date>0101-01-01T00:00:00+00:00</date><date>1815</date>").metadata.published, "1815");
 }
 
 TEST(Epub, FindsTheSeries) {
