@@ -256,10 +256,13 @@
         ${rows} + tr, [qvl-parted] > :is(thead, tbody, tfoot) + * {
           margin-block-start: calc(0px - var(--qvl-gap)) !important; }
         pre { white-space: pre-wrap !important; }
+        /* Hidden notes wait for a reader that shows them beside the text. */
+        aside[*|type~="footnote"] { display: block !important; }
       }
       body { line-height: 1.5; overflow-wrap: break-word; }
       ${themed ? `body *:not(a, svg, svg *) { border-color: currentColor; }
       :where(svg) { color: #000; background-color: #fff; }` : ""}
+      :where([qvl-holds-floats])::after { content: ""; display: block; clear: both; }
       img, svg, video { object-fit: contain; break-inside: avoid; }`;
   };
 
@@ -406,6 +409,8 @@
       const isMoved = Math.abs(px("left")) > far || Math.abs(px("top")) > far, isLaidOver = look.position !== "relative";
       if (isLaidOver && Math.min(px("left"), px("top")) < -999) changes.display = "none";
       else if (isLaidOver || isMoved) changes.position = "static";
+      // White letters that lay on a picture stand on the page now.
+      if (isLaidOver && look.backgroundColor === "rgba(0, 0, 0, 0)") changes.color = "inherit";
     }
     if (look.overflow !== "visible" && !isSmall && !isPicture)
       Object.assign(changes, {overflow: "visible", "block-size": "auto", "max-block-size": "none"});
@@ -418,11 +423,18 @@
     return Object.entries(changes).map((change) => [element, ...change]);
   };
 
+  // What hides its overflow ends below its floats, as a row of two languages that stand beside each other.
+  const holdsFloats = (element) => {
+    const {display, overflow} = getComputedStyle(element);
+    return overflow !== "visible" && /^(block|list-item)$/.test(display) &&
+        [...element.querySelectorAll("*")].some((inner) => getComputedStyle(inner).float !== "none");
+  };
+
   // A picture must leave room for the margins around it, or it moves on and leaves an empty page. The indent of a
   // paragraph would push it past the edge.
   const tame = () => {
     const elements = hasTraps ? [...body?.getElementsByTagNameNS(body.namespaceURI, "*") ?? []] : [], page = margins();
-    const changes = elements.flatMap((element) => tamed(element, page));
+    const changes = elements.flatMap((element) => tamed(element, page)), holders = elements.filter(holdsFloats);
     const rem = 16 * options.scale;
     for (const picture of body?.querySelectorAll("img, svg, video") ?? []) {
       let around = rem / 2;  // below the line that it stands on
@@ -437,6 +449,7 @@
     }
     // All are read first, or each change would lay out the document again.
     for (const [element, name, value] of changes) element.style?.setProperty(name, value, "important");
+    for (const element of holders) element.setAttribute("qvl-holds-floats", "");
   };
 
   // Of a block within an inline element, as a paragraph in a link, the engine tells a wrong place once it is broken.

@@ -313,6 +313,28 @@ TEST_F(Paginator, AnIndentLeavesAPictureInItsColumn) {
   EXPECT_EQ(ask("document.images[0].getBoundingClientRect().right <= innerWidth - 24"), "true");
 }
 
+TEST_F(Paginator, TwoLanguagesStayBesideEachOther) {
+  std::string rows;
+  for (const char* row : {"<p class='left'>One</p><p class='right'>Un, deux</p>",
+                          "<p class='left'>One, two, three</p><p class='right'>Un</p>", "<p class='left'>One</p>"})
+    rows += "<div style='overflow: hidden'>" + std::string(row) + "</div>";
+  const char* const look = ".left { float: left; width: 2em } .right { float: right; width: 2em }";
+  book->files["chapter"] = {Author::document(rows, look), "application/xhtml+xml"};
+  show("chapter");
+  EXPECT_EQ(ask("(([a, b, c, d, e]) => a === b && b < c && c === d && d < e)"
+                "([...document.querySelectorAll('p')].map((p) => p.getBoundingClientRect().top))"),
+            "true");
+}
+
+TEST_F(Paginator, WordsThatLayOverThePageCanBeRead) {
+  write(
+      "<h1 style='position: absolute; color: #fff'>On a picture</h1>"
+      "<aside xmlns:e='http://www.idpf.org/2007/ops' e:type='footnote' style='display: none'>A note</aside>");
+  show("chapter", "{fg: '#010203'}");
+  EXPECT_EQ(ask("getComputedStyle(document.querySelector('h1')).color"), "\"rgb(1, 2, 3)\"");
+  EXPECT_EQ(ask("document.querySelector('aside').getClientRects().length"), "1");
+}
+
 TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
   const std::pair<std::string, int> cases[] = {
       {"<p class='new'>&#160;</p><p class='new'> </p>", 1},     {"<div style='block-size: 3000px'></div>", 1},
