@@ -60,6 +60,12 @@ void draw(QPdfDocument& document, const pdf::Question& asked, uchar* shared) {
 
 bool is_right_to_left(QChar letter) { return letter.direction() == QChar::DirR || letter.direction() == QChar::DirAL; }
 
+// Chinese, Japanese and Korean letters and their signs are all as wide.
+bool is_wide(QChar letter) {
+  const char16_t code = letter.unicode();
+  return !letter.isSpace() && ((code >= 0x2E80 && code < 0xFB00) || (code > 0xFF00 && code <= 0xFF60));
+}
+
 // The text of a page as the library has it, and where its letters are.
 class Text {
  public:
@@ -79,7 +85,11 @@ class Text {
     std::vector<std::pair<std::size_t, QString>> often;
     for (const auto& [letter, places] : alike) often.emplace_back(places.size(), letter);
     std::ranges::sort(often, std::greater());
-    if (often.size() > most_kinds) often.resize(few_kinds);
+    if (often.size() > most_kinds) {
+      std::size_t wide = 0;
+      std::erase_if(often, [&](const auto& kind) { return is_wide(kind.second[0]) && ++wide > few_kinds; });
+      often.resize(std::min(often.size(), most_kinds));
+    }
     QPdfSearchModel search;
     search.setDocument(&document_);
     for (const auto& [count, letter] : often) {
@@ -118,7 +128,7 @@ class Text {
   }
 
  private:
-  // A page with more kinds of letters is Chinese or Japanese: there some are enough, see fill_gaps.
+  // A page with more kinds of letters is Chinese or Japanese: of the wide ones some are enough, see fill_gaps.
   static constexpr std::size_t most_kinds = 100, few_kinds = 20;
 
   qsizetype length(qsizetype at) const {
@@ -136,7 +146,7 @@ class Text {
   void fill_gaps(qsizetype start, qsizetype end) {
     std::vector<qsizetype> letters;
     for (qsizetype at = start; at < end; at += length(at))
-      if (text_[at].isLetter() || text_[at].isHighSurrogate()) letters.push_back(at);
+      if (text_[at].isLetter() || is_wide(text_[at])) letters.push_back(at);
     if (letters.empty()) return;
     const auto box = [&](qsizetype at) -> QRectF& { return boxes_[std::size_t(at)]; };
     for (const qsizetype outer : {letters.front(), letters.back()})

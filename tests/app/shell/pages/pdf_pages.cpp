@@ -177,6 +177,27 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
   }
 }
 
+// Such a page has so many kinds of letters that not all of them are looked for.
+TEST_F(PdfFile, NumbersAndBracketsOfAChinesePageCanBeSelected) {
+  const std::string chinese = pdf_stream(
+      "",
+      "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfrange <80> <fe> <4E00> <ff> <ff> <300C> endbfrange");
+  std::string widths, all;
+  for (int code = 32; code < 256; ++code) widths += code < 128 ? "500 " : "1000 ";
+  for (int code = 128; code < 255; ++code) all += char(code);
+  const std::string line = "19" + all.substr(60, 3) + "[C" + all.substr(70, 9) + "\xff" + all.substr(90, 2) + "06";
+  const auto pages = open(pages_of(
+      {"BT /F 3 Tf 20 TL 10 280 Td (" + all + ") ' /F 12 Tf (" + line + ") ' ET"},
+      "/Encoding/WinAnsiEncoding/ToUnicode 6 0 R/FirstChar 32/LastChar 255/Widths[" + widths + "]", {chinese}));
+  const app::PdfText found = letters(*pages, 0);
+  ASSERT_EQ(found.letters.size(), all.size() + line.size());
+  double x = 10;
+  for (std::size_t i = 0; i < line.size(); ++i) {
+    EXPECT_NEAR(found.letters[all.size() + i].box.x, x, 3) << i;
+    x += std::uint8_t(line[i]) < 128 ? 6 : 12;
+  }
+}
+
 // What is selected with the mouse is painted where its letters are, on cropped and turned pages too.
 TEST_F(PdfFile, TextIsFoundOnCroppedAndTurnedPages) {
   std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", "",
