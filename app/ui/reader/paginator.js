@@ -260,6 +260,7 @@
         aside[*|type~="footnote"] { display: block !important; }
       }
       body { line-height: 1.5; overflow-wrap: break-word; }
+      :where(pre) { text-align: start; }  /* its long lines are broken, so they would be spaced out */
       ${themed ? `body *:not(a, svg, svg *) { border-color: currentColor; }
       :where(svg) { color: #000; background-color: #fff; }` : ""}
       :where([qvl-holds-floats])::after { content: ""; display: block; clear: both; }
@@ -420,7 +421,9 @@
     const isTooLarge = box.width > room + 1 || box.height > rooms + 1 || element.scrollWidth > element.clientWidth + 1;
     if (isPiece && isTooLarge && !isPicture)
       Object.assign(changes, {display: "block", "writing-mode": flow.mode});
-    return Object.entries(changes).map((change) => [element, ...change]);
+    const around = changes.position && element.parentElement !== body ? element.parentElement : null;
+    return [...Object.entries(changes).map((change) => [element, ...change]),
+            ...around ? [[around, "block-size", "auto"]] : []];  // it was made for what stood there without it
   };
 
   // What hides its overflow ends below its floats, as a row of two languages that stand beside each other.

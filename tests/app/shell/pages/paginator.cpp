@@ -328,10 +328,13 @@ TEST_F(Paginator, TwoLanguagesStayBesideEachOther) {
 
 TEST_F(Paginator, WordsThatLayOverThePageCanBeRead) {
   write(
-      "<h1 style='position: absolute; color: #fff'>On a picture</h1>"
+      "<div style='height: 1px'><h1 style='position: absolute; color: #fff'>On a picture</h1></div><p>Words</p>"
       "<aside xmlns:e='http://www.idpf.org/2007/ops' e:type='footnote' style='display: none'>A note</aside>");
   show("chapter", "{fg: '#010203'}");
   EXPECT_EQ(ask("getComputedStyle(document.querySelector('h1')).color"), "\"rgb(1, 2, 3)\"");
+  EXPECT_EQ(ask("(([title, words]) => title.bottom <= words.top)"
+                "([...document.querySelectorAll('h1, p')].map((element) => element.getBoundingClientRect()))"),
+            "true");
   EXPECT_EQ(ask("document.querySelector('aside').getClientRects().length"), "1");
 }
 
