@@ -144,11 +144,17 @@ class Text {
 
   // Letters of a line that were not searched for: the outer ones are asked for, those between share the room.
   void fill_gaps(qsizetype start, qsizetype end) {
-    std::vector<qsizetype> letters;
-    for (qsizetype at = start; at < end; at += length(at))
-      if (text_[at].isLetter() || is_wide(text_[at])) letters.push_back(at);
-    if (letters.empty()) return;
     const auto box = [&](qsizetype at) -> QRectF& { return boxes_[std::size_t(at)]; };
+    std::vector<qsizetype> letters;
+    std::map<qsizetype, double> places;  // the middle of each letter on its line, in widths of a wide one
+    double place = 0;
+    for (qsizetype at = start; at < end; at += length(at)) {
+      if (text_[at].isLetter() || is_wide(text_[at]) || !box(at).isEmpty()) letters.push_back(at);
+      const double width = text_[at].isSpace() ? 0.3 : is_wide(text_[at]) ? 1 : 0.5;
+      places[at] = place + width / 2;
+      place += width;
+    }
+    if (letters.empty()) return;
     for (const qsizetype outer : {letters.front(), letters.back()})
       if (box(outer).isEmpty()) box(outer) = box_of(outer);
     qsizetype before = letters.front();
@@ -156,7 +162,7 @@ class Text {
       if (box(behind).isEmpty()) continue;
       for (const qsizetype at : letters) {
         if (at <= before || at >= behind || box(before).isEmpty()) continue;
-        const double part = double(at - before) / double(behind - before);
+        const double part = (places[at] - places[before]) / (places[behind] - places[before]);
         box(at).setSize(box(before).size() * (1 - part) + box(behind).size() * part);
         box(at).moveCenter(box(before).center() * (1 - part) + box(behind).center() * part);
       }

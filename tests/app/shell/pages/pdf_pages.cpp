@@ -177,24 +177,33 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
   }
 }
 
-// Such a page has so many kinds of letters that not all of them are looked for.
-TEST_F(PdfFile, NumbersAndBracketsOfAChinesePageCanBeSelected) {
+// Such a page has so many kinds of letters that only those that come often are looked for.
+TEST_F(PdfFile, EachLetterOfAChinesePageCanBeSelected) {
   const std::string chinese = pdf_stream(
       "",
       "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfrange <80> <fe> <4E00> <ff> <ff> <300C> endbfrange");
-  std::string widths, all;
-  for (int code = 32; code < 256; ++code) widths += code < 128 ? "500 " : "1000 ";
-  for (int code = 128; code < 255; ++code) all += char(code);
-  const std::string line = "19" + all.substr(60, 3) + "[C" + all.substr(70, 9) + "\xff" + all.substr(90, 2) + "06";
+  std::string widths, often;
+  for (int code = 32; code < 256; ++code) widths += code == 32 ? "250 " : code < 128 ? "500 " : "1000 ";
+  for (int code = 128; code < 255; ++code)
+    if (code < 0xC0 || code > 0xDF) often += char(code);
+  often += often.substr(0, 20);
+  const std::string line =
+      "19\xC0\xC1 \xC2[C\xC3\xC4 \xC5 \xD1 \xD2 \xD3\xD4\xD5\xD6\xFF\xD8\xD9"
+      "06";
   const auto pages = open(pages_of(
-      {"BT /F 3 Tf 20 TL 10 280 Td (" + all + ") ' /F 12 Tf (" + line + ") ' ET"},
+      {"BT /F 3 Tf 20 TL 10 280 Td (" + often + ") ' /F 12 Tf (" + line + ") ' ET"},
       "/Encoding/WinAnsiEncoding/ToUnicode 6 0 R/FirstChar 32/LastChar 255/Widths[" + widths + "]", {chinese}));
   const app::PdfText found = letters(*pages, 0);
-  ASSERT_EQ(found.letters.size(), all.size() + line.size());
   double x = 10;
-  for (std::size_t i = 0; i < line.size(); ++i) {
-    EXPECT_NEAR(found.letters[all.size() + i].box.x, x, 3) << i;
-    x += std::uint8_t(line[i]) < 128 ? 6 : 12;
+  std::size_t at = often.size();
+  for (const char letter : line) {
+    const double width = letter == ' ' ? 3 : std::uint8_t(letter) < 128 ? 6 : 12;
+    if (letter != ' ') {
+      ASSERT_LT(at, found.letters.size());
+      const view::Rect& box = found.letters[at++].box;
+      EXPECT_NEAR(box.x + box.w / 2, x + width / 2, 3) << at - often.size();
+    }
+    x += width;
   }
 }
 
