@@ -104,7 +104,7 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
     if (which == QAccessible::Name) return QString::fromStdString(said.label + (named() ? ", " + said.value : ""));
     if (which == QAccessible::Value) return QString::fromStdString(said.value);
     if (which != QAccessible::Description) return {};
-    std::string words = number() || said.checked || named() ? "" : said.value;  // else it is said twice
+    std::string words = isNumber() || said.checked || named() ? "" : said.value;  // else it is said twice
     for (const std::string& more : {std::string(chosen(said) ? "selected" : ""), said.hint})
       if (!more.empty()) words += (words.empty() ? "" : ". ") + more;
     return QString::fromStdString(words);
@@ -158,16 +158,20 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
     return rests && !said.raise && !said.label.empty() && !said.value.empty();
   }
 
-  // "42", "42%", "42 percent"; what is said with other words, as "3½ stars", is part of the description.
+  // "42", "42%", "42 percent", and that of "Chapter 3 · 42%". What has other words is also part of the description.
   std::optional<double> number() const {
     if (said.role != Role::slider && said.role != Role::progress && said.role != Role::stepper) return {};
     double number = 0;
+    const char* const start = said.value.data() + (hasMoreWords() ? said.value.rfind(dot) + dot.size() : 0);
     const char* const end = said.value.data() + said.value.size();
-    const auto [rest, error] = std::from_chars(said.value.data(), end, number);
+    const auto [rest, error] = std::from_chars(start, end, number);
     const std::string_view unit(rest, end);
     if (error != std::errc() || (!unit.empty() && unit != "%" && unit != " percent")) return {};
     return number;
   }
+  bool isNumber() const { return number() && !hasMoreWords(); }
+  bool hasMoreWords() const { return said.value.contains(dot); }
+  static constexpr std::string_view dot = " · ";
   QVariant currentValue() const override { return number().value_or(0); }
   void setCurrentValue(const QVariant& value) override {
     if (!speech.keeps(this)) return;
@@ -366,7 +370,7 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
   if (before.label != s.label || (now->named() && before.value != s.value)) note(QAccessible::NameChanged);
   // Of what has the focus it is said: Qt 6.4 doesn't tell readers how a description has changed.
   const std::string news = s.value != before.value ? s.value : chosen(s) && !chosen(before) ? "selected" : "";
-  if (s.focused && !news.empty() && !s.checked && !now->live && !now->number() && surface.hasFocus())
+  if (s.focused && !news.empty() && !s.checked && !now->live && !now->isNumber() && surface.hasFocus())
     announced_.push_back(news);
   else if (before.value != s.value || before.hint != s.hint || chosen(before) != chosen(s))
     news_.push_back([now] {

@@ -99,6 +99,25 @@ TEST(Speech, NamesWhatNeverHasTheFocusWithItsValue) {
   EXPECT_EQ(page->text(QAccessible::Description), "");
 }
 
+// A screen reader keeps what it can ask a slider for, and would read out whatever comes instead of a number.
+TEST(Speech, ASliderHasANumberWhateverElseItSays) {
+  Prop<std::string> place{"0%"};
+  Window window(
+      Later{[&] { return Filled({}, White).frame(100, 20).role(Role::slider).label("Position").value(place.get()); }},
+      {400, 300});
+  window.show();
+  const auto heard = [&](const char* now) {
+    place = now;
+    settle();
+    QAccessibleInterface* const slider = QAccessible::queryAccessibleInterface(window.widget())->child(0);
+    QAccessibleValueInterface* const value = slider->valueInterface();
+    return (value ? value->currentValue().toString() : "none") + ": " + slider->text(QAccessible::Description);
+  };
+  EXPECT_EQ(heard("5%"), "5: ");
+  EXPECT_EQ(heard("Chapter 3 · 42%"), "42: Chapter 3 · 42%");
+  EXPECT_EQ(heard("3½ stars"), "none: 3½ stars");
+}
+
 TEST(Speech, LeavesTheWordsOfAPageToThePage) {
   struct Page : NativeObject {
     QWidget* made = nullptr;
