@@ -23,9 +23,12 @@ static Alert importFailures(const Imports& imports) {
   constexpr std::size_t most = 10;
   const std::vector<Imports::Failed>& failed = imports.failed;
   std::string list;
-  for (std::size_t i = 0; i < std::min(failed.size(), most); ++i) {
+  for (std::size_t i = 0, end = std::min(failed.size(), most); i < end; ++i) {
     const auto& [file, message] = failed[i];
-    list += (i ? "\n• " : "• ") + (message.contains(file) ? "" : file + ": ") + message;
+    const auto isSame = [&](std::size_t other) { return other < end && failed[other].message == message; };
+    if (!isSame(i - 1)) list += i ? "\n• " : "• ";
+    if (!message.contains(file)) list += file + (isSame(i + 1) ? ", " : ": ");
+    if (!isSame(i + 1)) list += message;  // once: a full library refuses all that are left
   }
   if (failed.size() > most) list += "\nand " + std::to_string(failed.size() - most) + " more";
   return {.title = std::to_string(failed.size()) + " of " + counted(imports.total(), "file") + " couldn't be added",

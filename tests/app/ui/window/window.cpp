@@ -136,7 +136,7 @@ TEST_F(WindowTest, DroppedBooksAreAddedAndThoseThatFailAreNamed) {
   window->drop("Suggestions", files({"/a/three.mobi", "/a/four.epub"}));
   rest();
   EXPECT_TRUE(window->sheet().text().contains("2 of 2 files couldn't be added"));
-  EXPECT_TRUE(window->sheet().text().contains("three.mobi: It is damaged."));
+  EXPECT_TRUE(window->sheet().text().contains("• three.mobi, four.epub: It is damaged."));
   window->sheet().press("OK");
   EXPECT_FALSE(window->hasSheet());
 
