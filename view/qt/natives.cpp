@@ -7,6 +7,7 @@
 #include <QPointer>
 #include <QScrollBar>
 #include <QTextBlock>
+#include <QTextLayout>
 #include <QTimer>
 #include <cmath>
 
@@ -169,9 +170,32 @@ static void alignToReading(QPlainTextEdit& edit) {
   edit.document()->setDefaultTextOption(option);
 }
 
+// Lines as high as texts are drawn with, also in scripts with higher letters: a field has room for that.
+struct EvenLines final : QPlainTextDocumentLayout {
+  using QPlainTextDocumentLayout::QPlainTextDocumentLayout;
+  QRectF blockBoundingRect(const QTextBlock& block) const override {
+    QRectF all = QPlainTextDocumentLayout::blockBoundingRect(block);
+    if (!block.isValid()) return all;
+    const QFontMetricsF font(document()->defaultFont());
+    const double height = std::ceil(font.ascent() + font.descent());
+    const QTextLayout& lines = *block.layout();
+    for (int i = 0; i < lines.lineCount(); ++i) {
+      QTextLine line = lines.lineAt(i);
+      line.setPosition({line.x(), i * height + font.ascent() - line.ascent()});
+    }
+    all.setHeight(lines.lineCount() * height);
+    return all;
+  }
+};
+
 // Qt wants a pixel more than the lines take, or it scrolls the first one away though all have room.
 struct Lines final : QPlainTextEdit {
-  explicit Lines(QWidget* parent) : QPlainTextEdit(parent) { setViewportMargins(0, 0, 0, -1); }
+  explicit Lines(QWidget* parent) : QPlainTextEdit(parent) {
+    setViewportMargins(0, 0, 0, -1);
+    auto* const text = new QTextDocument(this);
+    text->setDocumentLayout(new EvenLines(text));
+    setDocument(text);
+  }
 };
 
 void Natives::makeField(Native& n) {

@@ -269,6 +269,20 @@ TEST(Fields, TheWheelMovesNoLineOfATextThatFits) {
   EXPECT_EQ(edit->height() / line, 4.5) << "half a line shows that there is more";
 }
 
+TEST(Fields, LinesWithHighLettersHaveRoomToo) {
+  for (const char* const line : {"one", "ที่นี่", "हिन्दी", "كتاب", "読書", "📚"}) {
+    std::string lines = line;
+    for (int i = 1; i < 12; ++i) lines += std::string("\n") + line;
+    Prop<std::string> text{lines};
+    Window window(View(Field(text.bind(), {.from = 2, .to = 16})), {400, 500});
+    window.show();
+    settle();
+    auto* const edit = window.widget()->findChild<QPlainTextEdit*>();
+    EXPECT_EQ(edit->verticalScrollBar()->maximum(), 0) << line;
+    EXPECT_EQ(edit->cursorForPosition({0, edit->height() * 5 / 24}).blockNumber(), 2) << line;
+  }
+}
+
 TEST(Fields, ABlankPastTheEndOfALineMovesNoLineAside) {
   Prop<std::string> text;
   Window window(View(Field(text.bind(), {.from = 2, .to = 4})), {200, 100});
