@@ -200,6 +200,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     if (!type || !isLaidOut()) return;
     if (*type == "position") {
       reported(message);
+      if (turns_ == 0 && !message["again"].boolean()) readOut();
       if (phase.peek() == Phase::shown) turnOn();
     } else if (*type == "loaded") {
       phase = Phase::shown;
@@ -247,6 +248,18 @@ class Epub : public std::enable_shared_from_this<Epub> {
     now.anchor = textOf(message["anchor"]);
     aim(now.progression, now.quote);  // "Try Again" comes back here
     model_->reported(now);
+  }
+
+  // A screen reader finds no text on the later pages of a chapter by itself.
+  void readOut() {
+    if (!model_->isListenedTo()) return;
+    page->ask("qvl.spoken()", [model = model_](const std::optional<std::string>& json) {
+      Value words;
+      json::Error error;
+      if (!json || !json::decode(*json, words, error) || !words.text()) return;
+      const std::optional<model::ReaderPosition>& now = model->position.peek();
+      model->say(words.text()->empty() && now ? now->label : *words.text());
+    });
   }
 
   void followLink(const Value& message) {

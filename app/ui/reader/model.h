@@ -106,6 +106,8 @@ class ReaderModel {
   void requestExternalLink(const std::string& address);
   void openLink();  // the one that the reader was asked about
   void copy(const std::string& text) { surroundings_.desktop.copy(text); }
+  bool isListenedTo() const { return surroundings_.desktop.screenReader(); }
+  void say(const std::string& words) { surroundings_.desktop.announce(words); }
 
   // The notice
   void acceptOffer();

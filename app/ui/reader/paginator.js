@@ -669,6 +669,21 @@
     return text;
   };
 
+  // What stands on the page, from where a link led, for who listens to it. No two lines become one word.
+  const spoken = () => {
+    const {text, nodes, starts} = flat(), from = Math.max(topOf(page), reached), to = topOf(page + 1);
+    let said = "", before;
+    for (let i = from < to ? placeOf(from)[0] : nodes.length; starts[i] < to; ++i) {
+      let around = nodes[i].parentElement;
+      if (isHidden(around) || around.closest("rt, rp")) continue;
+      while (getComputedStyle(around).display === "inline") around = around.parentElement;
+      said += (around === before ? "" : " ") + text.slice(Math.max(starts[i], from), Math.min(starts[i + 1] ?? to, to));
+      before = around;
+    }
+    const pictures = [...document.querySelectorAll("img[alt]")].filter((picture) => isOnPage(picture));
+    return said.trim() || pictures.map(({alt}) => alt).join(" ");
+  };
+
   const selection = () => {
     const range = selected();
     if (!range) return null;
@@ -710,6 +725,7 @@
     next: () => turn("next", page + 1),
     prev: () => turn("prev", page - 1),
     text: () => flat().text,
+    spoken,
     paint,
     selection,
     clearSelection: () => getSelection().removeAllRanges(),

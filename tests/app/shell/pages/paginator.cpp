@@ -227,6 +227,22 @@ TEST_F(Paginator, AMarkWithANoteShowsOnTheTextOfADrawing) {
   EXPECT_EQ(ask("qvl.text()"), "\"Sous le vent\"");
 }
 
+TEST_F(Paginator, APageIsReadOutAsItIsSeen) {
+  write(
+      "<h1>The Wood</h1><p><b>I</b>t is <ruby>dark<rt>dahk</rt></ruby>.</p><p style='display: none'>Not here.</p>"
+      "<p id='note'>Night.</p>"
+      "<p style='break-before: column'>An owl</p><p style='break-before: column'>"
+      "<img alt='A map' src='data:image/svg+xml,&lt;svg xmlns=&quot;http://www.w3.org/2000/svg&quot;/&gt;'/></p>");
+  show("chapter");
+  EXPECT_EQ(ask("qvl.spoken()"), "\"The Wood It is dark. Night.\"");
+  after("qvl.go({fragment: 'note'})");
+  EXPECT_EQ(ask("qvl.spoken()"), "\"Night.\"");
+  after("qvl.next()");
+  EXPECT_EQ(ask("qvl.spoken()"), "\"An owl\"");
+  after("qvl.next()");
+  EXPECT_EQ(ask("qvl.spoken()"), "\"A map\"");
+}
+
 TEST_F(Paginator, ADrawingWithoutItsNamespaceIsText) {
   write("<svg width='70' height='90'><text>Sous le vent</text></svg>");
   EXPECT_EQ(show("chapter")["quote"]["highlight"], Value("Sous le vent"));

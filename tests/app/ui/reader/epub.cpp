@@ -57,7 +57,11 @@ struct FakePage final : BookPage {
     }
   }
   void ask(std::string command, std::function<void(std::optional<std::string>)> answer) override {
-    asked.push_back([=, this] { answer(command == "qvl.text()" ? "\"The words of Chapter 1.\"" : selection); });
+    asked.push_back([=, this] {
+      answer(command == "qvl.text()"     ? "\"The words of Chapter 1.\""
+             : command == "qvl.spoken()" ? "\"Words of page " + std::to_string(page + 1) + "\""
+                                         : selection);
+    });
     if (!holds_answers) answerAll();
   }
   void answerAll() {
@@ -255,6 +259,16 @@ TEST_F(Epub, AfterThePagesEngineHasDiedTheLastPageComesBack) {
   page->end(true);
   settle();
   EXPECT_EQ(page->page, 2u);
+}
+
+TEST_F(Epub, PagesAreReadOutToAScreenReaderAsTheyAreTurned) {
+  computer.desktop.reads = true;
+  shown();
+  model->next();
+  settle();
+  page->post({{"type", "position"}, {"page", 1}, {"count", 4}, {"progression", 0.25}, {"again", true}});
+  settle();
+  EXPECT_EQ(computer.desktop.asked, (std::vector<std::string>{"announce Words of page 1", "announce Words of page 2"}));
 }
 
 // It would count as newer than where somebody read on elsewhere.
