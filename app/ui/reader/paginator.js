@@ -1,5 +1,5 @@
 // Lays out a chapter as pages, one column each, and speaks with the reader's window. Runs beside the document, in a
-// world of its own, and leaves its nodes as they are. Offsets count the characters of the flattened text: that of the
+// world of its own, and leaves its text as it is. Offsets count the characters of the flattened text: that of the
 // document, with one blank for each run of white space.
 (() => {
   if (window.qvl) return;
@@ -251,7 +251,7 @@
         [qvl-narrowed] :is(td, th) { white-space: normal !important; }
         [qvl-parted], [qvl-parted] > *, ${rows} { display: var(--qvl-display) !important;
           break-inside: var(--qvl-break) !important; }
-        [qvl-parted], ${rows} > * { inline-size: var(--qvl-size) !important; box-sizing: border-box !important; }
+        [qvl-parted], ${rows} > * { ${flow.extent}: var(--qvl-size) !important; box-sizing: border-box !important; }
         ${rows} { table-layout: fixed !important; inline-size: 100% !important; padding: 0 !important; }
         ${rows} + tr, [qvl-parted] > :is(thead, tbody, tfoot) + * {
           margin-block-start: calc(0px - var(--qvl-gap)) !important; }
@@ -479,6 +479,29 @@
     }
   };
 
+  // A cell beside several rows would tie them together. It stands in the first of them, above empty ones.
+  const splitCells = (table) => {
+    let section, above;  // by column: the cell that goes on there, and for how many rows
+    for (const row of table.rows ?? []) {
+      if (row.parentElement !== section) section = row.parentElement, above = [];
+      let column = 0;
+      for (const cell of [...row.cells, null]) {
+        for (let over; (over = above[column])?.left > 0; column += over.cell.colSpan) {
+          const next = over.cell.cloneNode(false);
+          next.removeAttribute("id");
+          next.style.setProperty("border-block-start", "none", "important");
+          over.cell.style.setProperty("border-block-end", "none", "important");
+          row.insertBefore(next, cell);
+          over.cell = next, --over.left;
+        }
+        if (!cell) break;
+        above[column] = {cell, left: (cell.rowSpan || Infinity) - 1};
+        column += cell.colSpan;
+        if (cell.rowSpan !== 1) cell.rowSpan = 1;
+      }
+    }
+  };
+
   // Of a table's rows that move on to the next page the engine tells wrong places, and it draws their lines through the
   // text. So of a table that fits on no page each row becomes a table of its own, with cells as wide as before.
   // It is measured in one long column, as the engine takes seconds to break thousands of rows.
@@ -493,11 +516,12 @@
     body.style.setProperty("--qvl-columns", "auto");
     const tables = [], changes = [], {depth} = margins(), across = flow.isVertical ? "width" : "height";
     const depthOf = (part) => part.getBoundingClientRect()[across];
+    all.filter((table) => depthOf(table) > depth).forEach(splitCells);
     for (const table of all) {
       const isLong = depthOf(table) > depth;
       changes.push([table, "--qvl-break", isLong ? "auto" : "avoid"]);
       const rows = [...table.rows ?? []], cells = rows.flatMap((row) => [...row.cells]), look = getComputedStyle(table);
-      if (!isLong || !cells.length || cells.some(({rowSpan}) => rowSpan !== 1)) continue;
+      if (!isLong || !cells.length) continue;
       tables.push(table);
       const line = getComputedStyle(cells.at(-1)).borderBlockEndWidth, space = look.borderSpacing.split(" ").at(-1);
       const isCollapsed = look.borderCollapse === "collapse";

@@ -149,6 +149,18 @@ TEST_F(WholeLines, OfTablesWithManyColumns) {
   }
 }
 
+TEST_F(WholeLines, OfTablesWithCellsBesideSeveralRows) {
+  std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body><table>";
+  for (int i = 0; i < 60; ++i) {
+    text += i % 5 ? "<tr><td>" : "<tr><td rowspan='5'>Part</td><td>";
+    for (int sentences = 10 + i % 7; sentences >= 0; --sentences) text += "The sea was calm and the ship went on. ";
+    text += "</td></tr>";
+  }
+  book->files["chapter"] = {text + "</table><p>Last</p></body></html>", "application/xhtml+xml"};
+  EXPECT_EQ(faults("chapter"), "[]");
+  EXPECT_EQ(ask("new Set([...document.querySelectorAll('td:last-child')].map((cell) => cell.offsetWidth)).size"), "1");
+}
+
 TEST_F(WholeLines, OfHeadingsWithAnchorsBehindThem) {
   std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body>";
   for (int i = 1; i <= 60; ++i) {
