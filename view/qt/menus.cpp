@@ -1,9 +1,13 @@
 #include "view/qt/menus.h"
 
+#include <QCoreApplication>
+#include <QMouseEvent>
 #include <QPainter>
+#include <QPointer>
 #include <QProxyStyle>
 #include <QRegularExpression>
 #include <QStyleOptionMenuItem>
+#include <QWheelEvent>
 
 #include "view/qt/painter.h"
 #include "view/qt/text.h"
@@ -18,6 +22,7 @@ struct ItemLook {
   bool destructive = false;
   QColor tint{};  // of the symbol, if it has one
 };
+static int airOf(const QWidget* menu) { return menu && menu->property(for_finger).toBool() ? 22 : 10; }
 static constexpr char look_of_item[] = "look", theme_of_menu[] = "theme";
 
 class MenuStyle final : public QProxyStyle {
@@ -64,8 +69,7 @@ class MenuStyle final : public QProxyStyle {
     if (!parts.shortcut.isEmpty()) width += small.horizontalAdvance(parts.shortcut) + 24;
     width += 2 * side + gap + icon_side + 12;
     if (item->menuHasCheckableItems) width += mark_side;
-    const int air = widget && widget->property(for_finger).toBool() ? 22 : 10;
-    return {std::min(width, 480), metrics.height() + air + (parts.second.isEmpty() ? 0 : small.height())};
+    return {std::min(width, 480), metrics.height() + airOf(widget) + (parts.second.isEmpty() ? 0 : small.height())};
   }
 
   void drawControl(ControlElement element, const QStyleOption* option, QPainter* p,
@@ -147,9 +151,63 @@ class MenuStyle final : public QProxyStyle {
   }
 };
 
+// A finger chooses where it lifts unmoved, and scrolls a menu that is longer than the screen. As a mouse, it would
+// choose what it reaches.
+class FingerOnMenus final : public QObject {
+ public:
+  bool eventFilter(QObject* object, QEvent* e) override {
+    if (std::exchange(passes_, false)) return false;
+    const QEvent::Type type = e->type();
+    const bool presses = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
+    if (!presses && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease) return false;
+    const auto& mouse = *static_cast<QMouseEvent*>(e);
+    if (presses) pressed_ = nullptr;
+    // A submenu is told of a finger that lies on the menu behind it.
+    QMenu& menu = pressed_ ? *pressed_ : *static_cast<QMenu*>(object);
+    const QPointF at = menu.mapFromGlobal(mouse.globalPosition());
+    const bool is_finger =
+        menu.property(for_finger).toBool() || mouse.device()->type() == QInputDevice::DeviceType::TouchScreen;
+    if (!pressed_ && (!is_finger || !menu.rect().contains(at.toPoint()))) return false;
+    if (presses) {
+      pressed_ = &menu;
+      began_ = reached_ = at.y(), moves_ = false;
+      QAction* const item = menu.actionAt(at.toPoint());
+      const bool is_whole = menu.height() >= menu.sizeHint().height();  // else this moves the item to its middle
+      if (is_whole && item && item->isEnabled() && !item->isSeparator() && !item->menu()) menu.setActiveAction(item);
+    } else if (!pressed_) {
+      return type == QEvent::MouseMove;  // which would light up an item
+    } else if (type == QEvent::MouseMove) {
+      if (!moves_ && std::abs(at.y() - began_) > 8) moves_ = true, menu.setActiveAction(nullptr);
+      const double row = menu.fontMetrics().height() + airOf(&menu);
+      for (double way; moves_ && std::abs(way = at.y() - reached_) >= row;) {
+        const int turn = way > 0 ? 1 : -1;  // of a wheel, by one row
+        QWheelEvent wheel(at, mouse.globalPosition(), {}, {0, turn * 120}, {}, {}, Qt::NoScrollPhase, false);
+        QCoreApplication::sendEvent(&menu, &wheel);
+        reached_ += turn * row;
+      }
+    } else {
+      pressed_ = nullptr;
+      if (moves_) return true;
+      for (const QEvent::Type step : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+        QMouseEvent tap(step, at, mouse.globalPosition(), Qt::LeftButton, Qt::LeftButton, {});
+        passes_ = true;
+        QCoreApplication::sendEvent(&menu, &tap);
+      }
+    }
+    return true;
+  }
+
+ private:
+  QPointer<QMenu> pressed_;
+  double began_ = 0, reached_ = 0;
+  bool moves_ = false, passes_ = false;  // passes: the next event is our own
+};
+
 void styleMenu(QMenu& menu, double scale) {
   static MenuStyle* const style = new MenuStyle;  // menus may outlive static objects
+  static FingerOnMenus* const finger = new FingerOnMenus;
   menu.setStyle(style);
+  menu.installEventFilter(finger);
   menu.setProperty(theme_of_menu, QVariant::fromValue(theme()));
   Font font = sansFont(Body);
   font.size *= scale;

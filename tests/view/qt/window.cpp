@@ -606,6 +606,42 @@ TEST(Window, AnOpenMenuThatGetsMoreKeepsItsPlace) {
   EXPECT_EQ(chosen, 1);
 }
 
+TEST(Window, AFingerScrollsALongMenuAndChoosesWhereItLiftsUnmoved) {
+  std::vector<std::string> chosen;
+  const auto item = [&](int i) {
+    return Button("Shelf " + std::to_string(i), [&chosen, i] { chosen.push_back(std::to_string(i)); });
+  };
+  std::vector<View> items;
+  for (int i = 0; i < 60; ++i) items.push_back(item(i));
+  Window window(Menu("More", {Menu("Below", {item(99)}), Group(items)}).environment(touchMode, true), {400, 300});
+  window.show();
+  settle();
+  click(window.widget(), window.widget()->rect().center() + QPoint(-8, 0));
+  QMenu* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+  ASSERT_TRUE(menu);
+  const auto finger = [&](QPoint at, int way) {  // Qt tells an open menu of it as of a mouse
+    for (const auto& [type, y] :
+         {std::pair(QEvent::MouseButtonPress, 0), {QEvent::MouseMove, way}, {QEvent::MouseButtonRelease, way}}) {
+      QWidget* const open = QApplication::activePopupWidget();
+      const QPoint there = menu->mapToGlobal(at + QPoint(0, y));
+      QMouseEvent event(type, open->mapFromGlobal(there), there, Qt::LeftButton, Qt::LeftButton, {});
+      QCoreApplication::sendEvent(open, &event);
+    }
+    settle();
+  };
+  const auto place = [&](int i) { return menu->actionGeometry(menu->actions()[i]).center(); };
+  const int before = place(8).y();
+  finger(place(8), -150);
+  EXPECT_TRUE(chosen.empty());
+  EXPECT_LT(place(8).y(), before - 50);
+  finger(place(8), 300);
+  finger(place(0), 0);
+  for (int i = 0; i < 300 && QApplication::activePopupWidget() == menu; ++i, QThread::msleep(10)) settle();
+  ASSERT_NE(QApplication::activePopupWidget(), menu);  // but the one below it
+  finger(place(3), 0);
+  EXPECT_EQ(chosen, (std::vector<std::string>{"2"}));
+}
+
 // Most texts come from elsewhere: a picture that a tooltip named would be read from anywhere.
 TEST(Window, WhatQtShowsIsPlainText) {
   const std::string foreign = "<img src=\"file:///dev/zero\"> &lt; Tom &Jerry [*]";
