@@ -427,17 +427,18 @@
   };
 
   // What hides its overflow ends below its floats, as a row of two languages that stand beside each other.
-  const holdsFloats = (element) => {
-    const {display, overflow} = getComputedStyle(element);
-    return overflow !== "visible" && /^(block|list-item)$/.test(display) &&
-        [...element.querySelectorAll("*")].some((inner) => getComputedStyle(inner).float !== "none");
+  const holderOf = (float) => {
+    let around = float.parentElement;
+    while (around !== body && getComputedStyle(around).overflow === "visible") around = around.parentElement;
+    return around !== body && /^(block|list-item)$/.test(getComputedStyle(around).display) ? [around] : [];
   };
 
   // A picture must leave room for the margins around it, or it moves on and leaves an empty page. The indent of a
   // paragraph would push it past the edge.
   const tame = () => {
     const elements = hasTraps ? [...body?.getElementsByTagNameNS(body.namespaceURI, "*") ?? []] : [], page = margins();
-    const changes = elements.flatMap((element) => tamed(element, page)), holders = elements.filter(holdsFloats);
+    const changes = elements.flatMap((element) => tamed(element, page));
+    const holders = elements.filter((element) => getComputedStyle(element).float !== "none").flatMap(holderOf);
     const rem = 16 * options.scale;
     for (const picture of body?.querySelectorAll("img, svg, video") ?? []) {
       let around = rem / 2;  // below the line that it stands on
