@@ -87,7 +87,9 @@ std::vector<model::BookSummary> Cache::deleted_books() const {
 
 std::size_t Cache::count_books() const {
   auto database = lists_.lock();
-  core::Statement row = database->query("SELECT count(*) FROM books WHERE deleted = 0");
+  // Both are read from the smallest index, not from all that it takes to find those that are there.
+  core::Statement row = database->query(
+      "SELECT (SELECT count(*) FROM books) - (SELECT count(*) FROM books INDEXED BY books_gone WHERE deleted <> 0)");
   row.next();
   return static_cast<std::size_t>(row.integer(0));
 }

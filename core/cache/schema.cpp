@@ -166,6 +166,7 @@ CREATE INDEX IF NOT EXISTS highlights_fts_by_id ON highlights_fts_content(c0);
 CREATE INDEX IF NOT EXISTS books_title ON books(deleted, sort_title, id);
 CREATE INDEX IF NOT EXISTS books_added ON books(deleted, created_hlc, id);
 CREATE INDEX IF NOT EXISTS books_gone ON books(id) WHERE deleted <> 0;
+CREATE INDEX IF NOT EXISTS books_status ON books(status_fold);
 CREATE INDEX IF NOT EXISTS books_work ON books(json_extract(doc, '$.work_id')) WHERE json_valid(doc);
 CREATE INDEX IF NOT EXISTS books_series ON books(series_fold, id) WHERE series_fold IS NOT NULL;
 CREATE INDEX IF NOT EXISTS books_series_not_ascii ON books(series_fold, id)
