@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/ui/social/posts.h"
 #include "core/interface/social.h"
 #include "core/model/social/rating.h"
 
@@ -50,6 +51,7 @@ ReadDay RateReadModel::readDay() const {
 
 void RateReadModel::setShelf(Shelf to) {
   if (isSaving() || shelf() == to) return;
+  hold();
   waiting_shelf_ = to;
   only_adds_ = false;
   shelf_.changing()();
@@ -73,7 +75,12 @@ void RateReadModel::send(Shelf to) {
   library.wishes.want(shelfKey(workID), to, {std::string(phrase(OptimisticAction::shelve)), send, ended});
 }
 
+void RateReadModel::hold() {
+  if (!isWaiting()) library.get<Posts>().hold({std::shared_ptr<void>(), this});
+}
+
 void RateReadModel::rate(Rating rating) {
+  hold();
   if (!rating.day && isRating()) rating.day = wanted_->day;
   wanted_ = std::move(rating);
   is_waiting_ = true;
@@ -98,6 +105,7 @@ void RateReadModel::take(const core::Result<std::optional<model::WorkShelf>>& an
     else
       wanted_ = std::nullopt, fail(OptimisticAction::rate, answer.error(), [this, rating] { rate(rating); });
   }
+  if (!isWaiting()) library.get<Posts>().drop(this);
   library.get<RateRead>().goOn();
 }
 

@@ -44,6 +44,7 @@ class RateReadModel {
 
  private:
   bool isRating() const;
+  void hold();  // who leaves before it is a wish waits for it, or is asked
   std::optional<model::WorkShelf> stands() const;
   void said(std::optional<model::WorkShelf>);
   void take(const core::Result<std::optional<model::WorkShelf>>&);

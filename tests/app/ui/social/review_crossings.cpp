@@ -3,6 +3,7 @@
 #include "app/ui/library/app_model.h"
 #include "app/ui/library/leave_question.h"
 #include "app/ui/social/composer.h"
+#include "app/ui/social/posts.h"
 #include "app/ui/social/profile_form.h"
 #include "app/ui/social/report.h"
 #include "tests/app/late.h"
@@ -169,6 +170,20 @@ TEST_F(ReviewCrossings, ASignOutWaitsForARatingThatWaitsForTheShelf) {
   std::optional<HalfStars> then;
   library.send([&] { then = atService(); });
   answerAll();
+  EXPECT_EQ(then, std::optional(HalfStars(7)));
+}
+
+TEST_F(ReviewCrossings, WhoLeavesIsAskedAboutARatingThatWaitsForTheShelf) {
+  own.setShelf(model::Shelf::reading);
+  own.rate({7});
+  std::optional<HalfStars> then;
+  library.save([&](bool may_leave) { then = may_leave ? atService() : std::nullopt; });
+  EXPECT_FALSE(library.get<LeaveQuestion>().message.peek());
+  computer.wait(Posts::patience);
+  EXPECT_TRUE(library.get<LeaveQuestion>().message.peek());
+  EXPECT_FALSE(then);
+  answerAll();
+  EXPECT_FALSE(library.get<LeaveQuestion>().message.peek());
   EXPECT_EQ(then, std::optional(HalfStars(7)));
 }
 
