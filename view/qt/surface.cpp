@@ -267,6 +267,9 @@ static unsigned modifiersOf(Qt::KeyboardModifiers m) {
   return held;
 }
 
+// How far apart the two of a double click may be. A finger comes down only near where it was.
+static double doubleClickReach(bool finger) { return finger ? 20 : 5; }
+
 // The second click of a double one is not meant for what has come up there, or lay behind the sheet that the first one
 // has closed.
 bool SurfaceWidget::isMeant(QPointF at) const {
@@ -275,7 +278,7 @@ bool SurfaceWidget::isMeant(QPointF at) const {
     QPointF at;
     QElapsedTimer since;
   } last;
-  const bool again = last.since.isValid() && (at - last.at).manhattanLength() < 5 &&
+  const bool again = last.since.isValid() && (at - last.at).manhattanLength() < doubleClickReach(finger_ >= 0) &&
                      last.since.elapsed() < QGuiApplication::styleHints()->mouseDoubleClickInterval();
   if (!again) last.on = this;
   last.at = at;
@@ -287,6 +290,7 @@ void SurfaceWidget::pointer(PointerEvent::Kind kind, QMouseEvent* e) {
   if (!tree_) return;
   if (e->button() == Qt::BackButton && kind == PointerEvent::press) tree_->input().key({"Left", Alt});
   if (e->button() > Qt::MiddleButton) return;  // further ones click on nothing
+  if (kind == PointerEvent::press) finger_ = -1;
   if (kind == PointerEvent::press && !isMeant(e->globalPosition())) return;
   const uint8_t button = e->button() == Qt::RightButton ? 2 : e->button() == Qt::MiddleButton ? 3 : 1;
   tree_->input().pointer(counted(kind, pointOf(e->position()), button, e->modifiers()));
@@ -301,6 +305,7 @@ bool SurfaceWidget::touch(const QTouchEvent& e) {
   if (e.type() == QEvent::TouchBegin) {
     if (childAt(at.toPoint()) || !rect().contains(at.toPoint())) return false;
     finger_ = first.id();
+    if (!isMeant(first.globalPosition())) return true;
   }
   if (first.id() != finger_) return true;
   const bool lifts = first.state() == QEventPoint::Released;
@@ -321,7 +326,7 @@ bool SurfaceWidget::touch(const QTouchEvent& e) {
 PointerEvent SurfaceWidget::counted(PointerEvent::Kind kind, Point at, uint8_t button, Qt::KeyboardModifiers held) {
   if (kind == PointerEvent::press) {
     const bool again = now() - last_click_ < QGuiApplication::styleHints()->mouseDoubleClickInterval() / 1000.0 &&
-                       std::hypot(at.x - last_place_.x, at.y - last_place_.y) < 5;
+                       std::hypot(at.x - last_place_.x, at.y - last_place_.y) < doubleClickReach(finger_ >= 0);
     clicks_ = again ? clicks_ + 1 : 1;
     last_click_ = now(), last_place_ = at;
   }

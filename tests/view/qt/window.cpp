@@ -357,6 +357,47 @@ TEST(Window, ADoubleClickThatClosesASheetPressesNothingBehindIt) {
   QApplication::setDoubleClickInterval(pause);
 }
 
+TEST(Window, TheSecondOfTwoQuickTapsPressesNothingThatTheFirstHasBroughtUp) {
+  Prop<bool> shown{true};
+  Prop<int> step{0};
+  int behind = 0;
+  const auto steps = [&] {
+    return Button(Text(*step ? "Finish" : "Continue").frame(390, 400), [&] { *step ? shown = false : step = 1; });
+  };
+  Window window(
+      Button(Text("Behind").frame(390, 600), [&] { ++behind; }).sheet(shown.bind(), steps).environment(touchMode, true),
+      {390, 600});
+  window.show();
+  settle();
+  const QPointingDevice screen("screen", 1, QInputDevice::DeviceType::TouchScreen, QPointingDevice::PointerType::Finger,
+                               QInputDevice::Capability::Position, 10, 0);
+  const auto tap = [&](QPointF at) {
+    QWidget* const to = *shown ? sheetOf(window) : window.widget();
+    const QPointF global = window.widget()->mapToGlobal(at);
+    for (const bool lifts : {false, true}) {
+      const auto state = lifts ? QEventPoint::Released : QEventPoint::Pressed;
+      QTouchEvent event(lifts ? QEvent::TouchEnd : QEvent::TouchBegin, &screen, Qt::NoModifier,
+                        {QEventPoint(7, state, at, global)});
+      QCoreApplication::sendEvent(to, &event);
+    }
+    settle();
+  };
+  const int pause = QApplication::doubleClickInterval();
+  const auto twice = [&](QPointF at) {
+    QApplication::setDoubleClickInterval(0);
+    tap(at);
+    QApplication::setDoubleClickInterval(60000);
+    tap(at + QPointF(7, -6));
+  };
+  twice({200, 500});
+  EXPECT_EQ(std::pair(*step, *shown), std::pair(1, true));
+  twice({200, 400});
+  EXPECT_EQ(std::pair(*shown, behind), std::pair(false, 0));
+  tap({200, 300});
+  EXPECT_EQ(behind, 1);
+  QApplication::setDoubleClickInterval(pause);
+}
+
 TEST(Window, AFingerPullsASheetClosed) {
   Prop<bool> shown{true};
   Prop<std::string> to;
