@@ -158,11 +158,12 @@
 
   const isOnPage = (element, at = page) => [...element.getClientRects()].some((box) => pageAt(box) === at);
 
-  const isSeen = (element) => {
-    const {borderStyle, backgroundColor, backgroundImage} = getComputedStyle(element);
-    return element.matches("img, svg, video, audio, object, iframe") || borderStyle !== "none" ||
-        backgroundColor !== "rgba(0, 0, 0, 0)" || backgroundImage !== "none";
+  const hasGround = (element) => {
+    const {backgroundColor, backgroundImage} = getComputedStyle(element);
+    return backgroundColor !== "rgba(0, 0, 0, 0)" || backgroundImage !== "none";
   };
+  const isSeen = (element) => element.matches("img, svg, video, audio, object, iframe") ||
+      getComputedStyle(element).borderStyle !== "none" || hasGround(element);
   const hasText = (node, page) => {  // a float's text may stand behind what follows it
     const range = document.createRange();
     range.selectNodeContents(node);
@@ -279,9 +280,8 @@
     return box?.width ? {w: box.width, h: box.height} : {w: length(picture.width), h: length(picture.height)};
   };
   const paperOf = (...elements) => {
-    const own = elements.map((element) => getComputedStyle(element)).find(
-        ({backgroundColor, backgroundImage}) => backgroundColor !== "rgba(0, 0, 0, 0)" || backgroundImage !== "none");
-    return own?.background.replace("rgba(0, 0, 0, 0)", "#fff") ?? "#fff";
+    const own = elements.find(hasGround);
+    return own ? getComputedStyle(own).background.replace("rgba(0, 0, 0, 0)", "#fff") : "#fff";
   };
   const isHidden = (element) => element && element !== body && element !== root &&
       (getComputedStyle(element).display === "none" || isHidden(element.parentElement));
@@ -396,6 +396,8 @@
       for (const name of [...style]) style.setProperty(name, style.getPropertyValue(name));
   };
 
+  const standsOnGround = (element) => element !== body && (hasGround(element) || standsOnGround(element.parentElement));
+
   const tamed = (element, {column, depth, side}) => {
     const look = getComputedStyle(element), [room, rooms] = flow.isVertical ? [depth, column] : [column, depth];
     const px = (name) => parseFloat(look[name]) || 0, changes = {}, far = 48;  // more than lines hang or overlap
@@ -411,7 +413,7 @@
       if (isLaidOver && Math.min(px("left"), px("top")) < -999) changes.display = "none";
       else if (isLaidOver || isMoved) changes.position = "static";
       // White letters that lay on a picture stand on the page now.
-      if (isLaidOver && look.backgroundColor === "rgba(0, 0, 0, 0)") changes.color = "inherit";
+      if (isLaidOver && !standsOnGround(element)) changes.color = "inherit";
     }
     if (look.overflow !== "visible" && !isSmall && !isPicture)
       Object.assign(changes, {overflow: "visible", "block-size": "auto", "max-block-size": "none"});
@@ -421,9 +423,11 @@
     const isTooLarge = box.width > room + 1 || box.height > rooms + 1 || element.scrollWidth > element.clientWidth + 1;
     if (isPiece && isTooLarge && !isPicture)
       Object.assign(changes, {display: "block", "writing-mode": flow.mode});
+    // What is around it was made for what stood there without it, unless it is a ground for just these words.
     const around = changes.position && element.parentElement !== body ? element.parentElement : null;
+    const isTooSmall = around && (!hasGround(around) || around.querySelector("img, svg"));
     return [...Object.entries(changes).map((change) => [element, ...change]),
-            ...around ? [[around, "block-size", "auto"]] : []];  // it was made for what stood there without it
+            ...isTooSmall ? [[around, "block-size", "auto"]] : []];
   };
 
   // What hides its overflow ends below its floats, as a row of two languages that stand beside each other.

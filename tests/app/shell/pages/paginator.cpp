@@ -354,6 +354,14 @@ TEST_F(Paginator, WordsThatLayOverThePageCanBeRead) {
   EXPECT_EQ(ask("document.querySelector('aside').getClientRects().length"), "1");
 }
 
+TEST_F(Paginator, WhiteTitlesStayWhiteOnADarkBanner) {
+  const char* const look = "div { height: 99px; background: #000 } h1 { position: absolute; color: #fff }";
+  book->files["chapter"] = {Author::document("<div><span><h1>One</h1></span></div>", look), "application/xhtml+xml"};
+  show("chapter");
+  EXPECT_EQ(ask("getComputedStyle(document.querySelector('h1')).color"), "\"rgb(255, 255, 255)\"");
+  EXPECT_EQ(ask("document.querySelector('div').offsetHeight"), "99");
+}
+
 TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
   const std::pair<std::string, int> cases[] = {
       {"<p class='new'>&#160;</p><p class='new'> </p>", 1},     {"<div style='block-size: 3000px'></div>", 1},
