@@ -63,6 +63,34 @@ static void select(QWidget* widget, TextRange range) {
   edit->setTextCursor(cursor);
 }
 
+// --- Input methods
+
+// What is being composed is not in the field's text yet.
+static struct {
+  QPointer<QWidget> field;
+  QString text, ended;  // `ended` has just gone into a field as it was
+} composing;
+
+// Before a button is clicked, which leaves the focus in the field and may read its text.
+static void endComposing() {
+  if (composing.text.isEmpty() || !composing.field) return;
+  QInputMethodEvent end;
+  end.setCommitString(composing.text);
+  QCoreApplication::sendEvent(composing.field, &end);
+  QGuiApplication::inputMethod()->reset();
+}
+
+// Some input methods send what a click has ended once more, to whatever has the focus by then.
+static bool comesAgain(QWidget* field, const QInputMethodEvent& e) {
+  const QString& text = e.commitString();
+  const QString before = std::exchange(composing.text, e.preeditString());
+  composing.field = field;
+  if (text.isEmpty() && composing.text.isEmpty()) return false;
+  const bool again = !text.isEmpty() && text == composing.ended;
+  composing.ended = text == before && !again ? text : QString();
+  return again;
+}
+
 // --- What lies above
 
 class Cover final : public QWidget {
@@ -149,6 +177,7 @@ static const FieldAttribute& fieldOf(const Element& e) { return *e.find<FieldAtt
 
 Natives::Natives(SurfaceWidget& surface) : surface_(surface) {
   watchTheme(this, [this] { restyle(); });
+  surface_.installEventFilter(this);
 }
 
 Natives::~Natives() {
@@ -567,6 +596,7 @@ bool Natives::touched(Native& n, const QMouseEvent& mouse) {
 }
 
 bool Natives::eventFilter(QObject* object, QEvent* event) {
+  if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin) endComposing();
   Native* n = find(object);
   if (!n || !n->element || !surface_.tree()) return false;
   Input& input = surface_.tree()->input();
@@ -584,6 +614,7 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
       input.fieldFocused(*n->element, false);
       if (field && !n->element->hasGone()) describe(*n);  // its whole tree may be ending
       return false;
+    case QEvent::InputMethod: return field && comesAgain(n->widget, *static_cast<QInputMethodEvent*>(event));
     case QEvent::ContextMenu: {
       if (!field) return false;
       const auto& wish = *static_cast<QContextMenuEvent*>(event);

@@ -364,3 +364,31 @@ TEST(Fields, AFrameLeavesTheMouseToTheText) {
     EXPECT_EQ(window.widget()->childAt(line->geometry().center()), line);
   }
 }
+
+TEST(Fields, AClickEndsOnceWhatAnInputMethodComposes) {
+  Prop<std::string> name, note;
+  std::string saved;
+  const View save = Button(Text("Save").frame(400, 100), [&] { saved = *name; });
+  Window window(VStack({save, Field(name.bind()), Field(note.bind(), {.from = 2, .to = 4})}).fill(Top), {400, 300});
+  window.show();
+  settle();
+  const auto compose = [](const QString& text, const QString& ended = {}) {
+    QInputMethodEvent event(text, {});
+    event.setCommitString(ended);
+    QCoreApplication::sendEvent(QApplication::focusWidget(), &event);
+  };
+  window.widget()->findChild<QLineEdit*>()->setFocus();
+  compose("김"), compose("", "김"), compose("훈");
+  EXPECT_EQ(*name, "김");
+  const QPointF at(200, 50);
+  for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+    QMouseEvent event(type, at, window.widget()->mapToGlobal(at), Qt::LeftButton, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(window.widget(), &event);
+  }
+  EXPECT_EQ(saved, "김훈");
+  window.widget()->findChild<QPlainTextEdit*>()->setFocus();
+  compose(""), compose("", "훈");  // from IBus, which heard of the click later
+  EXPECT_EQ(*note, "");
+  for (int i = 0; i < 2; ++i) compose("훈"), compose("", "훈");
+  EXPECT_EQ(*note, "훈훈");
+}
