@@ -145,7 +145,7 @@ void Finger::beginDrag(Point to) {
 
 void Finger::lift(const PointerEvent& event) {
   Input& input = tree_.input();
-  const bool selected = input.held_ && input.held_->selecting;
+  const bool selected = input.held_ && input.held_->selecting, drew = input.held_ && input.held_->captured;
   if (phase_ == Phase::resting && only_stops_) {
     closeRow();
   } else if (phase_ == Phase::resting) {
@@ -158,7 +158,7 @@ void Finger::lift(const PointerEvent& event) {
   } else if (phase_ == Phase::as_mouse) {
     input.released(event);
     // There was no menu when the finger rested: one that is there now is about what it has drawn over.
-    if (selected || (dragged_ && !sideways_ && !reorders_)) input.contextMenu(first_.at);
+    if (selected || ((dragged_ || drew) && !sideways_ && !reorders_)) input.contextMenu(first_.at);
   } else if (phase_ == Phase::swiping && row_) {
     const auto node = row_->node;  // lasts as long as its handler runs
     Tree::run(*row_, node->find<SwipeAttribute>()->lift, row_->place.w);

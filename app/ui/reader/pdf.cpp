@@ -87,13 +87,14 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
         model_->editHighlight(mark->mark.highlight_id);
       else
         pressed_ = at;
+      if (pressed_) selected = restedOn(at);
       return true;
     }
     if (!pressed_) return false;
     if (event.kind == PointerEvent::move) {
       const double least = 3;  // a click moves a little, too
       if (selected.peek() != TextSpan() || std::abs(at.x - pressed_->x) + std::abs(at.y - pressed_->y) > least)
-        selected = text.peek()->between(*pressed_, at);
+        selected = joined(restedOn(*pressed_), text.peek()->between(*pressed_, at));
     } else if (event.kind == PointerEvent::release) {
       pressed_.reset();
       if (const auto* link = selected.peek() == TextSpan() ? linkAt(at) : nullptr) follow(*link);
@@ -133,6 +134,13 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   std::string selectedText() const { return text.peek()->part(selected.peek()); }
 
  private:
+  // A finger that rests takes the word, and more by moving, as in an EPUB.
+  TextSpan restedOn(Point at) const { return *touchMode ? text.peek()->wordAt(at) : TextSpan(); }
+  static TextSpan joined(const TextSpan& a, const TextSpan& b) {
+    if (a == TextSpan() || b == TextSpan()) return a == TextSpan() ? b : a;
+    return {std::min(a.start, b.start), std::max(a.end, b.end)};
+  }
+
   bool tapped(Point at) {
     if (const auto* mark = markAt(at))
       model_->editHighlight(mark->mark.highlight_id);

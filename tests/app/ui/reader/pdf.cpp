@@ -138,6 +138,24 @@ TEST_F(PdfScreen, AThumbTurnsPagesAndBringsTheControlsBack) {
   EXPECT_EQ(tap(at(190, 15)), 1u) << "the mouse selects text";
 }
 
+TEST_F(PdfScreen, AFingerThatRestsTakesAWordAndMoreByMoving) {
+  pages->paper = {200, 30};
+  Probe& window = show().with(touchMode, true);
+  window.longPress("Page 1").menu().press("Copy");
+  EXPECT_EQ(computer.desktop.clipboard(), "road");
+
+  const Rect paper = window.place("Page 1");
+  const Point middle{paper.x + paper.w / 2, paper.y + paper.h / 2};
+  window.click(middle);  // to select anew
+  Input& input = window.tree().input();
+  input.touch({.kind = PointerEvent::press, .at = middle});
+  window.wait(std::chrono::seconds(1));
+  for (const auto kind : {PointerEvent::move, PointerEvent::release})
+    input.touch({.kind = kind, .at = {middle.x - paper.w / 5, middle.y}});
+  window.menu().press("Copy");
+  EXPECT_EQ(computer.desktop.clipboard(), "alt road");
+}
+
 TEST_F(PdfScreen, SelectedTextIsHighlightedAndAClickEditsIt) {
   Probe& window = show();
   drag(at(50, 15), at(90, 15));
