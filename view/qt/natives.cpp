@@ -72,12 +72,13 @@ static struct {
 } composing;
 
 // Before a button is clicked, which leaves the focus in the field and may read its text.
-static void endComposing() {
+static void endComposing(Tree* clicked) {
   if (composing.text.isEmpty() || !composing.field) return;
   QInputMethodEvent end;
   end.setCommitString(composing.text);
   QCoreApplication::sendEvent(composing.field, &end);
   QGuiApplication::inputMethod()->reset();
+  if (clicked) clicked->turn();  // the button may have waited for the first letter
 }
 
 // Some input methods send what a click has ended once more, to whatever has the focus by then.
@@ -224,6 +225,15 @@ struct Lines final : QPlainTextEdit {
     auto* const text = new QTextDocument(this);
     text->setDocumentLayout(new EvenLines(text));
     setDocument(text);
+  }
+
+ protected:
+  void inputMethodEvent(QInputMethodEvent* e) override {  // Qt shows the line on which the composed text begins
+    QPlainTextEdit::inputMethodEvent(e);
+    const QRect cursor = cursorRect();
+    const double below = cursor.bottom() - viewport()->height();
+    if (below > 0)
+      verticalScrollBar()->setValue(verticalScrollBar()->value() + int(std::ceil(below / cursor.height())));
   }
 };
 
@@ -596,7 +606,7 @@ bool Natives::touched(Native& n, const QMouseEvent& mouse) {
 }
 
 bool Natives::eventFilter(QObject* object, QEvent* event) {
-  if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin) endComposing();
+  if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin) endComposing(surface_.tree());
   Native* n = find(object);
   if (!n || !n->element || !surface_.tree()) return false;
   Input& input = surface_.tree()->input();

@@ -368,7 +368,8 @@ TEST(Fields, AFrameLeavesTheMouseToTheText) {
 TEST(Fields, AClickEndsOnceWhatAnInputMethodComposes) {
   Prop<std::string> name, note;
   std::string saved;
-  const View save = Button(Text("Save").frame(400, 100), [&] { saved = *name; });
+  const View save =
+      Later{[&] { return Button(Text("Save").frame(400, 100), [&] { saved = *name; }).disabled(name->empty()); }};
   Window window(VStack({save, Field(name.bind()), Field(note.bind(), {.from = 2, .to = 4})}).fill(Top), {400, 300});
   window.show();
   settle();
@@ -378,17 +379,33 @@ TEST(Fields, AClickEndsOnceWhatAnInputMethodComposes) {
     QCoreApplication::sendEvent(QApplication::focusWidget(), &event);
   };
   window.widget()->findChild<QLineEdit*>()->setFocus();
-  compose("김"), compose("", "김"), compose("훈");
-  EXPECT_EQ(*name, "김");
+  compose("김"), compose("훈");
+  EXPECT_EQ(*name, "");
   const QPointF at(200, 50);
   for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
     QMouseEvent event(type, at, window.widget()->mapToGlobal(at), Qt::LeftButton, Qt::LeftButton, {});
     QCoreApplication::sendEvent(window.widget(), &event);
   }
-  EXPECT_EQ(saved, "김훈");
+  EXPECT_EQ(saved, "훈");
   window.widget()->findChild<QPlainTextEdit*>()->setFocus();
   compose(""), compose("", "훈");  // from IBus, which heard of the click later
   EXPECT_EQ(*note, "");
   for (int i = 0; i < 2; ++i) compose("훈"), compose("", "훈");
   EXPECT_EQ(*note, "훈훈");
+}
+
+TEST(Fields, WhatAnInputMethodComposesIsInSight) {
+  Prop<std::string> note;
+  Window window(Field(note.bind(), {.from = 2, .to = 4}), {200, 300});
+  window.show();
+  settle();
+  auto* const edit = window.widget()->findChild<QPlainTextEdit*>();
+  edit->setFocus();
+  QString text;
+  for (int i = 0; i < 60; ++i) {
+    text += "あ";
+    QInputMethodEvent event(text, {{QInputMethodEvent::Cursor, int(text.size()), 1, {}}});
+    QCoreApplication::sendEvent(edit, &event);
+    ASSERT_LE(edit->cursorRect().bottom(), edit->viewport()->height()) << i;
+  }
 }
