@@ -210,6 +210,12 @@ Tour& Tour::wait_for(const std::string& name) {
   return *this;
 }
 
+Tour& Tour::wait_for_text(const std::string& name) {
+  until("the text of \"" + name + '"',
+        [&] { return see(name, [](const Spoken& s) { return !s.value.empty(); }).has_value(); });
+  return *this;
+}
+
 Tour& Tour::wait_until_gone(const std::string& name) {
   until("the end of \"" + name + '"', [&] { return !see(name); });
   return *this;

@@ -36,6 +36,7 @@ class Tour {
   bool is_phone() const { return pictures_.filename().string().starts_with("phone"); }
 
   Tour& wait_for(const std::string& name);
+  Tour& wait_for_text(const std::string& name);  // of a page whose letters come after its picture
   Tour& wait_until_gone(const std::string& name);
   Tour& rest();   // until nothing in sight is loading
   Tour& go_on();  // until nothing in sight has failed either; presses "Try Again" where that is offered

@@ -55,7 +55,7 @@ const tour::Stops stops([](tour::Tour& tour) {
       .press("A Walk by the Sea")
       .press("read-book")
       .window("A Walk by the Sea");
-  tour.wait_for("Page 1 of 3");
+  tour.wait_for_text("Page 1");
   finger("A Walk by the Sea", {120, 280}, long_press, {240, 340});
   tour.picture("pdf").key("Escape").long_press("Page 1", "Add Note…").press("Done").wait_until_gone("Done");
 });

@@ -12,7 +12,7 @@ const tour::Stops stops([](tour::Tour& tour) {
       .act("A Walk by the Sea", "Open Book")
       .press("read-book")
       .window("A Walk by the Sea")
-      .wait_for("Page 1 of 3");
+      .wait_for_text("Page 1");
   tour.drag(0.3, 0.3, 0.6, 0.36)
       .context_menu("Page 1", "Add Note…")
       .press("Done")
