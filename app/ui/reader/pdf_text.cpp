@@ -64,7 +64,7 @@ std::optional<bool> PageText::continues(const PdfLetter& next) const {
   const auto joins = [&](bool isVertical) {
     const Range wide = across(line.box, isVertical), own = across(next.box, isVertical);
     const double gap = -along(last.box, isVertical).shared(along(next.box, isVertical));
-    return wide.shared(own) > std::min(wide.length(), own.length()) / 2 &&
+    return wide.shared(own) > std::min(wide.length(), own.length()) / 3 &&  // commas hang below their line
            gap < 2 * std::max(wide.length(), own.length());
   };
   const bool isSecond = line.box == last.box && last.place.end == next.place.start;

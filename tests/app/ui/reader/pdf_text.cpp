@@ -68,5 +68,14 @@ TEST(PageText, LettersBelongToASelectionThatIsPastTheirMiddle) {
             (std::vector<PageText::Line>{{{20, 20, 9, 39}, true}}));
 }
 
+TEST(PageText, ACommaBelowSmallLettersEndsNoLine) {
+  PdfText page;
+  write(page, "on", {100, 10}, {10, 0}, 9);
+  page.letters.push_back({{2, 3}, {120, 17, 3, 5.5}});
+  page.text = "on, ";
+  write(page, "we", {135, 10}, {10, 0}, 9);
+  EXPECT_EQ(PageText(page).lines({0, 6}).size(), 1);
+}
+
 }  // namespace
 }  // namespace app
