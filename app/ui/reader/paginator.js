@@ -396,7 +396,12 @@
       for (const name of [...style]) style.setProperty(name, style.getPropertyValue(name));
   };
 
-  const standsOnGround = (element) => element !== body && (hasGround(element) || standsOnGround(element.parentElement));
+  const lightness = (colour) => colour.match(/[\d.]+/g).slice(0, 3).reduce((sum, part) => sum + Number(part), 0);
+  // Whether letters can be told from a ground that the book has drawn behind them.
+  const standsOut = (colour, ground) => {
+    while (ground !== body && !hasGround(ground)) ground = ground.parentElement;
+    return ground !== body && Math.abs(lightness(colour) - lightness(getComputedStyle(ground).backgroundColor)) > 255;
+  };
 
   const tamed = (element, {column, depth, side}) => {
     const look = getComputedStyle(element), [room, rooms] = flow.isVertical ? [depth, column] : [column, depth];
@@ -413,7 +418,7 @@
       if (isLaidOver && Math.min(px("left"), px("top")) < -999) changes.display = "none";
       else if (isLaidOver || isMoved) changes.position = "static";
       // White letters that lay on a picture stand on the page now.
-      if (isLaidOver && !standsOnGround(element)) changes.color = "inherit";
+      if (isLaidOver && !standsOut(look.color, element)) changes.color = "inherit";
     }
     if (look.overflow !== "visible" && !isSmall && !isPicture)
       Object.assign(changes, {overflow: "visible", "block-size": "auto", "max-block-size": "none"});

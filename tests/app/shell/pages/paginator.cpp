@@ -354,11 +354,14 @@ TEST_F(Paginator, WordsThatLayOverThePageCanBeRead) {
   EXPECT_EQ(ask("document.querySelector('aside').getClientRects().length"), "1");
 }
 
-TEST_F(Paginator, WhiteTitlesStayWhiteOnADarkBanner) {
-  const char* const look = "div { height: 99px; background: #000 } h1 { position: absolute; color: #fff }";
-  book->files["chapter"] = {Author::document("<div><span><h1>One</h1></span></div>", look), "application/xhtml+xml"};
+TEST_F(Paginator, WhiteTitlesStayWhiteOnADarkBannerOnly) {
+  const char* const look =
+      "div { height: 99px; background: #000 } .paper { background: #fff } h1 { position: absolute; color: #fff }";
+  const char* const body = "<div><span><h1>One</h1></span></div><div class='paper'><h1>On a picture</h1></div>";
+  book->files["chapter"] = {Author::document(body, look), "application/xhtml+xml"};
   show("chapter");
-  EXPECT_EQ(ask("getComputedStyle(document.querySelector('h1')).color"), "\"rgb(255, 255, 255)\"");
+  EXPECT_EQ(ask("[...document.querySelectorAll('h1')].map((title) => getComputedStyle(title).color).join()"),
+            "\"rgb(255, 255, 255),rgb(0, 0, 0)\"");
   EXPECT_EQ(ask("document.querySelector('div').offsetHeight"), "99");
 }
 
