@@ -119,7 +119,9 @@ static void speak(Element& e, std::vector<Spoken>& out) {
     return;
   }
   if (combine) {
+    std::vector<Spoken> reached;  // the one in it that Tab has come to still speaks for itself
     const auto gather = [&](const auto& self, Spoken& child) -> void {
+      if (child.focused) reached.push_back(child);
       if (!child.label.empty() && child.run < 0) s.label += (s.label.empty() ? "" : ", ") + child.label;
       if (child.pressable)
         s.actions.push_back({child.label, [x = child.element, run = child.run] { x->tree.input().press(*x, run); }});
@@ -127,7 +129,7 @@ static void speak(Element& e, std::vector<Spoken>& out) {
       for (Spoken& below : child.children) self(self, below);
     };
     for (Spoken& child : s.children) gather(gather, child);
-    s.children.clear();
+    s.children = std::move(reached);
   }
   // What is said of a view that holds a single thing is said of that thing: `Menu(...).label("More actions")`.
   const bool toggles = role == Role::toggle;  // a button may be a check box, which is selected when it is on

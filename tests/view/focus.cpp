@@ -28,12 +28,13 @@ TEST(Focus, TabGoesThroughWhatCanBeUsedInReadingOrder) {
       Field(text.bind(), {.hint = "field"}),
       Stepper("size", size.bind(), 0, 9).label("stepper"),
       Text("a list").focusable().label("list"),
+      HStack({"read as one", Button("within", log("within"))}).combine(),
       Filled({}, Clear).frame(10, 2000),
       Button("last", log("last")),
   })));
   Lines order;
-  for (int i = 0; i < 6; ++i) order.push_back(focused(page.key("Tab")));
-  EXPECT_EQ(order, (Lines{"one", "field", "stepper", "list", "last", "one"}));
+  for (int i = 0; i < 7; ++i) order.push_back(focused(page.key("Tab")));
+  EXPECT_EQ(order, (Lines{"one", "field", "stepper", "list", "within", "last", "one"}));
   page.key("Shift+Tab");
   EXPECT_EQ(focused(page), "last");
   EXPECT_LT(page.place("last").bottom(), 701) << "it was scrolled into sight";

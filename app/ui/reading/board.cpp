@@ -67,6 +67,7 @@ struct ReadingColumnView {
                     if (follows) scrollTo = card.text();
                   })
         .role(Role::group)
+        .label(title)
         .tag("column-" + column.status.value_or("none"));
   }
 };
