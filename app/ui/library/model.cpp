@@ -199,13 +199,21 @@ void LibraryModel::saveFrom(std::size_t model, std::function<void(bool)> then) {
 }
 
 void LibraryModel::sendWishes(std::function<void(bool)> then) {
-  const auto answered = [this, once = std::make_shared<std::function<void(bool)>>(std::move(then))] {
-    const auto then = std::exchange(*once, {});
-    if (!then) return;
+  struct Leaving {
+    std::function<void(bool)> then;
+    bool isAsked = false;
+  };
+  const auto leaving = std::make_shared<Leaving>(std::move(then));
+  const auto answered = [this, leaving] {
     std::string list;
     for (const std::string& what : wishes.unsent()) list += (list.empty() ? "" : ", ") + what;
+    if (leaving->isAsked && list.empty()) return get<LeaveQuestion>().answer(true);  // all has arrived meanwhile
+    const auto then = std::exchange(leaving->then, {});
+    if (!then) return;
     if (list.empty()) return then(true);
-    get<LeaveQuestion>().ask("Quarrendel couldn't " + list + ". If you leave now, that won't happen.", then,
+    leaving->isAsked = true;
+    const auto end = [leaving, then](bool leaves) { leaving->isAsked = false, then(leaves); };
+    get<LeaveQuestion>().ask("Quarrendel couldn't " + list + ". If you leave now, that won't happen.", end,
                              {"Not sent yet", "Stay", "Leave Anyway"});
   };
   if (!account.isReady()) return answered();

@@ -187,5 +187,18 @@ TEST_F(ReviewCrossings, WhoLeavesIsAskedAboutARatingThatWaitsForTheShelf) {
   EXPECT_EQ(then, std::optional(HalfStars(7)));
 }
 
+TEST_F(ReviewCrossings, WhoIsAskedAboutARatingLeavesWhenItArrives) {
+  own.rate({7});
+  answerOne();
+  std::optional<HalfStars> then;
+  library.save([&](bool may_leave) { then = may_leave ? atService() : std::nullopt; });
+  computer.wait(LibraryModel::sendTime);
+  EXPECT_TRUE(library.get<LeaveQuestion>().message.peek());
+  EXPECT_FALSE(then);
+  answerAll();
+  EXPECT_FALSE(library.get<LeaveQuestion>().message.peek());
+  EXPECT_EQ(then, std::optional(HalfStars(7)));
+}
+
 }  // namespace
 }  // namespace app
