@@ -134,8 +134,14 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   std::string selectedText() const { return text.peek()->part(selected.peek()); }
 
  private:
-  // A finger that rests takes the word, and more by moving, as in an EPUB.
-  TextSpan restedOn(Point at) const { return *touchMode ? text.peek()->wordAt(at) : TextSpan(); }
+  // A finger that rests takes the word, or one close by, and more by moving, as in an EPUB.
+  TextSpan restedOn(Point at) const {
+    constexpr double close = 6;
+    if (!*touchMode) return {};
+    for (const Point by : {Point{0, 0}, {0, -close}, {0, close}, {-close, 0}, {close, 0}})
+      if (const TextSpan word = text.peek()->wordAt({at.x + by.x, at.y + by.y}); word != TextSpan()) return word;
+    return {};
+  }
   static TextSpan joined(const TextSpan& a, const TextSpan& b) {
     if (a == TextSpan() || b == TextSpan()) return a == TextSpan() ? b : a;
     return {std::min(a.start, b.start), std::max(a.end, b.end)};
@@ -349,7 +355,8 @@ View PdfPageView::body() const {
     });
 
   const View menu = If(now->selected != TextSpan(), [&] {
-    return SelectionMenu(model, [model = model, now] { model->copy(now->selectedText()); });
+    const View items = SelectionMenu(model, [model = model, now] { model->copy(now->selectedText()); });
+    return *touchMode ? items.onDisappear([now] { now->selected = TextSpan(); }) : items;  // the next word is another
   });
   const double zoom = model->zoom->factor;
   const ScrollOptions scrolling{.moved = [model = model](const ScrollPlace& place) { model->scrolled = place; },

@@ -146,7 +146,6 @@ TEST_F(PdfScreen, AFingerThatRestsTakesAWordAndMoreByMoving) {
 
   const Rect paper = window.place("Page 1");
   const Point middle{paper.x + paper.w / 2, paper.y + paper.h / 2};
-  window.click(middle);  // to select anew
   Input& input = window.tree().input();
   input.touch({.kind = PointerEvent::press, .at = middle});
   window.wait(std::chrono::seconds(1));
