@@ -88,7 +88,9 @@ static const model::ReaderPosition* elsewhere(const core::Result<model::ResumePl
 
 bool ReaderModel::isReadThrough() const {
   const auto reading = reading_ ? reading_->bookReading(id) : model::BookReadingInfo();
-  return reading && reading->status == "read" && reading->progress && reading->progress->reached_end;
+  if (!reading || !reading->progress || !reading->progress->reached_end) return false;
+  const bool isReadAgain = reading->status == "reading" && reading->started_at > reading->progress->updated_at;
+  return reading->status == "read" || isReadAgain;
 }
 
 void ReaderModel::resume() {
