@@ -71,14 +71,14 @@ static struct {
   QString text, ended;  // `ended` has just gone into a field as it was
 } composing;
 
-// Before a button is clicked, which leaves the focus in the field and may read its text.
-static void endComposing(Tree* clicked) {
-  if (composing.text.isEmpty() || !composing.field) return;
+// Before a button is clicked, which leaves the focus in the field and may read its text, and when another window comes.
+static bool endComposing() {
+  if (composing.text.isEmpty() || !composing.field) return false;
   QInputMethodEvent end;
   end.setCommitString(composing.text);
   QCoreApplication::sendEvent(composing.field, &end);
   QGuiApplication::inputMethod()->reset();
-  if (clicked) clicked->turn();  // the button may have waited for the first letter
+  return true;
 }
 
 // Some input methods send what a click has ended once more, to whatever has the focus by then.
@@ -606,7 +606,9 @@ bool Natives::touched(Native& n, const QMouseEvent& mouse) {
 }
 
 bool Natives::eventFilter(QObject* object, QEvent* event) {
-  if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin) endComposing(surface_.tree());
+  const bool pressed = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin;
+  if (pressed && endComposing() && surface_.tree())
+    surface_.tree()->turn();  // the button may have waited for the first letter
   Native* n = find(object);
   if (!n || !n->element || !surface_.tree()) return false;
   Input& input = surface_.tree()->input();
@@ -620,9 +622,14 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
       input.fieldFocused(*n->element, true);
       return false;
     case QEvent::FocusOut:
+      endComposing();
       if (static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason) return false;
       input.fieldFocused(*n->element, false);
-      if (field && !n->element->hasGone()) describe(*n);  // its whole tree may be ending
+      if (field && !n->element->hasGone())                                 // its whole tree may be ending
+        n->element->tree.afterwards(*n->element, [this, e = n->element] {  // the view has heard of the last letters
+          for (Native& left : natives_)
+            if (left.element == e && left.widget) describe(left);
+        });
       return false;
     case QEvent::InputMethod: return field && comesAgain(n->widget, *static_cast<QInputMethodEvent*>(event));
     case QEvent::ContextMenu: {

@@ -392,6 +392,13 @@ TEST(Fields, AClickEndsOnceWhatAnInputMethodComposes) {
   EXPECT_EQ(*note, "");
   for (int i = 0; i < 2; ++i) compose("훈"), compose("", "훈");
   EXPECT_EQ(*note, "훈훈");
+  compose("김");
+  QWidget* const edit = QApplication::focusWidget();
+  edit->clearFocus();  // as when another window comes
+  settle();
+  edit->setFocus();
+  compose("", "치");
+  EXPECT_EQ(*note, "훈훈김치");
 }
 
 TEST(Fields, WhatAnInputMethodComposesIsInSight) {
