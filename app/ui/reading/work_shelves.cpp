@@ -25,9 +25,8 @@ static View shelfItems(const CustomShelvesModel& model, const std::function<bool
                        const std::function<void(const std::string&, bool present)>& set, const Action& newShelf) {
   Views items;
   for (const model::MyShelf& shelf : model.customShelves()) {
-    const bool on = holds(shelf.name);
-    items.push_back(Button(on ? Label(shelf.name, "checkmark") : Text(shelf.name),
-                           [set, name = shelf.name, on] { set(name, !on); }));
+    const auto put = [set, name = shelf.name](bool present) { set(name, present); };
+    items.push_back(Toggle(shelf.name, {[on = holds(shelf.name)] { return on; }, put}));
   }
   if (model.canEditShelves() && !items.empty()) items.push_back(Divider());
   if (model.canEditShelves()) items.push_back(Button(Label("New Shelf…", "plus"), newShelf));

@@ -28,8 +28,10 @@ View ReadingStatusMenu(LibraryModel& library, const View& label, const core::Id&
   const auto status = now ? now->status : std::nullopt;
   return Menu(label, {ForEach(model::reading_columns(), [&](const model::BoardColumn& column) {
                 const std::string title(model::reading_title(column.status));
-                return Button(column.status == status ? Label(title, "checkmark") : Text(title),
-                              [&library, book, to = column.status] { library.edits.setReadingStatus(book, to); });
+                const auto choose = [&library, book, to = column.status](bool) {
+                  library.edits.setReadingStatus(book, to);
+                };
+                return Toggle(title, {[on = column.status == status] { return on; }, choose});
               })});
 }
 

@@ -29,7 +29,7 @@ TEST_F(BookMenuTest, OffersWhatCanBeDoneWithSoManyBooks) {
 TEST_F(BookMenuTest, ChangesTheReadingStatus) {
   Probe page(Target{library, {book(1)}});
   const auto status = [&] { return fakes.library.reading[fakes::id(1)].status; };
-  EXPECT_EQ(page.contextMenu("Books").menu("Reading Status").item("Currently Reading").symbol, "checkmark");
+  EXPECT_TRUE(page.contextMenu("Books").menu("Reading Status").item("Currently Reading").checked);
   page.contextMenu("Books").menu("Reading Status").press("Read");
   loop.run_steps();
   EXPECT_EQ(status(), "read");
