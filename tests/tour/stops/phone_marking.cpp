@@ -57,5 +57,6 @@ const tour::Stops stops([](tour::Tour& tour) {
       .window("A Walk by the Sea");
   tour.wait_for_text("Page 1");
   finger("A Walk by the Sea", {120, 280}, long_press, {240, 340});
-  tour.picture("pdf").key("Escape").long_press("Page 1", "Add Note…").press("Done").wait_until_gone("Done");
+  tour.picture("pdf").key("Down").key("Down").key("Return");  // "Add Note…"
+  tour.press("Done").wait_until_gone("Done");
 });
