@@ -258,7 +258,7 @@
           margin-block-start: calc(0px - var(--qvl-gap)) !important; }
         pre { white-space: pre-wrap !important; }
         /* Hidden notes wait for a reader that shows them beside the text. */
-        aside[*|type~="footnote"] { display: block !important; }
+        :is(aside, div, section, p):is([*|type~="footnote"], [*|type~="footnotes"]) { display: block !important; }
       }
       body { line-height: 1.5; overflow-wrap: break-word; }
       :where(pre) { text-align: start; }  /* its long lines are broken, so they would be spaced out */

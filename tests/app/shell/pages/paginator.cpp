@@ -345,7 +345,8 @@ TEST_F(Paginator, TwoLanguagesStayBesideEachOther) {
 TEST_F(Paginator, WordsThatLayOverThePageCanBeRead) {
   write(
       "<div style='height: 1px'><h1 style='position: absolute; color: #fff'>On a picture</h1></div><p>Words</p>"
-      "<aside xmlns:e='http://www.idpf.org/2007/ops' e:type='footnote' style='display: none'>A note</aside>");
+      "<section xmlns:e='http://www.idpf.org/2007/ops' e:type='footnotes' hidden=''>"
+      "<aside e:type='footnote' style='display: none'>A note</aside></section>");
   show("chapter", "{fg: '#010203'}");
   EXPECT_EQ(ask("getComputedStyle(document.querySelector('h1')).color"), "\"rgb(1, 2, 3)\"");
   EXPECT_EQ(ask("(([title, words]) => title.bottom <= words.top)"
