@@ -93,7 +93,8 @@ std::pair<model::BookMetadata, Details> read(ByteView file) {
 
   const auto found = find_xmp(document, catalog);
   details.has_xmp = found.has_value();
-  const XmpSummary xmp = found.value_or(XmpSummary{});
+  XmpSummary xmp = found.value_or(XmpSummary{});
+  if (xmp.title == "Untitled") xmp.title.reset();                    // as a common program writes where there is none
   const auto text = [&](const Object& dict, std::string_view key) {  // the texts of an encrypted file are too
     return details.encrypted ? std::nullopt : text_of(document.get_resolved(dict, key));
   };

@@ -80,6 +80,12 @@ TEST(PdfMetadata, PassesOverXmpWithLettersThatWereLost) {
   EXPECT_EQ(pdf::read(file_with("", spoiled)).first.title, "\uFFFD\uFFFD");
 }
 
+TEST(PdfMetadata, HasNoTitleThatOnlySaysSo) {
+  std::string untitled = xmp;
+  untitled.replace(untitled.find("XMP sea"), 7, "Untitled");
+  EXPECT_EQ(pdf::read(file_with("", untitled)).first.title, "");
+}
+
 TEST(PdfMetadata, TakesNoTextOfAnEncryptedFile) {
   for (const std::string_view packet : {std::string_view(xmp), std::string_view("<none")}) {
     const auto [book, details] = pdf::read(file_with(info, packet, "/Encrypt null"));
