@@ -71,7 +71,7 @@ static struct {
   QString text, ended;  // `ended` has just gone into a field as it was
 } composing;
 
-// Before a button is clicked, which leaves the focus in the field and may read its text, and when another window comes.
+// Before a button is clicked, which leaves the focus in the field and may read its text, and when the window is left.
 static bool endComposing() {
   if (composing.text.isEmpty() || !composing.field) return false;
   QInputMethodEvent end;
@@ -606,14 +606,15 @@ bool Natives::touched(Native& n, const QMouseEvent& mouse) {
 }
 
 bool Natives::eventFilter(QObject* object, QEvent* event) {
-  const bool pressed = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::TouchBegin;
-  if (pressed && endComposing() && surface_.tree())
+  const auto type = event->type();
+  const bool ends = type == QEvent::MouseButtonPress || type == QEvent::TouchBegin || type == QEvent::Close;
+  if (ends && endComposing() && surface_.tree())
     surface_.tree()->turn();  // the button may have waited for the first letter
   Native* n = find(object);
   if (!n || !n->element || !surface_.tree()) return false;
   Input& input = surface_.tree()->input();
   const bool field = n->object.expired();
-  switch (event->type()) {
+  switch (type) {
     case QEvent::ChildPolished:
       if (QObject* child = static_cast<QChildEvent*>(event)->child(); !field && child->isWidgetType()) listen(child);
       return false;

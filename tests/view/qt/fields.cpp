@@ -397,8 +397,9 @@ TEST(Fields, AClickEndsOnceWhatAnInputMethodComposes) {
   edit->clearFocus();  // as when another window comes
   settle();
   edit->setFocus();
-  compose("", "치");
-  EXPECT_EQ(*note, "훈훈김치");
+  compose("", "치"), compose("국");
+  window.widget()->close();
+  EXPECT_EQ(*note, "훈훈김치국");
 }
 
 TEST(Fields, WhatAnInputMethodComposesIsInSight) {
