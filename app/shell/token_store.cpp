@@ -15,10 +15,28 @@ const SecretSchema schema{program_id.data(),
                           SECRET_SCHEMA_DONT_MATCH_NAME,  // by it nothing is found in a locked GNOME Keyring
                           {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}}};
 
+// KWallet is a secret service too, but D-Bus starts that of Debian 12 only by its own name, which it has a little
+// sooner.
+void start_secret_service() {
+  GDBusConnection* const bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+  if (!bus) return;
+  const auto is_there = [bus](const char* name) {
+    GVariant* const answer = g_dbus_connection_call_sync(
+        bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "StartServiceByName",
+        g_variant_new("(su)", name, 0), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
+    if (answer) g_variant_unref(answer);
+    return answer != nullptr;
+  };
+  const char* const secrets = "org.freedesktop.secrets";
+  if (!is_there(secrets) && is_there("org.kde.kwalletd5"))
+    for (int tries = 50; tries && !is_there(secrets); --tries) g_usleep(100'000);
+  g_object_unref(bus);
+}
+
 // Throws what the secret service has to say, after `what`.
 class Answer {
  public:
-  explicit Answer(const char* what) : what_(what) {}
+  explicit Answer(const char* what) : what_(what) { start_secret_service(); }
   Answer(const Answer&) = delete;
   ~Answer() { g_clear_error(&error_); }
 

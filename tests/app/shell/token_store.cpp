@@ -9,25 +9,41 @@
 #include <thread>
 
 #include "core/base/error.h"
+#include "core/base/files.h"
 #include "tests/support/folder.h"
 
 namespace {
 
-// A desktop of its own, with an open keyring.
+const char* const open_keyring = "printf x | gnome-keyring-daemon --unlock --components=secrets > /dev/null 2>&1";
+
+// A desktop of its own, with an open keyring. That of KDE is there once D-Bus was asked to start KWallet.
 class Desktop {
  public:
-  Desktop() {
+  explicit Desktop(bool is_kde = false) {
     unsetenv("DISPLAY"), unsetenv("WAYLAND_DISPLAY");  // nobody is asked for a password
     setenv("HOME", folder.path.c_str(), 1);
     setenv("XDG_DATA_HOME", folder.path.c_str(), 1);
     setenv("XDG_RUNTIME_DIR", folder.path.c_str(), 1);
-    FILE* const bus = popen("dbus-daemon --session --fork --print-address=1 --print-pid=1 2> /dev/null", "r");
+    const std::string here = folder.path;
+    if (is_kde) {
+      core::write_file(folder.path / "wallet", open_keyring + std::string("\ngdbus wait --session --timeout 60 "
+                                                                          "org.freedesktop.secrets; exit 1"));
+      core::write_file(folder.path / "org.kde.kwalletd5.service",
+                       "[D-BUS Service]\nName=org.kde.kwalletd5\nExec=/bin/sh " + here + "/wallet\n");
+      core::write_file(folder.path / "bus",
+                       "<busconfig><type>session</type><listen>unix:dir=" + here + "</listen><servicedir>" + here +
+                           "</servicedir><policy context=\"default\"><allow send_destination=\"*\"/>"
+                           "<allow eavesdrop=\"true\"/><allow own=\"*\"/></policy></busconfig>");
+    }
+    const std::string start = "dbus-daemon --fork --print-address=1 --print-pid=1 " +
+                              (is_kde ? "--config-file=" + here + "/bus" : "--session") + " 2> /dev/null";
+    FILE* const bus = popen(start.c_str(), "r");
     char address[256];
     if (fscanf(bus, "%255s %d", address, &bus_) != 2) bus_ = 0;
     pclose(bus);
     if (!bus_) return;
     setenv("DBUS_SESSION_BUS_ADDRESS", address, 1);
-    is_open = !std::system("printf x | gnome-keyring-daemon --unlock --components=secrets > /dev/null 2>&1");
+    is_open = is_kde || !std::system(open_keyring);
   }
   ~Desktop() {
     if (bus_) kill(bus_, SIGTERM);  // and the keyring with it
@@ -63,4 +79,14 @@ TEST(DesktopTokenStore, KeepsOneSession) {
     EXPECT_THROW(store.load(), core::Failure);  // it is locked
   })
       .join();
+}
+
+TEST(DesktopTokenStore, StartsKWallet) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process has one session bus
+  const auto is_kept = [] {
+    const Desktop desktop(true);
+    shell::DesktopTokenStore().save("session");
+    return shell::DesktopTokenStore().load() == "session";
+  };
+  EXPECT_EXIT(std::_Exit(is_kept() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
