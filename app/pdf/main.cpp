@@ -49,6 +49,11 @@ QByteArray bytes_of(const std::vector<T>& values) {
   return {reinterpret_cast<const char*>(values.data()), qsizetype(values.size() * sizeof(T))};
 }
 
+// Browsers write the letter of a page, as "生", as the radical that looks the same.
+bool is_radical(QChar letter) {
+  return letter >= QChar(0x2E80) && letter < QChar(0x2FE0) && letter.decompositionTag() == QChar::Compat;
+}
+
 void draw(QPdfDocument& document, const pdf::Question& asked, uchar* shared) {
   const QSize size(int(asked.width), int(asked.height));
   QImage paper(shared, size.width(), size.height(), QImage::Format_RGB32);
@@ -117,6 +122,8 @@ class Text {
         plain += plain.endsWith(' ') ? "" : " ";
       else if (letter == QChar(0xFFFE) || letter == QChar(2))
         plain += '-';
+      else if (is_radical(letter))
+        plain += letter.decomposition();
       else
         plain += QStringView(text_).mid(at, length(at));
       const QRectF& box = boxes_[std::size_t(at)];

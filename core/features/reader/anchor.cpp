@@ -22,14 +22,24 @@ bool is_ignored(char32_t c) {
 
 std::uint32_t units(char32_t c) { return c > 0xFFFF ? 2 : 1; }
 
+// Some stored marks have U+FFFE for the hyphen at the end of a PDF's line, or a radical for the letter that looks the
+// same.
+char32_t as_read(char32_t c) {
+  if (c == 0xFFFE) return U'-';
+  if (c < 0x2E80 || c >= 0x2FE0) return c;
+  std::string radical;
+  core::append(radical, c);
+  std::size_t at = 0;
+  return core::next_character(core::decomposed(radical), at);
+}
+
 // Calls `keep` with each character that counts, and with its place in UTF-16 units.
 template <class F>
 void for_kept(std::string_view text, const F& keep) {
   std::uint32_t unit = 0;
   for (std::size_t at = 0; at < text.size();) {
     const char32_t character = core::next_character(text, at);
-    // Some stored marks have U+FFFE for the hyphen at the end of a PDF's line.
-    if (!is_ignored(character)) keep(character == 0xFFFE ? U'-' : character, unit);
+    if (!is_ignored(character)) keep(as_read(character), unit);
     unit += units(character);
   }
 }

@@ -179,9 +179,10 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
 
 // Such a page has so many kinds of letters that only those that come often are looked for.
 TEST_F(PdfFile, EachLetterOfAChinesePageCanBeSelected) {
-  const std::string chinese = pdf_stream(
-      "",
-      "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfrange <80> <fe> <4E00> <ff> <ff> <300C> endbfrange");
+  const std::string chinese =
+      pdf_stream("",
+                 "1 begincodespacerange <00> <ff> endcodespacerange 4 beginbfrange <80> <d7> <4E00> <d8> <d8> <2F63> "
+                 "<d9> <fe> <4E59> <ff> <ff> <300C> endbfrange");
   std::string widths, often;
   for (int code = 32; code < 256; ++code) widths += code == 32 ? "250 " : code < 128 ? "500 " : "1000 ";
   for (int code = 128; code < 255; ++code)
@@ -194,6 +195,7 @@ TEST_F(PdfFile, EachLetterOfAChinesePageCanBeSelected) {
       {"BT /F 3 Tf 20 TL 10 280 Td (" + often + ") ' /F 12 Tf (" + line + ") ' ET"},
       "/Encoding/WinAnsiEncoding/ToUnicode 6 0 R/FirstChar 32/LastChar 255/Widths[" + widths + "]", {chinese}));
   const app::PdfText found = letters(*pages, 0);
+  EXPECT_TRUE(found.text.ends_with("「生乙06")) << found.text;  // not "⽣", as a browser writes it
   double x = 10;
   std::size_t at = often.size();
   for (const char letter : line) {
