@@ -208,6 +208,11 @@ std::string Browse::currentQuery() const {
   return scope ? model::browse_query(*scope, *query) : "";
 }
 
+std::string Browse::question() const {
+  const model::BookSort& order = sort.peek();
+  return std::to_string(int(order.key)) + (order.ascending ? " up " : " down ") + query.peek();
+}
+
 const model::BookSummary* Browse::find(const core::Id& id) const {
   const Books& now = *books;
   if (places_.empty())

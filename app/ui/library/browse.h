@@ -71,6 +71,7 @@ class Browse {
   bool isBrowsingBooks() const;                            // the selection lists books
   std::optional<model::BrowseScope> scope() const;         // of the selection
   std::string currentQuery() const;                        // that finds the books shown, for a new shelf
+  std::string question() const;                            // the answer to another one is read from its top
   const model::BookSummary* find(const core::Id&) const;   // in the list
   std::optional<model::BookSummary> selectedBook() const;  // the only one
   void showRecentlyAdded();

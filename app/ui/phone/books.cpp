@@ -112,12 +112,9 @@ struct Content {
       return asList ? shelfWorkRows(library, item.name)
                     : View(ShelfWorksSection{library, true}).padding(Horizontal, QvlSpace::pageCompact);
     });
-    // What another search has found is read from its top, and so is another order.
-    const model::BookSort& sort = browse.sort.peek();
-    const std::string order = std::to_string(int(sort.key)) + (sort.ascending ? " up " : " down ");
     return Scroll(VStack({.gap = asList ? 0.0 : 32.0, .align = Leading}, {own, works})
                       .padding(Vertical, asList && !isGrouped ? 0 : 16))
-        .id((asList ? "rows " : "covers ") + order + browse.query.peek());
+        .id((asList ? "rows " : "covers ") + browse.question());
   }
 
   View body() const {

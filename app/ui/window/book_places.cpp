@@ -38,13 +38,11 @@ struct BookList {
   View body() const {
     const Browse& browse = library.browse;
     if (!browse.books->empty()) {
-      const bool isGrid = browse.layout == Browse::Layout::grid;
-      // What another search has found is read from its top, and so is another order, to which a table sees itself.
-      std::string question = browse.query.peek();
-      if (const model::BookSort& sort = browse.sort.peek(); isGrid)
-        question += "\n" + std::to_string(int(sort.key)) + (sort.ascending ? "" : " down");
-      return VStack({.gap = 0}, {(isGrid ? View(CoverGrid{library}) : View(BookTable{library})).id(question),
-                                 SearchOffer{library}});
+      const View list =
+          browse.layout == Browse::Layout::grid
+              ? View(CoverGrid{library}).id(browse.question())
+              : View(BookTable{library}).id(browse.query.peek());  // goes to its top by itself when sorted
+      return VStack({.gap = 0}, {list, SearchOffer{library}});
     }
     if (browse.isLoading || browse.version == 0) return Spacer();  // the first list is on its way
     if (browse.query->empty()) return place.empty();
