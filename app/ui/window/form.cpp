@@ -93,8 +93,9 @@ static View authors(MetadataEditor& editor) {
     if (!core::trim(name).empty()) editor.draft.edit([&](MetadataInput& draft) { draft.authors.push_back(name); });
     editor.newAuthor = "";
   };
-  rows.push_back(Field(editor.newAuthor.bind(), {.hint = "Add author", .submit = add}).label("Add author"));
-  return VStack({.align = Leading}, std::move(rows));
+  return VStack({.align = Leading},
+                {Group(std::move(rows)),  // the field below keeps its place, and the keys, for the next author
+                 Field(editor.newAuthor.bind(), {.hint = "Add author", .submit = add}).label("Add author")});
 }
 
 static View tags(MetadataEditor& editor) {

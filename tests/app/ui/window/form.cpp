@@ -96,6 +96,9 @@ TEST_F(MetadataFormTest, AnAuthorIsTakenOutAndTheOthersStay) {
   EXPECT_EQ(first.value, "Ann Lee");
   page.submit("Add author");  // nothing typed
   EXPECT_EQ(library.editing.editor->draft->authors.size(), 2u);
+  page.type("Add author", "Di Moss").submit("Add author");
+  EXPECT_EQ(library.editing.editor->draft->authors.size(), 3u);
+  EXPECT_TRUE(page.find("Add author").focused);  // for the next one
 }
 
 TEST_F(MetadataFormTest, ShelvesAreSwitches) {
