@@ -63,6 +63,8 @@ TEST_F(BookCopies, UploadedBooksShowWhatTheirFilesSay) {
   EXPECT_EQ(other.metadata.title, "c");
   EXPECT_EQ(other.cover_version, std::nullopt);
   EXPECT_EQ(other.protection, std::nullopt);
+  EXPECT_EQ(import("Tin Moon 3.cbz", crafted_zip({{"001.gif", pixel}})).metadata.title, "Tin Moon 3");
+  EXPECT_EQ(import("download.cbz", crafted_zip({{"Tin Moon 4/001.gif", pixel}})).metadata.title, "Tin Moon 4");
 
   for (const auto& [name, bytes] : {std::pair{"d.fb2", "<?xml version='1.0'?><FictionBook/>"},
                                     {"e.cbr", "Rar!\x1A\x07"},
