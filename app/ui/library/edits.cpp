@@ -59,7 +59,7 @@ void Edits::deleteBooks(Books books) {
              if (!toast) return library_.account.presentError(toast.error());
              const auto edited = library_.editing.editor.peek();
              const bool isGone = edited && edited->isDirty() && std::ranges::count(books, edited->book.peek().id);
-             library_.toasts.show(*toast, {.restore = [this, typed = isGone ? edited : nullptr](const auto&) {
+             const auto restore = [this, typed = isGone ? edited : nullptr](const auto&) {
                library_.reload();
                if (typed)
                  library_.editing.leave([this, typed](bool mayLeave) {
@@ -67,7 +67,9 @@ void Edits::deleteBooks(Books books) {
                    library_.editing.editor = typed;  // stored as that of any book that was left
                    library_.editing.follow();
                  });
-             }});
+             };
+             // While it becomes final, the book is there again, and lists that are read then have it.
+             library_.toasts.show(*toast, {.restore = restore, .committed = [this] { library_.reload(); }});
              deleted();
            });
 }

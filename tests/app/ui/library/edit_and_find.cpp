@@ -45,6 +45,20 @@ TEST_F(Library, TypingSearchesAfterAPause) {
   EXPECT_EQ(titles(), Titles{"The Salt Road"});
 }
 
+TEST_F(Library, ABookThatIsThereOnceMoreWhileItsDeletionBecomesFinalLeavesTheListAfterIt) {
+  const model::BookSummary road = fakes.library.books.front();
+  library.edits.requestDelete({road.id});
+  loop.run_steps();
+  fakes.library.hold("commitUndo");
+  fakes.library.books.push_back(road);
+  library.edits.requestDelete({fakes::id(2)});
+  loop.run_steps();
+  EXPECT_EQ(titles(), (Titles{"A Field Guide to Clouds", "The Salt Road"}));
+  std::erase(fakes.library.books, road);
+  fakes.library.release("commitUndo");
+  loop.until([&] { return titles().size() == 1; });
+}
+
 TEST_F(Library, AfterSigningOutNothingIsListed) {
   library.browse.selectedBooks = Ids{fakes::id(2).text()};
   library.navigation.selection = SidebarItem{SidebarItem::author, "Ann Lee"};
