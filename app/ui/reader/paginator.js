@@ -257,8 +257,6 @@
         ${rows} + tr, [qvl-parted] > :is(thead, tbody, tfoot) + * {
           margin-block-start: calc(0px - var(--qvl-gap)) !important; }
         pre { white-space: pre-wrap !important; }
-        /* Hidden notes wait for a reader that shows them beside the text. */
-        :is(aside, div, section, p):is([*|type~="footnote"], [*|type~="footnotes"]) { display: block !important; }
       }
       body { line-height: 1.5; overflow-wrap: break-word; }
       :where(pre) { text-align: start; }  /* its long lines are broken, so they would be spaced out */
@@ -465,6 +463,13 @@
     for (const element of holders) element.setAttribute("qvl-holds-floats", "");
   };
 
+  // They wait for a reader that shows them beside the text.
+  const showNotes = () => {
+    const notes = body?.querySelectorAll(':is(aside, div, section, p):is([*|type~="footnote"], [*|type~="footnotes"])');
+    const hidden = [...notes ?? []].filter((note) => getComputedStyle(note).display === "none");
+    for (const {style} of hidden) style.setProperty("display", "block", "important");
+  };
+
   // Of a block within an inline element, as a paragraph in a link, the engine tells a wrong place once it is broken.
   const openInlines = () => {
     const inlines = ":is(a, abbr, b, big, cite, code, del, em, font, i, ins, object, q, s, small, span, strong, tt, u)";
@@ -575,7 +580,8 @@
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);
-      else changeStyles(loosen), changeStyles(lookForTraps), giveWay(), findFlow(), openInlines(), bindHeadings();
+      else changeStyles(loosen), changeStyles(lookForTraps), giveWay(), showNotes(), findFlow(), openInlines(),
+          bindHeadings();
       formulaStyle.replaceSync(formulas.prepare());
     }
     style.replaceSync((piece ? pieceSheet() : textSheet()) + markSheet(options));

@@ -346,13 +346,16 @@ TEST_F(Paginator, WordsThatLayOverThePageCanBeRead) {
   write(
       "<div style='height: 1px'><h1 style='position: absolute; color: #fff'>On a picture</h1></div><p>Words</p>"
       "<section xmlns:e='http://www.idpf.org/2007/ops' e:type='footnotes' hidden=''>"
-      "<aside e:type='footnote' style='display: none'>A note</aside></section>");
+      "<aside e:type='footnote' style='display: none'>A note</aside></section>"
+      "<div xmlns:e='http://www.idpf.org/2007/ops' e:type='footnote' style='display: flex'><b>1</b><p>Beside "
+      "it</p></div>");
   show("chapter", "{fg: '#010203'}");
   EXPECT_EQ(ask("getComputedStyle(document.querySelector('h1')).color"), "\"rgb(1, 2, 3)\"");
   EXPECT_EQ(ask("(([title, words]) => title.bottom <= words.top)"
                 "([...document.querySelectorAll('h1, p')].map((element) => element.getBoundingClientRect()))"),
             "true");
   EXPECT_EQ(ask("document.querySelector('aside').getClientRects().length"), "1");
+  EXPECT_EQ(ask("getComputedStyle(document.querySelector('b').parentElement).display"), "\"flex\"");
 }
 
 TEST_F(Paginator, WhiteTitlesStayWhiteOnADarkBannerOnly) {
