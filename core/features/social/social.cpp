@@ -166,14 +166,17 @@ class Social final : public interface::SocialClient {
     if (!query) return search_.cancel(), core::Result<Outcome>(Outcome{.kind = Outcome::idle});
     return search_.start(context_.workers, [=, this](const core::Stop& stop) {
       const Asking service(context_, Errors::social, stop);
-      const std::string key = std::to_string(service.account->generation) + " " + core::lower(*query);
+      // A friend may join at any time: an answer is kept for its minute, and none that found nobody.
+      const auto minute = context_.clock.now() / 1min;
+      const std::string key =
+          std::to_string(service.account->generation) + " " + std::to_string(minute) + " " + core::lower(*query);
       if (auto people = search_.recall(key)) return Outcome{*query, *std::move(people), true};
 
       context_.clock.sleep(200ms, stop);
       const int emptied = search_.emptied();
       const auto found = service.get<Page<model::PersonResult>>(
           api_client::with_query("/v1/social/people/search", {{"q", query}, {"limit", "8"}}));
-      search_.remember(key, found.items, emptied);
+      if (!found.items.empty()) search_.remember(key, found.items, emptied);
       return Outcome{*query, found.items};
     });
   }

@@ -222,11 +222,23 @@ TEST_F(Social, ASearchIsRememberedUntilARelationOrTheAccountChanges) {
   // The service has made its answer when the follow comes between.
   on(request, [&](Visit& visit, const std::string&) {
     support::TestLoop().result(social.follow("ann"));
-    visit.answer(200, R"({"items":[]})");
+    visit.answer(200, json::encode(Page<model::PersonResult>{{{"bo"}}}));
   });
   search("bo", true);
   answer(request, Page<model::PersonResult>{});
   EXPECT_FALSE(search("bo", true).cached);
+}
+
+TEST_F(Social, AFriendWhoJoinsIsFoundBySearchingAgain) {
+  const std::string request = "GET /v1/social/people/search";
+  answer(request, Page<model::PersonResult>{});
+  EXPECT_TRUE(search("dan", true).items.empty());
+  answer(request, Page<model::PersonResult>{{{"dan_y"}}});
+  EXPECT_EQ(search("dan", true).items.size(), 1u);
+  answer(request, Page<model::PersonResult>{{{"dan_y"}, {"dan_z"}}});
+  EXPECT_TRUE(search("dan", false).cached);
+  clock.advance(1min);
+  EXPECT_EQ(search("dan", true).items.size(), 2u);
 }
 
 TEST_F(Social, OnlyTheLastOfManyKeystrokesIsAsked) {
