@@ -247,6 +247,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     now.at_end = is_at_end_;
     now.anchor = textOf(message["anchor"]);
     aim(now.progression, now.quote);  // "Try Again" comes back here
+    if (message["chapter"].boolean()) model_->cameToChapter();
     model_->reported(now);
   }
 

@@ -246,14 +246,15 @@ void ReaderModel::open(const model::TocEntry& entry) {
 void ReaderModel::follow(const model::Locator& link, std::optional<std::string> fragment) {
   const auto to = find(link);
   if (!to) return;
-  const bool isChapter = std::ranges::any_of(book.peek()->toc(), [&](const model::TocEntry& entry) {
-    return entry.spine && entry.spine == to->spine && entry.fragment == fragment;
-  });
-  const bool isGlance = !isChapter && !to->page;  // a PDF has its notes at the foot of the page
-  if (last_reported_ && position.peek()) links_.push_back({*last_reported_, *position.peek(), isGlance});
+  // A PDF has its notes at the foot of the page.
+  if (last_reported_ && position.peek()) links_.push_back({*last_reported_, *position.peek(), !to->page});
   is_following_ = true;
   turned_ = 0;
   command(ReaderNavigation::go, *to, std::move(fragment));
+}
+
+void ReaderModel::cameToChapter() {
+  if (is_following_ && !links_.empty()) links_.back().is_glance = false;
 }
 
 void ReaderModel::offerWayBack() {

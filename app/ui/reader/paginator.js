@@ -152,8 +152,10 @@
   const report = (isSamePlace = false) => {
     const quote = top === null ? null
         : {before: cut(top - 40, top), highlight: cut(top, top + 60), after: cut(top + 60, top + 100)};
-    post({type: "position", page, count, progression: page / count, quote,
-          anchor: anchorAt(Math.max(top ?? topOf(page), reached)), ...isSamePlace && {again: true}});
+    const at = Math.max(top ?? topOf(page), reached), anchor = anchorAt(at);
+    const isChapter = anchors.some(({start}) => Math.abs(start - at) <= 1);  // but for a blank
+    post({type: "position", page, count, progression: page / count, quote, anchor,
+          ...isChapter && {chapter: true}, ...isSamePlace && {again: true}});
   };
 
   const isOnPage = (element, at = page) => [...element.getClientRects()].some((box) => pageAt(box) === at);
@@ -824,14 +826,17 @@
     post({type: "tap", zone: x < 0.3 ? "left" : x > 0.7 ? "right" : "center"});
   }, true);
 
-  // Where the character starts that is drawn at this point; null: there is none.
+  // Where the character starts whose part of its line is at this point; null: there is none.
   const letterAt = ({clientX: x, clientY: y}) => {
     const range = document.caretRangeFromPoint(x, y), node = range?.startContainer, caret = range?.startOffset;
     if (!node?.data) return null;
+    const line = parseFloat(getComputedStyle(node.parentElement).lineHeight) || 0;
+    const isWithin = (at, from, to, size) => Math.abs(at - (from + to) / 2) <= Math.max(to - from, size) / 2;
     for (const offset of [caret - 1, caret].filter((offset) => offset >= 0 && offset < node.length)) {
       range.setStart(node, offset);
       range.setEnd(node, offset + 1);
-      const isHit = ({left, right, top, bottom}) => x >= left && x <= right && y >= top && y <= bottom;
+      const isHit = ({left, right, top, bottom}) => isWithin(x, left, right, flow.isVertical ? line : 0) &&
+          isWithin(y, top, bottom, flow.isVertical ? 0 : line);
       if ([...range.getClientRects()].some(isHit)) return [node, offset];
     }
     return null;

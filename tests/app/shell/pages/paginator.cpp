@@ -517,6 +517,14 @@ TEST_F(Paginator, APlaceHasTheLastAnchorOfTheContentsBeforeIt) {
   EXPECT_EQ(after("qvl.go({fragment: 'second'})")["anchor"], Value("second"));
 }
 
+// A book's own page of contents may know the headings by other names than the contents do.
+TEST_F(Paginator, APlaceSaysWhetherAChapterBeginsThere) {
+  write(three + "<h2 id='fourth'> <a id='other'/>Fourth</h2><p id='note'>1. A note</p>");
+  show("chapter", "{}", "null", "{anchors: ['second', 'fourth']}");
+  for (const auto& [id, isChapter] : {std::pair("other", true), {"note", false}, {"second", true}, {"third", false}})
+    EXPECT_EQ(after("qvl.go({fragment: '" + std::string(id) + "'})")["chapter"] == Value(true), isChapter) << id;
+}
+
 TEST_F(Paginator, TabGoesOverTheLinksOfThePageAndThenLeavesIt) {
   write(three + "<p><a href='#second'>back</a></p>");
   show("chapter", "{}", "{end: true}");
@@ -577,7 +585,8 @@ TEST_F(Paginator, ADoubleClickSelectsItsWordAndTurnsTwoPagesBesideTheText) {
               ", clientX: x + 3, clientY: y + 3, bubbles: true, cancelable: true})) }");
   };
   const std::string word = "document.querySelector('p').getClientRects()[0]", blank = "{x: 600, y: 600}";
-  page->run("first = " + word);
+  // It is clicked above its letters.
+  page->run("document.querySelector('p').style.lineHeight = 3; first = " + word);
   click(1, "first");
   next("tap");
   EXPECT_EQ(after("qvl.next()")["page"], Value(1));

@@ -217,6 +217,7 @@ TEST_F(Reader, AFollowedLinkHasAWayBackAndAGlanceIsNotThePlace) {
   EXPECT_EQ(saved(), 2u);
 
   reader->follow({.href = "chapter1.xhtml"});  // a chapter, from a printed page of contents
+  reader->cameToChapter();
   reader->reported({.spine = 0});
   loop.run_steps();
   EXPECT_TRUE(offersWayBack());
