@@ -402,6 +402,25 @@ TEST(Fields, AClickEndsOnceWhatAnInputMethodComposes) {
   EXPECT_EQ(*note, "훈훈김치국");
 }
 
+TEST(Fields, TheKeyThatEndsAWordOfAnInputMethodAlsoSendsIt) {
+  Prop<std::string> tag;
+  std::vector<std::string> added;
+  const Action add = [&] { added.push_back(*tag), tag = ""; };
+  Window window(Field(tag.bind(), {.submit = add}), {200, 100});
+  window.show();
+  settle();
+  auto* const line = window.widget()->findChild<QLineEdit*>();
+  line->setFocus();
+  QInputMethodEvent composed("thơ", {}), ended;
+  ended.setCommitString("thơ");
+  QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, {});
+  for (QEvent* event : std::initializer_list<QEvent*>{&composed, &ended, &enter})
+    QCoreApplication::sendEvent(line, event);
+  settle();
+  EXPECT_EQ(added, std::vector<std::string>{"thơ"});
+  EXPECT_EQ(line->text(), "");
+}
+
 TEST(Fields, WhatAnInputMethodComposesIsInSight) {
   Prop<std::string> note;
   Window window(Field(note.bind(), {.from = 2, .to = 4}), {200, 300});
