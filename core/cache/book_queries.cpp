@@ -116,8 +116,8 @@ JOIN (
   if (!found.empty()) return found;
   // The index takes accents from letters, but "ł" is no "l" to it, and "ß" no "ss".
   model::query::And all;
-  for (const auto word : std::views::split(words, ' '))
-    if (!word.empty()) all.members.emplace_back(model::query::Text{core::lower(std::string_view(word))});
+  for (const auto word : std::views::split(core::collapse(words), ' '))
+    all.members.emplace_back(model::query::Text{core::lower(std::string_view(word))});
   found = find_books(all, {});
   if (limit && found.size() > *limit) found.resize(*limit);
   return found;

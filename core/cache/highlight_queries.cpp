@@ -90,7 +90,7 @@ Selection select(const model::HighlightQuery& query, bool by_letters) {
   need(is_search || query.tag ? "+h.live = 1" : "h.live = 1");
   if (is_search && by_letters) {
     selection.joins = " JOIN highlights_fts_content x ON x.c0 = h.id";
-    for (const auto word : std::views::split(*query.search, ' '))
+    for (const auto word : std::views::split(core::collapse(*query.search), ' '))
       need_text("instr(folded(lower(c1 || ' ' || c2 || ' ' || c3 || ' ' || c4)), ?)",
                 core::folded(std::string_view(word)));
   } else if (is_search) {

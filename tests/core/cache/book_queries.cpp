@@ -132,6 +132,7 @@ TEST(BookQueries, SearchFindsAWordWithinALineWithoutSpaces) {
   Library library;
   library.cache.apply_remote({{book(id, {{"title", "海辺のカフカ"}}), book(second, {{"title", "カフカ全集"}})}}, "c");
   EXPECT_EQ(library.cache.search("カフカ").size(), 2u);
+  EXPECT_EQ(library.cache.search("全集　カフカ").size(), 1u);  // the blank of a Japanese keyboard
 }
 
 TEST(BookQueries, SearchFindsWordsByTheirBeginning) {

@@ -203,6 +203,7 @@ TEST(HighlightQueries, SearchTakesEveryTextAsPlainWords) {
       {"LODZKA go", true},
       {"lodz xyz", false},
       {"カフカ", true},
+      {"カフカ　海辺", true},  // the blank of a Japanese keyboard
   };
   for (const auto& [words, is_found] : cases)
     EXPECT_EQ(library.cache.list_highlights({.search = words}).size(), is_found) << words;
