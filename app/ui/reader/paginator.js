@@ -397,15 +397,18 @@
   };
 
   const lightness = (colour) => colour.match(/[\d.]+/g).slice(0, 3).reduce((sum, part) => sum + Number(part), 0);
-  // Whether letters can be told from a ground that the book has drawn behind them.
-  const standsOut = (colour, ground) => {
+  // White letters that lay on a picture stand on the page now, or on a ground that the book has drawn behind them.
+  const isLost = (words) => {
+    const light = lightness(getComputedStyle(words).color);
+    let ground = words;
     while (ground !== body && !hasGround(ground)) ground = ground.parentElement;
-    return ground !== body && Math.abs(lightness(colour) - lightness(getComputedStyle(ground).backgroundColor)) > 255;
+    return light >= 510 && (ground === body || light - lightness(getComputedStyle(ground).backgroundColor) <= 255);
   };
 
   const tamed = (element, {column, depth, side}) => {
     const look = getComputedStyle(element), [room, rooms] = flow.isVertical ? [depth, column] : [column, depth];
     const px = (name) => parseFloat(look[name]) || 0, changes = {}, far = 48;  // more than lines hang or overlap
+    let white = [];
     const box = element.getBoundingClientRect(), isPicture = element.matches("img, svg, video, audio, object, iframe");
     if (px("marginInlineStart") < 0) changes["margin-inline-start"] = "0";
     if (px("marginInlineEnd") < 0) changes["margin-inline-end"] = "0";
@@ -417,8 +420,7 @@
       const isMoved = Math.abs(px("left")) > far || Math.abs(px("top")) > far, isLaidOver = look.position !== "relative";
       if (isLaidOver && Math.min(px("left"), px("top")) < -999) changes.display = "none";
       else if (isLaidOver || isMoved) changes.position = "static";
-      // White letters that lay on a picture stand on the page now.
-      if (isLaidOver && !standsOut(look.color, element)) changes.color = "inherit";
+      if (isLaidOver) white = [element, ...element.querySelectorAll(":not(a, a *, svg, svg *)")].filter(isLost);
     }
     if (look.overflow !== "visible" && !isSmall && !isPicture)
       Object.assign(changes, {overflow: "visible", "block-size": "auto", "max-block-size": "none"});
@@ -432,6 +434,7 @@
     const around = changes.position && element.parentElement !== body ? element.parentElement : null;
     const isTooSmall = around && (!hasGround(around) || around.querySelector("img, svg"));
     return [...Object.entries(changes).map((change) => [element, ...change]),
+            ...white.map((words) => [words, "color", "inherit"]),
             ...isTooSmall ? [[around, "block-size", "auto"]] : []];
   };
 

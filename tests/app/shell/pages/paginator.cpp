@@ -361,11 +361,13 @@ TEST_F(Paginator, WordsThatLayOverThePageCanBeRead) {
 TEST_F(Paginator, WhiteTitlesStayWhiteOnADarkBannerOnly) {
   const char* const look =
       "div { height: 99px; background: #000 } .paper { background: #fff } h1 { position: absolute; color: #fff }";
-  const char* const body = "<div><span><h1>One</h1></span></div><div class='paper'><h1>On a picture</h1></div>";
+  const char* const body =
+      "<div><span><h1>One</h1></span></div><div class='paper'><h1>On a picture</h1></div>"
+      "<section style='position: absolute'><h1 style='position: static'>Within what lay there</h1></section>";
   book->files["chapter"] = {Author::document(body, look), "application/xhtml+xml"};
   show("chapter");
   EXPECT_EQ(ask("[...document.querySelectorAll('h1')].map((title) => getComputedStyle(title).color).join()"),
-            "\"rgb(255, 255, 255),rgb(0, 0, 0)\"");
+            "\"rgb(255, 255, 255),rgb(0, 0, 0),rgb(0, 0, 0)\"");
   EXPECT_EQ(ask("document.querySelector('div').offsetHeight"), "99");
 }
 
