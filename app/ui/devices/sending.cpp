@@ -1,5 +1,7 @@
 // From the library to a reader: books, their details, and that they were read.
 #include <algorithm>
+#include <map>
+#include <string_view>
 
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/model.h"
@@ -72,15 +74,18 @@ void DevicesModel::sendPlanned(const Device& device, const model::DeviceSendPlan
         for (const model::DeviceSendOutcome& outcome : outcomes)
           outcome.problem ? void(failures.emplace_back(outcome.book_id, model::problem_text(*outcome.problem)))
                           : void(++(outcome.already_present ? there : sent));
+        std::map<std::string_view, std::size_t> reasons;
         std::vector<std::string>& lines = results(device.id).problems = {};
         for (const auto& [id, why] : failures) {
+          ++reasons[why];
           const auto book = library.clients.core->book(id);
           lines.push_back(book ? displayTitle(*book) + ": " + why : why);
         }
         if (failures.empty() && sent == 0) return say("Already on " + device.name, Toast::success);
         if (failures.empty()) return say("Sent " + counted(sent, "book") + " to " + device.name, Toast::success);
+        const auto most = std::ranges::max_element(failures, {}, [&](const auto& one) { return reasons[one.second]; });
         say("Sent " + std::to_string(sent + there) + " of " + std::to_string(asked) + " to " + device.name + ". " +
-                failures.front().second,
+                most->second,
             Toast::failure);
       });
 }

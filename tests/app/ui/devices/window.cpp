@@ -137,11 +137,12 @@ TEST_F(Devices, BooksThatWereNotSentAreNamedOnTheirReadersPage) {
   open();
   client.plug("other", "Other");
   fakes.library.books[1].protection = "adobe";
-  client.unsent[fakes::id(3)] = model::device_problem(model::DeviceProblemKind::no_space, "not enough free space");
+  for (const int book : {1, 3})
+    client.unsent[fakes::id(book)] = model::device_problem(model::DeviceProblemKind::no_space, "not enough free space");
   settle();
   devices.send({fakes::id(1), fakes::id(2), fakes::id(3)}, "other");
   settle();
-  EXPECT_TRUE(toast().starts_with("Sent 1 of 3 to Other. Copy-protected book")) << toast();
+  EXPECT_EQ(toast(), "Sent 0 of 3 to Other. The device is full.");  // which is what most of them met
   const std::string line = "A Field Guide to Clouds: The device is full.";
   EXPECT_FALSE(page.has(line));
   page.press("sidebar-device-other");
