@@ -117,6 +117,7 @@ void RateReadModel::fail(OptimisticAction action, const core::CoreError& error, 
 void RateReadModel::send(const Rating& rating) {
   const auto send = [this, rating] {
     rated_ = shelf_.changing();
+    look();  // a read may just have been removed
     const ReadDay day = rating.day ? *rating.day : readDay();
     return library.clients.rate_read->rateAndMarkRead(workID, rating.book, rating.halfStars,
                                                       day.transform(core::day_text), core::day_text(today()));

@@ -83,8 +83,14 @@ void restore_rating(const Asking& service, const Id& work, const std::optional<m
   }
 }
 
+bool is_last_finish(const service::Account& account, const core::Clock& clock, const Id& work, const Day& day) {
+  const auto now = where_it_stands(account, clock, work, {});
+  return day && now && now->finished_on == day;
+}
+
 model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, const std::optional<Id>& book,
-                                       std::int64_t half_stars, const Day& read_on, const std::string& today) {
+                                       std::int64_t half_stars, const Day& read_on, bool keeps_day,
+                                       const std::string& today) {
   check_work(work);
   const model::PutRating wanted{valid(model::check_rating(half_stars))};
   const Day day = checked_day(read_on, today);
@@ -95,7 +101,8 @@ model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, con
   core::check(caller.stop);
 
   // A write that is broken off may have arrived or not. So from here on each is waited for, also after a cancel.
-  auto write = [service = caller, work, book, wanted, day, status, before](const core::Stop& program_ends) mutable {
+  auto write = [service = caller, work, book, wanted, day, keeps_day, status,
+                before](const core::Stop& program_ends) mutable {
     const core::Stop asked_to_stop = std::exchange(service.stop, program_ends);
     const model::RatingView rating = service.ask(api_client::set_my_rating(work, wanted));
     const auto now = where_it_stands(*service.account, service.context.clock, work, status.transform(work_shelf));
@@ -110,6 +117,11 @@ model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, con
         restore_rating(service, work, before);
         throw;
       }
+    }
+    // Its read was removed meanwhile, and another would get the day.
+    if (keeps_day && !is_last_finish(*service.account, service.context.clock, work, day)) {
+      note_status(*service.account->cache, work);
+      return model::RatedAndRead{rating.half_stars, work_shelf(*status)};
     }
     model::ReadingStatus finish = *status;
     finish.finished_on = day;
@@ -153,8 +165,12 @@ class RateRead final : public interface::RateReadClient {
 
   core::Call<model::RatedAndRead> rateAndMarkRead(Id work, std::optional<Id> book, std::int64_t half_stars, Day read_on,
                                                   std::string today) override {
+    const auto is_kept = [&](service::Account& account) {
+      return is_last_finish(account, context_.clock, work, read_on);
+    };
+    const bool keeps_day = context_.now(is_kept).value_or(false);
     return asking(context_, [=](const Asking& service) {
-      return rate_and_mark_read(service, work, book, half_stars, read_on, today);
+      return rate_and_mark_read(service, work, book, half_stars, read_on, keeps_day, today);
     });
   }
 

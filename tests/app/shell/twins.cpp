@@ -196,7 +196,7 @@ struct Twins : testing::Test {
   std::string waiting();
   std::string place(Computer&, const SidebarItem&);
   std::string page(Computer&, const Id& book);
-  std::string position(Computer&, const Id& book);
+  model::ReaderPosition position(Computer&, const Id& book);
   std::string year(Computer&, int);
   std::string lost();     // of what both should know
   std::string differs();  // at rest
@@ -461,14 +461,14 @@ std::string Twins::page(Computer& at, const Id& book) {
 }
 
 // Where somebody has read last.
-std::string Twins::position(Computer& at, const Id& book) {
+model::ReaderPosition Twins::position(Computer& at, const Id& book) {
   const auto open = loop.result(at.clients.reader->openReader(book, "", [](const auto&) {}));
-  if (!open) return open.error().message;
+  if (!open) return {.label = open.error().message};
   const model::ResumePlan plan = get((*open)->resume({}));
-  if (const auto* here = std::get_if<model::ResumeHere>(&plan)) return here->at.label;
-  if (const auto* jumped = std::get_if<model::ResumeJumped>(&plan)) return jumped->to.label;
-  if (const auto* offer = std::get_if<model::ResumeOffer>(&plan)) return offer->to.label;
-  return "start";
+  if (const auto* here = std::get_if<model::ResumeHere>(&plan)) return here->at;
+  if (const auto* jumped = std::get_if<model::ResumeJumped>(&plan)) return jumped->to;
+  if (const auto* offer = std::get_if<model::ResumeOffer>(&plan)) return offer->to;
+  return {.label = "start"};
 }
 
 std::string Twins::year(Computer& at, int asked) {
@@ -532,7 +532,13 @@ std::string Twins::differs() {
   for (const SidebarItem& item : places) compare(item.id(), [&](Computer& at) { return place(at, item); });
   for (const model::BookSummary& book : desk.get(desk.clients.core->listBooks({}))) {
     compare("The page of " + book.metadata.title, [&](Computer& at) { return page(at, book.id); });
-    compare("The place in " + book.metadata.title, [&](Computer& at) { return position(at, book.id); });
+    model::ReaderPosition there;  // a percentage that was set beside it is the same place
+    compare("The place in " + book.metadata.title, [&](Computer& at) {
+      const model::ReaderPosition place = position(at, book.id);
+      if (&at == &desk || !place.locator.href || std::abs(place.locator.total - there.locator.total) > 0.002)
+        there = place;
+      return there.label;
+    });
   }
   for (const int asked : {2021, 2022, 2023})
     compare(std::to_string(asked), [&](Computer& at) { return year(at, asked); });

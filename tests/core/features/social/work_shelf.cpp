@@ -1,4 +1,5 @@
 #include "core/features/reading/shelved_works.h"
+#include "core/interface/reading.h"
 #include "core/interface/social.h"
 #include "core/sync/op.h"
 #include "tests/core/features/scripted_desk.h"
@@ -113,6 +114,36 @@ TEST(RateAndMarkRead, SucceedsThoughTheLibraryLacksTheBook) {
   desk.answer(address + "/my-rating", model::RatingView{work, {work}, {}, 7});
   desk.answer(address + "/my-status", model::ReadingStatus{{work}, Shelf::read});
   EXPECT_EQ(desk.failure(desk.clients.rate_read->rateAndMarkRead(work, Id::random(), 7, {}, "2024-03-01")), "");
+}
+
+TEST(RateAndMarkRead, LeavesTheOtherReadsAloneWhenTheLastOneIsRemovedMeanwhile) {
+  support::ScriptedDesk desk;
+  const Id work = Id::random();
+  const auto add = [&](const char* day) {
+    EXPECT_EQ(desk.failure(desk.clients.reading_sessions->addReadingSession(work, {}, day, "Emma", {})), "");
+  };
+  add("2020-01-01"), add("2022-02-02");
+  const auto last = desk.clients.reading_sessions->workReads(work)->reads.at(0).session_id.value_or(Id());
+
+  std::atomic<bool> is_rating = false, is_removed = false;
+  const std::string address = "PUT /v1/social/works/" + work.text();
+  desk.on(address + "/my-rating", [&](Visit& visit, const std::string&) {
+    is_rating = true;
+    is_removed.wait(false);
+    visit.answer(200, json::encode(model::RatingView{work, {work}, {}, 7}));
+  });
+  desk.answer(address + "/my-status", model::ReadingStatus{{work}, Shelf::read, {}, "2022-02-02"});
+  bool has_ended = false;
+  desk.clients.rate_read->rateAndMarkRead(work, {}, 7, "2022-02-02", "2023-03-01")
+      .start(std::make_shared<core::Caller>(desk.loop), [&](const auto&) { has_ended = true; });
+  desk.loop.until([&] { return is_rating.load(); });
+  EXPECT_EQ(desk.failure(desk.clients.reading_sessions->removeReadingSession(work, last)), "");
+  is_removed = true, is_removed.notify_all();
+  desk.loop.until([&] { return has_ended; });
+
+  const auto left = desk.clients.reading_sessions->workReads(work)->reads;
+  ASSERT_EQ(left.size(), 1u);
+  EXPECT_EQ(left[0].finished_on, "2020-01-01");
 }
 
 TEST(SetWorkShelf, TellsTheLibraryOfTheReaderWhoAskedAndNobodyElse) {
