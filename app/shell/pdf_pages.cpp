@@ -125,11 +125,14 @@ class Pages final : public app::PdfPages {
       return std::clamp(std::round(shown), 1.0, 1.0 * pdf::longest_side);
     };
     const double w = pixels(this->size(page).w), h = pixels(this->size(page).h);
-    const double part = std::min(std::sqrt(pdf::most_pixels / (w * h)), 1.0);
+    const double most = costly_when_large_.contains(page) ? most_pixels_ahead : pdf::most_pixels;
+    const double part = std::min(std::sqrt(most / (w * h)), 1.0);
     const QSize size(int(w * part), int(h * part));
     drawing_ = page;
     painter_.ask({pdf::Question::picture, page, std::uint32_t(size.width()), std::uint32_t(size.height())},
                  [=, this, scale = scale_](const std::optional<std::string>& done) {
+                   if (!done && 1.0 * size.width() * size.height() > most_pixels_ahead)
+                     return void(costly_when_large_.insert(page)), draw_next();  // shown less sharply
                    std::erase_if(drawn_, [&](const Drawn& old) { return old.page == page; });
                    if (done) {
                      const QImage shared(painter_.picture(), size.width(), size.height(), QImage::Format_RGB32);
@@ -207,7 +210,7 @@ class Pages final : public app::PdfPages {
 
   std::vector<pdf::PageSize> sizes_;
   std::vector<Drawn> drawn_;
-  std::set<std::uint32_t> too_costly_, unreadable_;
+  std::set<std::uint32_t> too_costly_, costly_when_large_, unreadable_;
   std::uint32_t shown_ = 0, drawing_ = 0;
   double scale_ = 1;
 

@@ -303,6 +303,27 @@ TEST_F(PdfFile, APageThatCostsTooMuchIsLeftOutWhileOthersGoOn) {
   EXPECT_EQ(texts(*hostile), (std::vector<std::string>{"A line", "", "A line", "A line"}));
 }
 
+TEST_F(PdfFile, APageThatCostsTooMuchWhenEnlargedIsShownLessSharply) {
+  const auto pages = open(pages_of({line}));
+  const QSize usual = image(*pages, 0).size();
+  const double scale = 30;
+  EXPECT_EQ(pages->image(0, scale)->image.size(), usual);
+  const std::vector<int> first = other_processes();
+  for (const int process : first) ::kill(process, SIGKILL);
+  std::vector<int> second;  // as somebody outside may have ended the first
+  until([&] {
+    second = other_processes();
+    std::erase_if(second, [&](int process) { return std::ranges::count(first, process) > 0; });
+    return !second.empty();
+  });
+  for (const int process : second) ::kill(process, SIGKILL);
+  until([&] { return pages->isTooCostly(0) || pages->image(0, scale)->image.size() != usual; });
+  ASSERT_FALSE(pages->isTooCostly(0));
+  const QSize enlarged = pages->image(0, scale)->image.size();
+  EXPECT_GT(enlarged.width(), 2 * usual.width());
+  EXPECT_LT(enlarged.width(), 10 * usual.width());
+}
+
 TEST_F(PdfFile, LettersOfPagesThatWereLeafedOverAreNotRead) {
   const auto pages = open(pages_of({line, line, line, line}));
   int passed = 0;
