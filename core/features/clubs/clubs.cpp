@@ -147,6 +147,13 @@ model::ClubModeration moderation(model::ClubModAction action, const std::string&
   return act;
 }
 
+// Without it, its thread has no passages to quote.
+std::optional<model::ClubPick> earlier_pick(Service service, const Id& club, const Id& id) try {
+  const auto picks = club_picks(service, club);
+  const auto found = std::ranges::find(picks, id, &model::ClubPick::id);
+  return found == picks.end() ? std::nullopt : std::optional(*found);
+} catch (const core::Failure&) { return {}; }
+
 class ClubFeature final : public interface::ClubClient {
  public:
   explicit ClubFeature(const Context& context) : context_(context) {}
@@ -243,7 +250,7 @@ class ClubFeature final : public interface::ClubClient {
   }
 
   Call<std::vector<model::ClubPick>> clubPicks(Id club) override {
-    return ask([=](Service service) { return service.get<Page<model::ClubPick>>(club_path(club, "/picks")).items; });
+    return ask([=](Service service) { return club_picks(service, club); });
   }
   Call<model::ClubPick> createClubPick(Id club, model::CreateClubPick pick, Id attempt) override {
     return ask([=](Service service) { return create_pick(service, club, pick, attempt); });
@@ -359,8 +366,10 @@ class ClubFeature final : public interface::ClubClient {
   Call<model::ClubThreadData> clubThread(Id club, Id thread, Cursor cursor) override {
     return ask([=](Service service) {
       const std::string address = page_address(path_of("threads", "thread_id", thread, "/posts"), cursor, {});
-      const service::ClubContext context = club_context(service, club);
+      service::ClubContext context = club_context(service, club);
       const auto page = service.get<model::ClubPostPage>(address);
+      if (const auto& about = page.thread.pick_id; about && (!context.pick || context.pick->id != about))
+        context.pick = earlier_pick(service, club, *about), context.my_progress.reset();
       const auto may = permissions(context.club);
       const auto local = context.pick ? club_local_progress(*service.account, *context.pick) : std::nullopt;
       model::ClubThreadData data{thread_rows(*service.account, context, {page.thread})[0],

@@ -49,6 +49,26 @@ bool share_if_ahead(const Asking& service, const model::ClubPage& page,
   return news.has_value();
 }
 
+// A club goes on to its next book before all have finished the last one, or told it so. Their threads open then, too.
+bool share_earlier(const Asking& service, const model::ClubPage& page) {
+  const auto is_hidden = [&](const model::ClubThread& thread) {
+    return !thread.unlocked && thread.pick_id && (!page.pick || thread.pick_id != page.pick->id);
+  };
+  if (!shares_progress(page.club) || std::ranges::none_of(page.threads, is_hidden)) return false;
+  bool has_shared = false;
+  for (const model::ClubPick& pick : club_picks(service, page.club.id)) {
+    const auto local = club_local_progress(*service.account, pick);
+    const auto opens = [&](const model::ClubThread& thread) {
+      return is_hidden(thread) && thread.pick_id == pick.id &&
+             thread_unlocked(thread.kind, thread.section_position, schedule_of(pick), local->progress);
+    };
+    if (!local || std::ranges::none_of(page.threads, opens)) continue;
+    share(service, page.club.id, pick.id, local->progress);
+    has_shared = true;
+  }
+  return has_shared;
+}
+
 ClubProgressValue progress_of(const model::BookReading& reading) {
   ClubProgressValue read{.finished = reading.status == "read"};
   if (reading.progress) read.percent = static_cast<std::uint8_t>(std::clamp(reading.progress->percent, 0.0, 100.0));
@@ -75,6 +95,10 @@ std::set<Id> revealed(service::Account& account) { return account.clubs->memory.
 
 std::string club_path(const Id& club, const std::string& suffix) {
   return api_client::club_address(valid("club_id", club), suffix);
+}
+
+std::vector<model::ClubPick> club_picks(const Asking& service, const Id& club) {
+  return service.get<model::Page<model::ClubPick>>(club_path(club, "/picks")).items;
 }
 
 ClubContext club_context(const Asking& service, const Id& club) {
@@ -139,7 +163,8 @@ model::ClubPageData club_page(const Asking& service, const Id& club, const std::
 
 bool sync_club_progress(const Asking& service, const Id& club) {
   const model::ClubPage page = fetch_club(service, club).value;
-  return page.pick && share_if_ahead(service, page, club_local_progress(*service.account, *page.pick));
+  const bool is_ahead = page.pick && share_if_ahead(service, page, club_local_progress(*service.account, *page.pick));
+  return share_earlier(service, page) || is_ahead;
 }
 
 ClubProgressValue mark_section_read(const Asking& service, const Id& club, const Id& pick, std::uint32_t position) {

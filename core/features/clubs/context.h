@@ -1,6 +1,7 @@
 #pragma once
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "core/features/asking.h"
 #include "core/model/clubs/views.h"
@@ -15,6 +16,7 @@ std::string club_path(const core::Id& club, const std::string& suffix = {});  //
 // The last one; the club's page is fetched when there is none.
 service::ClubContext club_context(const Asking& service, const core::Id& club);
 void forget_club(service::Account& account, const core::Id& club);
+std::vector<model::ClubPick> club_picks(const Asking& service, const core::Id& club);
 // Its members' rights, its book or its schedule may be others now, and with them what is still hidden.
 void forget_changed_clubs(service::Account& account, const model::LiveEvent& event);
 

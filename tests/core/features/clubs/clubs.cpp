@@ -34,6 +34,15 @@ struct Clubs : testing::Test, support::ScriptedDesk {
     EXPECT_EQ(seen(), requests);
   }
 
+  Id add_copy(const Id& work) {
+    const Id book = Id::random();
+    model::SyncOp added = core::sync::create(
+        "book", book.text(),
+        json::Value::Object{{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}});
+    added.op_id = Id::random(), added.hlc = model::Hlc{1, 1, "service"}.text();
+    core.accounts.current()->cache->apply_remote({&added, 1}, "c");
+    return book;
+  }
   void answer_posts(int status, const std::function<void()>& meanwhile = [] {}) {
     on(post_request, [=, this](Visit& visit, const std::string&) {
       keys.lock()->push_back(visit.header("Idempotency-Key"));
@@ -170,14 +179,8 @@ TEST_F(Clubs, AMarkOnlyRisesAndIsSharedWhenTheServiceIsBack) {
 }
 
 TEST_F(Clubs, ReadingTheLibrarysCopyOpensItsThreads) {
-  const Id unread = Id::random(), book = Id::random();
-  for (const auto& [copy, title] : {std::pair(unread, "Emma"), {book, "Emma, annotated"}}) {
-    model::SyncOp added = core::sync::create(
-        "book", copy.text(),
-        json::Value::Object{{"title", title}, {"catalog_link", json::Value::Object{{"work_id", two}}}});
-    added.op_id = Id::random(), added.hlc = model::Hlc{1, 1, "service"}.text();
-    core.accounts.current()->cache->apply_remote({&added, 1}, "c");
-  }
+  add_copy(other);
+  const Id book = add_copy(other);
 
   page.pick = {
       .id = other, .work = {other}, .starts_on = "2026-03-01", .finish_by = "2026-03-01", .book_thread_id = other};
@@ -218,6 +221,24 @@ TEST_F(Clubs, ABookThatWasReadOnPaperIsFinishedInItsClubToo) {
   seen();
   EXPECT_TRUE(get(clubs.clubPage(club, "2026-03-01", "ann")).pick->my_progress.finished);
   EXPECT_TRUE(seen().contains(R"("finished":true)"));
+}
+
+TEST_F(Clubs, WhoFinishesABookAfterItsClubHasGoneOnOpensItsThreadsAndQuotesFromIt) {
+  const Id last = Id::random(), work = Id::random(), copy = add_copy(work);
+  page.threads = {{other, model::ThreadKind::book, "Emma", last}};
+  answer("GET " + at, page);
+  answer("GET " + at + "/picks", model::Page<model::ClubPick>{{{.id = last, .work = {work}, .book_thread_id = other}}});
+  answer("GET /v1/social/club-threads/" + two + "/posts", model::ClubPostPage{page.threads[0]});
+  EXPECT_FALSE(get(clubs.syncClubProgress(club)));
+
+  get(clients.reading->markAsRead(copy));
+  seen();
+  fail("PUT " + at + "/picks/" + last.text() + "/my-progress", 204);
+  EXPECT_TRUE(get(clubs.syncClubProgress(club)));
+  EXPECT_TRUE(seen().contains(R"("finished":true)"));
+  const model::ClubThreadData thread = get(clubs.clubThread(club, other, {}));
+  EXPECT_EQ(thread.local_book_id, copy);
+  EXPECT_FALSE(thread.thread.gated);
 }
 
 TEST_F(Clubs, APostWaitsUnderOneKeyUntilTheServiceHasIt) {
