@@ -6,6 +6,7 @@
 
 #include "core/base/text.h"
 #include "core/json/codec.h"
+#include "core/model/lore/elements.h"
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "local/social/asked.h"
@@ -134,7 +135,8 @@ LorePosition position_in(const Story& story, const Asked& asked) {
     return at_chapter(book_of(story, Id::parse(row.text(0))), row.integer(1), PositionSource::manual);
   const Shelves shelves(asked);
   for (auto book = story.books.rbegin(); book != story.books.rend(); ++book)
-    if (const auto part = shelves.part_read(book->work_id)) return at_part(*book, *part, PositionSource::shelf);
+    if (const auto part = shelves.part_read(book->work_id); part && model::is_begun(story.books, *book, *part))
+      return at_part(*book, *part, PositionSource::shelf);
   return at_chapter(story.books.front(), 0, PositionSource::default_);
 }
 

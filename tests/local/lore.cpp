@@ -103,7 +103,10 @@ TEST_F(Lore, ThePositionIsSetByHandOrElseTheFurthestThatIsKnown) {
   EXPECT_EQ(position(), "Glass, chapter 4: From your reading progress");
   get(clients.reading->markAsRead(second));
   EXPECT_EQ(position(), "Finished Glass: From your reading progress");
-  get(clients.reading_year->setManualProgress(add_copy(two), 30));
+  const Id next = add_copy(two);
+  get(clients.reading_year->setManualProgress(next, 9));
+  EXPECT_EQ(position(), "Finished Glass: From your reading progress") << "the next one was only looked into";
+  get(clients.reading_year->setManualProgress(next, 30));
   EXPECT_EQ(position(), "Iron, chapter 3: From your reading progress");
 
   get(lore.setLorePosition(two, 8));

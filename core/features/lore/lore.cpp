@@ -73,7 +73,7 @@ model::LorePageView lore_page(Service service, const LoreScopeRef& scope, std::o
 
   for (auto book = page.books.rbegin(); book != page.books.rend(); ++book) {
     const auto progress = local_lore_progress(*service.account, book->work_id);
-    if (!progress) continue;
+    if (!progress || !model::is_begun(page.books, *book, *progress)) continue;
     const auto own =
         service.get<LoreOverview>(lore_address(path_of(scope), ReadSoFar{book->work_id, {}, *progress}, only));
     if (own.position && model::further(own.books, *own.position, *page.position))

@@ -60,6 +60,10 @@ bool further(const LoreBooks& books, const LorePosition& position, const LorePos
   return place(position) > place(than);
 }
 
+bool is_begun(const LoreBooks& books, const LoreBook& book, double part) {
+  return book.work_id == books.front().work_id || part * std::max(book.chapters, 1u) >= 1;
+}
+
 std::string seen_label(const LoreBooks& books, const Reveal& point) {
   const std::string chapter = std::to_string(point.chapter);
   if (books.size() < 2) return point.chapter ? "Chapter " + chapter : "From the book's description";

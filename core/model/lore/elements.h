@@ -11,6 +11,8 @@ using LoreBooks = std::vector<LoreBook>;
 
 const LoreBook* lore_book(const LoreBooks& books, const Id& work);  // may be null
 bool further(const LoreBooks& books, const LorePosition& position, const LorePosition& than);
+// Whether who has read this part of a book is in it. A look into a later one does not mean that those before are read.
+bool is_begun(const LoreBooks& books, const LoreBook& book, double part);
 std::string seen_label(const LoreBooks& books, const Reveal& point);  // "Chapter 3", "Emma, ch. 3"
 
 LoreKind lore_kind(EntityKind kind);
