@@ -21,8 +21,8 @@ ClubScheduleModel::ClubScheduleModel(ClubsModel& clubs, core::Id club, std::opti
       startsOn(core::local_day(clubs.library.surroundings.clock.unix_ms())),
       finishBy(startsOn.peek() + std::chrono::days(28)),
       clubs_(clubs) {
-  const auto divide = [this] { regenerate(); };
-  startsOn.react(divide), finishBy.react(divide), mode.react(divide), sectionCount.react(divide);
+  const auto again = [this] { divide(); };
+  startsOn.react(again), finishBy.react(again), mode.react(again), sectionCount.react(again);
   sections.react([this] { issues = model::issues_of(model::clean_schedule_form(form())); });
   regenerate();
 }
@@ -37,8 +37,23 @@ void ClubScheduleModel::choose(const core::Id& id, std::string title, const std:
 }
 
 void ClubScheduleModel::regenerate() {
+  typed_.clear(), even_.clear();
+  divide();
+}
+
+void ClubScheduleModel::divide() {
+  for (std::size_t i = 0; i < even_.size(); ++i) {
+    const std::string& label = sections.peek()[i].label;
+    typed_.erase(i);
+    if (!label.empty() && label != even_[i].label) typed_[i] = label;
+  }
   const auto even = model::default_schedule(core::day_text(startsOn), core::day_text(finishBy), sectionCount, mode);
-  sections.edit([&](auto& all) { all = even.value_or(std::vector<model::ClubSectionInput>()); });
+  even_ = even.value_or(std::vector<model::ClubSectionInput>());
+  sections.edit([this](auto& all) {
+    all = even_;
+    for (const auto& [i, label] : typed_)
+      if (i < all.size()) all[i].label = label;
+  });
   if (!even) issues = even.error().issues;
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -29,7 +30,7 @@ class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel>
   const std::optional<FromPoll> fromPoll;
   ExploreModel search;
   Prop<std::optional<Work>> work{};
-  // A change of these four divides the book anew.
+  // A change of these four divides the book anew; a section keeps the label that the reader has typed.
   Prop<core::Day> startsOn, finishBy;
   Prop<model::SectionMode> mode{model::SectionMode::chapters};
   Prop<std::uint32_t> sectionCount{4};
@@ -41,12 +42,16 @@ class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel>
   bool hasInput() const { return *work && !isSaved && !isSaving; }
   bool canSave() const { return hasInput() && issues->empty(); }
   void choose(const core::Id& work, std::string title, const std::vector<std::string>& authors);
-  void regenerate();
+  void regenerate();  // also the labels
   void save();
 
  private:
+  void divide();
+
   ClubsModel& clubs_;
   const core::Id attempt_ = core::Id::random();
+  std::vector<model::ClubSectionInput> even_;  // as they were divided
+  std::map<std::size_t, std::string> typed_;   // labels, also of sections that are left out now
 };
 
 struct ClubScheduleSheet {

@@ -320,6 +320,22 @@ TEST_F(ClubThreads, AScheduleThatEndsBeforeItStartsCannotBeSaved) {
   EXPECT_TRUE(schedule.canSave());
 }
 
+TEST_F(ClubThreads, WhatTheSectionsAreCalledStaysWhenTheBookIsDividedAnew) {
+  ClubScheduleModel schedule(clubs, club);
+  schedule.sections.edit([](auto& all) { all[0].label = "The ship", all[3].label = "The wreck"; });
+  schedule.sectionCount = 3, schedule.sectionCount = 5;
+  schedule.finishBy = *schedule.startsOn - std::chrono::days(1);
+  schedule.finishBy = *schedule.startsOn + std::chrono::days(50);
+  const auto labels = [&] {
+    Titles all;
+    for (const auto& section : *schedule.sections) all.push_back(section.label);
+    return all;
+  };
+  EXPECT_EQ(labels(), (Titles{"The ship", "Part 2", "Part 3", "The wreck", "Part 5"}));
+  schedule.regenerate();
+  EXPECT_EQ(labels(), (Titles{"Part 1", "Part 2", "Part 3", "Part 4", "Part 5"}));
+}
+
 TEST_F(ClubThreads, AMeetingSavedUnchangedStaysUnchanged) {
   const std::pair<const char*, const char*> cases[] = {
       {"2026-10-25T00:30:00Z", "Europe/Berlin"},  // half past two, the first time
