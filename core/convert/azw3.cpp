@@ -111,10 +111,9 @@ class Azw3Writer {
   Converted write() {
     const auto& pages = source_.pages();
     for (std::size_t i = 0; i < pages.size(); ++i) page_numbers_.emplace(source_.archive().find(pages[i]->path), i);
-    const auto contents = open_check(source_.archive()).toc();
+    const Publication publication = open_check(source_.archive());
     book_.metadata = metadata_of(source_.opf().metadata);
-    if (source_.package().right_to_left)
-      source_.left_out.push_back({source_.package().path, "pages from right to left"});
+    book_.metadata.right_to_left = publication.is_right_to_left;
     if (source_.package().has_fixed_pages) source_.left_out.push_back({source_.package().path, "fixed layout"});
     if (const auto* cover = source_.package().cover_item()) book_.cover = image(cover->path);
 
@@ -126,7 +125,7 @@ class Azw3Writer {
     }
     if (std::ranges::all_of(texts, &std::string::empty))
       throw ConvertError::malformed("the book has no readable pages");
-    add_parts(texts, contents);
+    add_parts(texts, publication.toc());
     add_thumbnail();
     step(0.75f);
     std::string bytes = kf8::write(book_, stop_);

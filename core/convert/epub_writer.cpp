@@ -142,8 +142,8 @@ std::string EpubWriter::package(const model::BookMetadata& metadata, const std::
           R"(<item id="nav" href="nav.xhtml" media-type="application/xhtml+xml" properties="nav"/>
 <item id="ncx" href="toc.ncx" media-type="application/x-dtbncx+xml"/>
 </manifest>
-<spine toc="ncx">
-)";
+<spine toc="ncx")";
+  text += right_to_left ? " page-progression-direction=\"rtl\">\n" : ">\n";
   for (const auto& path : spine) text += "<itemref idref=\"" + ids.at(path) + "\"/>\n";
   return text += "</spine>\n</package>\n";
 }

@@ -30,6 +30,8 @@ class EpubWriter {
   std::string finish(const model::BookMetadata& metadata, const std::vector<std::string>& spine,
                      const std::vector<model::TocEntry>& toc, const std::optional<std::string>& cover);
 
+  bool right_to_left = false;  // the pages run that way
+
  private:
   struct Item {
     std::string path, media_type, properties;

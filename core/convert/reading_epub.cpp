@@ -127,8 +127,10 @@ class Places {
 // The pages, pictures and styles of a book on their way into an EPUB.
 class ReadingEpub {
  public:
-  ReadingEpub(ByteView book, const model::BookMetadata& metadata, const Progress& progress, const core::Stop& stop)
-      : book_(book), metadata_(metadata), progress_(progress), stop_(stop), writer_(book.text()) {}
+  ReadingEpub(ByteView book, const formats::mobi::Info& info, const Progress& progress, const core::Stop& stop)
+      : book_(book), metadata_(info.metadata), progress_(progress), stop_(stop), writer_(book.text()) {
+    writer_.right_to_left = info.right_to_left;
+  }
 
   void add_images(const std::vector<std::string>& images) {
     for (std::size_t i = 0; i < images.size(); ++i) {
@@ -409,7 +411,7 @@ Converted to_reading_epub(ByteView book, const Progress& progress, const core::S
   const auto info = formats::mobi::read(book);
   if (info.compression == formats::mobi::huff_cdic && !info.encrypted)
     throw ConvertError::unsupported_content("HUFF/CDIC compression");
-  ReadingEpub epub(book, info.metadata, progress, stop);
+  ReadingEpub epub(book, info, progress, stop);
   if (info.has_kf8)
     Kf8Book(book, stop).convert(epub, stop);
   else

@@ -179,6 +179,7 @@ Info read(ByteView file) {
   info.cover_record = image_record(book, exth::cover);
   info.thumbnail_record = image_record(book, exth::thumbnail);
   info.fake_cover = exth_number(header.exth, exth::fake_cover).value_or(0) != 0;
+  info.right_to_left = text(exth::page_direction) == "rtl";
 
   info.version = first.version;
   info.text_encoding = first.text_encoding;

@@ -36,7 +36,8 @@ enum Type : std::uint32_t {
   content_type = 501,
   title = 503,
   second_asin = 504,
-  language = 524
+  language = 524,
+  page_direction = 527
 };
 }
 
@@ -73,6 +74,7 @@ struct Details {
   bool has_kf8 = false;
   bool joint = false;  // a MOBI 7 book with a KF8 book behind it
   bool encrypted = false, fake_cover = false;
+  bool right_to_left = false;  // the pages run that way
 };
 
 struct Info : Details {

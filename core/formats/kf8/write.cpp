@@ -247,6 +247,7 @@ std::string metadata_block(const NewBook& book) {
   add(exth::title, metadata.title);
   add_some(exth::second_asin, metadata.asin);
   add_some(exth::language, metadata.language);
+  if (metadata.right_to_left) add(exth::page_direction, "rtl");
   return mobi::encode_exth(records);
 }
 

@@ -13,6 +13,7 @@ struct NewMetadata {
   std::vector<std::string> authors, isbns, subjects;
   std::optional<std::string> publisher, description, published, rights, language, asin, contributor;
   std::optional<std::string> cde_type;  // "EBOK" when absent
+  bool right_to_left = false;           // the pages run that way
 };
 
 struct NewPart {

@@ -140,9 +140,20 @@ TEST(Azw3, KeepsDrawingsAndPicturesThatStandInThePage) {
     EXPECT_TRUE(content.parts[0].text.contains(kept)) << kept << content.parts[0].text;
 }
 
+// As manga and Japanese novels, also where only the language says it.
+TEST(Azw3, KeepsTheDirectionOfThePagesOnTheWayThereAndBack) {
+  const std::pair<std::string, bool> cases[] = {
+      {"<spine page-progression-direction='rtl'/>", true}, {"<dc:language>he</dc:language>", true}, {"", false}};
+  for (const auto& [says, is_right_to_left] : cases) {
+    const std::string azw3 = to_azw3(small_epub({"x"}, {}, says), {}, {}).bytes;
+    EXPECT_EQ(formats::mobi::read(azw3).right_to_left, is_right_to_left) << says;
+    const Converted back = to_reading_epub(azw3, {}, {});
+    EXPECT_EQ(open_check(formats::ZipArchive(back.bytes)).is_right_to_left, is_right_to_left) << says;
+  }
+}
+
 TEST(Azw3, ReportsALayoutThatItDoesNotKeep) {
   const std::pair<std::string, std::string> cases[] = {
-      {"<spine page-progression-direction='rtl'/>", "pages from right to left"},
       {"<meta property='rendition:layout'>pre-paginated</meta>", "fixed layout"},
       {"<itemref idref='0.xhtml' properties='x rendition:layout-pre-paginated'/>", "fixed layout"},
       {"<meta property='rendition:layout'>reflowable</meta><spine page-progression-direction='ltr'/>", ""}};
