@@ -1,5 +1,7 @@
 #include "app/ui/library/sync.h"
 
+#include <algorithm>
+
 #include "app/ui/library/model.h"
 
 namespace app {
@@ -86,6 +88,9 @@ void SyncRuns::finish(bool hasNews) {
   progress = std::nullopt;
   if (hasNews) return library_.reload();
   if (const auto now = library_.clients.core->pendingSummary()) pending = *now;
+  // The list was read while the last page of a book was on its way, and says that the book isn't synced.
+  if (std::ranges::any_of(library_.browse.books.peek(), &model::BookSummary::has_pending))
+    library_.reload(LibraryModel::bookList);
 }
 
 void SyncRuns::cancel() {

@@ -121,6 +121,16 @@ TEST_F(SyncTest, TurningPagesReadsNoListAnew) {
   fakes.library.edited.send(model::Edited::progress);
   computer.wait(10s);
   EXPECT_EQ(lists(), before + 1);
+
+  fakes.core.sync_report.pulled = 0;
+  fakes.library.books[0].has_pending = true;  // its last page is on its way
+  library.reload(LibraryModel::bookList);
+  computer.wait(1s);
+  fakes.library.books[0].has_pending = false;
+  fakes.library.edited.send(model::Edited::progress);
+  computer.wait(10s);
+  EXPECT_FALSE(std::ranges::any_of(*library.browse.books, &model::BookSummary::has_pending))
+      << "\"Not yet synced\" stays at each book that was read";
 }
 
 TEST_F(SyncTest, SleepAndQuittingWaitForTheLastPlaceAndForAllEdits) {
