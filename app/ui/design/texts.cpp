@@ -10,7 +10,8 @@
 namespace app {
 
 std::string displayTitle(const model::BookSummary& book) {
-  return book.metadata.title.empty() ? "Processing…" : book.metadata.title;
+  if (!book.metadata.title.empty()) return book.metadata.title;
+  return book.status == "failed" ? "Unreadable File" : "Processing…";
 }
 
 std::string authorLine(const model::BookSummary& book) { return core::listed(model::author_names(book.metadata)); }

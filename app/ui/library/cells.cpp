@@ -11,9 +11,14 @@ namespace app {
 
 View BookBadges(const model::BookSummary& book) {
   const auto note = model::protection_note(book);
-  const bool pending = book.status == "pending";
-  if (!note && !book.has_pending && !pending) return {};
-  return HStack({.gap = 4}, {If(note,
+  const bool pending = book.status == "pending", failed = book.status == "failed";
+  if (!note && !book.has_pending && !pending && !failed) return {};
+  const auto warning = [] {
+    const std::string why = "This file couldn't be read. Delete the book, then add another copy of the file.";
+    return Icon("exclamationmark.triangle", IconSize::small).tooltip(why).label(why);
+  };
+  return HStack({.gap = 4}, {If(failed, warning),
+                             If(note,
                                 [](std::string_view text) {
                                   const std::string why(text);
                                   return Icon("lock.fill", IconSize::small).tooltip(why).label(why);

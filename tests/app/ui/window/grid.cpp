@@ -92,6 +92,19 @@ TEST_F(CoverGridTest, KeysBringABookIntoSightThatWasAddedLatelyToo) {
   EXPECT_TRUE(light.y >= 0 && light.y + light.h <= 500) << page.dump();
 }
 
+TEST_F(CoverGridTest, AFileThatTheServiceCouldNotReadIsNotProcessedForEver) {
+  fakes.library.books[0].metadata.title = "";
+  for (const auto& [status, title] : {std::pair("pending", "Processing…"), {"failed", "Unreadable File"}}) {
+    fakes.library.books[0].status = status;
+    library.reload();
+    loop.run_steps();
+    Probe page(CoverGrid{library}, {800, 1600});
+    settle(page);
+    EXPECT_TRUE(page.text().contains(title)) << page.text();
+    EXPECT_EQ(page.text().contains("couldn't be read"), status == std::string("failed"));
+  }
+}
+
 TEST_F(CoverGridTest, InANarrowWindowTwoCoversStandSideBySide) {
   library.browse.sort = model::BookSort{model::SortKey::title, false};
   loop.run_steps();
