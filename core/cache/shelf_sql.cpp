@@ -67,6 +67,13 @@ std::string in_sets(const std::string& sets, const std::string& condition) {
   return "b.id IN (SELECT book_id FROM book_sets WHERE field IN (" + sets + ") AND " + condition + ")";
 }
 
+// "Mann, Thomas – Der Zauberberg" is how catalogues write it. What stands between the words need not be found.
+bool is_sign(const Query& query) {
+  constexpr std::string_view signs[] = {"-", "–", "—", "&", "/"};
+  const auto* const term = std::get_if<Text>(&query);
+  return term && std::ranges::count(signs, term->text);
+}
+
 class Translation {
  public:
   Condition of(const Query& query) {
@@ -90,17 +97,21 @@ class Translation {
   }
 
   // By halves: SQLite refuses a thousand terms in one row.
-  Part joined(std::span<const Query> members, const std::string& word) {
-    if (members.size() == 1) return part(members.front());
+  Part joined(std::span<const Query> members, const std::string& word, bool skips_signs = false) {
+    if (members.size() == 1) return skips_signs && is_sign(members.front()) ? Part{"1"} : part(members.front());
     const std::size_t half = members.size() / 2;
-    const Part left = joined(members.first(half), word), right = joined(members.subspan(half), word);
+    const Part left = joined(members.first(half), word, skips_signs),
+               right = joined(members.subspan(half), word, skips_signs);
     return nested(left.sql + word + right.sql, std::max(left.levels, right.levels) + 1);
   }
 
   Part part(const Query& query) {
     return std::visit([&](const auto& found) { return of(found); }, static_cast<const Query::variant&>(query));
   }
-  Part of(const And& all) { return all.members.empty() ? Part{"1"} : joined(all.members, " AND "); }
+  Part of(const And& all) {
+    const bool has_words = !std::ranges::all_of(all.members, is_sign);
+    return all.members.empty() ? Part{"1"} : joined(all.members, " AND ", has_words);
+  }
   Part of(const Or& any) { return any.members.empty() ? Part{"0"} : joined(any.members, " OR "); }
   Part of(const Not& negation) {
     const Part inner = part(negation.member.front());
@@ -108,7 +119,7 @@ class Translation {
   }
 
   Part of(const Text& term) {
-    const std::string value = bind(term.text);
+    const std::string value = bind(std::string_view(term.text.data(), term.text.find_last_not_of(",;") + 1));
     const auto has = [&](const std::string& column) { return matches(column, Op::contains, value); };
     return {"(" + has("b.title_fold") + " OR coalesce(" + has("b.series_fold") + ", 0) OR " +
             in_authors(has("name_fold")) + " OR " + in_sets("'tags', 'genres', 'subjects'", has("element_fold")) + ")"};

@@ -159,6 +159,17 @@ TEST(Shelves, WhateverParsesFindsTheBooksThatItDescribes) {
   for (const std::string& text : {words, either + "wind", choice, chain, both}) check(text);
 }
 
+TEST(Shelves, FindBooksAsCataloguesWriteThem) {
+  Library library;
+  const std::string id = core::Id::random().text();
+  library.cache.record({core::sync::set_field("book", id, "title", "War and Peace"),
+                        core::sync::set_field("book", id, "authors", json::Value::List{"Leo Tolstoy"})});
+  for (const char* text :
+       {"Tolstoy, Leo", "Leo Tolstoy - War and Peace", "War and Peace – Tolstoy; Leo", "war & peace"})
+    EXPECT_EQ(library.cache.query_books(text, {}).size(), 1u) << text;
+  EXPECT_EQ(library.cache.query_books("Tolstoy, Anna - war", {}).size(), 0u);
+}
+
 TEST(Shelves, AreKeptInTheirOrder) {
   using model::SortKey;
   Library library;
