@@ -488,8 +488,25 @@ void Input::tellPlaces() {
   }
 }
 
+// The same field or button in another arrangement.
+static Element* alike(Element& e, const Element& wanted, const std::string& name) {
+  if (e.skipped) return nullptr;
+  const bool presses = e.find<PressAttribute>();
+  if ((presses || e.kind() == Kind::field) && e.kind() == wanted.kind() &&
+      presses == bool(wanted.find<PressAttribute>()) && wordsOf(speakOf(e)) == name)
+    return &e;
+  for (auto& child : e.children)
+    if (Element* found = alike(*child, wanted, name)) return found;
+  return nullptr;
+}
+
 void Input::turned() {
   tellPlaces();
+  // What is typed may change a toolbar, which then takes its narrow arrangement: the keys go on in that.
+  const Element* left_out = focused_;
+  while (left_out && !left_out->skipped) left_out = left_out->above();
+  if (left_out && left_out->above()->kind() == Kind::firstThatFits)
+    if (Element* same = alike(*left_out->parent, *focused_, wordsOf(speakOf(*focused_)))) focus(same);
   if (mouse_ && !held_ && follows_ > 0) {
     --follows_;  // a view that moves away when it is hovered must not go on for ever
     hover(mouse_);

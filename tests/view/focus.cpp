@@ -168,6 +168,20 @@ TEST(Focus, OfTwoArrangementsTheOneInSightTakesIt) {
   EXPECT_EQ(focused(page), "narrow");
 }
 
+TEST(Focus, WhoTypesGoesOnInTheOtherArrangement) {
+  Prop<std::string> text;
+  const auto tools = [&text](double width) {
+    return HStack({Button("Go", [] {}), Field(text.bind(), {.hint = "Search"}).frame(width),
+                   If(text->empty(), [] { return Spacer().frame(100); })});
+  };
+  Probe page(Later{[&] { return FirstThatFits(Axis::horizontal, {tools(300), tools(200)}); }}, {400, 100});
+  const Rect narrow = page.type("Search", "").place("Search");
+  page.key("e").key("m");
+  EXPECT_NE(page.place("Search").w, narrow.w);
+  EXPECT_EQ(*text, "em");
+  EXPECT_TRUE(page.find("Search").focused);
+}
+
 TEST(Focus, ShortcutsAreFoundFromTheFocusOutwards) {
   Log log;
   Prop<std::string> text;
