@@ -98,6 +98,7 @@ static std::optional<Rect> find(Element& scroll, const std::string& id) {
 
 static double toward(double now, double seen, double from, double length, Align align, Side start, Side end) {
   if (align == AllSides) {  // as little as needed
+    if (from <= now && from + length >= now + seen) return now;
     if (from < now || length > seen) return from;
     return from + length > now + seen ? from + length - seen : now;
   }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "view/input.h"
+#include "view/layout.h"
 #include "view/probe.h"
 
 using namespace view;
@@ -184,6 +185,13 @@ TEST(List, TheMenuKeyOpensTheMenuOfTheRowWhereTheKeysStand) {
   EXPECT_TRUE(page.menu().has("Delete row 19"));
 }
 
+TEST(List, AClickBesideTheRowsSelectsNone) {
+  Prop<Ids> selected;
+  Probe page(List(selected.bind(), {Rows(letters(3))}), {400, 400});
+  page.press("row 1").click({200, 350});
+  EXPECT_EQ(*selected, Ids{});
+}
+
 TEST(List, ButtonsInARowDoNotSelectIt) {
   Prop<std::string> selected;
   int stars = 0;
@@ -255,6 +263,16 @@ TEST(Table, AnotherOrderIsReadFromItsTop) {
   EXPECT_FALSE(page.has("Book 1"));
   page.press("Author");
   EXPECT_TRUE(page.has("Book 1")) << page.dump();
+}
+
+TEST(Table, ArrowKeysLeaveItsLastColumnsInSight) {
+  Books books;
+  Probe page(books.table(), {170, 400});
+  page.press("Book 1");
+  bringIntoSight(*page.find("Star").element);
+  page.key("Down");
+  EXPECT_EQ(*books.selected, Ids{"e0"});
+  EXPECT_LE(page.place("Star").right(), 170);
 }
 
 TEST(Table, SelectsAcrossSections) {

@@ -282,7 +282,7 @@ View selectableRow(const std::string& id, const View& content, bool whole, const
   };
   row = add(row, FocusAttribute{.focusable = false}).onPointer([list, id](const PointerEvent& event) {
     if (event.kind != PointerEvent::press) return false;
-    list->mouse->on_row = true;
+    list->mouse->on_row = event.button != 1;  // a click on the row ends there, others reach the list as well
     list->mouse->modifiers = event.modifiers;
     if (list->focus.get() == ListContext::by_keys) list->focus.set(ListContext::by_mouse);
     // What is not selected yet is taken at once, so that it can be dragged; a selection stays until the click.
