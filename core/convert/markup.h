@@ -33,7 +33,7 @@ class Rewriter {
 std::string escape(std::string_view text);  // for text and for attributes in double quotes
 
 // The same document with plain characters in place of references that only HTML knows, such as "&nbsp;", or that need
-// none. Absent when it is not well-formed XML.
+// none, and with a sound declaration and type. Absent when it is not well-formed XML.
 std::optional<std::string> strict_xml(std::string_view document);
 
 // When the reader stands at a declaration or tag that names the document's encoding, makes it UTF-8.

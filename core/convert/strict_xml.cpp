@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "core/base/ascii.h"
@@ -22,12 +23,44 @@ void require(bool condition) {
   if (!condition) throw formats::FormatError::xml({}, {});
 }
 
+bool take(std::string_view& text, std::string_view part) {
+  const bool is_there = text.starts_with(part);
+  if (is_there) text.remove_prefix(part.size());
+  return is_there;
+}
+
+// Of a text in UTF-8.
+bool is_declaration(std::string_view source) {
+  std::string text = core::collapse(source);
+  std::ranges::replace(text, '\'', '"');
+  std::string_view rest = text;
+  if (!take(rest, R"(<?xml version="1.0")")) return false;
+  take(rest, R"( encoding="utf-8")") || take(rest, R"( encoding="UTF-8")");
+  take(rest, R"( standalone="yes")") || take(rest, R"( standalone="no")");
+  return rest == "?>" || rest == " ?>";
+}
+
+bool is_document_type(std::string_view source) {
+  std::string form;  // one quote for each text in quotes
+  for (std::size_t at = 0; at < source.size() && source[at] != '[' && source[at] != '>'; ++at) {
+    form += source[at] == '\'' ? '"' : source[at];
+    if (form.back() == '"') at = std::min(source.find(source[at], at + 1), source.size());
+  }
+  form = core::collapse(form);
+  std::string_view rest = form;
+  if (!take(rest, "<!DOCTYPE ")) return false;
+  rest.remove_prefix(std::min(rest.find(' '), rest.size()));  // its name
+  return rest.empty() || rest == " SYSTEM \"" || rest == " PUBLIC \" \"";
+}
+
 void check_name(std::string_view name) {
   const auto fits = [](char c) {
     return core::is_letter(c) || core::is_digit(c) || (c & 0x80) || c == '_' || c == ':' || c == '-' || c == '.';
   };
   require(!name.empty() && std::ranges::all_of(name, fits));
   require(name[0] != '-' && name[0] != '.' && !core::is_digit(name[0]));
+  const std::size_t colon = name.find(':');
+  require(colon == name.npos || (colon > 0 && colon == name.rfind(':') && colon + 1 < name.size()));
 }
 
 void check_characters(std::string_view text) {
@@ -82,6 +115,7 @@ class Strict {
       require(quote != inside.npos && (inside[quote] == '"' || inside[quote] == '\''));
       const std::size_t end = inside.find(inside[quote], quote + 1);
       require(end != inside.npos);
+      require(end > quote + 1 || !names.back().starts_with("xmlns:"));
       check_value(inside.substr(quote + 1, end - quote - 1));
       at = end + 1;
     }
@@ -116,14 +150,20 @@ class Strict {
     if (source.starts_with("<!--")) {
       require(source.substr(4, source.size() - 7).find("--") == source.npos && !source.ends_with("--->"));
     } else if (source.starts_with("<?")) {
-      require(!core::lower(source.substr(0, 6)).starts_with("<?xml ") || reader_.offset() == 0);
+      const std::string_view name = source.substr(2, source.find_first_of(" \t\r\n?", 2) - 2);
+      const bool is_declared = core::is_same_ascii(name, "xml");
+      require(!is_declared || reader_.offset() == 0);
+      if (is_declared ? !is_declaration(source) : name.empty() || name.contains(':'))
+        rewriter_.replace(source, is_declared ? R"(<?xml version="1.0" encoding="utf-8"?>)" : "");
     } else {
       require(reader_.depth() == 0);
+      if (std::exchange(has_type_, true) || !is_document_type(source)) rewriter_.replace(source, "");
     }
   }
 
   formats::xml::Reader reader_;
   Rewriter rewriter_;
+  bool has_type_ = false;
 };
 
 }  // namespace

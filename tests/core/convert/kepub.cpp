@@ -132,7 +132,7 @@ TEST(Kepub, SaysUtf8WhereItWritesIt) {
       "<meta http-equiv='Content-Type' content='text/html; charset=iso-8859-1'/></head><body>\xE9</body></html>";
   const std::string kepub = read(convert(book({page})), "0.xhtml");
   EXPECT_TRUE(
-      kepub.starts_with("<?xml version='1.0' encoding='utf-8'?><html><head>"
+      kepub.starts_with("<?xml version=\"1.0\" encoding=\"utf-8\"?><html><head>"
                         "<meta http-equiv='Content-Type' content='text/html; charset=utf-8'/></head>"));
   EXPECT_NE(kepub.find(">é</span>"), kepub.npos);
 }

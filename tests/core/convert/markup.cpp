@@ -28,12 +28,31 @@ TEST(StrictXml, KnowsWhatOtherReadersRefuse) {
                                       "<a>]]></a>",
                                       "<a>\x01</a>",
                                       "<1/>",
+                                      "<a:b:c/>",
+                                      "<a b:='1'/>",
+                                      "<a xmlns:b=''/>",
                                       "<a \"/>",
                                       "<!-- a -- b --><a/>",
                                       " <?xml version='1.0'?><a/>",
                                       "<a><!DOCTYPE a></a>"};
   for (const auto document : sound) EXPECT_EQ(strict_xml(document), document);
   for (const auto document : damaged) EXPECT_FALSE(strict_xml(document)) << document;
+}
+
+TEST(StrictXml, MendsWhatStandsBeforeAPage) {
+  const std::string declared = "<?xml version=\"1.0\" encoding=\"utf-8\"?>";
+  const std::pair<std::string, std::string> cases[] = {
+      {"<!doctype html>", ""},
+      {"<!DOCTYPE html PUBLIC '-//W3C//DTD XHTML 1.1//EN'>", ""},
+      {"<!DOCTYPE html><!DOCTYPE html>", "<!DOCTYPE html>"},
+      {"<?xml version='1.0' encoding='iso-8859-1'?>", declared},  // which its characters no longer have
+      {"<?xml encoding='utf-8'?>", declared},
+      {"<?oeb:page ?>", ""}};
+  for (const auto& [before, mended] : cases) EXPECT_EQ(strict_xml(before + "<a>é</a>"), mended + "<a>é</a>") << before;
+  for (const std::string kept :
+       {"<?xml version='1.0'  encoding='UTF-8' standalone=\"no\" ?>", "<!DOCTYPE a [<!ATTLIST a b CDATA #IMPLIED>]>",
+        "<!DOCTYPE html PUBLIC \"-//W3C//DTD XHTML 1.1//EN\"\n  'http://www.w3.org/TR/xhtml11/DTD/xhtml11.dtd'>"})
+    EXPECT_EQ(strict_xml(kept + "<a/>"), kept + "<a/>");
 }
 
 TEST(StrictXml, WritesCharactersThatOnlyHtmlNames) {
