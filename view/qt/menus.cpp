@@ -8,6 +8,7 @@
 #include <QRegularExpression>
 #include <QStyleOptionMenuItem>
 #include <QWheelEvent>
+#include <algorithm>
 
 #include "view/qt/painter.h"
 #include "view/qt/text.h"
@@ -247,6 +248,9 @@ void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
     alike = old[qsizetype(i)]->isSeparator() == (items[i].separator || items[i].header) &&
             bool(old[qsizetype(i)]->menu()) == !items[i].items.empty();
   const QString chosen = !alike && menu.activeAction() ? menu.activeAction()->text() : QString();
+  QList<QMenu*> submenus;  // which the reader may be in
+  for (const QAction* action : old)
+    if (!alike && action->menu()) submenus.push_back(action->menu());
   if (!alike) menu.clear();
   for (size_t i = 0; i < items.size(); ++i) {
     const MenuItem& item = items[i];
@@ -256,10 +260,15 @@ void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
       action->setText(titleOf(item));
     } else if (!item.items.empty()) {
       if (!action) {
-        auto* below = new QMenu(&menu);
-        below->setProperty(for_finger, menu.property(for_finger));
-        styleMenu(*below, scale);
-        below->setProperty(theme_of_menu, menu.property(theme_of_menu));
+        const auto known = std::ranges::find(submenus, titleOf(item), &QMenu::title);
+        QMenu* const below = known == submenus.end() ? new QMenu(&menu) : *known;
+        if (known != submenus.end()) {
+          submenus.erase(known);
+        } else {
+          below->setProperty(for_finger, menu.property(for_finger));
+          styleMenu(*below, scale);
+          below->setProperty(theme_of_menu, menu.property(theme_of_menu));
+        }
         action = menu.addMenu(below);
       }
       describe(*action, item);
@@ -270,6 +279,7 @@ void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
     }
     if (!chosen.isEmpty() && action->text() == chosen && !action->menu()) menu.setActiveAction(action);
   }
+  for (QMenu* gone : submenus) gone->close(), gone->deleteLater();
 }
 
 }  // namespace view

@@ -647,6 +647,29 @@ TEST(Window, AnOpenMenuThatGetsMoreKeepsItsPlace) {
   EXPECT_EQ(chosen, 1);
 }
 
+TEST(Window, ASubmenuStaysOpenWhileTheMenuAroundItGetsMore) {
+  Prop<int> readers;
+  int chosen = 0;
+  const View items = Later{[&] {
+    Views all;
+    for (int i = 0; i < *readers; ++i) all.push_back(Button("Send", [] {}));
+    all.push_back(Menu("Shelves", {Button("Summer", [&] { ++chosen; })}));
+    return Group(all);
+  }};
+  Window window(Menu("More", {items}), {400, 300});
+  window.show();
+  settle();
+  for (const char* key : {"Tab", "Return"}) window.tree().input().key({key}), settle();
+  for (const int key : {Qt::Key_Down, Qt::Key_Right}) press(key);
+  auto* const shelves = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+  ASSERT_TRUE(shelves && shelves->title() == "Shelves");
+  readers = 1;
+  settle();
+  EXPECT_EQ(QApplication::activePopupWidget(), shelves);
+  press(Qt::Key_Return);
+  EXPECT_EQ(chosen, 1);
+}
+
 TEST(Window, AFingerScrollsALongMenuAndChoosesWhereItLiftsUnmoved) {
   std::vector<std::string> chosen;
   const auto item = [&](int i) {
