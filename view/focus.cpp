@@ -25,8 +25,8 @@ KeyPress keyPress(const std::string& keys) {
 
 static bool matches(const std::string& keys, const KeyPress& press) {
   const KeyPress wanted = keyPress(keys);
-  // "?" needs Shift on one keyboard and not on another.
-  const unsigned free = press.key.size() == 1 && !std::isalnum(static_cast<unsigned char>(press.key[0])) ? Shift : 0;
+  // "?" and "1" need Shift on one keyboard and not on another.
+  const unsigned free = press.key.size() == 1 && !std::isalpha(static_cast<unsigned char>(press.key[0])) ? Shift : 0;
   return wanted.key == press.key && (wanted.modifiers | free) == (press.modifiers | free);
 }
 

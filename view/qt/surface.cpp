@@ -365,14 +365,17 @@ void SurfaceWidget::wheelEvent(QWheelEvent* e) {
   if (wheel(*e)) e->accept();
 }
 
-// Shortcuts are Latin letters, which a Russian, Greek, Hebrew or Arabic keyboard has in their usual places.
+// Shortcuts are Latin letters, which a Russian, Greek, Hebrew or Arabic keyboard has in their usual places, and digits,
+// for which a French or Czech one wants Shift.
 int latinKey(const QKeyEvent& e) {
   constexpr int first_foreign = 0x370, first_special = 0x1000000;
   static constexpr struct {
     quint32 code;  // of the first, on X11 and Wayland
     std::string_view keys;
   } rows[] = {{10, "1234567890-="}, {24, "QWERTYUIOP[]"}, {38, "ASDFGHJKL;'`"}, {52, "ZXCVBNM,./"}};
-  if (e.key() < first_foreign || e.key() >= first_special) return e.key();
+  const bool is_digit = e.nativeScanCode() - rows[0].code < 10 && !(e.modifiers() & Qt::ShiftModifier);
+  const bool zooms = e.key() == Qt::Key_Plus || e.key() == Qt::Key_Minus || e.key() == Qt::Key_Equal;
+  if (e.key() >= first_special || (e.key() < first_foreign && (!is_digit || zooms))) return e.key();
   for (const auto& [code, keys] : rows)
     if (const quint32 at = e.nativeScanCode() - code; e.nativeScanCode() >= code && at < keys.size()) return keys[at];
   return e.key();

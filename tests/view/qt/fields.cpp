@@ -75,6 +75,20 @@ TEST(Fields, ShortcutsHoldOnKeyboardsWithoutLatinLetters) {
   EXPECT_EQ(quits, 1);
 }
 
+TEST(Fields, ShortcutsWithDigitsHoldOnKeyboardsThatWriteThemWithShift) {
+  int first = 0, smaller = 0;
+  Window window(View(Text("")).shortcut("1", [&] { ++first; }).shortcut("Ctrl+-", [&] { ++smaller; }), {400, 300});
+  window.show();
+  settle();
+  press(Qt::Key_Ampersand, "&", {}, 10);  // a French one
+  press(Qt::Key_1, "1", Qt::ShiftModifier, 10);
+  EXPECT_EQ(first, 2);
+  press(Qt::Key_Exclam, "!", Qt::ShiftModifier, 10);  // an American one
+  EXPECT_EQ(first, 2);
+  press(Qt::Key_Minus, "", Qt::ControlModifier, 15);
+  EXPECT_EQ(smaller, 1);
+}
+
 TEST(Fields, APasteBringsNoCharactersThatNobodySeesAndCanBeTakenBack) {
   Prop<std::string> line{"Sea"}, text{"Sea"};
   Window window(VStack({Field(line.bind()), Field(text.bind(), {.from = 2, .to = 4})}), {400, 300});
