@@ -120,6 +120,8 @@ class Program {
     windows_->show();
   }
 
+  void come_forward() { windows_->come_forward(); }
+
   void listen(EndRequests& others) {
     others.quit = [this] { windows_->quit(); };
     others.save = [this](auto then) { windows_->save(std::move(then)); };
@@ -255,7 +257,10 @@ int open(std::vector<std::string> arguments, const service::Configuration& confi
   EndRequests others;
   Program all(program, configuration, tokens, readers, update_feed, clock, layout);
   all.listen(others);
-  program.received = [&all](const std::vector<std::string>& more) { all.receive(more); };
+  program.received = [&all](const std::vector<std::string>& more) {
+    all.receive(more);
+    all.come_forward();
+  };
   all.receive(arguments);
   QApplication::exec();
   program.close();

@@ -197,6 +197,14 @@ void Windows::set_text_scale(double scale) {
 }
 
 void Windows::show() { inside_->main->show(); }
+
+// A window manager keeps back a window that was used before the one in front. Qt learns the time from this refusal, and
+// with that a second request is let through.
+void Windows::come_forward() {
+  show();
+  QTimer::singleShot(200, inside_->main->widget(), [this] { show(); });
+}
+
 void Windows::open(AppModel& root, WidgetRefresher* widgets) {
   inside_->widgets = widgets;
   inside_->root = &root;

@@ -15,6 +15,7 @@ class Windows {
   ~Windows();
   void set_text_scale(double);  // of all windows
   void show();                  // the main window, or raises it
+  void come_forward();          // the same past another program, in which the reader has asked for it
   // Until then it says that the program starts. Without `widgets` the settings have none.
   void open(app::AppModel&, WidgetRefresher* widgets);
   void fail(const std::string&);  // or why it doesn't
