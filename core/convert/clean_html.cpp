@@ -132,13 +132,13 @@ std::string css_length(std::string_view written) {
   return unit.empty() ? text + "px" : text;
 }
 
-// The height of a paragraph is the space above it, its width the indent of its first line.
+// The height of a paragraph is the space above it, with none below; its width is the indent of its first line.
 std::string mobi7_layout(const HtmlReader& tag) {
   const std::string above = css_length(value_of(tag, "height").value_or(""));
   const std::string indent = css_length(value_of(tag, "width").value_or(""));
   const std::string align = core::lower_ascii(core::trim(value_of(tag, "align").value_or("")));
   std::string css;
-  if (!above.empty()) css += "margin-top:" + above + ";";
+  if (!above.empty()) css += "margin-top:" + above + ";margin-bottom:0;";
   if (!indent.empty()) css += "text-indent:" + indent + ";";
   if (indent.starts_with('-')) css += "padding-left:" + indent.substr(1) + ";";  // the other lines move in
   if (is_in(align, {"left", "right", "center", "justify"})) css += "text-align:" + align + ";";

@@ -92,7 +92,8 @@ TEST(ReadingEpub, GivesMobi7ParagraphsTheirLayout) {
             "<img src=cover.gif recindex=1 width=9>",
             {}, {pixel}));
   EXPECT_EQ(book.pages.at(0),
-            R"(<p style="margin-top:1em;text-indent:-20px;padding-left:20px;text-align:center;color:red">a</p>)"
+            R"(<p style="margin-top:1em;margin-bottom:0;text-indent:-20px;padding-left:20px;text-align:center;)"
+            R"(color:red">a</p>)"
             R"(<div style="text-indent:5%;">b</div><img src="../images/00001.gif" width="9"/>)");
 }
 
