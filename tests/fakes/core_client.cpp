@@ -10,8 +10,10 @@ core::Call<interface::ImportResult> FakeCoreClient::importFile(std::filesystem::
   return library_.later("importFile", [&] {
     for (const model::Progress& step : progress) report(step);
     Book book;
-    book.id = library_.new_id();
     book.metadata.title = file.stem().string();
+    for (const Book& known : library_.books)
+      if (known.metadata.title == book.metadata.title) return interface::ImportResult{known.id, true};
+    book.id = library_.new_id();
     library_.books.push_back(book);
     return interface::ImportResult{.book_id = book.id};
   });

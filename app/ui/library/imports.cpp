@@ -17,6 +17,14 @@ static bool isPassing(const core::CoreError& error) {
          error.message == "unexpected HTTP 502" || error.message == "unexpected HTTP 504";
 }
 
+// Nothing new appears for it, and who opens a book from its folder wants to read it.
+static void tellKnown(LibraryModel& library, const core::Id& id) {
+  const auto book = library.clients.core->book(id);
+  if (book)
+    library.toasts.info("“" + displayTitle(*book) + "” is in your library already.", "import-known", "Read",
+                        [&library, id] { library.navigation.openReader(id); });
+}
+
 Imports::Imports(LibraryModel& library)
     : library_(library), refresh_(library.surroundings.after), retry_(library.surroundings.after) {}
 
@@ -65,6 +73,7 @@ void Imports::next() {
                return wait(done.error());
              }
              if (!done) fail(file, done.error());
+             if (done && done->deduplicated && !file.tries && total_ == 1) tellKnown(library_, done->book_id);
              importing.edit([](auto& count) { ++count->done, count->percent = 0; });
              // A book that was added comes into the library with a sync.
              if (!refresh_.isRunning())

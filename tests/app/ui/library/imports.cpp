@@ -48,6 +48,21 @@ TEST_F(ImportsTest, TellHowMuchOfALargeFileIsSent) {
   EXPECT_EQ(percent, (std::set{0, 25}));
 }
 
+TEST_F(ImportsTest, WhoAddsABookThatIsHereCanReadIt) {
+  const auto given = files(2);
+  const auto told = [&](const std::vector<std::string>& paths) {
+    library.imports.importFiles(paths);
+    loop.run_steps();
+    const auto toast = library.toasts.current.peek();
+    return toast ? toast->message : "";
+  };
+  EXPECT_EQ(told(given), "");
+  EXPECT_EQ(told(given), "") << "of many, nobody waits for one";
+  EXPECT_EQ(told({given[0]}), "“file 1” is in your library already.");
+  library.toasts.performAction();
+  EXPECT_EQ(opened, std::vector{fakes.library.books[3].id});
+}
+
 TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
   std::mt19937 random(support::seed());
   const core::CoreError damaged{.category = core::ErrorCategory::internal, .message = "It is damaged."};
