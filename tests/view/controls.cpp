@@ -275,6 +275,7 @@ TEST(Controls, ADateIsChosenInItsZoneAndNotAfterTheLatest) {
   EXPECT_TRUE(calendar.find("March 31, 2024").selected) << calendar.dump();
   calendar.key("Up");
   EXPECT_EQ(page.find("Finished").value, "Mar 24, 2024, 11:30 PM");
+  EXPECT_EQ(calendar.find("March 2024").value, "Sunday, March 24, 2024") << "what a screen reader says of the keys";
   calendar.press("Next month");
   EXPECT_FALSE(calendar.find("April 2, 2024").enabled);
   calendar.press("April 1, 2024");

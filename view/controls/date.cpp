@@ -199,8 +199,12 @@ struct CalendarView {
       dismiss.get()();
       return true;
     };
-    const View grid =
-        add(VStack({.gap = 2}, weeks), FocusAttribute{.focusable = true, .first = true}).onKey(keys).label(name);
+    const View grid = add(VStack({.gap = 2}, weeks), FocusAttribute{.focusable = true, .first = true})
+                          .onKey(keys)
+                          .adjust(by(UCAL_DATE, 1), by(UCAL_DATE, -1))
+                          .role(Role::group)
+                          .label(name)
+                          .value(now.written("yMMMMEEEEd"));
     return VStack({.gap = 8}, {head, grid, If(options.time, [&] { return time(now); })}).padding(12).fixed();
   }
 };
