@@ -227,12 +227,15 @@
           scroll-behavior: auto !important; scroll-snap-type: none !important; }
         :root::before, :root::after, body::before, body::after { content: none !important; }
         :root { overflow: hidden !important; padding: 0 !important; background: ${bg} !important;
-          font-size: ${scale * 100}% !important; }
-        body { padding: ${my}px ${side}px !important; box-sizing: border-box !important;
+          font-size: ${scale * rem * 100}% !important; }
+        body { --qvl-margin: ${gap / 2}px; padding: ${my}px ${side}px !important; box-sizing: border-box !important;
           columns: var(--qvl-columns, ${column}px auto) !important; column-gap: ${gap}px !important;
           column-fill: auto !important; column-rule: none !important; overflow: visible !important;
           color: ${fg} !important; background: transparent !important; }
         body *:not(math *) { max-inline-size: 100% !important; }
+        /* Together with its margins and padding. In a table's cell, a picture would take its whole size then. */
+        body *:not(math *, svg *, img, svg, video, object, iframe) {
+          max-inline-size: -webkit-fill-available !important; }
         body *:not(math *, svg *) { min-inline-size: auto !important; transform: none !important;
           translate: none !important; rotate: none !important; scale: none !important; column-span: none !important;
           contain: none !important; content-visibility: visible !important; }
@@ -240,17 +243,20 @@
         /* An empty section, or the empty line of an anchor, would part two headings. */
         :is(h1, h2, h3, h4, h5, h6) + :empty { break-after: avoid !important; }
         :is(h1, h2, h3, h4, h5, h6) + * > :empty:first-child + * { break-before: avoid !important; }
-        ${themed ? `body *:not(a, svg, svg *) { color: inherit !important; background-color: transparent !important; }
+        ${themed ? `body *:not(a, svg, svg *) { color: inherit !important;
+          background-color: var(--qvl-line, transparent) !important; }
         body *:not(:empty, svg *) { background-image: none !important; }  /* words on it were made for its colours */`
                  : ""}
         /* Many drawings are black ink on nothing. */
         ${dark ? "body img { color: #000 !important; background-color: #fff !important; }" : ""}
         a, a * { color: ${link} !important; }
-        img, svg, video { max-block-size: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px)) !important; }
+        img, svg, video { --qvl-room: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px));
+          max-block-size: var(--qvl-room) !important; }
         table { inline-size: auto !important; table-layout: auto !important; }
         table { break-inside: var(--qvl-break, avoid) !important; }
         table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */
         [qvl-narrowed] * { overflow-wrap: anywhere !important; }
+        [qvl-narrowed] :is(div, p, pre, table) { inline-size: auto !important; }
         [qvl-narrowed] :is(td, th) { white-space: normal !important; }
         [qvl-parted], [qvl-parted] > *, ${rows} { display: var(--qvl-display) !important;
           break-inside: var(--qvl-break) !important; }
@@ -333,14 +339,27 @@
   // --- Laying out
 
   // The reader's text size is that of the root. What a book sets in fixed units becomes a part of it, to follow it too.
+  let rem = 1;  // of the usual one, without the reader's size
   const words = {"xx-small": 9, "x-small": 10, small: 13, medium: 16, large: 18, "x-large": 24, "xx-large": 32};
   const units = {px: 1, pt: 4 / 3, pc: 16, in: 96, cm: 96 / 2.54, mm: 96 / 25.4};
   const loosen = (style) => {
     for (const name of ["font-size", "line-height"]) {
       const value = style.getPropertyValue(name), [, number, unit] = /^([\d.]+)([a-z]+)$/.exec(value) ?? [];
       const pixels = words[value] ?? number * units[unit];
-      if (pixels) style.setProperty(name, `${pixels / 16}rem`, style.getPropertyPriority(name));
+      if (pixels) style.setProperty(name, `${pixels / 16 / rem}rem`, style.getPropertyPriority(name));
     }
+  };
+  // Some books make the root smaller to count in tenths of it, and their text larger again.
+  const findRem = () => {
+    const {text, nodes} = flat(), size = (element) => parseFloat(getComputedStyle(element).fontSize) / 16;
+    const own = size(root), words = text && nodes[placeOf(text.length >> 1)[0]].parentElement;
+    rem = own < 1 && words && size(words) > own ? own : 1;
+  };
+  // The words of a drawing have its own measure, and would grow out of its boxes.
+  const keepLabels = () => {
+    const labels = [...body?.querySelectorAll("svg :is(text, text *, foreignObject *)") ?? []];
+    const sizes = labels.map((label) => getComputedStyle(label).fontSize);
+    labels.forEach(({style}, i) => style?.setProperty("font-size", sizes[i], "important"));
   };
   const rulesOf = (sheet) => {
     try {
@@ -383,7 +402,7 @@
 
   // What a book's rules can do to lines in columns: push them out, hide the rest of them, or tie them to one piece that
   // fits on no page. Most books have no such rule, and then no element is asked.
-  const traps = /[ (]-[.\d]|position|overflow|white-space|writing-mode|inline-|grid|var\(/;
+  const traps = /[ (]-[.\d]|position|overflow|white-space|writing-mode|inline-|grid|flex|var\(/;
   let hasTraps = false;
   const lookForTraps = (style) => {
     const isPage = /^(html|body|:root)$/.test(style.parentRule?.selectorText);  // only what its elements inherit matters
@@ -405,8 +424,19 @@
     return light >= 510 && (ground === body || light - lightness(getComputedStyle(ground).backgroundColor) <= 255);
   };
 
+  // What the book has drawn for its own paper: white words on a dark page, and lines that are a filled box.
+  const keepInk = () => {
+    const colourOf = (element) => getComputedStyle(element).backgroundColor;
+    const isDark = [root, body].some((page) => page && hasGround(page) && lightness(colourOf(page)) < 510);
+    const white = isDark ? [...body?.querySelectorAll(":not(a, a *, svg, svg *)") ?? []].filter(isLost) : [];
+    const lines = [...body?.querySelectorAll("hr, div:empty") ?? []].filter(
+        (line) => colourOf(line) !== "rgba(0, 0, 0, 0)" && parseFloat(getComputedStyle(line).blockSize) < 6);
+    for (const {style} of white) style?.setProperty("color", "inherit", "important");
+    for (const {style} of lines) style?.setProperty("--qvl-line", "currentColor");
+  };
+
   const tamed = (element, {column, depth, side}) => {
-    const look = getComputedStyle(element), [room, rooms] = flow.isVertical ? [depth, column] : [column, depth];
+    const look = getComputedStyle(element), across = flow.isVertical ? "width" : "height";
     const px = (name) => parseFloat(look[name]) || 0, changes = {}, far = 48;  // more than lines hang or overlap
     let white = [];
     const box = element.getBoundingClientRect(), isPicture = element.matches("img, svg, video, audio, object, iframe");
@@ -424,11 +454,15 @@
     }
     if (look.overflow !== "visible" && !isSmall && !isPicture)
       Object.assign(changes, {overflow: "visible", "block-size": "auto", "max-block-size": "none"});
-    if (/^(nowrap|pre)$/.test(look.whiteSpace) && element.textContent.length > 30)
+    if (/^(nowrap|pre)$/.test(look.whiteSpace) && element.textContent.length > 12)
       changes["white-space"] = look.whiteSpace === "pre" ? "pre-wrap" : "normal";
-    const isPiece = /^inline-|grid/.test(look.display) || look.writingMode !== flow.mode;
-    const isTooLarge = box.width > room + 1 || box.height > rooms + 1 || element.scrollWidth > element.clientWidth + 1;
-    if (isPiece && isTooLarge && !isPicture)
+    const isPiece = /^inline-|grid|flex/.test(look.display) || look.writingMode !== flow.mode;
+    const isTooLarge = () => {
+      const parts = [...element.getClientRects()], sum = parts.reduce((sum, part) => sum + part[across], 0);
+      return parts.some((part) => part[flow.extent] > column + 1) || sum > depth + 1 ||
+          element.scrollWidth > element.clientWidth + 1;
+    };
+    if (isPiece && !isPicture && isTooLarge())
       Object.assign(changes, {display: "block", "writing-mode": flow.mode});
     // What is around it was made for what stood there without it, unless it is a ground for just these words.
     const around = changes.position && element.parentElement !== body ? element.parentElement : null;
@@ -445,15 +479,30 @@
     return around !== body && /^(block|list-item)$/.test(getComputedStyle(around).display) ? [around] : [];
   };
 
+  // The numbers of a list without an indent hang into the margin of the page, and would be cut where that is narrower.
+  const indented = (list) => {
+    const item = list.querySelector(":scope > li"), looks = item ? [list, item].map((of) => getComputedStyle(of)) : [];
+    const {listStyleType: type, listStylePosition: position} = looks[1] ?? {};
+    if (!item || type === "none" || position === "inside") return [];
+    const ems = (look, name) => (parseFloat(look[name]) || 0) / parseFloat(looks[0].fontSize);
+    const indent = looks.reduce(
+        (sum, look) => sum + ems(look, "marginInlineStart") + ems(look, "paddingInlineStart"), 0);
+    const last = list.localName === "ul" ? "•" : `${list.start + list.children.length - 1}`;
+    const missing = 0.6 * ((/roman/.test(type) ? 3 : last.length) + 1) - indent;
+    const room = `calc(${ems(looks[0], "paddingInlineStart")}em + max(0px, ${missing}em - var(--qvl-margin)))`;
+    return missing > 0 ? [[list, "padding-inline-start", room]] : [];
+  };
+
   // A picture must leave room for the margins around it, or it moves on and leaves an empty page. The indent of a
   // paragraph would push it past the edge.
   const tame = () => {
     const elements = hasTraps ? [...body?.getElementsByTagNameNS(body.namespaceURI, "*") ?? []] : [], page = margins();
     const changes = elements.flatMap((element) => tamed(element, page));
     const holders = elements.filter((element) => getComputedStyle(element).float !== "none").flatMap(holderOf);
-    const rem = 16 * options.scale;
+    for (const list of body?.querySelectorAll("ol, ul") ?? []) changes.push(...indented(list));
+    const letters = 16 * options.scale * rem;
     for (const picture of body?.querySelectorAll("img, svg, video") ?? []) {
-      let around = rem / 2;  // below the line that it stands on
+      let around = letters / 2;  // below the line that it stands on
       for (let element = picture; element !== body; element = element.parentElement) {
         const look = getComputedStyle(element);
         if (parseFloat(look.textIndent) > 0 && !element.textContent.trim()) changes.push([element, "text-indent", "0"]);
@@ -461,7 +510,7 @@
           for (const name of [`marginBlock${side}`, `paddingBlock${side}`, `borderBlock${side}Width`])
             around += Math.max(parseFloat(look[name]) || 0, 0);
       }
-      changes.push([picture, "--qvl-around", `${around / rem}rem`]);
+      changes.push([picture, "--qvl-around", `${around / letters}rem`]);
     }
     // All are read first, or each change would lay out the document again.
     for (const [element, name, value] of changes) element.style?.setProperty(name, value, "important");
@@ -473,6 +522,22 @@
     const notes = body?.querySelectorAll(':is(aside, div, section, p):is([*|type~="footnote"], [*|type~="footnotes"])');
     const hidden = [...notes ?? []].filter((note) => getComputedStyle(note).display === "none");
     for (const {style} of hidden) style.setProperty("display", "block", "important");
+  };
+
+  // A picture whose height the book names would keep that when it is made as narrow as the page, and get gaps around it.
+  const fitPictures = () => {
+    const small = 150;  // as a sign among words, which grows with them
+    const fitting = [...body?.querySelectorAll("img, svg:not(svg *)") ?? []].flatMap((picture) => {
+      const {w, h} = sizeOf(picture), {inlineSize: length, blockSize: across} = getComputedStyle(picture);
+      const isLarge = length.endsWith("%") || [length, across].some((size) => parseFloat(size) > small);
+      if (!(w > 0 && h > 0) || !/^(auto|[\d.]+px)$/.test(across) || !isLarge) return [];
+      const ratio = flow.isVertical ? h / w : w / h, sizes = [`var(--qvl-room) * ${ratio}`];
+      if (length !== "auto") sizes.push(length);
+      if (across !== "auto") sizes.push(`${parseFloat(across) * ratio}px`);
+      return [[picture.style, `min(${sizes})`]];
+    });
+    for (const [style, size] of fitting)
+      style.setProperty("inline-size", size, "important"), style.setProperty("block-size", "auto", "important");
   };
 
   // Of a block within an inline element, as a paragraph in a link, the engine tells a wrong place once it is broken.
@@ -530,7 +595,9 @@
     const isLarge = all.some(({rows}) => rows?.length > 99);
     if (isLarge) body.style.setProperty("--qvl-columns", "auto");
     // Many columns may need more than the page has, and would run on over those behind it.
-    const isWide = (table) => [...table.getClientRects()].some((box) => box[flow.extent] > margins().column + 1);
+    const end = flow.step - margins().gap / 2 + 1;
+    const isWide = (table) => [...table.getClientRects()].some(
+        (box) => flow.startOf(box) % flow.step + box[flow.extent] > end);
     for (const table of all.filter(isWide)) table.setAttribute("qvl-narrowed", "");
     if (!isLarge && !all.some((table) => table.getClientRects().length > 1)) return;
     body.style.setProperty("--qvl-columns", "auto");
@@ -585,8 +652,8 @@
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);
-      else changeStyles(loosen), changeStyles(lookForTraps), giveWay(), showNotes(), findFlow(), openInlines(),
-          bindHeadings();
+      else findRem(), changeStyles(loosen), keepLabels(), keepInk(), changeStyles(lookForTraps), giveWay(), showNotes(),
+          findFlow(), fitPictures(), openInlines(), bindHeadings();
       formulaStyle.replaceSync(formulas.prepare());
     }
     style.replaceSync((piece ? pieceSheet() : textSheet()) + markSheet(options));
@@ -714,6 +781,9 @@
     return text;
   };
 
+  const isBehindBreak = (node) => node.previousSibling
+      ? node.previousSibling.localName === "br" : node !== (body ?? root) && isBehindBreak(node.parentNode);
+
   // What stands on the page, from where a link led, for who listens to it. No two lines become one word.
   const spoken = () => {
     const {text, nodes, starts} = flat(), from = Math.max(topOf(page), reached), to = topOf(page + 1);
@@ -722,7 +792,8 @@
       let around = nodes[i].parentElement;
       if (isHidden(around) || around.closest("rt, rp")) continue;
       while (getComputedStyle(around).display === "inline") around = around.parentElement;
-      said += (around === before ? "" : " ") + text.slice(Math.max(starts[i], from), Math.min(starts[i + 1] ?? to, to));
+      const isNew = around !== before || isBehindBreak(nodes[i]);
+      said += (isNew ? " " : "") + text.slice(Math.max(starts[i], from), Math.min(starts[i + 1] ?? to, to));
       before = around;
     }
     const pictures = [...document.querySelectorAll("img[alt]")].filter((picture) => isOnPage(picture));

@@ -230,13 +230,13 @@ TEST_F(Paginator, AMarkWithANoteShowsOnTheTextOfADrawing) {
 TEST_F(Paginator, APageIsReadOutAsItIsSeen) {
   write(
       "<h1>The Wood</h1><p><b>I</b>t is <ruby>dark<rt>dahk</rt></ruby>.</p><p style='display: none'>Not here.</p>"
-      "<p id='note'>Night.</p>"
+      "<p id='note'>Night<br/>falls.</p>"
       "<p style='break-before: column'>An owl</p><p style='break-before: column'>"
       "<img alt='A map' src='data:image/svg+xml,&lt;svg xmlns=&quot;http://www.w3.org/2000/svg&quot;/&gt;'/></p>");
   show("chapter");
-  EXPECT_EQ(ask("qvl.spoken()"), "\"The Wood It is dark. Night.\"");
+  EXPECT_EQ(ask("qvl.spoken()"), "\"The Wood It is dark. Night falls.\"");
   after("qvl.go({fragment: 'note'})");
-  EXPECT_EQ(ask("qvl.spoken()"), "\"Night.\"");
+  EXPECT_EQ(ask("qvl.spoken()"), "\"Night falls.\"");
   after("qvl.next()");
   EXPECT_EQ(ask("qvl.spoken()"), "\"An owl\"");
   after("qvl.next()");
@@ -329,6 +329,28 @@ TEST_F(Paginator, AnIndentLeavesAPictureInItsColumn) {
   EXPECT_EQ(ask("document.images[0].getBoundingClientRect().right <= innerWidth - 24"), "true");
 }
 
+TEST_F(Paginator, PicturesAreMadeSmallerAsAWhole) {
+  book->files["wide.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='900' height='300'/>", "image/svg+xml"};
+  const char* const looks[] = {"height: 600px", "width: 1800px; height: 600px", "width: 100%; height: 600px",
+                               "width: 1800px", "width: 9px; height: 9px"};
+  std::string pictures;
+  for (const std::string look : looks) pictures += "<p>Words <img src='wide.svg' style='" + look + "'/></p>";
+  write(pictures);
+  show("chapter");
+  EXPECT_EQ(ask("[...document.images].map(({width, height}) => (width / height).toFixed()).join()"), "\"3,3,3,3,1\"");
+}
+
+TEST_F(Paginator, NumbersOfAListStandOnItsPage) {
+  const char* const look = "ol { margin: 0; padding: 0 }";
+  book->files["chapter"] = {Author::document("<ol start='98'><li>Words</li><li>More</li></ol>", look),
+                            "application/xhtml+xml"};
+  const auto left = [this] { return std::stod(ask("document.querySelector('li').getBoundingClientRect().left")); };
+  show("chapter", "{mx: 50}");
+  EXPECT_EQ(left(), 50);  // there is room for them
+  after("qvl.restyle({scale: 2.5})");
+  EXPECT_GT(left(), 2.5 * 16 * 1.6);
+}
+
 TEST_F(Paginator, TwoLanguagesStayBesideEachOther) {
   std::string rows;
   for (const char* row : {"<p class='left'>One</p><p class='right'>Un, deux</p>",
@@ -369,6 +391,16 @@ TEST_F(Paginator, WhiteTitlesStayWhiteOnADarkBannerOnly) {
   EXPECT_EQ(ask("[...document.querySelectorAll('h1')].map((title) => getComputedStyle(title).color).join()"),
             "\"rgb(255, 255, 255),rgb(0, 0, 0),rgb(0, 0, 0)\"");
   EXPECT_EQ(ask("document.querySelector('div').offsetHeight"), "99");
+}
+
+TEST_F(Paginator, WhatWasDrawnForADarkPageIsSeenOnAnyOther) {
+  const char* const look =
+      "html { background: #123 } p { color: #fff } hr { border: 0; height: 1px; background: #aaa }";
+  book->files["chapter"] = {Author::document("<p>Part One</p><hr/>", look), "application/xhtml+xml"};
+  show("chapter", "{fg: '#010203'}");
+  EXPECT_EQ(ask("getComputedStyle(document.querySelector('p')).color"), "\"rgb(1, 2, 3)\"");
+  after("qvl.restyle({themed: true})");
+  EXPECT_EQ(ask("getComputedStyle(document.querySelector('hr')).backgroundColor"), "\"rgb(1, 2, 3)\"");
 }
 
 TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
@@ -476,6 +508,16 @@ TEST_F(Paginator, TextOfAnyUnitFollowsTheReadersSize) {
     EXPECT_GT(*after("qvl.restyle({scale: 2})")["count"].natural(), count * 5 / 2);
     after("qvl.restyle({scale: 1})");
   }
+}
+
+TEST_F(Paginator, LettersAreAsLargeAsTheirBookMeansThem) {
+  const char* const look = "html { font-size: 62.5% } p { font-size: 1.6rem } text { font-size: 12px }";
+  const char* const body =
+      "<p>Words</p><svg xmlns='http://www.w3.org/2000/svg' width='99' height='50'><text y='20'>Label</text></svg>";
+  book->files["chapter"] = {Author::document(body, look), "application/xhtml+xml"};
+  show("chapter", "{scale: 2}");
+  EXPECT_EQ(ask("[...document.querySelectorAll('p, text')].map((words) => getComputedStyle(words).fontSize).join()"),
+            "\"32px,12px\"");
 }
 
 // Three pages, with a word on each that stands nowhere else.

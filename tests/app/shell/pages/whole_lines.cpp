@@ -95,6 +95,8 @@ TEST_F(WholeLines, WhateverTheStyleSays) {
       "p { writing-mode: vertical-lr }",
       "div { margin: 0 -90px !important } p { margin-left: 600px !important }",
       "div { width: 2000px !important; min-width: 2000px !important }",
+      "div { width: 100%; padding: 4em }",
+      "p { width: 100%; margin-left: 5em }",
       "div { display: grid; grid-template-columns: 800px 800px }",
       "div { display: inline-block }",
       "div { float: left } p { float: right; width: 60% }",
