@@ -44,6 +44,14 @@ bool is_step(const FeedItem& item) {
                        std::holds_alternative<ReviewedItem>(item.kind));
 }
 
+// A card shows the note of the finish or progress that it is about, and no other.
+bool hides_note(const Card& card) {
+  const bool shows_one = card.kind == Kind::finished || card.kind == Kind::progress;
+  const auto about = std::ranges::find(card.items, card.kind, [](const FeedItem* item) { return kind_alone(*item); });
+  return std::ranges::any_of(card.items,
+                             [&](const FeedItem* item) { return item->detail.note && !(shows_one && item == *about); });
+}
+
 // Whether the card has taken the item, or has no need of it.
 bool fold(Card& card, const FeedItem& item) {
   const FeedItem& first = *card.items.front();
@@ -53,15 +61,18 @@ bool fold(Card& card, const FeedItem& item) {
     if (is_wish(item) && !is_same_book) card.items.push_back(&item);
     return is_wish(item);
   }
+  Card whole = card;
+  whole.items.push_back(&item);
   if (is_same_book) {
     constexpr Kind by_weight[] = {Kind::review, Kind::finished, Kind::progress, Kind::rated, Kind::book};
-    card.kind = *std::min(std::ranges::find(by_weight, card.kind), std::ranges::find(by_weight, kind_alone(item)));
+    whole.kind = *std::min(std::ranges::find(by_weight, card.kind), std::ranges::find(by_weight, kind_alone(item)));
   } else if (card.items.size() == 1 && is_wish(first) && is_wish(item)) {
-    card.kind = Kind::group;
+    whole.kind = Kind::group;
   } else {
     return false;
   }
-  card.items.push_back(&item);
+  if (hides_note(whole)) return false;
+  card = std::move(whole);
   return true;
 }
 
