@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "core/api_client/addresses.h"
+#include "core/api_client/profiles.h"
 #include "core/api_client/shelves.h"
 #include "core/features/asking.h"
 #include "core/features/invalid.h"
@@ -43,6 +44,16 @@ model::PutReadingStatus progress_post(int percent, const std::optional<std::stri
           .note = valid("note", model::validate_progress_note(note, true))};
 }
 
+// Whoever shares a post means it to be seen, also of a book that came with a private import.
+std::optional<model::Audience> audience_of_post(Service service, const Id& work,
+                                                std::optional<model::Audience> audience) {
+  if (!audience)
+    if (const auto status = service.ask_if_there(api_client::my_work_shelf(work))) audience = status->audience;
+  if (!audience)
+    if (const auto me = service.ask_if_there(api_client::my_profile())) audience = me->default_audience;
+  return audience == model::Audience::private_ ? model::Audience::followers : audience;
+}
+
 class Timeline final : public interface::TimelineClient {
  public:
   explicit Timeline(const Context& context) : context_(context) {}
@@ -71,7 +82,7 @@ class Timeline final : public interface::TimelineClient {
       const auto now = where_it_stands(*service.account, clock, work, {});
       if (now && now->shelf == post.shelf) post.finished_on = now->finished_on;
       FormerAudience former(*service.account->cache, work);
-      post.audience = former.get();
+      post.audience = audience_of_post(service, work, former.get());
       service.ask(api_client::set_work_shelf(work, post));
       former.forget();
     });

@@ -28,7 +28,10 @@ struct Timeline : testing::Test, support::ScriptedDesk {
 };
 
 TEST_F(Timeline, EachCallMakesItsRequestOrSaysWhatIsWrong) {
-  const std::string status = "PUT /v1/social/works/" + some + "/my-status ";
+  const std::string address = "/v1/social/works/" + some + "/my-status",
+                    status = "GET " + address + "\nPUT " + address + " ";
+  answer("GET " + address,
+         model::ReadingStatus{.work = {id}, .audience = model::Audience::private_});  // from an import
   const std::pair<std::string, std::string> table[] = {
       {like(model::ReviewedItem{Id::parse(other)}, true), "PUT /v1/social/reviews/" + other + "/like"},
       {like(model::QuotedItem{Id::parse(other)}, false), "DELETE /v1/social/quotes/" + other + "/like"},
@@ -41,9 +44,9 @@ TEST_F(Timeline, EachCallMakesItsRequestOrSaysWhatIsWrong) {
       {outcome(timeline.saveQuoteToHighlights({})), "quote_id: quote_id must be a UUID"},
 
       {outcome(timeline.shareProgress(id, -5, " \r\n")),
-       status + R"({"shelf":"reading","progress_percent":0,"announce":true})"},
+       status + R"({"shelf":"reading","progress_percent":0,"audience":"followers","announce":true})"},
       {outcome(timeline.shareProgress(id, 100, "\tCafe\u0301\r\nau lait")),
-       status + "{\"shelf\":\"read\",\"announce\":true,\"note\":\"Caf\u00e9\\nau lait\"}"},
+       status + "{\"shelf\":\"read\",\"audience\":\"followers\",\"announce\":true,\"note\":\"Caf\u00e9\\nau lait\"}"},
       {outcome(timeline.shareProgress({}, 101, {})), "work_id: work_id must be a UUID"},
       {outcome(timeline.shareProgress(id, 300, "a\tb")), "percent: Progress is 0 to 100 %."},
       {outcome(timeline.shareProgress(id, 1, "a\tb")), "note: note can't contain control characters"},
