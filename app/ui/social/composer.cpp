@@ -24,6 +24,11 @@ ReviewComposerModel::ReviewComposerModel(std::shared_ptr<WorkPageModel> of)
 
 std::optional<model::Review> ReviewComposerModel::editing() const { return is_overtaken_ ? page->myReview() : opened_; }
 
+std::optional<model::Review> ReviewComposerModel::replaces() const {
+  const auto now = is_overtaken_ ? editing() : std::nullopt;
+  return now && now->body != *body ? now : std::nullopt;
+}
+
 void ReviewComposerModel::follow(const model::Review& now) {
   using model::Review;
   if (!is_overtaken_.peek() || !opened_) return;
@@ -80,8 +85,9 @@ void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfS
     library.get<Reviews>().composer.giveBack(shared_from_this());
     if (why.is_profile_required) return;
     core::CoreError told = why;
-    if (opened_ && why.category == conflict)
-      told.message = "Your review was changed somewhere else. Check it, then save it again.";
+    if (why.category == conflict)
+      told.message = opened_ ? "Your review was changed somewhere else. Check it, then save it again."
+                             : "You have reviewed this book before. To replace that review, save this one.";
     if (opened_ && why.category == not_found)
       told.message = "Your review was deleted somewhere else. You can post it again.";
     error = told;
@@ -129,12 +135,14 @@ static View editor(const std::shared_ptr<ReviewComposerModel>& composer, const B
 
 View ReviewComposerView::body() const {
   const bool isNew = !composer->editing(), isPosting = composer->isPosting;
-  const Views sections{Section({}, {HalfStarPicker(composer->halfStars.bind())}), editor(composer, selection.bind()),
-                       Section({}, {Toggle("The whole review is a spoiler", composer->spoiler.bind()),
-                                    AudiencePicker(composer->audience.bind())}),
-                       If(!composer->check->preview.empty(), [&] {
-                         return Section("Preview", {ReviewBodyView{composer->body, Binding<Spans>::constant({})}});
-                       })};
+  const Views sections{
+      Section({}, {HalfStarPicker(composer->halfStars.bind())}), editor(composer, selection.bind()),
+      Section({}, {Toggle("The whole review is a spoiler", composer->spoiler.bind()),
+                   AudiencePicker(composer->audience.bind())}),
+      If(composer->replaces(),
+         [](const model::Review& old) { return Section("Your review until now", {ReviewBodyView{old.body}}); }),
+      If(!composer->check->preview.empty(),
+         [&] { return Section("Preview", {ReviewBodyView{composer->body, Binding<Spans>::constant({})}}); })};
   // What is typed after the text has gone out would be lost with its answer.
   return FormSheet(isNew ? "Write a Review" : "Edit Review", {Group(sections).disabled(isPosting)},
                    {If(*composer->error, [](const core::CoreError& error) { return IssueLabel(readable(error)); }),

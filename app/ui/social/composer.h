@@ -23,7 +23,9 @@ class ReviewComposerModel : public std::enable_shared_from_this<ReviewComposerMo
   Prop<std::optional<core::CoreError>> error{};  // of the last post
 
   std::optional<model::Review> editing() const;  // none: it is a new one
-  bool hasChanges() const;                       // that closing would lose
+  // The review as it stands, where saving replaces another text than the reader began with.
+  std::optional<model::Review> replaces() const;
+  bool hasChanges() const;  // that closing would lose
   bool canPost() const { return check->issues.empty() && !isPosting; }
   void markSpoiler(TextRange);
   void follow(const model::Review& now);  // after a change somewhere else, in what the reader has left alone

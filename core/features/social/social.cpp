@@ -71,6 +71,21 @@ model::MyProfile save_profile(Service service, model::ProfileInput typed,
   }
 }
 
+// Among many reviews the reader's own may stand pages below, where they would miss it and write another.
+std::optional<model::Review> own_review(Service service, const Id& work, const std::vector<model::Review>& shown) try {
+  constexpr int most_pages = 10;
+  const auto me = service.ask_if_there(api_client::my_profile());
+  if (!me || std::ranges::count(shown, me->handle, [](const auto& one) { return one.author.handle; })) return {};
+  Cursor next;
+  for (int page = 0; page < most_pages; ++page) {
+    auto mine = service.ask(api_client::user_page<model::Review>(me->handle, "/reviews", next, 100));
+    for (model::Review& one : mine.items)
+      if (one.work.id == work) return std::move(one);
+    if (!(next = std::move(mine.next_cursor))) break;
+  }
+  return {};
+} catch (const core::Failure&) { return {}; }  // the others are there
+
 model::WorkPage work_page(Service service, const Id& work) {
   return stored_work(*service.account, valid("work_id", work)).load([&] {
     const auto summary =
@@ -80,6 +95,9 @@ model::WorkPage work_page(Service service, const Id& work) {
     page.summary = summary.wait(service.stop);
     auto first = reviews.wait(service.stop);
     page.reviews = std::move(first.items), page.next_cursor = std::move(first.next_cursor);
+    if (page.my_rating && page.next_cursor)
+      if (auto mine = own_review(service, work, page.reviews))
+        page.reviews.insert(page.reviews.begin(), *std::move(mine));
     return page;
   });
 }

@@ -156,8 +156,10 @@ TEST_F(WorkReviews, AnOwnReviewOnALaterPageIsFoundWhenItIsInTheWay) {
   service.page_size = 1;
   for (const char* handle : {"ann", "bo_b", "me_me", "cy_c"}) wrote(handle, "Old.");
   open();
+  service.reviews[2].body = "Three pages.";
   window.press("Write a Review").sheet().type("Review", "Mine.");
   post("Post"), rest();
+  EXPECT_TRUE(window.sheet().text().contains("Three pages."));  // nobody replaces it unseen
   post("Save");
   EXPECT_EQ(service.reviews[2].body, "Mine.");
   EXPECT_TRUE(window.has("More reviews"));

@@ -171,6 +171,25 @@ TEST_F(Social, TheReviewsOfAWorkStayStoredWhileTheServiceFails) {
   }
 }
 
+TEST_F(Social, TheReadersOwnReviewStandsAboveManyNewerOnes) {
+  const std::string work = "GET /v1/social/works/" + some;
+  const model::WorkRef emma{id, "Emma"}, dune{Id::random(), "Dune"};
+  answer(work + "/rating-summary", model::RatingSummary{id});
+  answer(work + "/my-rating", model::RatingView{.id = id, .work = emma, .half_stars = 8});
+  answer(work + "/reviews",
+         Page<model::Review>{{{.id = id, .work = emma, .author = {"bo_b"}, .body = "Newer"}}, "next"});
+  answer("GET /v1/social/me/profile", model::MyProfile{"ann"});
+  answer("GET " + ann + "/reviews",
+         Page<model::Review>{{{.id = id, .work = dune, .author = {"ann"}},
+                              {.id = dune.id, .work = emma, .author = {"ann"}, .body = "Mine"}}});
+  const model::WorkPage page = loop.result(social.workPage(id)).value();
+  ASSERT_EQ(page.reviews.size(), 2u);
+  EXPECT_EQ(page.reviews[0].body, "Mine");
+
+  fail("GET " + ann + "/reviews", 500);
+  EXPECT_EQ(loop.result(social.workPage(id)).value().reviews.size(), 1u);
+}
+
 TEST_F(Social, TheFeedLeavesOutWhatItCannotReadAndStoresItsFirstPage) {
   const auto item = [](const std::string& kind) {
     return R"({"id":")" + some + R"(","actor":{"handle":"ann","display_name":"Ann"},"created_at":"",)" + kind + "}";
