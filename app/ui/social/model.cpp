@@ -185,7 +185,14 @@ void SocialModel::follow(const std::string& handle, model::AccountVisibility vis
   };
   const auto ended = [this, handle](const core::Result<FollowStatus>& status) {
     followsUnderWay.edit([&](auto& handles) { handles.erase(handle); });
-    if (!status) return;
+    if (!status) {
+      // Who is there and can't be followed was blocked, in an earlier session or on another computer.
+      if (status.error().category == core::ErrorCategory::not_found)
+        job_.run(client.profile(handle), [this, handle](const core::Result<model::Profile>& there) {
+          if (there) library.wishes.settle(blockKey(handle), true), tell(Change::hiding, handle);
+        });
+      return;
+    }
     library.wishes.settle(followKey(handle), *status);
     related(handle, Change::followed);
   };

@@ -75,8 +75,9 @@ void ProfilePageModel::take(core::Result<model::ProfilePageData> answer) {
     asked_ = asking_;
     loadError = std::nullopt;
     if (isOld) social.loadMe();
-    if (isEmpty() && !page.peek()->profile.relationship.is_self)
-      askIfBlocked(social, job_, handle);  // in an earlier session, or on another computer
+    // In an earlier session, or on another computer. Of a private reader the service finds no more either way.
+    if (isEmpty() && !page.peek()->locked && !page.peek()->profile.relationship.is_self)
+      askIfBlocked(social, job_, handle);
     return;
   }
   const core::CoreError& error = answer.error();

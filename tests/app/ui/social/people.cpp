@@ -253,6 +253,12 @@ TEST_F(Readers, APageThatComesBackIsReadAgainAndKnowsOfBlocksFromElsewhere) {
   errors["profilePeople"] = gone;  // all that the service tells of a block
   refresh();
   EXPECT_TRUE(page.has("Unblock"));
+
+  open("cora");  // and of a private reader
+  EXPECT_TRUE(says("This account is private"));
+  errors["follow"] = gone;
+  press("profile-follow");
+  EXPECT_TRUE(says("You blocked @cora"));
 }
 
 // --- The reader's own profile
