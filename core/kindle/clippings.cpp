@@ -13,6 +13,8 @@
 #include "core/devices/volume/files.h"
 #include "core/devices/volume/naming.h"
 #include "core/formats/text.h"
+#include "core/kindle/model.h"
+#include "core/kindle/records.h"
 
 namespace kindle::clippings {
 namespace {
@@ -323,10 +325,41 @@ model::DeviceAnnotation to_annotation(Clipping clipping) {
   return annotation;
 }
 
+// Editors save it in other encodings. A Kindle marks each entry as UTF-8.
+std::string decoded(std::string_view file) {
+  return file.contains(byte_order_mark) ? formats::decode_utf8(file) : convert::decode_text(file);
+}
+
 }  // namespace
 
 bool is_clippings_file(std::string_view file) {
   return core::is_same_ascii(devices::name_of(file), devices::name_of(path));
+}
+
+std::vector<std::string> files(devices::ReaderFiles& storage, const core::Stop& stop) {
+  const auto begins_as_one = [&](const std::string& file) {
+    bool begins = false;
+    devices::attempt([&] {
+      const std::string text = decoded(storage.read(file, 0, 64 << 10, stop));
+      const std::vector<Clipping> first = parse(text);
+      begins = !first.empty() && first[0].kind != unknown && (first[0].location || first[0].page);
+    });
+    return begins;
+  };
+  std::vector<std::string> found;
+  for (const devices::FolderEntry& entry : storage.list(documents, stop)) {
+    const std::string file = devices::join_path(documents, entry.name);
+    if (!entry.is_folder && extension_of(file) == "txt" && (is_clippings_file(file) || begins_as_one(file)))
+      found.push_back(file);
+  }
+  return found;
+}
+
+std::string read(devices::ReaderFiles& storage, const core::Stop& stop) {
+  std::string text;
+  for (const std::string& file : files(storage, stop))
+    text += decoded(read_whole(storage, file, devices::ReaderFiles::small_limit, stop).value_or("")) + '\n';
+  return text;
 }
 
 bool is_same_note(std::string_view one, std::string_view other) {
@@ -374,9 +407,7 @@ std::optional<std::string> parse_date(std::string_view field) {
 
 std::vector<model::DeviceAnnotation> to_annotations(std::string_view file,
                                                     const std::optional<model::DeviceBook>& book) {
-  // Editors save it in other encodings. A Kindle marks each entry as UTF-8.
-  const std::string text = file.contains(byte_order_mark) ? formats::decode_utf8(file) : convert::decode_text(file),
-                    wanted = book ? devices::match_form(book->metadata.title) : "";
+  const std::string text = decoded(file), wanted = book ? devices::match_form(book->metadata.title) : "";
   std::vector<Clipping> clippings = parse(text);
   mark_superseded(clippings);
 

@@ -4,13 +4,19 @@
 #include <string_view>
 #include <vector>
 
+#include "core/devices/volume/files.h"
 #include "core/model/devices/book.h"
 
-// The text file to which a Kindle appends every highlight, note and bookmark, in the language of its menus.
+// The text file to which a Kindle appends every highlight, note and bookmark, in the language of its menus. It is no
+// book: with it all highlights would be removed.
 namespace kindle::clippings {
 
 constexpr std::string_view path = "documents/My Clippings.txt";
-bool is_clippings_file(std::string_view path);  // in any folder. It is no book: with it all highlights would be removed
+bool is_clippings_file(std::string_view path);  // by that name, in any folder
+// Its name is in that language too. So any other text among the documents is known by how it begins, and there are two
+// once the language has changed.
+std::vector<std::string> files(devices::ReaderFiles& storage, const core::Stop& stop);
+std::string read(devices::ReaderFiles& storage, const core::Stop& stop);  // all of them
 
 // Of one book, which is known by its title, or of all. Entries that cannot be read are left out, and so are the earlier
 // versions of a highlight or note that was changed.

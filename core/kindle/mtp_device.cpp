@@ -88,7 +88,10 @@ class KindleMtp final : public devices::MtpReader {
     std::vector<DeviceBook> books;
     for (const Slot& slot : slots(only)) {
       std::vector<mtp::Found> found = book_files(slot.mtp_id, report, stop);
-      std::erase_if(found, std::not_fn(is_document));
+      MtpFiles storage = files(slot.mtp_id);
+      const auto marks = clippings::files(storage, stop);
+      std::erase_if(found,
+                    [&](const mtp::Found& file) { return !is_document(file) || std::ranges::count(marks, file.path); });
       for (std::size_t i = 0; i < found.size(); ++i) {
         if (report) report(i, found.size());
         core::check(stop);
@@ -170,7 +173,7 @@ class KindleMtp final : public devices::MtpReader {
   std::vector<model::DeviceAnnotation> annotations(const std::optional<DeviceBook>& book,
                                                    const core::Stop& stop) override {
     MtpFiles main = files(storage(model::StorageId::main));
-    return clippings::to_annotations(read_whole(main, clippings::path, MtpFiles::small_limit, stop).value_or(""), book);
+    return clippings::to_annotations(clippings::read(main, stop), book);
   }
 
   std::vector<model::MaintenanceReport> maintain(const Report& report, const core::Stop& stop) override {

@@ -100,7 +100,11 @@ class KindleVolume final : public devices::Engine {
   std::vector<DeviceBook> list_books(std::optional<StorageId> only, const devices::Report& report,
                                      const core::Stop& stop) override {
     std::vector<DeviceBook> books = Engine::list_books(only, report, stop);
-    std::erase_if(books, [](const DeviceBook& book) { return clippings::is_clippings_file(book.path); });
+    const auto marks = clippings::files(present(StorageId::main).files, stop);
+    std::erase_if(books, [&](const DeviceBook& book) {
+      return clippings::is_clippings_file(book.path) ||
+             (book.storage == StorageId::main && std::ranges::count(marks, book.path));
+    });
     for (DeviceBook& book : books) {
       use_name_tags(book);
       if (extension_of(book.path) != "kfx") continue;
@@ -173,8 +177,9 @@ class KindleVolume final : public devices::Engine {
     return sidecars_.progress(present(book.storage).files, book, stop);
   }
 
-  std::vector<model::DeviceAnnotation> annotations(const std::optional<DeviceBook>& book, const core::Stop&) override {
-    return clippings::to_annotations(present(StorageId::main).files.read_small(clippings::path).value_or(""), book);
+  std::vector<model::DeviceAnnotation> annotations(const std::optional<DeviceBook>& book,
+                                                   const core::Stop& stop) override {
+    return clippings::to_annotations(clippings::read(present(StorageId::main).files, stop), book);
   }
 
   std::vector<model::MaintenanceReport> maintain(const devices::Report& report, const core::Stop& stop) override {

@@ -243,6 +243,22 @@ TEST_P(EitherKindle, TellsHowFarABookWasReadAndWhatWasMarked) {
   EXPECT_EQ(reader->annotations({}, {}).at(0).text, "Words");
 }
 
+TEST_P(EitherKindle, TheFileOfItsClippingsHasANameInTheLanguageOfItsMenus) {
+  const std::string passage(5000, 'w');
+  lay("documents/Meine Clippings.txt",
+      "\uFEFFA (Ann Lee)\r\n- Ihre Markierung bei Position 3-4 | Hinzugefügt am\r\n\r\n" + passage +
+          "\r\n==========\r\n");
+  lay("documents/My Clippings.txt", "A (Ann Lee)\n- Your Highlight at location 9\n\nWords\n==========\n");
+  lay("documents/Party.txt", "To bring\n- a note on page 5 | salad\n");
+  open();
+  const auto marks = reader->annotations({}, {});
+  ASSERT_EQ(marks.size(), 2u);
+  EXPECT_EQ(marks[0].text, passage);
+  EXPECT_EQ(marks[1].text, "Words");
+  EXPECT_NO_THROW(listed("documents/Party.txt"));
+  EXPECT_THROW(listed("documents/Meine Clippings.txt"), std::runtime_error);
+}
+
 TEST_P(EitherKindle, ASidecarThatIsBeingWrittenLeavesTheLastPlace) {
   const std::string book = "documents/Οδός.azw", folder = "documents/Οδός.sdr/Οδός";
   const std::string hashed = folder + std::string(32, 'A'), other = folder + std::string(32, 'b');
