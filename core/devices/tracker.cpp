@@ -86,7 +86,8 @@ void Tracker::on(const input::VolumeAppeared& appeared) {
   TrackedDevice* device = find(volume.usb_key);
   if (!device) return;
   if (device->status.kind == DevicePhase::detecting) device->last_volume = now_;
-  if (device->status.kind == DevicePhase::failed) detect_again(*device);
+  if (device->status.kind == DevicePhase::failed || device->status.reason == IgnoreReason::no_reader_interface)
+    detect_again(*device);
   match_storages(*device);
 }
 
@@ -109,8 +110,10 @@ void Tracker::on(const input::Tick&) {
       follow(device, profiles_.detect(device.usb, volumes));
     else if (device.speaks_mtp)  // its retry: no volume will ever come
       resolve_mtp(device, true);
-    else
+    else if (profiles_.names(device.usb))
       fail(device, {.kind = DevicePhase::failed, .message = no_storage_text, .is_no_storage = true});
+    else  // a printer, or a slot without a card
+      follow(device, IgnoreReason::no_reader_interface);
   }
 }
 

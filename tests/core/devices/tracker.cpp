@@ -95,6 +95,13 @@ TEST_F(Tracking, ALockedReaderIsWaitedForAndAFailedOpeningIsTriedOnceMore) {
   EXPECT_EQ(tracker.next_deadline(), std::nullopt);
 }
 
+TEST_F(Tracking, AnEmptyCardSlotIsNoReaderUntilACardIsInIt) {
+  on(UsbArrived{stick});
+  EXPECT_EQ(after(20s), "ignored");
+  EXPECT_EQ(on(VolumeAppeared{volume("sdb", "stick")}), "detecting");
+  EXPECT_EQ(after(1500ms), "choice, Ask");
+}
+
 TEST_F(Tracking, AnMtpReaderThatDoesNotSaySoIsProbedOnceAndOpenedAsChosen) {
   EXPECT_EQ(on(UsbArrived{camera}), "Probe");
   EXPECT_EQ(on(MtpProbed{"camera", true, true}), "choice, Ask");
