@@ -283,17 +283,19 @@ std::vector<TextBlock> render_review(std::string_view body) {
   return {{BlockKind::paragraph, {{std::string(body)}}}};
 }
 
-// A spoiler ends with its paragraph, so each of those selected gets marks of its own.
+// A spoiler ends with its paragraph or item of a list, so each of those selected gets marks of its own.
 std::string wrap_spoiler(std::string_view body, std::size_t from, std::size_t to) {
   std::size_t at = core::cut(body, std::min(from, to)).size();
   const std::string_view head = body.substr(0, core::cut(body, std::max(from, to)).size());
   std::string result(head.substr(0, at));
   do {
+    if ((at == 0 || body[at - 1] == '\n') && is_list_line(head.substr(at))) result += head.substr(at, 2), at += 2;
     std::size_t end = at, next = at;
     do {
       end = std::min(head.find('\n', next), head.size());
       next = std::min(head.find_first_not_of(" \t\n", end), head.size());
-    } while (next < head.size() && std::ranges::count(head.substr(end, next - end), '\n') < 2);
+    } while (next < head.size() && !is_list_line(head.substr(next)) &&
+             std::ranges::count(head.substr(end, next - end), '\n') < 2);
     if (end > at || next == at) result.append("||").append(head.substr(at, end - at)).append("||");
     result += head.substr(end, next - end);
     at = next;

@@ -132,6 +132,7 @@ TEST(Markdown, ALongExcerptEndsAtAWordUnlessThatLosesHalf) {
 TEST(Markdown, ASelectionIsMarkedAsASpoiler) {
   EXPECT_EQ(model::wrap_spoiler("é😀b", 2, 1), "é||😀||b");
   EXPECT_EQ(model::wrap_spoiler("ab", 7, 9), "ab||||");
+  for (const int from : {0, 2}) EXPECT_EQ(model::wrap_spoiler("- a\n- b", from, 7), "- ||a||\n- ||b||");
   EXPECT_EQ(model::wrap_spoiler("one\n\ntwo\nlines\n \nthree\n", 1, 23), "o||ne||\n\n||two\nlines||\n \n||three||\n");
 }
 
