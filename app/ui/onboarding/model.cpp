@@ -271,7 +271,10 @@ void OnboardingModel::shelve(std::vector<model::CatalogHit> hits, model::Shelf s
   if (hits.empty() || !clients_.rate_read) return advance(StepOutcome::done);
   const core::Id first = hits.front().work_id;
   hits.erase(hits.begin());
-  work(clients_.rate_read->setWorkShelf(first, shelf, {}, core::day_text(today(library_))),
+  // A book that was loved was read some day. Without this it would be today, and count for this year's goal.
+  std::optional<model::WorkShelf> stands;
+  if (shelf == model::Shelf::read && profile_.peek()) stands = {shelf, {}, profile_.peek()->default_audience};
+  work(clients_.rate_read->setWorkShelf(first, shelf, stands, core::day_text(today(library_))),
        [this, hits, shelf](const auto&) { shelve(hits, shelf); });
 }
 

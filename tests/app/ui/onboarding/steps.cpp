@@ -212,7 +212,9 @@ TEST_F(FirstSteps, OnAPhoneBooksAndFriendsFollowAndEveryStepFits) {
   type("onboarding-book-search", "e"), press("Add Emma"), type("onboarding-book-search", "");
   EXPECT_TRUE(sheet().has("Remove Emma"));
   next();
-  EXPECT_EQ(fakes.social.shelves.at(fakes::id(201)).shelf, model::Shelf::read);
+  EXPECT_EQ(fakes.social.shelves.at(fakes::id(201)),
+            (model::WorkShelf{model::Shelf::read, {}, fakes.social.me->default_audience}))
+      << "it was not finished today";
   EXPECT_EQ(fakes.social.shelves.at(fakes::id(202)).shelf, model::Shelf::reading);
 
   press("Follow " + long_title), press("Requested, " + long_title);
