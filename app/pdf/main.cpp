@@ -23,7 +23,8 @@
 namespace {
 
 constexpr rlim_t most_memory = 1 << 30;
-constexpr rlim_t most_seconds = 10;  // of processor time, for one answer
+// Of processor time, for one answer. A diagram of many thousands of points takes long to draw.
+constexpr rlim_t most_seconds = 10, most_for_picture = 30;
 
 void send(const void* bytes, std::size_t size) {
   for (auto* at = static_cast<const char*>(bytes); size > 0;) {
@@ -264,7 +265,8 @@ int main(int count, char** arguments) {
   for (pdf::Question question; ::recv(STDIN_FILENO, &question, sizeof question, MSG_WAITALL) == sizeof question;) {
     rusage used;
     ::getrusage(RUSAGE_SELF, &used);
-    set_limit(RLIMIT_CPU, rlim_t(used.ru_utime.tv_sec + used.ru_stime.tv_sec) + 1 + most_seconds);
+    set_limit(RLIMIT_CPU, rlim_t(used.ru_utime.tv_sec + used.ru_stime.tv_sec) + 1 +
+                              (question.kind == pdf::Question::picture ? most_for_picture : most_seconds));
     if (document.status() == QPdfDocument::Status::Null && count > 1) document.load(QFile::decodeName(arguments[1]));
     answer(answer_to(question, document, static_cast<uchar*>(shared)));
   }
