@@ -10,6 +10,7 @@
 #include "app/ui/social/lists_model.h"
 #include "app/ui/social/profile_views.h"
 #include "app/ui/social/quote_block.h"
+#include "app/ui/social/review_card.h"
 #include "app/ui/social/stars.h"
 #include "core/model/social/optimistic.h"
 #include "core/model/social/texts.h"
@@ -108,9 +109,11 @@ View reviews(ProfilePageModel& page, const model::ProfilePageData& data) {
 View quotes(ProfilePageModel& page, const model::ProfilePageData& data) {
   if (data.quotes.empty()) return {};
   const auto block = [&](const model::Quote& quote) {
-    return View(QuoteBlock{quote.spoiler, quote.text, quote.location_label, quote.attribution,
-                           opening(page, quote.work)})
-        .id(quote.id.text());
+    const View passage =
+        QuoteBlock{quote.spoiler, quote.text, quote.location_label, quote.attribution, opening(page, quote.work)};
+    const View comment =
+        If(quote.spoiler ? std::nullopt : quote.comment, [](const std::string& said) { return ReviewBodyView{said}; });
+    return VStack({.gap = 12, .align = Leading}, {passage, comment}).id(quote.id.text());
   };
   return VStack({.gap = 24, .align = Leading}, {PageSectionTitle("Quotes"), ForEach(data.quotes, block)}).limit(column);
 }

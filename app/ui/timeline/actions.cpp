@@ -94,6 +94,13 @@ void TimelineModel::toggleSpoilers(const Id& item) {
   revealed.peek().contains(item) ? put(revealed, item, false) : expand(item, true);
 }
 
+void TimelineModel::loadQuoteComment(const Id& quote) {
+  if (quoteComments.peek().contains(quote)) return;
+  job_.run(social.client.quote(quote), [this, quote](const core::Result<model::Quote>& whole) {
+    if (whole) quoteComments.edit([&](auto& all) { all[quote] = whole->comment.value_or(""); });
+  });
+}
+
 // --- Keeping and passing on
 
 bool TimelineModel::canWantToRead(const Id& work) const { return discover.canWantToRead(work); }

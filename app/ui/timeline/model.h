@@ -85,6 +85,7 @@ class TimelineModel final : public AccountModel {
   // --- What the reader does with a card (actions.cpp)
   Prop<Ids> expanded{}, revealed{}, loadingReview{};  // all by item
   Prop<std::map<core::Id, model::Review>> fullReviews{};
+  Prop<std::map<core::Id, std::string>> quoteComments{};  // by quote: what its reader says of it, perhaps nothing
 
   void openProfile(const std::string& handle) { library.navigation.openProfile(handle); }
   void openWork(const core::Id& work, const std::string& title) { library.navigation.openWork(work, title); }
@@ -93,6 +94,7 @@ class TimelineModel final : public AccountModel {
   void openComments(const core::Id& item);
   void expand(const core::Id& item, bool revealSpoilers = false);
   void toggleSpoilers(const core::Id& item);
+  void loadQuoteComment(const core::Id& quote);  // the feed has only the passage
 
   bool canWantToRead(const core::Id& work) const;
   bool isWanted(const core::Id& work) const;

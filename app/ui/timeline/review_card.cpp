@@ -129,6 +129,14 @@ static View passage(const std::string& text) {
                 {mark, Text(text).serif(Title, Weight::regular).italic().color(QvlColor::ink).fixed(false, true)});
 }
 
+// With what its reader says of it.
+static View quoted(TimelineModel& model, const model::QuotedItem& quote, const std::string& text) {
+  const auto said = model.quoteComments->find(quote.quote_id);
+  const bool hasComment = said != model.quoteComments->end() && !said->second.empty();
+  return Group({passage(text).task(quote.quote_id, [&model, id = quote.quote_id] { model.loadQuoteComment(id); }),
+                If(hasComment, [&] { return ReviewBodyView{said->second}; })});
+}
+
 std::string openPassage(const model::FeedItem& item) {
   const auto* const quote = std::get_if<model::QuotedItem>(&item.kind);
   return quote && !quote->spoiler ? quote->text.value_or("") : "";
@@ -140,7 +148,7 @@ View QuoteCard(const EntryParts& card) {
   const std::string text = row ? openPassage(row->item) : "";
   const View words = If(row, [&] {
     return text.empty() ? Label("This quote has spoilers.", "eye.slash").font(Subheadline).color(QvlColor::inkSecondary)
-                        : passage(text);
+                        : quoted(card.model, std::get<model::QuotedItem>(row->item.kind), text);
   });
   const View cover = BookCover{.work = entry.work_id, .title = entry.work_title, .width = 32, .showsTitle = false};
   const View book =

@@ -426,12 +426,14 @@ TEST_F(Readers, AProfileShowsItsSectionsAndSaysWhichHaveFailed) {
   const model::WorkRef thaw{id(104), "Thaw"};
   service.sections["ann"] = {.currently_reading = {{.work = thaw, .progress_percent = 42}},
                              .reviews = {{{.id = id(7), .work = thaw, .body = "He dies.", .half_stars = 7}}},
-                             .failed = {model::ProfileSection::quotes}};
+                             .quotes = {{.id = id(8), .work = thaw, .text = "Ice.", .comment = "So true."}},
+                             .failed = {model::ProfileSection::lists}};
   errors["userCustomShelves"] = offline;
   open("ann");
   EXPECT_TRUE(page.has("Review of Thaw, 3½ stars, contains spoilers"));
   EXPECT_FALSE(says("He dies."));
-  EXPECT_TRUE(says("Couldn't load their quotes."));
+  EXPECT_TRUE(says("So true."));
+  EXPECT_TRUE(says("Couldn't load their lists."));
   EXPECT_TRUE(says("Couldn't load their shelves."));
   press("Thaw, 42 percent read");
   EXPECT_EQ(top(), "work/" + id(104).text());

@@ -176,8 +176,11 @@ TEST_F(Cards, NoSpoilerIsSpokenOrSharedUntilTheReaderAsksForIt) {
     }
 }
 
-TEST_F(Cards, TheButtonsOfAQuoteLikeShareAndSaveIt) {
+TEST_F(Cards, AQuoteIsShownWithItsReadersCommentAndCanBeLikedSharedAndSaved) {
+  fakes.social.quotes = {{.id = quoteID, .comment = "He was ||right||."}};
   show({post(QuotedItem{quoteID, false, "Badly done!"}, Engagement{4})});
+  EXPECT_TRUE(says("He was"));
+  EXPECT_FALSE(says("right"));
   press("Like, 4 likes");
   EXPECT_TRUE(page.find("card 0").label.ends_with("5 likes, liked by you"));
   page.menu("Share").press("Copy Text");
