@@ -10,6 +10,7 @@
 #include "core/base/text.h"
 #include "core/interface/clubs.h"
 #include "core/model/clubs/texts.h"
+#include "core/model/social/handle.h"
 #include "view/touch.h"
 
 namespace app {
@@ -64,6 +65,15 @@ class ClubInviteModel : public std::enable_shared_from_this<ClubInviteModel> {
                  });
   }
 
+  // A name isn't taken for a handle, which may be a stranger's: only "@handle" and who alone was found are invited.
+  void submit() {
+    const std::string_view typed = core::trim(people.text.peek());
+    if (typed.empty() || typed.starts_with('@')) return invite(typed);
+    const std::vector<model::PersonResult> found = people.results();
+    if (found.size() == 1 && people.resultsQuery.peek() == model::normalize_people_query(typed))
+      invite(found.front().handle);
+  }
+
   void createLink() {
     if (isWorking) return;
     isWorking = true;
@@ -108,7 +118,7 @@ struct ClubInviteSheet {
 
   View readers() const {
     static constexpr char hint[] = "@handle or name";
-    const Action submit = [this] { sheet->invite(sheet->people.text.peek()); };
+    const Action submit = [this] { sheet->submit(); };
     Views rows{FormField(
         {},
         Field(sheet->people.text.bind(), {.hint = hint, .plain = true, .submit = submit}).label(hint).defaultFocus())};

@@ -133,5 +133,20 @@ TEST_F(ClubPeople, AnInvitationThatFailsKeepsItsTextAndALinkThatStaysComesBack) 
   EXPECT_TRUE(service.links[club].empty());
 }
 
+TEST_F(ClubPeople, ReturnInvitesWhoWasFoundAndNobodyWhoseHandleIsLikeAName) {
+  const std::string field = "@handle or name";
+  for (const auto& [handle, name] : {std::pair{"sarah", "Someone"}, {"sarah_m", "Sarah Miller"}})
+    fakes.social.profiles[handle] = {.handle = handle, .display_name = name};
+  rest(), openClubInvite(clubs, service.page(club).club);
+  const std::size_t before = service.members[club].size();
+  rest().sheet().type(field, "Sarah");
+  rest().sheet().submit(field);
+  EXPECT_EQ((rest(), service.members[club].size()), before);
+  rest().sheet().type(field, "Sarah Miller");
+  rest().sheet().submit(field);
+  rest();
+  EXPECT_EQ(service.members[club].back().member.handle, "sarah_m");
+}
+
 }  // namespace
 }  // namespace app
