@@ -23,7 +23,7 @@ struct FacetList {
 
   View body() const {
     const Prop<Browse::Facets>& all = facetsOf(library.browse, kind);
-    const std::string wanted = core::folded(*filter);
+    const std::string wanted = core::folded(core::trim(*filter));
     const auto found = std::make_shared<std::vector<std::size_t>>();
     for (std::size_t i = 0; const model::Facet& facet : *all) {
       if (wanted.empty() || core::folded(facet.name).contains(wanted)) found->push_back(i);

@@ -273,7 +273,7 @@ TEST_F(PhoneLibrary, FacetsAreFilteredWithoutCaseAndAccents) {
   EXPECT_EQ(page.find("Ann Lee").value, "2");
   EXPECT_FALSE(page.has("Writer 10400"));
   EXPECT_TRUE(page.type("Search", "WRITER 104").has("Writer 10400"));
-  EXPECT_FALSE(page.type("Search", "emile").has("Ann Lee"));
+  EXPECT_FALSE(page.type("Search", "emile zola ").has("Ann Lee"));
   page.press("Émile Zola");
   EXPECT_EQ(phone.topPage()->title(), "Émile Zola");
   open(route::Facets{PhoneFacetKind::series}).press("River Saga");
