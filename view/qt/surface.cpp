@@ -341,7 +341,10 @@ void SurfaceWidget::mousePressEvent(QMouseEvent* e) {
     pointer(PointerEvent::press, e);
 }
 void SurfaceWidget::mouseDoubleClickEvent(QMouseEvent* e) { pointer(PointerEvent::press, e); }
-void SurfaceWidget::mouseReleaseEvent(QMouseEvent* e) { pointer(PointerEvent::release, e); }
+void SurfaceWidget::mouseReleaseEvent(QMouseEvent* e) {
+  ++releases_;
+  pointer(PointerEvent::release, e);
+}
 void SurfaceWidget::mouseMoveEvent(QMouseEvent* e) {
   pointer(e->buttons() ? PointerEvent::move : PointerEvent::hover, e);
 }
@@ -488,8 +491,9 @@ void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
   // The handler that asked for this has to end first: dragging runs a loop of its own.
   QMetaObject::invokeMethod(
       this,
-      [this, data, under, hold, by_finger = tree_->input().finger().isDown()] {
-        if (by_finger && !(tree_ && tree_->input().finger().isDown())) return delete data;  // it has lifted since
+      [this, data, under, hold, by_finger = tree_->input().finger().isDown(), releases = releases_] {
+        const bool lifted = by_finger && !(tree_ && tree_->input().finger().isDown());
+        if (lifted || releases != releases_) return delete data;  // or it would hang on the mouse until the next click
         QDrag dragging(this);
         dragging.setMimeData(data);
         dragging.setPixmap(under);

@@ -117,6 +117,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   std::unique_ptr<Speech> speech_;
   QMenu* menu_ = nullptr;
   bool menu_is_pressed_ = false;
+  unsigned releases_ = 0;  // of the mouse
 };
 
 int latinKey(const QKeyEvent&);

@@ -808,6 +808,31 @@ TEST(Window, AFingerOnTheScreenScrollsAndTaps) {
   EXPECT_EQ(std::pair(offset, presses), std::pair(80.0, 1));
 }
 
+TEST(Window, WhatIsLetGoAtOnceDoesNotHangOnTheMouse) {
+  Window window(Text("Emma").fill().drag([] { return Drag{.type = "book", .text = "Emma"}; }), {400, 300});
+  window.show();
+  settle();
+  struct Drags : QObject {
+    int begun = 0;
+    bool eventFilter(QObject*, QEvent* e) override {
+      begun += e->type() == QEvent::ChildAdded;
+      return false;
+    }
+  } drags;
+  window.widget()->installEventFilter(&drags);
+  for (const bool at_once : {true, false}) {  // as what comes while the program is busy
+    for (const auto& [type, x] : {std::pair(QEvent::MouseButtonPress, 100), std::pair(QEvent::MouseMove, 120),
+                                  std::pair(QEvent::MouseButtonRelease, 120)}) {
+      QMouseEvent event(type, QPointF(x, 100), window.widget()->mapToGlobal(QPointF(x, 100)), Qt::LeftButton,
+                        Qt::LeftButton, Qt::NoModifier);
+      QCoreApplication::sendEvent(window.widget(), &event);
+      if (!at_once) settle();
+    }
+    settle();
+    EXPECT_EQ(drags.begun, at_once ? 0 : 1);
+  }
+}
+
 TEST(Window, TheMenuKeyStandsOnTheFirstItemOfARowsMenu) {
   Prop<Ids> selected{Ids{"Emma"}};
   Window window(
