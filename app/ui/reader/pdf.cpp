@@ -28,6 +28,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   static constexpr const char* sheet = "sheet";  // the id of all that scrolls
   Prop<std::string> arriving{};                  // that id, until the page that was turned to is in sight
   Prop<Align> arrivesAt{Top};
+  Prop<bool> isInSight{false};  // so that also the first page may be late
 
   explicit Pdf(std::shared_ptr<ReaderModel> model) : model_(std::move(model)), book_(model_->book.peek()) {
     model_->selectionAction = [this](const std::optional<std::string>& colour, bool withNote) {
@@ -304,7 +305,7 @@ View Paper::body() const {
   const double w = std::round(pages.size(page).w * scale), h = std::round(pages.size(page).h * scale);
   pages.drawn.get();  // another picture may be there
   const Pdf::Drawn& drawn = pdf->draw(scale);
-  const bool isHere = drawn.page == page, isAwaited = pdf->isAwaited();
+  const bool isHere = drawn.page == page, isAwaited = *pdf->isInSight && pdf->isAwaited();
   // White between two pages would flicker: the one that was turned away stays for a moment.
   Motion patience = easeOut(0);
   patience.delay = isAwaited ? 0.3 : 0;
@@ -326,11 +327,12 @@ View Paper::body() const {
                   marked(text.lines(pdf->selected), scale, Color::hex(0x3B82F6, 0.3))});
   };
   const View paper =
-      ZStack(TopLeading, {picture, If(isAwaited && drawn.page, said("Loading…")),
+      ZStack(TopLeading, {picture, If(isAwaited, said("Loading…")),
                           If(pages.isTooCostly(page), said("This page can't be shown.")), If(isHere, marks)})
           .animate(patience, isAwaited)
           .frame(w, h)
           .border(Black.opacity(0.25), 1, {}, 1)
+          .onAppear([pdf = pdf] { pdf->isInSight = true; })
           .onPointer([pdf = pdf, scale = scale](const PointerEvent& event) {
             return pdf->pointed(event, {event.at.x / scale, event.at.y / scale});
           });

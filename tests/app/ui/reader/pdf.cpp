@@ -297,7 +297,14 @@ TEST_F(PdfScreen, APageThatCostsTooMuchIsSaidAndTheOthersGoOn) {
 }
 
 TEST_F(PdfScreen, AHeldKeyWaitsForEachPageAndASlowOneSaysThatItLoads) {
+  pages->draws = false;
   Probe& window = show();
+  EXPECT_TRUE(window.text().contains("Loading…"));
+  pages->draws = true;
+  pages->drawn = 1;
+  window.settle();
+  EXPECT_FALSE(window.text().contains("Loading…"));
+
   const auto hold = [&] {
     for (int i = 0; i < 5; ++i) window.tree().input().key({.key = "Right", .repeated = true});
     window.settle();
@@ -308,7 +315,7 @@ TEST_F(PdfScreen, AHeldKeyWaitsForEachPageAndASlowOneSaysThatItLoads) {
   EXPECT_TRUE(window.text().contains("Loading…"));
 
   pages->draws = true;
-  pages->drawn = 1;
+  pages->drawn = 2;
   window.settle();
   EXPECT_FALSE(window.text().contains("Loading…"));
   hold();
