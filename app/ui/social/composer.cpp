@@ -59,8 +59,10 @@ void ReviewComposerModel::post() {
   if (old) follow(*old);  // whose version is going to be replaced
   // A new review brings its rating along, unless that would race with another wish for it.
   const bool ratesToo = !old && !wishes.isOpen(ratingKey(work));
-  const model::CreateReview draft{
+  model::CreateReview draft{
       .body = body, .spoiler = spoiler, .audience = audience, .half_stars = ratesToo ? *halfStars : std::nullopt};
+  if (const auto& me = page->social.me.peek(); old && me && !draft.audience)  // without one it would keep its own
+    draft.audience = me->default_audience;
   const auto send = [&client = page->social.client, work, old, draft, attempt = attempt_] {
     return old ? client.editReview(old->id, old->version, draft) : client.postReview(work, draft, attempt);
   };

@@ -152,6 +152,16 @@ TEST_F(WorkReviews, AfterAChangeElsewhereTheTypedTextCanBeSaved) {
   EXPECT_EQ(service.reviews[0].body, "Mine.");
 }
 
+TEST_F(WorkReviews, AReviewCanGetTheDefaultAudienceLater) {
+  wrote("me_me", "Mine.");
+  service.reviews[0].audience = model::Audience::private_;
+  open();
+  window.press("Edit Your Review");
+  composer()->audience = std::nullopt;
+  post("Save");
+  EXPECT_EQ(service.reviews[0].audience, service.me->default_audience);
+}
+
 TEST_F(WorkReviews, AnOwnReviewOnALaterPageIsFoundWhenItIsInTheWay) {
   service.page_size = 1;
   for (const char* handle : {"ann", "bo_b", "me_me", "cy_c"}) wrote(handle, "Old.");
