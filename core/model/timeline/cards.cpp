@@ -111,7 +111,7 @@ class EntryWriter {
     entry_.verb = first_on(Shelf::read) ? "finished and reviewed" : "reviewed";
     entry_.half_stars = review.half_stars ? review.half_stars : rating();
     entry_.like_row_id = main_->id;
-    entry_.top_comment = main_->detail.top_comment;
+    if (!review.spoiler) entry_.top_comment = main_->detail.top_comment;  // it may well be one too
     entry_.offers_want_to_read = signed_in_ && !entry_.is_mine && !viewer_.shelf;
     words_ = review.spoiler ? "Contains spoilers" : hide_spoilers(review.excerpt.value_or(""));
   }
@@ -145,7 +145,7 @@ class EntryWriter {
     entry_.badge = TimelineBadge::quote;
     entry_.verb = "shared a quote";
     entry_.like_row_id = main_->id;
-    entry_.top_comment = main_->detail.top_comment;
+    if (!quote.spoiler) entry_.top_comment = main_->detail.top_comment;
     entry_.saved = main_->detail.saved.value_or(false);
     const std::string source = source_line(quote, entry_.work_title);
     if (!source.empty()) entry_.source_line = source;
