@@ -14,6 +14,7 @@
 namespace view {
 
 static constexpr double drag_starts = 5, tooltip_after = 0.6, edge = 28, roll_every = 0.03;
+static constexpr double repeats_after = 0.4, repeats_every = 0.06;
 
 Input::Input(Tree& tree) : tree_(tree), finger_(std::make_unique<Finger>(tree)) {}
 Input::~Input() = default;
@@ -318,12 +319,25 @@ bool Input::pressed(const PointerEvent& event) {
     else
       selection_.clear();
     showPressed(true);
+    if (held.target.element && held.target.element->find<RepeatAttribute>()) {
+      held_->repeated = std::make_shared<bool>(false);
+      repeat(repeats_after);
+    }
   }
   if (takes_focus && isEnabled(*takes_focus))
     focus(takes_focus);
   else if (!held.target.element && focused_ && (focused_->kind() == Kind::field || focused_->kind() == Kind::native))
     focus(nullptr);
   return lowest;
+}
+
+void Input::repeat(double after) {
+  tree_.surface.after(after, [this, held = std::weak_ptr(held_->repeated)] {
+    const auto repeated = held.lock();  // as long as the mouse holds it
+    if (!repeated || !held_->target.element) return;
+    if (!mouse_ || target(*mouse_) == held_->target) press(*held_->target.element), *repeated = true;
+    if (held_ && held_->repeated == repeated) repeat(repeats_every);
+  });
 }
 
 // A press on the track jumps there, one on the thumb holds it where it was taken.
@@ -386,7 +400,7 @@ bool Input::released(const PointerEvent& event) {
   showPressed(false);
   const Held held = *std::exchange(held_, {});
   if (held.captured) return handled(*held.captured, event);
-  if (held.scroll) return true;
+  if (held.scroll || (held.repeated && *held.repeated)) return true;
   if (!held.target.element || !(target(event.at) == held.target)) return false;
   click(held.target, event.clicks);
   return true;

@@ -15,6 +15,11 @@ struct PlaceAttribute {
   std::function<void(const Rect&)> f;
 };
 
+// On a button: it is pressed again and again while it is held.
+struct RepeatAttribute {
+  static constexpr unsigned effect = NoEffect;
+};
+
 class Input {
  public:
   explicit Input(Tree&);
@@ -80,6 +85,7 @@ class Input {
     Element* scroll = nullptr;  // whose bar is held
     bool sideways = false;      // the bar below
     double grip = 0;
+    std::shared_ptr<bool> repeated{};  // of a target that repeats: whether it has been pressed so
   };
   Stop target(Point) const;
   Point besideTarget(Point) const;  // where a tap counts: within a small control that the fingertip has touched
@@ -92,6 +98,7 @@ class Input {
   bool released(const PointerEvent&);
   void click(Stop, int clicks);
   void showPressed(bool);
+  void repeat(double after);
   bool grabBar(Element& scroll, Point, Held&);
   void dragBar(const Held&, Point);
   void hover(std::optional<Point>);

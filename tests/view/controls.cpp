@@ -8,6 +8,7 @@
 #include "tests/support/settings.h"
 #include "view/dates.h"
 #include "view/desktop.h"
+#include "view/input.h"
 #include "view/layout.h"
 #include "view/probe.h"
 #include "view/touch.h"
@@ -197,6 +198,30 @@ TEST(Controls, SlidersAndSteppersStayInTheirRange) {
   EXPECT_FALSE(page.find("More").enabled);
   page.press("Less").press("Less");
   EXPECT_EQ(size, 1);
+}
+
+TEST(Controls, AStepperGoesOnWhileItIsHeld) {
+  Prop<double> books{12};
+  Probe page(Stepper("Books", books.bind(), 1, 999));
+  const Rect more = page.place("More");
+  const Point at{more.x + more.w / 2, more.y + more.h / 2};
+  Input& input = page.tree().input();
+  for (const bool by_finger : {false, true}) {
+    const auto send = [&](PointerEvent::Kind kind) { by_finger ? input.touch({kind, at}) : input.pointer({kind, at}); };
+    books = 12;
+    page.settle();
+    send(PointerEvent::press);
+    page.wait(std::chrono::seconds(3));
+    send(PointerEvent::release);
+    page.settle();
+    const double reached = books;
+    EXPECT_GT(reached, 40);
+    EXPECT_LT(reached, 60);
+    page.wait(std::chrono::seconds(1));
+    EXPECT_EQ(books, reached);
+    page.press("More");
+    EXPECT_EQ(books, reached + 1);
+  }
 }
 
 TEST(Controls, DatesAreGregorianInTheOrderOfTheReadersCountry) {

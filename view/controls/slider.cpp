@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "view/controls/parts.h"
+#include "view/input.h"
 
 namespace view {
 
@@ -18,7 +19,7 @@ struct StepperView {
   double least, most, step;
 
   View button(const char* symbol, const char* name, Action f, bool can) const {
-    return Button(Icon(symbol, IconSize::small), std::move(f))
+    return Pressable(Icon(symbol, IconSize::small), std::move(f), {}, ButtonRole::normal, attribute(RepeatAttribute{}))
         .buttonLook(ToolbarButton)
         .label(name)
         .disabled(!can)
