@@ -38,6 +38,11 @@ std::optional<XmpSummary> find_xmp(Document& document, const Object& catalog) {
   } catch (const FormatError&) { return {}; }
 }
 
+// As some programs write it, without its mark. Hardly anything else happens to be so.
+bool is_bare_utf8(std::string_view text) {
+  return core::is_utf8(text) && !std::ranges::all_of(text, [](char c) { return (c & 0x80) == 0; });
+}
+
 std::optional<std::string> text_of(const Object& string) {
   if (!string.string()) return {};
   return clean_text(decode_text(*string.string()));
@@ -48,6 +53,8 @@ std::optional<std::string> text_of(const Object& string) {
 std::string decode_text(ByteView string) {
   if (string.starts_with("\xFE\xFF")) return decode_utf16(string.from(2), true);
   if (string.starts_with("\xEF\xBB\xBF")) return decode_utf8(string.from(3));
+  if (string.starts_with("\xFF\xFE")) return decode_utf16(string.from(2), false);
+  if (is_bare_utf8(string.text())) return std::string(string.text());
   std::string text;
   for (const unsigned char c : string.text()) {
     if (c >= 0x18 && c < 0x20) {
@@ -98,31 +105,35 @@ std::pair<model::BookMetadata, Details> read(ByteView file) {
   const auto text = [&](const Object& dict, std::string_view key) {  // the texts of an encrypted file are too
     return details.encrypted ? std::nullopt : text_of(document.get_resolved(dict, key));
   };
-  // Some programs write the packet with other letters than Latin ones replaced.
-  const auto is_spoiled = [](const std::string& text) { return text.contains("\uFFFD"); };
-  const auto either = [&](const std::optional<std::string>& first, const std::optional<std::string>& second) {
-    return first && !(second && is_spoiled(*first)) ? first : second;
+  // Some programs write the packet with other letters than Latin ones replaced, or with misread UTF-8.
+  const bool is_misread = info.dict() && std::ranges::any_of(*info.dict(), [&](const auto& entry) {
+                            const Object own = document.resolve(entry.second);
+                            return own.string() && is_bare_utf8(*own.string());
+                          });
+  const auto is_spoiled = [&](const std::string& text) { return is_misread || text.contains("\uFFFD"); };
+  const auto packet_or = [&](const std::optional<std::string>& packet, const std::optional<std::string>& own) {
+    return packet && !(own && is_spoiled(*packet)) ? packet : own;
   };
 
   model::BookMetadata book;
-  book.title = either(xmp.title, text(info, "Title")).value_or("");
+  book.title = packet_or(xmp.title, text(info, "Title")).value_or("");
   auto authors = split_clean(text(info, "Author").value_or(""), ";&");
   if (authors.empty() || (!xmp.creators.empty() && std::ranges::none_of(xmp.creators, is_spoiled)))
     authors = xmp.creators;
   for (const auto& author : authors) book.authors.push_back({author});
-  book.description = either(xmp.description, text(info, "Subject"));
+  book.description = packet_or(xmp.description, text(info, "Subject"));
   UniqueStrings subjects;
   for (const auto& subject : xmp.subjects) subjects.push(subject);
-  const auto keywords = either(xmp.keywords, text(info, "Keywords"));
+  const auto keywords = packet_or(xmp.keywords, text(info, "Keywords"));
   for (auto& keyword : split_clean(keywords.value_or(""), ";,")) subjects.push(std::move(keyword));
   book.subjects = subjects.take();
-  book.language = either(xmp.language, text(catalog, "Lang"));
+  book.language = packet_or(xmp.language, text(catalog, "Lang"));
   book.publisher = xmp.publisher;
   book.published = xmp.date;
   book.identifiers = xmp.identifiers;
 
-  details.creator = either(text(info, "Creator"), xmp.creator_tool);
-  details.producer = either(text(info, "Producer"), xmp.producer);
+  details.creator = text(info, "Creator").or_else([&] { return xmp.creator_tool; });
+  details.producer = text(info, "Producer").or_else([&] { return xmp.producer; });
   details.created = parse_date(text(info, "CreationDate").value_or(""));
   details.modified = parse_date(text(info, "ModDate").value_or(""));
   const auto pages = document.get_resolved(document.get_resolved(catalog, "Pages"), "Count").number();

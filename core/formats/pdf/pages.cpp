@@ -7,7 +7,6 @@
 #include <set>
 
 #include "core/base/ascii.h"
-#include "core/base/text.h"
 #include "core/formats/pdf/document.h"
 #include "core/formats/pdf/metadata.h"
 
@@ -141,7 +140,7 @@ class Reader {
 
   // Many are typed by hand, in any encoding.
   static std::string address_of(const std::string& bytes) {
-    std::string address = core::is_utf8(bytes) ? bytes : decode_text(bytes);
+    std::string address = decode_text(bytes);
     return core::lower_ascii(address).starts_with("www.") ? "http://" + address : address;
   }
 

@@ -78,6 +78,13 @@ TEST(PdfMetadata, PassesOverXmpWithLettersThatWereLost) {
   EXPECT_EQ(book.title, "Sea");
   EXPECT_EQ(authors(book), "A|B|C, Jr.|");
   EXPECT_EQ(pdf::read(file_with("", spoiled)).first.title, "\uFFFD\uFFFD");
+
+  std::string misread = xmp;
+  misread.replace(misread.find("XMP sea"), 7, "MÃ¼ller");
+  misread.replace(misread.find("A; B"), 4, "ZoÃ«");
+  const auto printed = pdf::read(file_with("/Title(Müller)/Author(Zoë)", misread)).first;
+  EXPECT_EQ(printed.title, "Müller");
+  EXPECT_EQ(authors(printed), "Zoë|");
 }
 
 TEST(PdfMetadata, HasNoTitleThatOnlySaysSo) {
@@ -119,6 +126,10 @@ TEST(PdfMetadata, DecodesTexts) {
            {"\xFE\xFF\0S\xD8\x3D\xDE\0\xDE\0x"s, "S😀\uFFFD"},
            {"\xFE\xFF\0"s, ""},
            {"\xEF\xBB\xBF\xC3\xA9\xFF", "é\uFFFD"},
+           {"\xFF\xFE"
+            "S\0"s,
+            "S"},
+           {"Война", "Война"},  // from a program that knows no mark
        })
     EXPECT_EQ(pdf::decode_text(bytes), text);
 }
