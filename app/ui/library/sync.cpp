@@ -6,7 +6,7 @@
 
 namespace app {
 
-static constexpr std::chrono::seconds retryPause{30}, refusedPause{120};
+static constexpr std::chrono::seconds retryPause{30}, refusedPause{120}, listPause{1};
 
 static bool isAway(const core::Result<interface::SyncReport>& done) {
   return !done && done.error().category == core::ErrorCategory::unavailable;
@@ -88,9 +88,13 @@ void SyncRuns::finish(bool hasNews) {
   progress = std::nullopt;
   if (hasNews) return library_.reload();
   if (const auto now = library_.clients.core->pendingSummary()) pending = *now;
-  // The list was read while the last page of a book was on its way, and says that the book isn't synced.
-  if (std::ranges::any_of(library_.browse.books.peek(), &model::BookSummary::has_pending))
-    library_.reload(LibraryModel::bookList);
+  // The list was read while the last page of a book was on its way, and says that the book isn't synced. It may come
+  // a moment after this.
+  library_.surroundings.after(listPause, [this, alive = library_.weak_from_this()] {
+    if (alive.expired()) return;
+    if (std::ranges::any_of(library_.browse.books.peek(), &model::BookSummary::has_pending))
+      library_.reload(LibraryModel::bookList);
+  });
 }
 
 void SyncRuns::cancel() {
