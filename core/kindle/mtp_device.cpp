@@ -126,6 +126,14 @@ class KindleMtp final : public devices::MtpReader {
 
   model::SentBook send_book(devices::SendRequest request, const Report& report, const core::Stop& stop) override {
     if (!std::ranges::count(capabilities().formats, request.format)) throw DeviceError::format_rejected(request.format);
+    // One that we have sent before goes over its old copy, also where the caller knows only of one in another format.
+    const auto is_ours = [&](const auto& listed) {
+      return core::Id::is_canonical(request.library_book_id.value_or("")) &&
+             listed.second.thumb_key == request.library_book_id &&
+             extension_of(listed.first) == file_extension(request.format);
+    };
+    if (const auto ours = std::ranges::find_if(listed_, is_ours); ours != listed_.end())
+      return upload(request, MtpKey::parse(ours->first), report, stop);
     const mtp::StorageId id = storage(request.storage);
     const auto there = over_mtp([&] { return client().find(id, documents, stop); });
     const std::string_view folder = there && there->is_folder ? there->name : documents;

@@ -100,9 +100,12 @@ void DevicesModel::updateOnDevice(const Book& book, const std::string& id) {
   if (!begin({id, Activity::updating})) return;
   say("Updating “" + book.title + "” on " + name + "…", Toast::progress);
   run(client_.updateOnDevice(id, book.device_key, *book.library_book_id, progressOf(work_, activity)),
-      [this, id, name](const auto&) {
+      [this, id, name, key = book.device_key](const model::DeviceSendOutcome& sent) {
         chores_[id].insert(Activity::pulling);
-        say("Updated on " + name + ". Reading progress is kept.", Toast::success);
+        say(sent.device_key == key
+                ? "Updated on " + name + ". Reading progress is kept."
+                : "Sent to " + name + ". The copy that was there has another format, and stays beside the new one.",
+            Toast::success);
       });
 }
 

@@ -150,7 +150,34 @@ model::DeviceSendOutcome write_over(DeviceService& service, DeviceJob& job, cons
   return {book, sent.device_key, sent.already_present};
 }
 
-// `copy` is what is known to be on the reader. It is replaced where it can be, and stays when nothing has changed.
+// Over the old copy where that can be replaced, else beside it.
+model::DeviceSendOutcome put(DeviceService& service, DeviceJob& job, const Id& book,
+                             const std::optional<model::DeviceBook>& old, const devices::SendRequest& request,
+                             const devices::Report& report) {
+  const std::string& reader = job.reader().info.stable_id;
+  const model::Capabilities can = job.device().capabilities();
+  if (old && can.replace_books) {
+    try {
+      return write_over(service, job, *old, book, request, report);
+    } catch (const DeviceError& error) {  // another format, or protected
+      if (error.kind != DeviceError::Kind::format_rejected && error.kind != DeviceError::Kind::unsupported) throw;
+    }
+  }
+  const model::SentBook sent = job.device().send_book(request, report, job.stop());
+  service.store.save_link(reader, sent.device_key, {book, request.metadata});
+  // Where only a file's name tells of its book, a new title has made another file. The old one goes as it was sent; a
+  // reader may have written notes into it since.
+  if (old && !can.read_books && old->device_key != sent.device_key) {
+    const DeviceLinks links = service.store.links(reader);
+    const auto link = links.find(old->device_key);
+    if (link != links.end() && link->second.sent && link->second.is_of(*old) &&
+        devices::attempt([&] { job.device().delete_book(*old, job.stop()); }))
+      service.store.remove_link(reader, old->device_key);
+  }
+  return {book, sent.device_key, sent.already_present};
+}
+
+// `copy` is what is known to be on the reader. It stays when nothing has changed.
 model::DeviceSendOutcome send_one(DeviceService& service, DeviceJob& job, service::Account& account, const Id& book,
                                   const model::BookDevicePresence* copy, model::StorageId storage,
                                   const DeviceReport& report, const devices::Report& of_book) {
@@ -162,27 +189,7 @@ model::DeviceSendOutcome send_one(DeviceService& service, DeviceJob& job, servic
       devices::match_key(old->metadata) == devices::match_key(known->metadata))
     return {book, old->device_key, true};
 
-  const devices::SendRequest request = prepare_file(job, account, book, old, storage, report);
-  const model::Capabilities can = job.device().capabilities();
-  if (old && can.replace_books) {
-    try {
-      return write_over(service, job, *old, book, request, of_book);
-    } catch (const DeviceError& error) {  // another format, or protected
-      if (error.kind != DeviceError::Kind::format_rejected && error.kind != DeviceError::Kind::unsupported) throw;
-    }
-  }
-  const model::SentBook sent = job.device().send_book(request, of_book, job.stop());
-  service.store.save_link(reader.info.stable_id, sent.device_key, {book, request.metadata});
-  // Where only a file's name tells of its book, a new title has made another file. The old one goes as it was sent; a
-  // reader may have written notes into it since.
-  if (old && !can.read_books && old->device_key != sent.device_key) {
-    const DeviceLinks links = service.store.links(reader.info.stable_id);
-    const auto link = links.find(old->device_key);
-    if (link != links.end() && link->second.sent && link->second.is_of(*old) &&
-        devices::attempt([&] { job.device().delete_book(*old, job.stop()); }))
-      service.store.remove_link(reader.info.stable_id, old->device_key);
-  }
-  return {book, sent.device_key, sent.already_present};
+  return put(service, job, book, old, prepare_file(job, account, book, old, storage, report), of_book);
 }
 
 // What went wrong with one book. Throws what ends the job for all.
@@ -253,8 +260,7 @@ model::DeviceSendOutcome update_on_device(DeviceService& service, const std::str
   const devices::SendRequest request =
       job.run([&] { return prepare_file(job, *account, book, old, old->storage, report); });
   return with_new_listing(service, reader, job, [&] {
-    return job.run(
-        [&] { return write_over(service, job, *old, book, request, reporting(report, Phase::transferring)); });
+    return job.run([&] { return put(service, job, book, old, request, reporting(report, Phase::transferring)); });
   });
 }
 
