@@ -7,6 +7,7 @@
 #include "core/base/words.h"
 #include "core/features/devices/library_files.h"
 #include "core/features/devices/listing.h"
+#include "core/features/library/files.h"
 #include "core/model/devices/connected.h"
 #include "core/model/library/texts.h"
 #include "core/sync/highlight.h"
@@ -32,6 +33,18 @@ bool is_outdated(const model::DeviceBook& copy, const DeviceLink* link, const mo
                  bool has_metadata) {
   if (link && link->book_id == book.id && link->sent) return shown_of(*link->sent) != shown_of(book.metadata);
   return has_metadata && !copy.metadata.title.empty() && shown_of(copy.metadata) != shown_of(book.metadata);
+}
+
+// Who has the PDF of a book, or its bare text, may still want the EPUB that the library has.
+bool is_other_edition(const BookFormat& there, const BookFormat& here) {
+  using enum BookFormat::Kind;
+  const auto is_flowing = [](const BookFormat& one) {
+    return one == epub || one == kepub || one == mobi || one == azw3;
+  };
+  const auto is_fixed = [](const BookFormat& one) {
+    return one == pdf || one == txt || one == cbz || one == cbr || one == djvu;
+  };
+  return (is_flowing(there) && is_fixed(here)) || (is_fixed(there) && is_flowing(here));
 }
 
 std::optional<std::string> why_blocked(const model::ConnectedDevice& device) {
@@ -86,14 +99,16 @@ std::vector<model::BookDevicePresence> presence(DeviceService& service, const st
       core::check(stop);
       model::BookDevicePresence& here = all.emplace_back(id, reader->usb.key, reader->info.display_name,
                                                          is_listed ? State::not_on_device : State::unknown);
+      const auto book = copies.contains(id) ? account->cache->book(id) : std::nullopt;
+      const auto format = book ? book_format(*account, *book) : std::nullopt;
       const auto [first, end] = copies.equal_range(id);
-      if (first == end) continue;
-      const auto book = account->cache->book(id);
-      const auto current = std::find_if(first, end, [&](const auto& copy) {
-        return !book || !is_outdated(*copy.second, listing.link(*copy.second), *book, has_metadata);
-      });
-      here.state = current == end ? State::update_available : State::on_device;
-      here.device_key = (current == end ? first : current)->second->device_key;
+      for (auto copy = first; copy != end && here.state != State::on_device; ++copy) {
+        const model::DeviceBook& file = *copy->second;
+        if (format && is_other_edition(file.format, *format)) continue;
+        const bool is_current = !book || !is_outdated(file, listing.link(file), *book, has_metadata);
+        if (is_current || !here.device_key) here.device_key = file.device_key;
+        here.state = is_current ? State::on_device : State::update_available;
+      }
     }
   }
   return all;

@@ -22,8 +22,9 @@ struct DeviceLink {
   std::optional<std::uint64_t> size;
   std::string title;
 
+  // A Kobo looks into what it was sent only when it is unplugged, and may then call it otherwise.
   bool is_of(const model::DeviceBook& book) const {
-    return !size || (*size == book.size && title == book.metadata.title);
+    return !size || (*size == book.size && (title == book.metadata.title || book.library_book_id == book_id.text()));
   }
 };
 using DeviceLinks = std::map<std::string, DeviceLink>;  // by the book's key on the reader

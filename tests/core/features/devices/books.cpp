@@ -264,6 +264,50 @@ TEST_F(OnReader, AKindleGetsANewTitleInPlace) {
   EXPECT_EQ(details().size(), 3u);
 }
 
+TEST_F(OnReader, AKindleGetsTheUpdateOfABookInAnotherFormatBesideIt) {
+  const Id book = import("dune.epub", epub("Dune"));
+  connect("kindle-mtp");
+  put("documents/old.mobi", convert::to_azw3(epub("Dune"), [](float) {}, {}).bytes);
+  const std::string key = detail("Dune").device_key;
+  for (const char* title : {"Dune", "Arrakis"}) {
+    retitle(book, title);
+    EXPECT_NE(features::update_on_device(devices, id, key, book, {}, {}).device_key, key);
+  }
+  EXPECT_EQ(details().size(), 4u);
+}
+
+// A Kobo gives it the title in the file, and tells no series.
+TEST_P(OnEveryReader, ABookThatWasSentIsUpToDateAtTheNextConnection) {
+  const Id book = import("road.epub", epub("The Lantern Road"));
+  const auto set_series = [&](const char* name) {
+    cache().record({core::sync::set_field("book", book.text(), "series", json::to_value(model::Series{name, 1}))});
+  };
+  set_series("Lanterns");
+  connect(GetParam());
+  for (const char* title : {"The Lantern Road", "The Road of Lanterns"}) {
+    retitle(book, title);
+    send({book});
+    devices.eject(id, {});
+    hub.unplug(kind);
+    reconnect();
+    if (kind != "mtp") sync();
+    EXPECT_EQ(presence(book), Presence::on_device) << title;
+  }
+}
+
+TEST_P(OnEveryReader, ABookGoesToAReaderThatHasOnlyItsText) {
+  const Id book = import("road.epub", epub("Lantern Road"));
+  connect(GetParam());
+  const std::string folder = kind.starts_with("kindle") ? "documents/" : kind == "kobo" ? "" : "Books/";
+  put(folder + "Lantern Road - Ada Ek." + (kind == "mtp" ? "pdf" : "txt"), "Text.");
+  if (kind != "mtp") sync();
+  EXPECT_EQ(presence(book), Presence::not_on_device);
+  const std::size_t before = details().size();
+  EXPECT_FALSE(send({book}).at(0).already_present);
+  EXPECT_TRUE(send({book}).at(0).already_present);
+  EXPECT_EQ(details().size(), before + 1);
+}
+
 TEST_F(OnReader, ABookThatCameFromAKindleIsNotSentBackBesideItself) {
   connect("kindle-mtp");
   for (const Id& book : sync().added) EXPECT_TRUE(send({book}).at(0).already_present);
