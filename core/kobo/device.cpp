@@ -340,7 +340,7 @@ std::vector<model::DeviceReadingState> KoboDevice::reading_states(const Stop& st
 std::vector<model::DeviceAnnotation> KoboDevice::annotations(const std::optional<DeviceBook>& book, const Stop& stop) {
   auto marks = read(stop, kobo::annotations, book ? std::optional(book->device_key) : std::nullopt);
   for (const ContentRow& row : read(stop, kobo::list_books)) {
-    if (!is_of_former_file(row)) continue;
+    if (!purged_.contains(row.content_id) && !is_of_former_file(row)) continue;
     for (model::DeviceAnnotation& mark : marks) {
       if (mark.device_key != row.content_id) continue;
       mark.device_key.reset();

@@ -99,6 +99,13 @@ TEST_F(Kobo, TellsItsBooksShelvesAndHighlights) {
   EXPECT_TRUE(files_in(folder / "scratch").empty());
 }
 
+TEST_F(Kobo, AMarkTellsWhichBookItWasInUntilTheEjectRemovesBoth) {
+  plug();
+  device->delete_book(book(half_read), {});
+  for (const auto& mark : device->annotations({}, {})) EXPECT_EQ(mark.title, "The Salt Ledger");
+  EXPECT_EQ(device->annotations({}, {}).size(), 3u);
+}
+
 TEST_F(Kobo, ListsFilesAndRowsOfMainMemoryAndCardTogether) {
   kind.volumes.push_back({"card", "SD"});
   fs::create_directories(folder / "reader/card/koboExtStorage/kepub");
