@@ -1,5 +1,7 @@
 #include "view/selection.h"
 
+#include <unicode/brkiter.h>
+
 #include <algorithm>
 
 #include "view/desktop.h"
@@ -98,29 +100,30 @@ static std::string whole(const Element& text) {
   return out;
 }
 
-// Letters, digits and all beyond ASCII but dashes, typographic quotes and their like (U+2000 to U+203F).
-static bool inWord(const std::string& text, size_t i) {
-  const auto c = static_cast<unsigned char>(text[i]);
-  return c >= 0x80 ? text.compare(i, 2, "\xE2\x80") != 0 : std::isalnum(c) || c == '\'' || c == '_';
+// The word at a place between two letters, or the one that ends there.
+static std::pair<size_t, size_t> wordAt(const std::string& text, size_t at) {
+  UErrorCode error = U_ZERO_ERROR;
+  const std::unique_ptr<icu::BreakIterator> words(icu::BreakIterator::createWordInstance("", error));
+  UText bytes = UTEXT_INITIALIZER;
+  utext_openUTF8(&bytes, text.data(), int64_t(text.size()), &error);
+  if (U_FAILURE(error)) return {at, at};
+  words->setText(&bytes, error);
+  utext_close(&bytes);
+  for (const size_t near : {at, at - std::min<size_t>(at, 1)}) {
+    const int end = words->following(int(near));
+    if (end != icu::BreakIterator::DONE && words->getRuleStatus() >= UBRK_WORD_NONE_LIMIT)
+      return {size_t(words->previous()), size_t(end)};
+  }
+  return {at, at};
 }
-static bool startsLetter(const std::string& text, size_t i) { return (text[i] & 0xC0) != 0x80; }
 
 void TextSelection::begin(Element& text, Point p, int clicks, bool extend) {
   const size_t at = byteAt(text, p);
   if (extend && text_ == &text) return set(&text, anchor_, at);
   words_ = whole(text);
   size_t from = std::min(at, words_.size()), to = from;
-  if (clicks == 2) {
-    for (size_t i = from; i > 0;) {
-      do --i;
-      while (i > 0 && !startsLetter(words_, i));
-      if (!inWord(words_, i)) break;
-      from = i;
-    }
-    while (to < words_.size() && (!startsLetter(words_, to) || inWord(words_, to))) ++to;
-  } else if (clicks > 2) {
-    from = 0, to = words_.size();
-  }
+  if (clicks == 2) std::tie(from, to) = wordAt(words_, from);
+  if (clicks > 2) from = 0, to = words_.size();
   set(&text, from, to);
 }
 

@@ -320,6 +320,19 @@ TEST(Input, ATextCanBeSelectedAndCopied) {
   EXPECT_EQ(outside.drag(page, {60, 10}, {60, 10}), "");
 }
 
+TEST(Input, TwoClicksTakeAWordInEveryScript) {
+  struct Case {
+    std::string text, word;  // in the middle of the text
+  };
+  for (const auto& [text, word] : {Case{"I don’t know", "don’t"}, {"«mot»", "mot"}, {"吾輩は猫である", "猫"}}) {
+    Reading outside;
+    Probe page(Text(text).font(Font{.size = 20}).selectable().fill(TopLeading));
+    page.with(desktop, &outside);
+    const double middle = 10 * double(text.find(word) + word.size() / 2);
+    EXPECT_EQ(outside.drag(page, {middle, 10}, {middle, 10}, 2), word);
+  }
+}
+
 TEST(Input, RunsOfATextArePressedOneByOne) {
   FakeDesktop outside;
   Log log;
