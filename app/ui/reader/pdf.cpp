@@ -364,13 +364,6 @@ View PdfPageView::body() const {
   const ScrollOptions scrolling{.moved = [model = model](const ScrollPlace& place) { model->scrolled = place; },
                                 .to = now->arriving.bind(),
                                 .toward = now->arrivesAt};
-  const auto zoomed = [model = model](void (PdfZoom::*change)()) {
-    return [=] {
-      PdfZoom changed = model->zoom.peek();
-      (changed.*change)();
-      model->zoom = changed;
-    };
-  };
   return Geometry([=](Size area) -> View {
            constexpr double margin = 8;
            const Size points = pages->size(now->page);
@@ -389,10 +382,6 @@ View PdfPageView::body() const {
                .onPointer([now, w = area.w](const PointerEvent& event) { return now->thumbed(event, w); });
          })
       .onWheel([=](double dx, double dy) { return now->rolledPast(dx, dy); })
-      .shortcut("Ctrl++", zoomed(&PdfZoom::grow))
-      .shortcut("Ctrl+=", zoomed(&PdfZoom::grow))
-      .shortcut("Ctrl+-", zoomed(&PdfZoom::shrink))
-      .shortcut("Ctrl+0", [model = model] { model->zoom = PdfZoom(); })
       .shortcut("Ctrl+Shift+H", [model = model] { model->highlightSelection({}, false); })  // as in an EPUB
       .shortcut("Ctrl+Shift+N", [model = model] { model->highlightSelection({}, true); })
       .contextMenu(menu)

@@ -76,11 +76,30 @@ bool turnsPage(ReaderModel& model, const KeyPress& key) {
   return true;
 }
 
+// The letters of an EPUB, or the page of a PDF.
+template <class T>
+static View sizedByKeys(const View& page, const Binding<T>& size, double T::* factor) {
+  const auto with = [size](auto change) {
+    return [size, change] {
+      T changed = size.get();
+      change(changed);
+      size.set(changed);
+    };
+  };
+  const Action grow = with([](T& now) { now.grow(); });
+  return page.shortcut("Ctrl++", grow)
+      .shortcut("Ctrl+=", grow)
+      .shortcut("Ctrl+-", with([](T& now) { now.shrink(); }))
+      .shortcut("Ctrl+0", with([factor](T& now) { now.*factor = 1; }));
+}
+
 static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers& makers) {
   const bool controls = model->chromeVisible, isPdf = model->book->format() == model::ReaderFormat::pdf;
   // Above and below the lines of an EPUB. They take a part of the controls, and stay where they are when those go.
   const double margin = isPdf ? 0 : 40;
-  const View page = isPdf ? PdfView(model, makers.pdf) : EpubView(model, makers.epub);
+  const View page = isPdf
+                        ? sizedByKeys(PdfView(model, makers.pdf), model->zoom.bind(), &PdfZoom::factor)
+                        : sizedByKeys(EpubView(model, makers.epub), model->settings.bind(), &ReaderSettings::fontScale);
   // A notice takes the slider's room, so that no line moves to another page as it comes and goes. Only one that is
   // higher makes the page smaller.
   const double below = isPdf && !controls ? 0 : ReaderChrome::bottom() - margin;

@@ -84,6 +84,17 @@ TEST_F(ReaderScreen, CtrlWClosesTheBookAlsoWithoutControls) {
   EXPECT_TRUE(model->isClosed);
 }
 
+TEST_F(ReaderScreen, CtrlWithPlusAndMinusSetsTheSizeOfTheLetters) {
+  Probe& page = show();
+  page.key("Ctrl++").key("Ctrl+=");
+  const double larger = model->settings->fontScale;
+  page.key("Ctrl+-");
+  EXPECT_LT(1, model->settings->fontScale);
+  EXPECT_LT(model->settings->fontScale, larger);
+  page.key("Ctrl+0");
+  EXPECT_EQ(model->settings->fontScale, 1);
+}
+
 TEST_F(ReaderScreen, TheContentsMarkTheChapterAndLeadToAnother) {
   Probe& page = show();
   model->reported({.spine = 1, .progression = 0.5});
