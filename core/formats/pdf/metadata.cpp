@@ -43,6 +43,25 @@ bool is_bare_utf8(std::string_view text) {
   return core::is_utf8(text) && !std::ranges::all_of(text, [](char c) { return (c & 0x80) == 0; });
 }
 
+// Not what common programs write where there is none, which would give many books one name.
+std::optional<std::string> real_title(const std::optional<std::string>& title) {
+  constexpr std::string_view none[] = {"Untitled",
+                                       "PowerPoint Presentation",
+                                       "PowerPoint-Präsentation",
+                                       "PowerPoint-presentatie",
+                                       "Présentation PowerPoint",
+                                       "Presentación de PowerPoint",
+                                       "Presentazione standard di PowerPoint",
+                                       "Apresentação do PowerPoint",
+                                       "Prezentacja programu PowerPoint",
+                                       "Презентация PowerPoint",
+                                       "PowerPoint プレゼンテーション",
+                                       "PowerPoint 演示文稿"};
+  const auto begins = [&](std::string_view program) { return title && title->starts_with(program); };
+  const bool is_print = begins("Microsoft Word - ") || begins("Microsoft PowerPoint - ");
+  return is_print || std::ranges::count(none, title.value_or("")) > 0 ? std::nullopt : title;
+}
+
 std::optional<std::string> text_of(const Object& string) {
   if (!string.string()) return {};
   return clean_text(decode_text(*string.string()));
@@ -100,8 +119,7 @@ std::pair<model::BookMetadata, Details> read(ByteView file) {
 
   const auto found = find_xmp(document, catalog);
   details.has_xmp = found.has_value();
-  XmpSummary xmp = found.value_or(XmpSummary{});
-  if (xmp.title == "Untitled") xmp.title.reset();                    // as a common program writes where there is none
+  const XmpSummary xmp = found.value_or(XmpSummary{});
   const auto text = [&](const Object& dict, std::string_view key) {  // the texts of an encrypted file are too
     return details.encrypted ? std::nullopt : text_of(document.get_resolved(dict, key));
   };
@@ -116,7 +134,7 @@ std::pair<model::BookMetadata, Details> read(ByteView file) {
   };
 
   model::BookMetadata book;
-  book.title = packet_or(xmp.title, text(info, "Title")).value_or("");
+  book.title = packet_or(real_title(xmp.title), real_title(text(info, "Title"))).value_or("");
   auto authors = split_clean(text(info, "Author").value_or(""), ";&");
   if (authors.empty() || (!xmp.creators.empty() && std::ranges::none_of(xmp.creators, is_spoiled)))
     authors = xmp.creators;

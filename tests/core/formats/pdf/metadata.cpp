@@ -88,9 +88,12 @@ TEST(PdfMetadata, PassesOverXmpWithLettersThatWereLost) {
 }
 
 TEST(PdfMetadata, HasNoTitleThatOnlySaysSo) {
-  std::string untitled = xmp;
-  untitled.replace(untitled.find("XMP sea"), 7, "Untitled");
-  EXPECT_EQ(pdf::read(file_with("", untitled)).first.title, "");
+  for (const std::string none : {"Untitled", "PowerPoint Presentation", "Microsoft Word - 2.doc"}) {
+    std::string untitled = xmp;
+    untitled.replace(untitled.find("XMP sea"), 7, none);
+    EXPECT_EQ(pdf::read(file_with("/Title(" + none + ")", untitled)).first.title, "");
+    EXPECT_EQ(pdf::read(file_with("/Title(Sea)", untitled)).first.title, "Sea");
+  }
 }
 
 TEST(PdfMetadata, TakesNoTextOfAnEncryptedFile) {
