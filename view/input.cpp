@@ -529,13 +529,17 @@ void Input::turned() {
 
 // --- Scrolling
 
+// Two fingers on a touchpad never go quite straight: the larger way counts, or a rail would hold up the page around it.
 bool Input::wheel(Point p, double dx, double dy) {
   rest(tip_);
+  const bool sideways = std::abs(dx) > std::abs(dy);
   const auto takesWheel = [](const Element& e) { return e.find<WheelAttribute>() != nullptr; };
   for (Element* x = uppermost(tree_, p, takesWheel); x; x = x->above()) {
     const auto* own = x->find<WheelAttribute>();
     if (own && Tree::run(*x, own->f, dx, dy)) return true;
-    if (x->kind() != Kind::scroll || !scrollBy(*x, dx, dy)) continue;
+    const auto* moves = x->find<ScrollAttribute>();
+    const bool freely = moves && moves->axis == Axis::both;
+    if (!moves || !scrollBy(*x, freely || sideways ? dx : 0, freely || !sideways ? dy : 0)) continue;
     if (mouse_ && !held_) follows_ = 2, hover(p);
     return true;
   }

@@ -245,6 +245,18 @@ TEST(Input, TheWheelScrollsTheInnermostThatCanMove) {
   EXPECT_EQ(page.place("rest").bottom(), 400);
 }
 
+TEST(Input, ATouchpadScrollsAPageAlsoOverARail) {
+  Probe page(Scroll(VStack({.gap = 0}, {Scroll(Axis::horizontal, box("rail", 900, 100)), box("rest", 100, 900)})),
+             {200, 400});
+  const auto wheel = [&page](double dx, double dy) {
+    page.tree().input().wheel({100, 50}, dx, dy);
+    page.settle();
+    return page.place("rail");
+  };
+  EXPECT_EQ(wheel(2, 30), (Rect{0, -30, 900, 100}));
+  EXPECT_EQ(wheel(30, 2), (Rect{-30, -30, 900, 100}));
+}
+
 TEST(Input, AScrollMovesWhileSomethingIsHeldNearItsEdge) {
   Probe page(Scroll(box("shelves", 100, 2000).onDrop({"files"}, [](const Drop&) { return true; })), {100, 400});
   Input& input = page.tree().input();
