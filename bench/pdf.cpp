@@ -17,7 +17,7 @@ int main() {
   for (int i = 0; i < 250; ++i) {
     std::string picture = "\xFF\xD8\xFF";
     while (picture.size() < 200'000) picture += static_cast<char>(random());
-    objects.push_back(pdf_stream("/Subtype/Image/Filter/DCTDecode/Width 9/Height 9", picture));
+    objects.push_back(pdf_stream("/Subtype/Image/Filter/DCTDecode/Width 900/Height 900", picture));
   }
   objects.push_back(packed_objects(2'000, places, texts));
   const std::string file = pdf_file(objects, "/Info 1000 0 R") + "\nstartxref\n0\n%%EOF\n";

@@ -33,12 +33,20 @@ bool is_jpeg(const Stream& stream) {
          sniff_image(stream.data) == ImageType::jpeg;
 }
 
+std::int64_t side_of(const Stream& picture, std::string_view key) {  // 0: not known
+  const Object* value = get(*picture.dict, key);
+  return value ? value->number().value_or(0) : 0;
+}
+
+// As a cover it would be cut to a few letters, or a blur.
+bool is_logo(const Stream& picture) {
+  constexpr std::int64_t least_side = 350;
+  const std::int64_t width = side_of(picture, "Width"), height = side_of(picture, "Height");
+  return width > 0 && height > 0 && (width / 2 > height || std::max(width, height) < least_side);
+}
+
 std::int64_t area_of(const Stream& picture) {
-  const auto side = [&](std::string_view key) {
-    const Object* value = get(*picture.dict, key);
-    return value ? value->number().value_or(0) : 0;
-  };
-  const std::int64_t width = side("Width"), height = side("Height");
+  const std::int64_t width = side_of(picture, "Width"), height = side_of(picture, "Height");
   std::int64_t area = 0;
   if (!__builtin_mul_overflow(width, height, &area)) return area;
   using Area = std::numeric_limits<std::int64_t>;
@@ -55,7 +63,7 @@ std::optional<CoverImage> extract_cover(ByteView file) {
   const std::size_t count = pictures.dict() ? std::min(pictures.dict()->size(), most_pictures) : 0;
   for (std::size_t i = 0; i < count; ++i) {
     const Object picture = document.resolve((*pictures.dict())[i].second);
-    if (!picture.stream() || !is_jpeg(*picture.stream())) continue;
+    if (!picture.stream() || !is_jpeg(*picture.stream()) || is_logo(*picture.stream())) continue;
     const std::int64_t area = area_of(*picture.stream());
     if (largest && area <= largest_area) continue;
     largest = picture.stream()->data;

@@ -20,7 +20,7 @@ struct Details {
 
 std::pair<model::BookMetadata, Details> read(ByteView file);
 
-// The largest JPEG picture of the first page.
+// The largest JPEG picture of the first page, unless it is a logo.
 std::optional<CoverImage> extract_cover(ByteView file);
 
 std::string decode_text(ByteView string);                      // a text as PDF encodes it

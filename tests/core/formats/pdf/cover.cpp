@@ -36,7 +36,10 @@ TEST(PdfCover, IsTheLargestJpeg) {
   EXPECT_EQ(cover_of({small, large, same}), "large");
   EXPECT_EQ(cover_of({picture("/Filter/DCTDecode/Width 9 0 R/Height 9", "unknown"), small}), "small");
   EXPECT_EQ(cover_of({picture("/Filter/DCTDecode", "unknown")}), "unknown");
-  EXPECT_EQ(cover_of({small, picture("/Filter/DCTDecode/Width 9e18/Height 9", "huge")}), "huge");
+  EXPECT_EQ(cover_of({small, picture("/Filter/DCTDecode/Width 9e18/Height 9e18", "huge")}), "huge");
+  EXPECT_EQ(cover_of({picture("/Filter/DCTDecode/Width 1900/Height 900", "banner"),
+                      picture("/Filter/DCTDecode/Width 300/Height 300", "crest")}),
+            "none");
   EXPECT_EQ(cover_of({picture("/Filter[/FlateDecode/DCTDecode]", "x"), picture("/Filter/JPXDecode", "x"),
                       picture("", "x"), pdf_stream("/Filter/DCTDecode/Subtype/Image", "no picture"),
                       pdf_stream("/Filter/DCTDecode/Subtype/Form", "\xFF\xD8\xFF x"), "5"}),
