@@ -34,7 +34,8 @@ class ReadingClient {
   virtual core::Call<void> setAutoMarkReadOnFinish(bool on) = 0;
 };
 
-// Each time that a work was read, and private notes.
+// Each time that a work was read, and private notes. The id of a copy in the library may stand for that of its work:
+// then the read that only a status tells of is the copy's own.
 class ReadingSessionsClient {
  public:
   virtual ~ReadingSessionsClient() = default;

@@ -101,9 +101,13 @@ core::Call<model::BookPersonal> FakeReadingSessionsClient::setBookPrivateNote(co
   });
 }
 
-model::WorkReads& FakeReadingSessionsClient::reads(const core::Id& work) {
+// A copy has those of its work, unless a test gives it others.
+model::WorkReads& FakeReadingSessionsClient::reads(const core::Id& id) {
+  core::Id work = id;
+  for (const model::BookSummary& book : library_.books)
+    if (book.id == id && book.work_id && !works.contains(id)) work = *book.work_id;
   model::WorkReads& found = works[work];
-  found.work_id = work;
+  found.work_id = id;
   return found;
 }
 

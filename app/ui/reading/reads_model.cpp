@@ -27,12 +27,14 @@ void ReadsModel::followMatch() {
 void ReadsModel::load() {
   followMatch();
   const PageSubject& about = subject.peek();
-  const auto found = client_.workReads(about.work ? *about.work : *about.book);
-  if (!found) {
-    loadError = readable(found.error());
-    return library_.account.presentError(found.error(), true);
+  // Copies of a work share its note, but each has a status of its own, of which its reads tell.
+  const auto found = client_.workReads(about.work ? *about.work : *about.book), own = client_.workReads(about.own());
+  if (!found || !own) {
+    const core::CoreError& error = found ? own.error() : found.error();
+    loadError = readable(error);
+    return library_.account.presentError(error, true);
   }
-  reads = found->reads;
+  reads = own->reads;
   // An unchanged note is left alone, with the blank that was just typed behind it. What another computer has written
   // since joins what is being typed.
   if (const std::string stored = found->personal.private_note.value_or("");
@@ -62,7 +64,7 @@ void ReadsModel::add() {
     return known ? std::optional(core::day_text(view::dayAt(moment, ""))) : std::nullopt;
   };
   isAdding = true;
-  job_.run(client_.addReadingSession(*about.work, day(knowsStart, startedOn), day(knowsFinish, finishedOn), about.title,
+  job_.run(client_.addReadingSession(about.own(), day(knowsStart, startedOn), day(knowsFinish, finishedOn), about.title,
                                      about.authors),
            [this](const core::Result<WorkReads>& added) {
              isAdding = false;
@@ -77,13 +79,12 @@ void ReadsModel::remove(const model::WorkRead& read) {
   const PageSubject& about = subject.peek();
   const core::Id session = read.session_id.value_or(core::Id());
   if (!removing_.insert(session).second) return;
-  job_.run(client_.removeReadingSession(about.work ? *about.work : *about.book, session),
-           [this, session](const core::Result<WorkReads>& left) {
-             removing_.erase(session);
-             if (!left) return library_.account.presentError(left.error());
-             reads = left->reads;
-             changed();
-           });
+  job_.run(client_.removeReadingSession(about.own(), session), [this, session](const core::Result<WorkReads>& left) {
+    removing_.erase(session);
+    if (!left) return library_.account.presentError(left.error());
+    reads = left->reads;
+    changed();
+  });
 }
 
 std::string readLine(const model::WorkRead& read) {
@@ -141,9 +142,8 @@ void ReadsModel::discardNote() {
 // --- Of all pages
 
 std::shared_ptr<ReadsModel> AllReads::of(const PageSubject& subject) {
-  const core::Id key = subject.book ? *subject.book : *subject.work;
   std::erase_if(models_, [](const auto& each) { return each.second.use_count() == 1 && each.second->isAtRest(); });
-  std::shared_ptr<ReadsModel>& model = models_[key];
+  std::shared_ptr<ReadsModel>& model = models_[subject.own()];
   if (!model) model = std::make_shared<ReadsModel>(library_, subject);
   return model;
 }

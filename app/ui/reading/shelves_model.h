@@ -12,6 +12,7 @@ struct PageSubject {
   std::optional<core::Id> work{}, book{};
   std::string title;
   std::vector<std::string> authors{};
+  const core::Id& own() const { return book ? *book : *work; }  // of pages, which have one
   bool operator==(const PageSubject&) const = default;
 };
 PageSubject subjectOf(const model::BookSummary&);

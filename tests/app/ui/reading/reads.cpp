@@ -49,6 +49,16 @@ TEST_F(Reads, AReadMayLieBefore1970) {
   EXPECT_TRUE(fakes.reading_sessions.works[work].reads.at(0).finished_on->starts_with("1969-01-0"));
 }
 
+TEST_F(Reads, AreThoseOfThisCopyAndTheNoteIsThatOfTheWork) {
+  stored = "Ask Ann";
+  fakes.reading_sessions.works[id].reads = {{{}, {}, "2024-03-09"}};  // the work's first copy was not read
+  open();
+  EXPECT_EQ(window.find("Private note").value, "Ask Ann");
+  window.press("Remove the read: Finished 9 March 2024");
+  rest();
+  EXPECT_TRUE(window.has("No reads recorded yet."));
+}
+
 TEST_F(Reads, ANoteThatWasNotLoadedCannotBeReplaced) {
   stored = "Old";
   fakes.library.errors["workReads"] = full;

@@ -94,6 +94,18 @@ TEST_F(Reads, AndNotesOfAWorkStandWithItsCopy) {
   EXPECT_EQ(failure(client.bookPersonal(Id::random())), "That book isn't in your library.");
 }
 
+TEST_F(Reads, OfACopyTellOfItsOwnStatus) {
+  const json::Value link = json::Value::Object{{"work_id", work.text()}};
+  const Id epub = add_book({{"title", "Emma"}, {"catalog_link", link}}),
+           pdf = add_book({{"title", "Emma, as a PDF"}, {"catalog_link", link}});
+  get(clients.reading->setReadingStatus(pdf, "read"));
+  EXPECT_EQ(text(get(client.workReads(pdf))), "?/2023-11-14* ");
+  EXPECT_EQ(text(get(client.workReads(epub))), "");
+  EXPECT_EQ(text(get(client.addReadingSession(pdf, {}, "2022-05-09", "", {}))), "?/2023-11-14* ?/2022-05-09 ");
+  EXPECT_EQ(text(get(client.workReads(epub))), "?/2022-05-09 ");
+  EXPECT_EQ(text(get(client.removeReadingSession(pdf, {}))), "?/2022-05-09 ");
+}
+
 namespace {
 
 // A few years of one reader with one work: "2024-02-20 read, 2024-09-01 reading".
