@@ -23,9 +23,10 @@ class Image {
   virtual ~Image() = default;
 
   std::uint32_t width = 0, height = 0;
-  int channels = 3;      // 1 grey, 2 grey and alpha, 3 RGB, 4 RGBA
-  int sample_bytes = 1;  // in the file; rows always have one byte a sample
-  core::Stop stop;       // for those that decode the whole picture before its first row
+  int channels = 3;                               // 1 grey, 2 grey and alpha, 3 RGB, 4 RGBA
+  int sample_bytes = 1;                           // in the file; rows always have one byte a sample
+  bool is_for_print = false, counts_ink = false;  // its numbers say how much ink there is, else how little
+  core::Stop stop;                                // for those that decode the whole picture before its first row
 
   virtual const std::uint8_t* next_row() = 0;  // from the top; good until the next call
 };

@@ -67,8 +67,9 @@ class Jpeg : public Image {
     }
     width = codec_.image_width, height = codec_.image_height;
     channels = codec_.jpeg_color_space == JCS_GRAYSCALE ? 1 : 3;
-    is_cmyk_ = codec_.num_components == 4;
-    codec_.out_color_space = is_cmyk_ ? JCS_CMYK : channels == 1 ? JCS_GRAYSCALE : JCS_RGB;
+    is_for_print = codec_.num_components == 4;
+    counts_ink = !codec_.saw_Adobe_marker;
+    codec_.out_color_space = is_for_print ? JCS_CMYK : channels == 1 ? JCS_GRAYSCALE : JCS_RGB;
   }
   ~Jpeg() override { jpeg_destroy_decompress(&codec_); }
 
@@ -79,7 +80,7 @@ class Jpeg : public Image {
     }
     JSAMPROW row = row_.data();
     errors_.guard.run([&] { jpeg_read_scanlines(&codec_, &row, 1); });
-    if (is_cmyk_) make_rgb();
+    if (is_for_print) make_rgb();
     return row_.data();
   }
 
@@ -100,7 +101,7 @@ class Jpeg : public Image {
   }
 
   void make_rgb() {
-    const int inverted = codec_.saw_Adobe_marker ? 0 : 255;
+    const int inverted = counts_ink ? 255 : 0;
     const std::uint8_t* from = row_.data();
     std::uint8_t* to = row_.data();
     for (std::uint32_t x = 0; x < width; ++x, from += 4) {
@@ -114,7 +115,6 @@ class Jpeg : public Image {
   jpeg_progress_mgr progress_{};
   jpeg_decompress_struct codec_{};
   std::vector<std::uint8_t> row_;
-  bool is_cmyk_ = false;
 };
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "core/formats/image.h"
 #include "core/formats/pdf/document.h"
 #include "core/formats/pdf/metadata.h"
 
@@ -53,25 +54,40 @@ std::int64_t area_of(const Stream& picture) {
   return (width < 0) == (height < 0) ? Area::max() : Area::min();
 }
 
+// A picture for print says how much ink there is, which other programs take for how little.
+std::string shown_everywhere(Document& document, const Object& picture) {
+  std::string jpeg(picture.stream()->data.text());
+  try {
+    const auto image = image::open_jpeg(jpeg);
+    if (!image->is_for_print) return jpeg;
+    image::most_memory.check(std::uint64_t{image->width} * image->height * 4);
+    const Object decode = document.get_resolved(picture, "Decode");
+    image->counts_ink = !decode.array() || decode.array()->empty() || decode.array()->front().number() != 1;
+    image::JpegWriter writer(image->width, image->height, 90);
+    for (std::uint32_t y = 0; y < image->height; ++y) writer.add_row(image->next_row());
+    return writer.finish();
+  } catch (const FormatError&) { return jpeg; }
+}
+
 }  // namespace
 
 std::optional<CoverImage> extract_cover(ByteView file) {
   Document document(file);
   const Object pictures = document.get_resolved(first_page_resources(document), "XObject");
-  std::optional<ByteView> largest;
+  Object largest;
   std::int64_t largest_area = 0;
   const std::size_t count = pictures.dict() ? std::min(pictures.dict()->size(), most_pictures) : 0;
   for (std::size_t i = 0; i < count; ++i) {
     const Object picture = document.resolve((*pictures.dict())[i].second);
     if (!picture.stream() || !is_jpeg(*picture.stream()) || is_logo(*picture.stream())) continue;
     const std::int64_t area = area_of(*picture.stream());
-    if (largest && area <= largest_area) continue;
-    largest = picture.stream()->data;
+    if (!largest.is_null() && area <= largest_area) continue;
+    largest = picture;
     largest_area = area;
   }
   document.budget().check();
-  if (!largest) return {};
-  return CoverImage{std::string(largest->text()), ImageType::jpeg};
+  if (largest.is_null()) return {};
+  return CoverImage{shown_everywhere(document, largest), ImageType::jpeg};
 }
 
 }  // namespace formats::pdf

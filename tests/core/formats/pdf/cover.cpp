@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "core/formats/image.h"
 #include "core/formats/pdf/metadata.h"
 #include "tests/core/formats/error_of.h"
+#include "tests/core/formats/image_maker.h"
 #include "tests/core/formats/pdf_maker.h"
 
 using namespace formats;
@@ -44,6 +46,20 @@ TEST(PdfCover, IsTheLargestJpeg) {
                       picture("", "x"), pdf_stream("/Filter/DCTDecode/Subtype/Image", "no picture"),
                       pdf_stream("/Filter/DCTDecode/Subtype/Form", "\xFF\xD8\xFF x"), "5"}),
             "none");
+}
+
+// Those of a PDF made for print would be negatives of themselves.
+TEST(PdfCover, HasTheColoursOfItsPage) {
+  const std::string no_ink = plain_jpeg(400, 500, JCS_CMYK, std::string(4, '\0'), false);
+  for (const auto& [decode, light] : {std::pair{"", 255}, {"/Decode[1 0 1 0 1 0 1 0]", 0}}) {
+    const std::string page = pdf_stream("/Subtype/Image/Filter/DCTDecode" + std::string(decode), no_ink);
+    const auto found = pdf::extract_cover(
+        pdf_file({"<</Pages<</Kids[2 0 R]>>>>", "<</Type/Page/Resources<</XObject<</X 3 0 R>>>>>>", page}));
+    ASSERT_TRUE(found);
+    const auto image = image::open_jpeg(found->bytes);
+    EXPECT_FALSE(image->is_for_print);
+    EXPECT_NEAR(image->next_row()[0], light, 2) << decode;
+  }
 }
 
 TEST(PdfCover, StandsOnTheFirstPage) {
