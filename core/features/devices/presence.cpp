@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <map>
-#include <tuple>
+#include <utility>
 
 #include "core/base/words.h"
 #include "core/features/devices/library_files.h"
@@ -19,20 +19,24 @@ using core::Id;
 using model::BookFormat;
 using State = model::DevicePresenceState;
 
-// What a reader shows of a book.
-auto shown_of(const model::BookMetadata& book) {
+// In what a reader shows of a book. It tells no series by itself, and no update would give it one.
+bool is_same(const model::BookMetadata& there, const model::BookMetadata& here) {
   using core::sync::normalise_title;
-  const auto& series = book.series;
-  return std::tuple(normalise_title(book.title),
-                    core::sync::normalise_author(core::joined(model::author_names(book), " ")),
-                    series ? std::optional(std::pair(normalise_title(series->name), series->index)) : std::nullopt);
+  const auto authors = [](const model::BookMetadata& book) {
+    return core::sync::normalise_author(core::joined(model::author_names(book), " "));
+  };
+  const auto series = [](const model::BookMetadata& book) {
+    return book.series.transform([](const auto& one) { return std::pair(normalise_title(one.name), one.index); });
+  };
+  return normalise_title(there.title) == normalise_title(here.title) && authors(there) == authors(here) &&
+         (!there.series || series(there) == series(here));
 }
 
 // Where files can't be read, the listing has only their names.
 bool is_outdated(const model::DeviceBook& copy, const DeviceLink* link, const model::BookSummary& book,
                  bool has_metadata) {
-  if (link && link->book_id == book.id && link->sent) return shown_of(*link->sent) != shown_of(book.metadata);
-  return has_metadata && !copy.metadata.title.empty() && shown_of(copy.metadata) != shown_of(book.metadata);
+  if (link && link->book_id == book.id && link->sent) return !is_same(*link->sent, book.metadata);
+  return has_metadata && !copy.metadata.title.empty() && !is_same(copy.metadata, book.metadata);
 }
 
 // Who has the PDF of a book, or its bare text, may still want the EPUB that the library has.

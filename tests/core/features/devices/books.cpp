@@ -276,7 +276,17 @@ TEST_F(OnReader, AKindleGetsTheUpdateOfABookInAnotherFormatBesideIt) {
   EXPECT_EQ(details().size(), 4u);
 }
 
-// A Kobo gives it the title in the file, and tells no series.
+TEST_P(OnEveryReader, ABookThatCameFromItIsUpToDateThoughTheCatalogKnowsItsSeries) {
+  connect(GetParam());
+  if (kind == "mtp") return;  // gives none
+  for (const Id& book : sync().added) {
+    cache().record(
+        {core::sync::set_field("book", book.text(), "series", json::to_value(model::Series{"Lanterns", 1}))});
+    EXPECT_EQ(presence(book), Presence::on_device);
+  }
+}
+
+// A Kobo gives it the title in the file.
 TEST_P(OnEveryReader, ABookThatWasSentIsUpToDateAtTheNextConnection) {
   const Id book = import("road.epub", epub("The Lantern Road"));
   const auto set_series = [&](const char* name) {
