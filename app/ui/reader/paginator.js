@@ -371,12 +371,24 @@
   const changeStyles = (change) => {
     const changeAll = (sheet) => {
       for (const rule of rulesOf(sheet)) {
-        if (rule.style) change(rule.style);
+        if (rule.style) change(rule.style, rule.selectorText);
         changeAll(rule.styleSheet ?? rule);
       }
     };
     for (const sheet of document.styleSheets) changeAll(sheet);
-    for (const element of document.querySelectorAll("[style]")) if (element.style) change(element.style);
+    for (const element of document.querySelectorAll("[style]")) if (element.style) change(element.style, element);
+  };
+
+  // A box as high as the book's own letters need must grow with those of the reader, or lines would lie over each other.
+  const letGrow = (style, of) => {
+    const others = ":is(img, svg, svg *, video, object, iframe, hr, table, table *, math *)", height = style.height;
+    const [, number = 0, unit = ""] = /^([\d.]+)([a-z%]+)$/.exec(height) ?? [];
+    const isLine = number < (unit.endsWith("em") ? 1 : 16);
+    if (isLine && !style.maxHeight) return;
+    if (of instanceof Element ? of.matches(others) : document.querySelector(`:is(${of})${others}`)) return;
+    const change = (name, value) => style.setProperty(name, value, style.getPropertyPriority(name));
+    if (style.maxHeight) change("max-height", "none");
+    if (!isLine) change("min-height", style.minHeight || height), change("height", "auto");
   };
 
   // General tools write Arabic and Hebrew without a word about their direction, and headings for the left.
@@ -453,7 +465,8 @@
       if (isLaidOver) white = [element, ...element.querySelectorAll(":not(a, a *, svg, svg *)")].filter(isLost);
     }
     if (look.overflow !== "visible" && !isSmall && !isPicture)
-      Object.assign(changes, {overflow: "visible", "block-size": "auto", "max-block-size": "none"});
+      Object.assign(
+          changes, {overflow: "visible", "block-size": "auto", "min-block-size": "0", "max-block-size": "none"});
     if (/^(nowrap|pre)$/.test(look.whiteSpace) && element.textContent.length > 12)
       changes["white-space"] = look.whiteSpace === "pre" ? "pre-wrap" : "normal";
     const isPiece = /^inline-|grid|flex/.test(look.display) || look.writingMode !== flow.mode;
@@ -469,7 +482,7 @@
     const isTooSmall = around && (!hasGround(around) || around.querySelector("img, svg"));
     return [...Object.entries(changes).map((change) => [element, ...change]),
             ...white.map((words) => [words, "color", "inherit"]),
-            ...isTooSmall ? [[around, "block-size", "auto"]] : []];
+            ...isTooSmall ? [[around, "block-size", "auto"], [around, "min-block-size", "0"]] : []];
   };
 
   // What hides its overflow ends below its floats, as a row of two languages that stand beside each other.
@@ -652,8 +665,8 @@
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);
-      else findRem(), changeStyles(loosen), keepLabels(), keepInk(), changeStyles(lookForTraps), giveWay(), showNotes(),
-          findFlow(), fitPictures(), openInlines(), bindHeadings();
+      else findRem(), changeStyles(loosen), keepLabels(), keepInk(), changeStyles(lookForTraps), changeStyles(letGrow),
+          giveWay(), showNotes(), findFlow(), fitPictures(), openInlines(), bindHeadings();
       formulaStyle.replaceSync(formulas.prepare());
     }
     style.replaceSync((piece ? pieceSheet() : textSheet()) + markSheet(options));

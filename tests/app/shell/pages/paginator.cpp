@@ -340,6 +340,20 @@ TEST_F(Paginator, PicturesAreMadeSmallerAsAWhole) {
   EXPECT_EQ(ask("[...document.images].map(({width, height}) => (width / height).toFixed()).join()"), "\"3,3,3,3,1\"");
 }
 
+TEST_F(Paginator, ABoxGrowsWithItsLetters) {
+  const std::string words = "The sea was calm and the ship went on.";
+  book->files["chapter"] = {
+      Author::document("<div>" + words + "</div><div style='max-height: 9px'>" + words + "</div><p>Words</p>",
+                       "div { height: 50px }"),
+      "application/xhtml+xml"};
+  show("chapter");
+  const char* const tops =
+      "[...document.body.children].map((part) => Math.round(part.getBoundingClientRect().top / 10)).join()";
+  EXPECT_EQ(ask(tops), "\"3,8,15\"");
+  after("qvl.restyle({scale: 4})");
+  EXPECT_EQ(ask("[...document.querySelectorAll('div')].every((part) => part.offsetHeight > 150)"), "true");
+}
+
 TEST_F(Paginator, NumbersOfAListStandOnItsPage) {
   const char* const look = "ol { margin: 0; padding: 0 }";
   book->files["chapter"] = {Author::document("<ol start='98'><li>Words</li><li>More</li></ol>", look),
