@@ -46,6 +46,9 @@ bool is_bare_utf8(std::string_view text) {
 // Not what common programs write where there is none, which would give many books one name.
 std::optional<std::string> real_title(const std::optional<std::string>& title) {
   constexpr std::string_view none[] = {"Untitled",
+                                       "untitled",
+                                       "Untitled-1",
+                                       "Untitled document",
                                        "PowerPoint Presentation",
                                        "PowerPoint-Präsentation",
                                        "PowerPoint-presentatie",
