@@ -44,6 +44,7 @@ class Contents {
     entries_[entry].fragment = formats::epub::fragment(href);
   }
   void add_label(std::size_t entry, const Reader& at) { at.append_text(entries_[entry].label); }
+  void end_line(std::size_t entry) { entries_[entry].label += ' '; }
   // What an entry is called that shows only pictures.
   void describe(std::size_t entry, const std::optional<std::string>& text) {
     if (text) (descriptions_[entry] += " ") += *text;
@@ -104,6 +105,8 @@ std::vector<model::TocEntry> from_nav(std::string text, std::string_view path) {
       if (at.token() == Token::start) link_depth = at.depth();
     } else if (link_depth && is_tag(at) && name == "img") {
       contents.describe(entry, at.tag().attribute("alt"));
+    } else if (link_depth && is_tag(at) && name == "br") {
+      contents.end_line(entry);
     } else if (at.token() == Token::end) {
       if (at.depth() < link_depth) link_depth = 0;
       if (name == "ol") --lists;

@@ -28,12 +28,12 @@ TEST(Toc, ReadsTheListThatIsMarked) {
           &#8212; </a><a href="second">Second link</a></li>
         <li><span>Part</span><ol><li><a href="two.xhtml"/></li></ol></li>
         <li><a href="map"><img alt="The"/> <img src="map.png" alt="map"/></a></li>
-        <li><a href="star"><img alt="*"/> Star</a></li>
+        <li><a href="star"><img alt="*"/> The<br/>Star</a></li>
         <li><a href="#here">Here</a></li>
       </ol>
     </nav><nav epub:type="toc"><ol><li><a href="y">Y</a></li></ol></nav></html>)";
   EXPECT_EQ(shown(toc::from_nav(text, "t/nav.xhtml")),
-            "0 One & more — -> one.xhtml#a b\n1 two.xhtml -> t/two.xhtml\n0 The map -> t/map\n0 Star -> t/star\n"
+            "0 One & more — -> one.xhtml#a b\n1 two.xhtml -> t/two.xhtml\n0 The map -> t/map\n0 The Star -> t/star\n"
             "0 Here -> t/nav.xhtml#here\n");
   EXPECT_EQ(shown(toc::from_nav(list + list, "nav")), "0 X -> x\n");
   EXPECT_EQ(shown(toc::from_nav("<html/>", "nav")), "");
