@@ -44,7 +44,7 @@ View NewShelf::body() const {
       .onAppear([this] {
         if (query->empty()) query = library.browse.currentQuery();
       })
-      .guardInput(!name->empty());
+      .guardInput(!name->empty() || (!query->empty() && *query != library.browse.currentQuery()));
 }
 
 }  // namespace app

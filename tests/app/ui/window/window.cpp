@@ -162,4 +162,17 @@ TEST_F(WindowTest, ASearchBecomesAShelf) {
   EXPECT_EQ(library->browse.query.peek(), "");
 }
 
+TEST_F(WindowTest, AQueryTypedForANewShelfIsNotLostUnasked) {
+  open(fakes.clients());
+  library->browse.query = "tag:sea";
+  window->press("New Smart Shelf…").sheet().key("Escape");
+  EXPECT_FALSE(window->hasSheet());
+  window->press("New Smart Shelf…").sheet().type("Query", "tag:sea -status:read").key("Escape");
+  window->sheet().press("Cancel");
+  EXPECT_EQ(window->sheet().find("Query").value, "tag:sea -status:read");
+  window->sheet().key("Escape");
+  window->sheet().press("Discard Changes");
+  EXPECT_FALSE(window->hasSheet());
+}
+
 }  // namespace
