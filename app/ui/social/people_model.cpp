@@ -5,6 +5,7 @@
 #include "app/ui/design/texts.h"
 #include "core/base/text.h"
 #include "core/interface/social.h"
+#include "core/model/social/handle.h"
 #include "core/model/social/optimistic.h"
 
 namespace app {
@@ -79,10 +80,13 @@ void PeopleModel::activateHighlighted() {
   const auto chosen = highlighted.peek();
   if (!isSearching()) {
     if (chosen && *chosen < recent.peek().size()) open(model::ProfileSummary(recent.peek()[*chosen]));
-  } else if (const auto found = results(); !found.empty()) {
-    const model::PersonResult& person = found[std::min(chosen.value_or(0), found.size() - 1)];
-    open({person.handle, person.display_name});
+    return;
   }
+  const auto found = results();
+  // Until the answer comes, those in sight were found for fewer letters: only who was chosen among them is meant.
+  if (found.empty() || (!chosen && *resultsQuery != model::normalize_people_query(text.peek()))) return;
+  const model::PersonResult& person = found[std::min(chosen.value_or(0), found.size() - 1)];
+  open({person.handle, person.display_name});
 }
 
 void PeopleModel::open(const model::ProfileSummary& person) {

@@ -72,6 +72,18 @@ TEST_F(Readers, TheKeysOfTheSearchFieldLeadToAProfileThatIsThenRecent) {
   EXPECT_EQ(top(), "profile/cora");
 }
 
+TEST_F(Readers, ReturnNeverOpensWhoWasFoundForFewerLetters) {
+  toTimeline();
+  page.type("Search", "a"), rest();  // Ann Lee first
+  fakes.library.hold("searchPeople");
+  page.type("Search", "bo").key("Return"), rest();
+  EXPECT_EQ(top(), "");
+  fakes.library.release("searchPeople");
+  loop.until([&] { return *people.resultsQuery == "bo"; });
+  page.key("Return"), rest();
+  EXPECT_EQ(top(), "profile/bo_b");
+}
+
 TEST_F(Readers, ARecentReaderCanBeClicked) {
   service.suggested.clear();
   people.loadSuggestions(10);
