@@ -38,9 +38,7 @@ View CatalogHitRow(Navigation& navigation, const model::CatalogHit& hit) {
                                .title = hit.title,
                                .author = hit.authors.empty() ? std::nullopt : std::optional(hit.authors.front()),
                                .width = 52};
-  const auto open = [&navigation, hit] {
-    hit.library_book_id ? navigation.openBook(*hit.library_book_id) : navigation.openWork(hit.work_id, hit.title);
-  };
+  const auto open = [&navigation, hit] { navigation.openWork(hit.work_id, hit.title); };
   const View book = HStack({.gap = 12, .align = Top}, {cover.frame(52).with(HeroContent{}), lines.fillWidth(Leading)});
   const View chevron = Icon("chevron.right", IconSize::small).color(QvlColor::inkTertiary).silent();
   return Button(HStack({.gap = 12}, {book, chevron}).padding(Vertical, 12), open)

@@ -1,5 +1,7 @@
 #include "core/features/catalog/work.h"
 
+#include <algorithm>
+
 #include "core/api_client/catalog.h"
 #include "core/features/reading/reading.h"
 #include "core/features/reading/shelved_works.h"
@@ -41,6 +43,7 @@ std::vector<model::OwnedCopy> owned_copies(const service::Account& account,
       // It was deleted just now.
     }
   }
+  std::ranges::stable_partition(copies, [](const model::OwnedCopy& copy) { return copy.status.has_value(); });
   return copies;
 }
 

@@ -13,6 +13,7 @@ std::optional<model::CatalogWork> cached_catalog_work(service::Account& account,
 // What the catalog says of a book that is matched.
 std::optional<model::CanonicalMetadata> catalog_record(const service::Account& account, const core::Id& book);
 
+// Those with a status first: of a work's copies, pages open the first.
 std::vector<model::OwnedCopy> owned_copies(const service::Account& account,
                                            const std::vector<model::BookSummary>& books);
 

@@ -93,7 +93,10 @@ std::optional<double> percent_of(const BookReading& reading) {
 Standing standing(const service::Account& account, const Id& id) {
   Standing found{.work = id, .copy = id};
   auto state = account.cache->book_entity(id);
-  if (!state && (found.copy = library_copy_of(account, id))) state = account.cache->book_entity(*found.copy);
+  if (!state) {
+    const auto first = account.cache->book_of_work(id);  // always the same one, which has the work's note
+    if (first) found.copy = first->id, state = account.cache->book_entity(first->id);
+  }
   if (state)
     found.book = *std::move(state);
   else

@@ -32,8 +32,11 @@ std::optional<std::uint64_t> status_ms(const EntityState& state) {
 }  // namespace
 
 std::optional<Id> library_copy_of(const service::Account& account, const Id& work) {
-  const auto book = account.cache->book_of_work(work);
-  return book ? std::optional(book->id) : std::nullopt;
+  const std::vector<model::BookSummary> copies = account.cache->books_of_work(work);
+  const auto in_use = std::ranges::max_element(copies, {}, [&](const model::BookSummary& copy) {
+    return status_ms(account.cache->entity_state(copy.id.text()));
+  });
+  return in_use == copies.end() ? std::nullopt : std::optional(in_use->id);
 }
 
 bool is_shelved_only(const service::Account& account, const Id& id) {

@@ -33,5 +33,8 @@ TEST(ShelvedWorks, AWorkIsShelvedWithItsCopyOrAlone) {
   EXPECT_EQ(shelve("read", "2023-06-01", "Emma"), copy);
   EXPECT_EQ(book_reading(account, copy).finished_at, "2023-06-01T12:00:00Z");
   EXPECT_EQ(core::sync::read_reading(*desk.cache().shelved_work(work)).status, "read");
-  EXPECT_EQ(reading_entries(account).size(), 2);  // the work is none of its own any more
+  desk.clock.advance(std::chrono::seconds(1));
+  set_reading_status(account, desk.clock, second, "reading");
+  EXPECT_EQ(shelve("abandoned", {}, "Emma"), second);  // the one that is being read
+  EXPECT_EQ(reading_entries(account).size(), 2);       // the work is none of its own any more
 }
