@@ -40,10 +40,10 @@ std::int64_t side_of(const Stream& picture, std::string_view key) {  // 0: not k
 }
 
 // As a cover it would be cut to a few letters, or a blur.
-bool is_logo(const Stream& picture) {
+bool is_logo(const Stream& picture, bool is_beside_text) {
   constexpr std::int64_t least_side = 350;
   const std::int64_t width = side_of(picture, "Width"), height = side_of(picture, "Height");
-  return width > 0 && height > 0 && (width / 2 > height || std::max(width, height) < least_side);
+  return width > 0 && height > 0 && (width / 2 > height || (is_beside_text && std::max(width, height) < least_side));
 }
 
 std::int64_t area_of(const Stream& picture) {
@@ -73,13 +73,14 @@ std::string shown_everywhere(Document& document, const Object& picture) {
 
 std::optional<CoverImage> extract_cover(ByteView file) {
   Document document(file);
-  const Object pictures = document.get_resolved(first_page_resources(document), "XObject");
+  const Object resources = first_page_resources(document), pictures = document.get_resolved(resources, "XObject");
+  const bool has_text = !document.get_resolved(resources, "Font").is_null();
   Object largest;
   std::int64_t largest_area = 0;
   const std::size_t count = pictures.dict() ? std::min(pictures.dict()->size(), most_pictures) : 0;
   for (std::size_t i = 0; i < count; ++i) {
     const Object picture = document.resolve((*pictures.dict())[i].second);
-    if (!picture.stream() || !is_jpeg(*picture.stream()) || is_logo(*picture.stream())) continue;
+    if (!picture.stream() || !is_jpeg(*picture.stream()) || is_logo(*picture.stream(), has_text)) continue;
     const std::int64_t area = area_of(*picture.stream());
     if (!largest.is_null() && area <= largest_area) continue;
     largest = picture;

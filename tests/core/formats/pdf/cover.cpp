@@ -24,7 +24,7 @@ std::string cover_of(const std::vector<std::string>& pictures) {
   std::vector<std::string> objects{"<</Pages<</Kids[2 0 R]>>>>"};
   std::string names;
   for (std::size_t i = 0; i < pictures.size(); ++i) names += "/X " + std::to_string(i + 3) + " 0 R";
-  objects.push_back("<</Type/Page/Resources<</XObject<<" + names + ">>>>>>");
+  objects.push_back("<</Type/Page/Resources<</Font<<>>/XObject<<" + names + ">>>>>>");
   objects.insert(objects.end(), pictures.begin(), pictures.end());
   return cover(pdf_file(objects));
 }
