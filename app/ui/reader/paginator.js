@@ -380,12 +380,15 @@
   };
 
   // A box as high as the book's own letters need must grow with those of the reader, or lines would lie over each other.
+  // That of a picture stays as it is.
   const letGrow = (style, of) => {
-    const others = ":is(img, svg, svg *, video, object, iframe, hr, table, table *, math *)", height = style.height;
+    const pictures = ":is(img, svg, video, object, iframe)", height = style.height;
+    const others = `:is(${pictures}, svg *, hr, table, table *, math *)`;
     const [, number = 0, unit = ""] = /^([\d.]+)([a-z%]+)$/.exec(height) ?? [];
     const isLine = number < (unit.endsWith("em") ? 1 : 16);
     if (isLine && !style.maxHeight) return;
-    if (of instanceof Element ? of.matches(others) : document.querySelector(`:is(${of})${others}`)) return;
+    if (of instanceof Element ? of.matches(others) || of.querySelector(pictures)
+                              : document.querySelector(`:is(${of})${others}, :is(${of}) ${pictures}`)) return;
     const change = (name, value) => style.setProperty(name, value, style.getPropertyPriority(name));
     if (style.maxHeight) change("max-height", "none");
     if (!isLine) change("min-height", style.minHeight || height), change("height", "auto");
@@ -469,13 +472,13 @@
           changes, {overflow: "visible", "block-size": "auto", "min-block-size": "0", "max-block-size": "none"});
     if (/^(nowrap|pre)$/.test(look.whiteSpace) && element.textContent.length > 12)
       changes["white-space"] = look.whiteSpace === "pre" ? "pre-wrap" : "normal";
-    const isPiece = /^inline-|grid|flex/.test(look.display) || look.writingMode !== flow.mode;
+    const isPiece = /^inline-|grid/.test(look.display) || look.writingMode !== flow.mode;
+    const isTooWide = element.scrollWidth > element.clientWidth + 1;
     const isTooLarge = () => {
       const parts = [...element.getClientRects()], sum = parts.reduce((sum, part) => sum + part[across], 0);
-      return parts.some((part) => part[flow.extent] > column + 1) || sum > depth + 1 ||
-          element.scrollWidth > element.clientWidth + 1;
+      return isTooWide || sum > depth + 1 || parts.some((part) => part[flow.extent] > column + 1);
     };
-    if (isPiece && !isPicture && isTooLarge())
+    if (!isPicture && (isPiece ? isTooLarge() : look.display === "flex" && isTooWide))
       Object.assign(changes, {display: "block", "writing-mode": flow.mode});
     // What is around it was made for what stood there without it, unless it is a ground for just these words.
     const around = changes.position && element.parentElement !== body ? element.parentElement : null;

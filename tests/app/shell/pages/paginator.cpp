@@ -354,6 +354,14 @@ TEST_F(Paginator, ABoxGrowsWithItsLetters) {
   EXPECT_EQ(ask("[...document.querySelectorAll('div')].every((part) => part.offsetHeight > 150)"), "true");
 }
 
+TEST_F(Paginator, ADedicationStaysInTheMiddleOfItsPage) {
+  write("<div style='display: flex; flex-direction: column; justify-content: center; min-height: 98vh'>To you</div>");
+  EXPECT_EQ(show("chapter")["count"], Value(1));
+  EXPECT_EQ(ask("(getSelection().selectAllChildren(document.querySelector('div')), "
+                "Math.round(getSelection().getRangeAt(0).getBoundingClientRect().top / innerHeight * 10))"),
+            "5");
+}
+
 TEST_F(Paginator, NumbersOfAListStandOnItsPage) {
   const char* const look = "ol { margin: 0; padding: 0 }";
   book->files["chapter"] = {Author::document("<ol start='98'><li>Words</li><li>More</li></ol>", look),
