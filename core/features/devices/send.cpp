@@ -10,6 +10,7 @@
 #include "core/devices/volume/naming.h"
 #include "core/features/devices/library_files.h"
 #include "core/features/devices/presence.h"
+#include "core/features/devices/progress.h"
 #include "core/features/library/covers.h"
 
 namespace features {
@@ -266,6 +267,11 @@ model::DeviceSendOutcome update_on_device(DeviceService& service, const std::str
 
 std::vector<model::DeviceDeleteFailure> delete_books(DeviceService& service, const std::string& id,
                                                      const std::vector<std::string>& keys, const core::Stop& stop) {
+  // With a book goes what its reader knows of how far it was read.
+  if (const auto opened = service.reader(id); opened && opened->known.lock()->progress.empty())
+    devices::only_log("qvl_core::devices", "reading progress not taken in before a removal",
+                      [&] { capture_progress(service, opened, *service.context.accounts.current(), stop); });
+
   DeviceJob job(service, id, stop);
   expect(job, &model::Capabilities::delete_books);
   OpenDevice& reader = job.reader();

@@ -632,6 +632,19 @@ TEST_F(OnReader, ItsPlaceIsTheNewestOnceAlsoWhenItsClockWasAhead) {
   EXPECT_EQ(cache().reading_events(book).front().percent, 80);
 }
 
+TEST_F(OnReader, HowFarABookWasReadIsKnownThoughItIsRemovedAtOnce) {
+  connect("kobo");
+  sync();
+  const Id book = detail("The Salt Ledger").library_book_id.value();
+  unplug(kind, id);
+  core::Database(hub.folder / "kobo/main/.kobo/KoboReader.sqlite")
+      .run("UPDATE content SET ___PercentRead = 97, DateLastRead = ? WHERE ReadStatus = 1",
+           core::utc_text(clock.unix_ms() / 1000 - 60));
+  connect(kind);
+  EXPECT_TRUE(features::delete_books(devices, id, {detail("The Salt Ledger").device_key}, {}).empty());
+  EXPECT_EQ(features::book_reading(*core.accounts.current(), book).progress->percent, 97);
+}
+
 TEST_F(OnReader, AKindlesPageBecomesAPercentByTheLibrarysFile) {
   connect("kindle");
   const fs::path sidecars = hub.folder / "kindle/main/documents/Maps.sdr";
