@@ -88,9 +88,11 @@ View seriesCard(Navigation& navigation, const model::AuthorSeriesSummary& series
                         .padding(Leading, 24.0 * double(i)));
   const View text = VStack({.gap = 2, .align = Leading}, {TitleText(series.name), DetailText(series.books_line),
                                                           ReadProgress(series.progress, series.progress_line)});
-  return Button(ChevronCard({If(!stack.empty(), [&] { return ZStack(Leading, stack).fixed().silent(); }),
-                             text.fillWidth(Leading)},
-                            16),
+  const View covers = If(!stack.empty(), [&] { return ZStack(Leading, stack).fixed().silent(); });
+  const View content = qvlPhone && textScale > 1.3
+                           ? VStack({.gap = 12, .align = Leading}, {covers, text}).fillWidth(Leading)
+                           : HStack({.gap = 16}, {covers, text.fillWidth(Leading)});
+  return Button(ChevronCard({content}, 16),
                 [&navigation, name = series.name, id = series.id] { navigation.openSeries(name, id); })
       .buttonLook(PlainButton)
       .label(*lineOf({series.name, series.books_line, series.progress_line}, ", "))

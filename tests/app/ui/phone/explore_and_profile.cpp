@@ -60,6 +60,23 @@ TEST_F(PhoneExplore, SearchesOnlyInTheChosenScope) {
   EXPECT_EQ(*library.get<ExploreModel>().scope, ExploreModel::Scope::books);
 }
 
+TEST_F(PhoneExplore, TheSeriesOfAnAuthorFitWithTheLargestText) {
+  fakes.book_page.authors = {{.id = fakes::id(200),
+                              .name = "Ann Lee",
+                              .series = {{.id = fakes::id(300),
+                                          .name = "The Wanderer Chronicles",
+                                          .books_line = "12 books",
+                                          .work_ids = {fakes::id(1), fakes::id(2), fakes::id(3), fakes::id(4)},
+                                          .progress_line = "10 in your library"}}}};
+  open(PhoneTab::explore, 360);
+  library.navigation.openAuthor("Ann Lee", fakes::id(200));
+  for (const double letters : {1.0, 1.2, 1.4, 1.6, 2.0}) {
+    window->with(textScale, letters);
+    const Rect card = settle().place("The Wanderer Chronicles, 12 books, 10 in your library");
+    EXPECT_TRUE(card.x >= 0 && card.right() + card.x <= 360) << letters << ": " << card.x << " to " << card.right();
+  }
+}
+
 TEST_F(PhoneProfile, ThePageFollowsANewHandleAlsoWhenItHadNotLoaded) {
   fakes.library.errors["profilePage"] = {core::ErrorCategory::not_found, "not found"};
   EXPECT_TRUE(says(open(PhoneTab::profile), "No reader called @me_me"));
