@@ -354,9 +354,10 @@ void SurfaceWidget::leaveEvent(QEvent*) {
 
 bool SurfaceWidget::wheel(const QWheelEvent& e) {
   if (!tree_) return false;
-  QPointF by = e.pixelDelta();
-  if (by.isNull()) by = QPointF(e.angleDelta()) * 0.5;  // 60 points a notch
-  if (e.modifiers() & Qt::ControlModifier) {            // as everywhere, the same as Ctrl with plus and minus
+  // On X11 the drivers of touchpads and wheels mean something else by pixels.
+  QPointF by = QGuiApplication::platformName() == "xcb" ? QPoint() : e.pixelDelta();
+  if (by.isNull()) by = e.angleDelta() / 2.0;  // 60 points a notch, and whole ones
+  if (e.modifiers() & Qt::ControlModifier) {   // as everywhere, the same as Ctrl with plus and minus
     zoomed_ = zoomed_ * by.y() < 0 ? by.y() : zoomed_ + by.y();
     if (std::abs(zoomed_) >= 60) tree_->input().key({std::exchange(zoomed_, 0) > 0 ? "+" : "-", Ctrl});
     return true;
