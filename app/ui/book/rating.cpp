@@ -107,7 +107,7 @@ struct RatingStars {
   HalfStars saved() const {
     return work.waitingRating().or_else([this] { return page->myRating(); });
   }
-  void open(std::uint8_t halfStars) const {
+  void open(int halfStars) const {
     hover = HalfStars();
     prompt = std::make_shared<RatingPromptModel>(work, book, halfStars, bool(saved()));
   }
@@ -136,9 +136,12 @@ struct RatingStars {
         starInput(over ? over : now, 18, hover.bind(), [this](std::uint8_t at) { open(at); })
             .adjust(step(1), step(-1))
             .action(std::string(model::rating_prompt_title(bool(now))), [this] { open(saved().value_or(6)); })
-            .onKey([this](const KeyPress& key) {
-              if (key.modifiers || (key.key != "Return" && key.key != "Space") || *prompt) return false;
-              open(saved().value_or(6));
+            .onKey([this](const KeyPress& key) {  // asks, as a click does: who scrolls by the arrow keys rates nothing
+              const bool raises = key.key == "Up" || key.key == "Right",
+                         lowers = key.key == "Down" || key.key == "Left";
+              if (!raises && !lowers && key.key != "Return" && key.key != "Space") return false;
+              if (key.modifiers || *prompt) return false;
+              open(saved().value_or(6) + raises - lowers);
               return true;
             })
             .label("Your rating")

@@ -21,12 +21,14 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.menu("Reading status", "Read").hear("appears").listen("book");
   tour.tab_to("Your rating")
       .key("Up")
+      .hear("3½ stars")
+      .key("Return")
       .hear("focus Handle")
       .expect_error("must be")
       .type("Handle", "ada_king")
       .type("Display name", "Ada")
       .press("Save");
-  tour.wait_until_gone("Handle").tab_to("Your rating").key("Up").hear("appears 1½ stars");
+  tour.wait_until_gone("Handle").tab_to("Your rating").key("Up").hear("4 stars").key("Return").hear("4 stars");
   tour.key("Alt+Left").wait_for("Sidebar");
 
   for (const char* place : {"Timeline", "Explore", "Notifications", "Reading", "Lists", "Lore", "Suggestions",

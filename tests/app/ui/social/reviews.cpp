@@ -311,6 +311,16 @@ TEST_F(WorkReviews, AClickOnTheStarsAsksAndSavesRatingAndDay) {
   EXPECT_TRUE(window.has("Reading status: Read"));
 }
 
+TEST_F(WorkReviews, ArrowKeysOnTheStarsAskBeforeTheyRate) {
+  open();
+  for (int i = 0; i < 40 && !window.hasSheet(); ++i) window.key("Tab").key("Down"), rest();
+  EXPECT_EQ(window.sheet().find("Rating").value, "2½ stars");
+  EXPECT_EQ(rating(), 0);
+  EXPECT_FALSE(service.shelves.contains(work));
+  window.sheet().key("Up").key("Return"), rest();
+  EXPECT_EQ(rating(), 6);
+}
+
 TEST_F(WorkReviews, PickedStarsGoAlongIntoTheReview) {
   open();
   window.act("Your rating", "Add your rating").sheet().key("Right").press("Write a review");
