@@ -232,13 +232,13 @@
           columns: var(--qvl-columns, ${column}px auto) !important; column-gap: ${gap}px !important;
           column-fill: auto !important; column-rule: none !important; overflow: visible !important;
           color: ${fg} !important; background: transparent !important; }
-        body *:not(math *) { max-inline-size: 100% !important; }
-        /* Together with its margins and padding. In a table's cell, a picture would take its whole size then. */
-        body *:not(math *, svg *, img, svg, video, object, iframe) {
-          max-inline-size: -webkit-fill-available !important; }
-        body *:not(math *, svg *) { min-inline-size: auto !important; transform: none !important;
+        /* With margins and padding, an element is as wide as there is room. In a table's cell, a picture would take its
+           whole size then. */
+        body *:not(math *, svg *) { max-inline-size: -webkit-fill-available !important;
+          min-inline-size: auto !important; transform: none !important;
           translate: none !important; rotate: none !important; scale: none !important; column-span: none !important;
           contain: none !important; content-visibility: visible !important; }
+        body :is(img, svg, video, object, iframe) { max-inline-size: 100% !important; }
         h1, h2, h3, h4, h5, h6 { break-after: avoid !important; break-inside: avoid !important; }
         /* An empty section, or the empty line of an anchor, would part two headings. */
         :is(h1, h2, h3, h4, h5, h6) + :empty { break-after: avoid !important; }
