@@ -340,7 +340,7 @@ std::vector<std::string> files(devices::ReaderFiles& storage, const core::Stop& 
   const auto begins_as_one = [&](const std::string& file) {
     bool begins = false;
     devices::attempt([&] {
-      const std::string text = decoded(storage.read(file, 0, 64 << 10, stop));
+      const std::string text = decoded(storage.read(file, 0, 16 << 10, stop));
       const std::vector<Clipping> first = parse(text);
       begins = !first.empty() && first[0].kind != unknown && (first[0].location || first[0].page);
     });
