@@ -25,6 +25,7 @@ View FloatingField::body() const {
                   .font(Body)
                   .color(QvlColor::ink)
                   .focus(focused)
+                  .focusWhen(retries)
                   .label(label)
                   .hint(error)})
           .padding(Top, 14 * size);

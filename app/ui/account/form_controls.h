@@ -13,6 +13,7 @@ struct FloatingField {
   std::string error{};  // empty: none
   Binding<bool> focused;
   Action submit{};
+  int retries = 0;  // when it rises, the text is selected: what is typed replaces it
   View body() const;
 };
 

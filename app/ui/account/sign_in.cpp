@@ -144,7 +144,8 @@ struct SignInForm {
                                              .text = m.password.bind(),
                                              .error = m.issue("password"),
                                              .focused = holds(at, FormField::password),
-                                             .submit = submit},
+                                             .submit = submit,
+                                             .retries = m.issue("password").empty() ? 0 : *m.refusals},
                                Button(Text("Forgot password?").font(Subheadline, Weight::medium),
                                       [&m] { m.showsForgotPassword = true; })
                                    .buttonLook(PlainButton)
