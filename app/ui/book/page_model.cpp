@@ -6,6 +6,7 @@
 #include "core/interface/book_page.h"
 #include "core/interface/highlights.h"
 #include "core/interface/reading.h"
+#include "core/model/undo.h"
 
 namespace app {
 
@@ -72,9 +73,10 @@ void BookPageModel::link(core::Call<void> (BookPageClient::*change)(core::Id)) {
   library.get<AllReads>().saveNoteOf(bookID);
   job_.run((library.clients.book_page->*change)(bookID), [this](const core::Result<void>& done) {
     if (!done) {
-      if (!done.error().is_cancelled) linkError = done.error();
       isLinking = false;
-      return;
+      if (done.error().is_cancelled) return;
+      linkError = done.error();  // stands among the details, far from most buttons
+      return library.toasts.failure(model::optimistic_failure("change the match", done.error()));
     }
     linkError = std::nullopt;
     is_link_changed_ = true;

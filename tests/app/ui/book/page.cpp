@@ -35,6 +35,19 @@ TEST_F(BookPages, WhatBelongsToTheWorkComesAndGoesWithTheMatch) {
   EXPECT_FALSE(window.has("buy-menu"));
 }
 
+TEST_F(BookPages, AFailedMatchIsToldWhereverItsButtonStands) {
+  suggest();
+  fakes.library.errors["confirmLinkSuggestion"] = {core::ErrorCategory::unavailable, "Away."};
+  open();
+  window.press("Yes, Match It");
+  rest();
+  EXPECT_TRUE(window.text().contains("Couldn't change the match."));
+  fakes.library.errors.clear();
+  window.press("Yes, Match It");
+  rest();
+  EXPECT_FALSE(window.has("Yes, Match It"));
+}
+
 TEST_F(BookPages, FollowsChangesAndClosesWithItsBook) {
   fakes.library.book(id).metadata.description = "One.\n\nTwo.\n\nThree.";
   fakes.library.book(id).genres = {"Sea Stories"};
