@@ -188,7 +188,9 @@ TEST(List, TheMenuKeyOpensTheMenuOfTheRowWhereTheKeysStand) {
 TEST(List, AClickBesideTheRowsSelectsNone) {
   Prop<Ids> selected;
   Probe page(List(selected.bind(), {Rows(letters(3))}), {400, 400});
-  page.press("row 1").click({200, 350});
+  page.press("row 1").swipe("row 2", 60);
+  EXPECT_EQ(*selected, Ids{"row 1"}) << "a swipe aside is none beside them";
+  page.click({200, 350});
   EXPECT_EQ(*selected, Ids{});
 }
 

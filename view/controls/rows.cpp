@@ -229,19 +229,26 @@ static void focused(Element& list, const ListContext& c, bool on) {
   if (rank.n > 0) c.lead.set(rank.id(at ? *at : std::min(gap(rank, c).value_or(0), rank.n - 1)));
 }
 
+// The list hears also of presses on its rows, but for plain clicks.
+static bool isOnRow(Element& list, Point at) {
+  const Element* x = list.tree.input().hit(toCanvas(list, at));
+  while (x && x != &list && !x->find<RowsAttribute>()) x = x->above();
+  return x && x != &list;
+}
+
 View selectableList(const View& scroll, const ListOf& list) {
   const View marked = add(scroll, ListAttribute{}).environment(nearestList, list);
   if (!list->selection.bound()) return marked;
   const Binding<bool> has_focus{[list] { return list->focus.get() != ListContext::none; },
                                 [list](bool on) { focused(*Tree::running(), *list, on); }};
-  const View selects = add(marked, FocusAttribute{.focusable = true, .focused = has_focus, .alone = true})
-                           .onKey([list](const KeyPress& press) { return key(*Tree::running(), *list, press); })
-                           .onPointer([list](const PointerEvent& event) {  // beside the rows
-                             if (event.kind != PointerEvent::press) return false;
-                             if (!std::exchange(list->mouse->on_row, false) && list->many && !list->grid)
-                               list->selection.set({});
-                             return false;
-                           });
+  const View selects =
+      add(marked, FocusAttribute{.focusable = true, .focused = has_focus, .alone = true})
+          .onKey([list](const KeyPress& press) { return key(*Tree::running(), *list, press); })
+          .onPointer([list](const PointerEvent& event) {
+            if (event.kind == PointerEvent::press && list->many && !list->grid && !isOnRow(*Tree::running(), event.at))
+              list->selection.set({});
+            return false;
+          });
   if (!list->options.menu || !list->many) return selects;  // a click beside the rows leaves the one row selected
   return selects.contextMenu(Later{[list] {
     const Ids selected = list->selection.get();
@@ -282,7 +289,6 @@ View selectableRow(const std::string& id, const View& content, bool whole, const
   };
   row = add(row, FocusAttribute{.focusable = false}).onPointer([list, id](const PointerEvent& event) {
     if (event.kind != PointerEvent::press) return false;
-    list->mouse->on_row = event.button != 1;  // a click on the row ends there, others reach the list as well
     list->mouse->modifiers = event.modifiers;
     if (list->focus.get() == ListContext::by_keys) list->focus.set(ListContext::by_mouse);
     // What is not selected yet is taken at once, so that it can be dragged; a selection stays until the click.

@@ -17,7 +17,6 @@ struct ListContext {
 
   struct Mouse {  // from a press to its click, during which the list may be evaluated again
     unsigned modifiers = NoModifier;
-    bool on_row = false;
     std::string dragged{};
     size_t last = 0;                // place of the row that was used last: it is looked for from there,
     std::string before{}, after{};  // and between these if it has gone
