@@ -5,6 +5,9 @@
 #include <span>
 #include <utility>
 
+#include "core/base/text.h"
+#include "core/cache/text.h"
+
 namespace cache::shelf {
 namespace {
 
@@ -74,6 +77,14 @@ bool is_sign(const Query& query) {
   return term && std::ranges::count(signs, term->text);
 }
 
+// "夏目漱石" is typed as one word, and many a book has a space in that name. Koreans leave out spaces as they like.
+bool may_lack_spaces(std::string_view words) {
+  for (std::size_t at = 0; at < words.size();)
+    if (const char32_t character = core::next_character(words, at); character >= 0xAC00 && character <= 0xD7A3)
+      return true;
+  return is_written_without_spaces(words);
+}
+
 class Translation {
  public:
   Condition of(const Query& query) {
@@ -120,7 +131,11 @@ class Translation {
 
   Part of(const Text& term) {
     const std::string value = bind(std::string_view(term.text.data(), term.text.find_last_not_of(",;") + 1));
-    const auto has = [&](const std::string& column) { return matches(column, Op::contains, value); };
+    const bool has_own_spaces = !may_lack_spaces(term.text) || term.text.contains(' ');
+    const auto has = [&](const std::string& column) {
+      const std::string joined = "replace(replace(" + column + ", ' ', ''), char(0x3000), '')";
+      return matches(has_own_spaces ? column : joined, Op::contains, value);
+    };
     return {"(" + has("b.title_fold") + " OR coalesce(" + has("b.series_fold") + ", 0) OR " +
             in_authors(has("name_fold")) + " OR " + in_sets("'tags', 'genres', 'subjects'", has("element_fold")) + ")"};
   }

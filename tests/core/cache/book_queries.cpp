@@ -133,6 +133,18 @@ TEST(BookQueries, SearchFindsAWordWithinALineWithoutSpaces) {
   library.cache.apply_remote({{book(id, {{"title", "海辺のカフカ"}}), book(second, {{"title", "カフカ全集"}})}}, "c");
   EXPECT_EQ(library.cache.search("カフカ").size(), 2u);
   EXPECT_EQ(library.cache.search("全集　カフカ").size(), 1u);  // the blank of a Japanese keyboard
+
+  const char* const names[] = {"夏目 漱石", "夏目　漱石", "夏目漱石"};
+  for (const char* name : names) {
+    const json::Value::List authors{json::Value::Object{{"name", name}}};
+    library.cache.apply_remote({{book(core::Id::random(), {{"title", "草枕"}, {"authors", authors}})}}, "c");
+  }
+  for (const char* name : names) {
+    EXPECT_EQ(library.cache.search(name).size(), 3u) << name;
+    EXPECT_EQ(library.cache.query_books(name, {}).size(), 3u) << name;
+  }
+  library.cache.apply_remote({{book(core::Id::random(), {{"title", "달러구트 꿈 백화점"}})}}, "c");
+  EXPECT_EQ(library.cache.search("달러구트꿈백화점").size(), 1u);
 }
 
 TEST(BookQueries, SearchFindsWordsByTheirBeginning) {
