@@ -378,7 +378,8 @@ int latinKey(const QKeyEvent& e) {
     std::string_view keys;
   } rows[] = {{10, "1234567890-="}, {24, "QWERTYUIOP[]"}, {38, "ASDFGHJKL;'`"}, {52, "ZXCVBNM,./"}};
   const bool is_digit = e.nativeScanCode() - rows[0].code < 10 && !(e.modifiers() & Qt::ShiftModifier);
-  const bool zooms = e.key() == Qt::Key_Plus || e.key() == Qt::Key_Minus || e.key() == Qt::Key_Equal;
+  const bool zooms = e.modifiers() & Qt::ControlModifier &&
+                     (e.key() == Qt::Key_Plus || e.key() == Qt::Key_Minus || e.key() == Qt::Key_Equal);
   if (e.key() >= first_special || (e.key() < first_foreign && (!is_digit || zooms))) return e.key();
   for (const auto& [code, keys] : rows)
     if (const quint32 at = e.nativeScanCode() - code; e.nativeScanCode() >= code && at < keys.size()) return keys[at];

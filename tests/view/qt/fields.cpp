@@ -82,9 +82,10 @@ TEST(Fields, ShortcutsWithDigitsHoldOnKeyboardsThatWriteThemWithShift) {
   settle();
   press(Qt::Key_Ampersand, "&", {}, 10);  // a French one
   press(Qt::Key_1, "1", Qt::ShiftModifier, 10);
-  EXPECT_EQ(first, 2);
+  press(Qt::Key_Plus, "+", {}, 10);  // a Czech one
+  EXPECT_EQ(first, 3);
   press(Qt::Key_Exclam, "!", Qt::ShiftModifier, 10);  // an American one
-  EXPECT_EQ(first, 2);
+  EXPECT_EQ(first, 3);
   press(Qt::Key_Minus, "", Qt::ControlModifier, 15);
   EXPECT_EQ(smaller, 1);
 }
