@@ -30,6 +30,8 @@ const std::vector<SortOption> sorts = {{model::SortKey::title, "Title", "title"}
 
 std::string LibrarySection::countLabel() const { return counted(books.size(), "book"); }
 
+static constexpr model::BookSort newest{model::SortKey::added, false};
+
 Browse::Browse(LibraryModel& library)
     : library_(library), typing_(library.surroundings.after), freeing_(library.surroundings.after) {
   using namespace std::chrono_literals;
@@ -37,6 +39,7 @@ Browse::Browse(LibraryModel& library)
   query.react([this] { typing_.start(100ms, [this] { library_.reload(LibraryModel::bookList); }); });
   layout.react([this] { keep(); });
   sort.react([this] {
+    glances_ &= sort.peek() == newest;
     keep();
     library_.reload(LibraryModel::bookList);
   });
@@ -66,7 +69,7 @@ void Browse::keep() const {
   for (const Grouping& grouping : groupings)
     if (grouping.key == groupBy.peek()) kept.set(keptGroup, std::string(grouping.id));
   kept.set(keptLayout, layout.peek() == Layout::table ? "table" : "grid");
-  const model::BookSort& order = sort.peek();
+  const model::BookSort order = glances_ ? model::BookSort() : sort.peek();
   for (const SortOption& option : sorts)
     if (option.key == order.key) kept.set(keptSort, std::string(option.id) + (order.ascending ? "" : " down"));
 }
@@ -232,7 +235,12 @@ std::optional<model::BookSummary> Browse::selectedBook() const {
 
 void Browse::showRecentlyAdded() {
   layout = Layout::grid;
-  sort = model::BookSort{model::SortKey::added, false};
+  glances_ = true;
+  sort = newest;
+}
+
+void Browse::endGlance() {
+  if (glances_) sort = model::BookSort();
 }
 
 void Browse::toggleCollapsed(const std::string& key) {
@@ -242,6 +250,7 @@ void Browse::toggleCollapsed(const std::string& key) {
 }
 
 void Browse::selected() {
+  endGlance();
   library_.navigation.path.edit([](auto& pages) { pages.clear(); });
   selectedBooks = is_revealing_ ? revealed_ : Ids();
   isLoading = isBrowsingBooks();

@@ -74,7 +74,8 @@ class Browse {
   std::string question() const;                            // the answer to another one is read from its top
   const model::BookSummary* find(const core::Id&) const;   // in the list
   std::optional<model::BookSummary> selectedBook() const;  // the only one
-  void showRecentlyAdded();
+  void showRecentlyAdded();  // until the reader goes elsewhere, or back to the library's plain state
+  void endGlance();
   void toggleCollapsed(const std::string& key);
 
   void listBooks();
@@ -96,6 +97,7 @@ class Browse {
   using Question = std::tuple<model::BrowseScope, std::string, model::BookSort, model::GroupKey>;
   std::optional<Question> asked_;  // not answered yet
   bool is_old_ = false;            // its answer: something has changed since
+  bool glances_ = false;           // at what `showRecentlyAdded` lists, in an order that isn't kept
   Ids revealed_;                   // until it is listed
   bool is_revealing_ = false;
   std::vector<Books> old_;  // long lists on their way out

@@ -131,6 +131,7 @@ void Navigation::closeClub(const core::Id& club) {
 
 void Navigation::goTo(SidebarItem item) {
   if (phone) return phone->goTo(item);
+  if (item == selection.peek() && path.peek().empty()) library_.browse.endGlance();
   selection = std::move(item);
   path.set({});
 }

@@ -29,6 +29,14 @@ TEST_F(CoverGridTest, HomeStandsOnlyWhileNothingIsChosen) {
   page.press("View all Recently Added");
   EXPECT_EQ(is_home(), none);
   EXPECT_EQ(*library.browse.sort, (model::BookSort{model::SortKey::added, false}));
+  library.navigation.goTo({});
+  EXPECT_EQ(is_home(), all);
+  page.press("View all Recently Added");
+  library.navigation.goTo({SidebarItem::tag, "sea"});
+  library.navigation.goTo({});
+  EXPECT_EQ(is_home(), all);
+  page.press("View all Recently Added");
+  EXPECT_EQ(*AppModel(fakes.clients(), computer.surroundings()).library.peek()->browse.sort, model::BookSort());
 }
 
 TEST_F(CoverGridTest, AClickSelectsOneBookAndADoubleClickOpensIt) {
