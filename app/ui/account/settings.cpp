@@ -6,6 +6,7 @@
 #include "app/ui/account/reading_profile.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/design/toast_view.h"
 #include "app/ui/library/app_model.h"
 #include "app/ui/social/form_sheet.h"
 #include "core/base/files.h"
@@ -87,7 +88,8 @@ struct Diagnostics {
 static View ReadingProfilePane(LibraryModel* library) {
   if (!library || !library->clients.social || !library->clients.community)
     return EmptyState("person.crop.circle", "Sign in to set up your reading profile");
-  return ReadingProfileSettings{*library};
+  // The library's window, which shows the others, may lie behind this one.
+  return View(ReadingProfileSettings{*library}).overlay(ToastHost{library->toasts, Bottom}, Bottom);
 }
 
 View LoreSpoilerToggle(SettingsModel& settings) {
@@ -116,10 +118,10 @@ View DiagnosticsSection(const Surroundings& computer, const LogFiles& log) { ret
 View SettingsWindow::general() const {
   LibraryModel* const library = root.shownLibrary();
   const View plan = If(library && root.clients.plan, [&] { return StoragePlanSection{*library}; });
-  if (!root.settings)
+  if (!library || !root.settings)  // nothing could be stored
     return Form({plan, updates, Text("Sign in to change your settings.").color(QvlColor::inkSecondary)}).fill(Top);
   return Form({plan, updates, Section("Appearance", {ThemePicker(*root.settings)}),
-               If(library && root.clients.lore, [this] { return LoreSettings(*root.settings); }), widgets})
+               If(root.clients.lore, [this] { return LoreSettings(*root.settings); }), widgets})
       .fill(Top);
 }
 

@@ -51,13 +51,29 @@ TEST_F(SettingsTest, AValueOfANewerProgramChangesNothing) {
   EXPECT_EQ(computer.preferences.get("qvl.theme"), "system");
 }
 
-TEST_F(SettingsTest, WithoutItsClientThereIsNothingToChoose) {
+TEST_F(SettingsTest, WithoutItsClientOrAReaderThereIsNothingToChoose) {
   interface::Clients clients = fakes.clients();
   clients.settings = nullptr;
   AppModel bare{clients, computer.surroundings()};
   Probe page{SettingsWindow{bare}};
   EXPECT_TRUE(page.has("Sign in to change your settings."));
   EXPECT_FALSE(page.has("Appearance"));
+
+  Probe all{SettingsWindow{root}};
+  EXPECT_TRUE(all.has("Theme"));
+  root.signOut();
+  loop.run_steps(), all.settle();
+  EXPECT_TRUE(all.has("Sign in to change your settings."));
+  EXPECT_FALSE(all.has("Theme"));
+}
+
+TEST_F(SettingsTest, WhyASwitchGoesBackIsSaidBesideIt) {
+  Probe page{SettingsWindow{root}};
+  const auto settle = [&] { loop.run_steps(), page.settle(), loop.run_steps(), page.settle(); };
+  page.press("Reading Profile"), settle();
+  fakes.library.errors["saveNotificationSettings"] = {core::ErrorCategory::unavailable, "offline"};
+  page.press("Weekly email digest"), settle();
+  EXPECT_TRUE(page.has("Couldn't save the setting. You seem to be offline. It's back as it was."));
 }
 
 TEST(PlanFootnote, TellsWhatMattersMost) {
