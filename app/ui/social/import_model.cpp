@@ -165,6 +165,7 @@ void ImportModel::follow() {
 void ImportModel::followOnce(int round) {
   constexpr int silentRounds = 5;
   const auto report = watching_.report<interface::ImportProgress>([this](interface::ImportProgress progress) {
+    is_failure_told_ = false;
     summary = std::move(progress.summary);
     if (progress.cursor) cursor_ = progress.cursor;
     merge(std::move(progress.rows));
@@ -190,7 +191,7 @@ void ImportModel::followFailed(const core::CoreError& error) {
     if (!model::is_active(**summary)) {
       if (status) loadRows();
       finished();
-    } else if (!status) {
+    } else if (!status && !std::exchange(is_failure_told_, true)) {  // each sync goes on with it, and may fail again
       social.handle(error);
     }
   });

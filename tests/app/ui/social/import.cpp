@@ -131,6 +131,20 @@ TEST_F(History, HoweverTheEndIsLearnedItIsToldOnce) {
   }
 }
 
+TEST_F(History, ThatItCantBeFollowedIsSaidOnceThoughEachSyncTriesAgain) {
+  for (const char* method : {"followImport", "importStatus"}) fakes.library.errors[method] = offline;
+  service.imports = {{.id = id(50), .state = ImportState::running, .rows = 3}};
+  import.start(), rest();
+  press(page, "OK");
+  for (int sync = 0; sync < 3; ++sync) library.reload(), rest();
+  EXPECT_TRUE(import.isRunning());
+  EXPECT_FALSE(page.hasSheet());
+  fakes.library.errors.clear();
+  service.imports[0].state = ImportState::done;
+  library.reload(), rest();
+  EXPECT_FALSE(import.isRunning());
+}
+
 TEST_F(History, TheExportIsSavedAndADeletionWithdrawn) {
   computer.desktop.files = {"/export.json"};
   press(settings, "Export Social Data…");
