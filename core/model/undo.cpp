@@ -36,7 +36,10 @@ struct Wish {
 };
 
 constexpr std::string_view offline = "You seem to be offline. It's back as it was.",
-                           our_fault = "Something went wrong on our side. It's back as it was.";
+                           our_fault = "Something went wrong on our side. It's back as it was.",
+                           full = "This computer's disk is full. It's back as it was.";
+
+bool is_full(std::string_view error) { return error.contains("disk is full") || error.contains("No space left"); }
 
 std::string_view reason(const core::CoreError& error) {
   if (error.is_cancelled) return offline;
@@ -46,7 +49,7 @@ std::string_view reason(const core::CoreError& error) {
     case core::ErrorCategory::forbidden: return "You can't do that here.";
     case core::ErrorCategory::not_found: return "It's no longer there.";
     case core::ErrorCategory::rate_limited: return "Too many changes at once. Try again in a moment.";
-    case core::ErrorCategory::internal: return our_fault;
+    case core::ErrorCategory::internal: return is_full(error.message) ? full : our_fault;
     case core::ErrorCategory::unavailable: return offline;
     case core::ErrorCategory::invalid_input:
     case core::ErrorCategory::conflict:
