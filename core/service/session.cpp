@@ -414,6 +414,9 @@ void Session::save(const model::StoredSession& session) {
     }
   } catch (const core::Failure& failure) {
     core::log(Level::error, log_target, "the token store refuses the session", {{"error", failure}});
+    throw SessionError(ErrorCategory::internal,
+                       "Couldn't save your sign-in securely on this device. Unlock its password store, or install one "
+                       "such as GNOME Keyring or KWallet, and try again.");
   }
   throw SessionError(ErrorCategory::internal, "Couldn't save your sign-in securely on this device. Try again.");
 }

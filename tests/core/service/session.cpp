@@ -363,7 +363,7 @@ TEST_F(Session, ASignInThatCannotBeStoredChangesNothing) {
   start();
   sign_in(one);
   store.refuses_to_save = true;
-  EXPECT_EQ(failure([&] { sign_in(two); }), "Couldn't save your sign-in securely on this device. Try again.");
+  EXPECT_TRUE(failure([&] { sign_in(two); }).contains("Unlock its password store, or install one"));
   EXPECT_EQ(core->accounts.current()->id, one);
   EXPECT_EQ(token(), "access-1");
   core->session.finish();
