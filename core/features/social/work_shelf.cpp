@@ -118,9 +118,9 @@ model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, con
         throw;
       }
     }
-    // Its read was removed meanwhile, and another would get the day.
-    if (keeps_day && !is_last_finish(*service.account, service.context.clock, work, day)) {
-      note_status(*service.account->cache, work);
+    if (keeps_day) {  // which the library has from one copy, and another may have been read before
+      if (!is_last_finish(*service.account, service.context.clock, work, day))  // that read was removed meanwhile
+        note_status(*service.account->cache, work);
       return model::RatedAndRead{rating.half_stars, work_shelf(*status)};
     }
     model::ReadingStatus finish = *status;

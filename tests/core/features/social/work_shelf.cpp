@@ -146,6 +146,27 @@ TEST(RateAndMarkRead, LeavesTheOtherReadsAloneWhenTheLastOneIsRemovedMeanwhile) 
   EXPECT_EQ(left[0].finished_on, "2020-01-01");
 }
 
+TEST(RateAndMarkRead, KeepsTheDayOnWhichAnOlderCopyWasRead) {
+  support::ScriptedDesk desk;
+  const Id work = Id::random(), older = Id::random();
+  std::vector<model::SyncOp> ops;
+  for (const auto& [copy, day] : {std::pair(older, "2020-01-01"), {Id::random(), "2022-02-02"}}) {
+    ops.push_back(
+        core::sync::create("book", copy.text(),
+                           json::Value::Object{{"catalog_link", json::Value::Object{{"work_id", work.text()}}},
+                                               {"reading_status", "read"},
+                                               {"finished_at", std::string(day) + "T12:00:00Z"}}));
+    ops.back().op_id = Id::random();
+    ops.back().hlc = model::Hlc{1'700'000'000'000 + ops.size(), 1, "service"}.text();
+  }
+  desk.core.accounts.current()->cache->apply_remote(ops, "1");
+  const std::string address = "PUT /v1/social/works/" + work.text();
+  desk.answer(address + "/my-rating", model::RatingView{work, {work}, {}, 7});
+  desk.answer(address + "/my-status", model::ReadingStatus{{work}, Shelf::read, {}, "2022-02-02"});
+  EXPECT_EQ(desk.failure(desk.clients.rate_read->rateAndMarkRead(work, older, 7, "2022-02-02", "2023-03-01")), "");
+  EXPECT_EQ(desk.clients.reading_sessions->workReads(older)->reads.at(0).finished_on, "2020-01-01");
+}
+
 TEST(SetWorkShelf, TellsTheLibraryOfTheReaderWhoAskedAndNobodyElse) {
   for (const bool is_late : {false, true}) {  // the answer comes when the next reader has signed in
     SCOPED_TRACE(is_late);
