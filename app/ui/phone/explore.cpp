@@ -112,7 +112,7 @@ struct ExploreSearch {
 View PhoneExploreView(LibraryModel& library) {
   ExploreModel& explore = library.get<ExploreModel>();
   const auto load = [&explore] {
-    if (explore.people && !explore.people->suggestionsLoaded.peek()) explore.people->loadSuggestions(10);
+    if (explore.people && explore.people->suggestions().empty()) explore.people->loadSuggestions(10);
     if (explore.clubs && !explore.clubs->list.discoveryLoaded.peek()) explore.clubs->list.loadDiscovery();
   };
   // Results begin at the top, wherever the page before them was scrolled to.

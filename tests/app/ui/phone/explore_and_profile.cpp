@@ -30,6 +30,15 @@ TEST_F(PhoneExplore, SuggestsReadersClubsAndGenresAndAsksForThemOnce) {
   EXPECT_EQ(fakes.library.asked("clubDiscovery"), 1);
 }
 
+TEST_F(PhoneExplore, AsksAgainForReadersWhomTheServiceCouldNotName) {
+  fakes.social.suggested = {{{"ann", "Ann Lee"}, {}, "Reads what you read"}};
+  fakes.library.errors["suggestedPeople"] = {core::ErrorCategory::unavailable, "offline"};
+  EXPECT_FALSE(says(open(PhoneTab::explore), "@ann"));
+  fakes.library.errors.clear();
+  open(PhoneTab::library);
+  EXPECT_TRUE(says(open(PhoneTab::explore), "@ann"));
+}
+
 TEST_F(PhoneExplore, InvitesToSearchWithoutGenresAndReadersThoughThereAreClubs) {
   library.browse.genres.set({});
   fakes.library.books.clear();
