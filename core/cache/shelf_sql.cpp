@@ -5,7 +5,6 @@
 #include <span>
 #include <utility>
 
-#include "core/base/text.h"
 #include "core/cache/text.h"
 
 namespace cache::shelf {
@@ -75,14 +74,6 @@ bool is_sign(const Query& query) {
   constexpr std::string_view signs[] = {"-", "–", "—", "&", "/"};
   const auto* const term = std::get_if<Text>(&query);
   return term && std::ranges::count(signs, term->text);
-}
-
-// "夏目漱石" is typed as one word, and many a book has a space in that name. Koreans leave out spaces as they like.
-bool may_lack_spaces(std::string_view words) {
-  for (std::size_t at = 0; at < words.size();)
-    if (const char32_t character = core::next_character(words, at); character >= 0xAC00 && character <= 0xD7A3)
-      return true;
-  return is_written_without_spaces(words);
 }
 
 class Translation {

@@ -54,4 +54,13 @@ bool is_written_without_spaces(std::string_view words) {
   return false;
 }
 
+bool may_lack_spaces(std::string_view words) {
+  constexpr char32_t first_hangul = 0xAC00, last_hangul = 0xD7A3;
+  for (std::size_t at = 0; at < words.size();)
+    if (const char32_t character = core::next_character(words, at);
+        character >= first_hangul && character <= last_hangul)
+      return true;
+  return is_written_without_spaces(words);
+}
+
 }  // namespace cache

@@ -14,5 +14,7 @@ std::string match_text(std::string_view words);
 
 // Japanese, Thai and others put no spaces between words, so one may stand within what the text index takes for a word.
 bool is_written_without_spaces(std::string_view words);
+// One writes "夏目 漱石", another "夏目漱石". Koreans, too, leave out spaces as they like.
+bool may_lack_spaces(std::string_view words);
 
 }  // namespace cache

@@ -8,6 +8,7 @@
 #include "core/base/text.h"
 #include "core/base/words.h"
 #include "core/cache/meta.h"
+#include "core/cache/text.h"
 #include "core/model/library/texts.h"
 #include "core/sync/highlight.h"
 
@@ -30,7 +31,12 @@ std::string isbn_core(const model::Identifier& identifier) {
   return value.substr(value.size() - 10, 9);
 }
 
-std::string authors_key(const std::vector<std::string>& names) {
+std::string authors_key(std::vector<std::string> names) {
+  for (std::string& name : names) {
+    if (!cache::may_lack_spaces(name)) continue;
+    name = core::collapse(name);
+    std::erase_if(name, [](char c) { return c == ' ' || c == ','; });
+  }
   return core::sync::normalise_author(core::joined(names, " "));
 }
 
