@@ -8,6 +8,7 @@
 #include <QKeyEvent>
 #include <QPointer>
 #include <QRegularExpression>
+#include <QTimer>
 #include <QWebChannel>
 #include <QWebEnginePage>
 #include <QWebEngineProfile>
@@ -186,7 +187,10 @@ class WebPage final : public app::BookPage {
     });
     QObject::connect(document_, &QWebEnginePage::renderProcessTerminated, &alive_, [this] {
       opening_ = true;  // also a document that stood has failed now
-      loaded(false);
+      // The engine takes no other document before it is done with this one.
+      QTimer::singleShot(0, &alive_, [this, lost = openings_] {
+        if (lost == openings_) loaded(false);
+      });
     });
     window_->setPage(document_);
   }

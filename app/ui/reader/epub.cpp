@@ -25,7 +25,7 @@ bool says(const Value& message, const char* member, std::string_view word) {
   return text && *text == word;
 }
 
-std::string optionsOf(const ReaderSettings& settings) {
+std::string optionsOf(const ReaderSettings& settings, bool keepsTables) {
   const ReaderColours colours = coloursOf(settings.theme);
   Value::Object marks;
   for (const char* name : {"yellow", "green", "blue", "pink", "orange", "purple"})
@@ -36,6 +36,7 @@ std::string optionsOf(const ReaderSettings& settings) {
                                           {"scale", settings.fontScale},
                                           {"themed", settings.theme != ReaderTheme::light},
                                           {"dark", settings.theme == ReaderTheme::dark},
+                                          {"whole", keepsTables},
                                           {"mx", 28},
                                           {"my", 40},
                                           {"hl", std::move(marks)}}));
@@ -82,7 +83,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
   void applySettings() {
     const ReaderSettings& settings = model_->settings.peek();
     page->setGround(coloursOf(settings.theme).background);
-    if (isLaidOut()) page->run("qvl.restyle(" + optionsOf(settings) + ")");
+    if (isLaidOut()) page->run("qvl.restyle(" + optionsOf(settings, keeps_tables_) + ")");
   }
 
   void paint() {
@@ -144,7 +145,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     aim(asked->to.prog, asked->to.text, asked->fragment);
     turns_ = 0;
     if (!isOpen)
-      open(spine);
+      keeps_tables_ = true, open(spine);
     else if (isLaidOut())
       page->run("qvl.go(" + target_ + ")");
   }
@@ -180,11 +181,13 @@ class Epub : public std::enable_shared_from_this<Epub> {
 
   void loaded(bool ok) {
     if (ok && phase.peek() != Phase::loading) return;
+    // The engine may crash over tables that stay whole on a page.
+    if (!ok && isLaidOut() && std::exchange(keeps_tables_, false)) return open(spine_);
     phase = ok ? Phase::layingOut : Phase::failed;
     turns_ = ok ? turns_ : 0;
     if (ok)
-      page->run("qvl.setup(" + std::to_string(document_) + ", " + optionsOf(model_->settings.peek()) + ", " + target_ +
-                ", " + aboutDocument() + ")");
+      page->run("qvl.setup(" + std::to_string(document_) + ", " + optionsOf(model_->settings.peek(), keeps_tables_) +
+                ", " + target_ + ", " + aboutDocument() + ")");
   }
 
   std::string aboutDocument() const {
@@ -313,8 +316,9 @@ class Epub : public std::enable_shared_from_this<Epub> {
   std::string target_ = "null";          // where to go in it, or where the reader is there
   int turns_ = 0;                        // of pages, asked for while it was loading; below 0: back
   std::optional<std::string> text_;
-  int painting_ = 0;        // the newest wins
-  bool is_at_end_ = false;  // as reported last
+  bool keeps_tables_ = true;  // those that fit on a page
+  int painting_ = 0;          // the newest wins
+  bool is_at_end_ = false;    // as reported last
 };
 
 struct EpubPages {

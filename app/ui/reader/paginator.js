@@ -5,7 +5,7 @@
   if (window.qvl) return;
 
   const root = document.documentElement, body = document.body;
-  const options = {bg: "#fff", fg: "#000", link: "#a00", scale: 1, themed: false, dark: false, mx: 24, my: 32, hl: {}};
+  const options = {bg: "#fff", fg: "#000", link: "#a00", scale: 1, themed: false, dark: false, whole: true, mx: 24, my: 32, hl: {}};
   let chapter = {fixed: false, anchors: []};  // has the book laid it out itself? The ids that its contents name in it
   let number;                // of this document; messages of an earlier one are not taken for its own
   let page = 0, count = 1;
@@ -212,7 +212,7 @@
 
   // The important rules of a layer win over those of the book, however it names its elements.
   const textSheet = () => {
-    const {bg, fg, link, scale, themed, dark, my} = options, {side, gap, column, depth} = margins();
+    const {bg, fg, link, scale, themed, dark, whole, my} = options, {side, gap, column, depth} = margins();
     const rows = ":is([qvl-parted], [qvl-parted] > *) > tr";
     return `
       @layer {
@@ -253,7 +253,7 @@
         img, svg, video { --qvl-room: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px));
           max-block-size: var(--qvl-room) !important; }
         table { inline-size: auto !important; table-layout: auto !important; }
-        table { break-inside: var(--qvl-break, avoid) !important; }
+        table { break-inside: var(--qvl-break, ${whole ? "avoid" : "auto"}) !important; }
         table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */
         [qvl-narrowed] * { overflow-wrap: anywhere !important; }
         [qvl-narrowed] :is(div, p, pre, table) { inline-size: auto !important; }
@@ -617,12 +617,13 @@
     for (const table of all.filter(isWide)) table.setAttribute("qvl-narrowed", "");
     if (!isLarge && !all.some((table) => table.getClientRects().length > 1)) return;
     body.style.setProperty("--qvl-columns", "auto");
+    const kept = options.whole ? "avoid" : "auto";  // what fits on a page
     const tables = [], changes = [], {depth} = margins(), across = flow.isVertical ? "width" : "height";
     const depthOf = (part) => part.getBoundingClientRect()[across];
     all.filter((table) => depthOf(table) > depth).forEach(splitCells);
     for (const table of all) {
       const isLong = depthOf(table) > depth;
-      changes.push([table, "--qvl-break", isLong ? "auto" : "avoid"]);
+      changes.push([table, "--qvl-break", isLong ? "auto" : kept]);
       const rows = [...table.rows ?? []], cells = rows.flatMap((row) => [...row.cells]), look = getComputedStyle(table);
       if (!isLong || !cells.length) continue;
       tables.push(table);
@@ -633,7 +634,7 @@
         const isRow = part.localName === "tr", isHidden = /none|column/.test(getComputedStyle(part).display);
         const isWhole = isRow && depthOf(part) < depth / 2;
         changes.push([part, "--qvl-display", isHidden ? "none" : isRow ? "table" : "block"],
-                     [part, "--qvl-break", isWhole ? "avoid" : "auto"]);
+                     [part, "--qvl-break", isWhole ? kept : "auto"]);
         if (isRow && !isCollapsed) changes.push([part, "border", "0"]);  // which only now would be seen
         // Of a row that is broken itself, the engine draws lines that cells share through the text.
         if (isRow && isCollapsed)

@@ -170,7 +170,7 @@ TEST_F(Epub, LettersAndThemeReachThePageWhenTheyChange) {
   EXPECT_EQ(last(),
             R"(qvl.restyle({"bg":"#141311","dark":true,"fg":"#E6E1D8","hl":{"blue":"#6FA8DC61","green":"#7CC47F61",)"
             R"("orange":"#F2994A61","pink":"#EE8FB561","purple":"#B39DDB61","yellow":"#F2C94C61"},)"
-            R"("link":"#E79A72","mx":28,"my":40,"scale":1.25,"themed":true}))");
+            R"("link":"#E79A72","mx":28,"my":40,"scale":1.25,"themed":true,"whole":true}))");
   page->commands.clear();
   model->settings = settings;
   view->settle();
@@ -240,10 +240,13 @@ TEST_F(Epub, AChapterThatCantBeShownSaysSoAndLeavesTheOthers) {
   settle();
   EXPECT_EQ(page->path, "chapter1.xhtml");
 
-  page->end(true);
-  page->messages.clear();
-  page->post({{"type", "failed"}});  // its script could not lay it out
-  settle();
+  for (int tries = 0; tries < 2; ++tries) {
+    EXPECT_FALSE(view->has("This chapter can't be shown."));
+    page->end(true);
+    page->messages.clear();
+    page->post({{"type", "failed"}});  // its script could not lay it out
+    settle();
+  }
   EXPECT_TRUE(view->has("This chapter can't be shown."));
 }
 
@@ -253,6 +256,12 @@ TEST_F(Epub, AfterThePagesEngineHasDiedTheLastPageComesBack) {
   settle();
   model->next();
   settle();
+  page->end(false);
+  EXPECT_TRUE(page->is_loading);
+  page->end(true);
+  EXPECT_TRUE(page->commands.back().contains("\"whole\":false"));  // which may have been too much for it
+  settle();
+  EXPECT_EQ(page->page, 2u);
   page->end(false);
   view->settle();
   view->press("Try Again");
