@@ -2,10 +2,16 @@
 #include <algorithm>
 
 #include "app/ui/devices/model.h"
+#include "app/ui/library/calibre_import.h"
 
 namespace app {
 
 // --- Chores
+
+// Books that are on their way into the library may be those of a reader, which would come a second time.
+static bool isGrowing(LibraryModel& library) {
+  return library.imports.importing.peek() || (library.clients.calibre && library.get<CalibreImportModel>().isRunning());
+}
 
 // Books before their highlights, and the selected reader before the others.
 void DevicesModel::nextChore() {
@@ -15,17 +21,19 @@ void DevicesModel::nextChore() {
   });
   if (running() || !library.account.isReady()) return;
   // What comes from a reader is compared with the library, which must be all here.
-  const auto canRun = [this](const auto& waiting) {
-    return waiting.second.contains(Activity::listing) || library.sync.hasSucceeded();
+  const auto mayRun = [isHere = library.sync.hasSucceeded(), isGrowing = isGrowing(library)](Activity::Kind kind) {
+    return kind == Activity::listing || (isHere && (kind != Activity::pulling || !isGrowing));
   };
+  const auto canRun = [&](const auto& waiting) { return std::ranges::any_of(waiting.second, mayRun); };
   auto next = chores_.find(selectedID);
   if (next == chores_.end() || !canRun(*next)) next = std::ranges::find_if(chores_, canRun);
   if (next == chores_.end()) return;
   auto& [id, kinds] = *next;
   const Device device = *find(id);
-  const Activity::Kind kind = kinds.contains(Activity::listing)   ? Activity::listing
-                              : kinds.contains(Activity::pulling) ? Activity::pulling
-                                                                  : Activity::importingHighlights;
+  const auto isNext = [&](Activity::Kind kind) { return kinds.contains(kind) && mayRun(kind); };
+  const Activity::Kind kind = isNext(Activity::listing)   ? Activity::listing
+                              : isNext(Activity::pulling) ? Activity::pulling
+                                                          : Activity::importingHighlights;
   kinds.erase(kind);
   chore = Activity{id, kind};
   const auto progress = progressOf(chore_job_, chore);

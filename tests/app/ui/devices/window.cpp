@@ -1,4 +1,5 @@
 #include "app/ui/devices/model.h"
+#include "app/ui/library/calibre_import.h"
 #include "app/ui/library/drags.h"
 #include "tests/app/ui/screen.h"
 
@@ -89,6 +90,27 @@ TEST(DevicesAtTheStart, NothingIsTakenFromAReaderBeforeTheLibraryIsHereAndAllAga
   jobs.clear();
   sync();
   EXPECT_EQ(jobs, (Jobs{"syncWithLibrary kobo", "importHighlights kobo"}));
+}
+
+TEST_F(Devices, BooksOfAReaderWaitForThoseThatAreOnTheirWayIntoTheLibraryAndMayBeTheSame) {
+  const Jobs marks{"listBooks kobo", "importHighlights kobo"}, all{marks[0], marks[1], "syncWithLibrary kobo"};
+  fakes.library.hold("importCalibreLibrary");
+  library.get<CalibreImportModel>().start("/calibre", {}, false);
+  plug();
+  EXPECT_EQ(client.jobs, marks);
+  fakes.library.release("importCalibreLibrary");
+  loop.until([&] { return client.jobs == all; });
+  settle();
+
+  client.unplug("kobo");
+  settle();
+  client.jobs.clear();
+  fakes.library.hold("importFile");
+  library.imports.importFiles({"/books/a.epub"});
+  plug();
+  EXPECT_EQ(client.jobs, marks);
+  fakes.library.release("importFile");
+  loop.until([&] { return client.jobs == all; });
 }
 
 TEST_F(Devices, AReaderWhoseFilesCannotBeCopiedOffersToAddNone) {
