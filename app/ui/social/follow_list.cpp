@@ -57,7 +57,8 @@ View people(const std::shared_ptr<FollowListModel>& page) {
 struct FollowListView {
   std::shared_ptr<FollowListModel> page;
   View body() const {
-    return ZStack({people(page)}).fill().background(QvlColor::paper).task(page->social.relations.get(), [this] {
+    const std::pair readAgainAt(page->social.relations.get(), page->social.library.sync.returns.get());
+    return ZStack({people(page)}).fill().background(QvlColor::paper).task(readAgainAt, [this] {
       page->list.refresh();
     });
   }

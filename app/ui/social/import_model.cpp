@@ -73,11 +73,13 @@ void ImportModel::upload() {
 void ImportModel::start() {
   if (!isFree() || summary.peek()) return;
   looking_.run(client_.currentImport(), [this](Result<std::optional<ImportSummary>> current) {
+    looks_again_ = !current && current.error().category == core::ErrorCategory::unavailable;
     if (current && *current && isFree() && !summary.peek()) show(std::move(**current));
   });
 }
 
-void ImportModel::reload() { follow(); }  // a sync has ended, so the service may be back
+// A sync has ended, so the service may be back.
+void ImportModel::reload() { std::exchange(looks_again_, false) ? start() : follow(); }
 
 void ImportModel::heard(const model::LiveEvent& event) {
   if (const auto* updated = std::get_if<model::ImportUpdated>(&event))

@@ -101,7 +101,7 @@ class ImportModel final : public AccountModel {
   std::set<core::Id> known_;           // of its rows
   std::optional<std::string> cursor_;  // goes on after them
   Prop<std::string> dismissed_;        // the import whose banner the reader has closed, now or at an earlier start
-  bool is_following_ = false, is_failure_told_ = false;
+  bool is_following_ = false, is_failure_told_ = false, looks_again_ = false;
   core::Feed<model::LiveEvent>::Listening listening_;
   Job reading_;   // the file
   Job looking_;   // for an import to show

@@ -21,6 +21,7 @@ NotificationsModel::NotificationsModel(LibraryModel& library)
       listening_(library.onEvent([this](const model::LiveEvent& event) { hear(event); })),
       badge_([this] { return client_.unreadNotifications(); },
              [this](const core::Result<std::uint64_t>& count) {
+               is_badge_unknown_ = !count && count.error().category == core::ErrorCategory::unavailable;
                if (count) ++counts_, unread = *count;
              }),
       items([this](Job& job, const model::Cursor& cursor,
@@ -28,6 +29,12 @@ NotificationsModel::NotificationsModel(LibraryModel& library)
             [](const Notification& one) { return one.id.text(); }) {}
 
 int NotificationsModel::badge() const { return static_cast<int>(std::min<std::uint64_t>(unread, 99)); }
+
+// A sync has ended, so the service may be back.
+void NotificationsModel::reload() {
+  if (is_badge_unknown_) refreshBadge();
+  if (watchers_ > 0 && items.error.peek()) items.refresh();
+}
 
 void NotificationsModel::setUnread(std::uint64_t count) {
   badge_.cancel();

@@ -23,6 +23,7 @@ class NotificationsModel final : public AccountModel {
   Prop<std::uint64_t> unread{0};
   int badge() const;  // 0: none
   void refreshBadge() { badge_.run(); }
+  void reload() override;
 
   Action watch();  // the page is shown and kept fresh, until the returned function is called
   void markAllRead();
@@ -46,6 +47,7 @@ class NotificationsModel final : public AccountModel {
   interface::CommunityClient& client_;
   int counts_ = 0;  // rises with each: an answer that was asked for before the last one has an older
   int watchers_ = 0;
+  bool is_badge_unknown_ = false;  // the last time it was asked for
   Prop<std::optional<model::NotificationSettings>> settings_{};
   Prop<Wishes::Moment> settings_asked_{0};
   core::Feed<model::LiveEvent>::Listening listening_;

@@ -230,7 +230,7 @@ struct ProfilePageView {
                                  .parts = [page = page, open = openShelf.bind(), extra = extra](bool wide) {
                                    return content(*page, wide, open, extra);
                                  }};
-    return whileInSight(shown, std::tuple(*page->social.relations, listChanges, shelfChanges),
+    return whileInSight(shown, std::tuple(*page->social.relations, *library.sync.returns, listChanges, shelfChanges),
                         [page = page] { page->load(); })
         .onChange(mine, [this] { page->followOwnProfile(); })
         .sheet(openShelf.bind(), [](const auto& shelf) { return PublicShelfView{shelf}; },

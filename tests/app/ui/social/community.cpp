@@ -370,6 +370,22 @@ TEST_F(CommunityScreen, TheBadgeCountsOnEveryPageAndWhatCameUnseenStaysUnread) {
   EXPECT_EQ(window.find("Ann follows").value, "");
 }
 
+TEST_F(CommunityScreen, NotificationsAreThereOnceTheServiceIsThoughItWasAwayAtTheStart) {
+  NotificationsModel& inbox = library.get<NotificationsModel>();
+  service.inbox = {{.id = id(700), .kind = model::NotificationKind::follow, .actor = ann, .text = "Ann follows"}};
+  fakes.library.errors = {{"unreadNotifications", away}, {"notifications", away}};
+  inbox.refreshBadge();
+  library.navigation.goTo({"notifications"});
+  settle(window);
+  EXPECT_EQ(inbox.badge(), 0);
+  EXPECT_TRUE(window.has("Try Again"));
+  fakes.library.errors.clear();
+  library.reload();  // by a sync that has ended
+  settle(window);
+  EXPECT_EQ(inbox.badge(), 1);
+  EXPECT_TRUE(window.has("Ann follows"));
+}
+
 TEST_F(CommunityScreen, EachNotificationLeadsToWhatItIsAbout) {
   using enum model::NotificationKind;
   const model::WorkRef work{id(900), "Emma"};

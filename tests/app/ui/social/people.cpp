@@ -458,6 +458,24 @@ TEST_F(Readers, AProfileShowsItsSectionsAndSaysWhichHaveFailed) {
   EXPECT_FALSE(says("Thaw, 42"));
 }
 
+TEST_F(Readers, PagesThatCouldNotBeLoadedComeWithTheService) {
+  errors = {{"profilePage", offline}, {"profilePeople", offline}};
+  const auto comeBack = [&] {
+    errors.clear();
+    library.sync.returns = library.sync.returns.peek() + 1;
+    rest();
+  };
+  open("ben");
+  EXPECT_TRUE(says("Couldn't load @ben"));
+  comeBack();
+  EXPECT_FALSE(says("Couldn't load @ben"));
+  errors = {{"profilePeople", offline}};
+  library.navigation.push(followListPage(library, "ben", true)), rest();
+  EXPECT_TRUE(says("Couldn't load the list"));
+  comeBack();
+  EXPECT_FALSE(says("Couldn't load the list"));
+}
+
 TEST_F(Readers, APrivatePageStaysLockedWhileTheRequestWaits) {
   open("cora");
   EXPECT_TRUE(says("They approve every follower."));
