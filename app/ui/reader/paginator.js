@@ -238,7 +238,7 @@
           min-inline-size: auto !important; transform: none !important;
           translate: none !important; rotate: none !important; scale: none !important; column-span: none !important;
           contain: none !important; content-visibility: visible !important; }
-        body :is(img, svg, video, object, iframe) { max-inline-size: 100% !important; }
+        body :is(img, svg, video, object, iframe) { max-inline-size: var(--qvl-length, 100%) !important; }
         h1, h2, h3, h4, h5, h6 { break-after: avoid !important; break-inside: avoid !important; }
         /* An empty section, or the empty line of an anchor, would part two headings. */
         :is(h1, h2, h3, h4, h5, h6) + :empty { break-after: avoid !important; }
@@ -250,7 +250,8 @@
         /* Many drawings are black ink on nothing. */
         ${dark ? "body img { color: #000 !important; background-color: #fff !important; }" : ""}
         a, a * { color: ${link} !important; }
-        img, svg, video { --qvl-room: calc(${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px));
+        img, svg, video { --qvl-room: min(var(--qvl-depth, ${depth}px),
+            ${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px));
           max-block-size: var(--qvl-room) !important; }
         table { inline-size: auto !important; table-layout: auto !important; }
         table { break-inside: var(--qvl-break, ${whole ? "avoid" : "auto"}) !important; }
@@ -382,16 +383,16 @@
   // A box as high as the book's own letters need must grow with those of the reader, or lines would lie over each other.
   // That of a picture stays as it is.
   const letGrow = (style, of) => {
-    const pictures = ":is(img, svg, video, object, iframe)", height = style.height;
+    const pictures = ":is(img, svg, video, object, iframe)", across = flow.isVertical ? "width" : "height";
     const others = `:is(${pictures}, svg *, hr, table, table *, math *)`;
-    const [, number = 0, unit = ""] = /^([\d.]+)([a-z%]+)$/.exec(height) ?? [];
+    const [, number = 0, unit = ""] = /^([\d.]+)([a-z%]+)$/.exec(style[across]) ?? [];
     const isLine = number < (unit.endsWith("em") ? 1 : 16);
-    if (isLine && !style.maxHeight) return;
+    if (isLine && !style[`max-${across}`]) return;
     if (of instanceof Element ? of.matches(others) || of.querySelector(pictures)
                               : document.querySelector(`:is(${of})${others}, :is(${of}) ${pictures}`)) return;
     const change = (name, value) => style.setProperty(name, value, style.getPropertyPriority(name));
-    if (style.maxHeight) change("max-height", "none");
-    if (!isLine) change("min-height", style.minHeight || height), change("height", "auto");
+    if (style[`max-${across}`]) change(`max-${across}`, "none");
+    if (!isLine) change(`min-${across}`, style[`min-${across}`] || style[across]), change(across, "auto");
   };
 
   // General tools write Arabic and Hebrew without a word about their direction, and headings for the left.
@@ -540,6 +541,19 @@
     for (const {style} of hidden) style.setProperty("display", "block", "important");
   };
 
+  // The page's limits for pictures win over those of the book, which may make a logo or an ornament small.
+  const keepSmall = () => {
+    const most = Math.min(width, height) / 2;  // a larger one may be that of the window, which can change
+    const limits = [...body?.querySelectorAll("img, svg:not(svg *)") ?? []].map((picture) => {
+      const {maxInlineSize, maxBlockSize} = getComputedStyle(picture);
+      return [picture.style, maxInlineSize, maxBlockSize];
+    });
+    for (const [style, length, depth] of limits) {
+      if (length.endsWith("%") || parseFloat(length) < most) style.setProperty("--qvl-length", `min(100%, ${length})`);
+      if (depth.endsWith("px") && parseFloat(depth) < most) style.setProperty("--qvl-depth", depth);
+    }
+  };
+
   // A picture whose height the book names would keep that when it is made as narrow as the page, and get gaps around it.
   const fitPictures = () => {
     const small = 150;  // as a sign among words, which grows with them
@@ -669,8 +683,8 @@
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);
-      else findRem(), changeStyles(loosen), keepLabels(), keepInk(), changeStyles(lookForTraps), changeStyles(letGrow),
-          giveWay(), showNotes(), findFlow(), fitPictures(), openInlines(), bindHeadings();
+      else findRem(), changeStyles(loosen), keepLabels(), keepInk(), changeStyles(lookForTraps), giveWay(),
+          showNotes(), findFlow(), changeStyles(letGrow), keepSmall(), fitPictures(), openInlines(), bindHeadings();
       formulaStyle.replaceSync(formulas.prepare());
     }
     style.replaceSync((piece ? pieceSheet() : textSheet()) + markSheet(options));

@@ -340,6 +340,17 @@ TEST_F(Paginator, PicturesAreMadeSmallerAsAWhole) {
   EXPECT_EQ(ask("[...document.images].map(({width, height}) => (width / height).toFixed()).join()"), "\"3,3,3,3,1\"");
 }
 
+TEST_F(Paginator, ALogoIsAsSmallAsItsBookMakesIt) {
+  book->files["wide.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='900' height='300'/>", "image/svg+xml"};
+  std::string pictures;
+  for (const std::string look : {"max-width: 25%", "max-width: 90px", "max-height: 50px", "max-width: 95vw"})
+    pictures += "<p>Words <img src='wide.svg' style='" + look + "'/></p>";
+  write(pictures);
+  show("chapter");
+  EXPECT_EQ(ask("[...document.images].map(({width, height}) => [width, height]).join()"),
+            "\"144,48,90,30,150,50,576,192\"");
+}
+
 TEST_F(Paginator, ABoxGrowsWithItsLetters) {
   const std::string words = "The sea was calm and the ship went on.";
   book->files["chapter"] = {
@@ -352,6 +363,14 @@ TEST_F(Paginator, ABoxGrowsWithItsLetters) {
   EXPECT_EQ(ask(tops), "\"3,8,15\"");
   after("qvl.restyle({scale: 4})");
   EXPECT_EQ(ask("[...document.querySelectorAll('div')].every((part) => part.offsetHeight > 150)"), "true");
+}
+
+TEST_F(Paginator, ALineOfVerticalTextIsAsLongAsItsBookMeansIt) {
+  const char* const look = "body { writing-mode: vertical-rl } p { height: 200px; width: 50px }";
+  book->files["chapter"] = {Author::document("<p>山路を登りながら、こう考えた。</p>", look), "application/xhtml+xml"};
+  show("chapter", "{scale: 4}");
+  EXPECT_EQ(ask("document.querySelector('p').offsetHeight"), "200");
+  EXPECT_EQ(ask("document.querySelector('p').offsetWidth > 300"), "true");
 }
 
 TEST_F(Paginator, ADedicationStaysInTheMiddleOfItsPage) {
