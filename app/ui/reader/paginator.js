@@ -258,7 +258,7 @@
         table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */
         [qvl-narrowed] * { overflow-wrap: anywhere !important; }
         [qvl-narrowed] :is(div, p, pre, table) { inline-size: auto !important; }
-        [qvl-narrowed] :is(td, th) { white-space: normal !important; }
+        [qvl-narrowed] :is(td, th) { white-space: normal !important; padding-inline: 0.2em !important; }
         [qvl-parted], [qvl-parted] > *, ${rows} { display: var(--qvl-display) !important;
           break-inside: var(--qvl-break) !important; }
         [qvl-parted], ${rows} > * { ${flow.extent}: var(--qvl-size) !important; box-sizing: border-box !important; }

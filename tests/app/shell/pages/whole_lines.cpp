@@ -142,7 +142,7 @@ TEST_F(WholeLines, OfWhatAppearsLate) {
 
 TEST_F(WholeLines, OfTablesWithManyColumns) {
   std::string row;
-  for (int i = 1; i <= 20; ++i) row += "<td>column" + std::to_string(i) + "</td>";
+  for (int i = 1; i <= 20; ++i) row += "<td style='padding: 1em 2em'>column" + std::to_string(i) + "</td>";
   for (const int rows : {1, 60, 120}) {
     std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body><p>First</p><table>";
     for (int i = 0; i < rows; ++i) text += "<tr>" + row + "</tr>";
