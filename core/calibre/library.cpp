@@ -12,6 +12,7 @@
 #include "core/base/time.h"
 #include "core/calibre/error.h"
 #include "core/formats/identifier.h"
+#include "core/model/library/texts.h"
 
 namespace calibre {
 namespace {
@@ -156,16 +157,6 @@ std::optional<std::string> canonical_id(std::string_view text) {
   return id ? std::optional(id.text()) : std::nullopt;
 }
 
-// calibre stores the midnight of where it ran, "1990-05-09 22:00:00+00:00" for 10 May in Paris, or that of Greenwich.
-// From 13 hours east to 10 west, where nearly all people live, each stands for one day. It writes the year 101 when it
-// knows none.
-std::optional<std::string> day_of(std::string_view time) {
-  const auto day = core::parse_day(time.substr(0, 10));
-  if (!day || time < "0102") return {};
-  const bool is_next_day = time.size() > 15 && time.substr(11, 5) > "10:00";
-  return core::day_text(*day + std::chrono::days(is_next_day));
-}
-
 // The place of a format among those of one book: the first is imported.
 std::size_t place(const BookFormat& format) {
   constexpr BookFormat::Kind best[] = {BookFormat::epub, BookFormat::kepub, BookFormat::azw3, BookFormat::mobi,
@@ -231,7 +222,7 @@ class Reader {
       Book& book = library_.books.emplace_back();
       book.id = row.integer(0);
       book.metadata.title = text(row.text(1));
-      book.metadata.published = day_of(row.text(2));
+      book.metadata.published = model::calibre_day(row.text(2));
       book.metadata.series = {.name = "", .index = row.real(3)};
       book.uuid = canonical_id(row.text(4));
       paths_.push_back(text(row.text(5)));

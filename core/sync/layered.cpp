@@ -5,6 +5,7 @@
 
 #include "core/base/ascii.h"
 #include "core/base/text.h"
+#include "core/model/library/texts.h"
 #include "core/sync/merge.h"
 #include "core/sync/state.h"
 
@@ -118,6 +119,9 @@ std::optional<Layered> layered_metadata(const model::EntityState& book) {
       }
     }
   }
+  // As calibre writes it into books of all kinds.
+  if (auto& published = layers.file.published; published && published->ends_with(":00+00:00"))
+    published = model::calibre_day(*published);
   if (auto link = catalog_link(book)) layers.catalog = std::move(link->canonical);
 
   layers.effective = layers.file;

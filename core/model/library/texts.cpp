@@ -209,6 +209,13 @@ std::string without_time(std::string_view date) {
   return std::string(has_time ? date.substr(0, 10) : date);
 }
 
+std::optional<std::string> calibre_day(std::string_view time) {
+  const auto day = core::parse_day(time.substr(0, 10));
+  if (!day || time < "0102") return {};
+  const bool is_next_day = time.size() > 15 && time.substr(11, 5) > "10:00";
+  return core::day_text(*day + std::chrono::days(is_next_day));
+}
+
 std::vector<std::string> paragraphs(std::string_view description) {
   const std::string text = with_entities_read(without_tags(description));
   std::vector<std::string> found;

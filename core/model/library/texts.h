@@ -27,6 +27,10 @@ std::string identifier_label(const IdentifierScheme& scheme);
 std::string language_name(std::string_view code);  // "en-GB" is "English"
 std::string friendly_date(std::string_view date);  // "5 March 2024", "March 2024", "2024"
 std::string without_time(std::string_view date);   // "2024-03-05" of "2024-03-05T10:00:00Z"
+// calibre stores the midnight of where it ran, "1990-05-09 22:00:00+00:00" for 10 May in Paris, or that of Greenwich.
+// From 13 hours east to 10 west, where nearly all people live, each stands for one day. It writes the year 101 when it
+// knows none.
+std::optional<std::string> calibre_day(std::string_view time);
 
 std::vector<std::string> paragraphs(std::string_view description);  // of HTML or plain text
 

@@ -42,6 +42,18 @@ struct Book : testing::Test {
 
 }  // namespace
 
+// Which is the midnight of where it ran: of 1 January 2010 in Berlin, and in New York.
+TEST_F(Book, IsOfTheDayThatCalibreMeant) {
+  const std::pair<const char*, std::optional<std::string>> cases[] = {{"2009-12-31T23:00:00+00:00", "2010-01-01"},
+                                                                      {"2010-01-01T05:00:00+00:00", "2010-01-01"},
+                                                                      {"0101-01-01T00:00:00+00:00", {}},
+                                                                      {"2022-12-17T22:41:44Z", "2022-12-17T22:41:44Z"}};
+  for (const auto& [written, meant] : cases) {
+    write("metadata", Value::Object{{"title", "Emma"}, {"authors", Value::List()}, {"published", written}}, 10);
+    EXPECT_EQ(layered_metadata(state)->effective.published, meant);
+  }
+}
+
 TEST_F(Book, TheUsersWordCountsFirstThenTheCatalogsThenTheFiles) {
   write_metadata(R"({"title":"File"})", 10);
   EXPECT_EQ(title(), "File (file)");

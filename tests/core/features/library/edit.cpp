@@ -94,7 +94,7 @@ TEST_F(BookEdit, KeepsAuthorsSortedAsInTheirOtherBooks) {
 
 // Files write dates and languages as they like.
 TEST_F(BookEdit, LetsABookBeRenamedWhoseFileBreaksTheRulesOfTheForm) {
-  for (const char* published : {"2003-02-01T00:00:00+00:00", "Spring 1815"}) {
+  for (const char* published : {"2003-02-01T08:30:17Z", "Spring 1815"}) {
     const Id book = add_book(
         {{"metadata",
           json::Value::Object{
