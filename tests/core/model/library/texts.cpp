@@ -68,7 +68,8 @@ TEST(BookTexts, FactsLeaveOutWhatIsNotKnown) {
                                                 {"File", "EPUB · 2.5 MB"},
                                                 {"Added", "5 March 2024"}}));
   EXPECT_EQ(format_label("image/webp"), "WEBP");
-  EXPECT_EQ(language_name("Xx-y"), "Xx-y");
+  for (const auto& [code, name] : {std::pair("Xx-y", "Xx-y"), {"cs", "Czech"}, {"ger", "German"}, {"tur", "Turkish"}})
+    EXPECT_EQ(language_name(code), name);
 }
 
 TEST(BookTexts, AProtectedBookSaysWhereItOpens) {
