@@ -56,7 +56,9 @@ std::string readable(const core::CoreError& error) {
       {"unexpected HTTP 5", "Quarrendel's service has a problem. Try again in a few minutes."},
       {"unexpected HTTP ", "Quarrendel's service didn't accept this. Try again, or look for an update."},
       {"disk is full", full},
-      {"No space left on device", full}};
+      {"No space left on device", full},
+      {"io: conversion failed: ", "This book can't be converted for the reader. Its file may be damaged."},
+      {"io: not on the device any more", "It isn't on the reader any more."}};
   if (const char* const words = told(all, error.message)) return words;
   std::string text = error.message;
   if (text.ends_with(": ")) text.replace(text.size() - 2, 2, ".");  // the service has sent no details

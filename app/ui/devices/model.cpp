@@ -256,7 +256,7 @@ void DevicesModel::remove(const Removal& removal) {
         std::vector<std::string> lines;
         for (const auto& [key, problem] : failures) {
           const auto title = removal.titles.find(key);
-          lines.push_back((title == removal.titles.end() ? key : title->second) + ": " + model::problem_text(problem));
+          lines.push_back((title == removal.titles.end() ? key : title->second) + ": " + problemText(problem));
         }
         const bool isInSight = library.navigation.selection->kind == devicesKind && selectedID == removal.deviceID;
         if (!lines.empty() && !isInSight) say(lines.front(), Toast::failure);
