@@ -17,7 +17,7 @@ std::string shortRelativeTime(std::string_view createdAt, std::int64_t now) {
   if (age < hour) return std::to_string(age / minute) + 'm';
   if (age < day) return std::to_string(age / hour) + 'h';
   if (age < week) return std::to_string(age / day) + 'd';
-  return view::writtenMoment(std::int64_t(*then), "MMMd", {});
+  return view::writtenMoment(std::int64_t(*then), age < 365 * day ? "MMMd" : "yMMMd", {});
 }
 
 std::string spokenRelativeTime(std::string_view createdAt, std::int64_t now) {

@@ -227,6 +227,7 @@ TEST_F(Cards, AgesGrowWhileTheWindowStaysOpen) {
     EXPECT_EQ(shortRelativeTime("2025-03-07T12:00:00.000Z", noon + age.count()), text);
   const std::string day = shortRelativeTime("2025-03-07T12:00:00.000Z", noon + 604800'000);
   EXPECT_TRUE(day == "Mar 7" || day == "7 Mar") << day << " is in the order of no country";
+  EXPECT_TRUE(shortRelativeTime("2022-03-07T12:00:00Z", noon).contains("2022"));
 
   FeedItem timeless = post(RatedItem{8}, {}, {}, kim);
   timeless.created_at = "2025-03-07";
