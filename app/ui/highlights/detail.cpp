@@ -1,6 +1,7 @@
 #include "app/ui/highlights/style.h"
 #include "app/ui/highlights/views.h"
 #include "app/ui/social/share_quote.h"
+#include "core/base/time.h"
 #include "core/base/words.h"
 
 namespace app {
@@ -90,9 +91,12 @@ static View tagsCard(HighlightsModel& model, const Highlight& highlight, const B
 static View colourCard(HighlightsModel& model, const Highlight& highlight) {
   const auto& review = highlight.review;
   const bool included = !review || !review->retired;
-  const std::string due = review ? highlightRelativeDate(review->due, DateFrame::of(model)) : "";
+  const DateFrame now = DateFrame::of(model);
+  const std::string due = review ? highlightRelativeDate(review->due, now) : "";
+  const bool waits = !due.empty() && std::int64_t(*core::parse_time(review->due)) < now.now;
   const std::string state = !review       ? "New in review"
                             : !included   ? "Not in review"
+                            : waits       ? "Due for review"
                             : due.empty() ? "In review"
                                           : "Next: " + due;
   const View dot = Filled(circle(), Color::hex(highlightColour(highlight.colour.value_or("")).rgb))
