@@ -88,7 +88,7 @@ struct ListDetailView {
     const auto items = std::make_shared<const std::vector<ListItem>>(page->items());
     if (items->empty() && page->pages.isLoaded && !page->pages.hasMore && *page->list)
       return Scroll(
-          column(VStack({.align = Leading}, {about(), Text(page->isMine() ? "Add books from a book's community page."
+          column(VStack({.align = Leading}, {about(), Text(page->isMine() ? "Add books from the menu on a book's page."
                                                                           : "This list is empty.")
                                                           .color(QvlColor::inkSecondary)})
                      .fillWidth(Leading))

@@ -30,10 +30,7 @@ View Header::body() const {
   const auto type = book.media_type;
   const auto note = model::protection_note(book);
   const View facts = Group(
-      {If(type,
-          [](const std::string& name) {
-            return Text(name == "application/epub+zip" ? "EPUB" : name == "application/pdf" ? "PDF" : name);
-          }),
+      {If(type, [](const std::string& name) { return Text(model::format_label(name)); }),
        If(book.size && *book.size >= 0, [&] { return Text(core::human_bytes(std::uint64_t(*book.size))); }),
        If(book.has_pending, [] { return Label("Not yet synced", "icloud.and.arrow.up"); }),
        If(note, [](std::string_view why) { return Label(std::string(why), "lock.fill").tag("book-protected"); })});

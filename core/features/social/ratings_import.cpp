@@ -36,10 +36,12 @@ ImportedRatings import_ratings(const Asking& service, const std::string& csv) {
       ratings.rate_limit = result.rate_limited;
     }
     if (summary.unmatched == 1)
-      ratings.note = "1 rating needs a look: its book wasn't found for sure. Check it from Import in Community.";
+      ratings.note =
+          "1 rating needs a look: its book wasn't found for sure. Check it in Settings under Reading Profile.";
     else if (summary.unmatched > 1)
-      ratings.note = std::to_string(summary.unmatched) +
-                     " ratings need a look: their books weren't found for sure. Check them from Import in Community.";
+      ratings.note =
+          std::to_string(summary.unmatched) +
+          " ratings need a look: their books weren't found for sure. Check them in Settings under Reading Profile.";
   } catch (const core::Failure& failure) { ratings.note = note_of(failure.error(), ratings.import.has_value()); }
   return ratings;
 }
