@@ -104,6 +104,10 @@ void ReadingBoardModel::readNotices() {
 
   auto changes = client_.readingAutoChanges();
   std::erase_if(changes, [this](const auto& change) { return answered_.contains(change.id); });
+  // A reader that is plugged in for the first time brings hundreds, each of which would be told for ten seconds.
+  constexpr std::size_t mostTold = 3;
+  for (; changes.size() > mostTold; changes.erase(changes.begin()))
+    client_.dismissReadingAutoChange(changes.front().id);
   const auto newest = changes.empty() ? std::nullopt : std::optional(changes.back());
   if (newest != toast.peek()) toast_time_.start(library.toasts.isAssistive() ? 15s : 10s, [this] { dismissToast(); });
   toast = newest;

@@ -156,6 +156,11 @@ TEST_F(Board, AnAutomaticChangeStandsAboveOtherToastsForATimeOfItsOwn) {
   EXPECT_TRUE(window.has(first));
   computer.wait(10s);
   EXPECT_TRUE(fakes.reading.auto_changes.empty());
+
+  for (int number = 60; number < 360; ++number) fakes.reading.auto_changes.push_back(moved(number, 1, "Road"));
+  changed();
+  for (int i = 0; i < 3; ++i) computer.wait(10s);
+  EXPECT_TRUE(fakes.reading.auto_changes.empty());
 }
 
 TEST_F(Board, ASettingThatIsNotStoredSpringsBack) {
