@@ -47,10 +47,11 @@ Alert removalQuestion(DevicesModel& devices, const DevicesModel::Removal& remova
                  : std::to_string(lost) + (lost == 1 ? " of these books isn't" : " of these books aren't");
   return {.title = count == 1 ? "Remove this book from the reader?"
                               : "Remove " + std::to_string(count) + " books from the reader?",
-          .message = "The files are deleted from the reader. " +
+          .message = std::string(count == 1 ? "The file is" : "The files are") + " deleted from the reader. " +
                      (lost                  ? which + " in your library, so no copy is left."
                       : removal.hasDoubtful ? "Your library has a book of a like name, which may be another one."
-                                            : "They stay in your library."),
+                      : count == 1          ? "The book stays in your library."
+                                            : "The books stay in your library."),
           .buttons = {{"Remove from " + (device ? device->name : "the reader"),
                        [&devices, removal] { devices.confirmDelete(removal); }, ButtonRole::destructive}}};
 }

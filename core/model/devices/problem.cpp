@@ -8,8 +8,13 @@ namespace model {
 using core::ErrorCategory;
 
 DeviceProblem device_problem(DeviceProblemKind kind, std::string message) {
-  constexpr std::string_view repetitions[] = {"device disconnected", "not enough free space",
-                                              "access to the device was denied"};
+  constexpr std::string_view repetitions[] = {
+      "device disconnected",
+      "not enough free space",
+      "access to the device was denied",
+      "unlock your device and tap Allow",
+      "access to the device folder needs your permission",
+      "the device database changed while we were working; close other apps and retry"};
   if (std::ranges::count(repetitions, message)) message.clear();
   constexpr std::string_view busy = "device busy: ";  // the headline says so; what follows may be advice
   if (message.starts_with(busy)) message.erase(0, busy.size());

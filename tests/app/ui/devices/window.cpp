@@ -229,7 +229,7 @@ TEST_F(Devices, ABookOfALikeNameIsNotCalledKeptAndCanBeAdded) {
   settle();
   inspect("kobo/1");
   page.press("Remove…");
-  EXPECT_FALSE(page.sheet().text().contains("They stay in your library."));
+  EXPECT_FALSE(page.sheet().text().contains("stays in your library"));
   page.sheet().press("Cancel");
   page.press("Add to Library");
   settle();
