@@ -394,6 +394,10 @@ void HighlightsModel::add() {
           if (!made) return addError.set(firstIssue(made.error()));
           if (draft.peek() == sent) adding = false;
           selectedID = made->id.text();
+          job_.run(client.highlights(query()), [this, id = made->id](const Result<Highlights>& listed) {
+            if (listed && !std::ranges::count(*listed, id, &Highlight::id))
+              library.toasts.info("Your highlight was added. It isn't among those listed here.", "highlight-added");
+          });
         });
 }
 

@@ -57,6 +57,18 @@ TEST_F(HighlightsWindow, ANoteIsStoredWhenItsDetailGoesOrComesBackWithIt) {
   EXPECT_EQ(stored[1].note, "Second");
 }
 
+TEST_F(HighlightsWindow, SaysThatAHighlightWasAddedWhereTheListLacksIt) {
+  const auto add = [&] {
+    page.press("Add Highlight").sheet().type("Quote", "Brand new").press("Add");
+    rest(), rest();
+    return page.text().contains("Your highlight was added.");
+  };
+  EXPECT_FALSE(add());
+  EXPECT_EQ(model.selected()->text, "Brand new");
+  go(highlightsItem({HighlightScope::favourites}));
+  EXPECT_TRUE(add());
+}
+
 TEST_F(HighlightsWindow, WhatASearchFindsIsReadFromItsTop) {
   for (int number = 100; number < 300; ++number)
     stored.push_back({.id = mark(number), .source = "reader", .text = "tale " + std::to_string(number)});
