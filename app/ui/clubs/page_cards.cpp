@@ -46,7 +46,7 @@ static View stripCell(const model::ClubStripRow& row, const std::optional<model:
       .padding(Top, 2)
       .combine()
       .label(row.label)
-      .value((row.finished ? "Finished" : percent + " percent") + (row.pace ? ", " + model::pace_text(*row.pace) : ""))
+      .value(row.finished ? "Finished" : percent + " percent" + (row.pace ? ", " + model::pace_text(*row.pace) : ""))
       .id(row.member.handle);
 }
 

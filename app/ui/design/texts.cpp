@@ -57,7 +57,7 @@ std::string readable(const core::CoreError& error) {
       {"unexpected HTTP ", "Quarrendel's service didn't accept this. Try again, or look for an update."},
       {"disk is full", full},
       {"No space left on device", full},
-      {"io: conversion failed: ", "This book can't be converted for the reader. Its file may be damaged."},
+      {"io: conversion failed: ", "Couldn't convert the book for the reader. Its file may be damaged."},
       {"io: not on the device any more", "It isn't on the reader any more."}};
   if (const char* const words = told(all, error.message)) return words;
   std::string text = error.message;

@@ -13,7 +13,7 @@ TEST(Texts, FailuresAreToldInWordsForReaders) {
       {"unexpected HTTP 503", "Quarrendel's service has a problem. Try again in a few minutes."},
       {"unexpected HTTP 400", "Quarrendel's service didn't accept this. Try again, or look for an update."},
       {"The device didn't respond. io: conversion failed: input is malformed: no pages",
-       "This book can't be converted for the reader. Its file may be damaged."},
+       "Couldn't convert the book for the reader. Its file may be damaged."},
       {"Too Many Clubs: ", "Too Many Clubs."},
       {"That read isn't in your library.", "That read isn't in your library."}};
   for (const auto& [said, told] : cases) EXPECT_EQ(readable(core::CoreError{.message = said}), told);
