@@ -48,9 +48,11 @@ void TimelineModel::toggleLike(const TimelineEntry& entry) {
 
 void TimelineModel::openComments(const Id& item) {
   if (!library.clients.community) return;
+  commenting_ = item;
   withFullReview(item, [this, item](model::Review review) {
     const TimelineRow* const said = row(item);
-    if (!said) return;
+    if (!said || commenting_ != item) return;
+    commenting_ = {};
     review.like_count = said->counts.likes;
     review.liked_by_me = said->counts.liked_by_me;
     review.comment_count = said->counts.comments;
@@ -60,16 +62,19 @@ void TimelineModel::openComments(const Id& item) {
 
 // --- Whole reviews
 
-void TimelineModel::withFullReview(const Id& item, std::function<void(const model::Review&)> then) {
+void TimelineModel::withFullReview(const Id& item, const TakeReview& then) {
   const auto* const excerpt = kindOf<model::ReviewedItem>(row(item));
-  if (!excerpt || loadingReview.peek().contains(item)) return;
+  if (!excerpt) return;
   if (const auto known = fullReviews.peek().find(item); known != fullReviews.peek().end()) return then(known->second);
+  awaiting_[item].push_back(then);
+  if (loadingReview.peek().contains(item)) return;
   put(loadingReview, item);
-  job_.run(social.client.review(excerpt->review_id), [this, item, then](const core::Result<model::Review>& review) {
+  job_.run(social.client.review(excerpt->review_id), [this, item](const core::Result<model::Review>& review) {
     put(loadingReview, item, false);
+    const auto awaiting = awaiting_.extract(item);
     if (!review) return social.handle(review.error());
     fullReviews.edit([&](auto& all) { all[item] = *review; });
-    then(*review);
+    for (const TakeReview& then : awaiting.mapped()) then(*review);
   });
 }
 

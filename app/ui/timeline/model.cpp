@@ -240,7 +240,7 @@ void TimelineModel::hear(SocialModel::Change change, const std::string& handle) 
 
 void TimelineModel::setInSight(bool isInSight) {
   is_in_sight_ = isInSight;
-  if (!isInSight) takeFollowed();
+  if (!isInSight) commenting_ = {}, takeFollowed();
 }
 
 void TimelineModel::takeFollowed() {

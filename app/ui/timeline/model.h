@@ -131,7 +131,8 @@ class TimelineModel final : public AccountModel {
   void catchUp();
   void syncPending();
   static WishKey<bool> likeKeyOf(const model::FeedItem&);
-  void withFullReview(const core::Id& item, std::function<void(const model::Review&)> then);
+  using TakeReview = std::function<void(const model::Review&)>;
+  void withFullReview(const core::Id& item, const TakeReview&);
 
   interface::TimelineClient& client_;
   model::TimelineState state_;
@@ -141,6 +142,9 @@ class TimelineModel final : public AccountModel {
   std::set<std::string> dismissed_;
   std::set<std::string> cursors_;                     // that were followed
   std::map<core::Id, Wishes::Moment> comments_told_;  // by a live event, while a like was on its way
+
+  std::map<core::Id, std::vector<TakeReview>> awaiting_;  // by item in `loadingReview`
+  core::Id commenting_;                                   // the item whose comments open once its review has come
 
   unsigned wanted_ = 0, asking_ = 0;  // reasons
   Wishes::Moment asked_ = 0;

@@ -423,6 +423,31 @@ TEST_F(Timeline, ThePillKnowsAReaderWhoseCardsAreFilteredAway) {
   EXPECT_EQ(timeline.displayName("ann"), "Ann Lee");
 }
 
+TEST_F(Timeline, CommentsOpenForTheReviewAskedLastAndOnlyWhileTheTimelineIsInSight) {
+  open(3);
+  for (const int n : {1, 2, 3}) {
+    const Id review = fakes.social.reviews.emplace_back().id = fakes::id(20'000 + n);
+    fakes.community.threads[review].emplace_back().body = "Said on " + std::to_string(n);
+  }
+  const auto answer = [&] {
+    fakes.library.release("review");
+    loop.until([&] { return timeline.loadingReview->empty(); });
+    rest();
+  };
+  fakes.library.hold("review");
+  timeline.openComments(post(1).id), timeline.expand(post(2).id), timeline.openComments(post(2).id);
+  answer();
+  ASSERT_TRUE(page().hasSheet());
+  EXPECT_TRUE(page().sheet().text().contains("Said on 2"));
+  page().sheet().press("Done"), rest();
+
+  fakes.library.hold("review");
+  timeline.openComments(post(3).id);
+  library.navigation.goTo({}), rest();
+  answer();
+  EXPECT_FALSE(page().hasSheet());
+}
+
 TEST_F(Timeline, TheBookInHandTakesAnUpdateThatIsShared) {
   open(1);
   page().press("Update progress"), rest();
