@@ -543,14 +543,16 @@
 
   // The page's limits for pictures win over those of the book, which may make a logo or an ornament small.
   const keepSmall = () => {
-    const most = Math.min(width, height) / 2;  // a larger one may be that of the window, which can change
+    const half = Math.min(width, height) / 2;  // a larger one may be that of the window, which can change
+    const inLetters = (limit) => limit.endsWith("px") && parseFloat(limit) < half &&
+        `${parseFloat(limit) / 16 / rem}rem`;
     const limits = [...body?.querySelectorAll("img, svg:not(svg *)") ?? []].map((picture) => {
-      const {maxInlineSize, maxBlockSize} = getComputedStyle(picture);
-      return [picture.style, maxInlineSize, maxBlockSize];
+      const {maxInlineSize: length, maxBlockSize: depth} = getComputedStyle(picture);
+      return [picture.style, length.endsWith("%") ? length : inLetters(length), inLetters(depth)];
     });
     for (const [style, length, depth] of limits) {
-      if (length.endsWith("%") || parseFloat(length) < most) style.setProperty("--qvl-length", `min(100%, ${length})`);
-      if (depth.endsWith("px") && parseFloat(depth) < most) style.setProperty("--qvl-depth", depth);
+      if (length) style.setProperty("--qvl-length", `min(100%, ${length})`);
+      if (depth) style.setProperty("--qvl-depth", depth);
     }
   };
 

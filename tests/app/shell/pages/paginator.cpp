@@ -347,8 +347,10 @@ TEST_F(Paginator, ALogoIsAsSmallAsItsBookMakesIt) {
     pictures += "<p>Words <img src='wide.svg' style='" + look + "'/></p>";
   write(pictures);
   show("chapter");
-  EXPECT_EQ(ask("[...document.images].map(({width, height}) => [width, height]).join()"),
-            "\"144,48,90,30,150,50,576,192\"");
+  const char* const sizes = "[...document.images].map(({width, height}) => [width, height]).join()";
+  EXPECT_EQ(ask(sizes), "\"144,48,90,30,150,50,576,192\"");
+  after("qvl.restyle({scale: 1.5})");
+  EXPECT_EQ(ask(sizes), "\"151,50,135,45,225,75,604,201\"");
 }
 
 TEST_F(Paginator, ABoxGrowsWithItsLetters) {
