@@ -240,7 +240,8 @@ std::vector<BookFact> facts(const BookSummary& book) {
   std::vector<BookFact> facts;
   if (about.publisher) facts.push_back({"Publisher", *about.publisher});
   if (about.published) facts.push_back({"Published", friendly_date(*about.published)});
-  if (about.language) facts.push_back({"Language", language_name(*about.language)});
+  if (about.language && about.language != "und")  // as calibre writes for none
+    facts.push_back({"Language", language_name(*about.language)});
   for (const Identifier& identifier : about.identifiers) {
     if (identifier.scheme.kind == IdentifierScheme::uuid || core::Id::parse(identifier.value)) continue;
     const BookFact fact{identifier_label(identifier.scheme), identifier.value};
