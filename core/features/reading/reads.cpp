@@ -198,6 +198,12 @@ void rename_work(Edits& edits, const service::Account& account, const model::Rea
 
 }  // namespace
 
+// An e-reader, calibre and a list that was kept by hand seldom agree on the day.
+static bool is_one_read(std::string_view finished, std::string_view again) {
+  const auto one = core::parse_day(finished.substr(0, 10)), other = core::parse_day(again.substr(0, 10));
+  return one && other && std::chrono::abs(*one - *other) <= std::chrono::days(7);
+}
+
 Edits keep_overtaken_read(const service::Account& account, const Id& book) {
   const Standing now = standing(account, book);
   const auto match = now.book.fields.find("catalog_link");
@@ -212,6 +218,8 @@ Edits keep_overtaken_read(const service::Account& account, const Id& book) {
     overtaken.book = {}, overtaken.copy.reset();
   overtaken.reading = core::sync::merged_reading(overtaken.book, overtaken.shelved);
   if (overtaken.reading.status != "read" || !overtaken.reading.finished_at) return {};
+  if (now.reading.status == "read" && is_one_read(*overtaken.reading.finished_at, now.reading.finished_at.value_or("")))
+    return {};
   Edits edits{overtaken.set("finished_at", now.reading.finished_at)};
   const auto kept = core::sync::keep_read(edits, overtaken, sessions_of(account, now), "");
   if (!kept || !account.cache->entity_state(kept->text()).fields.empty()) return {};

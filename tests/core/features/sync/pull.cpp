@@ -136,9 +136,10 @@ TEST_F(Pull, LinksHighlightsOfADeletedBookToTheOneThatComesAgain) {
   EXPECT_EQ(features::highlight(account, other).book_id, std::nullopt);
 }
 
-// It was read years ago, as the catalog's page tells; the file is opened before the service knows which book it is.
+// It was read years ago, as the catalog's page or a list tells; the file comes before the service knows which book it
+// is.
 TEST_F(Pull, KeepsTheReadsOfABookAndOfTheWorkThatItIsMatchedTo) {
-  const core::Id book = core::Id::random(), work = core::Id::random();
+  service::Account& account = *computer.accounts.current();
   const auto bring = [&](SyncOp op) {
     op.op_id = core::Id::random();
     op.hlc = model::Hlc{computer.clock.unix_ms(), 0, "service"}.text();
@@ -146,22 +147,29 @@ TEST_F(Pull, KeepsTheReadsOfABookAndOfTheWorkThatItIsMatchedTo) {
     computer.pass();
     computer.clock.advance(std::chrono::seconds(1));
   };
-  const auto shelve = [&](const char* field, const char* value) {
-    bring(set_field("shelved_work", work.text(), field, value));
-  };
-  shelve("reading_status", "read");
-  shelve("finished_at", "2019-05-01T12:00:00Z");
-  bring(core::sync::create("book", book.text(), json::Value::Object{{"title", "Emma"}}));
-  service::Account& account = *computer.accounts.current();
-  features::set_reading_status(account, computer.clock, book, "reading");
-  computer.clock.advance(std::chrono::seconds(1));
-  bring(set_field("book", book.text(), "catalog_link", json::Value::Object{{"work_id", work.text()}}));
+  const struct {
+    std::optional<std::string> read_on;  // the file; nothing: it is being read
+    bool is_one_read;
+  } cases[] = {{{}, false}, {"2019-05-03", true}, {"2018-05-01", false}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.read_on.value_or("being read"));
+    const core::Id book = core::Id::random(), work = core::Id::random();
+    bring(set_field("shelved_work", work.text(), "reading_status", "read"));
+    bring(set_field("shelved_work", work.text(), "finished_at", "2019-05-01T12:00:00Z"));
+    bring(core::sync::create("book", book.text(), json::Value::Object{{"title", "Emma"}}));
+    if (one.read_on)
+      features::mark_read_on(account, computer.clock, book, one.read_on);
+    else
+      features::set_reading_status(account, computer.clock, book, "reading");
+    computer.clock.advance(std::chrono::seconds(1));
+    bring(set_field("book", book.text(), "catalog_link", json::Value::Object{{"work_id", work.text()}}));
 
-  const auto reads = computer.cache().all_reading_sessions();
-  ASSERT_EQ(reads.size(), 1);
-  EXPECT_EQ(reads[0].work_id, work);
-  EXPECT_EQ(reads[0].finished_on, "2019-05-01");
-  Computer second(service);
-  second.pass();
-  EXPECT_EQ(second.cache().all_reading_sessions().size(), 1);
+    Computer second(service);
+    second.pass();
+    for (const cache::Cache* cache : {&computer.cache(), &second.cache()}) {
+      std::vector<std::string> kept;
+      for (const auto& read : cache->reading_sessions({&work, 1})) kept.push_back(read.finished_on.value_or(""));
+      EXPECT_EQ(kept, one.is_one_read ? std::vector<std::string>() : std::vector<std::string>{"2019-05-01"});
+    }
+  }
 }
