@@ -93,12 +93,7 @@ void Edits::setCollection(const std::string& collection, const Books& books, boo
 }
 
 void Edits::addTag(const std::string& tag, const core::Id& id) {
-  const auto book = library_.clients.core->book(id);
-  if (!book) return library_.account.presentError(book.error());
-  std::vector<std::string> tags = book->metadata.tags;
-  if (std::ranges::count(tags, tag)) return;
-  tags.push_back(tag);
-  job_.run(library_.clients.core->replaceTags(id, tags), [this](const core::Result<model::BookSummary>& done) {
+  job_.run(library_.clients.core->setTag({id}, tag, true), [this](const core::Result<void>& done) {
     if (!done) return library_.account.presentError(done.error());
     library_.reload(LibraryModel::bookList | LibraryModel::facets | LibraryModel::pending);
   });

@@ -316,7 +316,7 @@ TEST_F(AccountChange, NothingWaitsOn) {
       {"backgroundSync", [&] { root.library->sync.background(1s, [] {}); }},
       {"retryParked", [&] { root.library->sync.retryParked(); }},
       {"importFile", [&] { root.library->imports.importFiles({"/a.epub", "/b.epub"}); }},
-      {"replaceTags", [&] { root.library->edits.addTag("north", fakes::id(2)); }},
+      {"setTag", [&] { root.library->edits.addTag("north", fakes::id(2)); }},
       {"createShelf", [&] { root.library->edits.createShelf("North", "tag:north", [](const auto&) {}); }},
       {"deleteBooksUndoable", [&] { root.library->edits.requestDelete({fakes::id(1)}); }},
   };
