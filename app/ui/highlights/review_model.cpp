@@ -18,7 +18,8 @@ std::string ReviewModel::finishedTitle() const { return *total ? "That’s today
 
 std::string ReviewModel::finishedDetail() const {
   if (*total == 0) return "New highlights and ones due again show up here.";
-  return "You reviewed " + counted(*total, "highlight") + " today. More come back tomorrow.";
+  const std::string skipped = skipped_ ? " and skipped " + std::to_string(skipped_) : "";
+  return "You reviewed " + counted(*total - skipped_, "highlight") + " today" + skipped + ". More come back tomorrow.";
 }
 
 void ReviewModel::start() {
@@ -30,6 +31,7 @@ void ReviewModel::start() {
     if (session) {
       items = std::move(session->items);
       doneBefore = session->done, total = session->total, index = 0;
+      skipped_ = 0;
     } else {
       highlights.failed(session.error());
     }
@@ -57,7 +59,9 @@ void ReviewModel::choose(model::ReviewChoice choice) {
 }
 
 void ReviewModel::skip() {
-  if (current() && !is_busy_) index = index.peek() + 1;
+  if (!current() || is_busy_) return;
+  ++skipped_;
+  index = index.peek() + 1;
 }
 
 void ReviewModel::replace(const Highlight& changed) {

@@ -39,7 +39,8 @@ class ReviewModel final : public AccountModel {
   void rest();
 
   bool is_busy_ = false, starts_again_ = false;
-  int stars_ = 0;          // that are not answered yet
+  int stars_ = 0;  // that are not answered yet
+  std::uint32_t skipped_ = 0;
   std::uint64_t day_ = 0;  // for which it was loaded
   Job job_;
 };

@@ -239,6 +239,7 @@ TEST_F(HighlightsWindow, TheReviewTakesOneChoiceForACardAndSaysWhatFailed) {
   page.menu("review-actions").press("Skip");
   for (const char* key : {"1", "2", "4"}) page.key(key), rest();
   EXPECT_TRUE(page.has("That’s today’s review"));
+  EXPECT_TRUE(page.has("You reviewed 4 highlights today and skipped 1. More come back tomorrow."));
   page.press("Check Again");
   rest();
   EXPECT_EQ(page.find("review-progress").label, "5 of 5");
