@@ -29,7 +29,7 @@ static View FileFindings(ImportModel& import) {
   if (import.file) {
     const model::ImportPreview& preview = import.file->preview;
     rows.push_back(FormRow("Detected", std::string(model::import_format_label(preview.format))));
-    rows.push_back(FormRow("Books", std::to_string(preview.rows)));
+    rows.push_back(FormRow("Books", std::to_string(preview.rows - preview.invalid.size())));
     for (const std::string& line : model::left_out_lines(preview)) rows.push_back(Remark(line));
   } else {
     rows.push_back(import.fileIssue ? IssueLabel(**import.fileIssue) : HStack({Spinner(), "Reading the file…"}));
