@@ -13,12 +13,13 @@ static View named(const std::string& name, const View& field) {
 
 View NewShelf::body() const {
   const auto issue = query->empty() ? std::nullopt : model::check_query(*query);
-  const bool ready = !core::trim(*name).empty() && !query->empty() && !issue;
+  const bool ready = !isCreating && !core::trim(*name).empty() && !query->empty() && !issue;
   const Action close = dismiss;
-  const Action create = [this, close, problem = problem.bind()] {
-    library.edits.createShelf(name, query, [close, problem](const std::optional<core::CoreError>& error) {
+  const Action create = [this, close, problem = problem.bind(), isCreating = isCreating.bind()] {
+    isCreating.set(true);
+    library.edits.createShelf(name, query, [=](const std::optional<core::CoreError>& error) {
       if (!error) return close();
-      problem.set(readable(*error));
+      isCreating.set(false), problem.set(readable(*error));
     });
   };
   const View help =

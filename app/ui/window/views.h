@@ -27,6 +27,7 @@ struct SyncStatusBar {
 struct NewShelf {
   LibraryModel& library;
   State<std::string> name{}, query{}, problem{};
+  State<bool> isCreating{false};
   View body() const;
 };
 

@@ -156,6 +156,7 @@ TEST_F(WindowTest, ASearchBecomesAShelf) {
   EXPECT_TRUE(window->sheet().text().contains("(at "));
   EXPECT_FALSE(window->sheet().find("Create").enabled);
   window->sheet().type("Query", "tag:sea").press("Create");
+  EXPECT_FALSE(window->sheet().find("Create").enabled) << "a second click would create another";
   rest();
   EXPECT_FALSE(window->hasSheet());
   EXPECT_TRUE(window->find("At Sea").selected);
