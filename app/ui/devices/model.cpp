@@ -160,10 +160,7 @@ bool DevicesModel::begin(Activity next) {
     say(busyText(*device), Toast::failure);
     return false;
   }
-  if (chore) {
-    chores_[chore->deviceID].insert(chore->kind);
-    chore_job_.cancel();
-  }
+  putOffChore();
   activity = std::move(next);
   return true;
 }

@@ -155,6 +155,7 @@ class DevicesModel final : public AccountModel {
   void remove(const Removal&);
 
   void nextChore();
+  void putOffChore();
   template <class T, class F>
   void runChore(core::Call<T>, F done);
   void captured(const std::string& id, const model::HighlightCaptureReport&);

@@ -3,14 +3,23 @@
 
 #include "app/ui/devices/model.h"
 #include "app/ui/library/calibre_import.h"
+#include "app/ui/onboarding/onboarding.h"
 
 namespace app {
 
 // --- Chores
 
-// Books that are on their way into the library may be those of a reader, which would come a second time.
+// Books that are on their way into the library, or soon may be, since the first steps offer to import them, may be
+// those of a reader, which would come a second time.
 static bool isGrowing(LibraryModel& library) {
-  return library.imports.importing.peek() || (library.clients.calibre && library.get<CalibreImportModel>().isRunning());
+  return library.imports.importing.peek() || library.get<Onboarding>().isShown.peek() ||
+         (library.clients.calibre && library.get<CalibreImportModel>().isRunning());
+}
+
+void DevicesModel::putOffChore() {
+  if (!chore) return;
+  chores_[chore->deviceID].insert(chore->kind);
+  chore_job_.cancel();
 }
 
 // Books before their highlights, and the selected reader before the others.
@@ -19,11 +28,13 @@ void DevicesModel::nextChore() {
     const Device* const device = find(waiting.first);
     return waiting.second.empty() || !device || device->state != model::DeviceState::ready;
   });
-  if (running() || !library.account.isReady()) return;
+  if (!library.account.isReady()) return;
   // What comes from a reader is compared with the library, which must be all here.
   const auto mayRun = [isHere = library.sync.hasSucceeded(), isGrowing = isGrowing(library)](Activity::Kind kind) {
     return kind == Activity::listing || (isHere && (kind != Activity::pulling || !isGrowing));
   };
+  if (chore && !mayRun(chore->kind)) putOffChore();
+  if (running()) return;
   const auto canRun = [&](const auto& waiting) { return std::ranges::any_of(waiting.second, mayRun); };
   auto next = chores_.find(selectedID);
   if (next == chores_.end() || !canRun(*next)) next = std::ranges::find_if(chores_, canRun);

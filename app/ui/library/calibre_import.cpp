@@ -98,6 +98,7 @@ void CalibreImportModel::read(const std::string& path) {
   if (isRunning()) return;
   begin(path);  // on a slow disk it takes a while
   job_.run(client_.calibreLibraryInfo(path), [this, path](const core::Result<interface::CalibreLibraryInfo>& info) {
+    if (!info) library_.reload(LibraryModel::models);  // what waits for the import's end goes on
     if (!info && info.error().is_cancelled) return state.set(Stopped{});
     state = std::nullopt;
     if (!info) return library_.account.presentError(info.error());

@@ -1,6 +1,7 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/library/calibre_import.h"
 #include "app/ui/library/drags.h"
+#include "app/ui/onboarding/model.h"
 #include "tests/app/ui/screen.h"
 
 namespace app {
@@ -94,23 +95,48 @@ TEST(DevicesAtTheStart, NothingIsTakenFromAReaderBeforeTheLibraryIsHereAndAllAga
 
 TEST_F(Devices, BooksOfAReaderWaitForThoseThatAreOnTheirWayIntoTheLibraryAndMayBeTheSame) {
   const Jobs marks{"listBooks kobo", "importHighlights kobo"}, all{marks[0], marks[1], "syncWithLibrary kobo"};
-  fakes.library.hold("importCalibreLibrary");
-  library.get<CalibreImportModel>().start("/calibre", {}, false);
-  plug();
-  EXPECT_EQ(client.jobs, marks);
-  fakes.library.release("importCalibreLibrary");
-  loop.until([&] { return client.jobs == all; });
-  settle();
+  CalibreImportModel& calibre = library.get<CalibreImportModel>();
+  Onboarding& onboarding = library.get<Onboarding>();
+  fakes.calibre.libraries = {{"/calibre"}};
+  fakes.library.errors["calibreLibraryInfo"] = {core::ErrorCategory::invalid_input, "That is no library."};
+  const std::pair<const char*, Action> ways[] = {
+      {"importCalibreLibrary", [&] { calibre.start("/calibre", {}, false); }},
+      {"calibreLibraryInfo", [&] { calibre.importFromCalibre(); }},
+      {"importFile", [&] { library.imports.importFiles({"/books/a.epub"}); }},
+      {"", [&] { library.account.user = model::Me{}; }}};
+  for (const auto& [call, begin] : ways) {
+    SCOPED_TRACE(call);
+    client.unplug("kobo");
+    settle();
+    client.jobs.clear();
+    fakes.library.hold(call);
+    begin();
+    settle();
+    plug();
+    EXPECT_EQ(client.jobs, marks);
+    fakes.library.release(call);
+    if (onboarding.isShown.peek()) onboarding.steps->skipAll();
+    loop.until([&] { return client.jobs == all; });
+    settle();
+  }
+}
 
-  client.unplug("kobo");
-  settle();
-  client.jobs.clear();
+TEST_F(Devices, AnImportThatBeginsPutsOffThePullThatRuns) {
+  fakes.library.hold("syncWithLibrary");
   fakes.library.hold("importFile");
-  library.imports.importFiles({"/books/a.epub"});
   plug();
-  EXPECT_EQ(client.jobs, marks);
+  Jobs jobs{"listBooks kobo", "syncWithLibrary kobo"};
+  EXPECT_EQ(client.jobs, jobs);
+  library.imports.importFiles({"/books/a.epub"});
+  library.reload();  // as a sync does, now and then
+  jobs.push_back("importHighlights kobo");
+  loop.until([&] { return client.jobs == jobs; });
+  fakes.library.release("syncWithLibrary");
+  settle();
+  EXPECT_EQ(client.jobs, jobs);
   fakes.library.release("importFile");
-  loop.until([&] { return client.jobs == all; });
+  jobs.push_back("syncWithLibrary kobo");
+  loop.until([&] { return client.jobs == jobs; });
 }
 
 TEST_F(Devices, AReaderWhoseFilesCannotBeCopiedOffersToAddNone) {
