@@ -131,7 +131,10 @@ void Navigation::closeClub(const core::Id& club) {
 
 void Navigation::goTo(SidebarItem item) {
   if (phone) return phone->goTo(item);
-  if (item == selection.peek() && path.peek().empty()) library_.browse.endGlance();
+  const bool isHere = item == selection.peek(), isCovered = !path.peek().empty();
+  if (isHere && !isCovered) library_.browse.endGlance();
+  // A search that led to this page is out of sight by now, and would hide books that its links and the sidebar offer.
+  if (!isHere && isCovered && placeOf(item).scope(item.name)) library_.browse.query = "";
   selection = std::move(item);
   path.set({});
 }

@@ -82,6 +82,20 @@ TEST_F(NavigationTest, AnAuthorHasAPageAndASeriesWithoutIdIsListed) {
   EXPECT_EQ(library.browse.books->size(), 2u);
 }
 
+TEST_F(NavigationTest, ASearchThatLedToAPageHidesNothingOfWhatTheReaderGoesToNext) {
+  const struct {
+    SidebarItem to;
+    const char* query;
+  } cases[] = {{{SidebarItem::tag, "sea"}, ""}, {{}, "clouds"}, {{SidebarItem::suggestions}, "clouds"}};
+  for (const auto& [to, query] : cases) {
+    library.navigation.goTo({});
+    library.browse.query = "clouds";
+    library.navigation.openBook(fakes::id(3));
+    library.navigation.goTo(to);
+    EXPECT_EQ(*library.browse.query, query) << to.id();
+  }
+}
+
 TEST_F(NavigationTest, ABookIsRevealedWhereverTheReaderIs) {
   library.navigation.selection = SidebarItem{SidebarItem::author, "Cora Finch"};
   library.browse.query = "clouds";
