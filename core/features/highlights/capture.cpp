@@ -451,7 +451,7 @@ class Merge {
     if (!stored.deleted && !(known.is_of_another && is_kindle())) {  // a Kobo's are known by their ids
       if (!read.text.empty() && read.text != stored.text) set(stored, "text", read.text);
       if (read.location && read.location != stored.location) set(stored, "location", json::to_value(*read.location));
-      if (read.colour && read.colour != stored.colour) set(stored, "colour", *read.colour);
+      if (has_new_colour(stored, read)) set(stored, "colour", *read.colour);
       const bool has_more = has_more_to_note(stored, read);
       if (has_more) set(stored, "note", *read.note);
       if (read.highlighted_at && read.highlighted_at != stored.highlighted_at && (has_more || !stored.highlighted_at))
@@ -469,7 +469,21 @@ class Merge {
     if (!read.modified) return read.highlighted_at != stored.highlighted_at;  // a Kindle writes another entry
     const auto fields = cache_.entity_state(stored.id.text()).fields;
     const auto note = fields.find("note");
-    return note != fields.end() && core::parse_time(*read.modified).value_or(0) > note->second.hlc.ms;
+    return note != fields.end() && is_newer(read, note->second);
+  }
+
+  // One that was chosen here stays: most Kobos know no colours and call every highlight yellow.
+  bool has_new_colour(const Highlight& stored, const Candidate& read) const {
+    if (!read.colour || read.colour == stored.colour) return false;
+    const auto fields = cache_.entity_state(stored.id.text()).fields;
+    const auto colour = fields.find("colour"), made = fields.find("source_key");
+    const bool is_as_made =
+        colour == fields.end() || made == fields.end() || colour->second.op_id == made->second.op_id;
+    return is_as_made || is_newer(read, colour->second);
+  }
+
+  static bool is_newer(const Candidate& read, const model::FieldState& stored) {
+    return core::parse_time(read.modified.value_or("")).value_or(0) > stored.hlc.ms;
   }
 
   // Its book may have come after it, or it was taken for another volume.

@@ -219,6 +219,21 @@ TEST_F(Capture, AKobosNoteFollowsWhatWasAddedSinceItWasEditedHere) {
   EXPECT_TRUE(cache().highlight(older.id)->hidden_at_source);
 }
 
+TEST_F(Capture, AColourChosenHereStaysUntilTheKoboChangesTheHighlight) {
+  DeviceAnnotation mark{.id = "a", .location = "span", .text = "Clever", .colour = "yellow"};
+  capture({mark}, Vendor::kobo);
+  const auto colour = [&] { return stored().at(0).colour; };
+  cache().record({core::sync::set_field("highlight", stored().at(0).id.text(), "colour", "green")});
+  EXPECT_EQ(capture({mark}, Vendor::kobo), (Report{.unchanged = 1}));
+  EXPECT_EQ(colour(), "green");
+
+  clock.advance(std::chrono::hours(1));
+  mark.colour = "pink";
+  mark.modified = core::utc_text(clock.unix_ms() / 1000);
+  capture({mark}, Vendor::kobo);
+  EXPECT_EQ(colour(), "pink");
+}
+
 TEST_F(Capture, ASecondKindleAddsOnlyWhatTheFirstLacks) {
   DeviceAnnotation dated = note("loc:7", "Mine.");
   dated.created = "2024-03-05 10:20";
