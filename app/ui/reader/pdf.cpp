@@ -84,11 +84,8 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
       selected = TextSpan();
       if (event.clicks > 1)
         selected = text.peek()->wordAt(at);
-      else if (const auto* mark = markAt(at))
-        model_->editHighlight(mark->mark.highlight_id);
       else
-        pressed_ = at;
-      if (pressed_) selected = restedOn(at);
+        pressed_ = at, selected = restedOn(at);
       return true;
     }
     if (!pressed_) return false;
@@ -98,7 +95,7 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
         selected = joined(restedOn(*pressed_), text.peek()->between(*pressed_, at));
     } else if (event.kind == PointerEvent::release) {
       pressed_.reset();
-      if (const auto* link = selected.peek() == TextSpan() ? linkAt(at) : nullptr) follow(*link);
+      if (selected.peek() == TextSpan()) tapped(at);
     }
     return true;
   }
@@ -228,12 +225,17 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     model_->reported(position, is_read_);
   }
 
+  // The shortest: a phrase within a marked paragraph has a note of its own.
   const Painted* markAt(Point at) const {
     const double near = 2;
+    const auto length = [](const Painted& painted) { return painted.mark.end - painted.mark.start; };
+    const Painted* found = nullptr;
     for (const Painted& painted : marks.peek())
       for (const auto& [box, isVertical] : painted.lines)
-        if (Rect{box.x - near, box.y - near, box.w + 2 * near, box.h + 2 * near}.contains(at)) return &painted;
-    return nullptr;
+        if (Rect{box.x - near, box.y - near, box.w + 2 * near, box.h + 2 * near}.contains(at) &&
+            (!found || length(painted) < length(*found)))
+          found = &painted;
+    return found;
   }
 
   const model::PageLink* linkAt(Point at) const {
@@ -388,6 +390,7 @@ View PdfPageView::body() const {
       .onKey([model = model, now](const KeyPress& key) {
         if (key.repeated && now->isAwaited()) return true;  // who leafs through the book sees each page
         if (now->selected.peek() == TextSpan()) return false;
+        if (key.key == "Escape") return now->selected = TextSpan(), true;  // the next one closes the book
         if (key.key != "C" || key.modifiers != Ctrl) return false;
         model->copy(now->selectedText());
         return true;

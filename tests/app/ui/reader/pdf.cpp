@@ -179,6 +179,28 @@ TEST_F(PdfScreen, SelectedTextIsHighlightedAndAClickEditsIt) {
   EXPECT_EQ(fakes.library.highlights.size(), 2u);
 }
 
+TEST_F(PdfScreen, APhraseWithinAMarkedLineIsMarkedAndOpenedByItself) {
+  Probe& window = show();
+  for (const auto& [from, to] : {std::pair(10, 140), {50, 90}}) {
+    drag(at(from, 15), at(to, 15));
+    window.key("Ctrl+Shift+H");
+    settle();
+  }
+  ASSERT_EQ(fakes.library.highlights.size(), 2u);
+  EXPECT_EQ(fakes.library.highlights[1].text, "salt");
+  for (const auto& [x, text] : {std::pair(70, "salt"), {120, "the salt road"}}) {
+    window.click(at(x, 15));
+    ASSERT_TRUE(*model->editing);
+    EXPECT_EQ(model->editing->text, text);
+    window.close();
+  }
+  drag(at(50, 15), at(90, 15));
+  window.key("Escape");
+  EXPECT_FALSE(model->isClosed) << "it ends the selection";
+  window.key("Escape");
+  EXPECT_TRUE(model->isClosed);
+}
+
 TEST_F(PdfScreen, LinksLeadToAPageOrOutOfTheBook) {
   fakes.reader.links[0] = {{.x = 10, .y = 10, .w = 30, .h = 10, .address = "https://example.org/"},
                            {.x = 100, .y = 10, .w = 40, .h = 10, .page = 2}};
