@@ -139,7 +139,10 @@ void DevicesModel::setAutoAddBooks(bool on, const std::string& id) {
   const core::Result<void> set = client_.setAutoAddBooks(id, on);
   settings_version_ = settings_version_.peek() + 1;
   if (!set) return report(set.error());
-  if (on) chores_[id].insert(Activity::pulling);
+  if (on)
+    chores_[id].insert(Activity::pulling);
+  else if (chore && chore->kind == Activity::pulling && chore->deviceID == id)
+    putOffChore();  // it began to add books, and goes on without
   nextChore();
 }
 

@@ -139,6 +139,16 @@ TEST_F(Devices, AnImportThatBeginsPutsOffThePullThatRuns) {
   loop.until([&] { return client.jobs == jobs; });
 }
 
+TEST_F(Devices, SwitchingOffThatBooksAreAddedEndsThePullThatAddsThem) {
+  fakes.library.hold("syncWithLibrary");
+  plug();
+  page.press("sidebar-device-kobo");
+  settle();
+  client.jobs.clear();
+  devices.setAutoAddBooks(false, "kobo");
+  loop.until([&] { return client.jobs == Jobs{"syncWithLibrary kobo"}; });  // which only counts them now
+}
+
 TEST_F(Devices, AReaderWhoseFilesCannotBeCopiedOffersToAddNone) {
   client.plug("boox", "BOOX").device.capabilities->read_books = false;
   client.put("boox", "Only There");
