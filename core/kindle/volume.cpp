@@ -102,7 +102,9 @@ class KindleVolume final : public devices::Engine {
     std::vector<DeviceBook> books = Engine::list_books(only, report, stop);
     const auto marks = clippings::files(present(StorageId::main).files, stop);
     std::erase_if(books, [&](const DeviceBook& book) {
-      return clippings::is_clippings_file(book.path) ||
+      const bool is_its_own = extension_of(book.path) == "txt" &&  // such as "fonts/readme.txt"
+                              !core::lower_ascii(book.path).starts_with("documents/");
+      return is_its_own || clippings::is_clippings_file(book.path) ||
              (book.storage == StorageId::main && std::ranges::count(marks, book.path));
     });
     for (DeviceBook& book : books) {

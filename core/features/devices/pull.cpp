@@ -4,6 +4,7 @@
 #include <deque>
 #include <set>
 
+#include "core/base/ascii.h"
 #include "core/base/files.h"
 #include "core/base/text.h"
 #include "core/convert/drm.h"
@@ -36,13 +37,19 @@ DeviceLink link_to(const core::Id& id, const DeviceBook& book, bool is_certain) 
   return link;
 }
 
+// A Kindle brings several, which are large, and which nobody reads as books.
+bool is_dictionary(const DeviceBook& book, model::DeviceKind kind) {
+  const bool is_on_kindle = kind == model::DeviceKind::kindle_msc || kind == model::DeviceKind::kindle_mtp;
+  return is_on_kindle && core::lower_ascii(book.path).starts_with("documents/dictionaries/");
+}
+
 struct Candidates {
   std::deque<DeviceBook> books;
   std::uint32_t matched = 0, unmatched = 0;
 };
 
 // Links those that match. Where only a part of the title does, the file itself has to tell.
-Candidates candidates(DeviceService& service, OpenDevice& reader, const service::Account& account, bool with_deleted,
+Candidates candidates(DeviceService& service, OpenDevice& reader, const service::Account& account, bool with_all,
                       const core::Stop& stop) {
   const MatchedListing listing(service, reader, account, stop);
   const auto device = service.device(reader.usb.key);
@@ -56,7 +63,8 @@ Candidates candidates(DeviceService& service, OpenDevice& reader, const service:
       ++found.matched;
       if (!listing.link(book))
         service.store.save_link(reader.info.stable_id, book.device_key, link_to(*match, book, is_readable));
-    } else if (is_readable && (match || with_deleted || !listing.is_deleted(book))) {
+    } else if (is_readable &&
+               (match || with_all || !(listing.is_deleted(book) || is_dictionary(book, reader.info.kind)))) {
       found.books.push_back(book);
       found.unmatched += !match;
     }
@@ -207,17 +215,13 @@ bool hits_every_book(ErrorCategory category) {
 class Pull {
  public:
   Pull(DeviceService& service, std::shared_ptr<OpenDevice> reader, std::shared_ptr<service::Account> account,
-       bool with_deleted, const core::Stop& stop)
-      : service_(service),
-        reader_(std::move(reader)),
-        account_(std::move(account)),
-        with_deleted_(with_deleted),
-        stop_(stop) {}
+       bool with_all, const core::Stop& stop)
+      : service_(service), reader_(std::move(reader)), account_(std::move(account)), with_all_(with_all), stop_(stop) {}
 
   model::DevicePullReport run(const DeviceReport& report) {
-    Candidates found = candidates(service_, *reader_, *account_, with_deleted_, stop_);
+    Candidates found = candidates(service_, *reader_, *account_, with_all_, stop_);
     // What is missing here may have come into the library elsewhere, or been deleted there.
-    if (!found.books.empty() && can_sync()) found = candidates(service_, *reader_, *account_, with_deleted_, stop_);
+    if (!found.books.empty() && can_sync()) found = candidates(service_, *reader_, *account_, with_all_, stop_);
     queue(std::move(found.books));
     result_.matched = found.matched;
     const std::uint64_t count = queue_.size(), total = count * units_of_book;
@@ -256,7 +260,7 @@ class Pull {
   void queue(std::deque<DeviceBook> books) {
     queue_ = std::move(books);
     std::erase_if(queue_, [&](const DeviceBook& book) {
-      return handled_.contains(book.device_key) || (!with_deleted_ && is_refused(book));
+      return handled_.contains(book.device_key) || (!with_all_ && is_refused(book));
     });
   }
 
@@ -276,7 +280,7 @@ class Pull {
   void add(const DeviceBook& book, const DeviceReport& report) {
     try {
       Indexes known{&service_.match_index};
-      if (!with_deleted_) known.push_back(&service_.deleted_index);
+      if (!with_all_) known.push_back(&service_.deleted_index);
       const PulledBook pulled = pull_book(service_, reader_, account_, book, known, report, stop_);
       handled_.insert(book.device_key);
       if (!pulled.is_new) return void(result_.matched += account_->cache->book(pulled.id).has_value());
@@ -328,14 +332,14 @@ class Pull {
       list_books(service_, job, {});
     });
     if (!is_listed) return;
-    queue(candidates(service_, *reader_, *account_, with_deleted_, stop_).books);
+    queue(candidates(service_, *reader_, *account_, with_all_, stop_).books);
     result_.end = End::complete;
   }
 
   DeviceService& service_;
   const std::shared_ptr<OpenDevice> reader_;
   const std::shared_ptr<service::Account> account_;
-  const bool with_deleted_;
+  const bool with_all_;
   const core::Stop stop_;
   std::deque<DeviceBook> queue_;
   std::set<std::string> handled_, dropped_;  // keys

@@ -212,6 +212,14 @@ TEST_P(EitherKindle, StoreBooksAreKnownByWhatLiesBesideThem) {
   EXPECT_EQ(listed("documents/x.kfx").metadata.title, "Beside");
 }
 
+TEST_P(EitherKindle, TextsThatBelongToTheKindleItselfAreNoBooks) {
+  lay("fonts/readme.txt");
+  lay("documents/Readme.txt");
+  open();
+  EXPECT_NO_THROW(listed("documents/Readme.txt"));
+  EXPECT_THROW(listed("fonts/readme.txt"), std::runtime_error);
+}
+
 TEST_P(EitherKindle, TellsHowFarABookWasReadAndWhatWasMarked) {
   lay("documents/A.azw3", azw3("A", {{113, "B000000001"}}, std::string(900, 'a')));
   lay("documents/A.sdr/A.azw3r",

@@ -422,6 +422,15 @@ TEST_F(OnReader, ADeletedBookComesBackOnlyWhenAskedFor) {
   EXPECT_EQ(cache().count_books(), 2u);
 }
 
+TEST_F(OnReader, TheDictionariesOfAKindleComeOnlyWhenAskedFor) {
+  connect("kindle");
+  fs::create_directories(hub.folder / kind / "main/documents/dictionaries");
+  put("documents/dictionaries/words.azw3", convert::to_azw3(epub("All Words"), [](float) {}, {}).bytes);
+  EXPECT_EQ(sync().added.size(), 2u);
+  EXPECT_EQ(detail("All Words").library_book_id, std::nullopt);
+  EXPECT_EQ(features::add_all_to_library(devices, id, {}, {}).added.size(), 1u);
+}
+
 TEST_F(OnReader, ABookOfWhichSeveralCopiesWereDeletedStaysDeletedUnderAnyName) {
   connect("kobo");
   sync();
