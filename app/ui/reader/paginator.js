@@ -797,8 +797,10 @@
     Object.values(groups).forEach((ranges, i) => CSS.highlights.set(names[i], new Highlight(...ranges)));
   };
 
-  const markAt = (x, y) => marks.find(({range}) => [...range.getClientRects()].some(
-      (box) => x >= box.left - 2 && x <= box.right + 2 && y >= box.top - 2 && y <= box.bottom + 2));
+  // The shortest: a phrase within a marked paragraph has a note of its own.
+  const markAt = (x, y) => marks.filter(({range}) => [...range.getClientRects()].some(
+      (box) => x >= box.left - 2 && x <= box.right + 2 && y >= box.top - 2 && y <= box.bottom + 2))
+      .sort((a, b) => a.end - a.start - (b.end - b.start))[0];
 
   const selected = () => {
     const selection = getSelection();

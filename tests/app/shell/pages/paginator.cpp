@@ -656,7 +656,8 @@ TEST_F(Paginator, ClicksTurnPagesUnlessSomethingIsThere) {
   after("qvl.go({})");
   page->run(
       "qvl.paint([{id: 'bad', start: 4, end: 4}, {id: 'late', start: 4, end: 4000}, "
-      "{id: 'first', start: 0, end: 5, colour: 'blue', note: true}])");
+      "{id: 'around', start: 0, end: 20, colour: 'blue'}, {id: 'first', start: 0, end: 5, colour: 'blue', note: "
+      "true}])");
   EXPECT_EQ(ask("[...CSS.highlights.keys()]"), R"(["qvl-hl-blue","qvl-hl-note"])");
   click("{x: document.querySelector('p').getClientRects()[0].x - 10, y: 70}");  // the first line hangs out
   EXPECT_EQ(next("mark")["id"], Value("first"));
