@@ -98,10 +98,11 @@ void ReviewComposerModel::posted(const core::Result<model::Review>& saved, HalfS
     if (!page->social.myHandle()) page->social.loadMe();
     return page->loadUpToMine();
   }
-  if (ratesToo && sent)
-    library.wishes.settle(ratingKey(page->workID), sent);
-  else if (sent != first_rating_)
-    page->rate(sent, audience);
+  const bool isRated = ratesToo && sent;
+  if (isRated) library.wishes.settle(ratingKey(page->workID), sent);
+  // A rating that stood before keeps its own audience, but the form has one for the stars and the text.
+  const bool isForOthers = sent && page->myRatingsAudience().value_or(saved->audience) != saved->audience;
+  if (isForOthers || (!isRated && sent != first_rating_)) page->rate(sent, saved->audience);
   page->saved(*saved);
   library.get<Reviews>().composer.close(this);
 }

@@ -18,6 +18,10 @@ static HalfStars ratingOf(const model::WorkPage& page) {
   return page.my_rating.transform([](const model::RatingView& mine) { return mine.half_stars; });
 }
 
+static std::optional<model::Audience> audienceOf(const model::WorkPage& page) {
+  return page.my_rating.transform([](const model::RatingView& mine) { return mine.audience; });
+}
+
 WorkPageModel::WorkPageModel(SocialModel& owner, core::Id work)
     : social(owner),
       workID(std::move(work)),
@@ -28,7 +32,7 @@ WorkPageModel::WorkPageModel(SocialModel& owner, core::Id work)
           [](const Review& review) { return review.id.text(); }, [this] { refreshed(); }) {
   if (auto stored = social.client.cachedWorkPage(workID)) {
     summary = stored->summary;
-    own_ = Own{ratingOf(*stored)};
+    own_ = Own{ratingOf(*stored), audienceOf(*stored)};
     reviews_.rows = std::move(stored->reviews);
   }
 }
@@ -43,7 +47,7 @@ void WorkPageModel::ask(Job& job, const model::Cursor& cursor, Paged<Review>::Ta
   job.run(social.client.workPage(workID),
           [this, take, asked = social.library.wishes.now()](core::Result<model::WorkPage> page) {
             if (page) {
-              fresh_own_ = {ratingOf(*page), asked};
+              fresh_own_ = {ratingOf(*page), audienceOf(*page), asked};
               fresh_summary_ = std::move(page->summary);
               return take(model::Page<Review>{std::move(page->reviews), page->next_cursor});
             }

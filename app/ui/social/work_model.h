@@ -34,6 +34,7 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
       const;  // without those that were deleted, or whose authors were muted or blocked
   std::optional<model::Review> myReview() const;
   HalfStars myRating() const;
+  std::optional<model::Audience> myRatingsAudience() const { return own_->audience; }
   Wishes::Moment asked() const { return own_->asked; }  // for the reviews
   Binding<Spans> revealed(const model::Review&);
 
@@ -55,6 +56,7 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
 
   struct Own {
     HalfStars rating;
+    std::optional<model::Audience> audience;  // of the rating
     Wishes::Moment asked = 0;
     bool operator==(const Own&) const = default;
   };

@@ -162,6 +162,21 @@ TEST_F(WorkReviews, AReviewCanGetTheDefaultAudienceLater) {
   EXPECT_EQ(service.reviews[0].audience, service.me->default_audience);
 }
 
+TEST_F(WorkReviews, TheStarsAreForThoseForWhomTheReviewIs) {
+  using enum model::Audience;
+  wrote("me_me", "Mine.");
+  service.reviews[0].audience = public_;
+  service.ratings[work] = {.half_stars = 4, .audience = public_};
+  open();
+  for (const model::Audience audience : {private_, public_}) {
+    window.press("Edit Your Review");
+    composer()->audience = audience;
+    post("Save"), rest();
+    EXPECT_EQ(service.ratings[work].audience, audience);
+    EXPECT_EQ(rating(), 4);
+  }
+}
+
 TEST_F(WorkReviews, AnOwnReviewOnALaterPageIsFoundWhenItIsInTheWay) {
   service.page_size = 1;
   for (const char* handle : {"ann", "bo_b", "me_me", "cy_c"}) wrote(handle, "Old.");
