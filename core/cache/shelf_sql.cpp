@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <span>
 #include <utility>
 
+#include "core/base/ascii.h"
 #include "core/cache/text.h"
 
 namespace cache::shelf {
@@ -76,6 +78,15 @@ bool is_sign(const Query& query) {
   return term && std::ranges::count(signs, term->text);
 }
 
+// "Discworld #5", as lists show it, or "discworld 5".
+std::optional<double> volume_in(const Query& query) {
+  const auto* const term = std::get_if<Text>(&query);
+  std::string_view text = term ? term->text : std::string_view();
+  text = text.substr(0, text.find_last_not_of(",;") + 1);
+  if (text.starts_with('#')) text.remove_prefix(1);
+  return text.empty() || !core::is_digit(text.front()) ? std::nullopt : core::read_number<double>(text);
+}
+
 class Translation {
  public:
   Condition of(const Query& query) {
@@ -99,12 +110,20 @@ class Translation {
   }
 
   // By halves: SQLite refuses a thousand terms in one row.
-  Part joined(std::span<const Query> members, const std::string& word, bool skips_signs = false) {
-    if (members.size() == 1) return skips_signs && is_sign(members.front()) ? Part{"1"} : part(members.front());
+  Part joined(std::span<const Query> members, const std::string& word, bool has_words = false) {
+    if (members.size() == 1) return has_words ? beside_words(members.front()) : part(members.front());
     const std::size_t half = members.size() / 2;
-    const Part left = joined(members.first(half), word, skips_signs),
-               right = joined(members.subspan(half), word, skips_signs);
+    const Part left = joined(members.first(half), word, has_words),
+               right = joined(members.subspan(half), word, has_words);
     return nested(left.sql + word + right.sql, std::max(left.levels, right.levels) + 1);
+  }
+
+  Part beside_words(const Query& query) {
+    if (is_sign(query)) return {"1"};
+    const Part found = part(query);
+    const auto volume = volume_in(query);
+    if (!volume) return found;
+    return nested(found.sql + " OR coalesce(b.series_index = " + bind(*volume) + ", 0)", found.levels + 1);
   }
 
   Part part(const Query& query) {

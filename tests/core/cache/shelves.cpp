@@ -170,6 +170,19 @@ TEST(Shelves, FindBooksAsCataloguesWriteThem) {
   EXPECT_EQ(library.cache.query_books("Tolstoy, Anna - war", {}).size(), 0u);
 }
 
+TEST(Shelves, FindAVolumeByItsNumberBesideOtherWords) {
+  Library library;
+  for (const double index : {5.0, 6.0, 2.5})
+    library.cache.record({core::sync::set_field(
+        "book", core::Id::random().text(), "metadata",
+        json::Value::Object{{"title", "Sourcery"},
+                            {"series", json::Value::Object{{"name", "Discworld"}, {"index", index}}}})});
+  const std::pair<const char*, std::size_t> cases[] = {
+      {"Discworld #5", 1}, {"discworld 6", 1}, {"discworld 2.5", 1}, {"Sourcery (Discworld, #5)", 1},
+      {"discworld 7", 0},  {"5", 0},           {"discworld -5", 3}};
+  for (const auto& [text, count] : cases) EXPECT_EQ(library.cache.query_books(text, {}).size(), count) << text;
+}
+
 TEST(Shelves, AreKeptInTheirOrder) {
   using model::SortKey;
   Library library;
