@@ -151,6 +151,21 @@ model::DeviceSendOutcome write_over(DeviceService& service, DeviceJob& job, cons
   return {book, sent.device_key, sent.already_present};
 }
 
+// Onto the storage that was asked for or, when that is full, onto one that is not.
+model::SentBook send_new(DeviceJob& job, devices::SendRequest request, const devices::Report& report) {
+  std::vector<model::StorageInfo> others = job.reader().known.lock()->storages;
+  std::erase_if(others, [&](const auto& storage) { return storage.read_only || storage.id == request.storage; });
+  for (auto next = others.begin();; ++next) {
+    try {
+      return job.device().send_book(request, report, job.stop());
+    } catch (const DeviceError& error) {
+      if (error.kind != DeviceError::Kind::no_space || next == others.end()) throw;
+    }
+    request.storage = next->id;
+    request.source->rewind();
+  }
+}
+
 // Over the old copy where that can be replaced, else beside it.
 model::DeviceSendOutcome put(DeviceService& service, DeviceJob& job, const Id& book,
                              const std::optional<model::DeviceBook>& old, const devices::SendRequest& request,
@@ -164,7 +179,8 @@ model::DeviceSendOutcome put(DeviceService& service, DeviceJob& job, const Id& b
       if (error.kind != DeviceError::Kind::format_rejected && error.kind != DeviceError::Kind::unsupported) throw;
     }
   }
-  const model::SentBook sent = job.device().send_book(request, report, job.stop());
+  const model::SentBook sent =
+      old ? job.device().send_book(request, report, job.stop()) : send_new(job, request, report);
   service.store.save_link(reader, sent.device_key, {book, request.metadata});
   // Where only a file's name tells of its book, a new title has made another file. The old one goes as it was sent; a
   // reader may have written notes into it since.

@@ -407,6 +407,17 @@ TEST_F(OnReader, ABookOnItsCardIsAnotherThanThatOfTheSamePathInItsMemory) {
   EXPECT_EQ(details().size(), 3u);
 }
 
+TEST_F(OnReader, ABookGoesToTheCardWhereTheMemoryIsFull) {
+  connect("generic");
+  bool is_full = false;
+  const auto fill = [&](const Progress& step) {
+    if (step.phase == Progress::Phase::transferring && !std::exchange(is_full, true))
+      hub.readers.fail_step(id, 1, ENOSPC);
+  };
+  EXPECT_EQ(send({import("dune.epub", epub("Dune"))}, fill).at(0).problem, std::nullopt);
+  EXPECT_EQ(detail("Dune").storage, model::StorageId::card_a);
+}
+
 TEST_F(OnReader, ADeletedBookComesBackOnlyWhenAskedFor) {
   connect("generic");
   devices.set_auto_add_books(id, false);
