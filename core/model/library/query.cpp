@@ -239,8 +239,9 @@ class Parser {
     }
 
     const auto field = find(fields, name);
-    if (!field) fail("unknown field '" + name + "'");
     const bool is_quoted = value.empty() && tokens_[at_ + 1].kind == Token::quoted;
+    if (!field && rest == ":" && !is_quoted) return ++at_, Text{core::lower(name)};  // "Star Wars: Thrawn"
+    if (!field) fail("unknown field '" + name + "'");
     if (is_quoted) value = tokens_[at_ + 1].text;
     if (value.empty() && !is_quoted) fail(name + std::string(sign) + " needs a value");
 
