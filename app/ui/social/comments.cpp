@@ -210,9 +210,10 @@ struct CommentsSheet {
         {HStack({Text("Comments").serif(Title2).heading(), Spacer(), Button("Done", dismiss, ButtonRole::cancel)}),
          HStack({actionsBar(library.get<Conversations>(), review, [] {}), Spacer(), allow})});
     const View list = View(CommentList{thread}).overlay(SheetToasts{library, Bottom}, Bottom);
-    return VStack({.gap = 0}, {head.padding(20), Divider(), list, Divider(), CommentComposer{thread}}).refresh([this] {
-      thread->load();
-    });
+    const Action load = [thread = thread] { thread->load(); };
+    return VStack({.gap = 0}, {head.padding(20), Divider(), list, Divider(), CommentComposer{thread}})
+        .refresh(load)
+        .onChange(*thread->social.relations, load);  // else a muted reader's comments are still counted
   }
 };
 

@@ -257,7 +257,9 @@ TEST_F(CommunityScreen, ADeletedCommentStaysAwayThroughAReloadUntilItIsUndone) {
 
 TEST_F(CommunityScreen, WhoWasMutedStaysAwayThoughTheServiceStillSendsTheirComments) {
   openThread(ann).menu("More").press("Mute @ann");
+  fakes.social.reviews[0].comment_count = 0;
   settle(window);
+  EXPECT_TRUE(sheet().has("0 comments"));
   library.get<Conversations>().sheet->load();
   EXPECT_FALSE(sheet().text().contains("First!"));
 }
