@@ -73,11 +73,13 @@ void SocialModel::take(core::Result<std::optional<model::MyProfile>> mine) {
 }
 
 void SocialModel::setMe(std::optional<model::MyProfile> mine) {
+  const bool isRenamed = mine && me.peek() && mine->handle != me.peek()->handle;
   profileState = mine ? ProfileState::present : ProfileState::missing;
   me = std::move(mine);
   meError = std::nullopt;
   if (const auto form = profileForm.peek(); form && me.peek()) form->follow(*me.peek());
   tell(Change::profile);
+  if (isRenamed) related(me.peek()->handle);  // what is shown has the old handle, and would be another reader's
   if (me.peek())
     for (const Action& wish : std::exchange(wanted_, {})) wish();
 }

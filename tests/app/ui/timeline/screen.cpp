@@ -305,6 +305,15 @@ TEST_F(Timeline, ARefusedMuteBringsThePostsBack) {
   EXPECT_EQ(shown().size(), 2u);
 }
 
+TEST_F(Timeline, WhoTakesAnotherHandleStaysTheAuthorOfTheirPosts) {
+  feed = {post(1, "me_me")};
+  open(0);
+  EXPECT_TRUE(says("You reviewed"));
+  fakes.social.me->handle = feed[0].actor.handle = "mo";
+  timeline.social.loadMe(), rest();
+  EXPECT_TRUE(says("You reviewed"));
+}
+
 TEST_F(Timeline, AProfileThatIsMadeOnAnotherComputerIsKnownWithItsFirstPost) {
   const auto mine = std::exchange(fakes.social.me, {});
   timeline.social.loadMe();
