@@ -78,6 +78,12 @@ bool is_sign(const Query& query) {
   return term && std::ranges::count(signs, term->text);
 }
 
+// "H. G. Wells" is also written "H.G. Wells" and "HG Wells".
+bool may_be_initials(std::string_view text) {
+  return (text.size() <= 3 || text.contains('.')) && text.find_first_not_of(". ") != text.npos;
+}
+std::string without_dots(const std::string& name) { return "replace(replace(" + name + ", '. ', ''), '.', '')"; }
+
 // "Discworld #5", as lists show it, or "discworld 5".
 std::optional<double> volume_in(const Query& query) {
   const auto* const term = std::get_if<Text>(&query);
@@ -140,14 +146,19 @@ class Translation {
   }
 
   Part of(const Text& term) {
-    const std::string value = bind(std::string_view(term.text.data(), term.text.find_last_not_of(",;") + 1));
+    const std::string_view text(term.text.data(), term.text.find_last_not_of(",;") + 1);
+    const std::string value = bind(text);
     const bool has_own_spaces = !may_lack_spaces(term.text) || term.text.contains(' ');
     const auto has = [&](const std::string& column) {
       const std::string joined = "replace(replace(" + column + ", ' ', ''), char(0x3000), '')";
       return matches(has_own_spaces ? column : joined, Op::contains, value);
     };
-    return {"(" + has("b.title_fold") + " OR coalesce(" + has("b.series_fold") + ", 0) OR " +
-            in_authors(has("name_fold")) + " OR " + in_sets("'tags', 'genres', 'subjects'", has("element_fold")) + ")"};
+    std::string is_author = has("name_fold");
+    const bool has_initials = may_be_initials(text);
+    if (has_initials) is_author += " OR " + matches(without_dots("name_fold"), Op::contains, without_dots(value));
+    return {"(" + has("b.title_fold") + " OR coalesce(" + has("b.series_fold") + ", 0) OR " + in_authors(is_author) +
+                " OR " + in_sets("'tags', 'genres', 'subjects'", has("element_fold")) + ")",
+            has_initials ? 5 : 0};
   }
 
   Part of(const Has& has) {

@@ -170,6 +170,20 @@ TEST(Shelves, FindBooksAsCataloguesWriteThem) {
   EXPECT_EQ(library.cache.query_books("Tolstoy, Anna - war", {}).size(), 0u);
 }
 
+TEST(Shelves, FindAuthorsHoweverTheirInitialsAreWritten) {
+  const char* const ways[] = {"H. G. Wells", "H.G. Wells", "HG Wells", "Wells, H.G."};
+  for (const char* written : ways) {
+    Library library;
+    const std::string id = core::Id::random().text();
+    library.cache.record({core::sync::set_field("book", id, "authors", json::Value::List{written}),
+                          core::sync::set_field("book", id, "title", "Kipps")});
+    for (const char* typed : ways)
+      EXPECT_EQ(library.cache.query_books(typed, {}).size(), 1u) << written << ", " << typed;
+    for (const char* other : {"H.B. Wells", "...", "G.H."})
+      EXPECT_EQ(library.cache.query_books(other, {}).size(), 0u) << written << ", " << other;
+  }
+}
+
 TEST(Shelves, FindAVolumeByItsNumberBesideOtherWords) {
   Library library;
   for (const double index : {5.0, 6.0, 2.5})
