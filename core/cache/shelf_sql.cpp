@@ -146,7 +146,8 @@ class Translation {
   }
 
   Part of(const Text& term) {
-    const std::string_view text(term.text.data(), term.text.find_last_not_of(",;") + 1);
+    const std::string_view whole = term.text, word = whole.substr(0, whole.find_last_not_of(",;.!?") + 1);
+    const std::string_view text = word.empty() ? whole : word;
     const std::string value = bind(text);
     const bool has_own_spaces = !may_lack_spaces(term.text) || term.text.contains(' ');
     const auto has = [&](const std::string& column) {

@@ -170,6 +170,16 @@ TEST(Shelves, FindBooksAsCataloguesWriteThem) {
   EXPECT_EQ(library.cache.query_books("Tolstoy, Anna - war", {}).size(), 0u);
 }
 
+TEST(Shelves, FindTitlesThatAreTypedWithOtherSigns) {
+  Library library;
+  for (const char* title : {"Ender’s Game", "The Handmaid's Tale", "Mrs Dalloway", "Oh"})
+    library.cache.record({core::sync::set_field("book", core::Id::random().text(), "title", title)});
+  for (const char* text : {"enders game", "ender's", "Ender’s Game!", "handmaids tale", "“Handmaid’s Tale”",
+                           "Mrs. Dalloway", "title:\"enders game\"", "Oh?"})
+    EXPECT_EQ(library.cache.query_books(text, {}).size(), 1u) << text;
+  for (const char* text : {"?", "...", "\"\\\"\""}) EXPECT_EQ(library.cache.query_books(text, {}).size(), 0u) << text;
+}
+
 TEST(Shelves, FindAuthorsHoweverTheirInitialsAreWritten) {
   const char* const ways[] = {"H. G. Wells", "H.G. Wells", "HG Wells", "Wells, H.G."};
   for (const char* written : ways) {
