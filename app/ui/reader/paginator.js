@@ -1010,6 +1010,21 @@
     if (Math.abs(dx) > 40 && Math.abs(dx) > 1.5 * Math.abs(dy)) post({type: "swipe", dir: dx < 0 ? "next" : "prev"});
   }, {passive: true});
 
+  // A passage may go on over the page, which turns when the mouse that selects it rests below the last line. No timer
+  // runs in a book.
+  let below = null;  // since when it is there
+  const rest = (since) => requestAnimationFrame((now) => {
+    if (below !== since) return;
+    if (now - since < 700) rest(since);
+    else if (page + 1 < count && selected()) turnTo(page + 1);
+  });
+  addEventListener("mousemove", ({buttons, clientY, timeStamp}) => {
+    const isBelow = buttons === 1 && !piece && !flow.isVertical && clientY > height - options.my / 2;
+    if (isBelow && below === null) rest(below = timeStamp);
+    if (!isBelow) below = null;
+  });
+  addEventListener("mouseup", () => void (below = null));
+
   addEventListener("mouseup", selectionEnded);
   addEventListener("keyup", selectionEnded);
   document.addEventListener("selectionchange", () => {

@@ -769,6 +769,15 @@ TEST_F(Paginator, AFinishedSelectionIsReportedUntilItGoes) {
   EXPECT_TRUE(heard.empty()) << "the click that ended the selection turned a page, too";
 }
 
+TEST_F(Paginator, ThePageTurnsWhenTheMouseThatSelectsRestsBelowIt) {
+  write(three);
+  show("chapter");
+  page->run("getSelection().selectAllChildren(document.querySelector('p'))");
+  EXPECT_EQ(after("dispatchEvent(new MouseEvent('mousemove', {buttons: 1, clientY: innerHeight - 5}))")["page"],
+            Value(1));
+  EXPECT_EQ(ask("getSelection().toString()"), "\"First link\"") << "which goes on from there";
+}
+
 // The focus, and a selection drawn past the edge, make the engine scroll by itself.
 TEST_F(Paginator, ThePageIsNeverLeftBetweenTwoPages) {
   write(three);
