@@ -105,7 +105,7 @@ void DevicesModel::importHighlights(const std::string& id) {
 
 void DevicesModel::captured(const std::string& id, const model::HighlightCaptureReport& found) {
   results(id).highlights = model::summary(found);
-  if (found.added || found.updated) libraryChanged();
+  if (found.added || found.updated || found.hidden) libraryChanged();
 }
 
 // --- Books
