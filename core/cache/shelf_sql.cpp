@@ -71,9 +71,10 @@ std::string in_sets(const std::string& sets, const std::string& condition) {
   return "b.id IN (SELECT book_id FROM book_sets WHERE field IN (" + sets + ") AND " + condition + ")";
 }
 
-// "Mann, Thomas – Der Zauberberg" is how catalogues write it. What stands between the words need not be found.
+// "Mann, Thomas – Der Zauberberg" is how catalogues write it, and "Emma by Jane Austen" how it is shared. What stands
+// between the words need not be found.
 bool is_sign(const Query& query) {
-  constexpr std::string_view signs[] = {"-", "–", "—", "&", "/"};
+  constexpr std::string_view signs[] = {"-", "–", "—", "&", "/", "and", "by"};
   const auto* const term = std::get_if<Text>(&query);
   return term && std::ranges::count(signs, term->text);
 }

@@ -164,9 +164,10 @@ TEST(Shelves, FindBooksAsCataloguesWriteThem) {
   const std::string id = core::Id::random().text();
   library.cache.record({core::sync::set_field("book", id, "title", "War and Peace"),
                         core::sync::set_field("book", id, "authors", json::Value::List{"Leo Tolstoy"})});
-  for (const char* text :
-       {"Tolstoy, Leo", "Leo Tolstoy - War and Peace", "War and Peace – Tolstoy; Leo", "war & peace"})
+  for (const char* text : {"Tolstoy, Leo", "Leo Tolstoy - War and Peace", "War and Peace – Tolstoy; Leo", "war & peace",
+                           "War and Peace by Leo Tolstoy"})
     EXPECT_EQ(library.cache.query_books(text, {}).size(), 1u) << text;
+  EXPECT_EQ(library.cache.search("tolstoy and war by leo", {}).size(), 1u);
   EXPECT_EQ(library.cache.query_books("Tolstoy, Anna - war", {}).size(), 0u);
 }
 
