@@ -2,6 +2,7 @@
 
 #include "core/base/merge.h"
 #include "core/json/value.h"
+#include "core/model/social/handle.h"
 
 namespace fakes {
 
@@ -112,7 +113,7 @@ core::Call<void> FakeSocialClient::report(model::ReportTargetType type, std::str
 
 core::Call<model::PeopleSearchOutcome> FakeSocialClient::searchPeople(std::string text) {
   return library_.later("searchPeople", [&] {
-    model::PeopleSearchOutcome outcome{std::string(core::trim(text))};
+    model::PeopleSearchOutcome outcome{model::normalize_people_query(text).value_or("")};
     const std::string query = key(outcome.query);
     if (query.empty()) return model::PeopleSearchOutcome{.kind = outcome.idle};
     for (const auto& [handle, each] : profiles) {

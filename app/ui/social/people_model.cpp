@@ -84,7 +84,12 @@ void PeopleModel::activateHighlighted() {
   }
   const auto found = results();
   // Until the answer comes, those in sight were found for fewer letters: only who was chosen among them is meant.
-  if (found.empty() || (!chosen && *resultsQuery != model::normalize_people_query(text.peek()))) return;
+  if (!chosen && *resultsQuery != model::normalize_people_query(text.peek())) return;
+  if (found.empty()) {  // no search finds whom the reader has blocked, and the block is lifted on their page
+    const std::string_view typed = core::trim(text.peek());
+    const auto handle = typed.starts_with('@') ? model::lookup_handle(typed) : std::nullopt;
+    return handle ? social.library.navigation.openProfile(*handle) : void();
+  }
   const model::PersonResult& person = found[std::min(chosen.value_or(0), found.size() - 1)];
   open({person.handle, person.display_name});
 }

@@ -84,6 +84,17 @@ TEST_F(Readers, ReturnNeverOpensWhoWasFoundForFewerLetters) {
   EXPECT_EQ(top(), "profile/bo_b");
 }
 
+TEST_F(Readers, WhoWasBlockedIsReachedByTheirWholeHandle) {
+  service.blocked.insert("bo_b");
+  toTimeline();
+  for (const char* typed : {"bo_b", "@bo_b"}) {
+    page.type("Search", typed), rest();
+    EXPECT_TRUE(says("No readers match “bo_b”"));
+    page.key("Return"), rest();
+    EXPECT_EQ(top(), *typed == '@' ? "profile/bo_b" : "");
+  }
+}
+
 TEST_F(Readers, ARecentReaderCanBeClicked) {
   service.suggested.clear();
   people.loadSuggestions(10);
