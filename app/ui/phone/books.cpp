@@ -95,6 +95,8 @@ struct Content {
 
   View empty() const {
     if (!library.browse.query->empty()) return NothingFound(library, item);
+    if (item == SidebarItem{})
+      if (const View awaited = LibraryAwaited(library)) return awaited.fill();
     if (!isShelf(item)) return EmptyState("book.closed", "No books here");
     if (library.get<CustomShelvesModel>().awaitsWorks) return Spacer();
     return EmptyState("books.vertical", "Nothing on this shelf yet", "Add books from a book's menu or its page.");

@@ -57,14 +57,9 @@ struct AllBooks final : BookPlace {
   std::string title(const std::string&) override { return "Library"; }
   std::optional<BrowseScope> scope(const std::string&) const override { return BrowseScope{}; }
   View empty() override {
+    if (const View awaited = LibraryAwaited(library)) return awaited;
     const Action fromCalibre = [this] { library.get<CalibreImportModel>().importFromCalibre(); };
-    if (library.sync.hasFailed && !library.sync.hasSucceeded())
-      return EmptyState("exclamationmark.icloud", "Couldn't fetch your library",
-                        "Books that you have already added appear here once the service can be reached.",
-                        Button("Try Again", [this] { library.sync.syncNow(); }));
-    if (!library.sync.isFirst())
-      return EmptyLibrary([this] { library.imports.choose(); }, library.clients.calibre ? fromCalibre : Action());
-    return VStack({.gap = 16}, {Spinner().silent(), Text("Fetching your library…").color(QvlColor::inkSecondary)});
+    return EmptyLibrary([this] { library.imports.choose(); }, library.clients.calibre ? fromCalibre : Action());
   }
 };
 
@@ -143,6 +138,15 @@ View NewRowButton(const std::string& title, Action press) {
       .color(QvlColor::inkSecondary)
       .padding(Horizontal, 10)
       .limit({.min_h = icon + 10});
+}
+
+View LibraryAwaited(LibraryModel& library) {
+  if (library.sync.hasFailed && !library.sync.hasSucceeded())
+    return EmptyState("exclamationmark.icloud", "Couldn't fetch your library",
+                      "Books that you have already added appear here once the service can be reached.",
+                      Button("Try Again", [&library] { library.sync.syncNow(); }));
+  if (!library.sync.isFirst()) return {};
+  return VStack({.gap = 16}, {Spinner().silent(), Text("Fetching your library…").color(QvlColor::inkSecondary)});
 }
 
 View NothingFound(LibraryModel& library, const SidebarItem& place) {

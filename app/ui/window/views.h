@@ -50,8 +50,9 @@ struct BookTable {
   View body() const;
 };
 
-// book_places.cpp: says that a search has found no book of this place, and where it may
-View NothingFound(LibraryModel&, const SidebarItem& place);
+// book_places.cpp
+View LibraryAwaited(LibraryModel&);  // in place of an empty library; nothing once it was fetched
+View NothingFound(LibraryModel&, const SidebarItem& place);  // by a search, which may find it elsewhere
 
 // book_menu.cpp: the items of a context menu
 View BookMenu(LibraryModel&, const Ids& books);

@@ -45,6 +45,29 @@ struct PhoneLibrary : Phone {
   std::optional<std::string> status(int book) { return fakes.library.reading[fakes::id(book)].status; }
 };
 
+TEST_F(PhoneLibrary, IsNotCalledEmptyBeforeItWasFetched) {
+  open(PhoneTab::library);
+  root.signOut();
+  settle();
+  const auto books = std::exchange(fakes.library.books, {});
+  fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  fakes.library.hold("sync");
+  fakes.core.is_signed_in = true;
+  fakes.core.account.id = fakes::id(601);
+  root.signedIn();
+  root.shownLibrary()->navigation.phone->show(route::Books{}, PhoneTab::library);
+  EXPECT_TRUE(settle().text().contains("Fetching your library")) << window->dump();
+
+  fakes.library.release("sync");
+  loop.until([&] { return !*root.shownLibrary()->sync.isSyncing; });
+  EXPECT_TRUE(settle().text().contains("Couldn't fetch your library")) << window->dump();
+
+  fakes.library.errors.clear();
+  fakes.library.books = books;
+  window->press("Try Again");
+  EXPECT_TRUE(settle().text().contains(road)) << window->dump();
+}
+
 TEST_F(PhoneLibrary, EachRowCountsWhatItLeadsTo) {
   const struct {
     std::string title, count;
