@@ -155,16 +155,23 @@ std::optional<DeviceLink> find_by_file(std::string_view file, const DeviceBook& 
     about.identifiers = volume.identifiers = read.identifiers;
     volume.series = read.series;
   });
+  const std::string hash = core::hex(core::blake3(file));
   const auto is_file_of = [&](const core::Id& id) {
     const auto kept = account.cache->book(id);
-    return kept && kept->blake3 == core::hex(core::blake3(file));
+    return kept && kept->blake3 == hash;
   };
   for (KeptMatchIndex* const kept : known) {
     const auto index = kept->of(account, stop);
-    // Which of several in the library it is can't be told. Of several deleted ones, any keeps it out.
+    // Of several deleted ones, any keeps it out.
     const auto id = kept == known.front() ? index->match_library_book(about) : index->any_match(about);
     const bool is_certain = id && (!index->is_only_alike(*id, about) || is_file_of(*id));
     if (is_certain || (id && index->any_match(volume) == id)) return link_to(*id, book, is_certain);
+    // Nor is another copy wanted of what the library has as an EPUB and as a PDF.
+    const auto one = id ? std::nullopt : index->any_match(volume);
+    if (!one || index->is_only_alike(*one, volume)) continue;
+    for (const model::BookSummary& own : account.cache->list_books())
+      if (own.blake3 == hash) return link_to(own.id, book, true);
+    return link_to(*one, book, false);
   }
   return {};
 }

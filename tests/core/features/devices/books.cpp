@@ -433,6 +433,21 @@ TEST_F(OnReader, ADeletedBookComesBackOnlyWhenAskedFor) {
   EXPECT_EQ(cache().count_books(), 2u);
 }
 
+TEST_F(OnReader, ABookThatTheLibraryHasTwiceDoesNotComeOnceMore) {
+  connect("generic");
+  sync();
+  const auto file = [](const char* text) { return local::sample::epub("Emma", "Ada Ek", {{"One", {text}}}); };
+  const Id one = import("emma.epub", file("As an EPUB")), other = import("emma.epub", file("As a PDF"));
+  put("emma.epub", file("Converted"));
+  EXPECT_TRUE(sync().added.empty());
+  EXPECT_TRUE(detail("Emma").library_book_id);
+  for (const auto& [id, text] : {std::pair(one, "As an EPUB"), std::pair(other, "As a PDF")}) {
+    put("emma.epub", file(text));
+    sync();
+    EXPECT_EQ(detail("Emma").library_book_id, id);
+  }
+}
+
 TEST_F(OnReader, TheDictionariesOfAKindleComeOnlyWhenAskedFor) {
   connect("kindle");
   fs::create_directories(hub.folder / kind / "main/documents/dictionaries");
