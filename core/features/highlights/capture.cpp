@@ -218,7 +218,9 @@ class Merge {
     std::vector<model::BookSummary> books;
     for (const model::DeviceBook& book : capture.books) {
       books_by_key_.emplace(book.device_key, &book);
-      books.emplace_back().id = core::Id::random();
+      const auto known = capture.library_books.find(book.device_key);
+      // Two copies of one book are no two books for who asks by title.
+      books.emplace_back().id = known == capture.library_books.end() ? core::Id::random() : known->second;
       books.back().metadata = book.metadata;
       books_by_id_.emplace(books.back().id, &book);
     }
