@@ -6,6 +6,7 @@
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QPlainTextEdit>
+#include <QPointer>
 #include <QScrollBar>
 #include <QThread>
 
@@ -204,7 +205,7 @@ TEST(Fields, AFingerMovesTheLinesOfALongTextAndThenThePage) {
                   {400, 300});
     window.show();
     settle();
-    auto* const edit = window.widget()->findChild<QPlainTextEdit*>();
+    const QPointer edit = window.widget()->findChild<QPlainTextEdit*>();
     ASSERT_TRUE(edit);
     const auto move = [&](int by) {
       const QPoint from = edit->mapToGlobal(QPoint(20, 60));
@@ -215,6 +216,7 @@ TEST(Fields, AFingerMovesTheLinesOfALongTextAndThenThePage) {
         QCoreApplication::sendEvent(edit->viewport(), &event);
         settle();
       }
+      if (!edit) return -1;  // the page glided on until the field was out of sight
       EXPECT_FALSE(edit->textCursor().hasSelection());
       return edit->cursorForPosition({0, 0}).blockNumber();
     };
