@@ -5,7 +5,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <future>
 #include <set>
+#include <thread>
 
 #include "core/api_client/books.h"
 #include "core/base/gate.h"
@@ -37,6 +39,15 @@ constexpr auto patience = 300s, between_looks = 2s;  // for the service
 std::optional<fs::path> folder_in(const char* variable) {
   const char* const value = std::getenv(variable);
   return value && *value ? std::optional<fs::path>(value) : std::nullopt;
+}
+
+// What the window looks up at once may lie on a network disk that is away, and answers after minutes or never.
+template <class Look>
+auto soon(Look look) {
+  std::packaged_task<decltype(look())()> task(std::move(look));
+  auto found = task.get_future();
+  std::thread(std::move(task)).detach();
+  return found.wait_for(3s) == std::future_status::ready ? found.get() : decltype(look())();
 }
 
 // The books with a file that no import has brought, or that were deleted here since.
@@ -253,10 +264,14 @@ class Calibre final : public interface::CalibreClient {
 
   std::vector<model::CalibreCandidate> findCalibreLibraries() override {
     const fs::path usual = folder_in("XDG_CONFIG_HOME").value_or(home() / ".config") / "calibre";
-    return calibre::discover(folder_in("CALIBRE_CONFIG_DIRECTORY").value_or(usual), home());
+    return soon([config = folder_in("CALIBRE_CONFIG_DIRECTORY").value_or(usual), home = home()] {
+      return calibre::discover(config, home);
+    });
   }
 
-  bool canRead(const fs::path& library) override { return access((library / "metadata.db").c_str(), R_OK) == 0; }
+  bool canRead(const fs::path& library) override {
+    return soon([database = library / "metadata.db"] { return access(database.c_str(), R_OK) == 0; });
+  }
 
   fs::path home() override {
     if (const auto folder = folder_in("HOME")) return *folder;
