@@ -300,8 +300,14 @@ bool Input::pressed(const PointerEvent& event) {
   Element* const lowest = uppermost(tree_, event.at, takesClicks);
   Element* takes_focus = nullptr;
   bool within_target = held.target.element;
+  for (Element* x = lowest; x && event.button == 1 && !finger_->isDown() && !held.scroll; x = x->above())
+    if (x->kind() == Kind::scroll) grabBar(*x, event.at, held);
+  if (held.scroll) {  // bars lie above what is scrolled, such as rows, which would be selected
+    held.target = {};
+    held_ = held;
+    return moved(event);
+  }
   for (Element* x = lowest; x && !held.captured; x = x->above()) {
-    if (event.button == 1 && x->kind() == Kind::scroll && !finger_->isDown() && grabBar(*x, event.at, held)) break;
     if ((within_target || !held.target.element) && isEnabled(*x) && handled(*x, event)) held.captured = x;
     within_target &= x != held.target.element;
     const auto* focus = x->find<FocusAttribute>();
@@ -309,9 +315,8 @@ bool Input::pressed(const PointerEvent& event) {
     if (!held.source && x->find<DragAttribute>()) held.source = x;
   }
   if (event.button != 1 && !held.captured) return false;
-  if (held.captured || held.scroll) held.target = {};
+  if (held.captured) held.target = {};
   held_ = held;
-  if (held.scroll) return moved(event);
   if (!held.captured) {
     held_->text = lowest && canSelect(*lowest) ? lowest : nullptr;
     if (held_->text)

@@ -277,6 +277,17 @@ TEST(Table, ArrowKeysLeaveItsLastColumnsInSight) {
   EXPECT_LE(page.place("Star").right(), 170);
 }
 
+TEST(Table, ItsScrollBarsLeaveWhatIsSelected) {
+  Books books;
+  Probe page(books.table(), {400, 400});
+  page.press("Book 1").click({395, 380});
+  EXPECT_FALSE(page.has("Book 1")) << "scrolled";
+  EXPECT_EQ(*books.selected, Ids{"a1"});
+  page.resize(170, 400).click({160, 395});
+  EXPECT_LE(page.place("Star").right(), 170) << "scrolled aside";
+  EXPECT_EQ(*books.selected, Ids{"a1"});
+}
+
 TEST(Table, SelectsAcrossSections) {
   Books books;
   Probe page(books.table());
