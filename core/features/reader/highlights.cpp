@@ -152,13 +152,15 @@ std::vector<ReaderMark> reader_marks(const service::Account& account, const Read
       if (highlight.kind != "highlight" || core::trim(highlight.text).empty()) continue;
       const auto place = highlight.location ? core::sync::locator_of(*highlight.location) : std::nullopt;
       if ((place ? segment_of(session, *place) : find(highlight.text)) != segment) continue;
-      model::TextQuote quote = place ? place->text.value_or(model::TextQuote()) : model::TextQuote();
-      // Where the page has more between its letters than the highlight, as how they are read, the quote has it, too.
-      const bool has_more = !squash(highlight.text).starts_with(squash(quote.highlight));
-      if (!has_more) quote.highlight = highlight.text;
+      const model::TextQuote quote = place ? place->text.value_or(model::TextQuote()) : model::TextQuote();
+      const auto progression = place ? std::optional(place->prog) : std::nullopt;
       if (!page) page.emplace(text);
-      auto span = page->find(quote, place ? std::optional(place->prog) : std::nullopt);
-      if (span && has_more) span = page->span_of(highlight.text, span->start);
+      std::optional<TextSpan> span;
+      if (squash(highlight.text).starts_with(squash(quote.highlight)))
+        span = page->find({quote.before, highlight.text, quote.after}, progression);
+      // The page may have more between its letters, as how they are read. So has the quote, but only of its beginning.
+      if (!span) span = page->find(quote, progression);
+      if (span) span = page->span_of(highlight.text, span->start);
       if (span) marks.push_back(mark(highlight, *span));
     }
     std::ranges::stable_sort(marks, {}, [](const ReaderMark& mark) { return std::pair(mark.start, mark.end); });

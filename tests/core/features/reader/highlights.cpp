@@ -102,6 +102,13 @@ TEST_F(ReaderHighlights, HowWordsAreReadIsNoPartOfTheQuote) {
   EXPECT_EQ(select(*session, {0, text, 8, 24, "毎朝新聞を\n読む", {}}).text, "毎朝新聞を\n読む");
   text += "毎朝新聞を読む。";  // as later on the page
   EXPECT_EQ(painted(*session, 0, text), "green 8-24");
+
+  std::string sentences;
+  for (int i = 10; i < 30; ++i) sentences += std::to_string(i) + "日目の朝。";
+  const std::string page = text + sentences + "雨あめが降る。";
+  const auto start = std::uint32_t(core::length(text)), end = std::uint32_t(core::length(page));
+  select(*session, {0, page, start, end, sentences + "雨が降る。", {}}, "blue");
+  EXPECT_EQ(painted(*session, 0, page), "green 8-24, blue " + std::to_string(start) + "-" + std::to_string(end));
 }
 
 TEST_F(ReaderHighlights, SaysWhyASelectionCannotBeKept) {
