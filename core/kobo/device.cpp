@@ -65,7 +65,7 @@ DeviceBook row_book(const ContentRow& row, StorageId storage, std::optional<std:
           .format = model::format_of_file_name(devices::name_of(row.path)).value_or(BookFormat()),
           .size = size.value_or(0),
           .metadata = row.metadata,
-          .state = size || !row.is_file ? DeviceBookState::present : DeviceBookState::missing,
+          .state = size ? DeviceBookState::present : DeviceBookState::missing,
           .reading = row.reading};
 }
 
@@ -230,6 +230,7 @@ std::vector<DeviceBook> KoboDevice::list_books(std::optional<StorageId> wanted, 
       if (row->on_card != is_card || !devices::is_safe_path(row->path)) continue;
       core::check(stop);
       const auto file = storage.files.try_stat(row->path);
+      if (!file && !row->is_file) continue;  // an audiobook or a saved article, which is no book in a file
       books.push_back(row_book(*row, storage.id, file ? std::optional(file->size) : std::nullopt));
     }
   }

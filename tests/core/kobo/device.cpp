@@ -111,11 +111,14 @@ TEST_F(Kobo, ListsFilesAndRowsOfMainMemoryAndCardTogether) {
   fs::create_directories(folder / "reader/card/koboExtStorage/kepub");
   core::write_file(folder / "reader/card/koboExtStorage/kepub/on-card", "abc");
   core::write_file(folder / "reader/card/New.cbr", "x");
+  fs::create_directories(root / ".kobo/kepub");
+  core::write_file(root / ".kobo/kepub/bought", "ab");
   core::write_file(folder / "reader/outside.epub", "x");
   change(R"(
     DELETE FROM content;
     INSERT INTO content(ContentID, ContentType, ExternalId, Accessibility, ___ExpirationStatus) VALUES
-      ('bought', 6, '', 1, 0), ('on-card', 6, 'x', 1, 0), ('file:///mnt/sd/Gone.pdf', 6, NULL, -1, 0),
+      ('bought', 6, '', 1, 0), ('audiobook', 6, '', 1, 0), ('on-card', 6, 'x', 1, 0),
+      ('file:///mnt/sd/Gone.pdf', 6, NULL, -1, 0),
       ('expired', 6, NULL, 1, 3), ('preview', 6, NULL, 6, 0), ('/mnt/onboard/Bare.epub', 6, NULL, -1, 0),
       ('file:///usr/local/Kobo/help/a.html', 6, NULL, -1, 0), ('file:///mnt/onboard/../outside.epub', 6, NULL, -1, 0);
     UPDATE content SET Attribution = 'A &  & B', Series = 'S', SeriesNumber = '#2.5', ReadStatus = 2)");
@@ -128,7 +131,7 @@ TEST_F(Kobo, ListsFilesAndRowsOfMainMemoryAndCardTogether) {
     seen.emplace_back(book.device_key, book.state, book.storage != model::StorageId::main, book.size);
   EXPECT_EQ(seen, (std::vector<Seen>{
                       {half_read, DeviceBookState::unindexed, false, fs::file_size(root / book(half_read).path)},
-                      {"bought", DeviceBookState::present, false, 0},
+                      {"bought", DeviceBookState::present, false, 2},
                       {"file:///mnt/sd/New.cbr", DeviceBookState::unindexed, true, 1},
                       {"file:///mnt/sd/Gone.pdf", DeviceBookState::missing, true, 0},
                       {"on-card", DeviceBookState::present, true, 3}}));
