@@ -115,7 +115,7 @@ class PackageReader {
 
   void end_capture() {
     std::string text(core::trim(text_));
-    if (text.empty()) return;
+    if (text.empty() || text == "Unknown Title" || text == "Unknown Author") return;  // as LibreOffice writes for none
     const std::string_view name = capture_->local_name();
     auto& book = opf_.metadata;
     const auto fill = [&](auto& to) {

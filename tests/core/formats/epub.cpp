@@ -64,6 +64,8 @@ TEST(Epub, ReadsWhatTheBookSaysOfItself) {
   EXPECT_EQ(book.subjects, (std::vector<std::string>{"Love", "Love"}));
   EXPECT_EQ(opf.details.version, "3.0");
   EXPECT_EQ(parse("").metadata.title, "");
+  const auto nameless = parse("<title>Unknown Title</title><creator>Unknown Author</creator>").metadata;
+  EXPECT_TRUE(nameless.title.empty() && nameless.authors.empty());
   EXPECT_EQ(parse("<description>unknown</description>").metadata.description, std::nullopt);
   EXPECT_EQ(parse("<date>0101-01-01T00:00:00+00:00</date><date>1815</date>").metadata.published, "1815");
 }
