@@ -5,6 +5,7 @@
 
 #include "core/base/text.h"
 #include "core/base/time.h"
+#include "core/sync/highlight.h"
 #include "local/catalog.h"
 #include "local/sync_log.h"
 
@@ -14,12 +15,13 @@ namespace {
 using core::Id;
 
 struct Book {
-  const State& state;
+  const sample::Catalog& catalog;
   core::Database& database;
   const Id &reader, &id;
+  std::uint64_t now_ms;
 
   void set(const char* field, json::Value value) const {
-    SyncLog(database, reader).say(id, model::OpKind::set_field, field, std::move(value), state.clock.unix_ms());
+    SyncLog(database, reader).say(id, model::OpKind::set_field, field, std::move(value), now_ms);
   }
   void note(bool is_linked) const {
     database.run("INSERT OR REPLACE INTO matches VALUES (?, ?)", id.text(), is_linked);
@@ -34,8 +36,9 @@ std::optional<Id> cover_of(const sample::Work& work) {
   return work.traits & sample::no_picture ? std::nullopt : std::optional(work.cover());
 }
 
-void link(const Book& book, const sample::Work& work, const char* method) {
-  const sample::Catalog& catalog = book.state.catalog();
+// Nothing: an import has made it.
+std::optional<model::CanonicalMetadata> record_of(const sample::Catalog& catalog, const sample::Work& work) {
+  if (!std::ranges::count(catalog.works, work.id(), &sample::Work::id)) return {};
   model::CanonicalMetadata record{.title = work.title,
                                   .series_ref = series_ref(catalog, work),
                                   .published = work.year,
@@ -49,14 +52,19 @@ void link(const Book& book, const sample::Work& work, const char* method) {
   }
   if (record.series_ref) record.series = {work.series, work.position};
   if (!work.description.empty()) record.description = work.description;
-  book.set("catalog_link", json::to_value(model::CatalogLinkValue{work.edition(), work.id(), method, 1, record}));
+  return record;
+}
+
+void link(const Book& book, const sample::Work& work, const char* method) {
+  book.set("catalog_link", json::to_value(model::CatalogLinkValue{work.edition(), work.id(), method, 1,
+                                                                  record_of(book.catalog, work)}));
   book.set("catalog_suggestion", {});
   book.note(true);
 }
 
 void suggest(const Book& book, const sample::Work& work) {
   model::CatalogSuggestion suggestion{work.edition(), work.id(), 0.8f, work.title, {}, work.year, {}, cover_of(work)};
-  suggestion.authors = author_names(book.state.catalog(), work);
+  suggestion.authors = author_names(book.catalog, work);
   book.set("catalog_suggestion", json::to_value(suggestion));
   book.note(false);
 }
@@ -68,7 +76,7 @@ void change(Request& request, const Change& step) {
   core::Transaction transaction(*database);
   if (!database->query("SELECT 1 FROM files WHERE book = ? AND reader = ?", id.text(), request.reader.text()).next())
     throw not_found("there is no such book");
-  step(Book{request.state, *database, request.reader, id});
+  step(Book{request.state.catalog(), *database, request.reader, id, request.state.clock.unix_ms()});
   transaction.commit();
 }
 
@@ -92,17 +100,30 @@ void take_back(Request& request, bool is_link) {
 
 }  // namespace
 
-void match_book(const State& state, core::Database& database, const Id& reader, const Id& id,
-                const model::BookMetadata& file) {
-  const Book book{state, database, reader, id};
-  const sample::Catalog& catalog = state.catalog();
+std::string match_key(std::string_view title, std::string_view author) {
+  return core::lower(title.substr(0, title.find(" ("))) + '\n' + core::sync::normalise_author(author);
+}
+
+void match_book(const sample::Catalog& catalog, core::Database& database, const Id& reader, const Id& id,
+                const model::BookMetadata& file, std::uint64_t now_ms) {
+  const Book book{catalog, database, reader, id, now_ms};
   for (const sample::Work& work : catalog.works)
     if (std::ranges::count(file.identifiers, identifier_of(work))) return link(book, work, "identifier");
-  for (const sample::Work& work : catalog.works) {
-    if (!file.authors.empty() && core::lower(file.title) == core::lower(work.title) &&
-        core::lower(file.authors[0].name) == core::lower(author_of(catalog, work.authors[0]).name))
-      return suggest(book, work);
-  }
+  if (file.authors.empty()) return;
+
+  const std::string key = match_key(file.title, file.authors[0].name);
+  std::vector<sample::Work> alike;
+  for (const sample::Work& work : catalog.works)
+    if (match_key(work.title, author_of(catalog, work.authors[0]).name) == key) alike.push_back(work);
+  const bool is_known = !alike.empty();
+  for (core::Statement made = database.query("SELECT title, author FROM new_works WHERE title LIKE ? || '%'",
+                                             file.title.substr(0, file.title.find(" (")));
+       made.next();)
+    if (match_key(made.text(0), made.text(1)) == key) alike.push_back({.title = std::string(made.text(0))});
+  for (const sample::Work& work : alike)
+    if (database.query("SELECT 1 FROM posts WHERE work = ? AND reader = ?", work.id().text(), reader.text()).next())
+      return link(book, work, "agent");
+  if (is_known) suggest(book, alike.front());
 }
 
 void add_matches(Routes& routes, State& state) {

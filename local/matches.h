@@ -4,9 +4,13 @@
 
 namespace local {
 
-// Links a new book with the work whose edition it is, or suggests one of its title and first author. This happens once
-// for a book, so what its reader refuses is never offered again. The caller holds the state's database.
-void match_book(const State& state, core::Database& database, const core::Id& reader, const core::Id& book,
-                const model::BookMetadata& file);
+// A title and its first author, as they are compared: without case, and without "(Barsetshire, #1)".
+std::string match_key(std::string_view title, std::string_view author);
+
+// Links a book with the work whose edition it is, or which its reader has on a shelf; else suggests one of the catalog
+// with its title and first author. What its reader refuses is never offered again: so this is for new books, and for
+// those that nobody has decided about. The caller holds the database.
+void match_book(const sample::Catalog& catalog, core::Database& database, const core::Id& reader, const core::Id& book,
+                const model::BookMetadata& file, std::uint64_t now_ms);
 
 }  // namespace local

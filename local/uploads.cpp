@@ -263,7 +263,7 @@ model::UploadCompleted Uploads::complete(const Id& upload, const Id& reader) {
       set("metadata", json::to_value(facts.metadata));
       if (facts.protection) set("protection", *facts.protection);
       if (facts.cover) set("cover", json::Value::Object{{"blake3", *facts.cover}});
-      match_book(state_, *database, reader, book, facts.metadata);
+      match_book(state_.catalog(), *database, reader, book, facts.metadata, now);
     }
     transaction.commit();
   }

@@ -8,10 +8,12 @@
 #include "core/model/library/texts.h"
 #include "core/model/social/markdown.h"
 #include "core/sync/collection.h"
+#include "core/sync/layered.h"
 #include "core/sync/session.h"
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "local/catalog.h"
+#include "local/matches.h"
 #include "local/social/social.h"
 #include "local/sync_log.h"
 
@@ -23,7 +25,7 @@ using model::ImportOutcome;
 JSON_RECORD(Filed, F(shelf), F(add))
 JSON_RECORD(EarlierRead, F(started_on), F(finished_on), F(session))
 JSON_RECORD(HistoryRow, F(shown), F(isbn), F(review), F(started_on), F(finished_on), F(year), F(note), F(spoiler),
-            F(refusal), F(has_left_note), F(filed), F(earlier, dflt))
+            F(refusal), F(has_left_note), F(has_set_status, dflt), F(filed), F(earlier, dflt))
 
 namespace {
 
@@ -48,6 +50,13 @@ std::optional<std::string> review_text(const std::optional<std::string>& review)
   if (!review || model::parse_post(*review)) return review;
   std::string text = core::joined(model::paragraphs(*review), "\n\n");
   return text.empty() ? std::nullopt : std::optional(std::move(text));
+}
+
+// Neither is the book linked with a work, nor has the reader refused one.
+bool is_undecided(const model::EntityState& book) {
+  const auto suggestion = book.fields.find("catalog_suggestion");
+  return !book.fields.contains("catalog_link") &&
+         (suggestion == book.fields.end() || !suggestion->second.value.is_null());
 }
 
 }  // namespace
@@ -89,9 +98,17 @@ Shelving::Shelving(const Community& community) : community_(community) {
     const std::string* work = entity.entity == "shelved_work"
                                   ? &entity.entity_id
                                   : core::sync::value_of(entity.state, "catalog_link")["work_id"].text();
-    if (!work || entity.state.deleted) continue;
+    if (entity.state.deleted) continue;
+    const auto status = core::sync::text_of(entity.state, "reading_status");
+    if (entity.entity == "book" && is_undecided(entity.state)) {
+      if (const auto about = core::sync::layered_metadata(entity.state); about && !about->effective.authors.empty())
+        copies_.emplace(match_key(about->effective.title, about->effective.authors[0].name),
+                        Copy{Id::parse(entity.entity_id), about->effective, status});
+    }
+    if (!work) continue;
     const Id id = Id::parse(*work);  // books come first
-    if (const auto status = core::sync::text_of(entity.state, "reading_status")) library_.emplace(id, *status);
+    if (status) library_.emplace(id, *status);
+    if (entity.entity == "book") books_.emplace(id, entity.state);
     if (const auto note = core::sync::text_of(entity.state, "private_note")) notes_.emplace(id, *note);
   }
 }
@@ -162,12 +179,20 @@ void Shelving::add_earlier_reads(HistoryRow& row) const {
   }
 }
 
-void Shelving::post(HistoryRow& row, model::Audience audience) {
+// What the reader has set stays; false: nothing else was left to bring.
+bool Shelving::post(HistoryRow& row, model::Audience audience) {
   const model::ImportedRow& shown = row.shown;
   const Id& work = shown.work->id;
-  if (shown.half_stars) put_rating(community_, work, {*shown.half_stars, audience});
-  if (row.review) post_review(community_, work, {*row.review, row.spoiler, audience});
-  if (shown.shelf) {
+  const std::vector<Post> before = own_posts(work);
+  const auto has = [&](Kind kind) { return std::ranges::count(before, kind, &Post::kind) > 0; };
+  const bool is_shelved = library_.contains(work) || has(Kind::status);
+  const bool rates = shown.half_stars && !has(Kind::rating), reviews = row.review && !has(Kind::review);
+  row.has_set_status = shown.shelf && !is_shelved;
+  if ((is_shelved || !before.empty()) && !rates && !reviews && !row.has_set_status) return false;
+
+  if (rates) put_rating(community_, work, {*shown.half_stars, audience});
+  if (reviews) post_review(community_, work, {*row.review, row.spoiler, audience});
+  if (row.has_set_status) {
     put_status(
         community_, work,
         {.shelf = *shown.shelf, .finished_on = row.finished_on, .audience = audience, .started_on = row.started_on});
@@ -178,13 +203,15 @@ void Shelving::post(HistoryRow& row, model::Audience audience) {
   row.has_left_note = row.note && notes_.emplace(work, *row.note).second;
   if (row.has_left_note) tell_library(work, "private_note", *row.note);
   put_on_shelves(row);
-  add_earlier_reads(row);
+  if (!is_shelved) add_earlier_reads(row);
   if (shown.shelf || row.has_left_note || !row.filed.empty()) {
     const auto authors = author_names(community_.catalog, community_.work(work));
     tell_library(work, "work", json::to_value(core::sync::work_snapshot(shown.work->title, authors)));
   }
-  for (const Post& made : own_posts(work))
-    community_.database.run("INSERT INTO imported_posts VALUES (?, ?)", made.number, shown.id.text());
+  for (const Post& post : own_posts(work))
+    if (!std::ranges::count(before, post.number, &Post::number))
+      community_.database.run("INSERT INTO imported_posts VALUES (?, ?)", post.number, shown.id.text());
+  return true;
 }
 
 void Shelving::land(HistoryRow& row, model::Audience audience, const Id& chosen_work) {
@@ -203,14 +230,19 @@ void Shelving::land(HistoryRow& row, model::Audience audience, const Id& chosen_
   } else {
     match(row);
   }
-  if (library_.contains(shown.work->id) || !own_posts(shown.work->id).empty()) {
-    shown.outcome = ImportOutcome::kept_existing;
-    return;
-  }
+  const auto [copy, end] = copies_.equal_range(match_key(shown.title, shown.authors.empty() ? "" : shown.authors[0]));
+  for (const auto& [_, own] : std::ranges::subrange(copy, end))
+    if (own.status && shown.shelf && own.status != status_text(shown.shelf))
+      library_.emplace(shown.work->id, *own.status);
   community_.database.script("SAVEPOINT landing");
   try {
-    post(row, audience);
-    shown.outcome = shown.pending_review ? ImportOutcome::created : ImportOutcome::added;
+    const bool is_new = post(row, audience);
+    shown.outcome = !is_new                ? ImportOutcome::kept_existing
+                    : shown.pending_review ? ImportOutcome::created
+                                           : ImportOutcome::added;
+    for (const auto& [_, own] : std::ranges::subrange(copy, end))
+      match_book(community_.catalog, community_.database, community_.viewer, own.book, own.file, community_.now_ms);
+    copies_.erase(copy, end);
   } catch (const Refused& refused) {
     community_.database.script("ROLLBACK TO landing");
     shown.outcome = ImportOutcome::failed;
@@ -221,25 +253,29 @@ void Shelving::land(HistoryRow& row, model::Audience audience, const Id& chosen_
 
 bool Shelving::take_back(const HistoryRow& row) {
   const Id& work = row.shown.work->id;
-  const std::vector<Post> posts = own_posts(work);
+  std::vector<Post> posts = own_posts(work);
   const auto is_unchanged = [&](const Post& post) {
     return is_from(community_, row, post) &&
            (post.kind != Kind::review || record_of<model::Review>(post.record).version == 1);
   };
+  while (!posts.empty() && !is_from(community_, row, posts.back())) posts.pop_back();  // they were there before
+  const bool has_posted = row.shown.half_stars || row.review || row.has_set_status;
   const auto status = library_.find(work);
   const auto note = notes_.find(work);
-  if (!std::ranges::all_of(posts, is_unchanged) ||
+  if ((posts.empty() && has_posted) || !std::ranges::all_of(posts, is_unchanged) ||
       (row.has_left_note && (note == notes_.end() || note->second != row.note)) ||
-      (status != library_.end() && status->second != status_text(row.shown.shelf)))
+      (row.has_set_status && status != library_.end() && status->second != status_text(row.shown.shelf)))
     return false;
   for (const Post& post : posts) community_.remove(post);
   take_off_shelves(row);
   for (const EarlierRead& read : row.earlier)
-    SyncLog(community_.database, community_.viewer)
-        .say(*read.session, model::OpKind::delete_, {}, {}, community_.now_ms, "reading_session");
+    if (read.session)
+      SyncLog(community_.database, community_.viewer)
+          .say(*read.session, model::OpKind::delete_, {}, {}, community_.now_ms, "reading_session");
   if (row.has_left_note && notes_.erase(work)) tell_library(work, "private_note", {});
-  if (library_.erase(work)) {
-    for (const char* field : {"reading_status", "started_at", "finished_at"}) tell_library(work, field, {});
+  if (row.has_set_status && library_.erase(work)) {
+    for (const char* field : {"reading_status", "started_at", "finished_at"})
+      tell_library(work, field, core::sync::value_of(books_[work], field));  // as the book itself had it
   }
   return true;
 }

@@ -1,7 +1,9 @@
 #pragma once
 #include <map>
 
+#include "core/model/library/book.h"
 #include "core/model/social/history_csv.h"
+#include "core/model/sync/ops.h"
 #include "local/social/community.h"
 
 // What one row of a reading history does to the viewer's shelves.
@@ -25,6 +27,7 @@ struct HistoryRow {
   bool spoiler = false;
   std::optional<std::string> refusal;  // the parser's
   bool has_left_note = false;
+  bool has_set_status = true;  // not where the reader had set one
   std::vector<Filed> filed;
   std::vector<EarlierRead> earlier;  // than that of the days above
 };
@@ -40,17 +43,25 @@ class Shelving {
   void set_audience(const HistoryRow& row, model::Audience audience) const;
 
  private:
+  struct Copy {  // a book of the viewer's library that is no work's yet
+    Id book;
+    model::BookMetadata file;
+    std::optional<std::string> status;
+  };
+
   void match(HistoryRow& row) const;
-  void post(HistoryRow& row, model::Audience audience);
+  bool post(HistoryRow& row, model::Audience audience);
   void put_on_shelves(HistoryRow& row) const;
   void take_off_shelves(const HistoryRow& row) const;
   void add_earlier_reads(HistoryRow& row) const;
   void tell_library(const Id& work, const char* field, json::Value value) const;
-  std::vector<Post> own_posts(const Id& work) const;
+  std::vector<Post> own_posts(const Id& work) const;  // the newest first
 
   Community community_;
-  std::map<Id, std::string> library_;  // the reading status of works, as the viewer's computers have it
-  std::map<Id, std::string> notes_;    // and their private notes
+  std::map<Id, std::string> library_;        // the reading status of works, as the viewer's computers have it
+  std::map<Id, model::EntityState> books_;   // that are linked with these works
+  std::map<Id, std::string> notes_;          // and their private notes
+  std::multimap<std::string, Copy> copies_;  // by their match_key
 };
 
 }  // namespace local::social

@@ -11,6 +11,7 @@
 #include "core/interface/social.h"
 #include "core/model/social/import_texts.h"
 #include "core/sync/state.h"
+#include "local/sample/books.h"
 #include "local/sample/histories.h"
 #include "tests/core/features/desk.h"
 
@@ -132,6 +133,38 @@ TEST_F(Histories, EachTimeThatABookWasReadComesAndGoesWithTheUndo) {
   EXPECT_EQ(reads("Persuasion"), (Lines{" to 2020-05-06"}));
   get(client.undoImport(import));
   EXPECT_EQ(reads("Emma"), Lines{});
+}
+
+TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
+  const auto add = [&](const char* title, const char* author) {
+    core::write_file(folder / title, local::sample::epub(title, author, {{"One", {title}}}));
+    const Id book = get(clients.core->importFile(folder / title, [](auto) {})).book_id;
+    get(clients.core->sync([](auto) {}));
+    return book;
+  };
+  const Id dune = add("Dune", "Frank Herbert"), emma = add("Emma", "Jane Austen");
+  get(clients.reading->setReadingStatus(emma, "reading"));
+  get(clients.core->sync([](auto) {}));
+  const auto file = std::make_shared<const std::string>(
+      "title,author,rating,shelf\n\"Dune (Saga, #1)\",Frank Herbert,4,read\nEmma,Jane Austen,5,read\n"
+      "Kim,Rudyard Kipling,3,read\n");
+  const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
+  const Id kim = add("Kim", "Rudyard Kipling");
+
+  const auto stands = [&] {  // with the rating of the book's work
+    get(clients.core->sync([](auto) {}));
+    Lines lines;
+    for (const Id& book : {dune, emma, kim}) {
+      const Id of = get(clients.core->book(book)).work_id.value();
+      const auto rating = get(clients.social->workPage(of)).my_rating;
+      lines.push_back(get(clients.reading->bookReading(book)).status.value_or("none") + " " +
+                      std::to_string(rating ? rating->half_stars : 0));
+    }
+    return lines;
+  };
+  EXPECT_EQ(stands(), (Lines{"read 8", "reading 10", "read 6"}));
+  EXPECT_EQ(get(client.undoImport(import)).removed, 3u);
+  EXPECT_EQ(stands(), (Lines{"none 0", "reading 0", "none 0"}));
 }
 
 TEST_F(Histories, AReviewInHtmlComesAsText) {
