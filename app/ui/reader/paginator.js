@@ -5,6 +5,12 @@
   if (window.qvl) return;
 
   const root = document.documentElement, body = document.body;
+  // Of a saved web page: other sizes of its pictures, which the book has left where they were. A picture keeps the scale
+  // of the one that was chosen, so another takes its place.
+  for (const picture of document.querySelectorAll(":is(img[src], source)[srcset]")) {
+    picture.removeAttribute("srcset");
+    picture.replaceWith(picture.cloneNode());
+  }
   const options = {bg: "#fff", fg: "#000", link: "#a00", scale: 1, themed: false, dark: false, whole: true, mx: 24, my: 32, hl: {}};
   let chapter = {fixed: false, anchors: []};  // has the book laid it out itself? The ids that its contents name in it
   let number;                // of this document; messages of an earlier one are not taken for its own
@@ -510,6 +516,18 @@
     return missing > 0 ? [[list, "padding-inline-start", room]] : [];
   };
 
+  const marginsOf = (look) => ["Start", "End"].flatMap(
+      (side) => [`marginBlock${side}`, `paddingBlock${side}`, `borderBlock${side}Width`])
+      .reduce((sum, name) => sum + Math.max(parseFloat(look[name]) || 0, 0), 0);
+  // The depth of what should stand on the page of a picture, if it is short.
+  const captionOf = (figure, picture, {breakInside, display}) => {
+    if (display !== "block" || (breakInside !== "avoid" && figure.localName !== "figure")) return 0;
+    const across = flow.isVertical ? "width" : "height";
+    const depth = [...figure.children].filter((part) => !part.contains(picture)).reduce((sum, part) =>
+        [...part.getClientRects()].reduce((sum, box) => sum + box[across], sum + marginsOf(getComputedStyle(part))), 0);
+    return depth < margins().depth / 3 ? depth : 0;
+  };
+
   // A picture must leave room for the margins around it, or it moves on and leaves an empty page. The indent of a
   // paragraph would push it past the edge.
   const tame = () => {
@@ -523,9 +541,7 @@
       for (let element = picture; element !== body; element = element.parentElement) {
         const look = getComputedStyle(element);
         if (parseFloat(look.textIndent) > 0 && !element.textContent.trim()) changes.push([element, "text-indent", "0"]);
-        for (const side of ["Start", "End"])
-          for (const name of [`marginBlock${side}`, `paddingBlock${side}`, `borderBlock${side}Width`])
-            around += Math.max(parseFloat(look[name]) || 0, 0);
+        around += marginsOf(look) + (element === picture ? 0 : captionOf(element, picture, look));
       }
       changes.push([picture, "--qvl-around", `${around / letters}rem`]);
     }
@@ -548,10 +564,13 @@
         `${parseFloat(limit) / 16 / rem}rem`;
     const limits = [...body?.querySelectorAll("img, svg:not(svg *)") ?? []].map((picture) => {
       const {maxInlineSize: length, maxBlockSize: depth} = getComputedStyle(picture);
-      return [picture.style, length.endsWith("%") ? length : inLetters(length), inLetters(depth)];
+      const lengths = [length.endsWith("%") ? length : inLetters(length)];
+      for (let around = picture; (around = around.parentElement) !== body;)  // it may fill a small box
+        lengths.push(inLetters(getComputedStyle(around).maxInlineSize));
+      return [picture.style, lengths.filter(Boolean), inLetters(depth)];
     });
-    for (const [style, length, depth] of limits) {
-      if (length) style.setProperty("--qvl-length", `min(100%, ${length})`);
+    for (const [style, lengths, depth] of limits) {
+      if (lengths.length) style.setProperty("--qvl-length", `min(100%, ${lengths})`);
       if (depth) style.setProperty("--qvl-depth", depth);
     }
   };

@@ -301,6 +301,21 @@ TEST_F(Paginator, APictureAsHighAsThePageLeavesNoEmptyOneBeforeIt) {
   EXPECT_EQ(ask("(({right, bottom}) => right < innerWidth && bottom <= innerHeight - 32)"
                 "(document.images[0].getBoundingClientRect())"),
             "true");
+
+  write("<figure><img src='tall.svg'/><figcaption>The tower</figcaption></figure><p>Words</p>");
+  show("chapter");
+  EXPECT_EQ(ask("(({right, bottom}) => right < innerWidth && bottom <= innerHeight - 32)"
+                "(document.querySelector('figcaption').getBoundingClientRect())"),
+            "true");
+}
+
+TEST_F(Paginator, APictureIsThatOfTheBookNotOfTheWebPageThatItWas) {
+  book->files["wide.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='900' height='300'/>", "image/svg+xml"};
+  write(
+      "<p>Words <picture><source srcset='https://example.com/a.png'/>"
+      "<img src='wide.svg' srcset='https://example.com/b.png 300w'/></picture></p>");
+  show("chapter");
+  EXPECT_EQ(ask("document.images[0].naturalWidth"), "900");
 }
 
 TEST_F(Paginator, DrawingsHaveWhitePaperOnADarkPage) {
@@ -345,12 +360,12 @@ TEST_F(Paginator, ALogoIsAsSmallAsItsBookMakesIt) {
   std::string pictures;
   for (const std::string look : {"max-width: 25%", "max-width: 90px", "max-height: 50px", "max-width: 95vw"})
     pictures += "<p>Words <img src='wide.svg' style='" + look + "'/></p>";
-  write(pictures);
+  write(pictures + "<div style='max-width: 60px'><p><img src='wide.svg' style='width: 100%'/></p></div>");
   show("chapter");
   const char* const sizes = "[...document.images].map(({width, height}) => [width, height]).join()";
-  EXPECT_EQ(ask(sizes), "\"144,48,90,30,150,50,576,192\"");
+  EXPECT_EQ(ask(sizes), "\"144,48,90,30,150,50,576,192,60,20\"");
   after("qvl.restyle({scale: 1.5})");
-  EXPECT_EQ(ask(sizes), "\"151,50,135,45,225,75,604,201\"");
+  EXPECT_EQ(ask(sizes), "\"151,50,135,45,225,75,604,201,90,30\"");
 }
 
 TEST_F(Paginator, ABoxGrowsWithItsLetters) {
