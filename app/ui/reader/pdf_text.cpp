@@ -73,11 +73,23 @@ std::optional<bool> PageText::continues(const PdfLetter& next) const {
   return {};
 }
 
+// Words that are divided at the ends of lines are whole: no search would find them. In "Hard- und Software" a blank is
+// missing instead.
 std::string PageText::part(TextSpan span) const {
-  std::string part;
-  return icu::UnicodeString::fromUTF8(text_)
-      .tempSubStringBetween(std::int32_t(span.start), std::int32_t(span.end))
-      .toUTF8String(part);
+  icu::UnicodeString part = icu::UnicodeString::fromUTF8(text_);
+  part.truncate(std::int32_t(span.end));
+  for (std::size_t i = letters_.size(); i-- > 1;) {
+    const Letter &hyphen = letters_[i - 1], &next = letters_[i];
+    const auto at = std::int32_t(hyphen.place.start);
+    const bool divides = hyphen.line != next.line && hyphen.place.end == next.place.start && part.charAt(at) == '-' &&
+                         u_islower(part.char32At(at + 1));
+    if (!divides || hyphen.place.start < span.start) continue;
+    const auto follows = [&](const icu::UnicodeString& word) { return part.compare(at + 1, word.length(), word) == 0; };
+    const bool isPair = follows(u"und ") || follows(u"oder ") || follows(u"and ") || follows(u"or ");
+    part.replace(at, 1, isPair ? u"- " : u"");
+  }
+  std::string text;
+  return part.remove(0, std::int32_t(span.start)).toUTF8String(text);
 }
 
 std::vector<PageText::Line> PageText::lines(TextSpan span) const {
