@@ -125,6 +125,8 @@ class Text {
         plain += '-';
       else if (is_radical(letter))
         plain += letter.decomposition();
+      else if (is_swapped(at))
+        plain += QChar(letter.unicode() >> 8);
       else
         plain += QStringView(text_).mid(at, length(at));
       const QRectF& box = boxes_[std::size_t(at)];
@@ -143,6 +145,12 @@ class Text {
     const bool is_pair = at + 1 < text_.size() && ((text_[at] == '\r' && text_[at + 1] == '\n') ||
                                                    (text_[at].isHighSurrogate() && text_[at + 1].isLowSurrogate()));
     return is_pair ? 2 : 1;
+  }
+
+  // Ghostscript has written "fi" and its like, where they are one sign, with swapped bytes: "昀椀".
+  bool is_swapped(qsizetype at) const {
+    const auto is_one = [&](qsizetype place) { return QStringView(u"昀椀氀琀").contains(text_[place]); };
+    return is_one(at) && ((at > 0 && is_one(at - 1)) || (at + 1 < text_.size() && is_one(at + 1)));
   }
 
   QRectF box_of(qsizetype at) const {

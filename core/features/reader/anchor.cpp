@@ -22,10 +22,11 @@ bool is_ignored(char32_t c) {
 
 std::uint32_t units(char32_t c) { return c > 0xFFFF ? 2 : 1; }
 
-// Some stored marks have U+FFFE for the hyphen at the end of a PDF's line, or a radical for the letter that looks the
-// same.
+// Some stored marks have U+FFFE for the hyphen at the end of a PDF's line, "昀椀" for its "fi", or a radical for the
+// letter that looks the same.
 char32_t as_read(char32_t c) {
   if (c == 0xFFFE) return U'-';
+  if (std::u32string_view(U"昀椀氀琀").contains(c)) return c >> 8;
   if (c < 0x2E80 || c >= 0x2FE0) return c;
   std::string radical;
   core::append(radical, c);
