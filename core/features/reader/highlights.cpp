@@ -191,7 +191,7 @@ ReaderMark create_reader_highlight(service::Account& account, const core::Clock&
 
   const std::size_t start = core::length(before);
   const std::string_view far_before = core::cut(before, start - std::min(start, context_length));
-  model::PagePosition position;
+  model::PagePosition position{.progression = static_cast<double>(start) / static_cast<double>(core::length(all))};
   position.quote = {std::string(before.substr(far_before.size())), std::string(selected),
                     std::string(core::cut(rest.substr(selected.size()), context_length))};
   if (is_pdf) {
@@ -199,7 +199,6 @@ ReaderMark create_reader_highlight(service::Account& account, const core::Clock&
     position.pages = selection.pages;
   } else {
     position.spine = selection.segment;
-    position.progression = static_cast<double>(start) / static_cast<double>(core::length(all));
   }
   const auto chapter = is_pdf ? std::nullopt : session.publication().chapter_label(selection.segment, selection.anchor);
   made.location = core::sync::reader_location(session.locator(position), chapter);

@@ -141,6 +141,7 @@ Locator ReaderSession::locator(const model::PagePosition& position) const {
   if (book.format == ReaderFormat::pdf) {
     place.page = position.page.value_or(0);
     place.pages = position.pages;
+    place.prog = position.progression;
     place.total = share(*place.page, position.pages.value_or(0));
   } else {
     const auto& spine = publication().spine();

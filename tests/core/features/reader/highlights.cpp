@@ -152,6 +152,15 @@ TEST_F(ReaderHighlights, ImportedOnesArePaintedWhereTheBookHasThemOnce) {
   EXPECT_EQ(painted(*session, 9, first), "");
 }
 
+TEST_F(ReaderHighlights, OfAPdfAreListedInTheOrderOfTheirPage) {
+  const auto session = open_pdf();
+  for (const std::uint32_t start : {8, 4, 0})
+    select(*session, {.segment = 1, .segment_text = "one two six", .start = start, .end = start + 3, .pages = 2});
+  std::string all;
+  for (const Highlight& highlight : cache().list_highlights({.book_id = book})) all += highlight.text + " ";
+  EXPECT_EQ(all, "one two six ");
+}
+
 TEST_F(ReaderHighlights, OfAPdfNeedTheTextsOfItsPages) {
   const auto session = open_pdf();
   select(*session, {.segment = 1, .segment_text = "two three", .start = 4, .end = 9, .pages = 2});
