@@ -3,6 +3,7 @@
 #include <QBuffer>
 #include <QContextMenuEvent>
 #include <QCoreApplication>
+#include <QElapsedTimer>
 #include <QJsonDocument>
 #include <QJsonValue>
 #include <QKeyEvent>
@@ -20,6 +21,7 @@
 #include <QWebEngineUrlScheme>
 #include <QWebEngineUrlSchemeHandler>
 #include <QWebEngineView>
+#include <csignal>
 
 #include "app/job.h"
 
@@ -161,6 +163,7 @@ class WebPage final : public app::BookPage {
     auto* const reader = new Reader;
     reader->setParent(document_);
     reader->heard = [this](std::string json) {
+      silence_.invalidate();
       if (onMessage) onMessage(std::move(json));
     };
     reader->loaded = [this](const std::string& address) {
@@ -189,6 +192,7 @@ class WebPage final : public app::BookPage {
       opening_ = true;  // also a document that stood has failed now
       // The engine takes no other document before it is done with this one.
       QTimer::singleShot(0, &alive_, [this, lost = openings_] {
+        if (next_) return load(*std::exchange(next_, {}));
         if (lost == openings_) loaded(false);
       });
     });
@@ -223,11 +227,12 @@ class WebPage final : public app::BookPage {
 
   void open(std::string path) override {
     if (!window_) return;
-    opening_ = true;
-    address_ = addressOf(path);
-    address_.setQuery(QString::number(++openings_));  // else the same document, opened before, might answer
-    tries_ = 0;
-    document_->load(address_);
+    const bool hangs = silence_.isValid() && silence_.hasExpired(longest_silence);
+    const auto process = pid_t(document_->renderProcessPid());
+    if (!next_ && !(hangs && process > 0)) return load(path);
+    // The engine would wait for the document before, which may never be done.
+    next_ = std::move(path);
+    if (process > 0) ::kill(process, SIGKILL);
   }
   void run(std::string command) override {
     if (window_) document_->runJavaScript(QString::fromStdString(command), QWebEngineScript::ApplicationWorld);
@@ -248,8 +253,17 @@ class WebPage final : public app::BookPage {
   }
 
  private:
+  void load(const std::string& path) {
+    silence_.start();
+    opening_ = true;
+    address_ = addressOf(path);
+    address_.setQuery(QString::number(++openings_));  // else the same document, opened before, might answer
+    tries_ = 0;
+    document_->load(address_);
+  }
   std::string here() const { return address_.toString(QUrl::FullyEncoded).toStdString(); }
   void loaded(bool ok) {
+    if (!ok) silence_.invalidate();
     if (std::exchange(opening_, false) && onLoaded) onLoaded(ok);
   }
 
@@ -257,6 +271,9 @@ class WebPage final : public app::BookPage {
   Document* document_ = nullptr;  // goes with the window
   QUrl address_;                  // opened last
   int openings_ = 0;
+  static constexpr int longest_silence = 3000;  // milliseconds
+  QElapsedTimer silence_;                       // since a document was asked for; it has not said a word yet
+  std::optional<std::string> next_;             // opened when the process of a silent one has ended
   bool is_placed_ = false, opening_ = false, passes_tab_ = false;
   static constexpr int most_tries = 3;
   int tries_ = 0;

@@ -124,6 +124,26 @@ TEST_F(WebPage, OnlyTheDocumentAskedForLastIsAnswered) {
   EXPECT_EQ(ended, std::vector{true});
 }
 
+// A few lines draw a thousand million squares. Until then the engine opened nothing else.
+TEST_F(WebPage, AChapterThatIsNeverDoneCanBeLeft) {
+  std::string drawing = "<g id='a0'><path d='M0 0h9v9z'/></g>";
+  for (int i = 1; i < 10; ++i) {
+    drawing += "<g id='a" + std::to_string(i) + "'>";
+    for (int copy = 0; copy < 10; ++copy) drawing += "<use href='#a" + std::to_string(i - 1) + "'/>";
+    drawing += "</g>";
+  }
+  const std::string start = "<html xmlns='http://www.w3.org/1999/xhtml'><body>";
+  book->files["endless"] = {start + "<svg xmlns='http://www.w3.org/2000/svg'>" + drawing + "</svg></body></html>",
+                            "application/xhtml+xml"};
+  book->files["next"] = {start + "Words</body></html>", "application/xhtml+xml"};
+  page->open("endless");
+  for (const QDeadlineTimer patience(3500); !patience.hasExpired();)
+    QApplication::processEvents(QEventLoop::AllEvents, 10);
+  page->open("endless");  // who leaves may change their mind at once
+  show("next");
+  EXPECT_EQ(ask("document.body.textContent"), "\"Words\"");
+}
+
 // The engine took what followed a swipe for the end of a scroll, and selected nothing on a blank.
 TEST_F(WebPage, AFingerTapsAndSelectsRightAfterASwipe) {
   std::string text;
