@@ -35,5 +35,6 @@ struct ImportedRatings {
   std::optional<std::string> note;  // where the reader must act or wait
 };
 ImportedRatings import_ratings(const Asking& service, const std::string& csv);
+inline constexpr std::string_view brought_ratings = "import.ratings";  // the file's digest, until an import is undone
 
 }  // namespace features

@@ -5,6 +5,7 @@
 #include "core/base/files.h"
 #include "core/features/reading/reading.h"
 #include "core/interface/calibre.h"
+#include "core/interface/community.h"
 #include "core/interface/library.h"
 #include "core/interface/reading.h"
 #include "core/interface/social.h"
@@ -321,6 +322,9 @@ TEST_F(CalibreImport, BringsRatingsOnceThereIsAProfile) {
   const auto report = with_ratings();
   EXPECT_EQ(report.ratings_added, 4u);
   EXPECT_EQ(report.ratings_note, std::nullopt);
+  EXPECT_EQ(with_ratings().ratings_import_id, std::nullopt);  // there is nothing new to tell of
+  get(clients.community->undoImport(report.ratings_import_id.value()));
+  EXPECT_EQ(with_ratings().ratings_added, 4u);
 }
 
 TEST(CalibreNotes, KeysOutlastAMoveAndRatingsAreQuoted) {
