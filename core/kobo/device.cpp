@@ -342,12 +342,8 @@ std::vector<model::DeviceAnnotation> KoboDevice::annotations(const std::optional
   auto marks = read(stop, kobo::annotations, book ? std::optional(book->device_key) : std::nullopt);
   for (const ContentRow& row : read(stop, kobo::list_books)) {
     if (!purged_.contains(row.content_id) && !is_of_former_file(row)) continue;
-    for (model::DeviceAnnotation& mark : marks) {
-      if (mark.device_key != row.content_id) continue;
-      mark.device_key.reset();
-      mark.title = row.metadata.title;
-      mark.authors = model::author_names(row.metadata);
-    }
+    for (model::DeviceAnnotation& mark : marks)
+      if (mark.device_key == row.content_id) mark.device_key.reset();
   }
   return marks;
 }

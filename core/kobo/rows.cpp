@@ -10,6 +10,9 @@
 #include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
+#include "core/devices/volume/files.h"
+#include "core/devices/volume/naming.h"
+#include "core/model/library/texts.h"
 
 namespace kobo {
 namespace {
@@ -102,6 +105,23 @@ void name_chapters(Database& database, const std::optional<std::string>& content
         ++found;
       }
     }
+  }
+}
+
+// Also of one that is listed no more: a loan that was returned, a purchase that was removed once it was read. Of a
+// deleted file the reader has kept only the path.
+void name_books(Database& database, std::vector<DeviceAnnotation>& marks) {
+  for (DeviceAnnotation& mark : marks) {
+    model::BookMetadata book;
+    auto row = database.query("SELECT Title, Attribution FROM content WHERE ContentID = ?1 AND BookID IS NULL",
+                              mark.device_key);
+    if (row.next())
+      book = {.title = std::string(row.text(0)), .authors = authors_of(row.text(1))};
+    else if (mark.device_key.value_or("").starts_with("file://"))
+      book = devices::infer_from_filename(devices::book_stem(devices::name_of(*mark.device_key)),
+                                          devices::NamingOptions().pattern);
+    if (!book.title.empty()) mark.title = book.title;
+    mark.authors = model::author_names(book);
   }
 }
 
@@ -216,9 +236,10 @@ std::vector<DeviceAnnotation> annotations(Database& database, const Schema& sche
     set_kind(marks.back(), row.text(7), row.integer(11) == 0 && row.integer(12) == 0);
   }
   try {
+    name_books(database, marks);
     name_chapters(database, content_id, marks, chapters);
   } catch (const core::DatabaseError&) {
-    // A highlight is worth having without its chapter.
+    // A highlight is worth having without these.
   }
   return marks;
 }
