@@ -48,6 +48,7 @@ std::optional<std::string> real_title(const std::optional<std::string>& title) {
   constexpr std::string_view none[] = {"Untitled",
                                        "untitled",
                                        "Untitled-1",
+                                       "Layout 1",
                                        "Untitled document",
                                        "PowerPoint Presentation",
                                        "PowerPoint-Präsentation",
@@ -60,9 +61,11 @@ std::optional<std::string> real_title(const std::optional<std::string>& title) {
                                        "Презентация PowerPoint",
                                        "PowerPoint プレゼンテーション",
                                        "PowerPoint 演示文稿"};
-  const auto begins = [&](std::string_view program) { return title && title->starts_with(program); };
-  const bool is_print = begins("Microsoft Word - ") || begins("Microsoft PowerPoint - ");
-  return is_print || std::ranges::count(none, title.value_or("")) > 0 ? std::nullopt : title;
+  constexpr std::string_view typeset[] = {".dvi", ".tex", ".ps", ".eps", ".indd", ".qxd", ".qxp", ".pmd"};
+  if (!title || std::ranges::count(none, *title) > 0) return {};
+  if (title->starts_with("Microsoft Word - ") || title->starts_with("Microsoft PowerPoint - ")) return {};
+  const auto ends = [name = core::lower_ascii(*title)](std::string_view ending) { return name.ends_with(ending); };
+  return std::ranges::any_of(typeset, ends) ? std::nullopt : title;
 }
 
 std::optional<std::string> text_of(const Object& string) {

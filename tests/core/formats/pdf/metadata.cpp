@@ -88,7 +88,7 @@ TEST(PdfMetadata, PassesOverXmpWithLettersThatWereLost) {
 }
 
 TEST(PdfMetadata, HasNoTitleThatOnlySaysSo) {
-  for (const std::string none : {"Untitled", "PowerPoint Presentation", "Microsoft Word - 2.doc"}) {
+  for (const std::string none : {"Untitled", "PowerPoint Presentation", "Microsoft Word - 2.doc", "01_Prelims.INDD"}) {
     std::string untitled = xmp;
     untitled.replace(untitled.find("XMP sea"), 7, none);
     EXPECT_EQ(pdf::read(file_with("/Title(" + none + ")", untitled)).first.title, "");
