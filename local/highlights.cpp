@@ -204,7 +204,6 @@ class Import {
     if (!std::ranges::all_of(row.cells, core::is_utf8)) return "it is not UTF-8";
     const auto cell = [&](std::string_view name) { return column(name) ? row.cells[*column(name)] : ""; };
     if (core::trim(cell("text") + cell("note")).empty()) return "there is neither a passage nor a note";
-    if (!cell("time").empty() && !core::parse_time(cell("time"))) return "its time cannot be read";
 
     std::string key = cell("key");
     if (key.empty())
@@ -226,12 +225,15 @@ class Import {
                                {"text", cell("text")},
                                {"source_authors", std::move(authors)},
                                {"favourite", cell("favourite") == "yes"}};
-    for (const auto& [name, field] :
-         {std::pair{"note", "note"}, {"title", "source_title"}, {"colour", "colour"}, {"time", "highlighted_at"}})
+    for (const auto& [name, field] : {std::pair{"note", "note"}, {"title", "source_title"}, {"colour", "colour"}})
       if (!cell(name).empty()) fields[field] = cell(name);
+    if (core::parse_time(cell("time"))) fields["highlighted_at"] = cell("time");
+    const std::string kind = cell("location type");  // only Readwise has it
     if (const std::string chapter = cell("chapter"); !chapter.empty() || !cell("place").empty())
       fields["location"] =
-          json::to_value(model::Location{.scheme = "label",
+          json::to_value(model::Location{.scheme = kind == "page"       ? "page"
+                                                   : kind == "location" ? "kindle_location"
+                                                                        : "label",
                                          .start = cell("place"),
                                          .chapter = chapter.empty() ? std::nullopt : std::optional(chapter)});
     const auto book = books_.find(core::sync::normalise_title(cell("title")));

@@ -24,7 +24,7 @@ The Sign of the Four,Arthur Conan Doyle,The Science of Deduction,Page 8,blue,met
 The Sign of the Four,Arthur Conan Doyle,The Statement of the Case,Page 17,yellow,,,2025-11-02T15:10:00Z,I never make exceptions. An exception disproves the rule.,
 The Sign of the Four,Arthur Conan Doyle,Sherlock Holmes Gives a Demonstration,Page 46,blue,method,yes,2025-11-04T21:30:00Z,"When you have eliminated the impossible, whatever remains, however improbable, must be the truth.",Only if the list was complete.
 The Sign of the Four,Arthur Conan Doyle,The Baker Street Irregulars,Page 73,green,wit,,2025-11-06T21:12:00Z,"I never remember feeling tired by work, though idleness exhausts me completely.",
-The Sign of the Four,Arthur Conan Doyle,The End of the Islander,Page 90,yellow,,,yesterday,This row has a time that nobody can read.,
+The Sign of the Four,Arthur Conan Doyle,The End of the Islander,Page 90,yellow,,,2025-11-08T20:02:00Z,,
 The Time Machine,H. G. Wells,Introduction,Page 2,blue,time,,2026-01-17T10:05:00Z,There is no difference between Time and any of the three dimensions of Space except that our consciousness moves along it.,Written in 1895.
 The Time Machine,H. G. Wells,Time Travelling,Page 20,yellow,time,,2026-01-17T11:15:00Z,"As I put on pace, night followed day like the flapping of a black wing.",
 The Time Machine,H. G. Wells,The Sunset of Mankind,Page 35,orange,,,2026-01-18T09:40:00Z,Strength is the outcome of need; security sets a premium on feebleness.,

@@ -152,9 +152,11 @@ TEST_F(ImportOfHighlights, ReadsAnExportOfReadwise) {
   const HighlightImport job = import(
       "Highlight,Book Title,Book Author,Amazon Book ID,Note,Color,Tags,Location Type,Location,Highlighted at,Document "
       "tags\n\"Call me\nIshmael.\",Moby-Dick,Herman Melville,,First,blue,\"sea,openings\",location,12,"
-      "2021-05-03 12:34:56+00:00,\n");
-  EXPECT_EQ(summary(job), "1 new, 0 updated, 0 unchanged · 1 not matched to a book");
-  const Highlight found = get(client.highlights({})).at(0);
+      "2021-05-03 12:34:56+00:00,\nLater,Moby-Dick,,,,,,page,3,\"May 4, 2021\",\n");
+  EXPECT_EQ(summary(job), "2 new, 0 updated, 0 unchanged · 2 not matched to a book");
+  const auto both = get(client.highlights({}));
+  const Highlight& found = both.at(both[0].text == "Later");
+  EXPECT_EQ(place_label(found.location.value()), "Location 12");
   EXPECT_EQ(std::tuple(found.text, found.note, found.source_title, found.source_authors, found.tags.size()),
             std::tuple("Call me\nIshmael.", "First", "Moby-Dick", std::vector<std::string>{"Herman Melville"}, 2u));
   EXPECT_EQ(found.highlighted_at, "2021-05-03 12:34:56+00:00");
