@@ -93,9 +93,6 @@ BookFacts read_book(ByteView file, const std::string& filename) {
     formats::BookInfo book = formats::read_metadata(file);
     if (is_protected(file, book)) facts.protection = "drm";
     facts.metadata = std::move(book.metadata);
-    // Of a comic that tells nothing about itself and has no folder, this is the name of a page, as "001".
-    const auto* comic = std::get_if<formats::cbz::Details>(&book.details);
-    if (comic && !comic->has_comic_info && !comic->cover_page->contains('/')) facts.metadata.title.clear();
     if (const auto cover = formats::extract_cover(file)) facts.cover = hash_of(cover->bytes);
   } catch (const formats::FormatError& error) {
     if (error.kind == formats::FormatError::Kind::drm)

@@ -67,7 +67,9 @@ class Comic {
     }
     std::ranges::sort(pages, {}, [](const Page& page) { return std::tie(page.key, page.name, page.index); });
     has_info = info.has_value();
-    if (info) read_info(xml::decode(archive.read(*info, info_size), info_name));
+    if (info) try {
+        read_info(xml::decode(archive.read(*info, info_size), info_name));
+      } catch (const FormatError&) {}  // what it said before its fault counts
     if (pages.empty()) throw FormatError::missing_entry("page images in CBZ");
   }
 
@@ -118,15 +120,9 @@ std::string title_of(const Comic& comic, const std::optional<model::Series>& ser
     const auto number = comic.field("number");
     return number ? series->name + " #" + *number : series->name;
   }
-  // The folder of the first page, or the page itself.
-  std::string_view name = comic.pages[0].name;
-  if (const auto slash = name.rfind('/'); slash != name.npos) {
-    name = name.substr(0, slash);
-    name = name.substr(name.rfind('/') + 1);
-  } else {
-    name = name.substr(0, name.rfind('.'));
-  }
-  return clean_text(name).value_or("");
+  const std::string_view page = comic.pages[0].name, folder = page.substr(0, page.rfind('/'));
+  if (folder == page) return "";  // whose name is "001"; that of the file says more
+  return clean_text(folder.substr(folder.rfind('/') + 1)).value_or("");
 }
 
 std::optional<std::string> published(const Comic& comic) {

@@ -73,7 +73,8 @@ TEST(Cbz, FindsATitleAndADate) {
            Case{"<Series>Starfall</Series><Year>2019</Year><Month>3</Month>", "1.jpg", "Starfall", "2019-03"},
            Case{"<Year>2019</Year><Day>7</Day>", "Vol 1/001.jpg", "Vol 1", "2019"},
            Case{"<Year>19</Year>", "a/b/c.png", "b", {}},
-           Case{"<Title> </Title>", "v1.001.jpg", "v1.001", {}},
+           Case{"<Title> </Title>", "v1.001.jpg", "", {}},
+           Case{"<Title>Rain</Title><Year>2019</Year><Summary>I <3 it", "1.jpg", "Rain", "2019"},
        }) {
     const auto book = cbz::read(comic(info, {std::string(page)})).first;
     EXPECT_EQ(book.title, title);
@@ -92,15 +93,8 @@ TEST(Cbz, GivesTheCoverPageWhenItIsAKnownImage) {
 
 TEST(Cbz, NamesWhatIsMissingOrTooLarge) {
   const auto error = [](const std::string& file) { return error_of([&] { cbz::extract_cover(file); }); };
-  const auto nested = [](int depth) {
-    std::string open, close;
-    for (int i = 1; i < depth; ++i) open += "<a>", close += "</a>";
-    return comic(open + close);
-  };
   EXPECT_EQ(error(comic("", {})), "required entry missing: page images in CBZ");
-  EXPECT_TRUE(error(comic("<a></b>", {})).starts_with("malformed XML in ComicInfo.xml: "));
-  EXPECT_EQ(error(nested(256)), "no error");
-  EXPECT_EQ(error(nested(257)), "input exceeds safety limit: XML nesting depth");
-  EXPECT_EQ(error(comic(std::string(8 << 20, ' '))), "input exceeds safety limit: ComicInfo.xml");
+  EXPECT_EQ(error(comic("<a></b>")), "no error");
+  EXPECT_EQ(error(comic(std::string(8 << 20, ' '))), "no error");
   EXPECT_EQ(error(crafted_zip({{"1.jpg", "x", 8, 0, (64 << 20) + 1}})), "input exceeds safety limit: cover page");
 }
