@@ -249,13 +249,13 @@
         /* An empty section, or the empty line of an anchor, would part two headings. */
         :is(h1, h2, h3, h4, h5, h6) + :empty { break-after: avoid !important; }
         :is(h1, h2, h3, h4, h5, h6) + * > :empty:first-child + * { break-before: avoid !important; }
-        ${themed ? `body *:not(a, svg, svg *) { color: inherit !important;
+        ${themed ? `body *:not(:where(:any-link, svg, svg *)) { color: inherit !important;
           background-color: var(--qvl-line, transparent) !important; }
         body *:not(:empty, svg *) { background-image: none !important; }  /* words on it were made for its colours */`
                  : ""}
         /* Many drawings are black ink on nothing. */
         ${dark ? "body img { color: #000 !important; background-color: #fff !important; }" : ""}
-        a, a * { color: ${link} !important; }
+        :any-link, :any-link * { color: ${link} !important; }
         img, svg, video { --qvl-room: min(var(--qvl-depth, ${depth}px),
             ${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px));
           max-block-size: var(--qvl-room) !important; }
@@ -438,6 +438,7 @@
   };
 
   const lightness = (colour) => colour.match(/[\d.]+/g).slice(0, 3).reduce((sum, part) => sum + Number(part), 0);
+  const notLinked = ":not(:any-link, :any-link *, svg, svg *)";
   // White letters that lay on a picture stand on the page now, or on a ground that the book has drawn behind them.
   const isLost = (words) => {
     const light = lightness(getComputedStyle(words).color);
@@ -450,7 +451,7 @@
   const keepInk = () => {
     const colourOf = (element) => getComputedStyle(element).backgroundColor;
     const isDark = [root, body].some((page) => page && hasGround(page) && lightness(colourOf(page)) < 510);
-    const white = isDark ? [...body?.querySelectorAll(":not(a, a *, svg, svg *)") ?? []].filter(isLost) : [];
+    const white = isDark ? [...body?.querySelectorAll(notLinked) ?? []].filter(isLost) : [];
     const lines = [...body?.querySelectorAll("hr, div:empty") ?? []].filter(
         (line) => colourOf(line) !== "rgba(0, 0, 0, 0)" && parseFloat(getComputedStyle(line).blockSize) < 6);
     for (const {style} of white) style?.setProperty("color", "inherit", "important");
@@ -472,7 +473,7 @@
       const isMoved = Math.abs(px("left")) > far || Math.abs(px("top")) > far, isLaidOver = look.position !== "relative";
       if (isLaidOver && Math.min(px("left"), px("top")) < -999) changes.display = "none";
       else if (isLaidOver || isMoved) changes.position = "static";
-      if (isLaidOver) white = [element, ...element.querySelectorAll(":not(a, a *, svg, svg *)")].filter(isLost);
+      if (isLaidOver) white = [element, ...element.querySelectorAll(notLinked)].filter(isLost);
     }
     if (look.overflow !== "visible" && !isSmall && !isPicture)
       Object.assign(

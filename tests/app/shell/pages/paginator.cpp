@@ -337,6 +337,13 @@ TEST_F(Paginator, ThePagesColoursLeaveNoWordsOnAPictureOfTheBook) {
   EXPECT_EQ(ask(pictures), "2");
 }
 
+TEST_F(Paginator, OnlyALinkHasTheColourOfOne) {
+  write("<h1><a id='one' style='color: blue'>One</a></h1><p><a href='#one'><b>Back</b></a></p>");
+  show("chapter", "{fg: '#010101', link: '#020202', themed: true}");
+  EXPECT_EQ(ask("[...document.querySelectorAll('a, b')].map((part) => getComputedStyle(part).color).join()"),
+            "\"rgb(1, 1, 1),rgb(2, 2, 2),rgb(2, 2, 2)\"");
+}
+
 TEST_F(Paginator, AnIndentLeavesAPictureInItsColumn) {
   book->files["wide.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='2000' height='300'/>", "image/svg+xml"};
   write("<p style='text-indent: 2em'><img src='wide.svg'/></p><p>Words</p>");
