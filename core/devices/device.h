@@ -36,7 +36,7 @@ struct SendRequest {
   std::optional<std::string> library_book_id;
   std::optional<std::string> cover;  // a picture
 
-  // A file on the storage from which the library may have the book, and the library's own.
+  // The copy that is on the storage, from which the library may have the book, and the library's own file.
   struct Original {
     std::string path;
     core::Digest blake3{};

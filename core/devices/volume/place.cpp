@@ -38,13 +38,16 @@ std::string resolve_folder(VolumeFiles& files, std::string_view folder) {
   return path;
 }
 
-bool has_content(VolumeFiles& files, const std::string& path, const CachedBook& book, const core::Stop& stop) {
-  const auto facts = files.stat(path);
-  if (!facts || facts->size != book.size) return false;
+std::string hash_of(VolumeFiles& files, const std::string& path, const core::Stop& stop) {
   const auto source = files.open(path);
   core::Blake3 hash;
   for (std::string_view chunk; !(chunk = source->read(stop)).empty();) hash.add(chunk);
-  return core::hex(hash.digest()) == book.blake3;
+  return core::hex(hash.digest());
+}
+
+bool has_content(VolumeFiles& files, const std::string& path, const CachedBook& book, const core::Stop& stop) {
+  const auto facts = files.stat(path);
+  return facts && facts->size == book.size && hash_of(files, path, stop) == book.blake3;
 }
 
 // Two editions can share title and author, so these decide only where an id is lacking.
@@ -63,18 +66,23 @@ std::optional<std::string> older_place(Storage& storage, const CachedBook& book,
   return {};
 }
 
-// From now on a file that the library has as it is there counts as one that was sent.
+// From now on a file that the library has as it is there counts as one that was sent, though another account may have
+// sent it, and one that was sent and moved by hand is known where it is.
 void note_original(Storage& storage, const SendRequest& request, const core::Stop& stop) {
   const auto facts = request.original ? storage.files.try_stat(request.original->path) : std::nullopt;
   const auto format = facts ? model::format_of_file_name(name_of(request.original->path)) : std::nullopt;
   if (!format) return;
   CachedBook book{.rel_path = request.original->path,
                   .size = facts->size,
-                  .blake3 = core::hex(request.original->blake3),
+                  .blake3 = hash_of(storage.files, request.original->path, stop),
                   .library_book_id = request.library_book_id,
                   .format = file_extension(*format)};
-  const CachedBook* const there = storage.placed.get(book.rel_path);  // also for another account
-  if ((!there || there->blake3 != book.blake3) && has_content(storage.files, book.rel_path, book, stop))
+  const auto is_it = [&](const CachedBook& placed) {
+    return placed.blake3 == book.blake3 && placed.library_book_id == book.library_book_id;
+  };
+  const CachedBook* const there = storage.placed.get(book.rel_path);
+  if (there && is_it(*there)) return;
+  if (book.blake3 == core::hex(request.original->blake3) || std::ranges::any_of(storage.placed.books, is_it))
     storage.placed.upsert(std::move(book));
 }
 

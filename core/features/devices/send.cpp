@@ -87,7 +87,7 @@ devices::SendRequest prepare_file(DeviceJob& job, service::Account& account, con
   std::shared_ptr<devices::BookSource> source =
       *format == file.format ? opened(file) : devices::bytes_source(converted(file, *format, report, job.stop()));
   std::optional<devices::SendRequest::Original> original;
-  if (old && *format == file.format) original = {old->path, digest_of(*source, job.stop())};
+  if (old) original = {old->path, digest_of(*source, job.stop())};
   source = named(std::move(source), *format, file.book.metadata, job.stop());
 
   const core::Digest digest = digest_of(*source, job.stop());

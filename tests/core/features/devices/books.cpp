@@ -339,6 +339,40 @@ TEST_P(OnEveryReader, ABookThatCameFromItGetsItsNewTitlesInPlace) {
   EXPECT_EQ(details().size(), before);
 }
 
+TEST_P(OnEveryReader, ABookGetsItsNewTitleWhereSomebodyHasMovedIt) {
+  const Id book = import("dune.epub", epub("Dune"));
+  connect(GetParam());
+  if (kind == "mtp") return;  // tells books by their names only
+  const auto files = [this] { return std::ranges::count_if(details(), &model::DeviceBookDetail::size); };
+  const auto before = files();
+  send({book});
+  const fs::path main = hub.folder / kind / "main", file = main / detail("Dune").path,
+                 moved = main / (kind.starts_with("kindle") ? "documents/Sorted" : "Sorted") / file.filename();
+  devices.eject(id, {});
+  hub.unplug(kind);
+  fs::create_directories(moved.parent_path());
+  fs::rename(file, moved);
+  reconnect();
+  sync();
+  retitle(book, "Arrakis");
+  send({book});
+  EXPECT_EQ(files(), before + 1);
+  EXPECT_EQ(presence(book), Presence::on_device);
+}
+
+// Two of one household have the same file, each in a library of their own.
+TEST_F(OnReader, ABookThatAnotherAccountHasSentGetsItsNewTitleInPlace) {
+  connect("generic");
+  send({import("dune.epub", epub("Dune"))});
+  const std::size_t before = details().size();
+  sign_in("other");
+  const Id book = import("dune.epub", epub("Dune"));
+  retitle(book, "Arrakis");
+  list();
+  send({book});
+  EXPECT_EQ(details().size(), before);
+}
+
 // The first volume of a series often has no other name.
 TEST_P(OnEveryReader, ABookWithASubtitleMayBeAnotherThanTheLibrarysWithoutOne) {
   const Id first = import("first.epub", epub("Lantern Road"));
