@@ -31,9 +31,25 @@ Rect united(const Rect& a, const Rect& b) {
   return {x, y, std::max(a.right(), b.right()) - x, std::max(a.bottom(), b.bottom()) - y};
 }
 
+// The height from which letters may be those of a "DRAFT" behind whole lines, which would be selected in their place.
+double heightOfStamps(const std::vector<PdfLetter>& letters) {
+  const double least = 15;
+  double height = HUGE_VAL;
+  for (const PdfLetter& letter : letters) {
+    if (letter.box.h < least) continue;
+    const auto covers = [&](const PdfLetter& other) {
+      return letter.box.contains({other.box.x + other.box.w / 2, other.box.y + other.box.h / 2});
+    };
+    if (std::ranges::count_if(letters, covers) > 5) height = std::min(height, letter.box.h / 2);
+  }
+  return height;
+}
+
 }  // namespace
 
 PageText::PageText(PdfText page) : text_(std::move(page.text)) {
+  std::erase_if(page.letters,
+                [height = heightOfStamps(page.letters)](const PdfLetter& letter) { return letter.box.h > height; });
   for (const PdfLetter& letter : page.letters) {
     if (const std::optional<bool> isVertical = continues(letter))
       lines_.back() = {united(lines_.back().box, letter.box), *isVertical};

@@ -77,6 +77,15 @@ TEST(PageText, ACommaBelowSmallLettersEndsNoLine) {
   EXPECT_EQ(PageText(page).lines({0, 6}).size(), 1);
 }
 
+TEST(PageText, ALargeWordBehindTheLinesIsNotSelectedInTheirPlace) {
+  PdfText page;
+  write(page, "NO", {60, 0}, {80, 50}, 140);
+  for (const double y : {60, 73, 86}) write(page, "to be or", {100, y}, {10, 0}, 9);
+  const PageText text(page);
+  for (const double y : {78, 83, 84}) EXPECT_EQ(text.part(text.between({100, 78}, {148, y})), "to be") << y;
+  EXPECT_EQ(text.lines(text.between({100, 65}, {178, 90})).size(), 3u);
+}
+
 TEST(PageText, WordsThatTheirLinesDivideAreWholeInAQuote) {
   PdfText page;
   double y = 10;
