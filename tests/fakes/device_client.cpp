@@ -121,7 +121,7 @@ core::Call<std::vector<model::DeviceDeleteFailure>> FakeDeviceClient::deleteBook
         for (const std::string& key : keys)
           if (!std::erase_if(reader.books,
                              [&](const Book& book) { return book.device_key == key && !book.read_only_reason; }))
-            failures.push_back({key, model::device_problem(model::DeviceProblemKind::device_io, "io: stuck")});
+            failures.push_back({key, stuck});
         return failures;
       },
       keys.front());

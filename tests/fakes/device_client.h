@@ -18,6 +18,8 @@ class FakeDeviceClient final : public interface::DeviceClient {
 
   std::map<std::string, Reader> readers;            // after a change: `changed`
   std::map<core::Id, model::DeviceProblem> unsent;  // books whose sending fails
+  // Why read-only books can't be removed.
+  model::DeviceProblem stuck = model::device_problem(model::DeviceProblemKind::device_io, "io: stuck");
   std::vector<model::Progress> of_send{{model::Progress::Phase::transferring, 1, 2}};
   std::vector<std::string> jobs;  // "sendBooks kobo", "deleteBooks kobo kobo/1", in order
 

@@ -253,7 +253,9 @@ void DevicesModel::remove(const Removal& removal) {
         std::vector<std::string> lines;
         for (const auto& [key, problem] : failures) {
           const auto title = removal.titles.find(key);
-          lines.push_back((title == removal.titles.end() ? key : title->second) + ": " + problemText(problem));
+          const bool isBought = problem.kind == model::DeviceProblemKind::unsupported;  // from a Kobo's own store
+          lines.push_back((title == removal.titles.end() ? key : title->second) + ": " +
+                          (isBought ? "This book can only be removed on the reader itself." : problemText(problem)));
         }
         const bool isInSight = library.navigation.selection->kind == devicesKind && selectedID == removal.deviceID;
         if (!lines.empty() && !isInSight) say(lines.front(), Toast::failure);

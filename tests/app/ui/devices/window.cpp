@@ -240,6 +240,13 @@ TEST_F(Devices, TheQuestionWarnsOfTheOnlyCopyAndItsYesCountsUnderAChore) {
   settle();
   EXPECT_FALSE(page.text().contains("Only Here"));
   EXPECT_TRUE(page.has("The Salt Road: The device didn't respond. io: stuck"));
+
+  client.stuck = model::device_problem(model::DeviceProblemKind::unsupported, "operation not supported by this device");
+  devices.requestDelete({"kobo/1"});
+  settle();
+  page.sheet().press("Remove from Kobo");
+  settle();
+  EXPECT_TRUE(page.has("The Salt Road: This book can only be removed on the reader itself."));
 }
 
 TEST_F(Devices, WhatWasMarkedInABookIsTakenInBeforeItIsRemoved) {
