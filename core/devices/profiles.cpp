@@ -68,8 +68,8 @@ Fit fit_of(const ProfileMatch& match, const usb::UsbDeviceInfo& device, const us
   const bool over_mtp = offers.mtp_interface && match.transport != MatchTransport::msc;
   if (!(as_disk || over_mtp) || !has(match.vids, device.vendor_id)) return Fit::none;
   if (match.pids && !has(*match.pids, device.product_id)) return Fit::none;
-  if (match.bcds && !has(*match.bcds, device.release)) return Fit::none;
-  if (!match.pids && as_disk) return Fit::guess;
+  const bool is_other_release = match.bcds && !has(*match.bcds, device.release);  // as a new firmware may tell
+  if (is_other_release || (!match.pids && as_disk)) return Fit::guess;
   return match.bcds ? Fit::release : Fit::ids;
 }
 

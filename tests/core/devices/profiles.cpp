@@ -30,6 +30,7 @@ TEST(Profiles, DevicesAreToldApart) {
                {"kindle-mtp", 0x1949, 0x1234, 1, mtp},
                {"kobo", 0x2237, 0x4228, 0x110},
                {"kobo", 0x2237, 0x4228, 0x110, disk, {}, {}, "KOBO_INC"},  // a guess with strings does not outrank ids
+               {"? kobo", 0x2237, 0x4228, 0x515},                          // after an update of its firmware
                {"tolino-netronix", 0x4173, 0x8000, 0x226, mtp},
                {"pocketbook-linux", 0x1D6B, 0x104, 0x100, disk, std::string("Obreey \0", 8)},
                {"? bookeen-diva-hd", 0x1D6B, 0x104, 0x100, disk, "obreey"},
