@@ -299,6 +299,18 @@
   const isHidden = (element) => element && element !== body && element !== root &&
       (getComputedStyle(element).display === "none" || isHidden(element.parentElement));
 
+  const sign = 150;  // pixels; what is smaller belongs to words, and grows with them
+  const boxesOf = (picture) => {  // its own, and those around it
+    const looks = [];
+    for (let box = picture; box !== body; box = box.parentElement) looks.push(getComputedStyle(box));
+    return looks;
+  };
+  const isMeantSmall = (picture) => {  // as a publisher's mark
+    const looks = boxesOf(picture), sizes = looks.flatMap(({width, maxWidth}) => [width, maxWidth]);
+    return [...sizes, looks[0].height, looks[0].maxHeight].some(
+        (size) => parseFloat(size) < (size.endsWith("%") ? 50 : sign));
+  };
+
   const findPiece = () => {
     const usual = {w: 768, h: 1024};  // for who names no size
     const sized = (size) => size.w > 0 && size.h > 0 ? size : null;
@@ -312,7 +324,7 @@
     const selector = ":is(img, svg):not(svg *)", [picture, another] = body.querySelectorAll(selector);
     const isAlone = picture && !another && sized(sizeOf(picture)) && flat().nodes.every(
         (node) => !node.data.trim() || picture.contains(node) || isHidden(node.parentElement));
-    if (!isAlone) return null;
+    if (!isAlone || isMeantSmall(picture)) return null;
     return {selector, ...sizeOf(picture), paper: paperOf(picture), largest: picture.localName === "img" ? 4 : Infinity};
   };
 
@@ -564,10 +576,9 @@
     const inLetters = (limit) => limit.endsWith("px") && parseFloat(limit) < half &&
         `${parseFloat(limit) / 16 / rem}rem`;
     const limits = [...body?.querySelectorAll("img, svg:not(svg *)") ?? []].map((picture) => {
-      const {maxInlineSize: length, maxBlockSize: depth} = getComputedStyle(picture);
-      const lengths = [length.endsWith("%") ? length : inLetters(length)];
-      for (let around = picture; (around = around.parentElement) !== body;)  // it may fill a small box
-        lengths.push(inLetters(getComputedStyle(around).maxInlineSize));
+      const [{maxInlineSize: length, maxBlockSize: depth}, ...around] = boxesOf(picture);  // it may fill a small one
+      const lengths = [length.endsWith("%") ? length : inLetters(length),
+                       ...around.map(({maxInlineSize}) => inLetters(maxInlineSize))];
       return [picture.style, lengths.filter(Boolean), inLetters(depth)];
     });
     for (const [style, lengths, depth] of limits) {
@@ -578,10 +589,9 @@
 
   // A picture whose height the book names would keep that when it is made as narrow as the page, and get gaps around it.
   const fitPictures = () => {
-    const small = 150;  // as a sign among words, which grows with them
     const fitting = [...body?.querySelectorAll("img, svg:not(svg *)") ?? []].flatMap((picture) => {
       const {w, h} = sizeOf(picture), {inlineSize: length, blockSize: across} = getComputedStyle(picture);
-      const isLarge = length.endsWith("%") || [length, across].some((size) => parseFloat(size) > small);
+      const isLarge = length.endsWith("%") || [length, across].some((size) => parseFloat(size) > sign);
       if (!(w > 0 && h > 0) || !/^(auto|[\d.]+px)$/.test(across) || !isLarge) return [];
       const ratio = flow.isVertical ? h / w : w / h, sizes = [`var(--qvl-room) * ${ratio}`];
       if (length !== "auto") sizes.push(length);

@@ -375,6 +375,16 @@ TEST_F(Paginator, ALogoIsAsSmallAsItsBookMakesIt) {
   EXPECT_EQ(ask(sizes), "\"151,50,135,45,225,75,604,201,90,30\"");
 }
 
+TEST_F(Paginator, ALogoAloneOnItsPageIsNoFullPagePicture) {
+  book->files["wide.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='900' height='300'/>", "image/svg+xml"};
+  for (const auto& [look, width] :
+       {std::pair{"max-width: 100%", "644"}, {"width: 25%", "152"}, {"height: 40px", "120"}}) {
+    write("<div><img src='wide.svg' style='" + std::string(look) + "'/></div>");
+    show("chapter", "{mx: 28}");
+    EXPECT_EQ(ask("Math.round(document.images[0].getBoundingClientRect().width)"), width);
+  }
+}
+
 TEST_F(Paginator, ABoxGrowsWithItsLetters) {
   const std::string words = "The sea was calm and the ship went on.";
   book->files["chapter"] = {
