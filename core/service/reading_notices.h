@@ -26,7 +26,8 @@ struct ReadingNotices {
   std::vector<AutoChange> changes;
   std::vector<model::MarkReadPrompt> prompts;  // one a book at most
   std::set<core::Id> automatic;                // operations that set a status; they stay when their notice goes
-  std::set<core::Id> chosen;  // books whose status the reader has set since opening them: turning pages leaves it
+  // Books whose status the reader has set since opening them: turning pages leaves it, until they come to the end.
+  std::set<core::Id> chosen;
 
   void add(AutoChange change) {
     automatic.insert(change.change.operation);

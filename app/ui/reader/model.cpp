@@ -106,7 +106,7 @@ void ReaderModel::resume() {
   } else if (const auto* here = std::get_if<model::ResumeHere>(&*plan)) {
     command(ReaderNavigation::go, here->at.locator);
     if (isReadThrough())
-      notice = ReaderNotice{ReaderNotice::Offer{"Read this book again from the beginning?", start()}};
+      notice = ReaderNotice{ReaderNotice::Offer{"Read this book again from the beginning?", start(), true}};
   } else if (const auto* jumped = std::get_if<model::ResumeJumped>(&*plan)) {
     command(ReaderNavigation::go, jumped->to.locator);
     notice = ReaderNotice{ReaderNotice::Jumped{jumped->message}};
@@ -395,7 +395,10 @@ const T* ReaderModel::shown() const {
 }
 
 void ReaderModel::acceptOffer() {
-  if (const auto* offer = shown<ReaderNotice::Offer>()) go(offer->to);
+  if (const auto* offer = shown<ReaderNotice::Offer>()) {
+    if (offer->readsAgain) job_.run(reading_->setReadingStatus(id, "reading"), [](const core::Result<void>&) {});
+    go(offer->to);
+  }
   notice = std::nullopt;
 }
 

@@ -26,9 +26,10 @@ struct ReaderNavigation {
 
 // What the banner of a reader's window says and offers.
 struct ReaderNotice {
-  struct Offer {  // another device is further
+  struct Offer {  // another device is further, or the book was read
     std::string message;
     model::Locator to;
+    bool readsAgain = false;
   };
   struct Jumped {  // to where another device was
     std::string message;

@@ -1,5 +1,7 @@
 #include "core/features/reading/auto_status.h"
 
+#include <algorithm>
+
 #include "core/base/time.h"
 #include "core/features/reading/reading.h"
 #include "core/sync/locator.h"
@@ -16,11 +18,15 @@ AutoStatus auto_status(service::Account& account, const core::Clock& clock, cons
                        const model::ReadingProgress& progress, const std::string& device_name) {
   const core::sync::Standing book = standing(account, id);
   if (book.copy != id) return {};
+  const auto& places = book.reading.sources;
+  const auto last = std::ranges::find(places, progress.source, &model::ReadingProgress::source);
+  const bool was_at_end = last != places.end() && last->reached_end;
+  const bool ends_read = book.reading.status == "reading" && progress.reached_end && !was_at_end;
   std::set<Id> automatic;
   {
     const auto notices = account.reading_notices.lock();
-    if (progress.source == core::sync::reader_source(account.cache->replica_id()) && notices->chosen.contains(id))
-      return {};
+    const bool is_here = progress.source == core::sync::reader_source(account.cache->replica_id());
+    if (is_here && notices->chosen.contains(id) && !ends_read) return {};
     automatic = notices->automatic;
   }
   const bool is_of_work = core::sync::work_says_status(book.book, book.shelved);

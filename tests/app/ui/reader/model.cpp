@@ -150,6 +150,8 @@ TEST_F(Reader, ABookThatWasReadOffersItsBeginning) {
     reader->reported({.spine = 2, .at_end = true});
     if (!*reader->notice) return false;
     reader->acceptOffer();
+    loop.run_steps();
+    EXPECT_EQ(fakes.library.reading[fakes::id(1)].status, "reading");
     return reader->navigation->to.spine == 0u;
   };
   EXPECT_TRUE(offers("read", true));

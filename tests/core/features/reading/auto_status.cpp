@@ -115,6 +115,18 @@ TEST_F(AutoStatuses, LeaveWhatTheReaderChoseWhileTheBookIsOpen) {
   EXPECT_EQ(turn(), "want_to_read");
   reader = open();
   EXPECT_EQ(turn(), "reading");
+
+  get(clients.reading->setReadingStatus(book, "read"));
+  get(clients.reading->setReadingStatus(book, "reading"));  // once more
+  const auto finish = [&](double progression) {
+    clock.advance(std::chrono::minutes(1));
+    get(reader->savePosition({.spine = 4, .progression = progression, .at_end = true}, true));
+    const bool asks = !clients.reading->markReadPrompts().empty();
+    clients.reading->dismissMarkReadPrompt(book);
+    return asks;
+  };
+  EXPECT_TRUE(finish(0.9)) << "that end is news";
+  EXPECT_FALSE(finish(0.5)) << "who turns back to the notes knows it";
 }
 
 // A copy of a work that was read and put on the shelf before the book came.
