@@ -267,6 +267,8 @@ static unsigned modifiersOf(Qt::KeyboardModifiers m) {
   return held;
 }
 
+constexpr double of_a_pinch = 300;  // points of a wheel that are worth as much as twice the distance
+
 // How far apart the two of a double click may be. A finger comes down only near where it was.
 static double doubleClickReach(bool finger) { return finger ? 20 : 5; }
 
@@ -305,8 +307,10 @@ bool SurfaceWidget::touch(const QTouchEvent& e) {
   if (e.type() == QEvent::TouchBegin) {
     if (childAt(at.toPoint()) || !rect().contains(at.toPoint())) return false;
     finger_ = first.id();
+    apart_ = 0;
     if (!isMeant(first.globalPosition())) return true;
   }
+  if (e.points().size() > 1 || apart_ > 0) return pinch(e), true;
   if (first.id() != finger_) return true;
   const bool lifts = first.state() == QEventPoint::Released;
   if (findChild<QDrag*>({}, Qt::FindDirectChildrenOnly)) {  // its loop follows the mouse only, and would never end
@@ -321,6 +325,21 @@ bool SurfaceWidget::touch(const QTouchEvent& e) {
                                                    : PointerEvent::move;
   tree_->input().touch(counted(kind, pointOf(at), 1, e.modifiers()));
   return true;
+}
+
+// What the first finger had begun is not meant any more.
+void SurfaceWidget::pinch(const QTouchEvent& e) {
+  const QList<QEventPoint>& fingers = e.points();
+  if (fingers.size() < 2) return;
+  const double apart = std::max(QLineF(fingers[0].globalPosition(), fingers[1].globalPosition()).length(), 1.0);
+  const double before = std::exchange(apart_, apart);
+  before == 0 ? void(tree_->input().touch({.kind = PointerEvent::leave})) : zoom(of_a_pinch * (apart / before - 1));
+}
+
+// As everywhere, the wheel with Ctrl is the same as Ctrl with plus and minus. So are two fingers that part or close.
+void SurfaceWidget::zoom(double points) {
+  zoomed_ = zoomed_ * points < 0 ? points : zoomed_ + points;
+  if (std::abs(zoomed_) >= 60) tree_->input().key({std::exchange(zoomed_, 0) > 0 ? "+" : "-", Ctrl});
 }
 
 PointerEvent SurfaceWidget::counted(PointerEvent::Kind kind, Point at, uint8_t button, Qt::KeyboardModifiers held) {
@@ -357,11 +376,7 @@ bool SurfaceWidget::wheel(const QWheelEvent& e) {
   // On X11 the drivers of touchpads and wheels mean something else by pixels.
   QPointF by = QGuiApplication::platformName() == "xcb" ? QPoint() : e.pixelDelta();
   if (by.isNull()) by = e.angleDelta() / 2.0;  // 60 points a notch, and whole ones
-  if (e.modifiers() & Qt::ControlModifier) {   // as everywhere, the same as Ctrl with plus and minus
-    zoomed_ = zoomed_ * by.y() < 0 ? by.y() : zoomed_ + by.y();
-    if (std::abs(zoomed_) >= 60) tree_->input().key({std::exchange(zoomed_, 0) > 0 ? "+" : "-", Ctrl});
-    return true;
-  }
+  if (e.modifiers() & Qt::ControlModifier) return zoom(by.y()), true;
   if (e.modifiers() & Qt::ShiftModifier && by.x() == 0) by = by.transposed();
   return tree_->input().wheel(pointOf(mapFromGlobal(e.globalPosition())), -by.x(), -by.y());
 }
@@ -402,6 +417,10 @@ bool SurfaceWidget::event(QEvent* e) {
   if (e->type() == QEvent::KeyPress) {  // before Qt moves its own focus with Tab
     keyPressEvent(static_cast<QKeyEvent*>(e));
     return e->isAccepted();
+  }
+  if (auto* const pad = dynamic_cast<QNativeGestureEvent*>(e); pad && pad->gestureType() == Qt::ZoomNativeGesture) {
+    if (tree_) zoom(of_a_pinch * pad->value());
+    return true;
   }
   for (const auto type : {QEvent::TouchBegin, QEvent::TouchUpdate, QEvent::TouchEnd, QEvent::TouchCancel})
     if (e->type() == type) {

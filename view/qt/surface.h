@@ -91,6 +91,8 @@ class SurfaceWidget final : public QWidget, public Surface {
   bool isMeant(QPointF at) const;  // a click there
   void pointer(PointerEvent::Kind, QMouseEvent*);
   bool touch(const QTouchEvent&);
+  void pinch(const QTouchEvent&);
+  void zoom(double points);                                                                // of a wheel
   PointerEvent counted(PointerEvent::Kind, Point, uint8_t button, Qt::KeyboardModifiers);  // with its clicks
   QRect pixels(const Rect&) const;
 
@@ -104,12 +106,13 @@ class SurfaceWidget final : public QWidget, public Surface {
   bool woken_ = false, frame_due_ = false;
   QElapsedTimer clock_;
   double last_frame_ = 0;
-  double zoomed_ = 0;  // points of the wheel with Ctrl, since its last step
+  double zoomed_ = 0;  // since the last step
 
   QImage kept_;
   QRegion dirty_;  // in pixels of `kept_`
 
   int finger_ = -1;
+  double apart_ = 0;  // two fingers; 0: there is only one
   int clicks_ = 0;
   double last_click_ = -1;
   Point last_place_;

@@ -808,6 +808,45 @@ TEST(Window, AFingerOnTheScreenScrollsAndTaps) {
   EXPECT_EQ(std::pair(offset, presses), std::pair(80.0, 1));
 }
 
+TEST(Window, TwoFingersThatPartOrCloseZoom) {
+  int size = 0, presses = 0;
+  Window window(Button(Text("Page").fill(), [&] { ++presses; })
+                    .shortcut("Ctrl++", [&] { ++size; })
+                    .shortcut("Ctrl+-", [&] { --size; }),
+                {400, 300});
+  window.show();
+  settle();
+  const QPointingDevice screen("screen", 1, QInputDevice::DeviceType::TouchScreen, QPointingDevice::PointerType::Finger,
+                               QInputDevice::Capability::Position, 10, 0);
+  const auto touch = [&](QEvent::Type type, const std::vector<double>& fingers) {
+    QList<QEventPoint> points;
+    for (const double x : fingers) {
+      const auto state = type == QEvent::TouchBegin ? QEventPoint::Pressed
+                         : type == QEvent::TouchEnd ? QEventPoint::Released
+                                                    : QEventPoint::Updated;
+      points.emplace_back(int(points.size()), state, QPointF(x, 100), window.widget()->mapToGlobal(QPointF(x, 100)));
+    }
+    QTouchEvent event(type, &screen, Qt::NoModifier, points);
+    QCoreApplication::sendEvent(window.widget(), &event);
+  };
+  touch(QEvent::TouchBegin, {100});
+  touch(QEvent::TouchUpdate, {100, 200});
+  for (const double x : {210, 225, 240, 255, 270}) touch(QEvent::TouchUpdate, {100, x});
+  EXPECT_EQ(size, 2);
+  for (const double x : {250, 230, 210}) touch(QEvent::TouchUpdate, {100, x});
+  EXPECT_EQ(size, 1);
+  touch(QEvent::TouchEnd, {100});
+  EXPECT_EQ(presses, 0);
+
+  const QPointingDevice pad("pad", 2, QInputDevice::DeviceType::TouchPad, QPointingDevice::PointerType::Finger,
+                            QInputDevice::Capability::Position, 10, 0);
+  for (int i = 0; i < 3; ++i) {
+    QNativeGestureEvent event(Qt::ZoomNativeGesture, &pad, 2, {9, 9}, {9, 9}, {9, 9}, 0.1, {});
+    QCoreApplication::sendEvent(window.widget(), &event);
+  }
+  EXPECT_EQ(size, 2);
+}
+
 TEST(Window, WhatIsLetGoAtOnceDoesNotHangOnTheMouse) {
   Window window(Text("Emma").fill().drag([] { return Drag{.type = "book", .text = "Emma"}; }), {400, 300});
   window.show();
