@@ -38,10 +38,11 @@ struct BookList {
   View body() const {
     const Browse& browse = library.browse;
     if (!browse.books->empty()) {
+      const std::string where = library.navigation.selection->id();  // each place is read from its top
       const View list =
           browse.layout == Browse::Layout::grid
-              ? View(CoverGrid{library}).id(browse.question())
-              : View(BookTable{library}).id(browse.query.peek());  // goes to its top by itself when sorted
+              ? View(CoverGrid{library}).id(where + browse.question())
+              : View(BookTable{library}).id(where + browse.query.peek());  // goes to its top by itself when sorted
       return VStack({.gap = 0}, {list, SearchOffer{library}});
     }
     if (browse.isLoading || browse.version == 0) return Spacer();  // the first list is on its way

@@ -55,11 +55,12 @@ TEST_F(DetailTest, ASearchThatFindsNothingOnAShelfGoesOnInTheLibrary) {
   EXPECT_TRUE(page.text().contains("Winter Light"));
 }
 
-TEST_F(DetailTest, AnotherSearchOrOrderIsReadFromItsTop) {
+TEST_F(DetailTest, AnotherSearchOrderOrPlaceIsReadFromItsTop) {
   for (int number = 100; number < 300; ++number) {
     model::BookSummary& book = fakes.library.books.emplace_back();
     book.id = fakes::id(number);
     book.metadata.title = "Tale " + std::to_string(number);
+    book.metadata.tags = {"tales"};
   }
   for (const auto layout : {Browse::Layout::grid, Browse::Layout::table}) {
     library.browse.layout = layout;
@@ -75,6 +76,11 @@ TEST_F(DetailTest, AnotherSearchOrOrderIsReadFromItsTop) {
     library.browse.sort = model::BookSort{model::SortKey::title, false};
     rest();
     EXPECT_TRUE(page.has("Tale 299")) << page.dump();
+    page.scroll("Tale 299", 1'000);
+    library.navigation.goTo({SidebarItem::tag, "tales"});
+    rest();
+    EXPECT_TRUE(page.has("Tale 299")) << page.dump();
+    library.navigation.goTo({});
   }
 }
 
