@@ -125,6 +125,9 @@ void DevicesModel::addAllToLibrary(const std::string& id) {
 
 void DevicesModel::pulled(const Device& device, const model::DevicePullReport& pull) {
   results(device.id).notAdded = pull.failed;
+  // Those that were taken in while the books had to wait know theirs now.
+  if (!pull.added.empty() && device.can(&model::Capabilities::read_annotations))
+    chores_[device.id].insert(Activity::importingHighlights);
   const bool wentWrong = !pull.failed.empty() || pull.is_interrupted();
   if (wentWrong || !pull.added.empty())
     say(model::summary(pull, device.name), wentWrong ? Toast::failure : Toast::success);

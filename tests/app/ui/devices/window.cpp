@@ -53,6 +53,7 @@ TEST_F(Devices, AReaderThatArrivesIsListedPulledAndAskedForHighlightsOnce) {
   page.press("Add All to Library (1)");
   settle();
   EXPECT_EQ(toast(), "Added 1 book from Kobo to your library");
+  EXPECT_EQ(client.jobs.back(), "importHighlights kobo");  // for those of this book
   EXPECT_FALSE(page.has("device-add-all-to-library"));
   computer.wait(6s);
   EXPECT_EQ(toast(), "");
