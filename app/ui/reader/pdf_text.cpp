@@ -89,21 +89,33 @@ std::optional<bool> PageText::continues(const PdfLetter& next) const {
   return {};
 }
 
-// Words that are divided at the ends of lines are whole: no search would find them. In "Hard- und Software" a blank is
-// missing instead.
-std::string PageText::part(TextSpan span) const {
-  icu::UnicodeString part = icu::UnicodeString::fromUTF8(text_);
-  part.truncate(std::int32_t(span.end));
+// The hyphens at the ends of lines that divide a word, from the last to the first.
+template <class F>
+void PageText::eachDivision(const icu::UnicodeString& text, const F& use) const {
   for (std::size_t i = letters_.size(); i-- > 1;) {
     const Letter &hyphen = letters_[i - 1], &next = letters_[i];
     const auto at = std::int32_t(hyphen.place.start);
-    const bool divides = hyphen.line != next.line && hyphen.place.end == next.place.start && part.charAt(at) == '-' &&
-                         u_islower(part.char32At(at + 1));
-    if (!divides || hyphen.place.start < span.start) continue;
-    const auto follows = [&](const icu::UnicodeString& word) { return part.compare(at + 1, word.length(), word) == 0; };
-    const bool isPair = follows(u"und ") || follows(u"oder ") || follows(u"and ") || follows(u"or ");
-    part.replace(at, 1, isPair ? u"- " : u"");
+    if (hyphen.line != next.line && hyphen.place.end == next.place.start && text.charAt(at) == '-' &&
+        u_islower(text.char32At(at + 1)))
+      use(at);
   }
+}
+
+// As in "Hard- und Software", where only a blank is missing.
+static bool isOfPair(const icu::UnicodeString& text, std::int32_t hyphen) {
+  const auto follows = [&](const icu::UnicodeString& word) {
+    return text.compare(hyphen + 1, word.length(), word) == 0;
+  };
+  return follows(u"und ") || follows(u"oder ") || follows(u"and ") || follows(u"or ");
+}
+
+// Words are whole, since no search would find their halves.
+std::string PageText::part(TextSpan span) const {
+  icu::UnicodeString part = icu::UnicodeString::fromUTF8(text_);
+  part.truncate(std::int32_t(span.end));
+  eachDivision(part, [&](std::int32_t hyphen) {
+    if (hyphen >= std::int32_t(span.start)) part.replace(hyphen, 1, isOfPair(part, hyphen) ? u"- " : u"");
+  });
   std::string text;
   return part.remove(0, std::int32_t(span.start)).toUTF8String(text);
 }
@@ -166,7 +178,10 @@ TextSpan PageText::wordAt(Point at) const {
   UErrorCode error = U_ZERO_ERROR;
   const std::unique_ptr<icu::BreakIterator> words(icu::BreakIterator::createWordInstance("", error));
   if (!letter || U_FAILURE(error)) return {};
-  const icu::UnicodeString text = icu::UnicodeString::fromUTF8(text_);
+  icu::UnicodeString text = icu::UnicodeString::fromUTF8(text_);
+  eachDivision(text, [&](std::int32_t hyphen) {
+    if (!isOfPair(text, hyphen)) text.setCharAt(hyphen, 0xAD);  // which no word ends at
+  });
   words->setText(text);
   const std::int32_t end = words->following(std::int32_t(letter->place.start));
   if (end == icu::BreakIterator::DONE || words->getRuleStatus() < UBRK_WORD_NONE_LIMIT) return {};

@@ -1,4 +1,6 @@
 #pragma once
+#include <unicode/unistr.h>
+
 #include "app/ui/reader/pdf_pages.h"
 
 namespace app {
@@ -30,6 +32,8 @@ class PageText {
     bool runsBack = false;  // the next one stands to the left, or above
   };
   std::optional<bool> continues(const PdfLetter&) const;
+  template <class F>
+  void eachDivision(const icu::UnicodeString& text, const F& use) const;
   const Letter* nearest(view::Point) const;
   const Letter* letterAt(view::Point) const;
   std::uint32_t boundary(view::Point) const;

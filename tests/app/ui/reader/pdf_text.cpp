@@ -98,6 +98,8 @@ TEST(PageText, WordsThatTheirLinesDivideAreWholeInAQuote) {
   EXPECT_EQ(text.part({11, 21}), "mountains");
   EXPECT_EQ(text.part({11, 16}), "moun-");
   EXPECT_EQ(text.part({16, 21}), "tains");
+  for (const Point at : {Point{212, 34}, {102, 54}}) EXPECT_EQ(text.part(text.wordAt(at)), "mountains") << at.x;
+  EXPECT_EQ(text.part(text.wordAt({162, 74})), "hard");
 }
 
 }  // namespace
