@@ -1,3 +1,4 @@
+#include "app/ui/catalog/work_tile.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/reading/views.h"
@@ -14,6 +15,12 @@ View ReadingGoalSheet::body() const {
   return ReadingSheet(
              "Reading Goal",
              {FormField("Books to read in " + std::to_string(model->shownYear), stepper.tag("goal")),
+              // On the desktop nothing else shows it.
+              If(*model->year,
+                 [](const model::ReadingYear& year) {
+                   return DetailText(
+                       lineOf({counted(year.finished.size(), "book") + " read so far", pace_text(year.pace)}));
+                 }),
               Text("Your goal syncs to all your devices. Books count when you mark them read with a date in this year.")
                   .font(Caption)
                   .color(QvlColor::inkSecondary)

@@ -55,11 +55,13 @@ TEST_F(Board, KeysCarryACardOverTheBoardAndAClearedStatusComesBack) {
   EXPECT_EQ(shown(1), "abandoned");
 }
 
-TEST_F(Board, ItsOptionsChangeTheGoalOfTheYear) {
+TEST_F(Board, ItsOptionsTellOfTheYearAndChangeItsGoal) {
   const int year = ReadingYearModel(library).shownYear;
-  fakes.reading_year.years[year].goal = 30;
+  fakes.reading_year.years[year] = {
+      .goal = 30, .pace = {model::GoalPace::behind, 4}, .finished = {{.title = "Winter"}}};
   window.press("Reading Options").menu().press("Reading Goal…");
   rest();
+  EXPECT_TRUE(window.sheet().has("1 book read so far · 4 books behind schedule"));
   window.sheet().act("goal", "raise").press("Save");
   rest();
   EXPECT_EQ(fakes.reading_year.years[year].goal, 31);
