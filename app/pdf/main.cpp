@@ -120,7 +120,7 @@ class Text {
       const QChar letter = text_[at];
       const auto start = std::uint32_t(plain.size());
       if (letter == '\r')
-        plain += plain.endsWith(' ') ? "" : " ";
+        plain += parts_words(at) ? " " : "";
       else if (letter == QChar(0xFFFE) || letter == QChar(2))
         plain += '-';
       else if (is_radical(letter))
@@ -145,6 +145,14 @@ class Text {
     const bool is_pair = at + 1 < text_.size() && ((text_[at] == '\r' && text_[at + 1] == '\n') ||
                                                    (text_[at].isHighSurrogate() && text_[at + 1].isLowSurrogate()));
     return is_pair ? 2 : 1;
+  }
+
+  // Whether a blank stands for this end of a line: not behind another one or a browser's hyphen, nor within a Chinese
+  // or Japanese sentence.
+  bool parts_words(qsizetype at) const {
+    const auto is_unspaced = [](QChar c) { return is_wide(c) && c.script() != QChar::Script_Hangul; };
+    const QChar before = at > 0 ? text_[at - 1] : ' ', behind = at + 2 < text_.size() ? text_[at + 2] : ' ';
+    return !before.isSpace() && before != QChar(0x2010) && !(is_unspaced(before) && is_unspaced(behind));
   }
 
   // Ghostscript has written "fi" and its like, where they are one sign, with swapped bytes: "昀椀".

@@ -95,8 +95,8 @@ void PageText::eachDivision(const icu::UnicodeString& text, const F& use) const 
   for (std::size_t i = letters_.size(); i-- > 1;) {
     const Letter &hyphen = letters_[i - 1], &next = letters_[i];
     const auto at = std::int32_t(hyphen.place.start);
-    if (hyphen.line != next.line && hyphen.place.end == next.place.start && text.charAt(at) == '-' &&
-        u_islower(text.char32At(at + 1)))
+    if (hyphen.line != next.line && hyphen.place.end == next.place.start &&
+        (text.charAt(at) == '-' || text.charAt(at) == 0x2010) && u_islower(text.char32At(at + 1)))
       use(at);
   }
 }

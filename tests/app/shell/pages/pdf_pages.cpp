@@ -155,8 +155,8 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
   // These codes are the letters of a Hebrew word.
   const std::string hebrew =
       pdf_stream("",
-                 "1 begincodespacerange <00> <ff> endcodespacerange 5 beginbfchar <41> <05E9> <42> <05DC> <43> <05D5> "
-                 "<44> <05DD> <45> <66006900> endbfchar");
+                 "1 begincodespacerange <00> <ff> endcodespacerange 8 beginbfchar <41> <05E9> <42> <05DC> <43> <05D5> "
+                 "<44> <05DD> <45> <66006900> <46> <2010> <47> <5C71> <48> <D55C> endbfchar");
   const struct {
     const char *name, *content, *font, *text;
   } cases[] = {
@@ -165,6 +165,9 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
       {"from right to left", "100 200 Td (DCBA CB) Tj", "/ToUnicode 6 0 R", "לו שלום"},
       {"written letter by letter", "200 200 Td [(A) 1400 (B) 1400 (C) 1400 (D)] TJ -50 0 Td [(B) 1400 (C)] TJ",
        "/ToUnicode 6 0 R", "שלום לו"},
+      {"a browser's hyphen", "20 TL 20 280 Td (EF) ' (EE) '", "/ToUnicode 6 0 R", "fi‐fifi"},
+      {"Chinese", "20 TL 20 280 Td (GG) ' (GG) '", "/ToUnicode 6 0 R", "山山山山"},
+      {"Korean", "20 TL 20 280 Td (HH) ' (HH) '", "/ToUnicode 6 0 R", "한한 한한"},
       {"letters of one sign, as Ghostscript writes them", "20 280 Td (E E) Tj", "/ToUnicode 6 0 R", "fi fi"},
   };
   for (const auto& c : cases) {
@@ -174,7 +177,7 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
     EXPECT_EQ(found.text, c.text);
     EXPECT_EQ(texts(*pages), std::vector{found.text});
     ASSERT_GT(found.letters.size(), 2u);
-    EXPECT_EQ(found.letters[0].box.x > found.letters.back().box.x, (*c.text & 0x80) != 0);
+    EXPECT_EQ(found.letters[0].box.x > found.letters.back().box.x, *c.text == '\xD7');
   }
 }
 
