@@ -122,7 +122,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
   }
 
   void copy() {
-    page->ask("getSelection().toString()", [model = model_](const std::optional<std::string>& json) {
+    page->ask("qvl.quoted()", [model = model_](const std::optional<std::string>& json) {
       Value text;
       json::Error error;
       if (json && json::decode(*json, text, error) && text.text()) model->copy(*text.text());

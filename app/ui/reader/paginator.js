@@ -846,6 +846,13 @@
     return text;
   };
 
+  document.addEventListener("copy", (event) => {
+    const text = quotedText();
+    if (text === getSelection().toString()) return;  // the engine copies its look, too
+    event.clipboardData.setData("text/plain", text);
+    event.preventDefault();
+  });
+
   const isBehindBreak = (node) => node.previousSibling
       ? node.previousSibling.localName === "br" : node !== (body ?? root) && isBehindBreak(node.parentNode);
 
@@ -909,6 +916,7 @@
     spoken,
     paint,
     selection,
+    quoted: quotedText,
     clearSelection: () => getSelection().removeAllRanges(),
   };
 

@@ -1,4 +1,6 @@
+#include <QClipboard>
 #include <QDirIterator>
+#include <QKeyEvent>
 #include <QScreen>
 #include <QTimer>
 #include <random>
@@ -779,6 +781,11 @@ TEST_F(Paginator, ASelectionLeavesOutHowItsWordsAreRead) {
   show("chapter");
   EXPECT_EQ(ask("(getSelection().selectAllChildren(document.getElementById('p')), qvl.selection().text)"),
             "\"毎朝、新聞を読む。Erzählung\"");
+  QApplication::clipboard()->clear();
+  QApplication::postEvent(window.findChild<QWidget*>()->focusProxy(),
+                          new QKeyEvent(QEvent::KeyPress, Qt::Key_C, Qt::ControlModifier));
+  until([] { return !QApplication::clipboard()->text().isEmpty(); });
+  EXPECT_EQ(QApplication::clipboard()->text(), "毎朝、新聞を読む。Erzählung");
 }
 
 TEST_F(Paginator, AFinishedSelectionIsReportedUntilItGoes) {
