@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/ui/design/texts.h"
+#include "app/ui/library/calibre_import.h"
 #include "core/model/social/import_texts.h"
 
 namespace app {
@@ -14,6 +15,19 @@ using model::ImportState;
 using model::ImportSummary;
 
 constexpr char keptDismissed[] = "import.dismissedBar";
+
+// The ratings that calibre brings are told by its own bar.
+static const interface::CalibreImportReport* calibreReport(LibraryModel& library) {
+  if (!library.clients.calibre) return nullptr;
+  const auto& state = library.get<CalibreImportModel>().state.peek();
+  return state ? std::get_if<interface::CalibreImportReport>(&*state) : nullptr;
+}
+
+static bool isFromCalibre(LibraryModel& library, const core::Id& import) {
+  const auto* const report = calibreReport(library);
+  return report ? report->ratings_import_id == import
+                : library.clients.calibre && library.get<CalibreImportModel>().isRunning();
+}
 
 static std::string toastOf(const ImportSummary& finished) { return "import-finished-" + finished.id.text(); }
 
@@ -27,7 +41,9 @@ ImportModel::ImportModel(LibraryModel& library)
   filter.react([this] { listing_.edit([this](Listing& listing) { sift(listing); }); });
   dismissed_.react([this] { social.library.surroundings.preferences.set(keptDismissed, dismissed_.peek()); });
   shownIn.react([this] {  // what the toast would lead to
-    if (summary.peek()) social.library.toasts.withdraw(toastOf(**summary));
+    if (summary.peek()) return social.library.toasts.withdraw(toastOf(**summary));
+    const auto* const calibre = shownIn.peek() == Window::none ? nullptr : calibreReport(social.library);
+    if (calibre && calibre->ratings_import_id && calibre->ratings_note) lookAt(*calibre->ratings_import_id);
   });
 }
 
@@ -82,10 +98,11 @@ void ImportModel::start() {
 void ImportModel::reload() { std::exchange(looks_again_, false) ? start() : follow(); }
 
 void ImportModel::heard(const model::LiveEvent& event) {
-  if (const auto* updated = std::get_if<model::ImportUpdated>(&event))
-    lookAt(updated->import_id);
-  else if (std::holds_alternative<model::LiveReset>(event) && summary.peek())
+  if (const auto* updated = std::get_if<model::ImportUpdated>(&event)) {
+    if (!isFromCalibre(social.library, updated->import_id)) lookAt(updated->import_id);
+  } else if (std::holds_alternative<model::LiveReset>(event) && summary.peek()) {
     lookAt(summary->id);
+  }
 }
 
 bool ImportModel::isFree() const { return !is_following_ && (step.peek() == Step::following || path.peek().empty()); }

@@ -43,7 +43,10 @@ model::ImportSummary start_import(const Asking& service, const std::string& csv,
 
 std::optional<model::ImportSummary> current_import(const Asking& service) {
   const std::uint64_t now = service.context.clock.unix_ms();
-  return model::pick_current_import(service.ask(api_client::latest_imports()).items, now);
+  auto imports = service.ask(api_client::latest_imports()).items;
+  const std::string ratings = service.account->cache->get_meta(brought_ratings).value_or("");
+  std::erase_if(imports, [&](const model::ImportSummary& import) { return ratings.ends_with(import.id.text()); });
+  return model::pick_current_import(imports, now);
 }
 
 model::ImportedRowPage import_rows(const Asking& service, const core::Id& import,

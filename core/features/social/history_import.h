@@ -35,6 +35,7 @@ struct ImportedRatings {
   std::optional<std::string> note;  // where the reader must act or wait
 };
 ImportedRatings import_ratings(const Asking& service, const std::string& csv);
-inline constexpr std::string_view brought_ratings = "import.ratings";  // the file's digest, until an import is undone
+// The digest of their file and their import, until one is undone. Nobody needs to hear of it again.
+inline constexpr std::string_view brought_ratings = "import.ratings";
 
 }  // namespace features

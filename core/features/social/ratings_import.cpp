@@ -24,8 +24,7 @@ ImportedRatings import_ratings(const Asking& service, const std::string& csv) {
   constexpr auto audience = model::Audience::private_;
   const std::string digest = core::hex(core::blake3(csv));
   ImportedRatings ratings;
-  if (service.account->cache->get_meta(brought_ratings) == digest)
-    return ratings;  // not to tell of an import of nothing
+  if (service.account->cache->get_meta(brought_ratings).value_or("").starts_with(digest)) return ratings;
   try {
     ratings.import = start_import(service, csv, model::ImportFormat::generic, audience).id;
     const model::ImportSummary summary = end_of_import(service, *ratings.import);
@@ -46,7 +45,8 @@ ImportedRatings import_ratings(const Asking& service, const std::string& csv) {
       ratings.note =
           std::to_string(summary.unmatched) +
           " ratings need a look: their books weren't found for sure. Check them in Settings under Reading Profile.";
-    if (!ratings.note && !ratings.rate_limit) service.account->cache->set_meta(brought_ratings, digest);
+    if (!ratings.note && !ratings.rate_limit)
+      service.account->cache->set_meta(brought_ratings, digest + ratings.import->text());
   } catch (const core::Failure& failure) { ratings.note = note_of(failure.error(), ratings.import.has_value()); }
   return ratings;
 }

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "app/ui/account/settings.h"
+#include "app/ui/library/calibre_import.h"
 #include "tests/app/ui/screen.h"
 #include "tests/support/seed.h"
 
@@ -101,6 +102,22 @@ TEST_F(History, ABarThatWasDismissedStaysAwayAtTheNextStart) {
   const ImportModel& shown = next.library.peek()->get<ImportModel>();
   EXPECT_TRUE(*shown.summary);
   EXPECT_FALSE(shown.showsBanner());
+}
+
+TEST_F(History, RatingsFromCalibreAreToldByItsBarAndCheckedHere) {
+  CalibreImportModel& calibre = library.get<CalibreImportModel>();
+  fakes.calibre.report.ratings_import_id = id(50);
+  fakes.calibre.report.ratings_note = "1 rating needs a look.";
+  fakes.library.hold("importCalibreLibrary");
+  calibre.start("/books", {}, true);
+  hear(ImportState::running), rest();
+  fakes.library.release("importCalibreLibrary");
+  loop.until([&] { return !calibre.isRunning(); });
+  hear(ImportState::done), rest();
+  EXPECT_FALSE(import.showsBanner());
+  EXPECT_EQ(toast(), "");
+  press(settings, "Import from Goodreads or StoryGraph…");
+  EXPECT_TRUE(says(settings, "Kim"));
 }
 
 TEST_F(History, HoweverTheEndIsLearnedItIsToldOnce) {

@@ -322,6 +322,7 @@ TEST_F(CalibreImport, BringsRatingsOnceThereIsAProfile) {
   const auto report = with_ratings();
   EXPECT_EQ(report.ratings_added, 4u);
   EXPECT_EQ(report.ratings_note, std::nullopt);
+  EXPECT_FALSE(get(clients.community->currentImport()));
   EXPECT_EQ(with_ratings().ratings_import_id, std::nullopt);  // there is nothing new to tell of
   get(clients.community->undoImport(report.ratings_import_id.value()));
   EXPECT_EQ(with_ratings().ratings_added, 4u);
