@@ -213,10 +213,15 @@ void SyncRuns::appInactive() {
   if (!left_) left_ = library_.surroundings.clock.now();
   if (library_.hooks.writeWidgets) library_.hooks.writeWidgets(true);
   if (!library_.account.isReady() || !library_.clients.live || inactive_.isRunning()) return;
-  inactive_.start(inactivePause, [this] {
-    is_resting_ = true;
-    if (library_.account.isReady()) library_.clients.live->pause();
-  });
+  inactive_.start(inactivePause, [this] { rest(); });
+}
+
+// Not before all changes have gone out: the line tells when the service is back for them, though nobody is here then.
+void SyncRuns::rest() {
+  const auto waiting = library_.clients.core->pendingSummary();
+  if (waiting && waiting->queued) return inactive_.start(inactivePause, [this] { rest(); });
+  is_resting_ = true;
+  if (library_.account.isReady()) library_.clients.live->pause();
 }
 
 void SyncRuns::appBackgrounded() {

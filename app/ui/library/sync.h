@@ -60,6 +60,7 @@ class SyncRuns {
   void finish(bool hasNews = true);
   void heard(model::LiveState);
   void retryLater(std::chrono::seconds pause);
+  void rest();
 
   LibraryModel& library_;
   std::vector<Action> waiting_;  // for the end of the run

@@ -309,8 +309,11 @@ TEST_F(SyncTest, EventsRestWhileTheProgramDoes) {
   library.sync.appInactive();
   library.sync.appActive();
   computer.wait(SyncRuns::inactivePause);
-  EXPECT_EQ(steps, Steps{resume});
+  fakes.core.pending.queued = 1;
   library.sync.appInactive();
+  computer.wait(2 * SyncRuns::inactivePause);
+  EXPECT_EQ(steps, Steps{resume}) << "the line is to tell when this change can go out";
+  fakes.core.pending.queued = 0;
   computer.wait(SyncRuns::inactivePause);
   EXPECT_EQ(steps, (Steps{resume, pause}));
 }
