@@ -77,7 +77,7 @@ HistoryRow history_row(const model::ImportRow& row, std::uint64_t now_ms) {
                   .review = review_text(row.review),
                   .year = row.year,
                   .note = row.private_note,
-                  .spoiler = row.spoiler};
+                  .spoiler = row.spoiler || row.review.value_or("").contains("<spoiler>")};
   if (!row.shelf && !row.half_stars && !row.review && row.tags.empty())  // a bare title would leave no trace
     made.shown.shelf = model::Shelf::want_to_read;
   const auto last = row.shelf == model::Shelf::read

@@ -169,11 +169,13 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
 
 TEST_F(Histories, AReviewInHtmlComesAsText) {
   const auto file = std::make_shared<const std::string>(
-      "title,review\nPersuasion,*Mine* <3\nEmma,<div>A <i>fine</i> book.</div><div>5 &lt; 6</div>\n");
+      "title,review\nPersuasion,*Mine* <3\nEmma,<div>A <i>fine</i> book.</div><div>5 &lt; 6</div>\n"
+      "Lady Susan,<spoiler>She marries.</spoiler>\n");
   finish(get(client.startImport(file, {}, Audience::private_)));
   const json::Value reviews = exported()["reviews"];
-  EXPECT_EQ(reviews.list()->at(0)["body"], "A fine book.\n\n5 < 6");
-  EXPECT_EQ(reviews.list()->at(1)["body"], "*Mine* <3");
+  EXPECT_EQ(reviews.list()->at(0)["spoiler"], true);
+  EXPECT_EQ(reviews.list()->at(1)["body"], "A fine book.\n\n5 < 6");
+  EXPECT_EQ(reviews.list()->at(2)["body"], "*Mine* <3");
 }
 
 TEST_F(Histories, ARowThatIsRefusedLeavesNothingAndCanBeTriedAgain) {
