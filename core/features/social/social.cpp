@@ -71,13 +71,19 @@ model::MyProfile save_profile(Service service, model::ProfileInput typed,
   }
 }
 
-// Among many reviews the reader's own may stand pages below, where they would miss it and write another.
-std::optional<model::Review> own_review(Service service, const Id& work, const std::vector<model::Review>& shown) try {
+// Among many reviews the reader's own may stand pages below, where they would miss it and write another. Mostly the
+// page has shown it before; else it is searched for where they have rated the work.
+std::optional<model::Review> own_review(Service service, const Id& work, const model::WorkPage& page,
+                                        const std::vector<model::Review>& shown_before) try {
   constexpr int most_pages = 10;
   const auto me = service.ask_if_there(api_client::my_profile());
-  if (!me || std::ranges::count(shown, me->handle, [](const auto& one) { return one.author.handle; })) return {};
+  const auto is_mine = [&](const model::Review& one) { return one.author.handle == me->handle; };
+  if (!me || std::ranges::any_of(page.reviews, is_mine)) return {};
+  if (const auto mine = std::ranges::find_if(shown_before, is_mine); mine != shown_before.end())
+    if (auto stands = service.ask_if_there(api_client::review(mine->id))) return stands;
+  if (!page.my_rating) return {};
   Cursor next;
-  for (int page = 0; page < most_pages; ++page) {
+  for (int read = 0; read < most_pages; ++read) {
     auto mine = service.ask(api_client::user_page<model::Review>(me->handle, "/reviews", next, 100));
     for (model::Review& one : mine.items)
       if (one.work.id == work) return std::move(one);
@@ -87,7 +93,9 @@ std::optional<model::Review> own_review(Service service, const Id& work, const s
 } catch (const core::Failure&) { return {}; }  // the others are there
 
 model::WorkPage work_page(Service service, const Id& work) {
-  return stored_work(*service.account, valid("work_id", work)).load([&] {
+  const StoredPage stored = stored_work(*service.account, valid("work_id", work));
+  const std::vector<model::Review> before = stored.read<model::WorkPage>().value_or(model::WorkPage()).reviews;
+  return stored.load([&] {
     const auto summary =
         service.begin<model::RatingSummary>({{.address = api_client::work_address(work, "/rating-summary")}});
     const auto reviews = service.begin(api_client::work_reviews(work, {}, {}));
@@ -95,8 +103,8 @@ model::WorkPage work_page(Service service, const Id& work) {
     page.summary = summary.wait(service.stop);
     auto first = reviews.wait(service.stop);
     page.reviews = std::move(first.items), page.next_cursor = std::move(first.next_cursor);
-    if (page.my_rating && page.next_cursor)
-      if (auto mine = own_review(service, work, page.reviews))
+    if (page.next_cursor && (page.my_rating || !before.empty()))
+      if (auto mine = own_review(service, work, page, before))
         page.reviews.insert(page.reviews.begin(), *std::move(mine));
     return page;
   });

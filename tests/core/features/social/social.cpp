@@ -190,6 +190,21 @@ TEST_F(Social, TheReadersOwnReviewStandsAboveManyNewerOnes) {
   EXPECT_EQ(loop.result(social.workPage(id)).value().reviews.size(), 1u);
 }
 
+TEST_F(Social, AReviewWithoutStarsStaysOnItsPageUntilItIsDeleted) {
+  const std::string work = "GET /v1/social/works/" + some;
+  const model::Review mine{.id = id, .work = {id, "Emma"}, .author = {"ann"}, .body = "Mine"};
+  answer(work + "/rating-summary", model::RatingSummary{id});
+  answer("GET /v1/social/me/profile", model::MyProfile{"ann"});
+  answer("GET /v1/social/reviews/" + some, mine);
+  answer(work + "/reviews", Page<model::Review>{{mine}, "next"});
+  loop.result(social.workPage(id));
+  answer(work + "/reviews", Page<model::Review>{{{.id = Id::random(), .work = mine.work, .author = {"bo_b"}}}, "next"});
+  for (int visit = 0; visit < 2; ++visit) EXPECT_EQ(loop.result(social.workPage(id)).value().reviews[0], mine);
+
+  fail("GET /v1/social/reviews/" + some, 404);
+  EXPECT_EQ(loop.result(social.workPage(id)).value().reviews.size(), 1u);
+}
+
 TEST_F(Social, TheFeedLeavesOutWhatItCannotReadAndStoresItsFirstPage) {
   const auto item = [](const std::string& kind) {
     return R"({"id":")" + some + R"(","actor":{"handle":"ann","display_name":"Ann"},"created_at":"",)" + kind + "}";
