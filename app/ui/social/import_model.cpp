@@ -99,7 +99,9 @@ void ImportModel::reload() { std::exchange(looks_again_, false) ? start() : foll
 
 void ImportModel::heard(const model::LiveEvent& event) {
   if (const auto* updated = std::get_if<model::ImportUpdated>(&event)) {
-    if (!isFromCalibre(social.library, updated->import_id)) lookAt(updated->import_id);
+    const core::Id& import = updated->import_id;
+    const bool isShown = summary.peek() && summary->id == import;
+    if (isShown || !isFromCalibre(social.library, import)) lookAt(import);
   } else if (std::holds_alternative<model::LiveReset>(event) && summary.peek()) {
     lookAt(summary->id);
   }
