@@ -72,14 +72,23 @@ bool is_wide(QChar letter) {
   return !letter.isSpace() && ((code >= 0x2E80 && code < 0xFB00) || (code > 0xFF00 && code <= 0xFF60));
 }
 
+// The accent that takes the place of one that stands by itself. Null: it is none.
+QChar combining(QChar letter) {
+  constexpr std::u16string_view alone = u"`´ˆ˜¯˘˙¨˚˝ˇ¸˛",
+                                above = u"\x300\x301\x302\x303\x304\x306\x307\x308\x30A\x30B\x30C\x327\x328";
+  const std::size_t at = alone.find(letter.unicode());
+  return at == alone.npos ? QChar() : QChar(above[at]);
+}
+
 // The text of a page as the library has it, and where its letters are.
 class Text {
  public:
   Text(QPdfDocument& document, int page)
       : document_(document), page_(page), text_(document.getAllText(page).text()), boxes_(std::size_t(text_.size())) {
-    if (!is_backwards()) return;
-    find_letters();
-    turn_words();
+    if (is_backwards()) find_letters(), turn_words();
+    constexpr qsizetype longest = 10'000;  // finding the letters of a newspaper's page takes long
+    const auto is_accent = [](QChar c) { return c != '`' && !combining(c).isNull(); };
+    if (text_.size() < longest && std::ranges::any_of(text_, is_accent)) find_letters(), set_accents();
   }
 
   // Asking for single letters would read the whole page for each of them: a search finds all that are alike at once.
@@ -225,6 +234,36 @@ class Text {
       }
       std::reverse(text_.begin() + start, text_.begin() + end);
       std::reverse(boxes_.begin() + start, boxes_.begin() + end);
+    }
+  }
+
+  // Many of TeX's fonts have no letters with accents. It prints these above them, as signs that may come anywhere in
+  // the text.
+  void set_accents() {
+    for (qsizetype at = text_.size(); at-- > 0;) {
+      const QRectF accent = boxes_[std::size_t(at)];
+      if (combining(text_[at]).isNull() || accent.isEmpty()) continue;
+      const auto gap = [&](qsizetype letter) {
+        const QRectF& box = boxes_[std::size_t(letter)];
+        return std::max(box.top(), accent.top()) - std::min(box.bottom(), accent.bottom());
+      };
+      const double slant = 0.3, middle = accent.center().x();
+      qsizetype under = -1;
+      for (qsizetype i = 0; i < text_.size(); ++i) {
+        const QRectF& box = boxes_[std::size_t(i)];
+        if (!text_[i].isLetter() || !combining(text_[i]).isNull() || gap(i) > 0.4 * box.height()) continue;
+        const bool is_there = box.left() - slant <= middle && middle <= box.right() + slant;
+        if (is_there && (under < 0 || gap(i) < gap(under))) under = i;
+      }
+      if (under < 0) continue;
+      const QChar letter = text_[under] == QChar(0x131) ? QChar('i') : text_[under];
+      const QString whole = (QString(letter) + combining(text_[at])).normalized(QString::NormalizationForm_C);
+      if (whole.size() != 1) continue;
+      text_[under] = whole[0];
+      boxes_[std::size_t(under)] |= accent;
+      const bool is_alone = at > 0 && text_[at - 1] == ' ' && at + 1 < text_.size() && text_[at + 1] == ' ';
+      text_.remove(at, is_alone ? 2 : 1);
+      boxes_.erase(boxes_.begin() + at, boxes_.begin() + at + (is_alone ? 2 : 1));
     }
   }
 

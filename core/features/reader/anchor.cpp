@@ -16,8 +16,10 @@ namespace {
 
 using formats::xml::Token;
 
+// Accents too, which a PDF may print beside their letters.
 bool is_ignored(char32_t c) {
-  return core::is_white_space(c) || c == 0xAD || (c >= 0x200B && c <= 0x200D) || c == 0x2060 || c == 0xFEFF;
+  return core::is_white_space(c) || c == 0xAD || (c >= 0x200B && c <= 0x200D) || c == 0x2060 || c == 0xFEFF ||
+         std::u32string_view(U"`´ˆ˜¯˘˙¨˚˝ˇ¸˛").contains(c);
 }
 
 std::uint32_t units(char32_t c) { return c > 0xFFFF ? 2 : 1; }
@@ -26,12 +28,14 @@ std::uint32_t units(char32_t c) { return c > 0xFFFF ? 2 : 1; }
 // letter that looks the same.
 char32_t as_read(char32_t c) {
   if (c == 0xFFFE) return U'-';
+  if (c == U'ı') return U'i';
   if (std::u32string_view(U"昀椀氀琀").contains(c)) return c >> 8;
-  if (c < 0x2E80 || c >= 0x2FE0) return c;
-  std::string radical;
-  core::append(radical, c);
+  const bool is_accented = c >= 0xC0 && c < 0x180, is_radical = c >= 0x2E80 && c < 0x2FE0;
+  if (!is_accented && !is_radical) return c;
+  std::string letter;
+  core::append(letter, c);
   std::size_t at = 0;
-  return core::next_character(core::decomposed(radical), at);
+  return core::next_character(core::decomposed(letter), at);
 }
 
 // Calls `keep` with each character that counts, and with its place in UTF-16 units.

@@ -181,6 +181,16 @@ TEST_F(PdfFile, TextsAreInTheOrderInWhichTheyAreRead) {
   }
 }
 
+// As TeX prints them: before a small letter and behind the word of a capital one.
+TEST_F(PdfFile, LettersHaveTheAccentsThatStandAboveThem) {
+  const auto pages = open(pages_of({"BT /F 20 Tf 1 0 0 1 20 200 Tm (f) Tj 1 0 0 1 27.8 200 Tm (\\250) Tj "
+                                    "1 0 0 1 25.6 200 Tm (ur don\\264t) Tj 1 0 0 1 120 200 Tm (Ol) Tj "
+                                    "1 0 0 1 124.4 204 Tm (\\250) Tj 1 0 0 1 160 200 Tm (ist) Tj ET"},
+                                   "/Encoding/WinAnsiEncoding"));
+  EXPECT_EQ(letters(*pages, 0).text, "für don´t Öl ist");
+  EXPECT_EQ(texts(*pages), std::vector<std::string>{"für don´t Öl ist"});
+}
+
 // Such a page has so many kinds of letters that only those that come often are looked for.
 TEST_F(PdfFile, EachLetterOfAChinesePageCanBeSelected) {
   const std::string chinese =

@@ -26,6 +26,7 @@ TEST(Anchor, PageSaysWhatItsReadersSee) {
   EXPECT_EQ(squash("a b\u00ADc\u200Bd\u3000\uFEFF\r\n"), "abcd");
   EXPECT_EQ(squash("moun\uFFFEtain"), squash("moun-tain"));
   EXPECT_EQ(squash("⽣きる"), squash("生きる"));
+  EXPECT_EQ(squash("na¨ıve Schr¨odinger"), squash("naïve Schrödinger"));
 }
 
 TEST(Anchor, RepeatedPassageIsToldByWhatStandsAroundIt) {
