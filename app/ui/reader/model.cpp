@@ -101,12 +101,11 @@ void ReaderModel::resume() {
     return void(has_moved_ = hasMoved);
   }
   const auto plan = book.peek()->resume(pageCount.peek());
-  if (!plan || std::holds_alternative<model::ResumeAtStart>(*plan)) {
+  const bool isAtStart = !plan || std::holds_alternative<model::ResumeAtStart>(*plan);
+  if (isAtStart) {
     command(ReaderNavigation::go, start());
   } else if (const auto* here = std::get_if<model::ResumeHere>(&*plan)) {
     command(ReaderNavigation::go, here->at.locator);
-    if (isReadThrough())
-      notice = ReaderNotice{ReaderNotice::Offer{"Read this book again from the beginning?", start(), true}};
   } else if (const auto* jumped = std::get_if<model::ResumeJumped>(&*plan)) {
     command(ReaderNavigation::go, jumped->to.locator);
     notice = ReaderNotice{ReaderNotice::Jumped{jumped->message}};
@@ -115,6 +114,8 @@ void ReaderModel::resume() {
     notice = ReaderNotice{ReaderNotice::Offer{offer->message, offer->to.locator}};
   }
   if (const auto* place = elsewhere(plan)) elsewhere_ = place->locator;
+  if (!isAtStart && isReadThrough())  // on whatever device
+    notice = ReaderNotice{ReaderNotice::Offer{"Read this book again from the beginning?", start(), true}};
   has_moved_ = false;
 }
 

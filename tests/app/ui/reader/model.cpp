@@ -158,6 +158,10 @@ TEST_F(Reader, ABookThatWasReadOffersItsBeginning) {
   EXPECT_FALSE(offers("read", false)) << "in the midst of it, the second time";
   EXPECT_FALSE(offers("reading", true)) << "the last page may still be unread";
   EXPECT_TRUE(offers("reading", true, "2024-05-01T10:00:00Z")) << "it was moved back to be read once more";
+
+  fakes.library.reading[fakes::id(1)].status = "read";
+  fakes.reader.resume_plan = model::ResumeOffer{place(1), place(2), "Phone", "Continue from Phone, 100%"};
+  EXPECT_EQ(open()->notice->message(), "Read this book again from the beginning?") << "it was finished on the phone";
 }
 
 // Mostly one reads on there, from a printed table of contents. Notes stand on the page itself.
