@@ -85,6 +85,12 @@ BookCopy copy_of_kind(ByteView file, ArtefactKind kind, const core::Stop& stop) 
   return unavailable("not_convertible");
 }
 
+// Some downloads are only the page that asks to sign in.
+bool is_web_page(ByteView file) {
+  const std::string begin = core::lower_ascii(core::trim(file.first(200).text()));
+  return begin.starts_with("<!doctype html") || begin.starts_with("<html");
+}
+
 }  // namespace
 
 BookFacts read_book(ByteView file, const std::string& filename) {
@@ -99,6 +105,8 @@ BookFacts read_book(ByteView file, const std::string& filename) {
       facts.protection = "drm";
     else if (error.kind != formats::FormatError::Kind::unsupported)  // which is kept as it is, like a comic in a CBR
       facts.damaged = formats::sniff_format(file).has_value();
+    else
+      facts.damaged = is_web_page(file);
   }
   if (core::trim(facts.metadata.title).empty()) facts.metadata.title = model::display_title({.path = filename});
   return facts;

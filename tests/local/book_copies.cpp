@@ -74,6 +74,9 @@ TEST_F(BookCopies, UploadedBooksShowWhatTheirFilesSay) {
   core::write_file(folder / "empty.txt", "");
   EXPECT_EQ(failure(clients.core->importFile(folder / "empty.txt", [](model::Progress) {})),
             "That didn't work: the file is empty");
+  core::write_file(folder / "page.pdf", "\n<!DOCTYPE html><title>Sign in to download</title>");
+  EXPECT_EQ(failure(clients.core->importFile(folder / "page.pdf", [](model::Progress) {})),
+            "That didn't work: the file is damaged");
 }
 
 TEST_F(BookCopies, AreMadeWhenTheyAreAskedFor) {
