@@ -39,9 +39,7 @@ struct EditMenu {
                   text("Redo", "Ctrl+Shift+Z", TextCommand::redo), Divider(), text("Cut", "Ctrl+X", TextCommand::cut),
                   text("Copy", "Ctrl+C", TextCommand::copy), text("Paste", "Ctrl+V", TextCommand::paste),
                   text("Select All", "Ctrl+A", TextCommand::select_all), If(model, [&] {
-                    return Group({Divider(), item("Find", "Ctrl+F", [model] {
-                                    model->navigation.searchFocusRequest.edit([](int& n) { ++n; });
-                                  })});
+                    return Group({Divider(), item("Find", "Ctrl+F", [model] { model->navigation.search(); })});
                   })});
   }
 };

@@ -139,9 +139,14 @@ void Navigation::goTo(SidebarItem item) {
   path.set({});
 }
 
+void Navigation::search() {
+  path.set({});
+  searchFocusRequest = searchFocusRequest.peek() + 1;
+}
+
 void Navigation::searchIn(SidebarItem item) {
   goTo(std::move(item));
-  searchFocusRequest = searchFocusRequest.peek() + 1;
+  search();
 }
 
 void Navigation::openReader(const core::Id& book) {

@@ -77,7 +77,8 @@ class Navigation {
   void openClubMembers(const core::Id& club);
   void closeClub(const core::Id&);  // its pages, and all above them
   void goTo(SidebarItem);           // closes the open pages, also when it is selected already
-  void searchIn(SidebarItem);       // goes there, and its search field takes the focus
+  void search();                    // the search field takes the focus; pages have none, and close
+  void searchIn(SidebarItem);       // goes there first
   void openReader(const core::Id& book);
   void revealBook(const core::Id&);           // in the library, with the inspector
   bool openLink(const std::string& address);  // false: not one for this program

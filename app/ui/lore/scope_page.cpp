@@ -24,8 +24,12 @@ View heading(const LorePageModel& lore) {
 struct SearchField {
   Model lore;
   std::string prompt;
+  State<int> wanted{0};
   View body() const {
-    return HStack({Field(lore->query.bind(), {.hint = prompt, .search = true, .plain = true}).tag("lore-search"),
+    return HStack({Field(lore->query.bind(), {.hint = prompt, .search = true, .plain = true})
+                       .focusWhen(wanted)
+                       .shortcut("Ctrl+F", [this] { wanted = wanted + 1; })
+                       .tag("lore-search"),
                    If(*lore->isSearching, [] { return Spinner().controlSize(ControlSize::small); })})
         .font(Body)
         .frame(Ideal, 44)

@@ -84,6 +84,15 @@ TEST_F(DetailTest, AnotherSearchOrderOrPlaceIsReadFromItsTop) {
   }
 }
 
+TEST_F(DetailTest, ASearchLeadsBackFromAPage) {
+  library.navigation.openBook(fakes::id(1));
+  rest();
+  EXPECT_FALSE(page.has("Search"));
+  library.navigation.search();
+  rest();
+  EXPECT_TRUE(page.find("Search").focused) << page.dump();
+}
+
 TEST_F(DetailTest, SearchFindsWhileTyping) {
   page.type("Search", "clouds");
   rest();
