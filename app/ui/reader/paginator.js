@@ -368,6 +368,12 @@
       if (pixels) style.setProperty(name, `${pixels / 16 / rem}rem`, style.getPropertyPriority(name));
     }
   };
+  // To the engine, a page here is a column, and no new one for what the book begins on a new page.
+  const breakPages = (style) => {
+    for (const name of ["break-before", "break-after"])
+      if (/^(page|left|right|recto|verso)$/.test(style.getPropertyValue(name)))
+        style.setProperty(name, "column", style.getPropertyPriority(name));
+  };
   // Some books make the root smaller to count in tenths of it, and their text larger again.
   const findRem = () => {
     const {text, nodes} = flat(), size = (element) => parseFloat(getComputedStyle(element).fontSize) / 16;
@@ -715,8 +721,9 @@
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);
-      else findRem(), changeStyles(loosen), keepLabels(), keepInk(), changeStyles(lookForTraps), giveWay(),
-          showNotes(), findFlow(), changeStyles(letGrow), keepSmall(), fitPictures(), openInlines(), bindHeadings();
+      else findRem(), changeStyles(loosen), changeStyles(breakPages), keepLabels(), keepInk(),
+          changeStyles(lookForTraps), giveWay(), showNotes(), findFlow(), changeStyles(letGrow), keepSmall(),
+          fitPictures(), openInlines(), bindHeadings();
       formulaStyle.replaceSync(formulas.prepare());
     }
     style.replaceSync((piece ? pieceSheet() : textSheet()) + markSheet(options));

@@ -493,6 +493,13 @@ TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
     }
 }
 
+TEST_F(Paginator, WhatTheBookBeginsOnANewPageDoesSo) {
+  write(
+      "<h2 style='page-break-before: always'>One</h2><div style='page-break-after: always'><p>Words</p></div>"
+      "<section style='break-before: right'><p>For you</p></section><p style='break-before: avoid'>Words</p>");
+  EXPECT_EQ(show("chapter")["count"], json::Value(2));
+}
+
 TEST_F(Paginator, ATableOfSeveralPagesStandsBetweenItsNeighbours) {
   std::string rows, lines;
   for (int i = 0; i < 90; ++i) {
