@@ -157,8 +157,9 @@ struct Actions {
   }
   View cross() const { return quiet(Icon("xmark").padding(4), "Dismiss"); }
 
-  View operator()(const ReaderNotice::Offer&) const {
-    return Group({quiet(Text("Not Now"), "Not Now"), pill("Continue", &ReaderModel::acceptOffer, true)});
+  View operator()(const ReaderNotice::Offer& offer) const {
+    const char* const accept = offer.readsAgain ? "Read Again" : "Continue";
+    return Group({quiet(Text("Not Now"), "Not Now"), pill(accept, &ReaderModel::acceptOffer, true)});
   }
   View operator()(const ReaderNotice::Jumped&) const {
     return Group({pill("Undo", &ReaderModel::undoJump, false), cross()});
