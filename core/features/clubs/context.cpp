@@ -7,6 +7,7 @@
 #include "core/base/log.h"
 #include "core/features/invalid.h"
 #include "core/features/reading/reading.h"
+#include "core/sync/locator.h"
 
 namespace features {
 namespace {
@@ -41,9 +42,14 @@ void share(const Asking& service, const Id& club, const Id& pick, const ClubProg
   });
 }
 
-bool share_if_ahead(const Asking& service, const model::ClubPage& page,
-                    const std::optional<model::LocalClubProgress>& local) {
-  if (!local || !shares_progress(page.club)) return false;
+// The club keeps the furthest that it is told, and opens its discussions by it. So it hears nothing of a place where
+// the reader has been for less than a minute, as for a look at a later chapter.
+std::uint64_t settled_by(const Asking& service) { return service.context.clock.unix_ms() - 60'000; }
+
+bool share_if_ahead(const Asking& service, const model::ClubPage& page) {
+  if (!page.pick || !shares_progress(page.club)) return false;
+  const auto local = club_local_progress(*service.account, *page.pick, settled_by(service));
+  if (!local) return false;
   const auto news = progress_to_share(context_of(page).my_progress, local->progress);
   if (news) share(service, page.club.id, page.pick->id, *news);
   return news.has_value();
@@ -57,7 +63,7 @@ bool share_earlier(const Asking& service, const model::ClubPage& page) {
   if (!shares_progress(page.club) || std::ranges::none_of(page.threads, is_hidden)) return false;
   bool has_shared = false;
   for (const model::ClubPick& pick : club_picks(service, page.club.id)) {
-    const auto local = club_local_progress(*service.account, pick);
+    const auto local = club_local_progress(*service.account, pick, settled_by(service));
     const auto opens = [&](const model::ClubThread& thread) {
       return is_hidden(thread) && thread.pick_id == pick.id &&
              thread_unlocked(thread.kind, thread.section_position, schedule_of(pick), local->progress);
@@ -67,6 +73,15 @@ bool share_earlier(const Asking& service, const model::ClubPage& page) {
     has_shared = true;
   }
   return has_shared;
+}
+
+// No further than where the reader stood by then.
+void settle(const service::Account& account, const Id& copy, model::ReadingProgress& place, std::uint64_t by) {
+  if (!core::sync::is_reader_progress(place) || core::parse_time(place.updated_at) <= by) return;
+  const std::vector<model::ReadingEvent> events = account.cache->reading_events(copy);
+  const auto stood = std::ranges::find_if(
+      events, [by](const auto& event) { return event.percent && core::parse_time(event.at) <= by; });
+  place.percent = std::min(place.percent, stood == events.end() ? 0 : *stood->percent);
 }
 
 ClubProgressValue progress_of(const model::BookReading& reading) {
@@ -84,8 +99,9 @@ void if_readable(const F& read) try {
 }
 
 // The service's and this computer's.
-ClubProgressValue progress_in(service::Account& account, const ClubContext& context) {
-  const auto local = context.pick ? club_local_progress(account, *context.pick) : std::nullopt;
+ClubProgressValue progress_in(service::Account& account, const ClubContext& context,
+                              std::optional<std::uint64_t> by = {}) {
+  const auto local = context.pick ? club_local_progress(account, *context.pick, by) : std::nullopt;
   return further(context.my_progress.value_or(ClubProgressValue()), local ? local->progress : ClubProgressValue());
 }
 
@@ -118,14 +134,17 @@ void forget_changed_clubs(service::Account& account, const model::LiveEvent& eve
   }
 }
 
-std::optional<model::LocalClubProgress> club_local_progress(service::Account& account, const model::ClubPick& pick) {
+std::optional<model::LocalClubProgress> club_local_progress(service::Account& account, const model::ClubPick& pick,
+                                                            std::optional<std::uint64_t> by) {
   model::LocalClubProgress local;
   std::optional<std::uint8_t> farthest;  // in a copy that is being read
   if_readable([&] {
     for (const model::BookSummary& copy : account.cache->books_with({.works = {pick.work.id}})) {
       if (!local.book) local.book = copy.id;
       if_readable([&] {
-        const ClubProgressValue read = progress_of(book_reading(account, copy.id));
+        model::BookReading reading = book_reading(account, copy.id);
+        if (by && reading.progress) settle(account, copy.id, *reading.progress, *by);
+        const ClubProgressValue read = progress_of(reading);
         if (!read.finished && read.percent > farthest) local.book = copy.id, farthest = read.percent;
         local.progress = further(local.progress, read);
       });
@@ -152,7 +171,7 @@ model::ClubPageData club_page(const Asking& service, const Id& club, const std::
   const auto [page, etag] = fetch_club(service, club);
   const auto local = page.pick ? club_local_progress(*service.account, *page.pick) : std::nullopt;
   try {
-    share_if_ahead(service, page, local);
+    share_if_ahead(service, page);
   } catch (const core::Failure& error) {
     core::log(core::Level::debug, log_target, "club progress not shared now", {{"error", error}});
   }
@@ -163,7 +182,7 @@ model::ClubPageData club_page(const Asking& service, const Id& club, const std::
 
 bool sync_club_progress(const Asking& service, const Id& club) {
   const model::ClubPage page = fetch_club(service, club).value;
-  const bool is_ahead = page.pick && share_if_ahead(service, page, club_local_progress(*service.account, *page.pick));
+  const bool is_ahead = share_if_ahead(service, page);
   return share_earlier(service, page) || is_ahead;
 }
 
@@ -182,7 +201,7 @@ ClubProgressValue mark_section_read(const Asking& service, const Id& club, const
     files->write(marks);
     progress.through_section = static_cast<std::uint32_t>(marks[pick]);
   }
-  if (is_current) progress = further(progress, progress_in(*service.account, context));
+  if (is_current) progress = further(progress, progress_in(*service.account, context, settled_by(service)));
   if (!shares_progress(context.club)) return progress;
   try {
     share(service, club, pick, progress);

@@ -20,8 +20,10 @@ std::vector<model::ClubPick> club_picks(const Asking& service, const core::Id& c
 // Its members' rights, its book or its schedule may be others now, and with them what is still hidden.
 void forget_changed_clubs(service::Account& account, const model::LiveEvent& event);
 
-// The further of the reader's marks and the library's copies of the book.
-std::optional<model::LocalClubProgress> club_local_progress(service::Account& account, const model::ClubPick& pick);
+// The further of the reader's marks and the library's copies of the book. `by` leaves out how far the reader has gone
+// on in them since that time.
+std::optional<model::LocalClubProgress> club_local_progress(service::Account& account, const model::ClubPick& pick,
+                                                            std::optional<std::uint64_t> by = {});
 std::vector<model::ClubThreadRow> thread_rows(service::Account& account, const service::ClubContext& context,
                                               const std::vector<model::ClubThread>& threads);
 

@@ -1,11 +1,15 @@
 #include "core/interface/clubs.h"
 
+#include <cmath>
+
 #include "core/base/files.h"
 #include "core/interface/live.h"
 #include "core/interface/reading.h"
 #include "core/model/social/pages.h"
 #include "core/sync/edits.h"
+#include "core/sync/locator.h"
 #include "core/sync/op.h"
+#include "core/sync/reading.h"
 #include "tests/core/features/scripted_desk.h"
 #include "tests/support/repeated.h"
 
@@ -210,6 +214,32 @@ TEST_F(Clubs, ReadingTheLibrarysCopyOpensItsThreads) {
   loop.until([&] { return has_heard; });
   EXPECT_TRUE(get(clubs.clubThread(club, other, {})).thread.gated);
   clients.live->stop();
+}
+
+TEST_F(Clubs, AShortLookAtALaterChapterIsNotToldToTheClub) {
+  const Id book = add_copy(other);
+  page.pick = {
+      .id = other, .work = {other}, .starts_on = "2026-03-01", .finish_by = "2026-03-01", .book_thread_id = other};
+  answer("GET " + at, page);
+  const auto told_at = [&](double part, std::chrono::seconds later) {
+    const std::string now = core::utc_text(clock.unix_ms() / 1000);
+    const model::ReadingProgress place = core::sync::reader_progress({.total = part}, "reader-a", now);
+    core.accounts.current()->cache->record(
+        {core::sync::set_progress(book, place),
+         core::sync::create("reading_event", Id::random().text(), core::sync::progress_event(book, place))});
+    clock.advance(later);
+    seen();
+    EXPECT_EQ(get(clubs.clubPage(club, "2026-03-01", "ann")).pick->my_percent, std::lround(100 * part));
+    const std::string requests = seen(), key = R"("percent":)";
+    const std::size_t percent = requests.find(key);
+    return percent == requests.npos ? -1 : std::atoi(requests.c_str() + percent + key.size());
+  };
+  using std::chrono::seconds;
+  EXPECT_EQ(told_at(0.3, seconds(60)), 30);
+  EXPECT_EQ(told_at(0.9, seconds(10)), 30);
+  EXPECT_EQ(told_at(0.31, seconds(10)), 30);
+  EXPECT_EQ(told_at(0.32, seconds(60)), 32);
+  EXPECT_EQ(told_at(0.9, seconds(60)), 90);
 }
 
 TEST_F(Clubs, ABookThatWasReadOnPaperIsFinishedInItsClubToo) {
