@@ -368,12 +368,6 @@
       if (pixels) style.setProperty(name, `${pixels / 16 / rem}rem`, style.getPropertyPriority(name));
     }
   };
-  // To the engine, a page here is a column, and no new one for what the book begins on a new page.
-  const breakPages = (style) => {
-    for (const name of ["break-before", "break-after"])
-      if (/^(page|left|right|recto|verso)$/.test(style.getPropertyValue(name)))
-        style.setProperty(name, "column", style.getPropertyPriority(name));
-  };
   // Some books make the root smaller to count in tenths of it, and their text larger again.
   const findRem = () => {
     const {text, nodes} = flat(), size = (element) => parseFloat(getComputedStyle(element).fontSize) / 16;
@@ -453,6 +447,37 @@
   const giveWay = () => {
     for (const {style} of [root, ...body ? [body] : []])
       for (const name of [...style]) style.setProperty(name, style.getPropertyValue(name));
+  };
+
+  // What the book begins on a new page. To the engine a page here is a column, and it would leave an empty one where
+  // nothing is to be seen since the last, as behind an anchor.
+  const breakPages = () => {
+    const isBreak = (value) => /^(page|left|right|recto|verso|column)$/.test(value), selectors = ["[style]"];
+    let hasBreaks = false;
+    changeStyles((style, of) => {
+      if (!isBreak(style.breakBefore) && !isBreak(style.breakAfter)) return;
+      hasBreaks = true;
+      if (typeof of === "string") selectors.push(of);
+    });
+    if (!hasBreaks || !body) return;
+    const {nodes} = flat(), pictures = [...body.querySelectorAll("img, svg:not(svg *), video, audio, object, iframe")];
+    const at = document.createRange(), isBehind = (node) => at.comparePoint(node, 0) > 0, places = [];
+    for (const element of body.querySelectorAll(`:is(${selectors})`)) {
+      const {breakBefore, breakAfter} = getComputedStyle(element);
+      for (const [name, value] of [["break-before", breakBefore], ["break-after", breakAfter]]) {
+        if (!isBreak(value)) continue;
+        name === "break-before" ? at.setStartBefore(element) : at.setStartAfter(element);
+        places.push({element, name, text: first(nodes.length, (i) => isBehind(nodes[i])),
+                     picture: first(pictures.length, (i) => isBehind(pictures[i]))});
+      }
+    }
+    let last = {text: 0, picture: 0};
+    for (const place of places.sort((a, b) => a.text + a.picture - b.text - b.picture)) {
+      const isNeeded = pictures.slice(last.picture, place.picture).some((picture) => !isHidden(picture)) ||
+          nodes.slice(last.text, place.text).some(({data, parentElement}) => data.trim() && !isHidden(parentElement));
+      place.element.style?.setProperty(place.name, isNeeded ? "column" : "auto", "important");
+      if (isNeeded) last = place;
+    }
   };
 
   const lightness = (colour) => colour.match(/[\d.]+/g).slice(0, 3).reduce((sum, part) => sum + Number(part), 0);
@@ -721,8 +746,8 @@
     if (isFirst) {
       piece = findPiece();
       if (piece) changeStyles(pin);
-      else findRem(), changeStyles(loosen), changeStyles(breakPages), keepLabels(), keepInk(),
-          changeStyles(lookForTraps), giveWay(), showNotes(), findFlow(), changeStyles(letGrow), keepSmall(),
+      else findRem(), changeStyles(loosen), keepLabels(), keepInk(),
+          changeStyles(lookForTraps), giveWay(), breakPages(), showNotes(), findFlow(), changeStyles(letGrow), keepSmall(),
           fitPictures(), openInlines(), bindHeadings();
       formulaStyle.replaceSync(formulas.prepare());
     }

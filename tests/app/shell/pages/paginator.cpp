@@ -483,8 +483,8 @@ TEST_F(Paginator, WhatWasDrawnForADarkPageIsSeenOnAnyOther) {
 TEST_F(Paginator, WhatCannotBeSeenHasNoPageAtTheEnd) {
   const std::pair<std::string, int> cases[] = {
       {"<p class='new'>&#160;</p><p class='new'> </p>", 1},     {"<div style='block-size: 3000px'></div>", 1},
-      {"<p class='new'>&#160;</p><hr class='new'/>", 3},        {"<p class='new'><audio controls=''/></p>", 2},
-      {"<p class='new'>&#160;</p><p class='new'>Words</p>", 3},
+      {"<p class='new'>&#160;</p><hr class='new'/>", 2},        {"<p class='new'><audio controls=''/></p>", 2},
+      {"<p class='new'>&#160;</p><p class='new'>Words</p>", 2},
   };
   for (const char* look : directions)
     for (const auto& [ending, pages] : cases) {
@@ -498,6 +498,10 @@ TEST_F(Paginator, WhatTheBookBeginsOnANewPageDoesSo) {
       "<h2 style='page-break-before: always'>One</h2><div style='page-break-after: always'><p>Words</p></div>"
       "<section style='break-before: right'><p>For you</p></section><p style='break-before: avoid'>Words</p>");
   EXPECT_EQ(show("chapter")["count"], json::Value(2));
+
+  const std::string begin = "<a id='a'></a><h2 style='page-break-before: always'>One</h2><p>Words</p>";
+  write("<div style='page-break-after: always'></div>" + begin + "<p style='page-break-after: always'> </p>" + begin);
+  EXPECT_EQ(show("chapter")["count"], json::Value(2)) << "and no empty one";
 }
 
 TEST_F(Paginator, ATableOfSeveralPagesStandsBetweenItsNeighbours) {
