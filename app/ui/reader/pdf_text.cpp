@@ -89,6 +89,11 @@ std::optional<bool> PageText::continues(const PdfLetter& next) const {
   return {};
 }
 
+static bool isInAddress(const icu::UnicodeString& text, std::int32_t at) {
+  const std::int32_t start = text.lastIndexOf(u' ', 0, at) + 1;
+  return text.indexOf(u'/', start, at - start) >= 0 || text.indexOf(u'@', start, at - start) >= 0;
+}
+
 // The hyphens at the ends of lines that divide a word, from the last to the first.
 template <class F>
 void PageText::eachDivision(const icu::UnicodeString& text, const F& use) const {
@@ -96,7 +101,8 @@ void PageText::eachDivision(const icu::UnicodeString& text, const F& use) const 
     const Letter &hyphen = letters_[i - 1], &next = letters_[i];
     const auto at = std::int32_t(hyphen.place.start);
     if (hyphen.line != next.line && hyphen.place.end == next.place.start &&
-        (text.charAt(at) == '-' || text.charAt(at) == 0x2010) && u_islower(text.char32At(at + 1)))
+        (text.charAt(at) == '-' || text.charAt(at) == 0x2010) && u_islower(text.char32At(at + 1)) &&
+        !isInAddress(text, at))
       use(at);
   }
 }

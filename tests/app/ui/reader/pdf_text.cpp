@@ -89,12 +89,13 @@ TEST(PageText, ALargeWordBehindTheLinesIsNotSelectedInTheirPlace) {
 TEST(PageText, WordsThatTheirLinesDivideAreWholeInAQuote) {
   PdfText page;
   double y = 10;
-  for (const char* line : {"well-known moun-", "tains of Anglo-", "Saxon hard-", "und Software -"}) {
+  for (const char* line :
+       {"well-known moun-", "tains of Anglo-", "Saxon hard-", "und Software", "at a.org/some-", "where -"}) {
     write(page, line, {100, y += 20}, {10, 0}, 9);
     if (page.text.ends_with("- ")) page.text.pop_back();
   }
   const PageText text(page);
-  EXPECT_EQ(text.part({0, 99}), "well-known mountains of Anglo-Saxon hard- und Software -");
+  EXPECT_EQ(text.part({0, 99}), "well-known mountains of Anglo-Saxon hard- und Software at a.org/some-where -");
   EXPECT_EQ(text.part({11, 21}), "mountains");
   EXPECT_EQ(text.part({11, 16}), "moun-");
   EXPECT_EQ(text.part({16, 21}), "tains");
