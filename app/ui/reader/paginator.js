@@ -462,7 +462,7 @@
     if (!hasBreaks || !body) return;
     const {nodes} = flat(), pictures = [...body.querySelectorAll("img, svg:not(svg *), video, audio, object, iframe")];
     const at = document.createRange(), isBehind = (node) => at.comparePoint(node, 0) > 0, places = [];
-    for (const element of body.querySelectorAll(`:is(${selectors})`)) {
+    for (const element of body.querySelectorAll(`:is(${selectors}):not(table *)`)) {
       const {breakBefore, breakAfter} = getComputedStyle(element);
       for (const [name, value] of [["break-before", breakBefore], ["break-after", breakAfter]]) {
         if (!isBreak(value)) continue;
