@@ -14,10 +14,7 @@ constexpr char settings_address[] = "/v1/social/me/notification-settings";
 constexpr std::size_t longest_token = 200;
 
 model::NotificationPage notification_page(const Asking& service, const std::optional<std::string>& cursor) {
-  model::NotificationPage page = service.ask(api_client::notifications(cursor, {}));
-  std::erase_if(page.items,
-                [](const model::Notification& one) { return one.kind == model::NotificationKind::unknown; });
-  return page;
+  return service.ask(api_client::notifications(cursor, {}));
 }
 
 std::uint64_t unread_notifications(const Asking& service) {

@@ -372,6 +372,19 @@ TEST_F(CommunityScreen, TheBadgeCountsOnEveryPageAndWhatCameUnseenStaysUnread) {
   EXPECT_EQ(window.find("Ann follows").value, "");
 }
 
+TEST_F(CommunityScreen, WhatANewerServiceTellsIsNotShownAndCanBeMarkedAsRead) {
+  NotificationsModel& inbox = library.get<NotificationsModel>();
+  service.inbox = {{.id = id(701), .kind = model::NotificationKind::unknown, .actor = ann, .text = "Ann danced"},
+                   {.id = id(700), .kind = model::NotificationKind::follow, .actor = ann, .text = "Ann follows"}};
+  library.navigation.goTo({"notifications"});
+  settle(window);
+  EXPECT_EQ(inbox.badge(), 2);
+  EXPECT_FALSE(window.has("Ann danced"));
+  window.press("Mark All Read");
+  settle(window);
+  EXPECT_EQ(inbox.badge(), 0);
+}
+
 TEST_F(CommunityScreen, NotificationsAreThereOnceTheServiceIsThoughItWasAwayAtTheStart) {
   NotificationsModel& inbox = library.get<NotificationsModel>();
   service.inbox = {{.id = id(700), .kind = model::NotificationKind::follow, .actor = ann, .text = "Ann follows"}};

@@ -101,7 +101,7 @@ TEST_F(CommunityRequests, AMoveWritesOnePositionWhereThereIsRoom) {
   }
 }
 
-TEST_F(CommunityRequests, ANotificationOfAnUnknownKindIsLeftOutAndStillCounted) {
+TEST_F(CommunityRequests, ANotificationOfAnUnknownKindStaysAmongThoseThatCanBeMarkedAsRead) {
   const auto entry = [&](const std::string& kind) {
     return R"({"id":")" + one.text() + R"(","kind":")" + kind +
            R"(","actor":{"handle":"ann","display_name":"Ann"},"read":false,"text":"Hi","created_at":""})";
@@ -109,8 +109,9 @@ TEST_F(CommunityRequests, ANotificationOfAnUnknownKindIsLeftOutAndStillCounted) 
   fail("GET /v1/social/me/notifications", 200,
        R"({"unread_count":2,"next_cursor":"","items":[)" + entry("poke") + "," + entry("like") + "]}");
   const model::NotificationPage page = loop.result(client.notifications({})).value();
-  ASSERT_EQ(page.items.size(), 1u);
-  EXPECT_EQ(page.items[0].kind, model::NotificationKind::like);
+  ASSERT_EQ(page.items.size(), 2u);
+  EXPECT_EQ(page.items[0].kind, model::NotificationKind::unknown);
+  EXPECT_EQ(page.items[1].kind, model::NotificationKind::like);
   EXPECT_EQ(page.unread_count, 2u);
   EXPECT_FALSE(page.next_cursor);
 }
