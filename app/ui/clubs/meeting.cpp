@@ -45,7 +45,12 @@ ClubMeetingEditorModel::ClubMeetingEditorModel(ClubsModel& clubs, core::Id club,
         if (one.id == editing->id) follow(one);
     });
   }
-  const auto check = [this] { issues = model::issues_of(model::clean_meeting_form(form())); };
+  const auto check = [this] {
+    issues = model::issues_of(model::clean_meeting_form(form()));
+    const std::string zone(core::trim(*timeZone));  // an unknown one would be taken for that of this computer
+    if (issues.peek().empty() && zone != seen_.peek().time_zone && !view::isZone(zone))
+      issues.set({{"time_zone", "There is no such time zone. Use a name such as Europe/London."}});
+  };
   for (Prop<std::string>* text : {&timeZone, &location, &videoURL, &note}) text->react(check);
   chosen_.react(check), durationMinutes.react(check);
   check();
@@ -56,11 +61,11 @@ void ClubMeetingEditorModel::follow(const model::ClubMeeting& meeting) {
   const Form now = model::meeting_form(meeting),
              mine = core::merged(seen_.peek(), form(), now, &Form::starts_at, &Form::duration_minutes, &Form::time_zone,
                                  &Form::location, &Form::video_url, &Form::note);
+  seen_ = now;
   timeZone = mine.time_zone;
   setStartsAt(std::int64_t(core::parse_time(mine.starts_at).value_or(0)));
   durationMinutes = mine.duration_minutes.transform([](std::uint32_t minutes) { return double(minutes); });
   location = mine.location, videoURL = mine.video_url, note = mine.note;
-  seen_ = now;
 }
 
 bool ClubMeetingEditorModel::hasInput() const {

@@ -355,6 +355,8 @@ TEST_F(ClubThreads, AMeetingSavedUnchangedStaysUnchanged) {
 
 TEST_F(ClubThreads, AMeetingsTimeIsThatOfItsZoneAndItsTextOutlastsAFailure) {
   openClubMeeting(clubs, club, {}), openSheet();
+  page->sheet().type("Time zone", "America/Boston");
+  EXPECT_THROW(page->sheet().press("Save"), std::exception);
   page->sheet().type("Time zone", "America/New_York").type("Video link (optional)", "call me");
   EXPECT_THROW(page->sheet().press("Save"), std::exception);
   fakes.library.errors["createClubMeeting"] = offline;
