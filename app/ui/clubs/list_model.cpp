@@ -49,7 +49,7 @@ ClubListModel::ClubListModel(LibraryModel& library)
 bool ClubListModel::concerns(const model::ClubUpdated& update) const {
   using enum model::ClubChange;
   return std::ranges::count(mine_.rows.peek(), update.club_id, &Club::id)
-             ? update.what != post
+             ? update.what != post && update.what != progress
              : update.what == members || update.what == club;
 }
 

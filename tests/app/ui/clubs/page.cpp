@@ -105,12 +105,13 @@ TEST_F(ClubScreen, AHiddenThreadTellsNothingUntilItIsReachedOrShown) {
   EXPECT_FALSE(says("Talk of The whole book"));
 }
 
-TEST_F(ClubScreen, FiftyPostsDuringALoadCostOneMore) {
+TEST_F(ClubScreen, FiftyPostsAndPagesReadDuringALoadCostOneMore) {
   const core::Id club = reading(Role::member);
   fakes.library.hold("clubPage");
   show(club);
   const int lists = fakes.library.asked("myClubs");
-  for (int i = 0; i < 50; ++i) fakes.live.send(model::ClubUpdated{club, model::ClubChange::post});
+  for (int i = 0; i < 50; ++i)
+    fakes.live.send(model::ClubUpdated{club, i % 2 ? model::ClubChange::post : model::ClubChange::progress});
   rest();
   service.page(club).threads[0].post_count = 50;
   fakes.library.release("clubPage");
