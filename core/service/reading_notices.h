@@ -25,12 +25,10 @@ struct AutoChange {
 struct ReadingNotices {
   std::vector<AutoChange> changes;
   std::vector<model::MarkReadPrompt> prompts;  // one a book at most
-  std::set<core::Id> automatic;                // operations that set a status; they stay when their notice goes
   // Books whose status the reader has set since opening them: turning pages leaves it, until they come to the end.
   std::set<core::Id> chosen;
 
   void add(AutoChange change) {
-    automatic.insert(change.change.operation);
     if (change.shown.to_status == "read") forget_prompt(change.shown.book_id);
     changes.push_back(std::move(change));
   }

@@ -110,12 +110,12 @@ bool is_worth_logging(const model::ReadingProgress& progress, std::span<const mo
   return std::max(*before, *now) - std::min(*before, *now) >= log_interval_ms;
 }
 
-AutoAction auto_action(const model::EntityState& book, const std::set<model::Id>& automatic,
-                       const model::ReadingProgress& progress, bool marks_finished_read) {
+AutoAction auto_action(const model::EntityState& book, bool is_automatic, const model::ReadingProgress& progress,
+                       bool marks_finished_read) {
   const auto at = parse_time(progress.updated_at);
   if (!at) return {};
   const auto field = book.fields.find("reading_status");
-  if (field != book.fields.end() && field->second.hlc.ms > *at && !automatic.contains(field->second.op_id)) return {};
+  if (field != book.fields.end() && field->second.hlc.ms > *at && !is_automatic) return {};
 
   const auto status = text_of(book, "reading_status");
   const bool is_unread = !status || status == "want_to_read";

@@ -1,7 +1,6 @@
 #pragma once
 #include <expected>
 #include <optional>
-#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -27,15 +26,15 @@ std::expected<std::optional<std::string>, OpError> clean_note(const std::optiona
 // Does new progress also belong into the log? `events` are the book's, the newest first.
 bool is_worth_logging(const model::ReadingProgress& progress, std::span<const model::ReadingEvent> events);
 
-// What progress changes by itself. A status that the user set later stays, unlike one that such a change has set:
-// `automatic` holds the operations that did.
+// What progress changes by itself. A status that the user set later stays, unlike one that such a change has set, which
+// `is_automatic` tells.
 struct AutoAction {
   std::optional<std::string> status;
   bool asks_to_mark_read = false;
   bool operator==(const AutoAction&) const = default;
 };
-AutoAction auto_action(const model::EntityState& book, const std::set<model::Id>& automatic,
-                       const model::ReadingProgress& progress, bool marks_finished_read);
+AutoAction auto_action(const model::EntityState& book, bool is_automatic, const model::ReadingProgress& progress,
+                       bool marks_finished_read);
 std::string auto_origin(std::string_view source);  // of the events of such changes
 
 // Values for creating entities "reading_event".

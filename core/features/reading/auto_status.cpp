@@ -14,6 +14,17 @@ namespace features {
 using core::Id;
 using core::sync::Edits;
 
+// Progress has set the status of this book or its work, not the reader. The line in the log that came with it tells so
+// also of another computer, and of what was before this start.
+static bool is_automatic(const service::Account& account, const Id& book, const model::EntityState& state) {
+  const auto status = state.fields.find("reading_status");
+  const auto events = account.cache->reading_events(book);  // the newest first
+  const auto last = std::ranges::find_if(
+      events, [](const auto& event) { return event.origin.value_or("").starts_with(core::sync::auto_origin("")); });
+  if (status == state.fields.end() || last == events.end()) return false;
+  return account.cache->entity_state(last->id).fields.at("origin").hlc.ms == status->second.hlc.ms;
+}
+
 AutoStatus auto_status(service::Account& account, const core::Clock& clock, const Id& id, const std::string& title,
                        const model::ReadingProgress& progress, const std::string& device_name) {
   const core::sync::Standing book = standing(account, id);
@@ -22,16 +33,11 @@ AutoStatus auto_status(service::Account& account, const core::Clock& clock, cons
   const auto last = std::ranges::find(places, progress.source, &model::ReadingProgress::source);
   const bool was_at_end = last != places.end() && last->reached_end;
   const bool ends_read = book.reading.status == "reading" && progress.reached_end && !was_at_end;
-  std::set<Id> automatic;
-  {
-    const auto notices = account.reading_notices.lock();
-    const bool is_here = progress.source == core::sync::reader_source(account.cache->replica_id());
-    if (is_here && notices->chosen.contains(id) && !ends_read) return {};
-    automatic = notices->automatic;
-  }
-  const bool is_of_work = core::sync::work_says_status(book.book, book.shelved);
-  const auto action = core::sync::auto_action(is_of_work ? book.shelved : book.book, automatic, progress,
-                                              marks_read_on_finish(account));
+  const bool is_here = progress.source == core::sync::reader_source(account.cache->replica_id());
+  if (is_here && !ends_read && account.reading_notices.lock()->chosen.contains(id)) return {};
+  const auto& state = core::sync::work_says_status(book.book, book.shelved) ? book.shelved : book.book;
+  const auto action =
+      core::sync::auto_action(state, is_automatic(account, id, state), progress, marks_read_on_finish(account));
 
   AutoStatus result;
   if (action.asks_to_mark_read)

@@ -168,14 +168,14 @@ TEST(Reading, ProgressMovesABookOnUnlessTheUserSaidOtherwise) {
   for (const auto& [status, progress, asking, marking] : cases) {
     model::EntityState state;
     if (!status.is_null()) set(state, "reading_status", status, at);
-    EXPECT_EQ(auto_action(state, {}, progress, false), asking) << json::encode(status);
-    EXPECT_EQ(auto_action(state, {}, progress, true), marking) << json::encode(status);
+    EXPECT_EQ(auto_action(state, false, progress, false), asking) << json::encode(status);
+    EXPECT_EQ(auto_action(state, false, progress, true), marking) << json::encode(status);
   }
   model::EntityState state;
   set(state, "reading_status", "want_to_read", at + 1);
-  EXPECT_EQ(auto_action(state, {}, begun, false), nothing);
-  EXPECT_EQ(auto_action(state, {state.fields["reading_status"].op_id}, begun, false), reading);
-  EXPECT_EQ(auto_action({}, {}, progress(3, "yesterday"), false), nothing);
+  EXPECT_EQ(auto_action(state, false, begun, false), nothing);
+  EXPECT_EQ(auto_action(state, true, begun, false), reading);
+  EXPECT_EQ(auto_action({}, false, progress(3, "yesterday"), false), nothing);
 }
 
 TEST(Reading, EventsReadBackAsTheyWereWritten) {

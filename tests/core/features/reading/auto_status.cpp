@@ -97,6 +97,19 @@ TEST_F(AutoStatuses, LeaveWhatTheReaderChoseLater) {
   EXPECT_FALSE(read(book, 3).change);
 }
 
+// Who has read the end on an e-reader looks something up here, and plugs it in another day.
+TEST_F(AutoStatuses, AskAboutAnEndThatIsOlderThanWhatTheyDidBeforeThisStart) {
+  const Id book = emma();
+  clock.advance(std::chrono::minutes(1));
+  ASSERT_TRUE(read(book, 60).change);
+  *account.reading_notices.lock() = {};
+  EXPECT_TRUE(read(book, 100).prompt);
+  clock.advance(std::chrono::minutes(1));
+  set_reading_status(account, clock, book, "want_to_read");
+  set_reading_status(account, clock, book, "reading");
+  EXPECT_FALSE(read(book, 100).prompt);
+}
+
 TEST_F(AutoStatuses, LeaveWhatTheReaderChoseWhileTheBookIsOpen) {
   core::write_file(folder / "emma.epub", small_epub({"Hartfield", "Highbury", "Randalls", "Donwell", "Box Hill"}));
   const Id book = get(clients.core->importFile(folder / "emma.epub", [](const auto&...) {})).book_id;
