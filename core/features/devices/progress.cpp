@@ -131,10 +131,11 @@ std::optional<model::ReadingProgress> wire_reading(const ProgressFacts& facts, c
                                 .updated_at = core::utc_text(*time / 1000)};
 }
 
-// A reader tells its place again at each plugging. One that is older than what it told `before` is new only when its
-// clock was ahead then.
+// A reader tells its place again at each plugging. It may have been marked as finished there since. One that is older
+// than what it told `before` is new only when its clock was ahead then.
 bool is_new_place(const model::ReadingProgress& progress, const model::ReadingProgress& before, std::uint64_t now) {
   const auto time = core::parse_time(progress.updated_at), earlier = core::parse_time(before.updated_at);
+  if (time == earlier) return progress.reached_end && !before.reached_end;
   if (time >= earlier || earlier <= now) return time > earlier;
   if (progress.reached_end || before.reached_end) return progress.reached_end != before.reached_end;
   return progress.percent > 0 && std::abs(progress.percent - before.percent) >= 1;

@@ -15,6 +15,7 @@
 #include "core/features/sync/sync.h"
 #include "core/formats/book_file.h"
 #include "core/interface/library.h"
+#include "core/interface/reading.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/devices/reader_desk.h"
 #include "tests/core/formats/pdf_maker.h"
@@ -699,6 +700,18 @@ TEST_F(OnReader, ItsPlaceIsTheNewestOnceAlsoWhenItsClockWasAhead) {
   features::set_manual_progress(account, clock, book, 80);
   EXPECT_EQ(shown(), "80 as before");
   EXPECT_EQ(cache().reading_events(book).front().percent, 80);
+}
+
+TEST_F(OnReader, ABookThatIsMarkedAsFinishedThereIsAskedAboutThoughNobodyOpenedItAgain) {
+  connect("kobo");
+  sync();
+  EXPECT_TRUE(clients.reading->markReadPrompts().empty());
+  unplug(kind, id);
+  core::Database(hub.folder / "kobo/main/.kobo/KoboReader.sqlite")
+      .run("UPDATE content SET ReadStatus = 2 WHERE ReadStatus = 1");
+  connect(kind);
+  sync();
+  EXPECT_EQ(clients.reading->markReadPrompts().size(), 1u);
 }
 
 TEST_F(OnReader, HowFarABookWasReadIsKnownThoughItIsRemovedAtOnce) {
