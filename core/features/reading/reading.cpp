@@ -76,9 +76,10 @@ std::string end_of_read(const service::Account& account, const core::Clock& cloc
   const auto others = account.cache->reading_sessions({&book.work, 1});
   for (const model::ReadingProgress& place : book.reading.sources) {
     if (!place.reached_end || place.source == core::sync::manual_source) continue;
-    const std::string reached = reading_time(place.updated_at);
-    if (day(reached) >= day(book.reading.started_at.value_or("")) &&
-        !std::ranges::count(others, day(reached), &model::ReadingSession::finished_on))
+    const std::string reached = reading_time(place.updated_at), started = book.reading.started_at.value_or("");
+    // Who then looks something up here begins the book behind its end, before the e-reader is plugged in.
+    const bool is_of_read = day(reached) >= day(started) || (others.empty() && is_one_read(reached, started));
+    if (is_of_read && !std::ranges::count(others, day(reached), &model::ReadingSession::finished_on))
       end = std::min(end, reached);
   }
   return end;
@@ -124,6 +125,11 @@ std::string reading_time(const std::string& utc) {
   const auto moment = core::parse_time(utc);
   const std::string day = moment ? core::day_text(core::local_day(*moment)) : "";
   return utc.starts_with(day) ? utc : day + "T12:00:00Z";
+}
+
+bool is_one_read(std::string_view time, std::string_view other) {
+  const auto day = core::parse_day(time.substr(0, 10)), again = core::parse_day(other.substr(0, 10));
+  return day && again && std::chrono::abs(*day - *again) <= std::chrono::days(7);
 }
 
 std::string source_name(const service::Account& account, const model::ReadingProgress& progress) {

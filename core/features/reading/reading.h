@@ -22,6 +22,8 @@ std::string source_name(const service::Account& account, const model::ReadingPro
 // A start or finish at this moment, as it is stored. Reads and years go by the day that it begins with, so that must be
 // the one on which the reader's calendar stands, not that of UTC.
 std::string reading_time(const std::string& utc);
+// An e-reader, calibre and a list that was kept by hand seldom agree on the day.
+bool is_one_read(std::string_view time, std::string_view other);
 
 // What else a change of the status brings with it: the dates that its work on a shelf had until now, and the session of
 // the read that it ends, of which it gives the id. Edits that leave the status correct the day of the read that stands.

@@ -198,12 +198,6 @@ void rename_work(Edits& edits, const service::Account& account, const model::Rea
 
 }  // namespace
 
-// An e-reader, calibre and a list that was kept by hand seldom agree on the day.
-static bool is_one_read(std::string_view finished, std::string_view again) {
-  const auto one = core::parse_day(finished.substr(0, 10)), other = core::parse_day(again.substr(0, 10));
-  return one && other && std::chrono::abs(*one - *other) <= std::chrono::days(7);
-}
-
 Edits keep_overtaken_read(const service::Account& account, const Id& book) {
   const Standing now = standing(account, book);
   const auto match = now.book.fields.find("catalog_link");

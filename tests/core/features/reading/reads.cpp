@@ -204,6 +204,8 @@ TEST(ReadingHistory, SurvivesWhateverComesAfter) {
        "2024-02-20/2024-03-05* 2024-02-01/2024-02-20 "},
       // It was finished when the end was reached, whenever that is confirmed.
       {"2024-02-01 reading, 2024-02-20 end, 2025-01-10 finish", "read", "2024-02-01/2024-02-20* "},
+      {"2024-02-20 end, 2024-02-23 reading, 2024-02-25 finish", "read", "?/2024-02-20* "},  // an e-reader's, seen late
+      {"2022-02-20 end, 2024-02-23 reading, 2024-02-25 finish", "read", "2024-02-23/2024-02-25* "},
       {"2024-02-01 reading, 2024-02-20 end, 2025-01-10 read, 2025-01-10 reading, 2025-03-05 finish", "read",
        "2025-01-10/2025-03-05* 2024-02-01/2024-02-20 "},
       {"2024-02-01 reading, 2024-02-20 end, 2024-02-20 finish, 2024-02-20 reading, 2024-03-05 finish", "read",
