@@ -4,6 +4,8 @@ install(FILES app/shell/quarrendel.desktop DESTINATION share/applications COMPON
         RENAME app.quarrendel.Quarrendel.desktop)  # as the windows call themselves: the desktop finds their icon by it
 install(FILES app/widgets/quarrendel-widgets.desktop DESTINATION share/applications COMPONENT program)
 install(FILES package/quarrendel.svg DESTINATION share/icons/hicolor/scalable/apps COMPONENT program)
+# For the windows: by itself Qt reads no SVG.
+install(FILES package/quarrendel.png DESTINATION share/icons/hicolor/64x64/apps COMPONENT program)
 install(FILES app/shell/70-quarrendel.rules DESTINATION lib/udev/rules.d COMPONENT program)
 # Without a package nothing else tells the desktop what the program opens.
 install(CODE [[
@@ -31,7 +33,7 @@ set(CPACK_DEBIAN_PROGRAM_PACKAGE_NAME quarrendel)
 set(CPACK_COMPONENT_PROGRAM_DESCRIPTION "Keep, read and share your books")
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_SECTION text)
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_SHLIBDEPS ON)
-set(CPACK_DEBIAN_PROGRAM_PACKAGE_DEPENDS "ca-certificates, fonts-inter, fonts-noto-core, xdg-utils")
+set(CPACK_DEBIAN_PROGRAM_PACKAGE_DEPENDS "ca-certificates, fonts-inter, fonts-noto-core, hicolor-icon-theme, xdg-utils")
 set(CPACK_DEBIAN_PROGRAM_PACKAGE_RECOMMENDS
     "fonts-noto-cjk, fonts-noto-color-emoji, fonts-noto-extra, gnome-keyring | libkf5wallet-bin, udisks2")
 set(CPACK_DEBIAN_LOGIN_PACKAGE_NAME quarrendel-widgets-at-login)

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <QApplication>
+#include <QIcon>
 #include <QMessageBox>
 #include <QProcess>
 #include <QScreen>
@@ -275,6 +276,7 @@ int start(int count, char** words, const service::Configuration& configuration, 
   QApplication application(count, words);
   QApplication::setApplicationName("Quarrendel");
   QApplication::setDesktopFileName(QString::fromUtf8(program_id.data(), qsizetype(program_id.size())));
+  QApplication::setWindowIcon(QIcon::fromTheme("quarrendel"));  // some desktops find it only so
   QApplication::setQuitOnLastWindowClosed(false);
   view::setIcons(app::icon);
   try {
