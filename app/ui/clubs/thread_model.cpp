@@ -200,6 +200,7 @@ std::optional<std::string> ClubThreadModel::authorOf(const Id& id) const {
 
 void ClubThreadModel::reveal() {
   outbox.clubs.client.revealClubThread(composer.threadID);
+  thread.edit([](std::optional<model::ClubThreadRow>& row) { row->revealed = true, row->gated = false; });
   outbox.clubs.changed(composer.clubID);
   load();
 }

@@ -82,6 +82,7 @@ TEST_F(ClubThreads, AGateTellsNothingOfItsThreadAndAPostNothingOfItsSpoilers) {
   for (const char* secret : {"wedding", "It was", "Ann Lee", prompt})
     EXPECT_FALSE((page->dump() + letters(page->tree().root())).contains(secret)) << secret;
 
+  fakes.library.errors["clubThread"] = offline;  // it has all that is to be shown
   page->press("Show Anyway"), rest();
   EXPECT_TRUE(page->has("The wedding") && page->has(prompt) && page->dump().contains("It was"));
   EXPECT_FALSE(page->dump().contains("butler") || page->dump().contains("rope"));
