@@ -74,7 +74,8 @@ std::string_view order_of(const model::HighlightQuery& query, bool is_search) {
   return "h.id";
 }
 
-// The index takes accents from letters, but "ł" is no "l" to it, and "ß" no "ss": `by_letters` reads all texts instead.
+// The index takes accents from letters, but "ł" is no "l" to it, and "ß" no "ss". And it has the title that a book bore
+// when it was marked. `by_letters` reads all texts instead, with the title and authors that the book has now.
 Selection select(const model::HighlightQuery& query, bool by_letters) {
   Selection selection;
   const auto need = [&](std::string_view condition) {
@@ -89,10 +90,13 @@ Selection select(const model::HighlightQuery& query, bool by_letters) {
   const bool is_search = !match.empty();
   need(is_search || query.tag ? "+h.live = 1" : "h.live = 1");
   if (is_search && by_letters) {
-    selection.joins = " JOIN highlights_fts_content x ON x.c0 = h.id";
+    selection.joins =
+        " JOIN highlights_fts_content x ON x.c0 = h.id LEFT JOIN books own ON own.id = h.book_id AND own.deleted = 0";
     for (const auto word : std::views::split(core::collapse(*query.search), ' '))
-      need_text("instr(folded(lower(c1 || ' ' || c2 || ' ' || c3 || ' ' || c4)), ?)",
-                core::folded(std::string_view(word)));
+      need_text(
+          "instr(folded(lower(c1 || ' ' || c2 || ' ' || c3 || ' ' || c4 || ' ' || ifnull(own.title || ' ' || "
+          "own.authors, ''))), ?)",
+          core::folded(std::string_view(word)));
   } else if (is_search) {
     selection.joins = " JOIN highlights_fts x ON x.id = h.id";
     need_text("highlights_fts MATCH ?", std::move(match));

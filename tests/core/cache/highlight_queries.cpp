@@ -41,7 +41,7 @@ struct RandomHighlights {
     std::vector<model::SyncOp> ops;
     const auto add = [&](model::SyncOp op) { ops.push_back(remote(std::move(op), now + pick(20))); };
     for (int book = 0; book < 3; ++book) {
-      add(set_field("book", id(900 + book).text(), "title", words[pick(3)]));
+      add(set_field("book", id(900 + book).text(), "title", words[2 + pick(3)]));
       if (book == 2) add(delete_entity("book", id(900 + book).text()));
     }
     for (int i = 0; i < 150; ++i) {
@@ -207,6 +207,21 @@ TEST(HighlightQueries, SearchTakesEveryTextAsPlainWords) {
   };
   for (const auto& [words, is_found] : cases)
     EXPECT_EQ(library.cache.list_highlights({.search = words}).size(), is_found) << words;
+}
+
+TEST(HighlightQueries, SearchFindsTheBookByWhatItIsCalledNow) {
+  Library library;
+  const std::string book = id(900).text();
+  const Value authors = Value::List{Value::Object{{"name", "Wei Zhang"}}};
+  library.cache.apply_remote(
+      {{remote(set_field("book", book, "title", "Liquidity"), now),
+        remote(set_field("book", book, "authors", authors), now),
+        remote(create("highlight", id(1).text(),
+                      Value::Object{{"text", "Prices rose"}, {"book_id", book}, {"source_title", "1706.93478v1"}}),
+               now)}},
+      "c");
+  for (const char* words : {"1706", "liquid", "zhang prices"})
+    EXPECT_EQ(library.cache.list_highlights({.search = words}).size(), 1u) << words;
 }
 
 TEST(HighlightQueries, AKeyPrefixIsAPlainBeginning) {
