@@ -1,6 +1,7 @@
 // A reader's highlights as files: what the sync log has is exported, and the CSV of such an export or of one from
 // Readwise is imported.
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <memory>
 #include <ranges>
@@ -14,6 +15,7 @@
 #include "core/model/csv.h"
 #include "core/model/highlights/import.h"
 #include "core/sync/highlight.h"
+#include "core/sync/locator.h"
 #include "core/sync/op.h"
 #include "core/sync/state.h"
 #include "local/routes.h"
@@ -120,6 +122,10 @@ void export_highlights(Request& request) {
   std::vector<Highlight> highlights = Library(request.state, request.reader).highlights;
   if (const std::string& book = request.query["book_id"]; !book.empty())
     std::erase_if(highlights, [id = Id::parse(book)](const Highlight& each) { return each.book_id != id; });
+  std::ranges::stable_sort(highlights, {}, [](const Highlight& each) {  // as they stand in their books
+    const auto place = each.location ? core::sync::sort_key(*each.location) : std::nullopt;
+    return std::pair(each.source_title, place.value_or(HUGE_VAL));
+  });
   const auto answer = [&](const char* type, const std::string& bytes) {
     request.visit.answer(200, bytes, {{"Content-Type", type}});
   };

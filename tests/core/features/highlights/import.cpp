@@ -160,7 +160,8 @@ TEST_F(ImportOfHighlights, ReadsAnExportOfReadwise) {
   EXPECT_EQ(std::tuple(found.text, found.note, found.source_title, found.source_authors, found.tags.size()),
             std::tuple("Call me\nIshmael.", "First", "Moby-Dick", std::vector<std::string>{"Herman Melville"}, 2u));
   EXPECT_EQ(found.highlighted_at, "2021-05-03 12:34:56+00:00");
-  EXPECT_TRUE(exported(HighlightExportFormat::markdown).contains("> Call me  \n> Ishmael."));
+  const std::string text = exported(HighlightExportFormat::markdown);
+  EXPECT_LT(text.find("> Later"), text.find("> Call me  \n> Ishmael."));  // as they stand in the book
 }
 
 TEST_F(ImportOfHighlights, AddsTagsAndNotesToWhatIsThere) {
