@@ -452,7 +452,7 @@
   // What the book begins on a new page. To the engine a page here is a column, and it would leave an empty one where
   // nothing is to be seen since the last, as behind an anchor.
   const breakPages = () => {
-    const isBreak = (value) => /^(page|left|right|recto|verso|column)$/.test(value), selectors = ["[style]"];
+    const isBreak = (value) => /^(page|left|right|recto|verso|column)$/.test(value), selectors = [`[style*="break-" i]`];
     let hasBreaks = false;
     changeStyles((style, of) => {
       if (!isBreak(style.breakBefore) && !isBreak(style.breakAfter)) return;
@@ -463,10 +463,12 @@
     const {nodes} = flat(), pictures = [...body.querySelectorAll("img, svg:not(svg *), video, audio, object, iframe")];
     const at = document.createRange(), isBehind = (node) => at.comparePoint(node, 0) > 0, places = [];
     for (const element of body.querySelectorAll(`:is(${selectors}):not(table *)`)) {
-      const {breakBefore, breakAfter} = getComputedStyle(element);
+      const {breakBefore, breakAfter, display} = getComputedStyle(element);
+      if (display === "inline" || isHidden(element)) continue;  // it begins none
       for (const [name, value] of [["break-before", breakBefore], ["break-after", breakAfter]]) {
         if (!isBreak(value)) continue;
         name === "break-before" ? at.setStartBefore(element) : at.setStartAfter(element);
+        at.collapse(true);
         places.push({element, name, text: first(nodes.length, (i) => isBehind(nodes[i])),
                      picture: first(pictures.length, (i) => isBehind(pictures[i]))});
       }

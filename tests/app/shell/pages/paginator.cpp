@@ -502,6 +502,10 @@ TEST_F(Paginator, WhatTheBookBeginsOnANewPageDoesSo) {
   const std::string begin = "<a id='a'></a><h2 style='page-break-before: always'>One</h2><p>Words</p>";
   write("<div style='page-break-after: always'></div>" + begin + "<p style='page-break-after: always'> </p>" + begin);
   EXPECT_EQ(show("chapter")["count"], json::Value(2)) << "and no empty one";
+
+  const std::string aside = "<a style='break-before: page'></a><div style='display: none; break-before: page'></div>";
+  write("<div style='break-after: page'>" + begin + aside + begin + "</div><p>Words</p>");
+  EXPECT_EQ(show("chapter")["count"], json::Value(3)) << "also within another, and behind what begins none itself";
 }
 
 TEST_F(Paginator, ATableOfSeveralPagesStandsBetweenItsNeighbours) {
