@@ -32,7 +32,7 @@ void Imports::importFiles(const std::vector<std::string>& paths) {
   if (paths.empty() || !library_.account.isReady()) return;
   for (const std::string& path : paths) waiting_.push_back({path});
   const bool isRunning = importing.peek().has_value();
-  if (!isRunning && failed.peek().empty()) total_ = 0;
+  if (!isRunning && failed.peek().empty()) total_ = known_ = 0;
   total_ += paths.size();
   Count count = importing.peek().value_or(Count{});
   count.total += paths.size();
@@ -50,6 +50,10 @@ void Imports::choose() {
 
 void Imports::next() {
   if (waiting_.empty()) {
+    if (known_ > 0 && total_ > 1)
+      library_.toasts.info(
+          "Already in your library: " + std::to_string(known_) + " of " + counted(total_, "file") + ".",
+          "import-known");
     ended();
     if (is_asked_) library_.get<LeaveQuestion>().answer(true);  // nothing would be lost any more
     return;
@@ -73,7 +77,10 @@ void Imports::next() {
                return wait(done.error());
              }
              if (!done) fail(file, done.error());
-             if (done && done->deduplicated && !file.tries && total_ == 1) tellKnown(library_, done->book_id);
+             if (done && done->deduplicated && !file.tries) {
+               ++known_;
+               if (total_ == 1) tellKnown(library_, done->book_id);
+             }
              importing.edit([](auto& count) { ++count->done, count->percent = 0; });
              // A book that was added comes into the library with a sync.
              if (!refresh_.isRunning())

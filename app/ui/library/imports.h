@@ -58,6 +58,7 @@ class Imports {
   LibraryModel& library_;
   std::deque<File> waiting_;
   std::size_t total_ = 0;
+  std::size_t known_ = 0;  // of them, those whose books were here before
   int batch_ = 0;          // answers for an earlier one are late
   bool is_asked_ = false;  // the reader, whether to leave
   Timer refresh_;          // of the list, now and then

@@ -48,7 +48,7 @@ TEST_F(ImportsTest, TellHowMuchOfALargeFileIsSent) {
   EXPECT_EQ(percent, (std::set{0, 25}));
 }
 
-TEST_F(ImportsTest, WhoAddsABookThatIsHereCanReadIt) {
+TEST_F(ImportsTest, SayWhichBooksWereHereBefore) {
   const auto given = files(2);
   const auto told = [&](const std::vector<std::string>& paths) {
     library.imports.importFiles(paths);
@@ -57,7 +57,7 @@ TEST_F(ImportsTest, WhoAddsABookThatIsHereCanReadIt) {
     return toast ? toast->message : "";
   };
   EXPECT_EQ(told(given), "");
-  EXPECT_EQ(told(given), "") << "of many, nobody waits for one";
+  EXPECT_EQ(told(given), "Already in your library: 2 of 2 files.");
   EXPECT_EQ(told({given[0]}), "“file 1” is in your library already.");
   library.toasts.performAction();
   EXPECT_EQ(opened, std::vector{fakes.library.books[3].id});
