@@ -32,7 +32,7 @@ void Imports::importFiles(const std::vector<std::string>& paths) {
   if (paths.empty() || !library_.account.isReady()) return;
   for (const std::string& path : paths) waiting_.push_back({path});
   const bool isRunning = importing.peek().has_value();
-  if (!isRunning && failed.peek().empty()) total_ = known_ = 0;
+  if (!isRunning && failed.peek().empty()) total_ = 0;
   total_ += paths.size();
   Count count = importing.peek().value_or(Count{});
   count.total += paths.size();
@@ -50,9 +50,9 @@ void Imports::choose() {
 
 void Imports::next() {
   if (waiting_.empty()) {
-    if (known_ > 0 && total_ > 1)
+    if (const Count& count = *importing.peek(); count.known > 0 && count.total > 1)
       library_.toasts.info(
-          "Already in your library: " + std::to_string(known_) + " of " + counted(total_, "file") + ".",
+          "Already in your library: " + std::to_string(count.known) + " of " + counted(count.total, "file") + ".",
           "import-known");
     ended();
     if (is_asked_) library_.get<LeaveQuestion>().answer(true);  // nothing would be lost any more
@@ -77,11 +77,9 @@ void Imports::next() {
                return wait(done.error());
              }
              if (!done) fail(file, done.error());
-             if (done && done->deduplicated && !file.tries) {
-               ++known_;
-               if (total_ == 1) tellKnown(library_, done->book_id);
-             }
-             importing.edit([](auto& count) { ++count->done, count->percent = 0; });
+             const bool isKnown = done && done->deduplicated && !file.tries;
+             if (isKnown && total_ == 1) tellKnown(library_, done->book_id);
+             importing.edit([&](auto& count) { ++count->done, count->percent = 0, count->known += isKnown; });
              // A book that was added comes into the library with a sync.
              if (!refresh_.isRunning())
                refresh_.start(refreshPause, [this] { library_.sync.background(refreshPause, [] {}); });

@@ -28,6 +28,7 @@ class Imports {
     std::size_t done = 0, total = 0;
     bool waits = false;        // for the service
     std::uint8_t percent = 0;  // of the file that is being sent
+    std::uint32_t known = 0;   // whose books were here before
     bool operator==(const Count&) const = default;
   };
   struct Failed {
@@ -58,7 +59,6 @@ class Imports {
   LibraryModel& library_;
   std::deque<File> waiting_;
   std::size_t total_ = 0;
-  std::size_t known_ = 0;  // of them, those whose books were here before
   int batch_ = 0;          // answers for an earlier one are late
   bool is_asked_ = false;  // the reader, whether to leave
   Timer refresh_;          // of the list, now and then
