@@ -30,25 +30,6 @@ struct HighlightSidebarBookLabel {
   }
 };
 
-// A section that stays as it was left, open or closed.
-struct Folding {
-  Preferences& kept;
-  std::string key, title;
-  View rows;
-  State<bool> open{kept.get(key) != "closed"};
-
-  View body() const {
-    const auto toggle = [this] {
-      open = !open;
-      kept.set(key, open ? "open" : "closed");
-    };
-    const View head =
-        HStack({Text(title), Spacer(), Icon(open ? "chevron.down" : "chevron.right", IconSize::small).silent()});
-    return Section(Button(head, toggle).buttonLook(PlainButton).value(open ? "expanded" : "collapsed"),
-                   {open ? rows : View()});
-  }
-};
-
 struct HighlightsSidebar {
   HighlightsModel& model;
 
@@ -73,7 +54,7 @@ struct HighlightsSidebar {
     const auto books = std::make_shared<std::vector<model::HighlightBookStats>>(model.summary->books);
     std::erase_if(*books, [](const model::HighlightBookStats& book) { return !book.book_id; });
     if (books->empty()) return {};
-    return Folding{
+    return SidebarSection{
         model.library.surroundings.preferences, "sidebar.highlightBooks", "Highlighted Books",
         Rows({books->size(),
               [books](std::size_t i) { return highlightsItem({HighlightScope::book, list_id((*books)[i])}).id(); },
@@ -83,7 +64,7 @@ struct HighlightsSidebar {
   View tags() const {
     if (model.tags->empty()) return {};
     const std::vector<model::Facet>& tags = model.tags.peek();
-    return Folding{
+    return SidebarSection{
         model.library.surroundings.preferences, "sidebar.highlightTags", "Highlight Tags",
         Rows({tags.size(), [&tags](std::size_t i) { return highlightsItem({HighlightScope::tag, tags[i].name}).id(); },
               [&tags](std::size_t i) { return SidebarLabel(Icon("tag"), tags[i].name, tags[i].count); }})};

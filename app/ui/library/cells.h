@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 
+#include "app/ui/design/surroundings.h"
 #include "app/ui/design/tokens.h"
 #include "core/model/library/book.h"
 
@@ -22,6 +23,14 @@ View ShareBookButton(const model::BookSummary&);
 View SidebarLabel(const View& icon, const View& title, std::size_t count = 0);
 // Below the rows of a section of the sidebar.
 View NewRowButton(const std::string& title, Action);
+// One that may be long. It stays as it was left, open or closed.
+struct SidebarSection {
+  Preferences& kept;
+  std::string key, title;
+  View rows;
+  State<bool> open{kept.get(key) != "closed"};
+  View body() const;
+};
 
 // Delete takes the selected books out of the library.
 std::function<bool(const KeyPress&)> deleteKey(LibraryModel&);

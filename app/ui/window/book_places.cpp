@@ -94,22 +94,23 @@ struct SmartShelves final : BookPlace {
 
 struct Facets final : BookPlace {
   using Kind = decltype(BrowseScope::kind);
-  Facets(LibraryModel& library, const char* kind, const char* section, const char* symbol, Kind of,
+  Facets(LibraryModel& library, const char* kind, const char* heading, const char* symbol, Kind of,
          const Prop<Browse::Facets>& all)
-      : BookPlace(library, kind, section), symbol(symbol), of(of), all(all) {}
+      : BookPlace(library, kind, ""), heading(heading), symbol(symbol), of(of), all(all) {}
 
-  const char* const symbol;
+  const char *const heading, *const symbol;
   const Kind of;
   const Prop<Browse::Facets>& all;
 
-  // There may be thousands of authors, so their rows are made when they are in sight.
+  // There may be thousands of authors, so their rows are made when they are in sight, and can be folded away.
   View rows() override {
     if (all->empty()) return {};
-    return Rows({all->size(), [this](std::size_t i) { return rowId(all.peek()[i].name); },
-                 [this](std::size_t i) {
-                   const model::Facet& facet = all.peek()[i];
-                   return SidebarLabel(Icon(symbol), facet.name, facet.count);
-                 }});
+    const View rows = Rows({all->size(), [this](std::size_t i) { return rowId(all.peek()[i].name); },
+                            [this](std::size_t i) {
+                              const model::Facet& facet = all.peek()[i];
+                              return SidebarLabel(Icon(symbol), facet.name, facet.count);
+                            }});
+    return SidebarSection{library.surroundings.preferences, "sidebar." + kind, heading, rows};
   }
   std::optional<BrowseScope> scope(const std::string& name) const override { return BrowseScope{of, name}; }
   View content(const std::string& name) override {
@@ -139,6 +140,17 @@ View NewRowButton(const std::string& title, Action press) {
       .color(QvlColor::inkSecondary)
       .padding(Horizontal, 10)
       .limit({.min_h = icon + 10});
+}
+
+View SidebarSection::body() const {
+  const auto toggle = [this] {
+    open = !open;
+    kept.set(key, open ? "open" : "closed");
+  };
+  const View head =
+      HStack({Text(title), Spacer(), Icon(open ? "chevron.down" : "chevron.right", IconSize::small).silent()});
+  return Section(Button(head, toggle).buttonLook(PlainButton).value(open ? "expanded" : "collapsed"),
+                 {open ? rows : View()});
 }
 
 View LibraryAwaited(LibraryModel& library) {

@@ -71,4 +71,12 @@ TEST_F(SidebarTest, ThousandsOfAuthorsAreMadeWhenTheyAreInSight) {
   EXPECT_EQ(library->navigation.selection, (SidebarItem{SidebarItem::tag, "weather"}));
 }
 
+TEST_F(SidebarTest, AFoldedSectionStaysSo) {
+  open().press("Authors");
+  Probe next = open();
+  EXPECT_FALSE(next.has("Ann Lee, 2"));
+  next.press("Authors");
+  EXPECT_TRUE(next.has("Ann Lee, 2"));
+}
+
 }  // namespace
