@@ -52,7 +52,10 @@ void AppModel::signedIn() {
 
 void AppModel::open(const std::vector<std::string>& files, const std::vector<std::string>& links) {
   if (LibraryModel* const shown = shownLibrary()) {
-    if (!files.empty()) shown->navigation.goTo({});  // where they will stand
+    if (!files.empty()) {  // to where they will stand
+      shown->browse.query = "";
+      shown->navigation.goTo({});
+    }
     for (const std::string& link : links) shown->navigation.openLink(link);
     shown->imports.importFiles(files);
     if (const auto& who = shown->account.id.peek()) shown->imports.importFiles(std::exchange(left_files_[*who], {}));

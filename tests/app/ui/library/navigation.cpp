@@ -62,8 +62,10 @@ TEST_F(NavigationTest, ALinkWaitsForTheSignInAndItsFirstSync) {
 TEST_F(NavigationTest, FilesThatTheDesktopOpensLeadToTheLibrary) {
   library.navigation.goTo({SidebarItem::suggestions});
   library.navigation.openBook(fakes::id(2));
+  library.browse.query = "clouds";
   root.open({"/books/new.epub"}, {});
   EXPECT_EQ(library.navigation.selection.peek(), SidebarItem{});
+  EXPECT_EQ(library.browse.query, "") << "which would hide the new book";
   EXPECT_EQ(top(), "");
   root.signOut();
   computer.wait(1s);
