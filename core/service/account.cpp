@@ -9,12 +9,13 @@
 #include "core/base/log.h"
 #include "core/base/sqlite.h"
 #include "core/cache/salvage.h"
+#include "core/json/codec.h"
 #include "core/sync/settings.h"
 
 namespace service {
 namespace {
 
-constexpr std::string_view owner_note = "account.id";
+constexpr std::string_view owner_note = "account.id", prompts_note = "reading.prompts";
 constexpr const char* damage_met =
     "The library on this computer is damaged. Quit Quarrendel and open it again to have the library fetched anew.";
 
@@ -55,6 +56,11 @@ std::unique_ptr<cache::Cache> open_library(const std::filesystem::path& folder, 
 
 }  // namespace
 
+void keep_prompts(Account& account) {
+  const std::string prompts = json::encode(account.reading_notices.lock()->prompts);
+  if (prompts != account.cache->get_meta(prompts_note).value_or("[]")) account.cache->set_meta(prompts_note, prompts);
+}
+
 void carry_over(Account& from, Account& to, bool settings_only) {
   from.cache->restamp();  // one edit from a clock that was ahead, and none would be taken
   std::vector<model::SyncOp> edits = from.cache->pending_batch(std::numeric_limits<std::uint32_t>::max()).ops;
@@ -82,6 +88,10 @@ std::shared_ptr<Account> Accounts::prepare(const std::filesystem::path& folder, 
     if (account && account->id == id) return account;
   }
   auto account = std::make_shared<Account>(folder, id, ++generation_, open_sound(folder, id));
+  std::vector<model::MarkReadPrompt> prompts;
+  json::Error unread;
+  if (json::decode(account->cache->get_meta(prompts_note).value_or("[]"), prompts, unread))
+    account->reading_notices.lock()->prompts = std::move(prompts);
   account->damage_watch.emplace(cache::database_in(folder), [this, folder] {
     if (cache::note_damage(folder)) {
       core::log(core::Level::error, "qvl_core::slots", "the library is damaged; the next start sets it aside");

@@ -38,6 +38,9 @@ struct Account {
   std::optional<core::DamageWatch> damage_watch;
 };
 
+// Also when the program ends, what reading_notices ask stays asked until it is answered.
+void keep_prompts(Account&);
+
 // What was changed before the reader was known, or settings only, goes on in the reader's own library.
 void carry_over(Account& from, Account& to, bool settings_only);
 

@@ -68,9 +68,13 @@ AutoStatus auto_status(service::Account& account, const core::Clock& clock, cons
 }
 
 void tell(service::Account& account, const AutoStatus& status) {
-  auto notices = account.reading_notices.lock();
-  if (status.change) notices->add(*status.change);
-  if (status.prompt) notices->ask(*status.prompt);
+  if (!status.change && !status.prompt) return;
+  {
+    auto notices = account.reading_notices.lock();
+    if (status.change) notices->add(*status.change);
+    if (status.prompt) notices->ask(*status.prompt);
+  }
+  service::keep_prompts(account);
 }
 
 }  // namespace features

@@ -50,6 +50,11 @@ std::string time_of_place(const core::Clock& clock, const Standing& book) {
   return core::sync::time_of_place(clock.unix_ms(), book.reading.progress);
 }
 
+void forget_prompt(service::Account& account, const Id& book) {
+  account.reading_notices.lock()->forget_prompt(book);
+  service::keep_prompts(account);
+}
+
 // `edits` begin with the status.
 StatusChange record_status(service::Account& account, const core::Clock& clock, const Standing& before,
                            const Status& status, std::optional<double> percent, Edits edits) {
@@ -64,7 +69,7 @@ StatusChange record_status(service::Account& account, const core::Clock& clock, 
         core::sync::status_event(*before.copy, status, now(clock), core::sync::manual_source, percent)));
   }
   account.cache->record(std::move(edits));
-  if (status == "read") account.reading_notices.lock()->forget_prompt(before.id());
+  if (status == "read") forget_prompt(account, before.id());
   return change;
 }
 
@@ -277,7 +282,7 @@ class Reading final : public interface::ReadingClient {
   Call<void> markAsRead(Id book) override {
     return context_.edit([=, &clock = context_.clock](Account& account) {
       if (book_reading(account, book).status != "read") return mark_as_read(account, clock, book);
-      account.reading_notices.lock()->forget_prompt(book);  // the question was late: the finish that stands is the one
+      forget_prompt(account, book);  // the question was late: the finish that stands is the one
     });
   }
 
@@ -310,6 +315,7 @@ class Reading final : public interface::ReadingClient {
   }
   void dismissMarkReadPrompt(const Id& book) override {
     notices([&](service::ReadingNotices& notices) { return notices.forget_prompt(book), 0; });
+    context_.edits.start([&now = context_.accounts](const core::Stop&) { service::keep_prompts(*now.current()); });
   }
   bool autoMarkReadOnFinish() override { return context_.now(marks_read_on_finish).value_or(false); }
   Call<void> setAutoMarkReadOnFinish(bool on) override {

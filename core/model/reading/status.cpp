@@ -13,6 +13,7 @@ JSON_RECORD(ReadingEvent, F(id), F(book_id), F(at), F(kind), F(source), F(percen
             F(origin))
 JSON_RECORD(BookReading, F(status), F(started_at), F(finished_at), F(progress), F(sources, dflt), F(log_count, dflt),
             F(last_event))
+JSON_RECORD(MarkReadPrompt, F(book_id), F(title), F(device_name), F(message))
 
 std::string_view reading_title(const std::optional<std::string>& status) {
   constexpr std::pair<std::string_view, std::string_view> titles[] = {{"want_to_read", "Want to Read"},

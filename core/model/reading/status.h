@@ -56,7 +56,7 @@ struct ReadingAutoChange {
 struct MarkReadPrompt {
   Id book_id;
   std::string title, device_name, message;
-  bool operator==(const MarkReadPrompt&) const = default;
 };
+JSON_DECLARE(MarkReadPrompt);
 
 }  // namespace model

@@ -85,6 +85,13 @@ TEST_F(AutoStatuses, TellWhatTheyDid) {
   const auto prompts = clients.reading->markReadPrompts();
   ASSERT_EQ(prompts.size(), 1);
   EXPECT_EQ(prompts[0].message, "You reached the end of “Emma”. Mark it as read?");
+  const auto asked_after_restart = [&] {
+    return service::Accounts(clock).prepare(account.folder, account.id)->reading_notices.lock()->prompts;
+  };
+  EXPECT_EQ(asked_after_restart(), prompts);
+  clients.reading->dismissMarkReadPrompt(book);
+  core.edits.start([](core::Stop) {}).wait({});
+  EXPECT_EQ(asked_after_restart().size(), 0);
   const auto events = cache().reading_events(book);
   ASSERT_EQ(events.size(), 1);
   EXPECT_EQ(events[0].kind + " " + events[0].origin.value_or(""), "started auto:reader-here");
