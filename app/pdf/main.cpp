@@ -86,9 +86,6 @@ class Text {
   Text(QPdfDocument& document, int page)
       : document_(document), page_(page), text_(document.getAllText(page).text()), boxes_(std::size_t(text_.size())) {
     if (is_backwards()) find_letters(), turn_words();
-    constexpr qsizetype longest = 10'000;  // finding the letters of a newspaper's page takes long
-    const auto is_accent = [](QChar c) { return c != '`' && !combining(c).isNull(); };
-    if (text_.size() < longest && std::ranges::any_of(text_, is_accent)) find_letters(), set_accents();
   }
 
   // Asking for single letters would read the whole page for each of them: a search finds all that are alike at once.
@@ -118,6 +115,37 @@ class Text {
       end = text_.indexOf('\n', start);
       if (end < 0) end = text_.size();
       fill_gaps(start, end);
+    }
+  }
+
+  // Many of TeX's fonts have no letters with accents. It prints these above them, as signs that may come anywhere in
+  // the text.
+  void set_accents() {
+    if (std::ranges::none_of(text_, [](QChar c) { return c != '`' && !combining(c).isNull(); })) return;
+    for (qsizetype at = text_.size(); at-- > 0;) {
+      const QRectF accent = boxes_[std::size_t(at)];
+      if (combining(text_[at]).isNull() || accent.isEmpty()) continue;
+      const auto gap = [&](qsizetype letter) {
+        const QRectF& box = boxes_[std::size_t(letter)];
+        return std::max(box.top(), accent.top()) - std::min(box.bottom(), accent.bottom());
+      };
+      const double slant = 0.3, middle = accent.center().x();
+      qsizetype under = -1;
+      for (qsizetype i = 0; i < text_.size(); ++i) {
+        const QRectF& box = boxes_[std::size_t(i)];
+        if (!text_[i].isLetter() || !combining(text_[i]).isNull() || gap(i) > 0.4 * box.height()) continue;
+        const bool is_there = box.left() - slant <= middle && middle <= box.right() + slant;
+        if (is_there && (under < 0 || gap(i) < gap(under))) under = i;
+      }
+      if (under < 0) continue;
+      const QChar letter = text_[under] == QChar(0x131) ? QChar('i') : text_[under];
+      const QString whole = (QString(letter) + combining(text_[at])).normalized(QString::NormalizationForm_C);
+      if (whole.size() != 1) continue;
+      text_[under] = whole[0];
+      boxes_[std::size_t(under)] |= accent;
+      const bool is_alone = at > 0 && text_[at - 1] == ' ' && at + 1 < text_.size() && text_[at + 1] == ' ';
+      text_.remove(at, is_alone ? 2 : 1);
+      boxes_.erase(boxes_.begin() + at, boxes_.begin() + at + (is_alone ? 2 : 1));
     }
   }
 
@@ -237,36 +265,6 @@ class Text {
     }
   }
 
-  // Many of TeX's fonts have no letters with accents. It prints these above them, as signs that may come anywhere in
-  // the text.
-  void set_accents() {
-    for (qsizetype at = text_.size(); at-- > 0;) {
-      const QRectF accent = boxes_[std::size_t(at)];
-      if (combining(text_[at]).isNull() || accent.isEmpty()) continue;
-      const auto gap = [&](qsizetype letter) {
-        const QRectF& box = boxes_[std::size_t(letter)];
-        return std::max(box.top(), accent.top()) - std::min(box.bottom(), accent.bottom());
-      };
-      const double slant = 0.3, middle = accent.center().x();
-      qsizetype under = -1;
-      for (qsizetype i = 0; i < text_.size(); ++i) {
-        const QRectF& box = boxes_[std::size_t(i)];
-        if (!text_[i].isLetter() || !combining(text_[i]).isNull() || gap(i) > 0.4 * box.height()) continue;
-        const bool is_there = box.left() - slant <= middle && middle <= box.right() + slant;
-        if (is_there && (under < 0 || gap(i) < gap(under))) under = i;
-      }
-      if (under < 0) continue;
-      const QChar letter = text_[under] == QChar(0x131) ? QChar('i') : text_[under];
-      const QString whole = (QString(letter) + combining(text_[at])).normalized(QString::NormalizationForm_C);
-      if (whole.size() != 1) continue;
-      text_[under] = whole[0];
-      boxes_[std::size_t(under)] |= accent;
-      const bool is_alone = at > 0 && text_[at - 1] == ' ' && at + 1 < text_.size() && text_[at + 1] == ' ';
-      text_.remove(at, is_alone ? 2 : 1);
-      boxes_.erase(boxes_.begin() + at, boxes_.begin() + at + (is_alone ? 2 : 1));
-    }
-  }
-
   QPdfDocument& document_;
   const int page_;
   QString text_;
@@ -290,6 +288,7 @@ QByteArray answer_to(const pdf::Question& asked, QPdfDocument& document, uchar* 
     case pdf::Question::letters: {
       Text found(document, page);
       found.find_letters();
+      found.set_accents();
       std::vector<pdf::Letter> letters;
       const QByteArray text = found.plain(&letters);
       return bytes_of(std::vector{std::uint32_t(text.size())}) + text + bytes_of(letters);
