@@ -5,6 +5,7 @@
 
 #include "app/ui/clubs/model.h"
 #include "app/ui/social/import_model.h"
+#include "app/ui/social/work_model.h"
 #include "core/interface/community.h"
 #include "core/model/social/optimistic.h"
 
@@ -89,8 +90,9 @@ void NotificationsModel::open(const Notification& item) {
     case comment:
     case reply:
     case mention:
-      return item.work ? navigation.openWork(item.work->id, item.work->title)
-                       : navigation.openProfile(item.actor.handle);
+      if (!item.work) return navigation.openProfile(item.actor.handle);
+      return item.review_id ? social.library.get<Reviews>().open(*item.review_id, *item.work)
+                            : navigation.openWork(item.work->id, item.work->title);
     case import_finished: return social.library.get<ImportModel>().open(item.import_id);
     case club_join_request:
       if (item.club) navigation.openClubMembers(item.club->id);

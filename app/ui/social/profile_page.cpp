@@ -12,6 +12,7 @@
 #include "app/ui/social/quote_block.h"
 #include "app/ui/social/review_card.h"
 #include "app/ui/social/stars.h"
+#include "app/ui/social/work_model.h"
 #include "core/model/social/optimistic.h"
 #include "core/model/social/texts.h"
 
@@ -87,8 +88,10 @@ View ProfileReviewRow(ProfilePageModel& page, const model::ReviewPreview& item) 
              .color(QvlColor::inkSecondary);
        })});
   const View cover = View(BookCover{.work = review.work.id, .title = review.work.title, .width = 56}).frame(56);
-  return Button(HStack({.gap = 16, .align = Top}, {cover, texts.fillWidth(Leading)}).padding(Vertical, 12),
-                opening(page, review.work))
+  const Action open = [&library = page.social.library, id = review.id, work = review.work] {
+    library.get<Reviews>().open(id, work);
+  };
+  return Button(HStack({.gap = 16, .align = Top}, {cover, texts.fillWidth(Leading)}).padding(Vertical, 12), open)
       .buttonLook(PlainButton)
       .label("Review of " + review.work.title + spokenStars(review.half_stars) + ", " +
              item.excerpt.value_or("contains spoilers"))

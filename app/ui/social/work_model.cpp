@@ -67,6 +67,15 @@ void WorkPageModel::refreshed() {
   failed = std::nullopt;
 }
 
+void WorkPageModel::load() {
+  reviews_.refresh();
+  const core::Id opened = social.library.get<Reviews>().openedOf(workID);
+  if (!opened) return opened_.set({});
+  job_.run(social.client.review(opened), [this](core::Result<Review> review) {
+    if (review || review.error().is_refusal()) opened_ = review ? std::optional(std::move(*review)) : std::nullopt;
+  });
+}
+
 void WorkPageModel::loadUpToMine() {
   seeks_mine_ = true;
   load();
@@ -86,10 +95,18 @@ bool WorkPageModel::isShown(const Review& review) const {
   return social.library.wishes.shown(reviewKey(workID), true, own_->asked);
 }
 
+std::vector<Review> WorkPageModel::all() const {
+  std::vector<Review> all = reviews_.rows;
+  if (!*opened_) return all;
+  std::erase_if(all, [this](const Review& one) { return one.id == opened_->id; });
+  all.insert(all.begin(), **opened_);
+  return all;
+}
+
 std::vector<Review> WorkPageModel::reviews() const {
   std::vector<Review> shown;
   bool hasMine = false;  // one that was just saved may come again with a later page
-  for (const Review& review : *reviews_.rows) {
+  for (const Review& review : all()) {
     const bool isMine = social.isMe(review.author.handle);
     if (!isShown(review) || (isMine && std::exchange(hasMine, true))) continue;
     shown.push_back(review);
@@ -99,7 +116,7 @@ std::vector<Review> WorkPageModel::reviews() const {
 }
 
 std::optional<Review> WorkPageModel::myReview() const {
-  for (const Review& review : *reviews_.rows)
+  for (const Review& review : all())
     if (social.isMe(review.author.handle) && isShown(review)) return review;
   return {};
 }
@@ -146,6 +163,7 @@ void WorkPageModel::compose(HalfStars chosen) {
 }
 
 void WorkPageModel::saved(const Review& mine) {
+  if (opened_.peek() && social.isMe(opened_.peek()->author.handle)) opened_ = mine;
   reviews_.rows.edit([&](std::vector<Review>& all) {
     const auto old = std::ranges::find(all, mine.author.handle, [](const Review& one) { return one.author.handle; });
     if (old == all.end())
@@ -161,6 +179,12 @@ std::shared_ptr<WorkPageModel> Reviews::page(const core::Id& work) {
   std::shared_ptr<WorkPageModel> shown = pages_[work].lock();
   if (!shown) pages_[work] = shown = std::make_shared<WorkPageModel>(social_, work);
   return shown;
+}
+
+void Reviews::open(const core::Id& review, const model::WorkRef& work) {
+  opened_ = {work.id, review};
+  reloadPage(work.id);
+  social_.library.navigation.openWork(work.id, work.title);
 }
 
 void Reviews::reloadPage(const core::Id& work) {

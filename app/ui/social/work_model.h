@@ -38,7 +38,7 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
   Wishes::Moment asked() const { return own_->asked; }  // for the reviews
   Binding<Spans> revealed(const model::Review&);
 
-  void load() { reviews_.refresh(); }
+  void load();
   void loadMore() { reviews_.more(); }
   void loadUpToMine();  // and goes on through the pages until the reader's own review is among them
   void rate(HalfStars, std::optional<model::Audience> = {});
@@ -50,6 +50,7 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
  private:
   void ask(Job&, const model::Cursor&, Paged<model::Review>::Take);
   void refreshed();
+  std::vector<model::Review> all() const;
   void seekMine();
   WishRequest rating(std::string what, HalfStars, std::optional<model::Audience>) const;
   bool isShown(const model::Review&) const;
@@ -63,10 +64,12 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
   Prop<Own> own_{};
   Own fresh_own_;  // these two wait for the last page of a refresh
   model::RatingSummary fresh_summary_;
+  Prop<std::optional<model::Review>> opened_{};                         // as Reviews::open
   std::map<std::pair<core::Id, std::uint32_t>, Prop<Spans>> revealed_;  // by review and version
   bool seeks_mine_ = false;
   std::weak_ptr<ReviewComposerModel> composer_;  // the last that was opened
   Paged<model::Review> reviews_;
+  Job job_;
 };
 
 // The pages of works that are shown, and the review or quote that is being written, which outlasts them.
@@ -78,12 +81,16 @@ class Reviews final : public AccountModel {
   FormPlace<ShareQuoteModel> quote{};
 
   std::shared_ptr<WorkPageModel> page(const core::Id& work);
+  // Opens the page of its work, where it stands above the others until another is opened: there may be many.
+  void open(const core::Id& review, const model::WorkRef&);
+  core::Id openedOf(const core::Id& work) const { return work == opened_.first ? opened_.second : core::Id(); }
   void reloadPage(const core::Id& work);                          // if it is shown
   void save(const std::function<void(bool mayLeave)>&) override;  // asks about a review, quote or report not yet sent
 
  private:
   SocialModel& social_;
   std::map<core::Id, std::weak_ptr<WorkPageModel>> pages_;
+  std::pair<core::Id, core::Id> opened_;  // work and review
 };
 
 // A review of the page with all that can be done with it.

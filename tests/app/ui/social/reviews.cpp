@@ -1,6 +1,7 @@
 // The pages of books and works with their ratings and reviews, and the sheets that they open.
 #include "app/ui/library/leave_question.h"
 #include "app/ui/social/composer.h"
+#include "app/ui/social/inbox_model.h"
 #include "app/ui/social/report.h"
 #include "app/ui/social/share_quote.h"
 #include "core/base/time.h"
@@ -48,6 +49,24 @@ TEST_F(WorkReviews, MoreReviewsDuringAReloadStandOnce) {
   rest();
   for (const char* body : {"Newest.", "First.", "Second.", "Third."}) EXPECT_EQ(window.all(body).size(), 1u) << body;
   EXPECT_FALSE(window.has("More reviews"));
+}
+
+TEST_F(WorkReviews, TheReviewThatANotificationIsAboutStandsAboveManyNewerOnes) {
+  service.page_size = 2;
+  for (const char* body : {"First.", "Second.", "Talked about."}) wrote("ann", body);
+  const model::Review talk = service.reviews.back();
+  open();
+  EXPECT_FALSE(says("Talked about."));
+  library.get<NotificationsModel>().open(
+      {.kind = model::NotificationKind::reply, .review_id = talk.id, .work = model::WorkRef{work, "Clouds"}});
+  rest();
+  EXPECT_LT(window.place("Talked about.").y, window.place("First.").y);
+  window.press("More reviews");
+  rest();
+  EXPECT_EQ(window.all("Talked about.").size(), 1u);
+  service.reviews.pop_back();
+  library.navigation.refresh(), rest();
+  EXPECT_FALSE(says("Talked about."));
 }
 
 TEST_F(WorkReviews, OfflineAVisitedPageStillShowsAndAnotherSaysWhy) {
