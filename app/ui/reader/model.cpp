@@ -247,8 +247,9 @@ void ReaderModel::open(const model::TocEntry& entry) {
 void ReaderModel::follow(const model::Locator& link, std::optional<std::string> fragment) {
   const auto to = find(link);
   if (!to) return;
-  // A PDF has its notes at the foot of the page.
-  if (last_reported_ && position.peek()) links_.push_back({*last_reported_, *position.peek(), !to->page});
+  // A PDF has its notes at the foot of the page, and what it cites on the last one.
+  const bool isGlance = !to->page || *to->page + 1 == pageCount.peek();
+  if (last_reported_ && position.peek()) links_.push_back({*last_reported_, *position.peek(), isGlance});
   is_following_ = true;
   turned_ = 0;
   command(ReaderNavigation::go, *to, std::move(fragment));

@@ -174,6 +174,11 @@ TEST_F(Reader, ThePageThatALinkOfAPdfLeadsToIsThePlace) {
   loop.run_steps();
   EXPECT_TRUE(*reader->notice);
   EXPECT_EQ(fakes.reader.places.at(fakes::id(3)).page, 20u);
+
+  reader->follow({.page = 39, .pages = 40});  // what is cited there
+  reader->reported({.page = 39, .pages = 40, .at_end = true});
+  loop.run_steps();
+  EXPECT_EQ(fakes.reader.places.at(fakes::id(3)).page, 20u) << "nor is the book read";
 }
 
 // A note is looked up and left again, by the button or by its own link back. Who reads on where a link led stays there.
