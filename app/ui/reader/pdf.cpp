@@ -145,11 +145,17 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
     return {std::min(a.start, b.start), std::max(a.end, b.end)};
   }
 
+  // Of a mark and a link the smaller one: a sentence is marked with what it cites.
   bool tapped(Point at) {
-    if (const auto* mark = markAt(at))
-      model_->editHighlight(mark->mark.highlight_id);
-    else if (const auto* link = linkAt(at))
+    const Painted* const mark = markAt(at);
+    const model::PageLink* const link = linkAt(at);
+    double marked = 0;
+    if (mark)
+      for (const PageText::Line& line : mark->lines) marked += line.box.w * line.box.h;
+    if (link && (!mark || link->w * link->h < marked))
       follow(*link);
+    else if (mark)
+      model_->editHighlight(mark->mark.highlight_id);
     else
       return false;
     return true;

@@ -211,6 +211,14 @@ TEST_F(PdfScreen, LinksLeadToAPageOrOutOfTheBook) {
   settle();
   window.click(at(120, 15));
   EXPECT_EQ(page(), 2u);
+
+  model->go({.page = 0});
+  settle();
+  drag(at(10, 15), at(139, 15));
+  model->highlightSelection({}, false);
+  settle();
+  window.click(at(120, 15));
+  EXPECT_EQ(page(), 2u) << "also in a marked sentence";
 }
 
 TEST_F(PdfScreen, AnEnlargedPageIsDrawnAnewAndKeepsItsMiddle) {
