@@ -244,9 +244,10 @@ class Program {
 
 int open(std::vector<std::string> arguments, const service::Configuration& configuration, service::TokenStore& tokens,
          const features::DeviceBackend& readers, const std::string& update_feed) {
-  const QSize screen = QGuiApplication::primaryScreen()->size();
-  const Layout layout =
-      choose_layout({double(screen.width()), double(screen.height())}, std::erase(arguments, "--phone") > 0);
+  const QScreen& screen = *QGuiApplication::primaryScreen();
+  const Layout layout = choose_layout({double(screen.size().width()), double(screen.size().height())},
+                                      {screen.physicalSize().width(), screen.physicalSize().height()},
+                                      std::erase(arguments, "--phone") > 0);
   arguments = absolute(std::move(arguments));
   OneProgram program(configuration.data_folder);
   if (!program.is_first()) {
