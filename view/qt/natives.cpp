@@ -102,20 +102,20 @@ class Cover final : public QWidget {
  protected:
   void paintEvent(QPaintEvent* e) override {
     if (!native) return;
+    // In whole pixels of the window, as the surface beside it: points are parts of them at most scales.
     const double scale = devicePixelRatioF();
-    const int whole = 4;  // so many points are whole pixels, whatever the usual scale
-    const QPoint from(e->rect().x() / whole * whole, e->rect().y() / whole * whole);
-    const QSize points(e->rect().right() + 1 - from.x(), e->rect().bottom() + 1 - from.y());
-    QImage image(points * scale + QSize(1, 1), QImage::Format_ARGB32_Premultiplied);
+    const QRectF part = e->rect().translated(pos());
+    const QRect pixels = QRectF(part.topLeft() * scale, part.size() * scale).toAlignedRect();
+    QImage image(pixels.size(), QImage::Format_ARGB32_Premultiplied);
     image.fill(0);
     {
       const Wearing colours(native->tree);
       PainterCanvas canvas(image, scale, image.rect());
-      canvas.move(-x() - from.x(), -y() - from.y());
+      canvas.move(-pixels.x() / scale, -pixels.y() / scale);
       paintAbove(*native, canvas);
     }
     image.setDevicePixelRatio(scale);
-    QPainter(this).drawImage(from, image);
+    QPainter(this).drawImage(QPointF(pixels.topLeft()) / scale - pos(), image);
   }
   bool event(QEvent* e) override {  // the view below the mouse is painted by the surface
     if (auto* mouse = dynamic_cast<QMouseEvent*>(e)) {
@@ -146,7 +146,8 @@ void Natives::cover() {
     } else {
       if (!cover) n.cover = cover = new Cover(surface_);
       QRegion region;
-      for (const Rect& r : rects) region += QRectF(r.x, r.y, r.w, r.h).toAlignedRect();
+      for (const Rect& r : rects)  // and the line by which a page may begin earlier
+        region += QRectF(r.x, r.y - 1, r.w, r.h + 1).toAlignedRect() & n.widget->geometry();
       const QRect place = region.boundingRect();
       region.translate(-place.topLeft());
       if (cover->native == n.element && cover->geometry() == place && cover->mask() == region) continue;
@@ -442,6 +443,12 @@ void Natives::show(QWidget& widget, bool on) {
   widget.setVisible(on);
 }
 
+// Qt leaves a black line above a page that begins in the middle of a pixel.
+static QRect onPixels(const QRect& page, double scale) {
+  const double top = page.top() * scale;
+  return std::abs(top - std::floor(top) - 0.5) < 0.005 ? page.translated(0, -1) : page;
+}
+
 static void focusField(QWidget& widget, bool selects) {
   widget.setFocus();
   if (auto* line = selects ? dynamic_cast<QLineEdit*>(&widget) : nullptr) line->selectAll();
@@ -459,7 +466,8 @@ void Natives::place(const std::vector<NativePlace>& places) {
     const QRect visible =
         QRectF(p.visible.x, p.visible.y, p.visible.w, p.visible.h).toRect().translated(-place.topLeft());
     const bool resized = n.widget->size() != place.size();
-    if (n.widget->geometry() != place) n.widget->setGeometry(place);
+    const QRect at = p.element->kind() == Kind::field ? place : onPixels(place, surface_.devicePixelRatioF());
+    if (n.widget->geometry() != at) n.widget->setGeometry(at);
     if (auto* edit = resized && n.many_lines ? static_cast<QPlainTextEdit*>(n.widget) : nullptr) {
       edit->verticalScrollBar()->setValue(0);  // it had moved before it grew
       edit->ensureCursorVisible();
