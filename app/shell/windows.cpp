@@ -82,8 +82,19 @@ struct Windows::Inside {
     if (is_phone()) return fill_phone(*window->widget()), std::move(window);
     if (least.w > 0) window->widget()->setMinimumSize(int(least.w), int(least.h));
     const std::string place = computer.preferences.get("window-" + kind);
-    if (!place.empty()) window->widget()->restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
+    if (!place.empty()) {
+      window->widget()->restoreGeometry(QByteArray::fromBase64(QByteArray::fromStdString(place)));
+      keep_inside(*window->widget(), title_bar);
+    }
     return window;
+  }
+  // With larger letters a screen has less room than when the window was left there.
+  static void keep_inside(QWidget& window, int title_bar) {
+    const QRect room = window.screen()->availableVirtualGeometry().adjusted(0, 0, 0, -title_bar);
+    const QSize fitting = window.size().boundedTo(room.size());
+    if (fitting == window.size() || window.windowState() != Qt::WindowNoState) return;
+    window.resize(fitting);
+    window.move(room.topLeft());
   }
   bool is_phone() const { return layout != Layout::desktop; }
   void fill_phone(QWidget& window) const {

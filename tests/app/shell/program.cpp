@@ -181,6 +181,10 @@ TEST(Program, ASignalFindsTheReaderSignedInByTheBrowserAndKeepsThePage) {
   variables.set("DISPLAY", ":none");
   variables.set("QT_SCALE_FACTOR", "2");
   ASSERT_EQ(std::system(("script/open-links " + program_file().string() + " --data " + data.string()).c_str()), 0);
+  std::filesystem::create_directories(data);
+  core::write_file(
+      data / "preferences",  // 1300 points wide, on a screen that had as many
+      "window-main AdnQywADAAAAAAAAAAAAAAAABRMAAAK7AAAAAAAAAAAAAAUTAAACuwAAAAAAAAAABRQAAAAAAAAAAAAABRMAAAK7\n");
 
   const auto hands = [&] {
     await_sight("Sign In");
