@@ -97,13 +97,9 @@ model::ClubThread thread_of(const Club& club, model::ClubThread thread) {
   const Pick& pick = part(club.picks, *thread.pick_id);
   if (thread.kind == model::ThreadKind::section && pick.record.state != model::PickState::current)
     thread.title += " · " + pick.record.work.title;  // else several have the same
-  if (const auto mine = pick.progress.find(club.community.viewer); mine != pick.progress.end()) {
-    const auto schedule = model::schedule_of(pick.record);
-    model::ClubProgressValue progress = model::progress_value(mine->second);
-    // Who reads on paper can only mark the parts.
-    progress.finished |= schedule && schedule->reached(schedule->sections.size() - 1, progress);
-    thread.unlocked = model::thread_unlocked(thread.kind, thread.section_position, schedule, progress);
-  }
+  if (const auto mine = pick.progress.find(club.community.viewer); mine != pick.progress.end())
+    thread.unlocked = model::thread_unlocked(thread.kind, thread.section_position, model::schedule_of(pick.record),
+                                             model::progress_value(mine->second));
   return thread;
 }
 

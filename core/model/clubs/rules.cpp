@@ -157,8 +157,10 @@ core::Result<std::vector<ClubSectionInput>> default_schedule(std::string_view st
 
 bool thread_unlocked(ThreadKind kind, std::optional<std::uint32_t> section, const std::optional<Schedule>& schedule,
                      const ClubProgressValue& progress) {
+  if (kind == ThreadKind::general) return true;
   if (kind == ThreadKind::section) return schedule && section && schedule->reached(*section, progress);
-  return kind == ThreadKind::general || progress.finished;
+  // Who reads on paper can only mark the parts, and has read the book with the last.
+  return progress.finished || (schedule && schedule->reached(schedule->sections.size() - 1, progress));
 }
 
 void tally(ClubPoll& poll) {

@@ -93,7 +93,7 @@ TEST(Clubs, ThreadsOpenAsFarAsTheReaderHasCome) {
   const std::tuple<ClubProgressValue, const char*, int, const char*> cases[] = {
       {{}, "-----", 0, "2 sections behind"},     {{.through_section = 0}, "o----", 25, "1 section behind"},
       {{55}, "oo---", 55, "On track"},           {{10, false, 2}, "ooo--", 75, "1 section ahead"},
-      {{100}, "oooo-", 100, "2 sections ahead"}, {{.finished = true}, "ooooo", 100, "Finished"},
+      {{100}, "ooooo", 100, "2 sections ahead"}, {{.finished = true}, "ooooo", 100, "Finished"},
   };
   for (const auto& [progress, open, percent, pace] : cases) {
     const ClubPageData data = page_data(page, LocalClubProgress{progress}, {}, day("2026-03-17"), "@Ann", 0);
