@@ -78,7 +78,8 @@ class SocialClient {
 class RateReadClient {
  public:
   virtual ~RateReadClient() = default;
-  // As the library says, with or without a copy, else as the service, whose answer is `said`.
+  // As the library says, with or without a copy, else as the service, whose answer is `said`. Of what is being read,
+  // the day is that on which an e-reader has come to its end.
   virtual std::optional<model::WorkShelf> whereItStands(const core::Id& work,
                                                         const std::optional<model::WorkShelf>& said) = 0;
   virtual core::Call<std::optional<model::WorkShelf>> myWorkShelf(core::Id work) = 0;

@@ -73,23 +73,6 @@ StatusChange record_status(service::Account& account, const core::Clock& clock, 
   return change;
 }
 
-// Who is asked about a book that was finished on an e-reader may answer days later, and of many books at once.
-std::string end_of_read(const service::Account& account, const core::Clock& clock, const Standing& book) {
-  std::string end = reading_time(now(clock));
-  const auto day = [](std::string_view time) { return std::optional<std::string>(time.substr(0, 10)); };
-  if (book.reading.status != "reading") return end;
-  const auto others = account.cache->reading_sessions({&book.work, 1});
-  for (const model::ReadingProgress& place : book.reading.sources) {
-    if (!place.reached_end || place.source == core::sync::manual_source) continue;
-    const std::string reached = reading_time(place.updated_at), started = book.reading.started_at.value_or("");
-    // Who then looks something up here begins the book behind its end, before the e-reader is plugged in.
-    const bool is_of_read = day(reached) >= day(started) || (others.empty() && is_one_read(reached, started));
-    if (is_of_read && !std::ranges::count(others, day(reached), &model::ReadingSession::finished_on))
-      end = std::min(end, reached);
-  }
-  return end;
-}
-
 std::optional<double> percent_of(const BookReading& reading) {
   return reading.progress ? std::optional(reading.progress->percent) : std::nullopt;
 }
@@ -135,6 +118,22 @@ std::string reading_time(const std::string& utc) {
 bool is_one_read(std::string_view time, std::string_view other) {
   const auto day = core::parse_day(time.substr(0, 10)), again = core::parse_day(other.substr(0, 10));
   return day && again && std::chrono::abs(*day - *again) <= std::chrono::days(7);
+}
+
+std::string end_of_read(const service::Account& account, const core::Clock& clock, const Standing& book) {
+  std::string end = reading_time(now(clock));
+  const auto day = [](std::string_view time) { return std::optional<std::string>(time.substr(0, 10)); };
+  if (book.reading.status != "reading") return end;
+  const auto others = account.cache->reading_sessions({&book.work, 1});
+  for (const model::ReadingProgress& place : book.reading.sources) {
+    if (!place.reached_end || place.source == core::sync::manual_source) continue;
+    const std::string reached = reading_time(place.updated_at), started = book.reading.started_at.value_or("");
+    // Who then looks something up here begins the book behind its end, before the e-reader is plugged in.
+    const bool is_of_read = day(reached) >= day(started) || (others.empty() && is_one_read(reached, started));
+    if (is_of_read && !std::ranges::count(others, day(reached), &model::ReadingSession::finished_on))
+      end = std::min(end, reached);
+  }
+  return end;
 }
 
 std::string source_name(const service::Account& account, const model::ReadingProgress& progress) {

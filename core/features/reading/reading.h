@@ -25,6 +25,10 @@ std::string reading_time(const std::string& utc);
 // An e-reader, calibre and a list that was kept by hand seldom agree on the day.
 bool is_one_read(std::string_view time, std::string_view other);
 
+// When a book is finished that is marked as read now. Who has come to its end on an e-reader may say so days later, and
+// of many books at once.
+std::string end_of_read(const service::Account& account, const core::Clock& clock, const core::sync::Standing& book);
+
 // What else a change of the status brings with it: the dates that its work on a shelf had until now, and the session of
 // the read that it ends, of which it gives the id. Edits that leave the status correct the day of the read that stands.
 std::optional<core::Id> complete(const service::Account& account, core::sync::Edits& edits,

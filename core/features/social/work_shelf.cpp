@@ -131,13 +131,25 @@ model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, con
   return caller.context.workers.start(write).wait(caller.stop);
 }
 
+// The day on which an e-reader came to the end of what is still being read.
+Day end_reached(const service::Account& account, const core::Clock& clock, const Id& work) {
+  const core::sync::Standing now = standing(account, library_copy_of(account, work).value_or(work));
+  if (now.reading.status != "reading") return {};
+  std::string day = end_of_read(account, clock, now).substr(0, 10);
+  return day < core::day_text(core::local_day(clock.unix_ms())) ? Day(std::move(day)) : std::nullopt;
+}
+
 class RateRead final : public interface::RateReadClient {
  public:
   explicit RateRead(const Context& context) : context_(context) {}
 
   std::optional<WorkShelf> whereItStands(const Id& work, const std::optional<WorkShelf>& said) override {
-    return context_.now([&](service::Account& account) { return where_it_stands(account, context_.clock, work, said); })
-        .value_or(said);
+    const auto look = [&](service::Account& account) {
+      auto now = where_it_stands(account, context_.clock, work, said);
+      if (now && now->shelf == Shelf::reading) now->finished_on = end_reached(account, context_.clock, work);
+      return now;
+    };
+    return context_.now(look).value_or(said);
   }
   core::Call<std::optional<WorkShelf>> myWorkShelf(Id work) override {
     return asking(context_, [=](const Asking& service) {
@@ -154,7 +166,11 @@ class RateRead final : public interface::RateReadClient {
       model::PutReadingStatus wanted{.shelf = shelf, .announce = true};
       if (shelf == Shelf::read) {
         const auto now = where_it_stands(*service.account, service.context.clock, work, current);
-        wanted.finished_on = now && now->shelf == shelf ? now->finished_on : checked_day(today, today);
+        wanted.finished_on = checked_day(today, today);
+        if (now && now->shelf == shelf)
+          wanted.finished_on = now->finished_on;
+        else if (const Day end = end_reached(*service.account, service.context.clock, work))
+          wanted.finished_on = end;
       }
       const model::ReadingStatus status =
           put_status(service, work, wanted, current.transform([](const WorkShelf& now) { return now.audience; }));

@@ -2,6 +2,7 @@
 #include "core/interface/reading.h"
 #include "core/interface/social.h"
 #include "core/sync/op.h"
+#include "core/sync/reading.h"
 #include "tests/core/features/scripted_desk.h"
 
 namespace features {
@@ -185,6 +186,29 @@ TEST(SetWorkShelf, TellsTheLibraryOfTheReaderWhoAskedAndNobodyElse) {
     EXPECT_EQ(desk.seen(), "");
     EXPECT_TRUE(reading_entries(*desk.core.accounts.current()).empty());
   }
+}
+
+TEST(SetWorkShelf, FinishesABookOnTheDayOnWhichAnEReaderCameToItsEnd) {
+  support::ScriptedDesk desk;
+  const Id work = Id::random(), book = Id::random();
+  const model::ReadingProgress end{
+      .percent = 100, .reached_end = true, .source = "kobo", .updated_at = "2023-11-10T12:00:00Z"};
+  model::SyncOp op =
+      core::sync::create("book", book.text(),
+                         json::Value::Object{{"catalog_link", json::Value::Object{{"work_id", work.text()}}},
+                                             {"reading_status", "reading"},
+                                             {"started_at", "2023-11-01T12:00:00Z"},
+                                             {core::sync::progress_field("kobo"), json::to_value(end)}});
+  op.op_id = Id::random(), op.hlc = model::Hlc{1'700'000'000'000, 1, "service"}.text();
+  desk.core.accounts.current()->cache->apply_remote({&op, 1}, "1");
+  EXPECT_EQ(desk.clients.rate_read->whereItStands(work, {}), (WorkShelf{Shelf::reading, "2023-11-10"}));
+
+  desk.on("PUT /v1/social/works/" + work.text() + "/my-status", [&](Visit& visit, const std::string& body) {
+    const auto put = decoded<model::PutReadingStatus>(body);
+    visit.answer(200, json::encode(model::ReadingStatus{{work, "Emma"}, put.shelf, {}, put.finished_on}));
+  });
+  EXPECT_EQ(desk.failure(desk.clients.rate_read->setWorkShelf(work, Shelf::read, {}, "2023-11-14")), "");
+  EXPECT_EQ(desk.clients.reading_sessions->workReads(book)->reads.at(0).finished_on, "2023-11-10");
 }
 
 TEST(WorkShelf, StandsWhereTheLibrarySaysElseWhereTheServiceDoes) {
