@@ -57,6 +57,11 @@ std::vector<model::BookSummary> read_all_books(core::Database& database, model::
   return books;
 }
 
+// Many files name their author only as it is read. Such a book stands where the library has the author's others.
+constexpr const char* author_sort = R"(nullif(coalesce(folded(lower((
+  SELECT min(sort) FROM book_authors WHERE sort <> name AND sort > '' AND name_fold = (
+    SELECT name_fold FROM book_authors WHERE book_id = b.id AND position = 0 AND sort = name)))), b.author_sort), ''))";
+
 std::string order_by(model::BookSort sort) {
   using Key = model::SortKey;
   // Descending, SQLite puts null last by itself. Titles are never null, and say so to it: it then reads them in the
@@ -65,7 +70,7 @@ std::string order_by(model::BookSort sort) {
   std::string order;
   switch (sort.key) {
     case Key::title: break;
-    case Key::author: order = "nullif(b.author_sort, '')" + or_last + ", "; break;
+    case Key::author: order = author_sort + or_last + ", "; break;
     case Key::series: order = "folded(b.series_fold)" + or_last + ", b.series_index" + or_last + ", "; break;
     case Key::published: order = "b.published_fold" + or_last + ", "; break;
     case Key::added: return "b.created_hlc" + or_last + ", b.id" + way;

@@ -173,6 +173,7 @@ CREATE INDEX IF NOT EXISTS books_series_not_ascii ON books(series_fold, id)
   WHERE length(series_fold) < length(CAST(series_fold AS BLOB));
 CREATE INDEX IF NOT EXISTS book_authors_not_ascii ON book_authors(name_fold, book_id)
   WHERE length(name_fold) < length(CAST(name_fold AS BLOB));
+CREATE INDEX IF NOT EXISTS book_authors_sorted ON book_authors(name_fold, sort) WHERE sort <> name;
 CREATE INDEX IF NOT EXISTS books_links ON books(
   id, deleted, blake3, json_extract(doc, '$.work_id'), json_extract(doc, '$.cover_version')) WHERE json_valid(doc);
 CREATE INDEX IF NOT EXISTS book_sets_facet ON book_sets(field, element_fold, element, book_id);

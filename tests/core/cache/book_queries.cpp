@@ -48,7 +48,11 @@ TEST(BookQueries, ListsAndFacetsEqualThePlainStatements) {
   support::RandomBooks books(library, support::seed());
   const std::pair<model::SortKey, std::vector<std::string>> orders[] = {
       {model::SortKey::title, {"sort_title"}},
-      {model::SortKey::author, {"nullif(author_sort, '')", "sort_title"}},
+      {model::SortKey::author,
+       {"nullif(coalesce((SELECT folded(lower(min(o.sort))) FROM book_authors a JOIN book_authors o USING (name_fold) "
+        "WHERE a.book_id = books.id AND a.position = 0 AND a.sort = a.name AND o.sort NOT IN (o.name, '')), "
+        "author_sort), '')",
+        "sort_title"}},
       {model::SortKey::series, {"folded(series_fold)", "series_index", "sort_title"}},
       {model::SortKey::added, {"created_hlc"}},
       {model::SortKey::published, {"published_fold", "sort_title"}},
@@ -126,6 +130,20 @@ TEST(BookQueries, AccentsNeitherHideBooksNorMoveThem) {
   for (const auto& [typed, found] : cases) EXPECT_EQ(ids(library.cache.query_books(typed, {})), found) << typed;
   EXPECT_EQ(ids(library.cache.search("lukasz  ela", 5)), e);
   EXPECT_EQ(ids(library.cache.search("strasse")), m);
+}
+
+TEST(BookQueries, OneAuthorsBooksStandTogether) {
+  Library library;
+  const auto add = [&](const char* title, json::Value::Object author) {
+    const core::Id id = core::Id::random();
+    library.cache.apply_remote({{book(id, {{"title", title}, {"authors", json::Value::List{std::move(author)}}})}},
+                               "c");
+    return id.text() + "\n";
+  };
+  const std::string plain = add("Nana", {{"name", "Emil Zola"}}), other = add("Emma", {{"name", "Jo Berg"}}),
+                    sorted = add("Travail", {{"name", "Emil Zola"}, {"sort", "Zola, Emil"}});
+  EXPECT_EQ(ids(library.cache.list_books({model::SortKey::author})), other + plain + sorted);
+  EXPECT_EQ(library.cache.authors(), (Facets{{"Jo Berg", 1}, {"Emil Zola", 2}}));
 }
 
 TEST(BookQueries, SearchFindsAWordWithinALineWithoutSpaces) {
