@@ -3,6 +3,7 @@
 #include "app/ui/book/community.h"
 #include "app/ui/book/rate_read.h"
 #include "app/ui/design/looks.h"
+#include "app/ui/social/composer.h"
 #include "core/model/library/texts.h"
 #include "core/model/social/texts.h"
 
@@ -61,8 +62,16 @@ struct RatingPromptView {
             .defaultFocus()
             .label("Rating")
             .value(label);
-    const View review = Button(Label("Write a review", "square.and.pencil"),
-                               [close, prompt = prompt, page = page] { close(), page->compose(*prompt->halfStars); });
+    // Stars and date are saved with it.
+    const auto write = [close, prompt = prompt, page = page] {
+      close();
+      page->compose(*prompt->halfStars);
+      page->social.library.get<Reviews>().composer.peek()->onRated = [prompt](std::uint8_t halfStars) {
+        prompt->halfStars = halfStars;
+        prompt->save();
+      };
+    };
+    const View review = Button(Label("Write a review", "square.and.pencil"), write);
     const View remove = If(prompt->hasRating && !prompt->work.waitingRating(), [&] {
       return Button("Remove rating", [close, page = page] { close(), page->removeRating(); })
           .buttonLook(PlainButton)

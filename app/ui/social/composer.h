@@ -1,4 +1,6 @@
 #pragma once
+#include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -20,7 +22,8 @@ class ReviewComposerModel : public std::enable_shared_from_this<ReviewComposerMo
   Prop<HalfStars> halfStars{};
   Prop<model::ReviewCheck> check{};  // of the body
   Prop<bool> isPosting{false};
-  Prop<std::optional<core::CoreError>> error{};  // of the last post
+  Prop<std::optional<core::CoreError>> error{};           // of the last post
+  std::function<void(std::uint8_t halfStars)> onRated{};  // once it is posted with stars
 
   std::optional<model::Review> editing() const;  // none: it is a new one
   // The review as it stands, where saving replaces another text than the reader began with.
