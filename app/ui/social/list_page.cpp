@@ -85,6 +85,8 @@ struct ListDetailView {
   }
 
   View books() const {
+    if (const auto& error = page->pages.error.get(); error && error->is_refusal() && !*page->list)
+      return EmptyState("list.number", "This list isn't available", "It was deleted, or is no longer shared with you.");
     const auto items = std::make_shared<const std::vector<ListItem>>(page->items());
     if (items->empty() && page->pages.isLoaded && !page->pages.hasMore && *page->list)
       return Scroll(
