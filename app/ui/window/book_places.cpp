@@ -110,7 +110,7 @@ struct Facets final : BookPlace {
                               const model::Facet& facet = all.peek()[i];
                               return SidebarLabel(Icon(symbol), facet.name, facet.count);
                             }});
-    return SidebarSection{library.surroundings.preferences, "sidebar." + kind, heading, rows};
+    return View(SidebarSection{library.surroundings.preferences, "sidebar." + kind, heading, rows}).id(kind);
   }
   std::optional<BrowseScope> scope(const std::string& name) const override { return BrowseScope{of, name}; }
   View content(const std::string& name) override {

@@ -79,4 +79,17 @@ TEST_F(SidebarTest, AFoldedSectionStaysSo) {
   EXPECT_TRUE(next.has("Ann Lee, 2"));
 }
 
+TEST_F(SidebarTest, AFoldedSectionFoldsNoOtherThatComesBeforeIt) {
+  const auto books = fakes.library.books;
+  for (model::BookSummary& book : fakes.library.books) book.metadata.series.reset();
+  Probe sidebar = open();
+  sidebar.press("Authors");
+  fakes.library.books = books;
+  library->reload();
+  loop.run_steps();
+  sidebar.settle();
+  EXPECT_TRUE(sidebar.has("River Saga, 2"));
+  EXPECT_FALSE(sidebar.has("Ann Lee, 2"));
+}
+
 }  // namespace
