@@ -101,9 +101,13 @@ Shelving::Shelving(const Community& community) : community_(community) {
     if (entity.state.deleted) continue;
     const auto status = core::sync::text_of(entity.state, "reading_status");
     if (entity.entity == "book" && is_undecided(entity.state)) {
+      const auto day = [&](const char* field) {
+        return core::sync::text_of(entity.state, field).transform([](const auto& time) { return time.substr(0, 10); });
+      };
       if (const auto about = core::sync::layered_metadata(entity.state); about && !about->effective.authors.empty())
         copies_.emplace(match_key(about->effective.title, about->effective.authors[0].name),
-                        Copy{Id::parse(entity.entity_id), about->effective, status});
+                        Copy{Id::parse(entity.entity_id), about->effective, status, day("started_at"),
+                             status == "read" ? day("finished_at") : std::nullopt});
     }
     if (!work) continue;
     const Id id = Id::parse(*work);  // books come first
@@ -231,9 +235,13 @@ void Shelving::land(HistoryRow& row, model::Audience audience, const Id& chosen_
     match(row);
   }
   const auto [copy, end] = copies_.equal_range(match_key(shown.title, shown.authors.empty() ? "" : shown.authors[0]));
-  for (const auto& [_, own] : std::ranges::subrange(copy, end))
-    if (own.status && shown.shelf && own.status != status_text(shown.shelf))
+  for (const auto& [_, own] : std::ranges::subrange(copy, end)) {
+    if (!own.status || !shown.shelf) continue;
+    if (own.status != status_text(shown.shelf))
       library_.emplace(shown.work->id, *own.status);
+    else if (!row.started_on && !row.finished_on)  // many histories know no days
+      row.started_on = own.started_on, row.finished_on = own.finished_on;
+  }
   community_.database.script("SAVEPOINT landing");
   try {
     const bool is_new = post(row, audience);

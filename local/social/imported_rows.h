@@ -46,7 +46,7 @@ class Shelving {
   struct Copy {  // a book of the viewer's library that is no work's yet
     Id book;
     model::BookMetadata file;
-    std::optional<std::string> status;
+    std::optional<std::string> status, started_on, finished_on;
   };
 
   void match(HistoryRow& row) const;

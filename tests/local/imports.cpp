@@ -142,12 +142,18 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
     get(clients.core->sync([](auto) {}));
     return book;
   };
-  const Id dune = add("Dune", "Frank Herbert"), emma = add("Emma", "Jane Austen");
+  const Id dune = add("Dune", "Frank Herbert"), emma = add("Emma", "Jane Austen"),
+           persuasion = add("Persuasion", "Jane Austen");
   get(clients.reading->setReadingStatus(emma, "reading"));
+  get(clients.reading->setReadingStatus(persuasion, "read"));
+  const auto finished = [&] {
+    return get(clients.reading->bookReading(persuasion)).finished_at.value_or("").substr(0, 10);
+  };
+  const std::string day = finished();
   get(clients.core->sync([](auto) {}));
   const auto file = std::make_shared<const std::string>(
       "title,author,rating,shelf\n\"Dune (Saga, #1)\",Frank Herbert,4,read\nEmma,Jane Austen,5,read\n"
-      "Kim,Rudyard Kipling,3,read\n");
+      "Kim,Rudyard Kipling,3,read\nPersuasion,Jane Austen,5,read\n");
   const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
   const Id kim = add("Kim", "Rudyard Kipling");
 
@@ -163,8 +169,12 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
     return lines;
   };
   EXPECT_EQ(stands(), (Lines{"read 8", "reading 10", "read 6"}));
-  EXPECT_EQ(get(client.undoImport(import)).removed, 3u);
+  const Id of = get(clients.core->book(persuasion)).work_id.value();
+  EXPECT_EQ(finished(), day) << "the file tells none";
+  EXPECT_EQ(get(clients.reading_sessions->workReads(of)).reads.size(), 1u);
+  EXPECT_EQ(get(client.undoImport(import)).removed, 4u);
   EXPECT_EQ(stands(), (Lines{"none 0", "reading 0", "none 0"}));
+  EXPECT_EQ(finished(), day);
 }
 
 TEST_F(Histories, AReviewInHtmlComesAsText) {
