@@ -169,6 +169,8 @@ bool record_reading(service::Account& account, const core::Clock& clock, const I
   progress.updated_at = core::utc_text(std::min(time, now) / 1000);
   if (belongs_into_log(progress, account.cache->reading_events(id), source))
     edits.push_back(core::sync::create("reading_event", Id::at(now).text(), core::sync::progress_event(id, progress)));
+  // A Kindle tells the furthest place, which stays at the end while the book is read again.
+  if (!is_first && before->reached_end && progress.percent < end_percent) progress.reached_end = false;
   const std::string& title = book->metadata.title;
   AutoStatus status = auto_status(account, clock, id, title, progress, device_name);
   std::ranges::copy(status.edits, std::back_inserter(edits));

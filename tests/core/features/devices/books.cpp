@@ -714,6 +714,31 @@ TEST_F(OnReader, ABookThatIsMarkedAsFinishedThereIsAskedAboutThoughNobodyOpenedI
   EXPECT_EQ(clients.reading->markReadPrompts().size(), 1u);
 }
 
+TEST_F(OnReader, ABookThatIsReadAgainOnAKindleIsAskedAboutAtItsEndOnly) {
+  using namespace kindle_test;
+  connect("kindle");
+  const std::string title = "The Lamplighter's Almanac";
+  const fs::path documents = hub.folder / "kindle/main/documents";
+  const std::uint32_t length =
+      formats::mobi::text_lengths(core::read_file(documents / (title + ".azw3"), 1 << 20)).kf8.value();
+  const auto asks_at = [&](std::uint32_t place) {
+    clock.advance(std::chrono::hours(24));
+    const std::string now = whole(clock.unix_ms()), end = utf(std::to_string(length - 1));
+    core::write_file(documents / (title + ".sdr") / (title + ".azw3r"),
+                     sidecar(3, object("lpr", "\7\2" + utf(std::to_string(place)) + now) + object("fpr", end + now) +
+                                    object("erl", end)));
+    sync();
+    return !clients.reading->markReadPrompts().empty();
+  };
+  EXPECT_TRUE(asks_at(length - 1));
+  const Id book = detail(title).library_book_id.value();
+  get(clients.reading->markAsRead(book));
+  clock.advance(std::chrono::hours(24));
+  get(clients.reading->setReadingStatus(book, "reading"));
+  EXPECT_FALSE(asks_at(length / 10));
+  EXPECT_TRUE(asks_at(length - 1));
+}
+
 TEST_F(OnReader, HowFarABookWasReadIsKnownThoughItIsRemovedAtOnce) {
   connect("kobo");
   sync();
