@@ -660,6 +660,7 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
     case QEvent::MouseMove:
     case QEvent::MouseButtonRelease: return field && touched(*n, *static_cast<QMouseEvent*>(event));
     case QEvent::Wheel: return !field && surface_.wheel(*static_cast<QWheelEvent*>(event));
+    case QEvent::NativeGesture: return !field && QCoreApplication::sendEvent(&surface_, event);
     case QEvent::ShortcutOverride: event->accept(); return false;
     case QEvent::KeyPress: {
       const auto& key = *static_cast<QKeyEvent*>(event);

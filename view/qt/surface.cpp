@@ -420,6 +420,7 @@ bool SurfaceWidget::event(QEvent* e) {
   }
   if (auto* const pad = dynamic_cast<QNativeGestureEvent*>(e); pad && pad->gestureType() == Qt::ZoomNativeGesture) {
     if (tree_) zoom(of_a_pinch * pad->value());
+    e->accept();
     return true;
   }
   for (const auto type : {QEvent::TouchBegin, QEvent::TouchUpdate, QEvent::TouchEnd, QEvent::TouchCancel})

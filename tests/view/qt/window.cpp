@@ -847,6 +847,32 @@ TEST(Window, TwoFingersThatPartOrCloseZoom) {
   EXPECT_EQ(size, 2);
 }
 
+// The engine would magnify its page, of which most is out of sight then.
+TEST(Window, TwoFingersZoomAlsoAboveAWebPage) {
+  struct Engine : QWidget {
+    using QWidget::QWidget;
+    bool event(QEvent* e) override {
+      if (e->type() != QEvent::NativeGesture) return QWidget::event(e);
+      e->accept();
+      return true;
+    }
+  };
+  struct WebPage : NativeObject {
+    QPointer<QWidget> made;
+    void* makeWidget(void* parent) override { return made = new Engine(static_cast<QWidget*>(parent)); }
+  };
+  const auto page = std::make_shared<WebPage>();
+  int size = 0;
+  Window window(ZStack({Native(page).fill()}).shortcut("Ctrl++", [&] { ++size; }), {400, 300});
+  window.show();
+  settle();
+  const QPointingDevice pad("pad", 2, QInputDevice::DeviceType::TouchPad, QPointingDevice::PointerType::Finger,
+                            QInputDevice::Capability::Position, 10, 0);
+  QNativeGestureEvent event(Qt::ZoomNativeGesture, &pad, 2, {9, 9}, {9, 9}, {9, 9}, 0.3, {});
+  QCoreApplication::sendEvent(page->made, &event);
+  EXPECT_EQ(size, 1);
+}
+
 TEST(Window, WhatIsLetGoAtOnceDoesNotHangOnTheMouse) {
   Window window(Text("Emma").fill().drag([] { return Drag{.type = "book", .text = "Emma"}; }), {400, 300});
   window.show();
