@@ -252,6 +252,9 @@ class Reading final : public interface::ReadingClient {
     return context_.now([&](Account& account) { return look(*account.reading_notices.lock()); })
         .value_or(std::invoke_result_t<F, service::ReadingNotices&>());
   }
+  void keep_prompts() const {
+    context_.edits.start([&now = context_.accounts](const core::Stop&) { service::keep_prompts(*now.current()); });
+  }
 
  public:
   explicit Reading(const Context& context) : context_(context) {}
@@ -310,11 +313,14 @@ class Reading final : public interface::ReadingClient {
     return context_.edit([=](Account& account) { undo_auto_change(account, change); });
   }
   std::vector<model::MarkReadPrompt> markReadPrompts() override {
-    return context_.now(open_prompts).value_or(std::vector<model::MarkReadPrompt>());
+    const std::size_t asked = notices([](const auto& notices) { return notices.prompts.size(); });
+    auto open = context_.now(open_prompts).value_or(std::vector<model::MarkReadPrompt>());
+    if (open.size() < asked) keep_prompts();  // else one would come back when its book is read again
+    return open;
   }
   void dismissMarkReadPrompt(const Id& book) override {
     notices([&](service::ReadingNotices& notices) { return notices.forget_prompt(book), 0; });
-    context_.edits.start([&now = context_.accounts](const core::Stop&) { service::keep_prompts(*now.current()); });
+    keep_prompts();
   }
   bool autoMarkReadOnFinish() override { return context_.now(marks_read_on_finish).value_or(false); }
   Call<void> setAutoMarkReadOnFinish(bool on) override {

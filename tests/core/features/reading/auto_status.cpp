@@ -89,9 +89,16 @@ TEST_F(AutoStatuses, TellWhatTheyDid) {
     return service::Accounts(clock).prepare(account.folder, account.id)->reading_notices.lock()->prompts;
   };
   EXPECT_EQ(asked_after_restart(), prompts);
+  const auto expect_none = [&] {
+    core.edits.start([](core::Stop) {}).wait({});
+    EXPECT_EQ(asked_after_restart().size(), 0);
+  };
   clients.reading->dismissMarkReadPrompt(book);
-  core.edits.start([](core::Stop) {}).wait({});
-  EXPECT_EQ(asked_after_restart().size(), 0);
+  expect_none();
+  tell(account, {.prompt = prompts[0]});
+  cache().record({set_field("book", book.text(), "reading_status", "read")});  // on another computer
+  EXPECT_EQ(clients.reading->markReadPrompts().size(), 0);
+  expect_none();
   const auto events = cache().reading_events(book);
   ASSERT_EQ(events.size(), 1);
   EXPECT_EQ(events[0].kind + " " + events[0].origin.value_or(""), "started auto:reader-here");
