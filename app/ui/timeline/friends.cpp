@@ -1,6 +1,7 @@
 #include <ranges>
 #include <set>
 
+#include "app/ui/social/work_model.h"
 #include "app/ui/timeline/card_parts.h"
 #include "app/ui/timeline/views.h"
 #include "core/base/enumeration.h"
@@ -19,14 +20,21 @@ static std::string activityText(const model::FeedItemKind& kind) {
   return core::row_of(byShelf, shelved->shelf);
 }
 
-static View FriendActivityRow(const model::TimelineRow& row) {
+// A review may stand far below newer ones of others, so its row brings it up.
+static View FriendActivityRow(LibraryModel& library, const model::TimelineRow& row) {
   const model::ProfileSummary& actor = row.item.actor;
-  return HStack({AvatarView{actor.display_name, actor.handle, 24},
-                 Text(actor.display_name).weight(Weight::semibold).color(QvlColor::ink).lines(1),
-                 Text(activityText(row.item.kind)).color(QvlColor::inkSecondary), CardStars(ratingOf(row.item), 11)})
-      .font(Subheadline)
-      .combine()
-      .id(row.item.id.text());
+  const View line =
+      HStack({AvatarView{actor.display_name, actor.handle, 24},
+              Text(actor.display_name).weight(Weight::semibold).color(QvlColor::ink).lines(1),
+              Text(activityText(row.item.kind)).color(QvlColor::inkSecondary), CardStars(ratingOf(row.item), 11)})
+          .font(Subheadline)
+          .combine();
+  const auto* const review = std::get_if<model::ReviewedItem>(&row.item.kind);
+  if (!review || !row.item.work) return line.id(row.item.id.text());
+  const auto open = [&library, id = review->review_id, work = *row.item.work] {
+    library.get<Reviews>().open(id, work);
+  };
+  return Button(line, open).buttonLook(PlainButton).hint("Shows the review").id(row.item.id.text());
 }
 
 View FriendsOnWork(LibraryModel& library, const core::Id& work) {
@@ -41,9 +49,10 @@ View FriendsOnWork(LibraryModel& library, const core::Id& work) {
            (holds_alternative<model::RatedItem>(row.item.kind) && reviewers.contains(row.item.actor.handle));
   });
   if (rows.empty()) return {};
-  return VStack({.gap = 12, .align = Leading},
-                {Text("People you follow").font(Caption, Weight::semibold).color(QvlColor::inkSecondary).heading(),
-                 ForEach(rows | std::views::take(5), FriendActivityRow)});
+  return VStack(
+      {.gap = 12, .align = Leading},
+      {Text("People you follow").font(Caption, Weight::semibold).color(QvlColor::inkSecondary).heading(),
+       ForEach(rows | std::views::take(5), [&](const auto& row) { return FriendActivityRow(library, row); })});
 }
 
 }  // namespace app

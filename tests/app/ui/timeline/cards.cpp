@@ -259,8 +259,11 @@ TEST_F(Cards, TheBooksPageNamesThoseWhomTheReaderFollows) {
         post(RatedItem{2}, {}, {}, emma, me), post(ClubDeadlineItem{owls}), post(RatedItem{4}, {}, {}, kim),
         post(ReviewedItem{reviewID, false, {}, 4}, {}, {}, emma, {"cyd", "Cyd Ek"}),
         post(RatedItem{4}, {}, {}, emma, {"cyd", "Cyd Ek"})});
-  EXPECT_EQ(Probe(FriendsOnWork(library, emma.id)).text(),
+  Probe friends(FriendsOnWork(library, emma.id));
+  EXPECT_EQ(friends.text(),
             "People you follow\nAnn Lee, rated it, 3½ stars\nBo Berg, is 40% through\nCyd Ek, reviewed it, 2 stars\n");
+  friends.press("Cyd Ek, reviewed it, 2 stars");
+  EXPECT_EQ(library.get<Reviews>().openedOf(emma.id), reviewID);
   EXPECT_FALSE(FriendsOnWork(library, id(703)));
 }
 
