@@ -68,7 +68,7 @@ class Program {
     start_system_log(preferences().get(app::verboseLogging) == "on");
     const auto desktop_changed = [this] {
       is_dark_ = view::darkDesktop();
-      windows_->set_text_scale(view::desktopTextScale());
+      windows_->set_look(view::desktopTextScale(), view::stillDesktop());
       colour();
     };
     view::onDesktopLook(desktop_changed);

@@ -78,7 +78,7 @@ struct Windows::Inside {
     const View all = content.shortcut("Ctrl+Q", quit).environment(desktop, &computer.desktop);
     auto window = std::make_unique<Window>(is_phone() ? onPhone(all) : all, size);
     new Sharpness(*window);
-    window->tree().environment(textScale, text_scale);
+    dress(*window);
     if (is_phone()) return fill_phone(*window->widget()), std::move(window);
     if (least.w > 0) window->widget()->setMinimumSize(int(least.w), int(least.h));
     const std::string place = computer.preferences.get("window-" + kind);
@@ -87,6 +87,10 @@ struct Windows::Inside {
       keep_inside(*window->widget(), title_bar);
     }
     return window;
+  }
+  void dress(Window& window) const {
+    window.tree().environment(textScale, text_scale);
+    window.tree().environment(reducedMotion, is_still);
   }
   // With larger letters a screen has less room than when the window was left there.
   static void keep_inside(QWidget& window, int title_bar) {
@@ -140,7 +144,7 @@ struct Windows::Inside {
   WidgetRefresher* widgets = nullptr;
   Prop<std::string> problem{};
   double text_scale = 1;
-  bool is_quitting = false;
+  bool is_still = false, is_quitting = false;
   std::unique_ptr<Window> main{}, settings{};
   std::map<core::Id, Reader> readers{};
   core::Workers diagnostics{core::Workers::Order::as_asked};
@@ -198,13 +202,14 @@ Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updat
 
 Windows::~Windows() = default;
 
-void Windows::set_text_scale(double scale) {
+void Windows::set_look(double text_scale, bool is_still) {
   Inside& all = *inside_;
-  all.text_scale = scale;
+  all.text_scale = text_scale;
+  all.is_still = is_still;
   for (Window* window : {all.main.get(), all.settings.get()})
-    if (window) window->tree().environment(textScale, scale);
+    if (window) all.dress(*window);
   for (auto& [book, reader] : all.readers)
-    if (reader.window) reader.window->tree().environment(textScale, scale);
+    if (reader.window) all.dress(*reader.window);
 }
 
 void Windows::show() { inside_->main->show(); }

@@ -13,9 +13,9 @@ class Windows {
  public:
   Windows(const app::Surroundings&, app::PageMakers, Updates&, Layout = Layout::desktop);
   ~Windows();
-  void set_text_scale(double);  // of all windows
-  void show();                  // the main window, or raises it
-  void come_forward();          // the same past another program, in which the reader has asked for it
+  void set_look(double text_scale, bool is_still);  // of all windows
+  void show();                                      // the main window, or raises it
+  void come_forward();  // the same past another program, in which the reader has asked for it
   // Until then it says that the program starts. Without `widgets` the settings have none.
   void open(app::AppModel&, WidgetRefresher* widgets);
   void fail(const std::string&);  // or why it doesn't

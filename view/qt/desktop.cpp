@@ -70,7 +70,7 @@ class Bus : public QObject {
   }
   void setting(const QString& group, const QString& key) {
     if ((group == "org.freedesktop.appearance" && key == "color-scheme") ||
-        (group == "org.gnome.desktop.interface" && key == "text-scaling-factor"))
+        (group == "org.gnome.desktop.interface" && (key == "text-scaling-factor" || key == "enable-animations")))
       look();
   }
 
@@ -114,6 +114,11 @@ double desktopTextScale() {
   if (QGuiApplication::platformName() == "xcb") return 1;  // there Qt enlarges the whole program by it
   const double scale = setting("org.gnome.desktop.interface", "text-scaling-factor").toDouble();
   return scale > 0 ? std::clamp(scale, 0.5, 3.0) : 1;
+}
+
+bool stillDesktop() {
+  const QVariant animates = setting("org.gnome.desktop.interface", "enable-animations");
+  return animates.isValid() && !animates.toBool();
 }
 
 void onDesktopLook(std::function<void()> f) { Bus::one().onLook.push_back(std::move(f)); }

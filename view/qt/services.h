@@ -12,10 +12,11 @@ std::unique_ptr<Desktop> makeDesktop();
 std::unique_ptr<Decoder> makeDecoder();
 bool decoding();  // some picture has been asked for and not answered
 
-// Whether this computer's desktop is dark now, how large it wants letters (1 as delivered), and a call when one of the
-// two may have changed.
+// Whether this computer's desktop is dark now, how large it wants letters (1 as delivered), whether nothing may travel,
+// and a call when one of them may have changed.
 bool darkDesktop();
 double desktopTextScale();
+bool stillDesktop();
 void onDesktopLook(std::function<void()>);
 
 }  // namespace view

@@ -64,28 +64,32 @@ namespace {
 
 // The part of a desktop that tells its settings.
 struct Settings final : QDBusVirtualObject {
-  double scale = 1.25;
+  QVariantMap all{{"text-scaling-factor", 1.25}, {"enable-animations", false}};
   QString introspect(const QString&) const override { return {}; }
   bool handleMessage(const QDBusMessage& asked, const QDBusConnection& bus) override {
-    const bool known = asked.arguments() == QVariantList{"org.gnome.desktop.interface", "text-scaling-factor"};
-    const QVariant inner = QVariant::fromValue(QDBusVariant(scale));
-    return bus.send(known ? asked.createReply(QVariant::fromValue(QDBusVariant(inner)))
-                          : asked.createErrorReply(QDBusError::InvalidArgs, "no such setting"));
+    const QVariantList names = asked.arguments();
+    const QVariant value =
+        names.size() == 2 && names[0] == "org.gnome.desktop.interface" ? all[names[1].toString()] : QVariant();
+    const QVariant inner = QVariant::fromValue(QDBusVariant(value));
+    return bus.send(value.isValid() ? asked.createReply(QVariant::fromValue(QDBusVariant(inner)))
+                                    : asked.createErrorReply(QDBusError::InvalidArgs, "no such setting"));
   }
 };
 
 }  // namespace
 
-TEST(Desktop, TellsHowLargeLettersAreWanted) {
+TEST(Desktop, TellsHowLargeLettersAreWantedAndWhetherThingsMayMove) {
   static int changes = 0;
   onDesktopLook([] { ++changes; });
   EXPECT_EQ(desktopTextScale(), 1);
+  EXPECT_FALSE(stillDesktop());
   QDBusConnection bus = QDBusConnection::sessionBus();
   Settings settings;
   ASSERT_TRUE(bus.registerVirtualObject("/org/freedesktop/portal/desktop", &settings));
   ASSERT_TRUE(bus.registerService("org.freedesktop.portal.Desktop"));
   EXPECT_EQ(desktopTextScale(), 1.25);
-  settings.scale = 1000;
+  EXPECT_TRUE(stillDesktop());
+  settings.all["text-scaling-factor"] = 1000.0;
   EXPECT_EQ(desktopTextScale(), 3);
   QDBusMessage changed = QDBusMessage::createSignal("/org/freedesktop/portal/desktop",
                                                     "org.freedesktop.portal.Settings", "SettingChanged");
