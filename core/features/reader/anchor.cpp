@@ -16,18 +16,17 @@ namespace {
 
 using formats::xml::Token;
 
-// Accents too, which a PDF may print beside their letters.
+// Hyphens and accents too: a PDF has words that its lines divide, and may print accents beside their letters. Some
+// stored marks have U+FFFE for such a hyphen.
 bool is_ignored(char32_t c) {
   return core::is_white_space(c) || c == 0xAD || (c >= 0x200B && c <= 0x200D) || c == 0x2060 || c == 0xFEFF ||
-         std::u32string_view(U"`´ˆ˜¯˘˙¨˚˝ˇ¸˛").contains(c);
+         c == 0xFFFE || std::u32string_view(U"-‐`´ˆ˜¯˘˙¨˚˝ˇ¸˛").contains(c);
 }
 
 std::uint32_t units(char32_t c) { return c > 0xFFFF ? 2 : 1; }
 
-// Some stored marks have U+FFFE for the hyphen at the end of a PDF's line, "昀椀" for its "fi", or a radical for the
-// letter that looks the same.
+// Some stored marks have "昀椀" for the "fi" of a PDF, or a radical for the letter that looks the same.
 char32_t as_read(char32_t c) {
-  if (c == 0xFFFE) return U'-';
   if (c == U'ı') return U'i';
   if (std::u32string_view(U"昀椀氀琀").contains(c)) return c >> 8;
   const bool is_accented = c >= 0xC0 && c < 0x180, is_radical = c >= 0x2E80 && c < 0x2FE0;

@@ -24,7 +24,7 @@ TEST(Anchor, PageSaysWhatItsReadersSee) {
   };
   for (const auto& [page, text] : pages) EXPECT_EQ(xhtml_text(page), text) << page;
   EXPECT_EQ(squash("a b\u00ADc\u200Bd\u3000\uFEFF\r\n"), "abcd");
-  EXPECT_EQ(squash("moun\uFFFEtain"), squash("moun-tain"));
+  for (const char* divided : {"moun\uFFFEtain", "moun-tain", "moun‐ tain"}) EXPECT_EQ(squash(divided), "mountain");
   EXPECT_EQ(squash("⽣きる"), squash("生きる"));
   EXPECT_EQ(squash("na¨ıve Schr¨odinger"), squash("naïve Schrödinger"));
 }
