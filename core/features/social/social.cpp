@@ -52,6 +52,20 @@ model::FeedPage known_items(const service::Account& account, model::FeedPage pag
   return page;
 }
 
+StoredPage stored_own_profile(service::Account& account) { return {account, cache::PageKind::profile_page, ""}; }
+
+// Known while the service is away too, else the reader's own posts would seem another's.
+std::optional<model::MyProfile> my_profile(Service service) {
+  const StoredPage stored = stored_own_profile(*service.account);
+  try {
+    return stored.load([&] { return service.ask_if_there(api_client::my_profile()); });
+  } catch (const core::Failure& failure) {
+    if (failure.error().category == core::ErrorCategory::unavailable)
+      if (auto mine = stored.read<model::MyProfile>()) return mine;
+    throw;
+  }
+}
+
 model::MyProfile save_profile(Service service, model::ProfileInput typed,
                               const std::optional<model::ProfileInput>& seen) {
   using Input = model::ProfileInput;
@@ -61,8 +75,11 @@ model::MyProfile save_profile(Service service, model::ProfileInput typed,
                          &Input::bio, &Input::account_visibility);
   const Input clean = valid(model::clean_profile(std::move(typed)));
   try {
-    return service.ask(api_client::save_profile({clean.handle, clean.display_name, clean.bio, clean.account_visibility,
-                                                 clean.default_audience, clean.discoverable}));
+    return stored_own_profile(*service.account).load([&] {
+      return service.ask(
+          api_client::save_profile({clean.handle, clean.display_name, clean.bio, clean.account_visibility,
+                                    clean.default_audience, clean.discoverable}));
+    });
   } catch (const core::Failure& failure) {
     const core::CoreError& error = failure.error();
     if (error.category == core::ErrorCategory::conflict && error.message.contains("handle is taken"))
@@ -114,9 +131,7 @@ class Social final : public interface::SocialClient {
  public:
   explicit Social(const Context& context) : context_(context) {}
 
-  Call<std::optional<model::MyProfile>> myProfile() override {
-    return asking(context_, [](Service service) { return service.ask_if_there(api_client::my_profile()); });
-  }
+  Call<std::optional<model::MyProfile>> myProfile() override { return asking(context_, my_profile); }
   Call<model::MyProfile> saveProfile(model::ProfileInput input, std::optional<model::ProfileInput> seen) override {
     return asking(context_, [=](Service service) { return save_profile(service, input, seen); });
   }

@@ -171,6 +171,20 @@ TEST_F(Social, TheReviewsOfAWorkStayStoredWhileTheServiceFails) {
   }
 }
 
+TEST_F(Social, TheReaderIsKnownWhileTheServiceIsAway) {
+  const std::string profile = "GET /v1/social/me/profile";
+  fail(profile, 503);
+  EXPECT_FALSE(loop.result(social.myProfile()));
+  answer(profile, model::MyProfile{"ann"});
+  loop.result(social.myProfile());
+  fail(profile, 503);
+  EXPECT_EQ(loop.result(social.myProfile()).value()->handle, "ann");
+  fail(profile, 404);  // it was deleted on another computer
+  EXPECT_FALSE(loop.result(social.myProfile()).value());
+  fail(profile, 503);
+  EXPECT_FALSE(loop.result(social.myProfile()));
+}
+
 TEST_F(Social, TheReadersOwnReviewStandsAboveManyNewerOnes) {
   const std::string work = "GET /v1/social/works/" + some;
   const model::WorkRef emma{id, "Emma"}, dune{Id::random(), "Dune"};
