@@ -652,7 +652,7 @@
       let last = heading;
       while (last !== body && !last.nextElementSibling) last = last.parentElement;
       const isAnchor = (element) => element?.matches("a, span, p, div") && !element.textContent.trim() &&
-          !element.querySelector(":not(a, span)");
+          !element.querySelector(":not(a, span)") && element.style.breakAfter !== "column";
       for (let next = last; isAnchor(next = next.nextElementSibling);)
         for (const [name, value] of [["display", "block"], ["break-after", "avoid"]])
           next.style.setProperty(name, value, "important");

@@ -506,6 +506,9 @@ TEST_F(Paginator, WhatTheBookBeginsOnANewPageDoesSo) {
   const std::string aside = "<a style='break-before: page'></a><div style='display: none; break-before: page'></div>";
   write("<div style='break-after: page'>" + begin + aside + begin + "</div><p>Words</p>");
   EXPECT_EQ(show("chapter")["count"], json::Value(3)) << "also within another, and behind what begins none itself";
+
+  write("<h1>Part One</h1><div style='page-break-after: always'></div><h2>One</h2><p>Words</p>");
+  EXPECT_EQ(show("chapter")["count"], json::Value(2)) << "also right behind a heading";
 }
 
 TEST_F(Paginator, ATableOfSeveralPagesStandsBetweenItsNeighbours) {
