@@ -79,13 +79,18 @@ std::string composed(std::string_view text) { return normalized<icu::Normalizer2
 
 namespace {
 
-// Accents and the vowel points of Hebrew and Arabic. The vowels of Indian scripts and of Thai are letters to readers.
-bool is_accent(UChar32 character) {
+// Accents, the vowel points of Hebrew and Arabic, the dots that Hindi adds to letters of other languages, and what
+// only joins, parts or directs letters. The vowels of Indian scripts and of Thai are letters to readers.
+bool is_left_out(UChar32 character) {
+  constexpr int nukta = 7;
+  constexpr UChar32 tatweel = 0x0640;
   const int kind = u_getCombiningClass(character);
-  return kind >= 200 || (kind >= 10 && kind <= 35);
+  return kind >= 200 || (kind >= 10 && kind <= 35) || kind == nukta || character == tatweel ||
+         u_hasBinaryProperty(character, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
 }
 
-// Of letters that Unicode doesn't take apart, and of what books have for the quotes and dashes of a keyboard.
+// Of letters that Unicode doesn't take apart, of those that Persian and Arabic keyboards have apart though they look
+// alike, and of what books have for the quotes and dashes of a keyboard.
 std::string_view plain(UChar32 character) {
   switch (u_tolower(character)) {
     case U'æ': return "ae";
@@ -97,15 +102,22 @@ std::string_view plain(UChar32 character) {
     case U'ł': return "l";
     case U'ø': return "o";
     case U'ŧ': return "t";
+    case U'ک': return "ك";
+    case U'ی':
+    case U'ى': return "ي";
+    case U'ة': return "ه";
     case U'‘':
     case U'’':
-    case U'ʼ': return "'";
+    case U'ʼ':
+    case U'׳': return "'";
     case U'“':
     case U'”':
-    case U'„': return "\"";
+    case U'„':
+    case U'״': return "\"";
     case U'‐':
     case U'–':
-    case U'—': return "-";
+    case U'—':
+    case U'־': return "-";
     default: return {};
   }
 }
@@ -116,7 +128,7 @@ std::string folded_character(char32_t character) {
   const std::string apart = decomposed(whole);
   for (std::size_t at = 0; at < apart.size();) {
     const auto part = static_cast<UChar32>(next_character(apart, at));
-    if (is_accent(part)) continue;
+    if (is_left_out(part)) continue;
     const std::string_view known = plain(part);
     known.empty() ? append(letters, static_cast<char32_t>(part)) : void(letters += known);
   }

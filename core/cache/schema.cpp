@@ -152,7 +152,8 @@ INSERT INTO books_fts(rowid, id, title, authors, series, tags, description)
 DROP TABLE books_fts_before;
 )";
 
-// Older programs sorted "Émile" behind "Zola". They can still read what this leaves.
+// Older programs sorted "Émile" behind "Zola", and Persian letters behind the Arabic ones. They can still read what
+// this leaves.
 constexpr const char* fold_names = R"(
 UPDATE books SET sort_title = folded(sort_title) WHERE length(sort_title) < length(CAST(sort_title AS BLOB));
 UPDATE books SET author_sort = folded(author_sort) WHERE length(author_sort) < length(CAST(author_sort AS BLOB));
@@ -209,7 +210,8 @@ void migrate(core::Database& database) {
       database.query("SELECT 1 FROM sqlite_schema WHERE name = 'books_fts' AND instr(sql, 'prefix')").next();
   if (!has_letters) database.script(index_letters);
   database.script(indexes);
-  if (database.run("INSERT OR IGNORE INTO meta(key, value) VALUES ('schema.folded', '1')") > 0)
+  if (database.run("INSERT INTO meta(key, value) VALUES ('schema.folded', '2') "
+                   "ON CONFLICT(key) DO UPDATE SET value = excluded.value WHERE value <> excluded.value") > 0)
     database.script(fold_names);
   if (database.run("DELETE FROM meta WHERE key = 'schema.project'") > 0) project_all(database);
   transaction.commit();

@@ -38,6 +38,15 @@ std::string match_text(std::string_view words) {
   return match;
 }
 
+bool has_only_latin_letters(std::string_view words) {
+  for (std::size_t at = 0; at < words.size();) {
+    const char32_t character = core::next_character(words, at);
+    const bool is_latin = character < 0x0370 || (character >= 0x1E00 && character < 0x1F00);
+    if (!is_latin && core::is_word_character(character)) return false;
+  }
+  return true;
+}
+
 bool is_written_without_spaces(std::string_view words) {
   constexpr std::pair<char32_t, char32_t> scripts[] = {
       {0x0E00, 0x0EFF},    // Thai, Lao

@@ -28,6 +28,9 @@ TEST(Text, FoldsNamesToWhatIsTyped) {
       {"L’Étranger – “Don‘t”", "l'etranger - \"don't\""},
       {"Καζαντζάκης ΟΔΟΣ", "καζαντζακησ οδοσ"},
       {"كِتاب أحمد", "كتاب احمد"},
+      {"تاریخ کـتابة می\u200cروم\u200f", "تاريخ كتابه ميروم"},  // typed on a Persian keyboard or an Arabic one
+      {"בְּרֵאשִׁית צה״ל", "בראשית צה\"ל"},
+      {"ज़िंदगी", "जिंदगी"},
       {"चाँद दिन", "चाँद दिन"},  // their vowels are letters
   };
   for (const auto& [name, typed] : names) EXPECT_EQ(folded(name), typed);

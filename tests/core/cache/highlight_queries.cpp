@@ -209,6 +209,22 @@ TEST(HighlightQueries, SearchTakesEveryTextAsPlainWords) {
     EXPECT_EQ(library.cache.list_highlights({.search = words}).size(), is_found) << words;
 }
 
+TEST(HighlightQueries, SearchReadsEveryScriptAsItIsTyped) {
+  Library library;
+  const char* const texts[] = {"كتاب قديم",   "كِتَابٌ جَدِيدٌ",  "تاریخ ایران", "تاريخ ايران", "ὁ λόγος ἦν",
+                               "Ο ΛΟΓΟΣ ΤΟΥ", "दिल की बात", "दाल चावल",    "בְּרֵאשִׁית",      "בראשית ברא"};
+  std::vector<model::SyncOp> ops;
+  for (int i = 0; const char* text : texts) {
+    ops.push_back(remote(create("highlight", id(i).text(), Value::Object{{"text", text}}), now + i));
+    ++i;
+  }
+  library.cache.apply_remote(ops, "c");
+  const std::pair<const char*, std::size_t> cases[] = {
+      {"كتاب", 2}, {"تاریخ", 2}, {"λογος", 2}, {"दिल", 1}, {"בראשית", 2}};
+  for (const auto& [words, count] : cases)
+    EXPECT_EQ(library.cache.list_highlights({.search = words}).size(), count) << words;
+}
+
 TEST(HighlightQueries, SearchFindsTheBookByWhatItIsCalledNow) {
   Library library;
   const std::string book = id(900).text();

@@ -61,6 +61,10 @@ TEST_F(Schema, TheNamesOfAnOlderDatabaseAreSortedWithoutTheirAccents) {
   database.script("DELETE FROM meta; INSERT INTO books(id, sort_title, author_sort) VALUES ('b', 'émile', 'çelik')");
   cache::migrate(database);
   EXPECT_EQ(all(database, "SELECT sort_title || author_sort FROM books"), "emilecelik\n");
+  database.script(
+      "UPDATE meta SET value = '1'; UPDATE books SET sort_title = 'کتاب'");  // before its letters were those of Arabic
+  cache::migrate(database);
+  EXPECT_EQ(all(database, "SELECT sort_title FROM books"), "كتاب\n");
 }
 
 TEST_F(Schema, TheTextsOfAnOlderDatabaseAreIndexedByLetter) {
