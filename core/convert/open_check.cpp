@@ -67,9 +67,15 @@ std::vector<model::TocEntry> read_toc(const ZipArchive& archive, const Package& 
   return toc;
 } catch (const formats::FormatError&) { return {}; }
 
-bool is_written_leftwards(std::string_view language) {
+// Many tools call every book English, so its title counts, too.
+bool is_written_leftwards(const model::BookMetadata& book) {
   constexpr std::string_view languages[] = {"ar", "ckb", "dv", "fa", "he", "iw", "ps", "sd", "ug", "ur", "yi"};
-  return std::ranges::count(languages, core::lower(language.substr(0, language.find_first_of("-_")))) > 0;
+  const std::string language = core::lower(book.language.value_or(""));
+  if (std::ranges::count(languages, language.substr(0, language.find_first_of("-_")))) return true;
+  for (std::size_t at = 0; at < book.title.size();)
+    if (const char32_t c = core::next_character(book.title, at); c > '9' && core::is_word_character(c))
+      return c >= 0x0590 && c < 0x0900;
+  return false;
 }
 
 }  // namespace
@@ -83,8 +89,7 @@ Publication open_check(const ZipArchive& archive) try {
   resources.reserve(package.manifest.size());
   for (auto& item : package.manifest) resources.push_back({std::move(item.path), std::move(item.media_type)});
   Publication book(std::move(spine), std::move(toc), std::move(resources));
-  book.is_right_to_left =
-      package.names_direction ? package.right_to_left : is_written_leftwards(metadata.language.value_or(""));
+  book.is_right_to_left = package.names_direction ? package.right_to_left : is_written_leftwards(metadata);
   book.fonts = ScrambledFonts(archive, package.identifiers);
   return book;
 } catch (const formats::FormatError& error) { throw ConvertError::from(error); }

@@ -92,6 +92,7 @@ TEST_F(ReaderSessions, KnowHowTheirPagesRunAndWhichAreFixed) {
   const std::tuple<const char*, bool, bool> cases[] = {
       {"<spine page-progression-direction='rtl'/>", true, false},
       {"<dc:language>ar-EG</dc:language>", true, false},
+      {"<dc:language>en-US</dc:language><dc:title>1984 (رواية)</dc:title>", true, false},
       {"<dc:language>he</dc:language><spine page-progression-direction='ltr'/>", false, false},
       {"<meta property='rendition:layout'>pre-paginated</meta>", false, true},
       {"<itemref idref='0.xhtml' properties='rendition:layout-pre-paginated'/>", false, true},
