@@ -45,7 +45,7 @@ core::Day RateReadModel::today() const { return core::local_day(library.surround
 ReadDay RateReadModel::readDay() const {
   if (isRating() && wanted_->day) return *wanted_->day;
   const auto now = stands();
-  if (!now || now->shelf != Shelf::read) return today();
+  if (!now || (now->shelf != Shelf::read && !now->finished_on)) return today();
   return now->finished_on ? core::parse_day(*now->finished_on) : std::nullopt;
 }
 

@@ -360,8 +360,12 @@ TEST_F(WorkReviews, PickedStarsGoAlongIntoTheReview) {
   window.act("Your rating", "Add your rating").sheet().key("Right").press("Write a review");
   EXPECT_EQ(window.sheet().find("Rating").value, "3½ stars");
   window.sheet().type("Review", "New.");
+  EXPECT_FALSE(service.shelves.contains(work));
   post("Post");
+  rest();
   EXPECT_EQ(rating(), 7);
+  EXPECT_EQ(service.shelves[work].shelf, Shelf::read);  // as the prompt's "Save" does
+  EXPECT_TRUE(service.shelves[work].finished_on);
 }
 
 TEST_F(WorkReviews, ARatingNeverReplacesADayThatCouldNotBeRead) {
@@ -385,6 +389,14 @@ TEST_F(WorkReviews, TheDayOfTheLibraryCountsBeforeThatOfTheService) {
   library.navigation.openBook(id(3)), rest();
   window.act("Your rating", "raise"), rest();
   EXPECT_EQ(rating(), 2);
+  EXPECT_EQ(service.shelves[work].finished_on, "2021-06-15");
+}
+
+TEST_F(WorkReviews, WhatIsRatedWasReadOnTheDayOnWhichAnEReaderCameToItsEnd) {
+  fakes.library.book(id(3)).work_id = work;
+  fakes.library.reading[id(3)] = {.status = "reading", .finished_at = "2021-06-15T12:00:00Z"};
+  library.navigation.openBook(id(3)), rest();
+  window.act("Your rating", "raise"), rest();
   EXPECT_EQ(service.shelves[work].finished_on, "2021-06-15");
 }
 
