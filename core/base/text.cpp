@@ -129,6 +129,10 @@ std::string folded_character(char32_t character) {
   for (std::size_t at = 0; at < apart.size();) {
     const auto part = static_cast<UChar32>(next_character(apart, at));
     if (is_left_out(part)) continue;
+    if (const int digit = u_charDigitValue(part); digit >= 0) {  // Persian and Indian keyboards have their own
+      letters += static_cast<char>('0' + digit);
+      continue;
+    }
     const std::string_view known = plain(part);
     known.empty() ? append(letters, static_cast<char32_t>(part)) : void(letters += known);
   }

@@ -30,7 +30,8 @@ TEST(Text, FoldsNamesToWhatIsTyped) {
       {"كِتاب أحمد", "كتاب احمد"},
       {"تاریخ کـتابة می\u200cروم\u200f", "تاريخ كتابه ميروم"},  // typed on a Persian keyboard or an Arabic one
       {"בְּרֵאשִׁית צה״ל", "בראשית צה\"ל"},
-      {"ज़िंदगी", "जिंदगी"},
+      {"ज़िंदगी २", "जिंदगी 2"},
+      {"۱۹۸۴ ١٩٨٤", "1984 1984"},
       {"चाँद दिन", "चाँद दिन"},  // their vowels are letters
   };
   for (const auto& [name, typed] : names) EXPECT_EQ(folded(name), typed);
