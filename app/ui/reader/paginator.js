@@ -138,9 +138,14 @@
       .replace(/^[\uDC00-\uDFFF]/, "").replace(/[\uD800-\uDBFF]$/, "");
 
   const elementOf = (id) => document.getElementById(id) ?? document.getElementsByName(id)[0];
+  // An empty element, as the anchor before a heading, belongs to what follows it, which may begin on the next page.
   const pageOfElement = (element) => {
-    const box = element.getClientRects()[0];
-    return box ? pageAt(box) : pageOf(charactersBefore(element, 0));
+    const box = element.getClientRects()[0], drawn = "img, svg, video, audio, object, iframe";
+    if (box && (element.textContent.trim() || element.matches(drawn))) return pageAt(box);
+    const isBehind = (other) => element.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING;
+    const picture = [...document.querySelectorAll(drawn)].find(isBehind)?.getClientRects()[0];
+    const next = Math.min(pageOf(charactersBefore(element, 0)), picture ? pageAt(picture) : Infinity);
+    return next === Infinity && box ? pageAt(box) : next;
   };
 
   // The last of the contents' anchors at or before a character; "": there is none. The first one counts from the top of

@@ -509,6 +509,10 @@ TEST_F(Paginator, WhatTheBookBeginsOnANewPageDoesSo) {
 
   write("<h1>Part One</h1><div style='page-break-after: always'></div><h2>One</h2><p>Words</p>");
   EXPECT_EQ(show("chapter")["count"], json::Value(2)) << "also right behind a heading";
+
+  write("<p>Words</p>" + begin);
+  show("chapter");
+  EXPECT_EQ(after("qvl.go({fragment: 'a'})")["page"], json::Value(1)) << "with the anchor that stands before it";
 }
 
 TEST_F(Paginator, ATableOfSeveralPagesStandsBetweenItsNeighbours) {
