@@ -313,8 +313,8 @@ void Speech::update() {
     forget(thing->second);
     thing = things_.erase(thing);
   }
-  // A page that comes up over what had the focus says its title.
-  if (focused_ || focused) untitled_ = !focused_;
+  // A page that comes up says its title where nothing has the focus any more, or a sheet had it.
+  if (focused_ || focused || focus_came_) untitled_ = !focused_;
   if (const std::string title = std::exchange(title_, {}); untitled_ && !title.empty()) {
     if (!std::ranges::count(announced_, title)) announced_.push_back(title);  // it may be live
     untitled_ = false;

@@ -36,6 +36,9 @@ const tour::Stops stops([](tour::Tour& tour) {
     tour.select(place).listen(place);
   tour.select("Books").select("The Time Machine").key("Delete").hear("appears Deleted");
   tour.key("Ctrl+K").hear("focus ").listen("commands").key("Escape");
+  // The second from a page on which nothing has the focus.
+  for (const std::string book : {"Pride and Prejudice", "A Study in Scarlet"})
+    tour.key("Ctrl+K").hear("focus ").write(book).wait_for("Open “" + book + "”").key("Return").hear("appears " + book);
   tour.menu("File", "Settings…").window("Settings").wait_for("Storage used").listen("settings");
 
   tour.window("Quarrendel").select("Books").act("A Study in Scarlet", "Open Book").press("read-book");
