@@ -147,7 +147,7 @@ std::optional<Highlight> Cache::highlight(const Id& id) const { return find(*loo
 std::vector<Highlight> Cache::list_highlights(const model::HighlightQuery& query) const {
   auto database = lists_.lock();
   std::vector<Highlight> found;
-  if (has_only_latin_letters(query.search.value_or(""))) found = list(*database, query, select(query, false));
+  if (suits_text_index(query.search.value_or(""))) found = list(*database, query, select(query, false));
   if (found.empty() && query.search) found = list(*database, query, select(query, true));
   return found;
 }
