@@ -316,7 +316,9 @@ void Speech::update() {
   // A page that comes up says its title where nothing has the focus any more, or a sheet had it.
   if (focused_ || focused || focus_came_) untitled_ = !focused_;
   if (const std::string title = std::exchange(title_, {}); untitled_ && !title.empty()) {
-    if (!std::ranges::count(announced_, title)) announced_.push_back(title);  // it may be live
+    const bool is_said = std::ranges::count(announced_, title) ||  // it may be live
+                         surface.windowTitle().toStdString() == title;
+    if (!is_said) announced_.push_back(title);
     untitled_ = false;
   }
   // Who is told may ask for anything, so all stands by now. What is announced comes last, or the focus would cut it
