@@ -8,6 +8,7 @@
 #include "core/features/highlights/capture.h"
 #include "core/features/library/library.h"
 #include "core/features/reading/auto_status.h"
+#include "core/features/reading/reading.h"
 #include "core/features/sync/sync.h"
 #include "core/formats/error.h"
 #include "core/formats/pdf/metadata.h"
@@ -141,6 +142,11 @@ bool is_new_place(const model::ReadingProgress& progress, const model::ReadingPr
   return progress.percent > 0 && std::abs(progress.percent - before.percent) >= 1;
 }
 
+bool is_read_again(const model::BookReading& reading, const model::ReadingProgress& before) {
+  const bool begins = before.reached_end && reading.status == "reading" && reading.started_at > before.updated_at;
+  return begins || before.furthest_percent;
+}
+
 bool belongs_into_log(const model::ReadingProgress& progress, std::vector<model::ReadingEvent> events,
                       const SourceIds& source) {
   for (model::ReadingEvent& event : events)
@@ -151,13 +157,16 @@ bool belongs_into_log(const model::ReadingProgress& progress, std::vector<model:
 // Whether the book's status has changed by it.
 bool record_reading(service::Account& account, const core::Clock& clock, const Id& id, model::ReadingProgress progress,
                     const SourceIds& source, const std::string& device_name) {
-  const auto state = account.cache->book_entity(id);
   const auto book = account.cache->book(id);
-  if (!state || !book) return false;
-  const model::BookReading reading = core::sync::read_reading(*state);
+  if (!book) return false;
+  const model::BookReading reading = book_reading(account, id);
   const auto before = std::ranges::find(reading.sources, source.id, &model::ReadingProgress::source);
   const bool is_first = before == reading.sources.end();
   const std::uint64_t now = clock.unix_ms(), time = core::parse_time(progress.updated_at).value_or(0);
+  // A Kindle tells the furthest place, which stays at the end while the book is read again.
+  const bool only_was_at_end =
+      !is_first && progress.source_kind == "kindle" && progress.reached_end && progress.percent < end_percent;
+  if (only_was_at_end && is_read_again(reading, *before)) progress.reached_end = false, progress.furthest_percent = 100;
   if (!is_first && !is_new_place(progress, *before, now)) return false;
 
   // While the time of the newest place is still to come, nobody knows what was read after it: this goes beyond it.
@@ -169,8 +178,8 @@ bool record_reading(service::Account& account, const core::Clock& clock, const I
   progress.updated_at = core::utc_text(std::min(time, now) / 1000);
   if (belongs_into_log(progress, account.cache->reading_events(id), source))
     edits.push_back(core::sync::create("reading_event", Id::at(now).text(), core::sync::progress_event(id, progress)));
-  // A Kindle tells the furthest place, which stays at the end while the book is read again.
-  if (!is_first && before->reached_end && progress.percent < end_percent) progress.reached_end = false;
+  if (only_was_at_end && before->reached_end)
+    progress.reached_end = false;  // who looks something up was asked at the end
   const std::string& title = book->metadata.title;
   AutoStatus status = auto_status(account, clock, id, title, progress, device_name);
   std::ranges::copy(status.edits, std::back_inserter(edits));

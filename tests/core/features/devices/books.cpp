@@ -735,7 +735,10 @@ TEST_F(OnReader, ABookThatIsReadAgainOnAKindleIsAskedAboutAtItsEndOnly) {
   get(clients.reading->markAsRead(book));
   clock.advance(std::chrono::hours(24));
   get(clients.reading->setReadingStatus(book, "reading"));
-  EXPECT_FALSE(asks_at(length / 10));
+  for (const std::uint32_t part : {10, 5}) {
+    EXPECT_FALSE(asks_at(length / part));
+    EXPECT_FALSE(get(clients.reading->bookReading(book)).progress->reached_end);
+  }
   EXPECT_TRUE(asks_at(length - 1));
 }
 
