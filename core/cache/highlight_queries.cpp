@@ -98,8 +98,17 @@ Selection select(const model::HighlightQuery& query, bool by_letters) {
           "own.authors, ''))), ?)",
           core::folded(std::string_view(word)));
   } else if (is_search) {
-    selection.joins = " JOIN highlights_fts x ON x.id = h.id";
-    need_text("highlights_fts MATCH ?", std::move(match));
+    // Behind them stand all of the books that are called so now.
+    std::string called = "live = 1 AND book_id IN (SELECT id FROM books WHERE deleted = 0";
+    selection.texts.push_back(std::move(match));
+    for (const auto word : std::views::split(core::collapse(*query.search), ' ')) {
+      called += " AND instr(' ' || folded(lower(title || ' ' || authors)), ?)";
+      selection.texts.push_back(' ' + core::folded(std::string_view(word)));
+    }
+    selection.joins =
+        " JOIN (SELECT id, min(rank) AS rank FROM (SELECT id, rank FROM highlights_fts WHERE highlights_fts MATCH ? "
+        "UNION ALL SELECT id, 0 FROM highlights WHERE " +
+        called + ")) GROUP BY id) x ON x.id = h.id";
   }
   if (query.book_id) need_text("h.book_id = ?", query.book_id->text());
   if (query.tag)

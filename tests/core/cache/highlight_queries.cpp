@@ -234,10 +234,14 @@ TEST(HighlightQueries, SearchFindsTheBookByWhatItIsCalledNow) {
         remote(set_field("book", book, "authors", authors), now),
         remote(create("highlight", id(1).text(),
                       Value::Object{{"text", "Prices rose"}, {"book_id", book}, {"source_title", "1706.93478v1"}}),
-               now)}},
+               now),
+        remote(create("highlight", id(2).text(), Value::Object{{"text", "as Zhang says of liquidity"}}), now)}},
       "c");
-  for (const char* words : {"1706", "liquid", "zhang prices"})
-    EXPECT_EQ(library.cache.list_highlights({.search = words}).size(), 1u) << words;
+  for (const char* words : {"1706", "zhang prices"})
+    EXPECT_EQ(ids(library.cache.list_highlights({.search = words})), id(1).text() + "\n") << words;
+  for (const char* words : {"liquid", "ZHANG"})  // behind what says it in its text
+    EXPECT_EQ(ids(library.cache.list_highlights({.search = words})), id(2).text() + "\n" + id(1).text() + "\n")
+        << words;
 }
 
 TEST(HighlightQueries, AKeyPrefixIsAPlainBeginning) {
