@@ -26,6 +26,7 @@ SocialModel::SocialModel(LibraryModel& library)
   profileForm.onClosed = [this] {
     if (!me.peek() && !is_saving_) wanted_.clear();
   };
+  library.sync.returns.react([this] { loadMe(); });  // until then the profile is the one that was last seen
   unlisten_ = library.surroundings.desktop.onEvent([this](Desktop::Event event) {
     if (event == Desktop::Event::wake && profileState.peek() != ProfileState::unknown) loadMe();
   });

@@ -400,6 +400,16 @@ TEST_F(Readers, NoFormOpensOverAProfileThatIsNotKnown) {
   EXPECT_EQ(front().find("Bio").value, "Kept.");
 }
 
+TEST_F(Readers, TheProfileIsReadAnewOnceTheServiceIsBack) {
+  LibraryModel& library = *root.library.peek();
+  errors["sync"] = offline;
+  library.sync.start(), rest();
+  service.me->display_name = "Ada Lovelace";  // on another computer
+  errors.clear();
+  library.sync.start(), rest();
+  EXPECT_EQ(social.me->display_name, "Ada Lovelace");
+}
+
 TEST_F(Readers, AMissingProfileOpensTheFormAboveAReportAndNoToast) {
   open("ann");
   service.me.reset();
