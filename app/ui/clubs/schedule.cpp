@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/ui/catalog/work_picker.h"
+#include "app/ui/clubs/list_model.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
@@ -15,12 +16,9 @@ using model::SectionMode;
 using Schedule = std::shared_ptr<ClubScheduleModel>;
 
 ClubScheduleModel::ClubScheduleModel(ClubsModel& clubs, core::Id club, std::optional<FromPoll> poll)
-    : clubID(std::move(club)),
-      fromPoll(std::move(poll)),
-      search(clubs.library.clients.catalog_search),
-      startsOn(core::local_day(clubs.library.surroundings.clock.unix_ms())),
-      finishBy(startsOn.peek() + std::chrono::days(28)),
-      clubs_(clubs) {
+    : clubID(std::move(club)), fromPoll(std::move(poll)), search(clubs.library.clients.catalog_search), clubs_(clubs) {
+  proposeDays();
+  startNow.react([this] { proposeDays(); });
   const auto again = [this] { divide(); };
   startsOn.react(again), finishBy.react(again), mode.react(again), sectionCount.react(again);
   sections.react([this] { issues = model::issues_of(model::clean_schedule_form(form())); });
@@ -34,6 +32,20 @@ model::ClubScheduleForm ClubScheduleModel::form() const {
 void ClubScheduleModel::choose(const core::Id& id, std::string title, const std::vector<std::string>& authors) {
   work = Work{id, std::move(title), authors.empty() ? std::nullopt : std::optional(authors.front())};
   search.clear();
+}
+
+// The next book begins when the present one ends, unless it takes its place. Days that the reader has chosen stay.
+void ClubScheduleModel::proposeDays() {
+  if (startsOn.peek() != proposed_start_) return;
+  const bool isFinishChosen = finishBy.peek() != proposed_finish_;
+  proposed_start_ = core::local_day(clubs_.library.surroundings.clock.unix_ms());
+  const auto card = clubs_.library.get<ClubListModel>().card(clubID);
+  if (!startNow.peek() && card && card->current_pick)
+    if (const auto end = core::parse_day(card->current_pick->finish_by))
+      proposed_start_ = std::max(proposed_start_, *end + std::chrono::days(1));
+  proposed_finish_ = proposed_start_ + std::chrono::weeks(4);
+  startsOn = proposed_start_;
+  if (!isFinishChosen) finishBy = proposed_finish_;
 }
 
 void ClubScheduleModel::regenerate() {

@@ -46,10 +46,12 @@ class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel>
   void save();
 
  private:
+  void proposeDays();
   void divide();
 
   ClubsModel& clubs_;
   const core::Id attempt_ = core::Id::random();
+  core::Day proposed_start_, proposed_finish_;
   std::vector<model::ClubSectionInput> even_;  // as they were divided
   std::map<std::size_t, std::string> typed_;   // labels, also of sections that are left out now
 };

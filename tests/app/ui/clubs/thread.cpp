@@ -321,6 +321,24 @@ TEST_F(ClubThreads, AScheduleThatEndsBeforeItStartsCannotBeSaved) {
   EXPECT_TRUE(schedule.canSave());
 }
 
+TEST_F(ClubThreads, TheNextBookIsPlannedForTheEndOfThePresentOne) {
+  service.add_pick(service.page(club), {.work_id = fakes::id(900),
+                                        .schedule = {"2020-01-01", "2099-03-09", {}, {{"Part 1", "2099-03-09"}}}});
+  clubs.changed(club), openSheet();
+  ClubScheduleModel schedule(clubs, club);
+  schedule.choose(fakes::id(901), "Emma", {});
+  const auto days = [&] { return schedule.form().starts_on + " " + schedule.sections->back().due_on; };
+  EXPECT_EQ(days(), "2099-03-10 2099-04-07");
+  schedule.startNow = true;
+  EXPECT_TRUE(days().starts_with(clubs.today()));
+  schedule.startNow = false;
+  EXPECT_EQ(days(), "2099-03-10 2099-04-07");
+  schedule.finishBy = *schedule.startsOn + std::chrono::days(7);
+  schedule.startNow = true;
+  EXPECT_EQ(days(), clubs.today() + " 2099-03-17");
+  EXPECT_TRUE(schedule.canSave());
+}
+
 TEST_F(ClubThreads, WhatTheSectionsAreCalledStaysWhenTheBookIsDividedAnew) {
   ClubScheduleModel schedule(clubs, club);
   schedule.sections.edit([](auto& all) { all[0].label = "The ship", all[3].label = "The wreck"; });
