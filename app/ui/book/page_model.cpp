@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/ui/reader/read_button.h"
 #include "app/ui/reading/reads_model.h"
 #include "core/interface/book_page.h"
 #include "core/interface/highlights.h"
@@ -27,10 +28,7 @@ std::optional<int> BookPageModel::percent() const {
   return reading->progress.transform([](const auto& now) { return int(std::clamp(now.percent, 0.0, 100.0)); });
 }
 
-bool BookPageModel::isFinished() const {
-  const auto& progress = reading->progress;
-  return reading->status == "read" && (!progress || progress->reached_end);  // else it goes on where it was left
-}
+bool BookPageModel::isFinished() const { return app::isFinished(*reading); }
 
 void BookPageModel::take(core::Result<model::BookPage> page) {
   if (std::exchange(is_link_changed_, false)) isLinking = false;

@@ -6,6 +6,7 @@
 
 #include "app/ui/design/links.h"
 #include "app/ui/design/texts.h"
+#include "app/ui/reader/read_button.h"
 #include "core/base/text.h"
 #include "core/model/reading/notes.h"
 
@@ -88,9 +89,10 @@ static const model::ReaderPosition* elsewhere(const core::Result<model::ResumePl
 
 bool ReaderModel::isReadThrough() const {
   const auto reading = reading_ ? reading_->bookReading(id) : model::BookReadingInfo();
-  if (!reading || !reading->progress || !reading->progress->reached_end) return false;
-  const bool isReadAgain = reading->status == "reading" && reading->started_at > reading->progress->updated_at;
-  return reading->status == "read" || isReadAgain;
+  if (!reading || !reading->progress) return false;
+  const model::ReadingProgress& place = *reading->progress;
+  const bool isReadAgain = reading->status == "reading" && place.reached_end && reading->started_at > place.updated_at;
+  return isFinished(*reading) || isReadAgain;
 }
 
 void ReaderModel::resume() {

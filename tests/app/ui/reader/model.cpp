@@ -141,9 +141,11 @@ TEST_F(Reader, AnOfferLastsUntilAPageIsTurned) {
 }
 
 TEST_F(Reader, ABookThatWasReadOffersItsBeginning) {
-  const auto offers = [&](const char* status, bool toTheEnd, const char* started = "2024-02-20T10:00:00Z") {
+  const auto offers = [&](const char* status, bool toTheEnd, const char* started = "2024-02-20T10:00:00Z",
+                          std::optional<std::string> finished = {}) {
     const model::ReadingProgress progress{.percent = 90, .reached_end = toTheEnd, .updated_at = "2024-03-01T10:00:00Z"};
-    fakes.library.reading[fakes::id(1)] = {.status = status, .started_at = started, .progress = progress};
+    fakes.library.reading[fakes::id(1)] = {
+        .status = status, .started_at = started, .finished_at = finished, .progress = progress};
     fakes.reader.resume_plan = model::ResumeHere{place(2)};
     auto reader = open();
     EXPECT_EQ(reader->navigation->to.spine, 2u);
@@ -156,6 +158,9 @@ TEST_F(Reader, ABookThatWasReadOffersItsBeginning) {
   };
   EXPECT_TRUE(offers("read", true));
   EXPECT_FALSE(offers("read", false)) << "in the midst of it, the second time";
+  const char* const started = "2024-02-20T10:00:00Z";
+  EXPECT_TRUE(offers("read", false, started, "2024-03-01T12:00:00Z")) << "it was left at the publisher's last pages";
+  EXPECT_FALSE(offers("read", false, started, "2024-02-28T12:00:00Z")) << "it was read on since";
   EXPECT_FALSE(offers("reading", true)) << "the last page may still be unread";
   EXPECT_TRUE(offers("reading", true, "2024-05-01T10:00:00Z")) << "it was moved back to be read once more";
 
