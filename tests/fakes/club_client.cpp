@@ -193,6 +193,12 @@ auto FakeClubClient::updateClubPick(Id club, Id, model::UpdateClubPick wish) -> 
   return library_.later("updateClubPick", [&] {
     model::ClubPick& pick = page(club).pick.value();
     pick.state = wish.state.value_or(pick.state);
+    if (!wish.schedule) return pick;
+    pick.starts_on = wish.schedule->starts_on, pick.finish_by = wish.schedule->finish_by;
+    for (std::size_t i = 0; i < pick.sections.size(); ++i) {
+      const auto& [label, due_on, end] = wish.schedule->sections.at(i);
+      pick.sections[i].label = label, pick.sections[i].due_on = due_on, pick.sections[i].end_percent = end;
+    }
     return pick;
   });
 }

@@ -142,6 +142,8 @@ Views menuItems(ClubPageModel& page, const ClubPageData& data, const Action& sha
   item(may.edit, "Edit Club…", "pencil", [&clubs, club, etag = data.etag] { editClub(clubs, club, etag); });
   if (may.organise) items.push_back(Divider());
   item(may.organise, "Set Next Book…", "book.badge.plus", [&page] { openClubSchedule(page.clubs, page.clubID); });
+  item(may.organise && data.pick, "Edit Schedule…", "calendar",
+       [&page, pick = data.pick] { openClubSchedule(page.clubs, page.clubID, *pick); });
   item(may.organise, "New Meeting…", "calendar.badge.plus", [&page] { openClubMeeting(page.clubs, page.clubID, {}); });
   item(may.organise || isPolling, isPolling ? "Poll" : "Open a Poll…", "checklist",
        [&page] { openClubPoll(page.clubs, page.clubID); });

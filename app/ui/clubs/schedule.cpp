@@ -19,6 +19,25 @@ ClubScheduleModel::ClubScheduleModel(ClubsModel& clubs, core::Id club, std::opti
     : clubID(std::move(club)), fromPoll(std::move(poll)), search(clubs.library.clients.catalog_search), clubs_(clubs) {
   proposeDays();
   startNow.react([this] { proposeDays(); });
+  watch();
+}
+
+ClubScheduleModel::ClubScheduleModel(ClubsModel& clubs, core::Id club, const model::ClubPick& pick)
+    : clubID(std::move(club)), pickID(pick.id), search(clubs.library.clients.catalog_search), clubs_(clubs) {
+  choose(pick.work.id, pick.work.title, pick.authors);
+  startsOn = core::parse_day(pick.starts_on).value_or(core::Day());
+  finishBy = core::parse_day(pick.finish_by).value_or(*startsOn);
+  mode = pick.mode;
+  sectionCount = std::uint32_t(pick.sections.size());
+  watch();
+  sections.edit([&](auto& all) {
+    for (std::size_t i = 0; i < all.size() && i < pick.sections.size(); ++i)
+      all[i] = {pick.sections[i].label, pick.sections[i].due_on, pick.sections[i].end_percent};
+  });
+  stored_ = json::encode(form());
+}
+
+void ClubScheduleModel::watch() {
   const auto again = [this] { divide(); };
   startsOn.react(again), finishBy.react(again), mode.react(again), sectionCount.react(again);
   sections.react([this] { issues = model::issues_of(model::clean_schedule_form(form())); });
@@ -59,10 +78,13 @@ void ClubScheduleModel::divide() {
     typed_.erase(i);
     if (!label.empty() && label != even_[i].label) typed_[i] = label;
   }
+  const std::size_t count = even_.size();
   const auto even = model::default_schedule(core::day_text(startsOn), core::day_text(finishBy), sectionCount, mode);
   even_ = even.value_or(std::vector<model::ClubSectionInput>());
-  sections.edit([this](auto& all) {
-    all = even_;
+  sections.edit([&](auto& all) {
+    const auto before = std::exchange(all, even_);
+    for (std::size_t i = 0; i < count && count == all.size(); ++i)  // other days change no part's end
+      if (all[i].end_percent && before[i].end_percent) all[i].end_percent = before[i].end_percent;
     for (const auto& [i, label] : typed_)
       if (i < all.size()) all[i].label = label;
   });
@@ -80,7 +102,9 @@ void ClubScheduleModel::save() {
     if (form && !answer.error().issues.empty()) return form->issues.set(answer.error().issues);
     clubs.social.handle(answer.error());
   };
-  if (fromPoll)
+  if (pickID)
+    clubs_.writeForm(clubs_.client.updateClubPick(clubID, *pickID, {.schedule = form()}), ended);
+  else if (fromPoll)
     clubs_.writeForm(clubs_.client.closeClubPoll(clubID, fromPoll->poll, {fromPoll->nomination, state, form()},
                                                  clubs_.social.myHandle()),
                      ended);
@@ -104,7 +128,7 @@ static View bookSection(const Schedule& schedule) {
         .work = work->id, .title = work->title, .author = work->author, .width = 44, .showsTitle = false};
     const View author = If(
         work->author, [](const std::string& name) { return Text(name).font(Caption).color(QvlColor::inkSecondary); });
-    const View change = If(!schedule->fromPoll, [&] {
+    const View change = If(!schedule->fromPoll && !schedule->pickID, [&] {
       return Button("Change", [schedule] { schedule->work = std::nullopt; }).buttonLook(BorderlessButton).fixed();
     });
     return HStack({.gap = 12}, {View(cover).frame(44, 66).silent(),
@@ -128,7 +152,7 @@ static View scheduleSection(const Schedule& schedule) {
                                       {{SectionMode::chapters, "Chapters"}, {SectionMode::percent, "Percent"}},
                                       PickerLook::segments),
                   Stepper(counted(*schedule->sectionCount, "section"), count, 1, model::most_sections),
-                  Toggle("Start it now", schedule->startNow.bind())},
+                  If(!schedule->pickID, [&] { return Toggle("Start it now", schedule->startNow.bind()); })},
                  schedule->mode == SectionMode::percent
                      ? "Reading progress opens each part's discussion as members pass its end."
                      : "Members mark themselves through each part. A part's discussion opens once they have.");
@@ -169,7 +193,9 @@ View ClubScheduleSheet::body() const {
       rows.push_back(IssueLabel(message));
   rows.push_back(Button("Reset to Even Sections", [this] { schedule->regenerate(); }).buttonLook(BorderlessButton));
   const Views sections{Section("Book", {bookSection(schedule)}), scheduleSection(schedule), Section("Sections", rows)};
-  return FormSheet(schedule->fromPoll ? "Make It the Next Pick" : "Set Next Book",
+  return FormSheet(schedule->pickID     ? "Edit Schedule"
+                   : schedule->fromPoll ? "Make It the Next Pick"
+                                        : "Set Next Book",
                    {Group(sections).disabled(schedule->isSaving)},
                    {Button("Cancel", dismiss, ButtonRole::cancel),
                     Button(
@@ -179,10 +205,17 @@ View ClubScheduleSheet::body() const {
       .onChange(*schedule->isSaved, dismiss);
 }
 
-void openClubSchedule(ClubsModel& clubs, const core::Id& club) {
-  const auto schedule = std::make_shared<ClubScheduleModel>(clubs, club);
+static void present(ClubsModel& clubs, const Schedule& schedule) {
   clubs.present({.content = [schedule] { return ClubScheduleSheet{schedule}; },
                  .hasInput = [schedule] { return schedule->hasInput(); }});
+}
+
+void openClubSchedule(ClubsModel& clubs, const core::Id& club) {
+  present(clubs, std::make_shared<ClubScheduleModel>(clubs, club));
+}
+
+void openClubSchedule(ClubsModel& clubs, const core::Id& club, const model::ClubPick& pick) {
+  present(clubs, std::make_shared<ClubScheduleModel>(clubs, club, pick));
 }
 
 }  // namespace app

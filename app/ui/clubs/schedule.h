@@ -12,7 +12,7 @@
 
 namespace app {
 
-// A club's next book and its sections, while an organiser lays them out.
+// A club's next book and its sections, while an organiser lays them out, or those of a book that it has.
 class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel> {
  public:
   struct FromPoll {  // saving closes this poll
@@ -25,9 +25,11 @@ class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel>
     bool operator==(const Work&) const = default;
   };
   ClubScheduleModel(ClubsModel&, core::Id club, std::optional<FromPoll> = {});
+  ClubScheduleModel(ClubsModel&, core::Id club, const model::ClubPick&);
 
   const core::Id clubID;
   const std::optional<FromPoll> fromPoll;
+  const std::optional<core::Id> pickID;  // whose schedule changes
   ExploreModel search;
   Prop<std::optional<Work>> work{};
   // A change of these four divides the book anew; a section keeps the label that the reader has typed.
@@ -39,19 +41,21 @@ class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel>
   Prop<std::vector<core::FieldIssue>> issues{};
 
   model::ClubScheduleForm form() const;
-  bool hasInput() const { return *work && !isSaved && !isSaving; }
+  bool hasInput() const { return *work && !isSaved && !isSaving && !(pickID && json::encode(form()) == stored_); }
   bool canSave() const { return hasInput() && issues->empty(); }
   void choose(const core::Id& work, std::string title, const std::vector<std::string>& authors);
   void regenerate();  // also the labels
   void save();
 
  private:
+  void watch();
   void proposeDays();
   void divide();
 
   ClubsModel& clubs_;
   const core::Id attempt_ = core::Id::random();
   core::Day proposed_start_, proposed_finish_;
+  std::string stored_;                         // the schedule of `pickID`
   std::vector<model::ClubSectionInput> even_;  // as they were divided
   std::map<std::size_t, std::string> typed_;   // labels, also of sections that are left out now
 };

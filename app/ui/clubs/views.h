@@ -26,6 +26,7 @@ std::shared_ptr<PageOfClub> clubMembersPage(LibraryModel&, const core::Id& club)
 // Each makes a sheet's model and gives it to ClubsModel::present.
 void openClubPoll(ClubsModel&, const core::Id& club);
 void openClubSchedule(ClubsModel&, const core::Id& club);  // of the next book
+void openClubSchedule(ClubsModel&, const core::Id& club, const model::ClubPick&);
 void openClubMeeting(ClubsModel&, const core::Id& club, const std::optional<model::ClubMeeting>& edited);
 void openClubInvite(ClubsModel&, const model::Club&);
 void openClubModerationLog(ClubsModel&, const core::Id& club);

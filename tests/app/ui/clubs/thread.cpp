@@ -339,6 +339,26 @@ TEST_F(ClubThreads, TheNextBookIsPlannedForTheEndOfThePresentOne) {
   EXPECT_TRUE(schedule.canSave());
 }
 
+TEST_F(ClubThreads, ABookCanBeGivenAWeekMore) {
+  const model::SectionMode percent = model::SectionMode::percent;
+  const auto pick = service.add_pick(
+      service.page(club),
+      {.work_id = fakes::id(900),
+       .schedule = {
+           "2099-03-01", "2099-03-21", percent, {{"The ship", "2099-03-04", 30}, {"The wreck", "2099-03-21", 100}}}});
+  clubs.changed(club), openSheet();
+  const auto schedule = std::make_shared<ClubScheduleModel>(clubs, club, pick);
+  EXPECT_EQ(schedule->sections->front().due_on, "2099-03-04");
+  EXPECT_FALSE(schedule->hasInput());
+  schedule->finishBy = *schedule->finishBy + std::chrono::days(7);
+  ASSERT_TRUE(schedule->canSave());
+  schedule->save(), rest();
+  EXPECT_TRUE(*schedule->isSaved);
+  const model::ClubPick& now = *service.page(club).pick;
+  EXPECT_EQ(now.finish_by + now.sections[1].due_on, "2099-03-282099-03-28");
+  EXPECT_EQ(now.sections[0].label + std::to_string(*now.sections[0].end_percent), "The ship30");
+}
+
 TEST_F(ClubThreads, WhatTheSectionsAreCalledStaysWhenTheBookIsDividedAnew) {
   ClubScheduleModel schedule(clubs, club);
   schedule.sections.edit([](auto& all) { all[0].label = "The ship", all[3].label = "The wreck"; });
