@@ -73,14 +73,15 @@ void ClubScheduleModel::regenerate() {
 }
 
 void ClubScheduleModel::divide() {
+  const auto even = model::default_schedule(core::day_text(startsOn), core::day_text(finishBy), sectionCount, mode);
+  if (!even) return issues.set(even.error().issues);  // as while a date is typed, which must not cost the sections
   for (std::size_t i = 0; i < even_.size(); ++i) {
     const std::string& label = sections.peek()[i].label;
     typed_.erase(i);
     if (!label.empty() && label != even_[i].label) typed_[i] = label;
   }
   const std::size_t count = even_.size();
-  const auto even = model::default_schedule(core::day_text(startsOn), core::day_text(finishBy), sectionCount, mode);
-  even_ = even.value_or(std::vector<model::ClubSectionInput>());
+  even_ = *even;
   sections.edit([&](auto& all) {
     const auto before = std::exchange(all, even_);
     for (std::size_t i = 0; i < count && count == all.size(); ++i)  // other days change no part's end
@@ -88,7 +89,6 @@ void ClubScheduleModel::divide() {
     for (const auto& [i, label] : typed_)
       if (i < all.size()) all[i].label = label;
   });
-  if (!even) issues = even.error().issues;
 }
 
 void ClubScheduleModel::save() {

@@ -350,7 +350,9 @@ TEST_F(ClubThreads, ABookCanBeGivenAWeekMore) {
   const auto schedule = std::make_shared<ClubScheduleModel>(clubs, club, pick);
   EXPECT_EQ(schedule->sections->front().due_on, "2099-03-04");
   EXPECT_FALSE(schedule->hasInput());
-  schedule->finishBy = *schedule->finishBy + std::chrono::days(7);
+  const core::Day finish = *schedule->finishBy;
+  schedule->finishBy = *schedule->startsOn - std::chrono::days(1);  // while the day is typed before its month
+  schedule->finishBy = finish + std::chrono::days(7);
   ASSERT_TRUE(schedule->canSave());
   schedule->save(), rest();
   EXPECT_TRUE(*schedule->isSaved);
