@@ -113,13 +113,15 @@ JOIN (
   }
   std::vector<model::BookSummary> found;
   if (!is_written_without_spaces(words)) found = read_books(*lists_.lock(), hits + order, values);
-  if (!found.empty()) return found;
+  if (!found.empty() && suits_text_index(words)) return found;
   // The index takes accents from letters, but "ł" is no "l" to it, and "ß" no "ss".
   model::query::And all;
   for (const auto word : std::views::split(core::collapse(words), ' '))
     all.members.emplace_back(model::query::Text{core::lower(std::string_view(word))});
-  found = find_books(all, {});
-  if (limit && found.size() > *limit) found.resize(*limit);
+  for (model::BookSummary& book : find_books(all, {})) {
+    if (limit && found.size() >= *limit) break;
+    if (!std::ranges::count(found, book.id, &model::BookSummary::id)) found.push_back(std::move(book));
+  }
   return found;
 }
 

@@ -91,7 +91,10 @@ Selection select(const model::HighlightQuery& query, bool by_letters) {
   need(is_search || query.tag ? "+h.live = 1" : "h.live = 1");
   if (is_search && by_letters) {
     selection.joins =
-        " JOIN highlights_fts_content x ON x.c0 = h.id LEFT JOIN books own ON own.id = h.book_id AND own.deleted = 0";
+        " JOIN highlights_fts_content x ON x.c0 = h.id LEFT JOIN books own ON own.id = h.book_id AND own.deleted = 0 "
+        "LEFT JOIN (WITH hits AS MATERIALIZED (SELECT id, rank FROM highlights_fts WHERE highlights_fts MATCH ?) "
+        "SELECT id, rank FROM hits) f ON f.id = h.id";
+    selection.texts.push_back(std::move(match));
     for (const auto word : std::views::split(core::collapse(*query.search), ' '))
       need_text(
           "instr(folded(lower(c1 || ' ' || c2 || ' ' || c3 || ' ' || c4 || ' ' || ifnull(own.title || ' ' || "
@@ -124,6 +127,8 @@ Selection select(const model::HighlightQuery& query, bool by_letters) {
     need(*query.has_note ? "json_valid(h.doc) AND json_extract(h.doc, '$.note') IS NOT NULL"
                          : "json_valid(h.doc) AND json_extract(h.doc, '$.note') IS NULL");
   selection.order = order_of(query, is_search && !by_letters);
+  if (is_search && by_letters && query.order == HighlightOrder::automatic)
+    selection.order.insert(0, "f.rank NULLS LAST, ");  // what the index knows, too, matches best
   return selection;
 }
 

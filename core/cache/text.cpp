@@ -42,8 +42,7 @@ bool suits_text_index(std::string_view words) {
   for (std::size_t at = 0; at < words.size();) {
     const char32_t character = core::next_character(words, at);
     const bool is_latin = character < 0x0370 || (character >= 0x1E00 && character < 0x1F00);
-    const bool is_cyrillic = character >= 0x0400 && character < 0x0530;
-    if (!is_latin && !is_cyrillic && core::is_word_character(character)) return false;
+    if (!is_latin && core::is_word_character(character)) return false;
   }
   return true;
 }

@@ -12,7 +12,8 @@ std::string sort_key(std::string_view title);  // folded, without "the", "a" or 
 // is taken as a search operator.
 std::string match_text(std::string_view words);
 
-// The text index takes no accents from Greek, and splits Hebrew, Arabic and Indian words at their vowels.
+// The text index takes accents from Latin letters only, so that "Федор" is not "Фёдор" to it, and splits Hebrew, Arabic
+// and Indian words at their vowels.
 bool suits_text_index(std::string_view words);
 
 // Japanese, Thai and others put no spaces between words, so one may stand within what the text index takes for a word.

@@ -165,6 +165,15 @@ TEST(BookQueries, SearchFindsAWordWithinALineWithoutSpaces) {
   EXPECT_EQ(library.cache.search("달러구트꿈백화점").size(), 1u);
 }
 
+TEST(BookQueries, SearchFindsWhatIsSpelledAlikeFirstAndThenTheOthers) {
+  Library library;
+  library.cache.apply_remote({{book(id, {{"title", "Фёдор"}}), book(second, {{"title", "Федор"}})}}, "c");
+  const std::string one = id.text() + "\n", two = second.text() + "\n";
+  EXPECT_EQ(ids(library.cache.search("фёдор")), one + two);
+  EXPECT_EQ(ids(library.cache.search("федор", 5)), two + one);
+  EXPECT_EQ(ids(library.cache.search("федор", 1)), two);
+}
+
 TEST(BookQueries, SearchFindsWordsByTheirBeginning) {
   Library library;
   library.cache.apply_remote({{book(id, {{"title", "The Élan of Seas"}, {"description", "wind"}}),
