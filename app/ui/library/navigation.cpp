@@ -171,7 +171,8 @@ bool Navigation::openLink(const std::string& address) {
     if (link->kind == model::WidgetLink::book) atHome(), openBook(core::Id::parse(link->id));
     if (link->kind == model::WidgetLink::work) atHome(), openWork(core::Id::parse(link->id), "");
     if (link->kind == model::WidgetLink::reading_goal && library_.clients.reading)
-      phone ? phone->show(route::Year{ReadingYearModel(library_).shownYear}, PhoneTab::profile) : goTo({boardKind});
+      phone ? phone->show(route::Year{ReadingYearModel(library_).shownYear}, PhoneTab::profile)
+            : (goTo({boardKind}), showReadingGoal(library_));
     if (link->kind == model::WidgetLink::daily_review && library_.clients.highlights) goTo(dailyReviewItem());
     return true;
   }

@@ -108,11 +108,7 @@ struct Board final : Place {
     const Binding<bool> marks{[this] { return *board().autoMarkReadOnFinish; },
                               [this](bool on) { board().setAutoMarkReadOnFinish(on); }};
     const View goal = If(library.clients.reading_year, [this] {
-      return Button(Label("Reading Goal…", "target"), [this] {
-        const auto year = std::make_shared<ReadingYearModel>(library);
-        year->load();
-        board().goal = year;
-      });
+      return Button(Label("Reading Goal…", "target"), [this] { showReadingGoal(library); });
     });
     return Group({Menu(Icon("arrow.up.arrow.down"), orders).label("Sort").tooltip("Sort cards within each column"),
                   Menu(Icon("ellipsis.circle"), {Toggle("Mark as Read When a Reader Reaches the End", marks), goal})

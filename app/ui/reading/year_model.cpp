@@ -1,6 +1,7 @@
 #include "app/ui/reading/year_model.h"
 
 #include "app/ui/design/texts.h"
+#include "app/ui/reading/board_model.h"
 #include "core/base/time.h"
 #include "core/interface/reading.h"
 
@@ -30,6 +31,13 @@ void ReadingYearModel::setGoal(std::optional<std::uint32_t> books, Action stored
              refresh_.changing()();
              stored();
            });
+}
+
+void showReadingGoal(LibraryModel& library) {
+  if (!library.clients.reading_year) return;
+  const auto year = std::make_shared<ReadingYearModel>(library);
+  year->load();
+  library.get<ReadingBoardModel>().goal = year;
 }
 
 }  // namespace app

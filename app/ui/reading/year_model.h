@@ -24,4 +24,6 @@ class ReadingYearModel {
   Job job_;
 };
 
+void showReadingGoal(LibraryModel&);  // of this year, over the reading board
+
 }  // namespace app

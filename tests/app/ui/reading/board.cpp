@@ -65,6 +65,12 @@ TEST_F(Board, ItsOptionsTellOfTheYearAndChangeItsGoal) {
   window.sheet().act("goal", "raise").press("Save");
   rest();
   EXPECT_EQ(fakes.reading_year.years[year].goal, 31);
+
+  go({});
+  library.navigation.openLink("quarrendel://goal");  // from the desktop's widget
+  rest();
+  EXPECT_EQ(library.navigation.selection->kind, boardKind);
+  EXPECT_TRUE(window.sheet().has("1 book read so far · 4 books behind schedule"));
 }
 
 TEST_F(Board, TextFromAnotherProgramChangesNoStatusAndNoShelf) {
