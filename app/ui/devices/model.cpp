@@ -4,6 +4,7 @@
 
 #include "app/ui/design/texts.h"
 #include "app/ui/devices/texts.h"
+#include "app/ui/library/leave_question.h"
 #include "core/base/log.h"
 #include "core/json/codec.h"
 #include "core/model/problem.h"
@@ -201,6 +202,7 @@ void DevicesModel::ended() {
   if (*toast == std::exchange(working_, {})) dismissToast();
   if (hasAdded) libraryChanged();
   refresh();
+  if (is_asked_ && toast.peek() && toast->style == Toast::success) library.get<LeaveQuestion>().answer(true);
 }
 
 void DevicesModel::cancel() { (activity ? work_ : chore_job_).cancel(); }

@@ -170,6 +170,7 @@ class DevicesModel final : public AccountModel {
   int steps_ = 0;                                           // of the user's operation, that have not ended
   std::optional<Toast> working_;  // its progress; shown again when a toast in between has gone
   bool has_ended_ = false;
+  bool is_asked_ = false;  // the user, who wants to leave, about what is being sent
   Timer toast_time_, pull_pause_, last_words_;
   core::Feed<interface::DevicesChanged>::Listening changes_;
   Refresh details_, missing_;

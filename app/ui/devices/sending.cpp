@@ -7,6 +7,7 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/devices/texts.h"
 #include "app/ui/library/enrichment.h"
+#include "app/ui/library/leave_question.h"
 #include "core/interface/reading.h"
 
 namespace app {
@@ -136,7 +137,18 @@ void DevicesModel::saveEdit(std::function<void(bool)> ended) {
 }
 
 void DevicesModel::save(const std::function<void(bool)>& then) {
-  editing && editing->editor->isDirty() ? saveEdit(then) : then(true);
+  const auto leave = [this, then](bool saved) {
+    const bool isSending = activity && (activity->kind == Activity::sending || activity->kind == Activity::updating);
+    if (!saved || !isSending) return then(saved);
+    library.get<LeaveQuestion>().ask("What isn't on the e-reader yet would have to be sent again.",
+                                     [this, then](bool leaves) {
+                                       is_asked_ = false;
+                                       then(leaves);
+                                     },
+                                     {"Books are still being sent", "Keep Sending", "Leave Anyway"});
+    is_asked_ = true;
+  };
+  editing && editing->editor->isDirty() ? saveEdit(leave) : leave(true);
 }
 
 // --- Read

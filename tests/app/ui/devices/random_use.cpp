@@ -1,5 +1,6 @@
 #include "app/ui/devices/model.h"
 #include "app/ui/library/app_model.h"
+#include "app/ui/library/leave_question.h"
 #include "tests/app/late.h"
 #include "tests/fakes/clients.h"
 #include "tests/support/clock.h"
@@ -70,7 +71,10 @@ struct RandomUse : Late {
   void switchAccount() {
     const std::shared_ptr<LibraryModel> first = world->root.library.peek();
     world->root.signOut();
-    while (world->root.library.peek()) answerOne();
+    while (const auto leaving = world->root.library.peek()) {
+      leaving->get<LeaveQuestion>().answer(true);  // books may be on their way
+      answerOne();
+    }
     const std::size_t jobs = client().jobs.size();
     answerAll();
     EXPECT_FALSE(first->get<DevicesModel>().running());

@@ -228,6 +228,27 @@ TEST_F(Devices, ASendThatNeverAnswersEndsByCancelOrWithItsReader) {
   EXPECT_FALSE(devices.activity || devices.lastError);
 }
 
+TEST_F(Devices, LeavingAsksWhileBooksAreBeingSentAndGoesOnWhenTheyAreThere) {
+  plug();
+  fakes.library.hold("sendBooks");
+  devices.send({fakes::id(2), fakes::id(3)}, "kobo");
+  settle();
+  std::optional<bool> left;
+  const auto leave = [&] { root.quit([&](bool mayLeave) { left = mayLeave; }), settle(); };
+  leave();
+  EXPECT_FALSE(left);
+  page.sheet().press("Keep Sending");
+  settle();
+  EXPECT_EQ(left, false);
+  EXPECT_TRUE(devices.activity);
+
+  left = std::nullopt;
+  leave();
+  release("sendBooks");
+  computer.wait(LibraryModel::sendTime);
+  EXPECT_EQ(left, true);
+}
+
 TEST_F(Devices, TheQuestionWarnsOfTheOnlyCopyAndItsYesCountsUnderAChore) {
   open();
   devices.selectedBookKeys = Ids{"kobo/1", "kobo/2"};
