@@ -168,6 +168,7 @@ bool Navigation::openLink(const std::string& address) {
     if (phone) phone->tab = PhoneTab::home;
   };
   if (const auto link = model::parse_widget_link(address)) {
+    if (library_.clients.reading) library_.get<ReadingBoardModel>().goal = nullptr;  // it would lie over what comes now
     if (link->kind == model::WidgetLink::book) atHome(), openBook(core::Id::parse(link->id));
     if (link->kind == model::WidgetLink::work) atHome(), openWork(core::Id::parse(link->id), "");
     if (link->kind == model::WidgetLink::reading_goal && library_.clients.reading)

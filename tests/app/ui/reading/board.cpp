@@ -71,6 +71,10 @@ TEST_F(Board, ItsOptionsTellOfTheYearAndChangeItsGoal) {
   rest();
   EXPECT_EQ(library.navigation.selection->kind, boardKind);
   EXPECT_TRUE(window.sheet().has("1 book read so far · 4 books behind schedule"));
+  library.navigation.openLink("quarrendel://books/" + book(1));
+  rest();
+  EXPECT_FALSE(board.goal.peek()) << "it would lie over the book";
+  EXPECT_EQ(top(), "book/" + book(1));
 }
 
 TEST_F(Board, TextFromAnotherProgramChangesNoStatusAndNoShelf) {
