@@ -1,4 +1,6 @@
 #pragma once
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -39,6 +41,12 @@ inline void report(const char* what, double ours, double wanted_ms) {
 template <class T>
 void keep(const T& value) {
   asm volatile("" : : "r"(&value) : "memory");
+}
+
+inline long peak_kib() {  // of this program's memory
+  rusage usage{};
+  ::getrusage(RUSAGE_SELF, &usage);
+  return usage.ru_maxrss;
 }
 
 }  // namespace bench

@@ -1,6 +1,5 @@
 // Listing and placing on a reader that mounts as a disk.
 #include <fcntl.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -15,12 +14,6 @@
 namespace {
 
 constexpr std::size_t mebibyte = 1 << 20;
-
-long peak_kib() {
-  rusage usage{};
-  ::getrusage(RUSAGE_SELF, &usage);
-  return usage.ru_maxrss;
-}
 
 void plain_copy(const std::filesystem::path& from, const std::filesystem::path& to) {
   const int in = ::open(from.c_str(), O_RDONLY), out = ::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
@@ -57,14 +50,14 @@ int main() {
     std::ofstream book(computer / "book");
     for (int chunk = 0; chunk < 200; ++chunk) book << core::random_bytes(mebibyte);
   }
-  const long before = peak_kib();
+  const long before = bench::peak_kib();
   const double placing = bench::best([&] {
     const model::SentBook sent = reader->send_book(
         {.format = model::BookFormat::epub, .metadata = {"Large"}, .source = devices::file_source(computer / "book")},
         {}, {});
     std::filesystem::remove(volume / sent.path);
   });
-  const long grown = peak_kib() - before;
+  const long grown = bench::peak_kib() - before;
   const double copying = bench::best([&] {
     plain_copy(computer / "book", volume / "copy");
     std::filesystem::remove(volume / "copy");

@@ -1,13 +1,8 @@
 // The reader's place in a series of 20 books, of which only the first is read, in a very large library and a small one.
 #include "bench/bench.h"
-#include "core/features/features.h"
+#include "bench/desk.h"
 #include "core/interface/lore.h"
-#include "core/model/account/session.h"
 #include "core/sync/op.h"
-#include "tests/support/folder.h"
-#include "tests/support/loop.h"
-#include "tests/support/scripted_server.h"
-#include "tests/support/token_store.h"
 
 namespace {
 
@@ -20,16 +15,8 @@ double twenty_loads(std::uint32_t books) {
   model::LoreOverview asked = guessed;
   asked.position->chapter.reset();
 
-  support::TestLoop loop;
-  support::ScriptedServer server(
+  bench::Desk desk(
       [&](support::Visit& visit) { visit.answer(200, json::encode(visit.query.empty() ? guessed : asked)); });
-  const core::SystemClock clock;
-  const support::Folder folder;
-  support::MemoryStore tokens;
-  const model::TokenSet token{.access_token = "token", .expires_at = clock.unix_ms() / 1'000 + 86'400};
-  tokens.session = json::encode(model::StoredSession{token, {}, Id::random()});
-  service::Core core({server.url(), server.url(), folder.path, false}, clock, tokens);
-  features::Features features(core);
 
   std::vector<model::SyncOp> ops;
   for (std::uint32_t i = 0; i < books; ++i) {
@@ -40,16 +27,15 @@ double twenty_loads(std::uint32_t books) {
                                                {"reading_status", i ? "want_to_read" : "read"},
                                                {"catalog_link", json::Value::Object{{"work_id", work.text()}}}}));
     ops.back().op_id = Id::random();
-    ops.back().hlc = model::Hlc{clock.unix_ms(), i, "service"}.text();
+    ops.back().hlc = model::Hlc{desk.clock.unix_ms(), i, "service"}.text();
   }
-  core.accounts.current()->cache->apply_remote(ops, "");
+  desk.core.accounts.current()->cache->apply_remote(ops, "");
 
   const double time = bench::best([&] {
     for (int i = 0; i < 20; ++i)
-      if (loop.result(features.clients().lore->lore({true, guessed.scope.id}, {})).value().position->chapter)
+      if (desk.loop.result(desk.clients.lore->lore({true, guessed.scope.id}, {})).value().position->chapter)
         throw std::logic_error("the reader's progress was not found");
   });
-  core.finish();
   return time;
 }
 

@@ -5,29 +5,17 @@
 #include <vector>
 
 #include "bench/bench.h"
-#include "core/features/features.h"
+#include "bench/desk.h"
 #include "core/interface/library.h"
-#include "tests/support/folder.h"
-#include "tests/support/loop.h"
-#include "tests/support/scripted_server.h"
-#include "tests/support/token_store.h"
 
 int main() {
   using namespace std::chrono_literals;
   std::atomic<std::chrono::milliseconds> delay = 0ms;
-  support::TestLoop loop;
-  support::ScriptedServer server([&](support::Visit& visit) {
+  bench::Desk desk([&](support::Visit& visit) {
     std::this_thread::sleep_for(delay.load());
     visit.answer(200, R"({"id":"0190a6e0-0000-7000-8000-000000000001","subject":"sample-reader"})");
   });
-  const core::SystemClock clock;
-  const support::Folder folder;
-  support::MemoryStore tokens;
-  const model::TokenSet token{.access_token = "token", .expires_at = clock.unix_ms() / 1'000 + 86'400};
-  tokens.session = json::encode(model::StoredSession{token, {}, core::Id::random()});
-  service::Core core({server.url(), server.url(), folder.path, false}, clock, tokens);
-  features::Features features(core);
-  interface::CoreClient& client = *features.clients().core;
+  interface::CoreClient& client = *desk.clients.core;
 
   const auto time_of = [](const auto& call) {
     const auto calls = [&] {
@@ -35,14 +23,14 @@ int main() {
     };
     return bench::best(calls, 30);
   };
-  const double bare = time_of([&] { core.api.http().send({.url = server.url("/v1/me")}, {}).all({}); });
-  bench::report("me, 300 one after the other", time_of([&] { loop.result(client.me()).value(); }), bare, 1.3);
+  const double bare = time_of([&] { desk.core.api.http().send({.url = desk.server.url("/v1/me")}, {}).all({}); });
+  bench::report("me, 300 one after the other", time_of([&] { desk.loop.result(client.me()).value(); }), bare, 1.3);
 
   delay = 20ms;
 
   for (const int count : {1, 50, 200}) {
     std::vector<double> times;
-    auto caller = std::make_shared<core::Caller>(loop);
+    auto caller = std::make_shared<core::Caller>(desk.loop);
     for (int round = 0; round < 2; ++round) {  // the first opens the connections
       times.clear();
       const auto start = std::chrono::steady_clock::now();
@@ -50,11 +38,10 @@ int main() {
         client.me().start(caller, [&](core::Result<model::Me>) {
           times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
         });
-      loop.until([&] { return times.size() == static_cast<std::size_t>(count); });
+      desk.loop.until([&] { return times.size() == static_cast<std::size_t>(count); });
     }
     std::nth_element(times.begin(), times.begin() + count / 2, times.end());
     bench::report(("me, " + std::to_string(count) + " at once, median").c_str(), times[count / 2],
                   std::chrono::duration<double, std::milli>(delay.load()).count(), 1.5);
   }
-  core.finish();
 }

@@ -1,6 +1,4 @@
 // Sending a large book over MTP, to a device that writes what it gets to a file.
-#include <sys/resource.h>
-
 #include <fstream>
 
 #include "bench/bench.h"
@@ -12,12 +10,6 @@
 namespace {
 
 constexpr std::size_t mebibyte = 1 << 20;
-
-long peak_kib() {
-  rusage usage{};
-  ::getrusage(RUSAGE_SELF, &usage);
-  return usage.ru_maxrss;
-}
 
 }  // namespace
 
@@ -52,9 +44,9 @@ int main() {
   write_book(20);
   bench::best(send);
   write_book(200);
-  const long before = peak_kib();
+  const long before = bench::peak_kib();
   const double ours = bench::best(send);
-  const long grown = peak_kib() - before;
+  const long grown = bench::peak_kib() - before;
   const double plain = bench::best([&] {
     keep_anew();
     const auto link = device.plug();

@@ -8,7 +8,7 @@
 namespace support {
 
 // Keeps a sign-in over the restarts of a test.
-class MemoryStore final : public service::TokenStore {
+class MemoryStore : public service::TokenStore {
  public:
   std::optional<std::string> load() override {
     const std::lock_guard lock(mutex_);
