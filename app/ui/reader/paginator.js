@@ -885,9 +885,10 @@
     return text;
   };
 
+  // The engine would copy the look of the page, too: light letters, which nobody can read on white paper.
   document.addEventListener("copy", (event) => {
     const text = quotedText();
-    if (text === getSelection().toString()) return;  // the engine copies its look, too
+    if (!text) return;
     event.clipboardData.setData("text/plain", text);
     event.preventDefault();
   });

@@ -1,6 +1,7 @@
 #include <QClipboard>
 #include <QDirIterator>
 #include <QKeyEvent>
+#include <QMimeData>
 #include <QScreen>
 #include <QTimer>
 #include <random>
@@ -89,6 +90,13 @@ class Author {
 
 struct Paginator : WebPage {
   void write(const std::string& body) { book->files["chapter"] = {Author::document(body), "application/xhtml+xml"}; }
+  const QMimeData& copied() {  // with Ctrl+C
+    QApplication::clipboard()->clear();
+    QApplication::postEvent(window.findChild<QWidget*>()->focusProxy(),
+                            new QKeyEvent(QEvent::KeyPress, Qt::Key_C, Qt::ControlModifier));
+    until([] { return !QApplication::clipboard()->text().isEmpty(); });
+    return *QApplication::clipboard()->mimeData();
+  }
 };
 
 constexpr const char* directions[] = {"", "body { direction: rtl }", "html { -epub-writing-mode: vertical-rl }"};
@@ -803,11 +811,16 @@ TEST_F(Paginator, ASelectionLeavesOutHowItsWordsAreRead) {
   show("chapter");
   EXPECT_EQ(ask("(getSelection().selectAllChildren(document.getElementById('p')), qvl.selection().text)"),
             "\"毎朝、新聞を読む。Erzählung\"");
-  QApplication::clipboard()->clear();
-  QApplication::postEvent(window.findChild<QWidget*>()->focusProxy(),
-                          new QKeyEvent(QEvent::KeyPress, Qt::Key_C, Qt::ControlModifier));
-  until([] { return !QApplication::clipboard()->text().isEmpty(); });
-  EXPECT_EQ(QApplication::clipboard()->text(), "毎朝、新聞を読む。Erzählung");
+  EXPECT_EQ(copied().text(), "毎朝、新聞を読む。Erzählung");
+}
+
+TEST_F(Paginator, ACopiedPassageComesWithoutTheColoursOfThePage) {
+  write("<p id='p'>Call me <i>Ishmael</i>.</p>");
+  show("chapter");
+  ask("(getSelection().selectAllChildren(document.getElementById('p')), 0)");
+  const QMimeData& passage = copied();
+  EXPECT_EQ(passage.text(), "Call me Ishmael.");
+  EXPECT_FALSE(passage.hasHtml());
 }
 
 TEST_F(Paginator, AFinishedSelectionIsReportedUntilItGoes) {
