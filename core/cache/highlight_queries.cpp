@@ -92,8 +92,8 @@ Selection select(const model::HighlightQuery& query, bool by_letters) {
   if (is_search && by_letters) {
     selection.joins =
         " JOIN highlights_fts_content x ON x.c0 = h.id LEFT JOIN books own ON own.id = h.book_id AND own.deleted = 0 "
-        "LEFT JOIN (WITH hits AS MATERIALIZED (SELECT id, rank FROM highlights_fts WHERE highlights_fts MATCH ?) "
-        "SELECT id, rank FROM hits) f ON f.id = h.id";
+        "LEFT JOIN (SELECT id, min(rank) AS rank FROM highlights_fts WHERE highlights_fts MATCH ? GROUP BY id) f "
+        "ON f.id = h.id";  // grouped, they are looked up by an index
     selection.texts.push_back(std::move(match));
     for (const auto word : std::views::split(core::collapse(*query.search), ' '))
       need_text(
