@@ -181,8 +181,13 @@ auto FakeClubClient::markClubSectionRead(Id club, Id, std::uint32_t position) ->
 }
 
 auto FakeClubClient::clubPicks(Id club) -> Call<std::vector<model::ClubPick>> {
-  return library_.later(
-      "clubPicks", [&] { return page(club).pick ? std::vector{*page(club).pick} : std::vector<model::ClubPick>(); });
+  return library_.later("clubPicks", [&] {
+    std::vector<model::ClubPick> all;
+    for (const auto& [id, work, authors, state, start, finish] : page(club).upcoming)
+      all.push_back({id, work, authors, {}, state, start, finish});
+    if (page(club).pick) all.push_back(*page(club).pick);
+    return all;
+  });
 }
 
 auto FakeClubClient::createClubPick(Id club, model::CreateClubPick pick, Id) -> Call<model::ClubPick> {

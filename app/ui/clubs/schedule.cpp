@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "app/ui/catalog/work_picker.h"
-#include "app/ui/clubs/list_model.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
@@ -19,6 +18,12 @@ ClubScheduleModel::ClubScheduleModel(ClubsModel& clubs, core::Id club, std::opti
     : clubID(std::move(club)), fromPoll(std::move(poll)), search(clubs.library.clients.catalog_search), clubs_(clubs) {
   proposeDays();
   startNow.react([this] { proposeDays(); });
+  job_.run(clubs.client.clubPicks(clubID), [this](const core::Result<std::vector<model::ClubPick>>& picks) {
+    for (const model::ClubPick& pick : picks.value_or(std::vector<model::ClubPick>()))
+      if (pick.state != model::PickState::past)
+        taken_until_ = std::max(taken_until_, core::parse_day(pick.finish_by).value_or(core::Day()));
+    proposeDays();
+  });
   watch();
 }
 
@@ -53,15 +58,13 @@ void ClubScheduleModel::choose(const core::Id& id, std::string title, const std:
   search.clear();
 }
 
-// The next book begins when the present one ends, unless it takes its place. Days that the reader has chosen stay.
+// The next book begins when the present one and those planned end, unless it takes the present one's place. Days that
+// the reader has chosen stay.
 void ClubScheduleModel::proposeDays() {
   if (startsOn.peek() != proposed_start_) return;
   const bool isFinishChosen = finishBy.peek() != proposed_finish_;
   proposed_start_ = core::local_day(clubs_.library.surroundings.clock.unix_ms());
-  const auto card = clubs_.library.get<ClubListModel>().card(clubID);
-  if (!startNow.peek() && card && card->current_pick)
-    if (const auto end = core::parse_day(card->current_pick->finish_by))
-      proposed_start_ = std::max(proposed_start_, *end + std::chrono::days(1));
+  if (!startNow.peek()) proposed_start_ = std::max(proposed_start_, taken_until_ + std::chrono::days(1));
   proposed_finish_ = proposed_start_ + std::chrono::weeks(4);
   startsOn = proposed_start_;
   if (!isFinishChosen) finishBy = proposed_finish_;

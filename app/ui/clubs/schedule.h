@@ -54,10 +54,11 @@ class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel>
 
   ClubsModel& clubs_;
   const core::Id attempt_ = core::Id::random();
-  core::Day proposed_start_, proposed_finish_;
-  std::string stored_;                         // the schedule of `pickID`
-  std::vector<model::ClubSectionInput> even_;  // as they were divided
-  std::map<std::size_t, std::string> typed_;   // labels, also of sections that are left out now
+  core::Day proposed_start_, proposed_finish_, taken_until_;  // the last by the club's other books
+  std::string stored_;                                        // the schedule of `pickID`
+  std::vector<model::ClubSectionInput> even_;                 // as they were divided
+  std::map<std::size_t, std::string> typed_;                  // labels, also of sections that are left out now
+  Job job_;
 };
 
 struct ClubScheduleSheet {

@@ -321,11 +321,12 @@ TEST_F(ClubThreads, AScheduleThatEndsBeforeItStartsCannotBeSaved) {
   EXPECT_TRUE(schedule.canSave());
 }
 
-TEST_F(ClubThreads, TheNextBookIsPlannedForTheEndOfThePresentOne) {
-  service.add_pick(service.page(club), {.work_id = fakes::id(900),
-                                        .schedule = {"2020-01-01", "2099-03-09", {}, {{"Part 1", "2099-03-09"}}}});
-  clubs.changed(club), openSheet();
+TEST_F(ClubThreads, TheNextBookIsPlannedForTheEndOfThoseThatTheClubHas) {
+  for (const auto& [state, start, finish] : {std::tuple(model::PickState::upcoming, "2099-02-10", "2099-03-09"),
+                                             {model::PickState::current, "2020-01-01", "2099-02-09"}})
+    service.add_pick(service.page(club), {fakes::id(900), {}, state, {start, finish, {}, {{"Part 1", finish}}}});
   ClubScheduleModel schedule(clubs, club);
+  openSheet();
   schedule.choose(fakes::id(901), "Emma", {});
   const auto days = [&] { return schedule.form().starts_on + " " + schedule.sections->back().due_on; };
   EXPECT_EQ(days(), "2099-03-10 2099-04-07");
