@@ -226,6 +226,8 @@ ClubSearch::ClubSearch(LibraryModel& library)
 bool ClubSearch::hasText() const { return !core::trim(*text).empty(); }
 
 void ClubSearch::search() {
+  const auto link = model::parse_share_link(text.peek());  // pasted, as a browser opens it elsewhere
+  if (link && link->kind == model::ShareTarget::club_invite && list.openInviteLink(text.peek())) return text.set("");
   job_.cancel();
   typing_.cancel();
   error = std::nullopt;

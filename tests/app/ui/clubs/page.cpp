@@ -338,7 +338,7 @@ TEST_F(ClubScreen, ALinkShowsItsClubOrWhyItDoesNotWork) {
   window.sheet().press("Close");
 
   service.links[club] = {{.token = code}};
-  library.navigation.openLink(model::club_share_url("/clubs/join/" + code));
+  showList().type("Search", "Join Night Owls: " + model::club_share_url("/clubs/join/" + code));
   fakes.library.errors["joinClubByLink"] = {core::ErrorCategory::conflict, "This club is full."};
   rest().sheet().press("Join Night Owls");
   EXPECT_TRUE(says("This club is full."));
