@@ -40,6 +40,7 @@ struct SendRequest {
   struct Original {
     std::string path;
     core::Digest blake3{};
+    std::string former_id{};  // of the deleted book that was sent there, in whose place this one comes
   };
   std::optional<Original> original;
 };

@@ -82,7 +82,9 @@ void note_original(Storage& storage, const SendRequest& request, const core::Sto
   };
   const CachedBook* const there = storage.placed.get(book.rel_path);
   if (there && is_it(*there)) return;
-  if (book.blake3 == core::hex(request.original->blake3) || std::ranges::any_of(storage.placed.books, is_it))
+  const bool is_former = there && there->blake3 == book.blake3 && there->library_book_id == request.original->former_id;
+  if (is_former || book.blake3 == core::hex(request.original->blake3) ||
+      std::ranges::any_of(storage.placed.books, is_it))
     storage.placed.upsert(std::move(book));
 }
 

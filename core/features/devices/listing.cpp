@@ -95,6 +95,10 @@ bool MatchedListing::is_deleted(const model::DeviceBook& book) const {
   return !library_book(book) && (known_book(*this, book, *deleted) || deleted->any_match(book.metadata));
 }
 
+core::Id MatchedListing::former_book(const model::DeviceBook& book) const {
+  return known_book(*this, book, *library) ? core::Id() : known_book(*this, book, *deleted);
+}
+
 std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, const std::string& id,
                                                      const core::Stop& stop) {
   const auto reader = service.reader(id);

@@ -32,6 +32,7 @@ struct MatchedListing {
   std::optional<core::Id> library_book(const model::DeviceBook& book) const;
   bool is_only_alike(const model::DeviceBook& book) const;      // `library_book` may be another one of a like name
   bool is_deleted(const model::DeviceBook& book) const;         // from this library; another's reader may have it still
+  core::Id former_book(const model::DeviceBook& book) const;    // deleted; the library has another edition since
   const DeviceLink* link(const model::DeviceBook& book) const;  // null also when it was made for another file
 
   const std::shared_ptr<const OpenDevice::Books> books;  // empty before the first listing

@@ -196,17 +196,21 @@ model::DeviceSendOutcome put(DeviceService& service, DeviceJob& job, const Id& b
 
 // `copy` is what is known to be on the reader. It stays when nothing has changed.
 model::DeviceSendOutcome send_one(DeviceService& service, DeviceJob& job, service::Account& account, const Id& book,
-                                  const model::BookDevicePresence* copy, model::StorageId storage,
-                                  const DeviceReport& report, const devices::Report& of_book) {
+                                  const model::BookDevicePresence* copy, const MatchedListing& listing,
+                                  model::StorageId storage, const DeviceReport& report,
+                                  const devices::Report& of_book) {
   OpenDevice& reader = job.reader();
   auto old = copy ? listed_book(reader, *copy->device_key) : std::nullopt;
   if (old && model::edit_access(*old, reader.info.kind)) old.reset();
   const auto known = account.cache->book(book);
-  if (old && known && !known->protection && copy->state == model::DevicePresenceState::on_device &&
+  const Id former = old ? listing.former_book(*old) : Id();
+  if (old && !former && known && !known->protection && copy->state == model::DevicePresenceState::on_device &&
       devices::match_key(old->metadata) == devices::match_key(known->metadata))
     return {book, old->device_key, true};
 
-  return put(service, job, book, old, prepare_file(job, account, book, old, storage, report), of_book);
+  devices::SendRequest request = prepare_file(job, account, book, old, storage, report);
+  if (former) request.original->former_id = former.text();
+  return put(service, job, book, old, request, of_book);
 }
 
 // What went wrong with one book. Throws what ends the job for all.
@@ -240,6 +244,7 @@ std::vector<model::DeviceSendOutcome> send_books(DeviceService& service, const s
   }
 
   const auto copies = copies_on(service, job, books);
+  const MatchedListing listing(service, job.reader(), *account, job.stop());
   return with_new_listing(service, reader, job, [&] {
     std::vector<model::DeviceSendOutcome> outcomes;
     for (const Id& book : books) {
@@ -253,8 +258,8 @@ std::vector<model::DeviceSendOutcome> send_books(DeviceService& service, const s
       model::DeviceSendOutcome& outcome = outcomes.emplace_back(book);
       outcome.problem = problem_with(job, [&] {
         const auto copy = copies.find(book);
-        outcome = send_one(service, job, *account, book, copy == copies.end() ? nullptr : &copy->second, storage,
-                           report, of_book);
+        outcome = send_one(service, job, *account, book, copy == copies.end() ? nullptr : &copy->second, listing,
+                           storage, report, of_book);
       });
       done += size;
     }

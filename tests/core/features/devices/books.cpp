@@ -403,6 +403,18 @@ TEST_F(OnReader, TheLibrarysOwnFileIsKnownThoughItsBookHasGotASubtitle) {
   EXPECT_EQ(presence(book), Presence::on_device);
 }
 
+TEST_P(OnEveryReader, AnotherEditionComesInPlaceOfTheOneThatTheLibraryHasDeleted) {
+  const Id old = import("dune.epub", epub("Dune"));
+  connect(GetParam());
+  const std::size_t before = details().size();
+  send({old});
+  get(clients.core->deleteBooks({old}));
+  const Id book = import("better.epub", local::sample::epub("Dune", "Ada Ek", {{"One", {"Text without faults."}}}));
+  EXPECT_FALSE(send({book}).at(0).already_present);
+  EXPECT_TRUE(send({book}).at(0).already_present);
+  EXPECT_EQ(details().size(), before + 1);
+}
+
 TEST_F(OnReader, AFileInWhichItHasWrittenNotesStaysWhenItsBookIsSentUnderANewTitle) {
   const Id book = import("dune.epub", epub("Dune"));
   connect("mtp");
