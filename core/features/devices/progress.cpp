@@ -27,6 +27,8 @@ using model::ProgressFacts;
 using Facts = std::map<std::string, ProgressFacts>;
 
 constexpr float end_percent = 98;  // the rest is mostly the publisher's
+// 2007. A reader that is never online begins again at 1970 when its battery was empty.
+constexpr std::uint64_t earliest_time = 1'167'609'600'000;
 
 // --- From positions to percent
 
@@ -137,7 +139,7 @@ std::optional<model::ReadingProgress> wire_reading(const ProgressFacts& facts, c
 bool is_new_place(const model::ReadingProgress& progress, const model::ReadingProgress& before, std::uint64_t now) {
   const auto time = core::parse_time(progress.updated_at), earlier = core::parse_time(before.updated_at);
   if (time == earlier) return progress.reached_end && !before.reached_end;
-  if (time >= earlier || earlier <= now) return time > earlier;
+  if (time >= earlier || (earlier <= now && time >= earliest_time)) return time > earlier;
   if (progress.reached_end || before.reached_end) return progress.reached_end != before.reached_end;
   return progress.percent > 0 && std::abs(progress.percent - before.percent) >= 1;
 }
@@ -162,12 +164,14 @@ bool record_reading(service::Account& account, const core::Clock& clock, const I
   const model::BookReading reading = book_reading(account, id);
   const auto before = std::ranges::find(reading.sources, source.id, &model::ReadingProgress::source);
   const bool is_first = before == reading.sources.end();
-  const std::uint64_t now = clock.unix_ms(), time = core::parse_time(progress.updated_at).value_or(0);
+  const std::uint64_t now = clock.unix_ms();
   // A Kindle tells the furthest place, which stays at the end while the book is read again.
   const bool only_was_at_end =
       !is_first && progress.source_kind == "kindle" && progress.reached_end && progress.percent < end_percent;
   if (only_was_at_end && is_read_again(reading, *before)) progress.reached_end = false, progress.furthest_percent = 100;
   if (!is_first && !is_new_place(progress, *before, now)) return false;
+  std::uint64_t time = core::parse_time(progress.updated_at).value_or(0);
+  if (time < earliest_time) time = now, progress.updated_at = core::utc_text(now / 1000);
 
   // While the time of the newest place is still to come, nobody knows what was read after it: this goes beyond it.
   model::ReadingProgress place = progress;

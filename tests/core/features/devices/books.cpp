@@ -709,6 +709,9 @@ TEST_F(OnReader, ItsPlaceIsTheNewestOnceAlsoWhenItsClockWasAhead) {
   reads(70, core::utc_text(clock.unix_ms() / 1000 - 60));  // by now somebody has set its clock
   EXPECT_EQ(shown(), "70");
   EXPECT_EQ(shown(), "70 as before");
+  reads(75, "1970-01-02T00:00:00Z");  // its battery was empty
+  EXPECT_EQ(shown(), "75");
+  EXPECT_EQ(shown(), "75 as before");
   features::set_manual_progress(account, clock, book, 80);
   EXPECT_EQ(shown(), "80 as before");
   EXPECT_EQ(cache().reading_events(book).front().percent, 80);
