@@ -29,8 +29,11 @@ void DevicesModel::nextChore() {
     return waiting.second.empty() || !device || device->state != model::DeviceState::ready;
   });
   if (!library.account.isReady()) return;
-  // What comes from a reader is compared with the library, which must be all here.
-  const auto mayRun = [isHere = library.sync.hasSucceeded(), isGrowing = isGrowing(library)](Activity::Kind kind) {
+  // What comes from a reader is compared with the library, which must be all here. Where the program starts without the
+  // service, that is the one from before.
+  const bool isHere =
+      library.sync.hasSucceeded() || (library.sync.hasFailed.peek() && !library.browse.authors.peek().empty());
+  const auto mayRun = [isHere, isGrowing = isGrowing(library)](Activity::Kind kind) {
     return kind == Activity::listing || (isHere && (kind != Activity::pulling || !isGrowing));
   };
   if (chore && !mayRun(chore->kind)) putOffChore();

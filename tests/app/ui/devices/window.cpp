@@ -70,6 +70,7 @@ TEST(DevicesAtTheStart, NothingIsTakenFromAReaderBeforeTheLibraryIsHereAndAllAga
   Jobs& jobs = fakes.devices.jobs;
   const core::CoreError away{.category = core::ErrorCategory::unavailable, .message = "Away."};
   fakes.library.errors["sync"] = away;
+  const auto books = std::exchange(fakes.library.books, {});
   fakes.devices.plug("kobo", "Kobo");
   std::optional<AppModel> root(std::in_place, fakes.clients(), computer.surroundings());
   const auto sync = [&] {
@@ -89,6 +90,13 @@ TEST(DevicesAtTheStart, NothingIsTakenFromAReaderBeforeTheLibraryIsHereAndAllAga
   EXPECT_EQ(jobs, (Jobs{"syncWithLibrary kobo", "importHighlights kobo"}));
 
   root.emplace(fakes.clients(), computer.surroundings());  // somebody else signs in, with the reader still plugged in
+  jobs.clear();
+  sync();
+  EXPECT_EQ(jobs, (Jobs{"syncWithLibrary kobo", "importHighlights kobo"}));
+
+  fakes.library.books = books;  // a start at sea, where the library is the one from before
+  fakes.library.errors["sync"] = away;
+  root.emplace(fakes.clients(), computer.surroundings());
   jobs.clear();
   sync();
   EXPECT_EQ(jobs, (Jobs{"syncWithLibrary kobo", "importHighlights kobo"}));
