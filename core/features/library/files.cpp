@@ -69,10 +69,9 @@ std::optional<model::BookFormat> book_format(service::Account& account, const mo
   return found ? found : named;
 }
 
-fs::path store_file(const service::Core& core, service::Account& account, const Id& book, std::string_view bytes,
-                    cache::BlobKind kind, const std::function<void(model::Progress)>& report) {
+fs::path store_file(service::Account& account, const Id& book, std::string_view bytes, cache::BlobKind kind,
+                    const std::function<void(model::Progress)>& report) {
   const BlobHash hash = account.cache->put_blob(bytes, kind, book).hash;
-  core.make_room(account, "a book download");
   report({model::Progress::Phase::done, bytes.size(), bytes.size()});
   if (auto path = account.cache->blob_path(hash)) return *std::move(path);
   throw core::Failure(core::ErrorCategory::internal, "The downloaded book went missing from the cache.");

@@ -31,8 +31,7 @@ std::optional<std::filesystem::path> earlier_file(service::Account& account, con
 // By the first bytes of the file, if it is here, where the media type leaves it open. Nothing: it can't be told.
 std::optional<model::BookFormat> book_format(service::Account& account, const model::BookSummary& book);
 
-std::filesystem::path store_file(const service::Core& core, service::Account& account, const core::Id& book,
-                                 std::string_view bytes, cache::BlobKind kind,
-                                 const std::function<void(model::Progress)>& report);
+std::filesystem::path store_file(service::Account& account, const core::Id& book, std::string_view bytes,
+                                 cache::BlobKind kind, const std::function<void(model::Progress)>& report);
 
 }  // namespace features

@@ -226,15 +226,14 @@ class Library final : public interface::CoreClient {
       } catch (const core::Cancelled&) {}
     });
     interface::SyncReport done;
-    std::exception_ptr failure;
     try {
       done = sync_now([](model::Progress) {}, time_is_up.get_token());
+      // Only now: a file that goes while the service is out of reach can't be fetched again.
+      context_.core.make_room(*context_.accounts.current(), "background sync");
     } catch (const core::Cancelled&) {
       core::check(stop);
       done.pending = context_.accounts.current()->cache->pending_summary().queued;
-    } catch (const core::Failure&) { failure = std::current_exception(); }
-    context_.core.make_room(*context_.accounts.current(), "background sync");
-    if (failure) std::rethrow_exception(failure);
+    }
     start_prefetch(context_);
     return done;
   }

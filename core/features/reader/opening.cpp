@@ -148,7 +148,9 @@ class Opening {
       if (copy && error.error().category == ErrorCategory::not_found) throw NotThere();
       throw friendly(error);
     }
-    return api_client::fetch_file(context.core.api, ticket, report, stop);
+    std::string bytes = api_client::fetch_file(context.core.api, ticket, report, stop);
+    context.core.make_room(account, "a book download");
+    return bytes;
   }
 
   std::string converted(const fs::path& file) {
@@ -163,9 +165,7 @@ class Opening {
     }
   }
 
-  fs::path store(std::string_view bytes, BlobKind kind) {
-    return store_file(context.core, account, book.id, bytes, kind, report);
-  }
+  fs::path store(std::string_view bytes, BlobKind kind) { return store_file(account, book.id, bytes, kind, report); }
   fs::path store_copy(std::string_view bytes) {  // of the book's present file
     fs::path path = store(bytes, BlobKind::reading);
     save_copy_state(account, book.id,

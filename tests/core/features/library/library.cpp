@@ -2,6 +2,7 @@
 
 #include <latch>
 
+#include "core/cache/salvage.h"
 #include "core/interface/library.h"
 #include "tests/core/features/desk.h"
 #include "tests/support/scripted_server.h"
@@ -127,6 +128,21 @@ TEST_F(Library, ABackgroundSyncEndsWhenItsTimeIsUp) {
 
   EXPECT_EQ(get(library.backgroundSync(1500ms)).pushed, 1);
   EXPECT_EQ(get(library.pendingSummary()).queued, 0);
+}
+
+TEST_F(Library, KeepsItsFilesWhileTheyCanNotBeFetchedAgain) {
+  const core::BlobHash file = cache().put_blob("Emma", cache::BlobKind::original, {}).hash;
+  // More than there is room for, and used just now.
+  core::Database(cache::database_in(core.accounts.current()->folder))
+      .run("INSERT INTO blobs(hash, kind, size, last_access) VALUES (?, 'original', 3000000000, 1 << 40)",
+           std::string(64, 'a'));
+  clock.advance(48h);
+  service.go_away();
+  EXPECT_NE(failure(library.backgroundSync(1min)), "");
+  EXPECT_TRUE(cache().blob(file));
+  service.come_back();
+  get(library.backgroundSync(1min));
+  EXPECT_FALSE(cache().blob(file));
 }
 
 TEST_F(Library, SendsRefusedEditsAgainWhenAsked) {
