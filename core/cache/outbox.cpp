@@ -14,6 +14,11 @@ namespace {
 constexpr std::string_view set_parked =
     "UPDATE pending_ops SET attempts = attempts + 1, last_error = ?2, parked = 1 WHERE op_id = ?1";
 
+// Who reads without the service leaves a place every few seconds, and only the last one tells anybody anything.
+constexpr std::string_view drop_overtaken_places = R"(
+DELETE FROM pending_ops WHERE parked = 0 AND body GLOB '*"field":"reading_progress_*' AND NOT EXISTS (
+  SELECT 1 FROM fields WHERE entity_id = pending_ops.entity_id AND op_id = pending_ops.op_id))";
+
 std::uint64_t read_generation(core::Database& database) {
   return core::read_number<std::uint64_t>(read_meta(database, meta::push_generation).value_or("")).value_or(0);
 }
@@ -27,6 +32,7 @@ void raise_generation(core::Database& database) {
 PendingBatch Cache::pending_batch(std::uint32_t limit) {
   PendingBatch batch;
   auto writer = writer_.lock();
+  writer->database.run(drop_overtaken_places);
   std::vector<std::pair<std::string, std::string>> unreadable;  // ids, and what is wrong
   {
     core::Statement rows =

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "core/cache/meta.h"
+#include "core/sync/edits.h"
 #include "core/sync/state.h"
 #include "tests/core/cache/library.h"
 
@@ -44,6 +45,24 @@ TEST(Outbox, EditsWaitInTheirOrderUntilTheServiceHasOrRefusesThem) {
   EXPECT_EQ(cache.push_generation(), 2u);
   EXPECT_EQ(values(cache.pending_batch(500).ops), (std::vector<std::string>{R"("1")", R"("2")", R"("3")"}));
   EXPECT_EQ(cache.pending_summary(), (PendingSummary{3, 0, "no"}));
+}
+
+TEST(Outbox, OfTheManyPlacesInABookOnlyTheLastGoesOut) {
+  Library library;
+  const auto place = [&](const std::string& source, double percent) {
+    model::ReadingProgress progress = core::sync::manual_progress(percent, "2025-03-07T10:00:00Z");
+    progress.source = source;
+    library.cache.record({core::sync::set_progress(core::Id::parse(id), progress)});
+  };
+  place("reader:one", 1);
+  place("reader:two", 2);
+  library.cache.record({set_field("book", id, "title", "3")});
+  place("reader:one", 4);
+  std::string sent;
+  for (const model::SyncOp& op : library.cache.pending_batch(500).ops)
+    sent += json::encode(op.value.object() ? op.value["percent"] : op.value) + " ";
+  EXPECT_EQ(sent, "2.0 \"3\" 4.0 ");
+  EXPECT_EQ(library.cache.pending_summary(), (PendingSummary{3, 0, {}}));
 }
 
 TEST(Outbox, AnUnreadableEditIsParkedAndTheOthersGoOut) {
