@@ -35,6 +35,7 @@ void ExploreModel::search() {
   const auto seeks = [this](Scope kind) { return is_combined_ || scope.peek() == kind; };
   if (people) people->text = seeks(Scope::readers) ? text.peek() : "";
   if (clubs) clubs->text = seeks(Scope::clubs) ? text.peek() : "";
+  if (clubs && seeks(Scope::clubs) && clubs->text.peek() != text.peek()) return text.set("");  // it was an invitation
   if (!seeks(Scope::books)) return;
   job_.cancel();
   if (client_ && isSearching()) return ask(client_->searchCatalog(text.peek()));

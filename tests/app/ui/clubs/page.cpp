@@ -1,6 +1,7 @@
 // The list of clubs and a club's page: on screen, and with answers that come late, in any order, or never.
 #include <filesystem>
 
+#include "app/ui/catalog/explore_model.h"
 #include "app/ui/clubs/editor.h"
 #include "app/ui/clubs/page_model.h"
 #include "app/ui/clubs/times.h"
@@ -338,7 +339,12 @@ TEST_F(ClubScreen, ALinkShowsItsClubOrWhyItDoesNotWork) {
   window.sheet().press("Close");
 
   service.links[club] = {{.token = code}};
-  showList().type("Search", "Join Night Owls: " + model::club_share_url("/clubs/join/" + code));
+  const std::string pasted = "Join Night Owls: " + model::club_share_url("/clubs/join/" + code);
+  ExploreModel explore(library);
+  explore.text = pasted;
+  EXPECT_EQ(explore.text, "") << "else the next key would open it again";
+  rest().sheet().press("Close");
+  showList().type("Search", pasted);
   fakes.library.errors["joinClubByLink"] = {core::ErrorCategory::conflict, "This club is full."};
   rest().sheet().press("Join Night Owls");
   EXPECT_TRUE(says("This club is full."));
