@@ -2,6 +2,7 @@
 
 #include <unicode/gregocal.h>
 
+#include "app/ui/clubs/times.h"
 #include "app/ui/clubs/views.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/social/form_sheet.h"
@@ -100,14 +101,16 @@ model::ClubMeetingForm ClubMeetingEditorModel::form() const {
 template <class T>
 void ClubMeetingEditorModel::write(core::Call<T> call) {
   isSaving = true;
-  clubs_.writeForm(std::move(call),
-                   [&clubs = clubs_, club = clubID, self = weak_from_this()](const core::Result<T>& answer) {
-                     const auto form = self.lock();
-                     if (form) form->isSaving = false, form->isSaved = bool(answer), form->may_be_there_ = !answer;
-                     if (answer) return clubs.changed(club);
-                     if (form && !answer.error().issues.empty()) return form->issues.set(answer.error().issues);
-                     clubs.social.handle(answer.error());
-                   });
+  clubs_.writeForm(std::move(call), [&clubs = clubs_, club = clubID, isNew = !editing,
+                                     self = weak_from_this()](const core::Result<T>& answer) {
+    const auto form = self.lock();
+    if (form) form->isSaving = false, form->isSaved = bool(answer), form->may_be_there_ = !answer;
+    if constexpr (!std::is_void_v<T>)  // the club's page shows only the next one
+      if (answer && isNew) clubs.social.inform("Meeting planned for " + meetingTimeLabel(answer->starts_at));
+    if (answer) return clubs.changed(club);
+    if (form && !answer.error().issues.empty()) return form->issues.set(answer.error().issues);
+    clubs.social.handle(answer.error());
+  });
 }
 
 void ClubMeetingEditorModel::save() {

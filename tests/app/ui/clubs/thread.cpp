@@ -408,6 +408,7 @@ TEST_F(ClubThreads, AMeetingsTimeIsThatOfItsZoneAndItsTextOutlastsAFailure) {
   const model::ClubMeeting meeting = service.page(club).next_meeting.value();
   EXPECT_TRUE(meeting.starts_at.ends_with("T23:00:00Z")) << meeting.starts_at;  // 18:00 there, in November
   EXPECT_EQ(meeting.video_url, "https://example.org/owls");
+  EXPECT_TRUE(toast().starts_with("Meeting planned for ")) << "a later one isn't shown";
 }
 
 struct ClubThreadCrossings : Late {
