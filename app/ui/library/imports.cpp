@@ -25,6 +25,17 @@ static void tellKnown(LibraryModel& library, const core::Id& id) {
                         [&library, id] { library.navigation.openReader(id); });
 }
 
+// Where other things are in sight, as at the start, nothing changes when they have come.
+static void tellAdded(LibraryModel& library, std::size_t books) {
+  Navigation& navigation = library.navigation;
+  const bool isSeen = navigation.selection.peek() == SidebarItem{} && !navigation.top();
+  if (books == 0 || navigation.phone || (isSeen && library.browse.query.peek().empty())) return;
+  library.toasts.info("Added " + counted(books, "book") + " to your library.", "import-added", "Show", [&library] {
+    library.browse.query = "";
+    library.navigation.goTo({});
+  });
+}
+
 Imports::Imports(LibraryModel& library)
     : library_(library), refresh_(library.surroundings.after), retry_(library.surroundings.after) {}
 
@@ -54,6 +65,8 @@ void Imports::next() {
       library_.toasts.info(
           "Already in your library: " + std::to_string(count.known) + " of " + counted(count.total, "file") + ".",
           "import-known");
+    else if (count.known == 0)
+      tellAdded(library_, total_ - failed.peek().size());
     ended();
     if (is_asked_) library_.get<LeaveQuestion>().answer(true);  // nothing would be lost any more
     return;

@@ -63,6 +63,22 @@ TEST_F(ImportsTest, SayWhichBooksWereHereBefore) {
   EXPECT_EQ(opened, std::vector{fakes.library.books[3].id});
 }
 
+TEST_F(ImportsTest, SayWhatWasAddedOutOfSightAndLeadThere) {
+  const std::vector<std::pair<SidebarItem, std::string>> places{
+      {{"timeline"}, ""}, {{SidebarItem::tag, "sea"}, ""}, {{}, "road"}};
+  for (const auto& [place, query] : places) {
+    library.navigation.selection = place;
+    library.browse.query = query;
+    library.imports.importFiles(files(2));
+    loop.run_steps();
+    ASSERT_TRUE(library.toasts.current.peek()) << place.kind;
+    EXPECT_EQ(library.toasts.current.peek()->message, "Added 2 books to your library.");
+    library.toasts.performAction();
+    EXPECT_EQ(*library.navigation.selection, SidebarItem{});
+    EXPECT_EQ(*library.browse.query, "");
+  }
+}
+
 TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
   std::mt19937 random(support::seed());
   const core::CoreError damaged{.category = core::ErrorCategory::internal, .message = "It is damaged."};
