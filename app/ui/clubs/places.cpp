@@ -6,6 +6,7 @@
 #include "app/ui/design/in_sight.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/texts.h"
+#include "core/model/clubs/texts.h"
 
 namespace app {
 namespace {
@@ -86,8 +87,11 @@ class OneClub final : public Place {
 
   View rows() override {
     return ForEach(library.get<ClubListModel>().mine(), [this](const model::Club& club) {
+      const View status = If(model::status_label(club), [](const std::string& text) {
+        return Text(text).font(Caption).color(QvlColor::inkSecondary).fixed();
+      });
       return Row(rowId(club.id.text()),
-                 HStack({emblemOf(club, 18 * std::max(1.0, textScale.get())), Text(club.name).lines(1)}));
+                 HStack({emblemOf(club, 18 * std::max(1.0, textScale.get())), Text(club.name).lines(1), status}));
     });
   }
   std::string title(const std::string& name) override { return pageOf(name)->title(); }

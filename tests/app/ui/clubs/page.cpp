@@ -281,6 +281,8 @@ TEST_F(ClubScreen, ADeletedClubCanBeRestored) {
   show(club).menu("Club actions").press("Delete Club");
   EXPECT_TRUE(says("Club deleted"));
   computer.wait(60s);
+  library.navigation.goTo({});
+  EXPECT_TRUE(says("Deleting")) << "the sidebar has it again";
   show(club);
   EXPECT_TRUE(says("This club is being deleted"));
   window.press("Restore");
