@@ -1,6 +1,7 @@
 #include "app/ui/library/account.h"
 
 #include "app/ui/library/app_model.h"
+#include "app/ui/library/leave_question.h"
 
 namespace app {
 
@@ -20,8 +21,18 @@ void Account::refreshUser() {
   });
 }
 
+// Some try to mend a lost connection so.
 void Account::signOut() {
-  if (!hasEnded()) root_.signOut();
+  if (hasEnded()) return;
+  LibraryModel& library = *root_.library.peek();
+  const interface::LiveClient* const live = library.clients.live;
+  if (!library.sync.hasFailed.peek() || (live && live->state() == model::LiveState::live)) return root_.signOut();
+  library.get<LeaveQuestion>().ask(
+      "Signing in again needs a connection. Until there is one, your books can't be opened on this computer.",
+      [this](bool leaves) {
+        if (leaves && !hasEnded()) root_.signOut();
+      },
+      {"Quarrendel can't be reached", "Stay", "Sign Out Anyway"});
 }
 
 void Account::presentError(const core::CoreError& error, bool quiet) {

@@ -285,6 +285,22 @@ TEST_F(AccountChange, NorWhenTheFirstSyncFails) {
   EXPECT_TRUE(window->text().contains("Your library starts here")) << window->dump();
 }
 
+TEST_F(AccountChange, WhoSignsOutWhereNobodyCanSignInIsAsked) {
+  fakes.live.set(model::LiveState::offline);
+  fakes.library.errors["backgroundSync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  root.library->sync.background(1s, [] {});
+  settle(*window);
+  for (const char* answer : {"Stay", "Sign Out Anyway"}) {
+    root.library->account.signOut();
+    settle(*window);
+    ASSERT_TRUE(window->hasSheet());
+    EXPECT_TRUE(root.library.peek());
+    window->sheet().press(answer);
+    settle(*window);
+  }
+  EXPECT_FALSE(root.library.peek());
+}
+
 TEST_F(AccountChange, WhatEndsLaterSaysNothing) {
   root.library->edits.requestDelete({fakes::id(1)});
   settle(*window);
