@@ -8,4 +8,7 @@ namespace core {
 // names that are equal only if their accents are too: lower() in text.h.
 std::string folded(std::string_view text);
 
+// To sort names as readers expect: numbers count by their value, so that "Vol. 9" comes before "Vol. 10".
+std::string with_numbers_by_value(std::string_view name);
+
 }  // namespace core

@@ -205,6 +205,23 @@ std::string collapse(std::string_view text) {
   return result;
 }
 
+std::string with_numbers_by_value(std::string_view name) {
+  constexpr std::string_view digits = "0123456789";
+  std::string key;
+  for (std::size_t at = 0; at < name.size();) {
+    const std::size_t end = std::min(name.find_first_not_of(digits, at), name.size());
+    if (end == at) {
+      key += name[at++];
+      continue;
+    }
+    const std::size_t begin = std::min(name.find_first_not_of('0', at), end);
+    key += static_cast<char>('0' + std::min<std::size_t>(end - begin, 9));
+    key += name.substr(begin, end - begin);
+    at = end;
+  }
+  return key;
+}
+
 std::string_view cut(std::string_view text, std::size_t characters) {
   std::size_t at = 0;
   while (characters-- > 0 && at < text.size()) next_character(text, at);

@@ -2,10 +2,13 @@
 
 #include <iterator>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "core/base/log.h"
 #include "core/cache/error.h"
 #include "core/cache/projection.h"
+#include "core/cache/text.h"
 
 namespace cache {
 namespace {
@@ -184,6 +187,15 @@ CREATE INDEX IF NOT EXISTS highlights_unreviewed ON highlights(favourite DESC, c
   WHERE live = 1 AND due IS NULL AND kind <> 'bookmark';
 )";
 
+// Older programs sorted "Vol. 10" before "Vol. 9".
+void sort_by_numbers(core::Database& database) {
+  std::vector<std::pair<std::string, std::string>> books;
+  for (core::Statement row = database.query("SELECT id, title FROM books WHERE title GLOB '*[0-9]*'"); row.next();)
+    books.emplace_back(row.text(0), row.text(1));
+  for (const auto& [id, title] : books)
+    database.run("UPDATE books SET sort_title = ? WHERE id = ?", sort_key(title), id);
+}
+
 }  // namespace
 
 void migrate(core::Database& database) {
@@ -210,9 +222,11 @@ void migrate(core::Database& database) {
       database.query("SELECT 1 FROM sqlite_schema WHERE name = 'books_fts' AND instr(sql, 'prefix')").next();
   if (!has_letters) database.script(index_letters);
   database.script(indexes);
-  if (database.run("INSERT INTO meta(key, value) VALUES ('schema.folded', '2') "
-                   "ON CONFLICT(key) DO UPDATE SET value = excluded.value WHERE value <> excluded.value") > 0)
+  if (database.run("INSERT INTO meta(key, value) VALUES ('schema.folded', '3') "
+                   "ON CONFLICT(key) DO UPDATE SET value = excluded.value WHERE value <> excluded.value") > 0) {
     database.script(fold_names);
+    sort_by_numbers(database);
+  }
   if (database.run("DELETE FROM meta WHERE key = 'schema.project'") > 0) project_all(database);
   transaction.commit();
 }

@@ -15,7 +15,7 @@ std::string sort_key(std::string_view title) {
     sorted = core::trim(sorted.substr(article.size()));
     break;
   }
-  return core::folded(sorted);
+  return core::with_numbers_by_value(core::folded(sorted));
 }
 
 std::string match_text(std::string_view words) {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "core/base/ascii.h"
+#include "core/base/folded.h"
 #include "core/base/text.h"
 #include "core/formats/text.h"
 #include "core/formats/xml.h"
@@ -18,24 +19,6 @@ constexpr std::string_view info_name = "ComicInfo.xml";
 constexpr Limit info_size{info_name, 8'388'608}, nesting{"XML nesting depth", 256};
 constexpr Limit cover_page{"cover page", 67'108'864};
 constexpr std::string_view digits = "0123456789";
-
-// Sorts names, in lower case, as readers expect: numbers by their value.
-std::string order_key(std::string_view name) {
-  std::string key;
-  for (std::size_t at = 0; at < name.size();) {
-    if (!digits.contains(name[at])) {
-      key += name[at++];
-      continue;
-    }
-    const std::size_t end = std::min(name.find_first_not_of(digits, at), name.size());
-    const std::size_t begin = std::min(name.find_first_not_of('0', at), end);
-    key += '0';  // where a digit stands among other characters
-    append_u16be(key, end - begin);
-    key += name.substr(begin, end - begin);
-    at = end;
-  }
-  return key;
-}
 
 bool is_page(std::string_view name) {  // in lower case
   if (name.starts_with("__macosx/")) return false;
@@ -62,7 +45,7 @@ class Comic {
       if (lower == "comicinfo.xml") {
         if (!info) info = i;
       } else if (is_page(lower)) {
-        pages.push_back({order_key(lower), name, i});
+        pages.push_back({core::with_numbers_by_value(lower), name, i});
       }
     }
     std::ranges::sort(pages, {}, [](const Page& page) { return std::tie(page.key, page.name, page.index); });

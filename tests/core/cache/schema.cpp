@@ -4,6 +4,7 @@
 
 #include "core/cache/cache.h"
 #include "core/cache/error.h"
+#include "core/cache/text.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
 
@@ -65,6 +66,9 @@ TEST_F(Schema, TheNamesOfAnOlderDatabaseAreSortedWithoutTheirAccents) {
       "UPDATE meta SET value = '1'; UPDATE books SET sort_title = 'کتاب'");  // before its letters were those of Arabic
   cache::migrate(database);
   EXPECT_EQ(all(database, "SELECT sort_title FROM books"), "كتاب\n");
+  database.script("UPDATE meta SET value = '2'; UPDATE books SET title = 'Vol. 10', sort_title = 'vol. 10'");
+  cache::migrate(database);
+  EXPECT_EQ(all(database, "SELECT sort_title FROM books"), cache::sort_key("Vol. 10") + "\n");
 }
 
 TEST_F(Schema, TheTextsOfAnOlderDatabaseAreIndexedByLetter) {
