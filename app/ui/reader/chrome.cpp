@@ -32,7 +32,7 @@ View sizeRow(const Binding<T>& size, double T::* factor) {
 
 struct SettingsPanel {
   Binding<ReaderSettings> settings;
-  Binding<PdfZoom> zoom;  // unbound for an EPUB
+  Binding<PdfZoom> zoom;  // unbound for a text
   View body() const;
 };
 
@@ -70,8 +70,7 @@ View topBar(ReaderModel& model, const Binding<bool>& focused) {
   };
   const bool hasContents = *model.book && !(*model.book)->toc().empty();
   const auto settings = [&model] {
-    const bool isPdf = *model.book && (*model.book)->format() == model::ReaderFormat::pdf;
-    return SettingsPanel{model.settings.bind(), isPdf ? model.zoom.bind() : Binding<PdfZoom>()};
+    return SettingsPanel{model.settings.bind(), model.isPicture ? model.zoom.bind() : Binding<PdfZoom>()};
   };
   const auto contents = [&] { return tool("list.bullet", "Contents", [&model] { model.showContents = true; }); };
   return HStack(

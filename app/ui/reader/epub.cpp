@@ -25,7 +25,7 @@ bool says(const Value& message, const char* member, std::string_view word) {
   return text && *text == word;
 }
 
-std::string optionsOf(const ReaderSettings& settings, bool keepsTables) {
+std::string optionsOf(const ReaderSettings& settings, const PdfZoom& zoom, bool keepsTables) {
   const ReaderColours colours = coloursOf(settings.theme);
   Value::Object marks;
   for (const char* name : {"yellow", "green", "blue", "pink", "orange", "purple"})
@@ -34,6 +34,7 @@ std::string optionsOf(const ReaderSettings& settings, bool keepsTables) {
                                           {"fg", css(colours.text)},
                                           {"link", css(colours.link)},
                                           {"scale", settings.fontScale},
+                                          {"zoom", zoom.factor},
                                           {"themed", settings.theme != ReaderTheme::light},
                                           {"dark", settings.theme == ReaderTheme::dark},
                                           {"whole", keepsTables},
@@ -83,7 +84,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
   void applySettings() {
     const ReaderSettings& settings = model_->settings.peek();
     page->setGround(coloursOf(settings.theme).background);
-    if (isLaidOut()) page->run("qvl.restyle(" + optionsOf(settings, keeps_tables_) + ")");
+    if (isLaidOut()) page->run("qvl.restyle(" + options() + ")");
   }
 
   void paint() {
@@ -186,22 +187,37 @@ class Epub : public std::enable_shared_from_this<Epub> {
     phase = ok ? Phase::layingOut : Phase::failed;
     turns_ = ok ? turns_ : 0;
     if (ok)
-      page->run("qvl.setup(" + std::to_string(document_) + ", " + optionsOf(model_->settings.peek(), keeps_tables_) +
-                ", " + target_ + ", " + aboutDocument() + ")");
+      page->run("qvl.setup(" + std::to_string(document_) + ", " + options() + ", " + target_ + ", " + aboutDocument() +
+                ")");
+  }
+
+  std::string options() const {
+    return optionsOf(model_->settings.peek(), isBeforeText() ? PdfZoom() : model_->zoom.peek(), keeps_tables_);
+  }
+
+  // A novel's cover. Who wants larger letters there means those of the text.
+  bool isBeforeText() const {
+    const auto& spine = book_->spine();
+    constexpr std::uint64_t text = 4096;  // a page with one picture is shorter
+    return spine_ == 0 && !spine[0].is_fixed &&
+           std::ranges::any_of(spine, [](const model::SpineEntry& page) { return page.weight > text; });
   }
 
   std::string aboutDocument() const {
     Value::List anchors;
     for (const model::TocEntry& entry : book_->toc())
       if (entry.spine == spine_) anchors.emplace_back(entry.fragment.value_or(""));
-    return json::encode(
-        Value(Value::Object{{"fixed", book_->spine()[spine_].is_fixed}, {"anchors", std::move(anchors)}}));
+    return json::encode(Value(Value::Object{{"fixed", book_->spine()[spine_].is_fixed},
+                                            {"leftwards", book_->isRightToLeft()},
+                                            {"anchors", std::move(anchors)}}));
   }
 
   void heard(const Value& message) {
     const std::string* const type = message["type"].text();
     if (!type || !isLaidOut()) return;
     if (*type == "position") {
+      model_->isPicture = message["picture"].boolean() && !isBeforeText();
+      if (!model_->isPicture.peek()) model_->zoom = PdfZoom();  // it was for the picture before
       reported(message);
       if (turns_ == 0 && !message["again"].boolean()) readOut();
       if (phase.peek() == Phase::shown) turnOn();
@@ -373,6 +389,10 @@ View EpubPages::page() const {
       .color(Color::hex(colours.text))
       .background(Color::hex(colours.background))
       .onChange(model->settings.get(), [now] { now->applySettings(); })
+      .onChange(model->zoom.get(),
+                [now, model = model] {
+                  if (model->isPicture.peek()) now->applySettings();
+                })
       .onChange(model->marksVersion.get(), [now] { now->paint(); });
 }
 

@@ -74,6 +74,7 @@ void ReaderModel::fail(std::string why) {
 void ReaderModel::opened(std::shared_ptr<interface::ReaderBook> now) {
   if (!now->title().empty()) title = now->title();
   const bool isPdf = now->format() == model::ReaderFormat::pdf;
+  isPicture = isPdf;
   book = std::move(now);
   phase = Phase::ready;
   if (!isPdf) resume();

@@ -74,6 +74,7 @@ class ReaderModel {
   Prop<std::optional<model::ReaderPosition>> position{};
   Prop<std::optional<ReaderNavigation>> navigation{};
   Prop<ReaderSettings> settings;
+  Prop<bool> isPicture{false};  // what is shown, as a page of a PDF or a comic: it is enlarged as a whole
   Prop<PdfZoom> zoom{};
   ScrollPlace scrolled{};  // down an enlarged page of a PDF
   Prop<std::optional<ReaderNotice>> notice{};

@@ -11,8 +11,10 @@
     picture.removeAttribute("srcset");
     picture.replaceWith(picture.cloneNode());
   }
-  const options = {bg: "#fff", fg: "#000", link: "#a00", scale: 1, themed: false, dark: false, whole: true, mx: 24, my: 32, hl: {}};
-  let chapter = {fixed: false, anchors: []};  // has the book laid it out itself? The ids that its contents name in it
+  const options = {bg: "#fff", fg: "#000", link: "#a00", scale: 1, zoom: 1, themed: false, dark: false, whole: true,
+                   mx: 24, my: 32, hl: {}};
+  // Has the book laid it out itself? Do its pages run to the left? The ids that its contents name in it
+  let chapter = {fixed: false, leftwards: false, anchors: []};
   let number;                // of this document; messages of an earlier one are not taken for its own
   let page = 0, count = 1;
   let top = null;            // the first character on the page; null: it has no text
@@ -112,7 +114,7 @@
     },
     scrollOf(page) { return this.isVertical ? [0, this.sign * page * height] : [this.sign * page * width, 0]; },
   };
-  const pageAt = (box) => within(Math.floor(flow.startOf(box) / flow.step));
+  const pageAt = (box) => piece ? page : within(Math.floor(flow.startOf(box) / flow.step));
 
   // A character without a box, as in hidden text, counts as the next one that has a box. Infinity: there is none.
   const pageOf = (index) => {
@@ -165,7 +167,8 @@
         : {before: cut(top - 40, top), highlight: cut(top, top + 60), after: cut(top + 60, top + 100)};
     const at = Math.max(top ?? topOf(page), reached), anchor = anchorAt(at);
     const isChapter = anchors.some(({start}) => Math.abs(start - at) <= 1);  // but for a blank
-    post({type: "position", page, count, progression: page / count, quote, anchor,
+    const place = piece ? {page: 0, count: 1, progression: 0, picture: true} : {page, count, progression: page / count};
+    post({type: "position", ...place, quote, anchor,
           ...isChapter && {chapter: true}, ...isSamePlace && {again: true}});
   };
 
@@ -187,7 +190,7 @@
 
   const show = (to) => {
     page = within(to);
-    scrollTo(...flow.scrollOf(page));
+    piece ? showPart() : scrollTo(...flow.scrollOf(page));
   };
 
   const turnTo = (to, aim = 0) => {
@@ -289,6 +292,7 @@
   // --- Pages that are one piece: those of a fixed layout, drawings, and pictures alone
 
   let piece;  // its selector, its own size, and its paper; null: the document is text
+  let parts;  // of an enlarged one. They follow each other as the pages of a text do, row by row
 
   const sizeOf = (picture) => {
     if (picture.localName === "img") return {w: picture.naturalWidth, h: picture.naturalHeight};
@@ -333,10 +337,24 @@
     return {selector, ...sizeOf(picture), paper: paperOf(picture), largest: picture.localName === "img" ? 4 : Infinity};
   };
 
+  const fitPiece = () => {
+    const {mx, my, zoom} = options, {w, h, largest = Infinity} = piece, room = [width - 2 * mx, height - 2 * my];
+    // A web comic in one long strip would stay too small to read: enlarged, only a part is to fit.
+    const longest = (zoom > 1 ? 2 : Infinity) * Math.min(w, h);
+    const scale = zoom * Math.min(room[0] / Math.min(w, longest), room[1] / Math.min(h, longest), largest);
+    const partsOf = (length, room) => Math.max(Math.ceil(scale * length / room - 0.01), 1);
+    parts = {scale, columns: partsOf(w, width), rows: partsOf(h, room[1])};
+    count = parts.columns * parts.rows;
+  };
+  const showPart = () => {
+    const {scale, columns, rows} = parts, column = page % columns, row = Math.floor(page / columns), {my} = options;
+    const part = (room, at, of) => Math.round(room * (of > 1 ? at / (of - 1) : 0.5));
+    const x = part(width - scale * piece.w, chapter.leftwards ? columns - 1 - column : column, columns);
+    root.style.setProperty("--qvl-part", `${x}px, ${my + part(height - 2 * my - scale * piece.h, row, rows)}px`);
+  };
+
   const pieceSheet = () => {
-    const {bg, mx, my} = options, {selector, w, h, paper, largest = Infinity} = piece;
-    const zoom = Math.min((width - 2 * mx) / w, (height - 2 * my) / h, largest);
-    const [x, y] = [(width - zoom * w) / 2, (height - zoom * h) / 2].map(Math.round);
+    const {bg, my} = options, {selector, w, h, paper} = piece, zoom = parts.scale;
     const edge = `0 0 0 ${1 / zoom}px #8884`;
     // The background of a root fills the window, so there the paper is a shadow within.
     const sheet = selector === ":root"
@@ -344,12 +362,15 @@
         : `box-shadow: ${edge} !important; background: ${paper} !important;`;
     return `
       :root { overflow: hidden !important; background: ${bg} !important; }
+      :root::before, :root::after { content: ""; position: fixed; z-index: 1; inset: 0 0 auto; height: ${my}px;
+        background: ${bg}; }  /* where the window has its controls */
+      :root::after { inset: auto 0 0; }
       ${selector === "body" ? "" : "body { background: none !important; }"}
       ${selector} { position: fixed !important; inset: 0 auto auto 0 !important; margin: 0 !important;
         box-sizing: border-box !important; width: ${w}px !important; height: ${h}px !important;
         min-width: 0 !important; min-height: 0 !important; max-width: none !important; max-height: none !important;
         overflow: clip !important; transform-origin: 0 0 !important;
-        transform: translate(${x}px, ${y}px) scale(${zoom}) !important; ${sheet} }`;
+        transform: translate(var(--qvl-part)) scale(${zoom}) !important; ${sheet} }`;
   };
 
   // To a fixed page, the window is as large as the page itself.
@@ -758,6 +779,7 @@
           fitPictures(), openInlines(), bindHeadings();
       formulaStyle.replaceSync(formulas.prepare());
     }
+    if (piece) fitPiece(), show(page);
     style.replaceSync((piece ? pieceSheet() : textSheet()) + markSheet(options));
     root.style.removeProperty("display");
     if (piece) return;
@@ -816,7 +838,7 @@
       layOut();
       if (to) {
         turnTo(...placeOfTarget(to));
-      } else if (top === null) {
+      } else if (top === null || piece) {
         turnTo(...placeOfTarget({progression}));
       } else {
         showAgain();

@@ -32,7 +32,7 @@ struct ReaderSettings {
   void save(Preferences&) const;
 };
 
-// How much larger a page of a PDF is than when it fits whole.
+// How much larger a page of a PDF, or a picture, is than when it fits whole.
 struct PdfZoom {
   double factor = 1;
   bool operator==(const PdfZoom&) const = default;

@@ -76,7 +76,7 @@ bool turnsPage(ReaderModel& model, const KeyPress& key) {
   return true;
 }
 
-// The letters of an EPUB, or the page of a PDF.
+// The letters of a text, or a page that is a picture.
 template <class T>
 static View sizedByKeys(const View& page, const Binding<T>& size, double T::* factor) {
   const auto with = [size](auto change) {
@@ -97,9 +97,9 @@ static View pagesOf(const std::shared_ptr<ReaderModel>& model, const PageMakers&
   const bool controls = model->chromeVisible, isPdf = model->book->format() == model::ReaderFormat::pdf;
   // Above and below the lines of an EPUB. They take a part of the controls, and stay where they are when those go.
   const double margin = isPdf ? 0 : 40;
-  const View page = isPdf
-                        ? sizedByKeys(PdfView(model, makers.pdf), model->zoom.bind(), &PdfZoom::factor)
-                        : sizedByKeys(EpubView(model, makers.epub), model->settings.bind(), &ReaderSettings::fontScale);
+  const View shown = isPdf ? PdfView(model, makers.pdf) : EpubView(model, makers.epub);
+  const View page = model->isPicture ? sizedByKeys(shown, model->zoom.bind(), &PdfZoom::factor)
+                                     : sizedByKeys(shown, model->settings.bind(), &ReaderSettings::fontScale);
   // A notice takes the slider's room, so that no line moves to another page as it comes and goes. Only one that is
   // higher makes the page smaller.
   const double below = isPdf && !controls ? 0 : ReaderChrome::bottom() - margin;

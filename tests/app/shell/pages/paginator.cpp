@@ -304,6 +304,26 @@ TEST_F(Paginator, APageInOnePieceIsFittedAndKeepsItsPaper) {
   }
 }
 
+TEST_F(Paginator, AnEnlargedPictureIsReadPartByPart) {
+  book->files["tall.svg"] = {tall_picture, "image/svg+xml"};
+  write("<div><img src='tall.svg'/></div>");
+  // Of the window, 700 x 900, the picture takes 410 x 820; enlarged, two by two parts.
+  const auto place = [&] {
+    return ask("(({x, y, width}) => [x, y, width].map(Math.round))(document.images[0].getBoundingClientRect())");
+  };
+  show("chapter", "{zoom: 2, my: 40}", "{end: true}", "{leftwards: true, anchors: []}");
+  EXPECT_EQ(place(), "[0,-780,820]");
+  EXPECT_EQ(after("qvl.prev()")["progression"], Value(0)) << "it is still the same page";
+  EXPECT_EQ(place(), "[-120,-780,820]");
+  after("qvl.prev()");
+  EXPECT_EQ(place(), "[0,40,820]");
+  after("qvl.prev()");
+  page->run("qvl.prev()");
+  EXPECT_EQ(next("edge")["dir"], Value("prev"));
+  EXPECT_EQ(after("qvl.restyle({zoom: 1})")["count"], Value(1));
+  EXPECT_EQ(place(), "[145,40,410]");
+}
+
 TEST_F(Paginator, APictureAsHighAsThePageLeavesNoEmptyOneBeforeIt) {
   book->files["tall.svg"] = {tall_picture, "image/svg+xml"};
   write("<figure style='margin: 3em'><img src='tall.svg'/></figure><p>Words</p>");

@@ -170,11 +170,28 @@ TEST_F(Epub, LettersAndThemeReachThePageWhenTheyChange) {
   EXPECT_EQ(last(),
             R"(qvl.restyle({"bg":"#141311","dark":true,"fg":"#E6E1D8","hl":{"blue":"#6FA8DC61","green":"#7CC47F61",)"
             R"("orange":"#F2994A61","pink":"#EE8FB561","purple":"#B39DDB61","yellow":"#F2C94C61"},)"
-            R"("link":"#E79A72","mx":28,"my":40,"scale":1.25,"themed":true,"whole":true}))");
+            R"("link":"#E79A72","mx":28,"my":40,"scale":1.25,"themed":true,"whole":true,"zoom":1.0}))");
   page->commands.clear();
   model->settings = settings;
   view->settle();
   EXPECT_TRUE(page->commands.empty());
+}
+
+TEST_F(Epub, APictureIsEnlargedInsteadOfTheLetters) {
+  open();
+  view.reset();
+  view = std::make_unique<view::Probe>(ReaderWindow{model, {.epub = [this](const auto&) { return page; }}},
+                                       Size{720, 900});
+  page->end(true);
+  settle();
+  page->post({{"type", "position"}, {"page", 0}, {"count", 1}, {"progression", 0}, {"picture", true}});
+  settle();
+  view->key("Ctrl++");
+  EXPECT_TRUE(last().contains(R"("scale":1.0,)") && last().contains(R"("zoom":1.25})")) << last();
+  page->post({{"type", "position"}, {"page", 0}, {"count", 4}, {"progression", 0}});
+  settle();
+  view->key("Ctrl++");
+  EXPECT_TRUE(last().contains(R"("scale":1.1,)") && last().contains(R"("zoom":1.0})")) << last();
 }
 
 TEST_F(Epub, ASelectionBecomesAMarkOnThePage) {
