@@ -78,6 +78,21 @@ void send_deletion(const Context& context, Account& account, const core::Stop& s
   context.sync->pass([](Progress) {}, stop);
 }
 
+// Whoever deletes books to make room adds the next at once, before the service has heard of that.
+service::UploadOutcome upload_once_there_is_room(const Context& context, Account& account, const fs::path& path,
+                                                 const model::CreateUpload& about,
+                                                 const service::Uploads::Report& report, const core::Stop& stop) {
+  try {
+    return upload(context.core, account, path, about, report, stop);
+  } catch (const Failure& refusal) {
+    const bool can_undo = account.undo.lock()->open.has_value();
+    const bool has_unsent = can_undo || account.cache->pending_summary().queued > 0;
+    if (refusal.error().category != ErrorCategory::quota_exceeded || !has_unsent) throw;
+  }
+  send_deletion(context, account, stop);
+  return upload(context.core, account, path, about, report, stop);
+}
+
 // The book is the reader's by now, so nothing here may fail or be stopped.
 void keep_copy(const service::Core& core, Account& account, const fs::path& path, const core::Id& book) {
   try {
@@ -98,7 +113,7 @@ Imported import_file(const Context& context, Account& account, const fs::path& p
   const std::string name = path.filename().string();
   // With the size from before the file was read: the upload begins only if it still has it.
   const model::CreateUpload about{hash(path, stop), size, name, std::string(media_type(path, name))};
-  service::UploadOutcome outcome = upload(context.core, account, path, about, report, stop);
+  service::UploadOutcome outcome = upload_once_there_is_room(context, account, path, about, report, stop);
   // The service has not heard of the deletion, which would take the book away again.
   if (outcome.already_present && is_deleted_here(account, outcome.completed.book_id)) {
     send_deletion(context, account, stop);

@@ -130,6 +130,15 @@ TEST_F(Import, SaysHowFullTheLibraryIs) {
   EXPECT_EQ(failure(library.importFile(other, note)), "Refused: so it is");
 }
 
+TEST_F(Import, HasTheRoomOfABookThatHasJustBeenDeleted) {
+  const core::Id old = get(library.importFile(file("Dune.epub", "a book"), note)).book_id;
+  get(library.sync(note));
+  get(clients.undo->deleteBooksUndoable({old}, false));
+  refuse("POST", "/v1/uploads", 413, "quota_exceeded");
+  get(library.importFile(file("Emma.epub", "another book"), note));
+  EXPECT_FALSE(clients.undo->currentUndo());  // it went out first
+}
+
 TEST_F(Import, KeepsTheCopyOfABookThatIsTooLargeToBeFetchedAgain) {
   const core::Id book = get(library.importFile(file("Dune.epub", "a book"), note)).book_id;
   const auto atlas = file("Atlas.pdf", "");
