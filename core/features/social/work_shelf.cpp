@@ -199,7 +199,7 @@ class RateRead final : public interface::RateReadClient {
 std::optional<model::BookReading> work_reading(const service::Account& account, const Id& work) {
   const model::EntityState of_work = account.cache->shelved_work(work).value_or(model::EntityState());
   model::EntityState newest;
-  for (const model::BookSummary& copy : account.cache->books_with({.works = {work}})) {
+  for (const model::BookSummary& copy : account.cache->books_of_work(work)) {
     model::EntityState state = account.cache->book_entity(copy.id).value_or(model::EntityState());
     const model::FieldState *const status = status_of(state), *const before = status_of(newest);
     if (status && (!before || core::sync::is_newer(*status, *before))) newest = std::move(state);
