@@ -43,12 +43,13 @@ static View groupMenu(Browse& browse, const View& label) {
 static View accountMenu(LibraryModel& library) {
   const auto& user = library.account.user.get();
   const std::string name = !user ? "" : user->display_name.value_or(user->email.value_or(user->subject));
+  const std::string email = user && user->email != name ? user->email.value_or("") : "";  // for a sign-in elsewhere
   const auto openOwnPage = [&library] {
     auto& social = library.get<SocialModel>();
     social.afterProfile([&library, &social] { library.navigation.openProfile(social.myHandle().value_or("")); });
   };
   return Menu(Icon("person.crop.circle"),
-              {If(user, [&] { return Button(Text(name), openOwnPage).disabled(!library.clients.social); }),
+              {If(user, [&] { return Button(Label(name, "", email), openOwnPage).disabled(!library.clients.social); }),
                If(user, [] { return Divider(); }),
                Button(
                    Label("Sign Out", "rectangle.portrait.and.arrow.right"), [&library] { library.account.signOut(); },

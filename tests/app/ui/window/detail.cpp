@@ -230,6 +230,10 @@ TEST_F(DetailTest, APlaceBringsAllThatTheWindowShowsOfIt) {
 }
 
 TEST_F(DetailTest, TheAccountMenuLeadsToTheReadersOwnPage) {
+  library.account.user = model::Me{.subject = "reader", .email = "ann@example.org", .display_name = "Ann Lee"};
+  rest();
+  EXPECT_EQ(page.menu("Account").item("Ann Lee").second_line, "ann@example.org");
+  page.key("Escape");
   library.account.user = model::Me{.subject = "reader", .email = "ann@example.org"};
   rest();
   page.menu("Account").press("ann@example.org");
