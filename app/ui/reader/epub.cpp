@@ -114,6 +114,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
     page->open(book_->spine()[spine].href);
   }
   void tryAgain() { open(spine_); }
+  bool isLoading() const { return phase.peek() == Phase::loading || phase.peek() == Phase::layingOut; }
 
   bool dropSelection() {
     if (!model_->selectionBox.peek()) return false;
@@ -347,6 +348,7 @@ struct EpubPages {
 
 View EpubPages::body() const {
   return page().overlay(SelectionBar{model}).onKey([now = std::shared_ptr<Epub>(epub)](const KeyPress& key) {
+    if (key.repeated && now && now->isLoading()) return true;  // else pages would go on turning when it is let go
     return key.key == "Escape" && now && now->dropSelection();
   });
 }

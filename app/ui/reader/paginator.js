@@ -330,7 +330,9 @@
     const size = chapter.fixed && sized({w: named("width"), h: named("height")});
     if (size) return {selector: "body", ...size, paper: paperOf(body, root)};
 
-    const selector = ":is(img, svg):not(svg *)", [picture, another] = body.querySelectorAll(selector);
+    const selector = ":is(img, svg):not(svg *)";
+    // Comics for Kindles have others behind it, to be shown when a part of it is tapped.
+    const [picture, another] = [...body.querySelectorAll(selector)].filter((picture) => !isHidden(picture));
     const isAlone = picture && !another && sized(sizeOf(picture)) && flat().nodes.every(
         (node) => !node.data.trim() || picture.contains(node) || isHidden(node.parentElement));
     if (!isAlone || isMeantSmall(picture)) return null;

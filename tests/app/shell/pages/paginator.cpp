@@ -306,7 +306,7 @@ TEST_F(Paginator, APageInOnePieceIsFittedAndKeepsItsPaper) {
 
 TEST_F(Paginator, AnEnlargedPictureIsReadPartByPart) {
   book->files["tall.svg"] = {tall_picture, "image/svg+xml"};
-  write("<div><img src='tall.svg'/></div>");
+  write("<div><img src='tall.svg'/></div><div class='hidden'><img src='tall.svg'/></div>");
   // Of the window, 700 x 900, the picture takes 410 x 820; enlarged, two by two parts.
   const auto place = [&] {
     return ask("(({x, y, width}) => [x, y, width].map(Math.round))(document.images[0].getBoundingClientRect())");

@@ -331,6 +331,18 @@ TEST_F(Epub, PagesTurnedDuringALoadAreTurnedAfterIt) {
   EXPECT_EQ(page->page, 2u);
 }
 
+// Each page of a comic is a document. Those that a held key has asked for would go on turning when it is let go.
+TEST_F(Epub, AHeldKeyTurnsNoPagesAhead) {
+  open();
+  view.reset();
+  view = std::make_unique<view::Probe>(ReaderWindow{model, {.epub = [this](const auto&) { return page; }}},
+                                       Size{720, 900});
+  model->go({.spine = 1});
+  for (int i = 0; i < 5; ++i) view->tree().input().key({.key = "Right", .repeated = true});
+  while (page->is_loading || !page->messages.empty()) page->is_loading ? page->end(true) : page->hear();
+  EXPECT_EQ(page->shown, "chapter2.xhtml");
+}
+
 TEST_F(Epub, ASelectionMadeBeforeTheTextIsKnownBecomesAMarkToo) {
   shown();
   page->selection = R"({"start": 4, "end": 9, "text": "words"})";
