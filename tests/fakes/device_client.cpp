@@ -176,8 +176,12 @@ core::Id FakeDeviceClient::add(Book& book) {
 
 model::DevicePullReport FakeDeviceClient::pull(Reader& reader) {
   model::DevicePullReport report;
-  for (Book& book : reader.books)
-    if (!book.library_book_id) report.added.push_back(add(book));
+  const bool isAway = library_.errors.contains("backgroundSync");
+  for (Book& book : reader.books) {
+    if (book.library_book_id) continue;
+    if (isAway) return {.end = model::DevicePullReport::End::stopped, .stop_reason = "Away"};
+    report.added.push_back(add(book));
+  }
   return report;
 }
 

@@ -131,7 +131,10 @@ void DevicesModel::pulled(const Device& device, const model::DevicePullReport& p
   // Those that were taken in while the books had to wait know theirs now.
   if (!pull.added.empty() && device.can(&model::Capabilities::read_annotations))
     chores_[device.id].insert(Activity::importingHighlights);
-  const bool wentWrong = !pull.failed.empty() || pull.is_interrupted();
+  // Nobody asked for it, and the window tells that the service is away: it would seem that a send was stopped.
+  const bool isPutOff =
+      !activity.peek() && library.sync.hasFailed.peek() && pull.end == model::DevicePullReport::End::stopped;
+  const bool wentWrong = !pull.failed.empty() || (pull.is_interrupted() && !isPutOff);
   if (wentWrong || !pull.added.empty())
     say(model::summary(pull, device.name), wentWrong ? Toast::failure : Toast::success);
 }

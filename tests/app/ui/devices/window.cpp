@@ -63,6 +63,19 @@ TEST_F(Devices, AReaderThatArrivesIsListedPulledAndAskedForHighlightsOnce) {
   EXPECT_TRUE(page.has("It's safe to unplug Kobo."));
 }
 
+TEST_F(Devices, OfBooksThatCanNotComeInWithoutTheServiceOnlyWhoAsksIsTold) {
+  fakes.library.errors["backgroundSync"] = {.category = core::ErrorCategory::unavailable, .message = "Away."};
+  library.sync.background(1s, [] {});
+  plug();
+  EXPECT_TRUE(std::ranges::count(client.jobs, "syncWithLibrary kobo"));
+  EXPECT_EQ(toast(), "");
+  page.press("sidebar-device-kobo");
+  settle();
+  page.press("Add All to Library (1)");
+  settle();
+  EXPECT_EQ(toast(), "Stopped: Away");
+}
+
 TEST(DevicesAtTheStart, NothingIsTakenFromAReaderBeforeTheLibraryIsHereAndAllAgainAfterTheServiceWasAway) {
   support::TestLoop loop;
   fakes::FakeClients fakes;
