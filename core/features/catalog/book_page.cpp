@@ -29,6 +29,14 @@ Books books_of_series(const service::Account& account, const std::string& name) 
   return browse(account, {model::BrowseScope::series, name}, "", {model::SortKey::series});
 }
 
+// Of a long series the row begins just before this book, so that the next volume lies at hand.
+void keep_row(Books& series, const Id& book) {
+  if (series.size() <= most_books) return;
+  const std::size_t here = std::ranges::find(series, book, &BookSummary::id) - series.begin();
+  const auto start = series.begin() + std::min(here - (here > 0), series.size() - most_books);
+  series = Books(start, start + most_books);
+}
+
 Books others_by_author(const service::Account& account, const model::BookPage& page) {
   const std::vector<model::Author>& authors = page.book.metadata.authors;
   if (authors.empty()) return {};
@@ -71,8 +79,8 @@ model::BookPage book_page(const service::Account& account, const Id& id, bool so
   if (about.description) page.description = model::paragraphs(*about.description);
   page.facts = model::facts(page.book);
   if (about.series) page.series = books_of_series(account, about.series->name);
-  page.series.resize(std::min(page.series.size(), most_books));
   page.by_author = others_by_author(account, page);
+  keep_row(page.series, id);
   page.by_author.resize(std::min(page.by_author.size(), most_books));
   page.highlight_count = static_cast<std::uint32_t>(account.cache->list_highlights({.book_id = id}).size());
   page.sections = sections(page, social);

@@ -76,6 +76,18 @@ TEST_F(BookPage, GathersWhatTheLibraryKnows) {
   EXPECT_EQ(failure(pages.bookPage(ann, true)), "That book isn't in your library.");
 }
 
+TEST_F(BookPage, TheNextVolumeOfALongSeriesLiesBesideTheBook) {
+  std::vector<Id> volumes;
+  for (int number = 1; number <= 40; ++number)
+    volumes.push_back(add_book(
+        {{"title", std::to_string(number)}, {"authors", by("Aki Mori")}, {"series", series("Kitsune", number)}}));
+  EXPECT_EQ(titles(get(pages.bookPage(volumes[0], true)).series), "1 2 3 4 5 6 7 8 9 10 11 12 ");
+  const model::BookPage page = get(pages.bookPage(volumes[19], true));
+  EXPECT_EQ(titles(page.series), "19 20 21 22 23 24 25 26 27 28 29 30 ");
+  EXPECT_TRUE(page.by_author.empty());
+  EXPECT_EQ(titles(get(pages.bookPage(volumes[39], true)).series), "29 30 31 32 33 34 35 36 37 38 39 40 ");
+}
+
 TEST_F(BookPage, IsShownWhateverTheNamesInTheFile) {
   for (const std::string& name : {std::string(5'000, 'x'), std::string("\" or ("), std::string(" ")}) {
     const Id book = add_book({{"title", "One"}, {"authors", by(name.c_str())}, {"series", series(name.c_str(), 1)}});
