@@ -153,7 +153,8 @@ void link_lost_highlights(const service::Account& account) {
 
   for (const Id& gone : cache.lost_books()) {
     const auto known = core::sync::layered_metadata(cache.entity_state(gone.text()));
-    const auto again = known ? library.match_library_book(known->file) : std::nullopt;
+    auto again = known ? library.match_library_book(known->file) : std::nullopt;
+    if (known && !again) again = library.match_library_book(known->effective);  // another file under its right title
     for (const Highlight& highlight : cache.list_highlights({.book_id = gone, .include_bookmarks = true}))
       if (const auto book = again ? again : book_named(highlight)) link(highlight, *book);
   }

@@ -105,6 +105,15 @@ TEST_F(Highlights, GoToTheCopyOfTheirBookThoughTheyDoNotNameIt) {
   EXPECT_EQ(get(client.highlight(note)).book_id, copy);
 }
 
+TEST_F(Highlights, GoToAnotherEditionOfTheirBookWhoseTitleWasCorrected) {
+  const Id book = add_book({{"metadata", json::to_value(model::BookMetadata{"emma_final_2"})}});
+  const Id id = get(client.createHighlight({book, "Handsome", {}})).id;
+  cache().record({core::sync::set_field("book", book.text(), "title", "Emma")});
+  const Id better = add_book({{"title", "Emma"}});
+  get(clients.core->deleteBooks({book}));
+  EXPECT_EQ(get(client.highlight(id)).book_id, better);
+}
+
 TEST_F(Highlights, FindTheirBookWhenItComesUnlessTheReaderWantsNone) {
   std::vector<Id> ids;
   for (const char* text : {"Handsome", "Clever"}) {
