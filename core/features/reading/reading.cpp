@@ -13,6 +13,7 @@
 #include "core/interface/reading.h"
 #include "core/sync/edits.h"
 #include "core/sync/locator.h"
+#include "core/sync/merge.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
 #include "core/sync/settings.h"
@@ -83,7 +84,7 @@ Standing standing(const service::Account& account, const Id& id) {
   Standing found{.work = id, .copy = id};
   auto state = account.cache->book_entity(id);
   if (!state) {
-    const auto first = account.cache->book_of_work(id);  // always the same one, which has the work's note
+    const auto first = account.cache->book_of_work(id);
     if (first) found.copy = first->id, state = account.cache->book_entity(first->id);
   }
   if (state)
@@ -98,6 +99,16 @@ Standing standing(const service::Account& account, const Id& id) {
 }
 
 BookReading book_reading(const service::Account& account, const Id& book) { return find(account, book).reading; }
+
+std::optional<model::FieldState> note_of_copies(const cache::Cache& cache, const Id& work, const Id& without) {
+  std::optional<model::FieldState> newest;
+  for (const model::BookSummary& copy : cache.books_of_work(work)) {
+    const EntityState state = copy.id == without ? EntityState() : cache.entity_state(copy.id.text());
+    const auto note = state.fields.find("private_note");
+    if (note != state.fields.end() && (!newest || core::sync::is_newer(note->second, *newest))) newest = note->second;
+  }
+  return newest;
+}
 
 std::optional<Id> complete(const service::Account& account, Edits& edits, const Standing& before,
                            std::string_view now) {

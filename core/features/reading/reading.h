@@ -46,6 +46,10 @@ void mark_read_on(service::Account& account, const core::Clock& clock, const cor
 void set_manual_progress(service::Account& account, const core::Clock& clock, const core::Id& book,
                          std::uint8_t percent);
 
+// Copies of a work share its private note: that which was written last to any of them.
+std::optional<model::FieldState> note_of_copies(const cache::Cache& cache, const core::Id& work,
+                                                const core::Id& without = {});
+
 // Once a book is matched, one status is shown for it and its work, though each may have been read on its own: the
 // finished read that is not shown stays as a session.
 core::sync::Edits keep_overtaken_read(const service::Account& account, const core::Id& book);

@@ -38,7 +38,11 @@ Sessions sessions_of(const service::Account& account, const Standing& work) {
   return account.cache->reading_sessions({&work.work, 1});
 }
 
-model::BookPersonal personal(const Standing& work) { return core::sync::merged_personal(work.book, work.shelved); }
+model::BookPersonal personal(const service::Account& account, Standing work) {
+  if (const auto note = note_of_copies(*account.cache, work.work))
+    work.book.fields.insert_or_assign("private_note", *note);
+  return core::sync::merged_personal(work.book, work.shelved);
+}
 
 void check_work(const Id& work) {
   if (!work) throw invalid("work_id", "That book isn't in the catalog.");
@@ -60,7 +64,7 @@ std::optional<std::string> checked_note(const std::optional<std::string>& note) 
 
 model::WorkReads work_reads(const service::Account& account, const Id& id) {
   const Standing work = standing(account, id);
-  return {id, work.copy, core::sync::reads(sessions_of(account, work), work.reading), personal(work)};
+  return {id, work.copy, core::sync::reads(sessions_of(account, work), work.reading), personal(account, work)};
 }
 
 struct NewRead {
@@ -104,14 +108,14 @@ model::WorkReads set_work_note(service::Account& account, const Id& id, const st
   check_work(id);
   const auto text = checked_note(note);
   const Standing work = standing(account, id);
-  if (text != personal(work).private_note) account.cache->record({work.set("private_note", text)});
+  if (text != personal(account, work).private_note) account.cache->record({work.set("private_note", text)});
   return work_reads(account, id);
 }
 
 model::BookPersonal book_personal(const service::Account& account, const Id& id) {
   const Standing book = standing(account, id);
   if (book.copy != id) throw Failure(core::ErrorCategory::not_found, "That book isn't in your library.");
-  return personal(book);
+  return personal(account, book);
 }
 
 model::BookPersonal set_book_note(service::Account& account, const Id& id, const std::optional<std::string>& note) {
@@ -128,8 +132,8 @@ bool has_finished(const std::vector<model::WorkRead>& reads) {
 // What a work on a shelf goes on with when a copy leaves the library.
 class Heritage {
  public:
-  Heritage(Edits& edits, const Standing& before, const std::string& replica)
-      : edits_(edits), before_(before), replica_(replica) {}
+  Heritage(Edits& edits, const Standing& before, const service::Account& account)
+      : edits_(edits), before_(before), account_(account) {}
 
   // Reads are listed by the work's title.
   void name(const model::BookMetadata& book) {
@@ -143,8 +147,9 @@ class Heritage {
     set_status(before_.reading.status);
     set("started_at", before_.reading.started_at);
     set("finished_at", before_.reading.finished_at);
-    set("shelved_on", personal(before_).shelved_on);
-    set("private_note", personal(before_).private_note);
+    const model::BookPersonal own = personal(account_, before_);
+    set("shelved_on", own.shelved_on);
+    set("private_note", own.private_note);
     for (const char* const field : {"edition", "read_edition"})
       set(field, core::sync::merged_edition(before_.book, before_.shelved, field));
     const core::sync::Entity work{"shelved_work", before_.work, before_.shelved};
@@ -155,7 +160,7 @@ class Heritage {
   // What the work said before its copy came must not come back.
   void end_overtaken() {
     if (core::sync::text_of(before_.shelved, "reading_status") != before_.reading.status) set_status({});
-    if (before_.shelved.fields.contains("private_note")) set("private_note", personal(before_).private_note);
+    if (before_.shelved.fields.contains("private_note")) set("private_note", personal(account_, before_).private_note);
   }
 
  private:
@@ -174,7 +179,7 @@ class Heritage {
       --stamp.counter;
     else
       --stamp.ms, stamp.counter = 65'535;
-    stamp.replica = replica_;
+    stamp.replica = account_.cache->replica_id();
     set("reading_status", status);
     const auto own = before_.shelved.fields.find("reading_status");
     if (status && own != before_.shelved.fields.end() && own->second.hlc >= stamp) return;  // it would not count
@@ -183,7 +188,7 @@ class Heritage {
 
   Edits& edits_;
   const Standing& before_;
-  const std::string& replica_;
+  const service::Account& account_;
 };
 
 // A read from before the match was corrected names another work, which it would fall back to without its book.
@@ -249,12 +254,18 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> book
       return std::pair(reading.status == "read", reading.finished_at);
     });
     const auto [first, last] = staying.equal_range(work);
+    if (first != last) {  // one of them goes on with the note
+      const std::string other = first->second.text();
+      const Text note = personal(account, copies.front().second).private_note;
+      if (note != core::sync::text_of(account.cache->entity_state(other), "private_note"))
+        edits.push_back(core::sync::set_field("book", other, "private_note", note));
+    }
     bool speaks = std::none_of(
         first, last, [&](const auto& copy) { return !for_good || book_reading(account, copy.second).status; });
     for (const auto& [book, before] : copies) {
       const std::vector<model::WorkRead> reads = core::sync::reads(sessions[work], before.reading);
       const auto own = std::ranges::find_if(reads, [](const model::WorkRead& read) { return !read.session_id; });
-      Heritage heritage(edits, before, account.cache->replica_id());
+      Heritage heritage(edits, before, account);
       if (std::exchange(speaks, false)) {
         if (before.reading.status == "read" || has_finished(reads))
           heritage.take_all(book);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/base/log.h"
+#include "core/features/reading/reading.h"
 #include "core/features/sync/pass.h"
 #include "core/json/codec.h"
 #include "core/model/reading/notes.h"
@@ -90,12 +91,14 @@ void keep_overtaken_note(cache::Cache& cache, const core::Id& id, std::string_vi
   const auto book = cache.book(id);
   if (!book || !book->work_id) return;
   const auto of_book = cache.entity_state(id.text()).fields, of_work = cache.entity_state(book->work_id->text()).fields;
-  const auto own = of_book.find("private_note"), other = of_work.find("private_note");
-  if (own == of_book.end() || other == of_work.end()) return;
-  const auto& [older, newer] = core::sync::is_newer(own->second, other->second) ? std::tie(other->second, own->second)
-                                                                                : std::tie(own->second, other->second);
-  if (newer.hlc.text() < matched)
-    keep_both(cache, text_of(newer), text_of(older), core::sync::set_field("book", id.text(), "private_note", {}));
+  const auto own = of_book.find("private_note"), shelved = of_work.find("private_note");
+  auto other = note_of_copies(cache, *book->work_id, id);
+  if (shelved != of_work.end() && (!other || core::sync::is_newer(shelved->second, *other))) other = shelved->second;
+  if (own == of_book.end() || !other) return;
+  const model::FieldState *newer = &own->second, *older = &*other;
+  if (!core::sync::is_newer(*newer, *older)) std::swap(newer, older);
+  if (newer->hlc.text() < matched)
+    keep_both(cache, text_of(*newer), text_of(*older), core::sync::set_field("book", id.text(), "private_note", {}));
 }
 
 }  // namespace features

@@ -94,6 +94,24 @@ TEST_F(Reads, AndNotesOfAWorkStandWithItsCopy) {
   EXPECT_EQ(failure(client.bookPersonal(Id::random())), "That book isn't in your library.");
 }
 
+TEST_F(Reads, CopiesOfAWorkShareItsNote) {
+  const json::Value link = json::Value::Object{{"work_id", work.text()}};
+  const auto note = [&] { return get(client.workReads(work)).personal.private_note; };
+  const Id first = add_book({{"title", "Emma"}, {"catalog_link", link}});
+  get(client.setWorkPrivateNote(work, "From Anna"));
+  const Id better = add_book({{"title", "Annotated Emma"}, {"catalog_link", link}});
+  EXPECT_EQ(note(), "From Anna");
+  get(client.setWorkPrivateNote(work, "From Ben"));
+  get(clients.core->updateMetadata(better, {.title = "The Annotated Emma, second edition", .authors = {"Austen"}}));
+  EXPECT_EQ(note(), "From Ben");
+  const auto toast = get(clients.undo->deleteBooksUndoable({better}, false));
+  EXPECT_EQ(note(), "From Ben");
+  get(clients.undo->undo(toast.id));
+  get(client.setWorkPrivateNote(work, {}));
+  features::delete_books(*core.accounts.current(), {{first}});
+  EXPECT_EQ(note(), std::nullopt);
+}
+
 TEST_F(Reads, OfACopyTellOfItsOwnStatus) {
   const json::Value link = json::Value::Object{{"work_id", work.text()}};
   const Id epub = add_book({{"title", "Emma"}, {"catalog_link", link}}),

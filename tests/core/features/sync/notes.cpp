@@ -21,6 +21,17 @@ struct Notes : testing::Test {
   std::string on(Computer& computer) {
     return core::sync::text_of(computer.cache().entity_state(work), "private_note").value_or("");
   }
+  void note(const std::string& book, const char* text) {
+    desk.clock.advance(std::chrono::minutes(1));
+    desk.cache().record({core::sync::set_field("book", book, "private_note", text)});
+  }
+  void match(const std::string& book) {  // to the work
+    desk.clock.advance(std::chrono::minutes(1));
+    service.log.push_back(core::sync::set_field("book", book, "catalog_link", json::Value::Object{{"work_id", work}}));
+    service.log.back().op_id = core::Id::random();
+    service.log.back().hlc = model::Hlc{desk.clock.unix_ms(), 0, "service"}.text();
+    desk.pass();
+  }
   // Until no computer has anything new.
   void sync() {
     for (int round = 0; desk.pass().pulled + train.pass().pulled + desk.pass().pending + train.pass().pending; ++round)
@@ -122,28 +133,27 @@ TEST_F(Notes, OfAHighlightAreKeptWithOneThatWaits) {
 
 TEST_F(Notes, OfABookAndOfTheWorkThatItIsMatchedToAreKept) {
   const std::string book = core::Id::random().text();
-  const auto note = [&](const char* text) {
-    desk.clock.advance(std::chrono::minutes(1));
-    desk.cache().record({core::sync::set_field("book", book, "private_note", text)});
-  };
-  const auto match = [&] {
-    desk.clock.advance(std::chrono::minutes(1));
-    service.log.push_back(core::sync::set_field("book", book, "catalog_link", json::Value::Object{{"work_id", work}}));
-    service.log.back().op_id = core::Id::random();
-    service.log.back().hlc = model::Hlc{desk.clock.unix_ms(), 0, "service"}.text();
-    desk.pass();
-  };
   const auto shown = [&](Computer& computer) {
     return core::sync::merged_personal(computer.cache().entity_state(book), computer.cache().entity_state(work))
         .private_note;
   };
   write(train, "Dull, at school");
   sync();
-  note("Funny, after all");
-  match();
+  note(book, "Funny, after all");
+  match(book);
   EXPECT_EQ(shown(desk), "Funny, after all\n\nDull, at school");
-  note("Funny");
-  match();
+  note(book, "Funny");
+  match(book);
   sync();
   for (Computer* computer : {&desk, &train}) EXPECT_EQ(shown(*computer), "Funny");
+}
+
+TEST_F(Notes, OfTwoBooksThatAreMatchedToOneWorkAreKept) {
+  const std::string original = core::Id::random().text(), translation = core::Id::random().text();
+  note(original, "Short sentences");
+  note(translation, "Long ones");
+  match(original);
+  match(translation);
+  EXPECT_EQ(core::sync::text_of(desk.cache().entity_state(translation), "private_note"),
+            "Long ones\n\nShort sentences");
 }
