@@ -1,7 +1,13 @@
+#include <algorithm>
+#include <ranges>
+
 #include "app/ui/design/looks.h"
 #include "app/ui/library/drags.h"
 #include "app/ui/reading/views.h"
 #include "app/ui/reading/year.h"
+#include "core/base/folded.h"
+#include "core/base/text.h"
+#include "core/base/words.h"
 
 namespace app {
 namespace {
@@ -10,18 +16,31 @@ using model::BoardSort;
 
 constexpr Motion settle = spring(0.32, 0.78);
 
+// The places of the cards whose titles and authors have all words that were typed.
+using Places = std::vector<std::size_t>;
+Places matching(const std::vector<model::BoardCard>& cards, std::string_view typed) {
+  const std::string words = core::folded(core::trim(typed));
+  Places found;
+  for (std::size_t i = 0; i < cards.size(); ++i) {
+    const std::string text = words.empty() ? "" : core::folded(cards[i].title + " " + core::joined(cards[i].authors));
+    const auto has = [&](const auto& word) { return text.contains(std::string_view(word)); };
+    if (std::ranges::all_of(std::views::split(words, ' '), has)) found.push_back(i);
+  }
+  return found;
+}
+
 struct ReadingColumnView {
   ReadingBoardModel& board;
   std::size_t index;
   State<bool> targeted{false};
   State<std::string> scrollTo{};
 
-  View cards(std::size_t count) const {
-    const auto at = [&board = board, index = index](std::size_t i) {
+  View cards(const std::shared_ptr<const Places>& shown) const {
+    const auto at = [&board = board, index = index, shown](std::size_t i) {
       const auto& cards = board.columns.peek()[index].cards;
-      return i < cards.size() ? &cards[i] : nullptr;
+      return i < shown->size() && (*shown)[i] < cards.size() ? &cards[(*shown)[i]] : nullptr;
     };
-    return LazyList(8, {count, [at](std::size_t i) { return at(i) ? at(i)->id.text() : std::to_string(i); },
+    return LazyList(8, {shown->size(), [at](std::size_t i) { return at(i) ? at(i)->id.text() : std::to_string(i); },
                         [at, &board = board](std::size_t i) {
                           return If(at(i), [&](const model::BoardCard& card) { return ReadingCardView{&board, card}; });
                         }});
@@ -29,9 +48,10 @@ struct ReadingColumnView {
 
   View body() const {
     const model::BoardColumn& column = (*board.columns)[index];
+    const auto shown = std::make_shared<const Places>(matching(column.cards, *board.search));
     const std::string title(model::reading_title(column.status));
     const View count =
-        Text(std::to_string(column.cards.size())).font(Subheadline).color(QvlColor::inkSecondary).equalDigits();
+        Text(std::to_string(shown->size())).font(Subheadline).color(QvlColor::inkSecondary).equalDigits();
     const View header = HStack({.align = Baseline}, {Text(title).font(Headline).color(QvlColor::ink), Spacer(),
                                                      If(*board.isLoaded, [&] { return count; })});
     const View placeholder = Filled(QvlShape::chip, QvlColor::accent.opacity(0.08))
@@ -43,9 +63,9 @@ struct ReadingColumnView {
                            .font(Callout)
                            .color(QvlColor::inkSecondary)
                            .limit({.max_w = Unbounded, .min_h = 60});
-    const View list = VStack({If(targeted && board.sort == BoardSort::recent_activity, [&] { return placeholder; }),
-                              If(column.cards.empty() && board.isLoaded && !targeted, [&] { return empty; }),
-                              cards(column.cards.size())});
+    const View list =
+        VStack({If(targeted && board.sort == BoardSort::recent_activity, [&] { return placeholder; }),
+                If(column.cards.empty() && board.isLoaded && !targeted, [&] { return empty; }), cards(shown)});
     const ReadingBoardModel::Landed& landed = board.landed;
     const bool follows = landed.takesFocus && !column.cards.empty() && column.cards.front().id == landed.card;
 
@@ -75,15 +95,30 @@ struct ReadingColumnView {
 struct ReadingBoardView {
   ReadingBoardModel& board;
 
+  View nothingFound() const {
+    return EmptyState("magnifyingglass", "No Results for “" + *board.search + "”", "Nothing here matches.",
+                      Button("Search Your Library", [&board = board] {
+                        board.library.browse.query = board.search.peek();
+                        board.library.navigation.selection = SidebarItem{};
+                      }));
+  }
   View body() const {
     Views columns;
-    for (std::size_t i = 0; i < board.columns.peek().size(); ++i) columns.push_back(ReadingColumnView{board, i});
+    const bool isSearching = !core::trim(*board.search).empty();
+    bool hasFound = !isSearching;
+    for (std::size_t i = 0; i < board.columns.peek().size(); ++i) {  // what is found may stand out of sight else
+      const bool isShown = !isSearching || !matching((*board.columns)[i].cards, *board.search).empty();
+      columns.push_back(If(isShown, [this, i] { return ReadingColumnView{board, i}; }));
+      hasFound |= isShown;
+    }
     const View banner = If(*board.errorMessage, [](const std::string& message) {
       return Banner(message, "exclamationmark.triangle").padding(Horizontal, 12).padding(Top, 12);
     });
     return board.keepLoaded(
-        VStack({.gap = 0}, {banner, MarkReadBar(board),
-                            Scroll(Axis::horizontal, HStack({.gap = 12, .align = Top}, columns).padding(12)).fill()})
+        VStack({.gap = 0},
+               {banner, MarkReadBar(board),
+                hasFound ? Scroll(Axis::horizontal, HStack({.gap = 12, .align = Top}, columns).padding(12)).fill()
+                         : nothingFound()})
             .sheet(board.reviewingPrompts.bind(), [this] { return MarkReadReviewSheet(board); },
                    {.width = 720, .height = 460})
             .sheet(board.goal.bind(), [](const auto& year) { return ReadingGoalSheet{year}; }, {.width = 440}));
@@ -95,8 +130,10 @@ struct Board final : Place {
   ReadingBoardModel& board() { return library.get<ReadingBoardModel>(); }
 
   View rows() override { return Row(rowId(), Label("Reading", "rectangle.split.3x1")); }
+  void selected(const std::string&) override { board().search = std::string(); }
   std::string title(const std::string&) override { return "Reading"; }
   View content(const std::string&) override { return ReadingBoardView{board()}; }
+  std::optional<Search> search() override { return Search{board().search.bind(), "Search titles and authors"}; }
   View toast() override { return ReadingToast(board()); }
   bool hasInspector() const override { return true; }
 

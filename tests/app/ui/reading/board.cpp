@@ -55,6 +55,24 @@ TEST_F(Board, KeysCarryACardOverTheBoardAndAClearedStatusComesBack) {
   EXPECT_EQ(shown(1), "abandoned");
 }
 
+TEST_F(Board, ItsSearchLeavesWhatHasAllWords) {
+  window.type("Search", "lee salt");
+  rest();
+  EXPECT_TRUE(window.has(road) && !window.text().contains("Winter"));
+  EXPECT_FALSE(window.has("column-abandoned"));
+  window.contextMenu(road).menu("Move to").press("Read");  // the card that is in sight, not the one that stood there
+  EXPECT_EQ(shown(1), "read");
+
+  window.key("Ctrl+F").key("Ctrl+A").type("Search", "tag:sea");
+  rest();
+  window.press("Search Your Library");
+  rest();
+  EXPECT_EQ(*library.browse.query, "tag:sea");
+  EXPECT_TRUE(window.text().contains("The Salt Road"));
+  go({boardKind});
+  EXPECT_TRUE(window.has("column-abandoned") && window.text().contains("Winter"));
+}
+
 TEST_F(Board, ItsOptionsTellOfTheYearAndChangeItsGoal) {
   const int year = ReadingYearModel(library).shownYear;
   fakes.reading_year.years[year] = {
