@@ -33,6 +33,7 @@ std::string isbn_core(const model::Identifier& identifier) {
 
 std::string authors_key(std::vector<std::string> names) {
   for (std::string& name : names) {
+    if (const auto last = name.find(" and "); last != name.npos) name.erase(last, 4);  // Readwise names all in one
     if (!cache::may_lack_spaces(name)) continue;
     name = core::collapse(name);
     std::erase_if(name, [](char c) { return c == ' ' || c == ','; });

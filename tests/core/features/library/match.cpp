@@ -47,6 +47,7 @@ TEST(Match, TwoAreOneBookInAnyFormOfItsName) {
       {book("Caf\u00e9"), book("Cafe\u0301")},
       {book("Война и мир", "Лев Толстой"), book("ВОЙНА И МИР (роман)", "Толстой, Лев")},
       {book("三体", "刘慈欣"), book("三体 (地球往事)", "刘慈欣")},
+      {{.title = "Good Weather", .authors = {{"Ada Ek"}, {"Bo Li"}}}, book("Good Weather", "Bo Li and Ada Ek")},
       {book("草枕", "夏目 漱石"), book("草枕", "夏目漱石")},
       {book("흰", "한 강"), book("흰", "한강")},
       {volume("Guards! Guards!", "Discworld", 8), volume("Guards! Guards!", "City Watch", 1)},
