@@ -40,10 +40,13 @@ ImportModel::ImportModel(LibraryModel& library)
   format.react([this] { readFile(); });
   filter.react([this] { listing_.edit([this](Listing& listing) { sift(listing); }); });
   dismissed_.react([this] { social.library.surroundings.preferences.set(keptDismissed, dismissed_.peek()); });
-  shownIn.react([this] {  // what the toast would lead to
-    if (summary.peek()) return social.library.toasts.withdraw(toastOf(**summary));
+  shownIn.react([this] {
+    const auto& now = summary.peek();
+    if (now) social.library.toasts.withdraw(toastOf(*now));  // what it would lead to
     const auto* const calibre = shownIn.peek() == Window::none ? nullptr : calibreReport(social.library);
-    if (calibre && calibre->ratings_import_id && calibre->ratings_note) lookAt(*calibre->ratings_import_id);
+    if (!calibre || !calibre->ratings_import_id || !calibre->ratings_note) return;
+    // Its bar sends the reader to the settings to check its ratings.
+    if (!now || (shownIn.peek() == Window::settings && !model::is_active(*now))) lookAt(*calibre->ratings_import_id);
   });
 }
 

@@ -118,6 +118,14 @@ TEST_F(History, RatingsFromCalibreAreToldByItsBarAndCheckedHere) {
   EXPECT_EQ(toast(), "");
   press(settings, "Import from Goodreads or StoryGraph…");
   EXPECT_TRUE(says(settings, "Kim"));
+  press(settings, "Done");
+
+  service.imports.insert(service.imports.begin(), {.id = id(51), .state = ImportState::done, .published = 900});
+  import.open(id(51)), rest();  // a reading history
+  press(page, "Done");
+  EXPECT_EQ(import.summary->id, id(51));
+  press(settings, "Import from Goodreads or StoryGraph…");
+  EXPECT_EQ(import.summary->id, id(50));
 }
 
 TEST_F(History, HoweverTheEndIsLearnedItIsToldOnce) {
