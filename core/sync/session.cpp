@@ -148,9 +148,11 @@ Edits after_adding(const model::ReadingSession& session, const Standing& work,
                    const std::vector<model::ReadingSession>& others) {
   Edits edits;
   const model::BookReading& reading = work.reading;
-  if (!reading.status || reading.status == "want_to_read") edits.push_back(work.set("reading_status", "read"));
-  // While the work is being read again, its fields tell of that.
-  if (reading.status == "reading" || session.finished_on <= day_at(reading.finished_at)) return edits;
+  // While the work is being read, its fields tell of that, until the read that comes is the one that has ended.
+  const auto started = day_at(reading.started_at);
+  if (reading.status == "reading" && (!started || session.finished_on < started)) return edits;
+  if (!reading.status || is_to_read(reading.status)) edits.push_back(work.set("reading_status", "read"));
+  if (session.finished_on <= day_at(reading.finished_at)) return edits;
   edits.push_back(work.set("finished_at", noon_of(*session.finished_on)));
   if (session.edition && session.edition->text() != merged_edition(work.book, work.shelved, "read_edition"))
     edits.push_back(work.set("read_edition", session.edition->text()));

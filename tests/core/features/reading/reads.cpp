@@ -215,6 +215,9 @@ TEST(ReadingHistory, SurvivesWhateverComesAfter) {
       {"2024-02-20 read, 2024-09-01 reading, 2024-09-01 undo, 2024-09-02 reading", "reading", "?/2024-02-20 "},
       {"2024-02-20 read, 2024-09-01 abandoned, 2024-09-02 read", "read", "?/2024-02-20* "},
       {"2024-02-20 read, 2024-09-01 add 2024-04-01", "read", "?/2024-04-01 ?/2024-02-20 "},
+      // Whoever enters the read that has just ended has finished the book, and marks it as read no second time.
+      {"2024-02-01 reading, 2024-02-20 add 2024-02-19, 2024-02-20 read", "read", "?/2024-02-19 "},
+      {"2024-02-01 reading, 2024-02-20 add 2023-05-01", "reading", "?/2023-05-01 "},
       // A slip is no read.
       {"2024-02-01 reading, 2024-02-20 read, 2024-02-20 reading, 2024-03-05 read", "read", "2024-02-01/2024-03-05* "},
       {"2024-02-20 read, 2024-02-20 none, 2024-09-01 reading", "reading", ""},
