@@ -207,8 +207,15 @@ void ReaderModel::previous() { turn(ReaderNavigation::previous); }
 
 void ReaderModel::turn(ReaderNavigation::Kind kind) {
   constexpr int longNote = 3;  // pages
-  if (++turned_ == longNote) links_.clear(), offerWayBack();
+  // A glossary has many of them.
+  const bool isSearching = !links_.empty() && !links_.back().is_glance && isLeafing();
+  came_at_ = surroundings_.clock.now();
+  if (!isSearching && ++turned_ == longNote) links_.clear(), offerWayBack();
   command(kind);
+}
+
+bool ReaderModel::isLeafing() const {  // the pages of a comic are soon read
+  return !isPicture.peek() && surroundings_.clock.now() - came_at_ < std::chrono::seconds(5);
 }
 
 void ReaderModel::turnTo(Hand side) { (side == left) == isRightToLeft() ? next() : previous(); }
@@ -244,7 +251,14 @@ std::optional<model::Locator> ReaderModel::find(const model::Locator& to) const 
 
 void ReaderModel::open(const model::TocEntry& entry) {
   showContents = false;
-  if (const auto to = find({.href = entry.href, .spine = entry.spine})) go(*to, entry.fragment);
+  const auto to = find({.href = entry.href, .spine = entry.spine});
+  if (!to) return;
+  const auto origin = links_.empty() ? std::nullopt : std::optional(links_.front());
+  const bool isBegun = position.peek() && position.peek()->percent >= 1;
+  if (!origin && !isBegun) return go(*to, entry.fragment);
+  follow(*to, entry.fragment);
+  if (origin) links_ = {*origin};  // wherever else the reader looks, the way back leads to where the reading was left
+  cameToChapter();
 }
 
 void ReaderModel::follow(const model::Locator& link, std::optional<std::string> fragment) {
@@ -255,6 +269,7 @@ void ReaderModel::follow(const model::Locator& link, std::optional<std::string> 
   if (last_reported_ && position.peek()) links_.push_back({*last_reported_, *position.peek(), isGlance});
   is_following_ = true;
   turned_ = 0;
+  came_at_ = surroundings_.clock.now();
   command(ReaderNavigation::go, *to, std::move(fragment));
 }
 
@@ -264,7 +279,7 @@ void ReaderModel::cameToChapter() {
 
 void ReaderModel::offerWayBack() {
   if (!links_.empty())
-    notice = ReaderNotice{ReaderNotice::Followed{"You followed a link from " + links_.back().from.label}};
+    notice = ReaderNotice{ReaderNotice::Followed{"You came from " + links_.back().from.label}};
   else if (shown<ReaderNotice::Followed>())
     notice = std::nullopt;
 }
@@ -343,7 +358,9 @@ void ReaderModel::reported(const model::PagePosition& now, bool isWhole) {
 }
 
 void ReaderModel::save(bool force, Action then) {
-  const auto glance = std::ranges::find_if(links_, &Link::is_glance);
+  auto glance = std::ranges::find_if(links_, &Link::is_glance);
+  // Nor has the book been read to its end by who looks something up there.
+  if (glance == links_.end() && !links_.empty() && last_reported_->at_end && isLeafing()) --glance;
   const auto& place = glance == links_.end() ? last_reported_ : std::optional(glance->at);
   job_.run(place ? book.peek()->savePosition(*place, force) : book.peek()->flush(),
            [this, then = std::move(then)](const core::Result<model::SaveOutcome>& done) {

@@ -35,7 +35,7 @@ struct ReaderNotice {
     std::string message;
     std::optional<model::Locator> back{};  // else the start
   };
-  struct Followed {  // a link within the book
+  struct Followed {  // a link within the book, or its contents
     std::string message;
   };
   struct Unsaved {  // the place can't be stored
@@ -149,6 +149,7 @@ class ReaderModel {
   bool lookElsewhere(bool jumps);
   void command(ReaderNavigation::Kind, model::Locator = {}, std::optional<std::string> fragment = {});
   void turn(ReaderNavigation::Kind);
+  bool isLeafing() const;  // the page in sight has only just come
   model::Locator start() const;
   std::optional<model::Locator> find(const model::Locator&) const;
   void offerWayBack();
@@ -188,6 +189,7 @@ class ReaderModel {
   std::vector<Link> links_;  // that were followed, and not yet back
   bool is_following_ = false;
   int turned_ = 0;  // pages, since the last link
+  core::Clock::Time came_at_{};
   std::map<core::Id, model::ReaderMark> drawn_;
   Timer saving_, offering_;
   const Action unlisten_;

@@ -240,6 +240,44 @@ TEST_F(Reader, AFollowedLinkHasAWayBackAndAGlanceIsNotThePlace) {
   EXPECT_EQ(saved(), 0u);
 }
 
+// A name is looked up in the glossary, over many pages. Whoever reads on at a chapter stays there.
+TEST_F(Reader, TheContentsHaveAWayBackUntilOneReadsOn) {
+  auto reader = open();
+  const auto choose = [&](std::uint32_t chapter) {
+    reader->open(reader->book.peek()->toc()[chapter]);
+    reader->reported({.spine = chapter});
+    loop.run_steps();
+  };
+  const auto turnTo = [&](double page) {
+    turn(*reader, {.spine = 2, .progression = page, .at_end = page == 0.9});
+    loop.run_steps();
+  };
+  reader->reported({.spine = 0});
+  choose(1);
+  EXPECT_FALSE(*reader->notice) << "the book is only begun here";
+
+  turn(*reader, {.spine = 1, .progression = 0.5});
+  choose(0);
+  choose(2);
+  for (const double page : {0.2, 0.4, 0.6, 0.8, 0.9}) turnTo(page);
+  EXPECT_EQ(saved(), 1u) << "the end was not read";
+  ASSERT_TRUE(*reader->notice);
+  reader->goBack();
+  EXPECT_EQ(reader->navigation->to.prog, 0.5);
+  EXPECT_FALSE(*reader->notice);
+  reader->reported({.spine = 1, .progression = 0.5});
+
+  choose(2);
+  EXPECT_EQ(saved(), 2u);
+  for (const double page : {0.2, 0.4, 0.9}) {
+    EXPECT_TRUE(*reader->notice);
+    computer.clock.advance(20s);
+    turnTo(page);
+  }
+  EXPECT_FALSE(*reader->notice);
+  EXPECT_TRUE(fakes.reader.places.at(fakes::id(1)).at_end);
+}
+
 TEST_F(Reader, APlaceHeldBackIsSavedInItsTime) {
   auto reader = open();
   fakes.reader.save_outcome = model::PositionDeferred{14s};
