@@ -1021,6 +1021,7 @@
           fragment: decodeURIComponent(url.hash.slice(1))});
   };
 
+  const zoneOf = ({clientX: x}) => x < 0.3 * innerWidth ? "left" : x > 0.7 * innerWidth ? "right" : "center";
   addEventListener("click", (event) => {
     const link = event.target.closest("a, area");
     if (link?.href) {
@@ -1031,10 +1032,10 @@
       if (area < 0.5 * pageWidth * innerHeight) return follow(link);
     }
     if (selected() || hadSelection) return;
-    const mark = markAt(event.clientX, event.clientY), x = event.clientX / innerWidth;
+    const mark = markAt(event.clientX, event.clientY);
     if (mark) return post({type: "mark", id: mark.id});
     tapped ??= page;
-    post({type: "tap", zone: x < 0.3 ? "left" : x > 0.7 ? "right" : "center"});
+    post({type: "tap", zone: zoneOf(event)});
   }, true);
 
   // Where the character starts whose part of its line is at this point; null: there is none.
@@ -1059,7 +1060,7 @@
   };
 
   // A click beside the selected text only ends the selection. A double click on a word selects it, though its first one
-  // has turned the page; beside the text it turns two.
+  // has turned the page, or hidden the controls; beside the text it turns two.
   let tapped = null;  // the page that the first of several quick clicks met
   addEventListener("mousedown", (event) => {
     hadSelection = hasSelection;
@@ -1068,7 +1069,10 @@
     const now = page;
     show(tapped);
     const letter = letterAt(event);
-    if (letter && page === now) return;  // the engine selects it
+    if (letter && page === now) {  // the engine selects it
+      if (zoneOf(event) === "center") post({type: "tap", zone: "center"});
+      return void (tapped = null);
+    }
     event.preventDefault();
     if (!letter) return show(now);
     turnTo(page);

@@ -773,6 +773,16 @@ TEST_F(Paginator, ADoubleClickSelectsItsWordAndTurnsTwoPagesBesideTheText) {
   click(2, blank);
   EXPECT_EQ(next("tap")["zone"], Value("right"));
   EXPECT_EQ(ask("getSelection().toString()"), "\"\"");
+
+  // In the middle the first click hides the controls, and the second one brings them back.
+  after("qvl.go({fragment: 'second'})");
+  page->run("second = document.getElementById('second'), second.parentNode.style.textAlign = 'center'");
+  for (const int count : {1, 2}) {
+    click(count, "second.getBoundingClientRect()");
+    EXPECT_EQ(next("tap")["zone"], Value("center"));
+    page->run("getSelection().selectAllChildren(second)");  // as the engine does before the second click ends
+  }
+  EXPECT_TRUE(heard.empty());
 }
 
 TEST_F(Paginator, MarkedLettersKeepTheirColour) {
