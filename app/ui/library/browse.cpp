@@ -99,8 +99,12 @@ void Browse::readFacets(std::size_t from) {
 void Browse::listBooks() {
   typing_.cancel();
   const auto scope = this->scope();
+  // The volumes of a series have an order of their own, until the reader wants another one.
+  model::BookSort order = sort.peek();
+  if (scope && scope->kind == model::BrowseScope::series && order == model::BookSort())
+    order.key = model::SortKey::series;
   std::optional<Question> question;
-  if (scope) question.emplace(*scope, query.peek(), sort.peek(), groupBy.peek());
+  if (scope) question.emplace(*scope, query.peek(), order, groupBy.peek());
   // The first list of a selection is shown, though something has changed since: a long one takes its time.
   if (isLoading.peek() && question && question == asked_) return void(is_old_ = true);
   listing_.cancel();
@@ -141,12 +145,12 @@ void Browse::listBooks() {
   };
   const auto list = [=, this, &core] {
     if (groupBy.peek() == GroupKey::none)
-      listing_.run(core.browse(*scope, query.peek(), sort.peek()), [=, this](core::Result<Books> found) {
+      listing_.run(core.browse(*scope, query.peek(), order), [=, this](core::Result<Books> found) {
         if (!found) return failed(found.error());
         show(std::move(*found), {});
       });
     else
-      listing_.run(core.browseGrouped(*scope, query.peek(), sort.peek(), groupBy.peek()),
+      listing_.run(core.browseGrouped(*scope, query.peek(), order, groupBy.peek()),
                    [=, this](core::Result<model::GroupedBooks> found) {
                      if (!found) return failed(found.error());
                      show(std::move(found->books), found->groups);

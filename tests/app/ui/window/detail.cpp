@@ -55,6 +55,21 @@ TEST_F(DetailTest, ASearchThatFindsNothingOnAShelfGoesOnInTheLibrary) {
   EXPECT_TRUE(page.text().contains("Winter Light"));
 }
 
+TEST_F(DetailTest, VolumesStandInTheOrderOfTheirSeriesUnlessAnotherIsChosen) {
+  for (model::BookSummary& book : fakes.library.books)
+    if (book.metadata.title == "Winter Light") book.metadata.series->index = 0;
+  const auto first = [&](const SidebarItem& place) {
+    library.navigation.goTo(place);
+    rest();
+    return library.browse.books->front().metadata.title;
+  };
+  const SidebarItem saga{SidebarItem::series, "River Saga"};
+  EXPECT_EQ(first(saga), "Winter Light");
+  EXPECT_NE(first({}), "Winter Light");
+  library.browse.sort = model::BookSort{model::SortKey::published, true};
+  EXPECT_EQ(first(saga), "The Salt Road");
+}
+
 TEST_F(DetailTest, AnotherSearchOrderOrPlaceIsReadFromItsTop) {
   for (int number = 100; number < 300; ++number) {
     model::BookSummary& book = fakes.library.books.emplace_back();
