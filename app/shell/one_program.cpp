@@ -13,6 +13,10 @@ namespace shell {
 
 using namespace std::chrono_literals;
 
+// The desktop gives it to what the reader starts. On Wayland no window comes to the front without it; Qt looks for it
+// there.
+static constexpr char token_of_start[] = "XDG_ACTIVATION_TOKEN";
+
 struct OneProgram::Inside {
   ~Inside() {
     server.close();
@@ -50,11 +54,13 @@ OneProgram::OneProgram(const std::filesystem::path& data_folder) : inside_(std::
     QObject::connect(other, &QLocalSocket::disconnected, other, &QObject::deleteLater);
     QObject::connect(other, &QLocalSocket::readyRead, other, [this, other] {
       QByteArrayList words;
+      QByteArray start;
       QDataStream message(other);
       message.startTransaction();
-      message >> words;
+      message >> words >> start;
       if (!message.commitTransaction()) return;  // more is to come
       other->write("ok");
+      if (!start.isEmpty()) qputenv(token_of_start, start);
       std::vector<std::string> arguments;
       for (const QByteArray& word : words) arguments.push_back(word.toStdString());
       if (received) received(std::move(arguments));
@@ -72,7 +78,7 @@ bool OneProgram::hand_over(const std::vector<std::string>& arguments) {
   QByteArrayList words;
   for (const std::string& argument : arguments) words.push_back(QByteArray::fromStdString(argument));
   QDataStream message(&inside_->socket);
-  message << words;
+  message << words << qgetenv(token_of_start);
   return inside_->socket.state() == QLocalSocket::ConnectedState && inside_->socket.waitForReadyRead(5000);
 }
 

@@ -8,6 +8,7 @@
 #include <QProcess>
 #include <QScreen>
 #include <QUrl>
+#include <QWindow>
 #include <cstdlib>
 #include <filesystem>
 #include <future>
@@ -242,6 +243,15 @@ class Program {
   app::Job job_;
 };
 
+// On X11 a desktop shows a start as busy until a window of it appears.
+void end_of_start() {
+  if (QGuiApplication::platformName() != "xcb") return;
+  QWindow unseen;
+  unseen.setFlags(Qt::ToolTip);
+  unseen.setGeometry(-1, -1, 1, 1);
+  unseen.show();
+}
+
 int open(std::vector<std::string> arguments, const service::Configuration& configuration, service::TokenStore& tokens,
          const features::DeviceBackend& readers, const std::string& update_feed) {
   const QScreen& screen = *QGuiApplication::primaryScreen();
@@ -251,7 +261,7 @@ int open(std::vector<std::string> arguments, const service::Configuration& confi
   arguments = absolute(std::move(arguments));
   OneProgram program(configuration.data_folder);
   if (!program.is_first()) {
-    if (program.hand_over(arguments)) return 0;
+    if (program.hand_over(arguments)) return end_of_start(), 0;
     throw core::Failure(core::ErrorCategory::conflict, "Quarrendel is already open.");
   }
   const core::SystemClock clock;
@@ -274,6 +284,9 @@ int open(std::vector<std::string> arguments, const service::Configuration& confi
 int start(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens,
           const features::DeviceBackend& readers, const std::string& update_feed) {
   prepareWebEngine();
+  // Before GTK takes the token of this start away, for which an older GNOME has another name.
+  if (qEnvironmentVariableIsEmpty("XDG_ACTIVATION_TOKEN"))
+    qputenv("XDG_ACTIVATION_TOKEN", qgetenv("DESKTOP_STARTUP_ID"));
   QApplication application(count, words);
   QApplication::setApplicationName("Quarrendel");
   QApplication::setDesktopFileName(QString::fromUtf8(program_id.data(), qsizetype(program_id.size())));

@@ -161,10 +161,14 @@ void open_book(const std::filesystem::path& folder) {
   const std::filesystem::path book = folder / "sea.pdf";
   write_book(book);
   QProcess second;
+  auto variables = QProcessEnvironment::systemEnvironment();
+  variables.insert("DESKTOP_STARTUP_ID", "of a double click");
+  second.setProcessEnvironment(variables);
   second.start(QString::fromStdString(program_file()),
                {"--data", QString::fromStdString(folder / "library"), QString::fromStdString(book)});
   await([&] { return second.state() == QProcess::NotRunning; });
   EXPECT_EQ(second.exitCode(), 0);
+  EXPECT_EQ(qgetenv("XDG_ACTIVATION_TOKEN"), "of a double click");  // or the window stays behind on Wayland
 }
 
 }  // namespace
