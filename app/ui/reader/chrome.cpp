@@ -107,6 +107,11 @@ Modifier below(ReaderTheme theme) {
   };
 }
 
+// It stands beside the slider while that is there, so that one may go on looking.
+bool isWayBack(const std::optional<ReaderNotice>& notice) {
+  return notice && std::holds_alternative<ReaderNotice::Followed>(notice->what);
+}
+
 struct Scrubber {
   ReaderModel& model;
   State<std::optional<double>> dragged{};  // to this part of the book
@@ -131,7 +136,15 @@ View Scrubber::body() const {
   constexpr std::string_view dot = " · ", leftToRight = "\u200E";
   if (const std::size_t at = shown.rfind(dot); at != shown.npos && model.isRightToLeft())
     shown.insert(at + dot.size(), leftToRight).append(leftToRight);
-  return VStack({.gap = 4}, {Text(shown).font(Caption).equalDigits().lines(1).opacity(0.7),
+  const auto wayBack = [&] {
+    return Button(Text("Go Back").font(Caption, Weight::semibold).color(Color::hex(colours.link)),
+                  [&model = model] { model.goBack(); })
+        .buttonLook(PlainButton)
+        .fixed()
+        .live();
+  };
+  return VStack({.gap = 4}, {HStack({.gap = 12}, {Text(shown).font(Caption).equalDigits().lines(1).opacity(0.7),
+                                                  If(isWayBack(*model.notice), wayBack)}),
                              Slider("", value, 0, 1, 0, released)
                                  .tint(Color::hex(colours.link))
                                  .background(Filled(capsule(), Color::hex(colours.text, 0.14)).frame(Ideal, 4))
@@ -210,7 +223,8 @@ View ReaderChrome::body() const {
   const auto from = [](Side edge) { return Transition{.from = reducedMotion ? Center : edge}; };
   const auto slider = [&] {
     const View slider = View(Scrubber{*model}).with(below(model->settings->theme)).transition(from(Bottom));
-    return *model->notice ? slider.opacity(0).mouseThrough() : slider;  // which stands there; the keys still find it
+    return *model->notice && !isWayBack(*model->notice) ? slider.opacity(0).mouseThrough()
+                                                        : slider;  // which stands there; the keys still find it
   };
   return VStack({.gap = 0}, {If(visible, [&] { return topBar(*model, toolsFocused.bind()).transition(from(Top)); }),
                              Spacer(), If(visible, slider)})
@@ -218,6 +232,7 @@ View ReaderChrome::body() const {
 }
 
 View ReaderBanner::body() const {
+  if (model->chromeVisible && isWayBack(*model->notice)) return {};
   return If(*model->notice,
             [this](const ReaderNotice& now) { return banner(*model, now).with(below(model->settings->theme)); });
 }

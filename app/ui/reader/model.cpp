@@ -251,12 +251,14 @@ std::optional<model::Locator> ReaderModel::find(const model::Locator& to) const 
 
 void ReaderModel::open(const model::TocEntry& entry) {
   showContents = false;
-  const auto to = find({.href = entry.href, .spine = entry.spine});
-  if (!to) return;
+  if (const auto to = find({.href = entry.href, .spine = entry.spine})) leaf(*to, entry.fragment);
+}
+
+void ReaderModel::leaf(const model::Locator& to, std::optional<std::string> fragment) {
   const auto origin = links_.empty() ? std::nullopt : std::optional(links_.front());
   const bool isBegun = position.peek() && position.peek()->percent >= 1;
-  if (!origin && !isBegun) return go(*to, entry.fragment);
-  follow(*to, entry.fragment);
+  if (!origin && !isBegun) return go(to, std::move(fragment));
+  follow(to, std::move(fragment));
   if (origin) links_ = {*origin};  // wherever else the reader looks, the way back leads to where the reading was left
   cameToChapter();
 }
@@ -314,7 +316,7 @@ std::optional<model::ReaderPosition> ReaderModel::preview(double total) const {
 }
 
 void ReaderModel::scrub(double total) {
-  if (const auto place = preview(total)) go(place->locator);
+  if (const auto place = preview(total)) leaf(place->locator, {});
 }
 
 void ReaderModel::pdfLoaded(std::uint32_t pages) {

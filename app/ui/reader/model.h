@@ -35,7 +35,7 @@ struct ReaderNotice {
     std::string message;
     std::optional<model::Locator> back{};  // else the start
   };
-  struct Followed {  // a link within the book, or its contents
+  struct Followed {  // a link within the book, its contents or the slider
     std::string message;
   };
   struct Unsaved {  // the place can't be stored
@@ -152,6 +152,7 @@ class ReaderModel {
   bool isLeafing() const;  // the page in sight has only just come
   model::Locator start() const;
   std::optional<model::Locator> find(const model::Locator&) const;
+  void leaf(const model::Locator& to, std::optional<std::string> fragment);
   void offerWayBack();
   void save(bool force, Action then = {});
   void saved(const core::Result<model::SaveOutcome>&);

@@ -137,6 +137,23 @@ TEST_F(ReaderScreen, TheSliderMovesTheBookOnceItIsReleased) {
   EXPECT_NEAR(model->navigation->to.total, 0.1, 1e-9);
 }
 
+TEST_F(ReaderScreen, WhoLooksAboutWithTheSliderComesBackToThePageThatWasBeingRead) {
+  Probe& page = show();
+  model->reported({.spine = 1, .progression = 0.5});
+  page.settle();
+  const Rect slider = page.place("Position in book");
+  for (const std::uint32_t chapter : {2, 0}) {
+    page.act("Position in book", chapter == 2 ? "raise" : "lower");
+    model->reported({.spine = chapter});
+    settle();
+  }
+  EXPECT_EQ(page.place("Position in book"), slider);
+  page.press("Go Back");
+  EXPECT_EQ(model->navigation->to.spine, 1u);
+  EXPECT_EQ(model->navigation->to.prog, 0.5);
+  EXPECT_FALSE(page.has("Go Back"));
+}
+
 TEST_F(ReaderScreen, ASmallScreenWithLargeLettersShowsAllOfThePage) {
   const Rect slider = show({700, 400}).place("Position in book");
   EXPECT_LE(slider.bottom(), 400);
