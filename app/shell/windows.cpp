@@ -41,6 +41,20 @@ class Sharpness final : public QObject {
   view::Tree& tree_;
 };
 
+// Tells when the reader comes back to this window, also from another one of the program.
+class Return final : public QObject {
+ public:
+  Return(QWidget& window, Action come) : QObject(&window), come_(std::move(come)) { window.installEventFilter(this); }
+
+ private:
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() == QEvent::WindowActivate) come_();
+    return false;
+  }
+
+  const Action come_;
+};
+
 // Who clicks a cover twice, where once would do, means the book and not the page that comes up under the mouse.
 class SecondClick final : public QObject {
  public:
@@ -64,6 +78,7 @@ struct Windows::Inside {
   struct Reader {
     std::shared_ptr<ReaderModel> model;
     std::unique_ptr<Window> window;
+    std::string seen{};  // in the library, of where the reader is
   };
 
   // A window of this kind is where the last one was.
@@ -129,6 +144,19 @@ struct Windows::Inside {
 
   LibraryModel* library() const { return root.peek() ? root.peek()->library.peek().get() : nullptr; }
 
+  // Who looks up in the library what stands in an open book finds it as far as that has been read.
+  void show_places() {
+    for (auto& [id, reader] : readers) {
+      const auto& place = reader.model->position.peek();
+      const auto& book = reader.model->book.peek();
+      if (!book || !place || std::exchange(reader.seen, place->label) == place->label) continue;
+      reader.model->saveNow();
+      saving.run(book->flush(), [this](const auto&) {  // which comes after that
+        if (library()) library()->sync.background(std::chrono::seconds(3), [] {});
+      });
+    }
+  }
+
   // The main window asks what to do with those that can't be saved.
   void show_edits() const {
     const auto editor = library() ? library()->editing.editor.peek() : nullptr;
@@ -154,6 +182,7 @@ struct Windows::Inside {
                        return {diagnostics, [=](const core::Stop&) { return export_diagnostics(detailed, now); }};
                      },
                      &diagnostics};
+  Job saving;
 };
 
 namespace {
@@ -196,6 +225,7 @@ Windows::Windows(const Surroundings& computer, PageMakers makers, Updates& updat
   const MainWindow content{all.root, all.widgets, all.problem, updates, [this] { open_settings(); }, all.quit};
   all.main = all.make("main", View(content).environment(logFiles, &all.log), {1100, 760}, {820, 480});
   all.main->setTitle("Quarrendel");
+  new Return(*all.main->widget(), [&all] { all.show_places(); });
   // Who puts the library away reads on, and ends the program with the last book.
   all.main->onClose([&all] { all.readers.empty() ? all.quit() : all.main->widget()->hide(); });
 }
