@@ -97,6 +97,8 @@ void SurfaceWidget::follow(const Rect& beside) {
       opener_->mapToGlobal(QPoint(int(beside_.x + (beside_.w - width()) / 2), int(beside_.bottom() + 4)));
   const QWidget& window = *opener_->window();
   QRect room = opener_->screen()->availableGeometry();
+  // There the desktop alone knows where windows are, and keeps popovers on the screen.
+  if (QGuiApplication::platformName().startsWith("wayland")) room.moveCenter(window.geometry().center());
   const QRect inside = room & window.geometry().adjusted(4, 4, -4, -4);  // where it fits, it stays in its window
   if (width() <= inside.width()) room.setLeft(inside.left()), room.setRight(inside.right());
   if (height() <= inside.height() && opener_->mapToGlobal(QPoint(0, int(beside_.y))).y() - height() > inside.top())
