@@ -53,11 +53,11 @@ std::optional<BookFormat> route(const std::vector<BookFormat>& accepted, const B
 LibraryFile file_to_send(service::Account& account, const core::Id& id) {
   const model::BookSummary book = library_book(account, id);
   if (book.protection) throw core::Failure(model::protected_refusal(*book.protection));
-  const auto path = cached_file(account, id);
-  if (!path)
-    throw core::Failure(core::ErrorCategory::unavailable,
-                        "This book's file isn't on this computer yet. Open it once while online, then send it.");
-  return {book, *path, format_to_send(account, book)};
+  if (const auto path = cached_file(account, id)) return {book, *path, format_to_send(account, book)};
+  // All that opening a Kindle book brings.
+  if (const auto copy = cached_reading_copy(account, book)) return {book, *copy, BookFormat::epub};
+  throw core::Failure(core::ErrorCategory::unavailable,
+                      "This book's file isn't on this computer yet. Open it once while online, then send it.");
 }
 
 void settle_device_book(const Context& context, std::shared_ptr<service::Account> account, const core::Id& book,

@@ -15,6 +15,7 @@
 #include "core/features/sync/sync.h"
 #include "core/formats/book_file.h"
 #include "core/interface/library.h"
+#include "core/interface/reader.h"
 #include "core/interface/reading.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/devices/reader_desk.h"
@@ -251,6 +252,15 @@ TEST_F(OnReader, ABookThatCannotBeSentIsNamedAndTheOthersGo) {
   for (std::size_t i = 0; i < std::size(beginnings); ++i)
     EXPECT_TRUE(outcomes[i].problem.value().message.starts_with(beginnings[i])) << outcomes[i].problem->message;
   EXPECT_TRUE(detail("Own").path.ends_with(".azw3"));
+}
+
+TEST_F(OnReader, AKindleBookCanBeSentOnceItWasOpenedHere) {
+  const Id book = import("dune.azw3", convert::to_azw3(epub("Dune"), [](float) {}, {}).bytes);
+  cache().evict(0, -1);  // as on a computer that it did not come from
+  connect("kindle-mtp");
+  EXPECT_TRUE(send({book}).at(0).problem);
+  get(clients.reader->openReader(book, "", [](Progress) {}));
+  EXPECT_FALSE(send({book}).at(0).problem);
 }
 
 TEST_F(OnReader, AKindleGetsANewTitleInPlace) {
