@@ -1131,6 +1131,9 @@
   });
   addEventListener("mouseup", () => void (below = null));
 
+  // A comic's page would hang on the mouse, and the keys wait until it is let go somewhere.
+  addEventListener("dragstart", (event) => selected() || event.preventDefault());
+
   addEventListener("mouseup", selectionEnded);
   addEventListener("keyup", selectionEnded);
   document.addEventListener("selectionchange", () => {

@@ -322,6 +322,8 @@ TEST_F(Paginator, AnEnlargedPictureIsReadPartByPart) {
   EXPECT_EQ(next("edge")["dir"], Value("prev"));
   EXPECT_EQ(after("qvl.restyle({zoom: 1})")["count"], Value(1));
   EXPECT_EQ(place(), "[145,40,410]");
+  EXPECT_EQ(ask("document.images[0].dispatchEvent(new Event('dragstart', {bubbles: true, cancelable: true}))"),
+            "false");
 }
 
 TEST_F(Paginator, APictureAsHighAsThePageLeavesNoEmptyOneBeforeIt) {
