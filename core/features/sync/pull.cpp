@@ -55,6 +55,16 @@ void note_matched(const cache::Cache& cache, std::span<const model::SyncOp> ops,
   }
 }
 
+// "Not This Book": with the works that these were taken for.
+void note_unmatched(const cache::Cache& cache, std::span<const model::SyncOp> ops,
+                    std::map<core::Id, core::Id>& unmatched) {
+  for (const model::SyncOp& op : ops) {
+    if (op.field != "catalog_link" || !op.value.is_null()) continue;
+    const auto book = cache.book(core::Id::parse(op.entity_id));
+    if (book && book->work_id) unmatched.emplace(book->id, *book->work_id);
+  }
+}
+
 }  // namespace
 
 void pull(SyncPass& pass) {
@@ -63,6 +73,7 @@ void pull(SyncPass& pass) {
   bool brings_book = pass.result.pulled > 0;
   bool is_whole_log = false;
   std::map<core::Id, std::string> matched;
+  std::map<core::Id, core::Id> unmatched;
   NotesApart notes(cache);
   std::set<std::string> cursors{cache.cursor().value_or("")};
   try {
@@ -72,6 +83,7 @@ void pull(SyncPass& pass) {
       if (!is_whole_log) notes.see(page.ops);
       note_statuses(cache, page.ops);
       note_matched(cache, page.ops, matched);
+      note_unmatched(cache, page.ops, unmatched);
       const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor);
       pass.result.pulled += applied.applied;
       pass.result.rejected += applied.malformed;
@@ -89,6 +101,7 @@ void pull(SyncPass& pass) {
     cache.record(keep_overtaken_read(pass.account, book));
     keep_overtaken_note(cache, book, since);
   }
+  for (const auto& [book, work] : unmatched) end_status_from(pass, book, work);
 }
 
 }  // namespace features

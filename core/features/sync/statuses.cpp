@@ -6,6 +6,7 @@
 #include "core/features/social/work_shelf.h"
 #include "core/features/sync/pass.h"
 #include "core/json/codec.h"
+#include "core/sync/op.h"
 
 namespace features {
 namespace {
@@ -65,6 +66,20 @@ void note_statuses(cache::Cache& cache, std::span<const model::SyncOp> ops) {
   for (const model::SyncOp& op : ops)
     if (may_move_a_work(op)) moved.insert(op.entity_id);
   if (!moved.empty()) change_note(cache, moved, {});
+}
+
+void end_status_from(const SyncPass& pass, const Id& book, const Id& work) {
+  cache::Cache& cache = *pass.account.cache;
+  const auto fields = cache.entity_state(book.text()).fields;
+  const auto status = fields.find("reading_status");
+  if (status == fields.end()) return;
+  if (!work_reading(pass.account, work)) {
+    model::SyncOp none = core::sync::set_field("shelved_work", work.text(), "reading_status", {});
+    // Older than that of the book, which speaks again if it is matched to this work after all.
+    none.hlc = model::Hlc{status->second.hlc.ms - 1, 0, cache.replica_id()}.text();
+    cache.record({std::move(none)});
+  }
+  note_status(cache, work);
 }
 
 void tell_statuses(SyncPass& pass) {

@@ -1,9 +1,11 @@
 // Where a work stands at the service, for others to see, follows the reader's library.
 #include "core/features/social/work_shelf.h"
+#include "core/interface/book_page.h"
 #include "core/interface/library.h"
 #include "core/interface/reading.h"
 #include "core/interface/timeline.h"
 #include "core/sync/edits.h"
+#include "local/sample/books.h"
 #include "tests/local/community.h"
 
 namespace {
@@ -91,6 +93,28 @@ TEST_F(Statuses, FollowTheLibraryAgainWhenOnlyTheAnswerToAChangeWasLost) {
   EXPECT_EQ(seen(), "Emma abandoned ");
   EXPECT_EQ(sync(ann), "");
   EXPECT_EQ(seen(), "Emma reading ");
+}
+
+TEST_F(Statuses, EndWhereABookWasTakenForAnotherWork) {
+  const auto study =
+      get(ann.clients.core->importFile(local::sample::write_books(folder / "books")[0], [](auto&&...) {}));
+  for (int pass = 0; pass < 3; ++pass) EXPECT_EQ(sync(ann), "");
+  const Id work = *get(ann.clients.core->book(study.book_id)).work_id;
+  get(ann.clients.rate_read->rateAndMarkRead(work, study.book_id, 8, "2023-11-14", "2023-11-14"));
+  EXPECT_EQ(seen(), "A Study in Scarlet read 2023-11-14");
+  get(ann.clients.book_page->unlinkBook(study.book_id));
+  EXPECT_EQ(seen(), "");
+  EXPECT_FALSE(ann.clients.rate_read->whereItStands(work, get(ann.clients.rate_read->myWorkShelf(work))));
+  EXPECT_EQ(get(ann.clients.reading->bookReading(study.book_id)).status, "read");
+
+  // The book keeps its status also if the service matches it to that work again.
+  cache::Cache& cache = *ann.core.accounts.current()->cache;
+  model::SyncOp match = core::sync::set_field("book", study.book_id.text(), "catalog_link",
+                                              json::Value::Object{{"work_id", work.text()}});
+  match.op_id = Id::random();
+  match.hlc = model::Hlc{clock.unix_ms(), 1, "worker"}.text();
+  cache.apply_remote({&match, 1}, cache.cursor().value_or(""));
+  EXPECT_EQ(get(ann.clients.reading->bookReading(study.book_id)).status, "read");
 }
 
 }  // namespace
