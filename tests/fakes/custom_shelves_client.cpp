@@ -59,7 +59,10 @@ core::Call<std::vector<model::MyShelfWork>> FakeCustomShelvesClient::customShelf
 auto FakeCustomShelvesClient::workCustomShelves(const core::Id& work) -> core::Result<Names> {
   return library_.now("workCustomShelves", [&] {
     const auto found = std::ranges::find(works, work, &model::MyShelfWork::work_id);
-    return found == works.end() ? Names() : found->shelves;
+    Names names = found == works.end() ? Names() : found->shelves;
+    for (const model::BookSummary& copy : library_.books)
+      if (copy.work_id == work) names.insert(names.end(), copy.collections.begin(), copy.collections.end());
+    return names;
   });
 }
 

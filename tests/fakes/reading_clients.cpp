@@ -85,6 +85,7 @@ core::Call<model::WorkReads> FakeReadingSessionsClient::setWorkPrivateNote(core:
                                                                            std::optional<std::string> note) {
   return library_.later("setWorkPrivateNote", [&] {
     reads(work).personal.private_note = note;
+    if (const auto book = books.find(work); book != books.end()) book->second.private_note = note;
     return reads(work);
   });
 }

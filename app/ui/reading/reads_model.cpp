@@ -113,10 +113,13 @@ void ReadsModel::saveNote(Action ended) {
   const PageSubject& about = subject.peek();
   const std::string sent = note.peek(), trimmed(core::trim(sent));
   const auto text = trimmed.empty() ? std::nullopt : std::optional(trimmed);
+  // It stands with the copy on whose page it is written: another may turn out to be another book.
+  const bool hasCopy = about.book && library_.clients.core->book(*about.book);
   if (about.work)
-    job_.run(client_.setWorkPrivateNote(*about.work, text), [this, sent](const core::Result<WorkReads>& stored) {
-      stored ? noteAnswered(sent, stored->personal) : noteAnswered(sent, std::unexpected(stored.error()));
-    });
+    job_.run(client_.setWorkPrivateNote(hasCopy ? *about.book : *about.work, text),
+             [this, sent](const core::Result<WorkReads>& stored) {
+               stored ? noteAnswered(sent, stored->personal) : noteAnswered(sent, std::unexpected(stored.error()));
+             });
   else
     job_.run(client_.setBookPrivateNote(*about.book, text),
              [this, sent](const core::Result<model::BookPersonal>& stored) { noteAnswered(sent, stored); });

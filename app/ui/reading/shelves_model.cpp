@@ -212,7 +212,8 @@ std::vector<std::string> CustomShelvesModel::shelvesOf(const PageSubject& subjec
 }
 
 void CustomShelvesModel::set(const std::string& name, const PageSubject& subject, bool present) {
-  if (subject.work && client_)
+  const bool isCopy = subject.book && library.clients.core->book(*subject.book);
+  if (subject.work && client_ && !(present && isCopy))  // the copy on whose page this is, not another, goes there
     job_.run(client_->setWorkCustomShelf(*subject.work, name, present, subject.title, subject.authors),
              [this](const auto& done) { done ? changed() : library.account.presentError(done.error()); });
   else if (subject.book)

@@ -122,8 +122,9 @@ TEST_F(Reads, NotesAndShelvesGoWithTheMatch) {
   window.type("Private note", "After").press("Save Note");
   window.menu("Add to a shelf").press("Sea");
   rest();
-  EXPECT_EQ(fakes.reading_sessions.works[other].personal.private_note, "After");
-  EXPECT_EQ(fakes.custom_shelves.works.at(0).work_id, other);
+  // With the book itself: another copy of the work may turn out to be another book.
+  EXPECT_EQ(fakes.reading_sessions.books[id].private_note, "After");
+  EXPECT_EQ(fakes.library.book(id).collections, std::vector<std::string>{"Sea"});
 }
 
 }  // namespace
