@@ -80,10 +80,9 @@ void pull(SyncPass& pass) {
     for (bool has_more = true; has_more;) {
       core::check(pass.stop);
       const model::SyncPage page = next_page(pass, is_whole_log);
-      if (!is_whole_log) notes.see(page.ops);
+      if (!is_whole_log) notes.see(page.ops), note_unmatched(cache, page.ops, unmatched);  // else it is long ago
       note_statuses(cache, page.ops);
       note_matched(cache, page.ops, matched);
-      note_unmatched(cache, page.ops, unmatched);
       const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor);
       pass.result.pulled += applied.applied;
       pass.result.rejected += applied.malformed;
