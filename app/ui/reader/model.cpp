@@ -344,6 +344,9 @@ void ReaderModel::reported(const model::PagePosition& now, bool isWhole) {
   if (last_reported_ && (now.spine != last_reported_->spine || now.page != last_reported_->page)) has_moved_ = true;
   const bool isAtStart = now.spine.value_or(0) == 0 && now.page.value_or(0) == 0 && now.progression == 0;
   if (isAtStart && now.at_end) has_moved_ = true;  // a single page is read when it is shown
+  const bool hasStayed = now.spine && last_reported_ && now.spine == last_reported_->spine &&
+                         now.progression == last_reported_->progression;
+  if (hasStayed && turned_ > 0) --turned_;  // to another part of an enlarged map
   last_reported_ = now;
   position = book.peek()->describe(now);
   if (!isWhole) return;

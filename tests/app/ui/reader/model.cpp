@@ -269,6 +269,10 @@ TEST_F(Reader, TheContentsHaveAWayBackUntilOneReadsOn) {
 
   choose(2);
   EXPECT_EQ(saved(), 2u);
+  for (int part = 0; part < 5; ++part) {  // of a map that is larger than the window
+    computer.clock.advance(20s);
+    turnTo(0);
+  }
   for (const double page : {0.2, 0.4, 0.9}) {
     EXPECT_TRUE(*reader->notice);
     computer.clock.advance(20s);
