@@ -197,6 +197,7 @@ class WebPage final : public app::BookPage {
       });
     });
     window_->setPage(document_);
+    window_->setAcceptDrops(false);
   }
   ~WebPage() override {
     if (!window_) return;  // its window went first

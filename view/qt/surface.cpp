@@ -97,7 +97,7 @@ void SurfaceWidget::follow(const Rect& beside) {
       opener_->mapToGlobal(QPoint(int(beside_.x + (beside_.w - width()) / 2), int(beside_.bottom() + 4)));
   const QWidget& window = *opener_->window();
   QRect room = opener_->screen()->availableGeometry();
-  // There the desktop alone knows where windows are, and keeps popovers on the screen.
+  // On Wayland only the desktop knows where windows are, and keeps popovers on the screen.
   if (QGuiApplication::platformName().startsWith("wayland")) room.moveCenter(window.geometry().center());
   const QRect inside = room & window.geometry().adjusted(4, 4, -4, -4);  // where it fits, it stays in its window
   if (width() <= inside.width()) room.setLeft(inside.left()), room.setRight(inside.right());
@@ -472,30 +472,43 @@ void SurfaceWidget::closeEvent(QCloseEvent* e) {
 
 // --- Drag and drop
 
-static Drop dropOf(const QDropEvent& e) {
+// What is still dragged is not read: that means to wait for the other program.
+static Drop dropOf(const QDropEvent& e, bool released) {
+  const QMimeData& data = *e.mimeData();
   Drop drop{.at = pointOf(e.position())};
-  for (const QUrl& url : e.mimeData()->urls())
-    if (url.isLocalFile()) drop.files.push_back(url.toLocalFile().toStdString());
-  drop.text = e.mimeData()->text().toStdString();
-  drop.type = drop.files.empty() ? "text" : "files";
-  for (const QString& format : e.mimeData()->formats())
+  drop.type = data.hasUrls() ? "files" : "text";
+  if (released) {
+    for (const QUrl& url : data.urls())
+      if (url.isLocalFile()) drop.files.push_back(url.toLocalFile().toStdString());
+    drop.text = data.text().toStdString();
+    if (drop.files.empty()) drop.type = "text";
+  }
+  for (const QString& format : data.formats())
     if (format.startsWith("application/x-view-")) {
       drop.type = format.mid(19).toStdString();
-      drop.text = e.mimeData()->data(format).toStdString();
+      drop.text = data.data(format).toStdString();
     }
   return drop;
 }
 
-void SurfaceWidget::dragEnterEvent(QDragEnterEvent* e) { dragMoveEvent(e); }
+static bool hasPlaceForDrops(const Element& e) {
+  return e.find<DropAttribute>() ||
+         std::ranges::any_of(e.children, [](const auto& in) { return hasPlaceForDrops(*in); });
+}
+
+// GNOME's Wayland ends a program in which a drag has gone straight from one window that takes it to the next.
+void SurfaceWidget::dragEnterEvent(QDragEnterEvent* e) {
+  dragMoveEvent(e);
+  if (!e->isAccepted()) e->setAccepted(veil_ || (tree_ && hasPlaceForDrops(tree_->root())));  // it may move there
+}
 void SurfaceWidget::dragMoveEvent(QDragMoveEvent* e) {
   e->setDropAction(Qt::CopyAction);
-  e->setAccepted(tree_ && tree_->input().drop(dropOf(*e), false));
-  if (!e->isAccepted() && e->type() == QEvent::DragEnter) e->accept();  // other places may take it
+  e->setAccepted(tree_ && tree_->input().drop(dropOf(*e, false), false));
 }
 void SurfaceWidget::dragLeaveEvent(QDragLeaveEvent*) {
   if (tree_) tree_->input().dropLeft();
 }
-void SurfaceWidget::dropEvent(QDropEvent* e) { e->setAccepted(tree_ && tree_->input().drop(dropOf(*e), true)); }
+void SurfaceWidget::dropEvent(QDropEvent* e) { e->setAccepted(tree_ && tree_->input().drop(dropOf(*e, true), true)); }
 
 void SurfaceWidget::startDrag(const Drag& drag, const Rect& picture_of) {
   auto* data = new QMimeData;

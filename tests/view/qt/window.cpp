@@ -10,6 +10,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QPaintEvent>
 #include <QPlainTextEdit>
@@ -896,6 +897,33 @@ TEST(Window, WhatIsLetGoAtOnceDoesNotHangOnTheMouse) {
     settle();
     EXPECT_EQ(drags.begun, at_once ? 0 : 1);
   }
+}
+
+TEST(Window, TakesADragOnlyIfItCanBeDroppedThereAndReadsItThen) {
+  struct Dragged final : QMimeData {
+    QStringList formats() const override { return {"text/uri-list"}; }
+    QVariant retrieveData(const QString&, QMetaType) const override {
+      is_read = true;
+      return QByteArray("file:///emma.epub");
+    }
+    mutable bool is_read = false;
+  } dragged;
+  std::vector<std::string> files;
+  const auto take = [&](const Drop& drop) {
+    files = drop.files;
+    return true;
+  };
+  Window page(Text("A page"), {200, 200}), shelf(Text("Here").frame(50, 50).onDrop({"files"}, take), {200, 200});
+  settle();
+  for (Window* window : {&page, &shelf}) {
+    QDragEnterEvent enter({1, 1}, Qt::CopyAction, &dragged, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(window->widget(), &enter);
+    EXPECT_EQ(enter.isAccepted(), window == &shelf);  // also beside the place for it
+  }
+  EXPECT_FALSE(dragged.is_read);
+  QDropEvent drop({100, 100}, Qt::CopyAction, &dragged, Qt::LeftButton, Qt::NoModifier);
+  QCoreApplication::sendEvent(shelf.widget(), &drop);
+  EXPECT_EQ(files, std::vector<std::string>{"/emma.epub"});
 }
 
 TEST(Window, TheMenuKeyStandsOnTheFirstItemOfARowsMenu) {
