@@ -207,16 +207,15 @@ void ReaderModel::previous() { turn(ReaderNavigation::previous); }
 
 void ReaderModel::turn(ReaderNavigation::Kind kind) {
   constexpr int longNote = 3;  // pages
-  // A glossary has many of them.
-  const bool isSearching = !links_.empty() && !links_.back().is_glance && isLeafing();
+  // A glossary has many of them. Those of a comic are soon read.
+  const bool isSearching =
+      !links_.empty() && !links_.back().is_glance && !isPicture.peek() && seenFor() < std::chrono::seconds(5);
   came_at_ = surroundings_.clock.now();
   if (!isSearching && ++turned_ == longNote) links_.clear(), offerWayBack();
   command(kind);
 }
 
-bool ReaderModel::isLeafing() const {  // the pages of a comic are soon read
-  return !isPicture.peek() && surroundings_.clock.now() - came_at_ < std::chrono::seconds(5);
-}
+core::Clock::Time ReaderModel::seenFor() const { return surroundings_.clock.now() - came_at_; }
 
 void ReaderModel::turnTo(Hand side) { (side == left) == isRightToLeft() ? next() : previous(); }
 
@@ -364,8 +363,9 @@ void ReaderModel::reported(const model::PagePosition& now, bool isWhole) {
 
 void ReaderModel::save(bool force, Action then) {
   auto glance = std::ranges::find_if(links_, &Link::is_glance);
-  // Nor has the book been read to its end by who looks something up there.
-  if (glance == links_.end() && !links_.empty() && last_reported_->at_end && isLeafing()) --glance;
+  // Nor has the book been read to its end by who looks at the map or family tree there.
+  if (glance == links_.end() && !links_.empty() && last_reported_->at_end && seenFor() < std::chrono::minutes(1))
+    --glance;
   const auto& place = glance == links_.end() ? last_reported_ : std::optional(glance->at);
   job_.run(place ? book.peek()->savePosition(*place, force) : book.peek()->flush(),
            [this, then = std::move(then)](const core::Result<model::SaveOutcome>& done) {

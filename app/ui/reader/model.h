@@ -149,7 +149,7 @@ class ReaderModel {
   bool lookElsewhere(bool jumps);
   void command(ReaderNavigation::Kind, model::Locator = {}, std::optional<std::string> fragment = {});
   void turn(ReaderNavigation::Kind);
-  bool isLeafing() const;  // the page in sight has only just come
+  core::Clock::Time seenFor() const;  // the page in sight
   model::Locator start() const;
   std::optional<model::Locator> find(const model::Locator&) const;
   void leaf(const model::Locator& to, std::optional<std::string> fragment);

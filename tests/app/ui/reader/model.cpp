@@ -260,6 +260,9 @@ TEST_F(Reader, TheContentsHaveAWayBackUntilOneReadsOn) {
   choose(0);
   choose(2);
   for (const double page : {0.2, 0.4, 0.6, 0.8, 0.9}) turnTo(page);
+  computer.clock.advance(20s);
+  reader->saveNow();
+  loop.run_steps();
   EXPECT_EQ(saved(), 1u) << "the end was not read";
   ASSERT_TRUE(*reader->notice);
   reader->goBack();
