@@ -17,6 +17,7 @@ void Account::refreshUser() {
     isRefreshing_ = false;
     if (!me) return presentError(me.error(), true);  // nobody asked, and the sync beside it tells
     user = std::move(*me);
+    if (!hasEnded()) root_.surroundings.preferences.set("account.email", user.peek()->email.value_or(""));
     if (!id.peek() && isReady()) id = root_.clients.core->accountId();
   });
 }

@@ -20,7 +20,11 @@ AppModel::AppModel(const interface::Clients& clients, const Surroundings& surrou
       freeing_(surroundings.after) {
   if (clients.account)
     sign_in_end_ = clients.account->onSignInEnd([this](const core::CoreError& why) { presentError(why, true); });
-  if (!clients.core->isSignedIn()) return;
+  if (!clients.core->isSignedIn()) {
+    const std::string email = surroundings.preferences.get("account.email");
+    if (auth && !email.empty()) auth->show(AuthModel::Screen::signIn), auth->email = email;
+    return;
+  }
   library = std::make_shared<LibraryModel>(*this);
   phase = Phase::ready;
   if (clients.live) clients.live->start();
@@ -76,6 +80,7 @@ void AppModel::leave() {
   phase = Phase::signedOut;
   lastError = std::nullopt;
   replaceLibrary(nullptr);
+  surroundings.preferences.set("account.email", "");
   if (clients.live) clients.live->stop();
   if (auth) {
     auth->show(AuthModel::Screen::welcome);
@@ -146,7 +151,7 @@ void AppModel::endSignIn() {
   library.peek()->keep();
   if (!auth) return;
   auth->show(AuthModel::Screen::signIn);
-  if (const auto& gone = library.peek()->account.user.peek()) auth->email = gone->email.value_or("");
+  auth->email = surroundings.preferences.get("account.email");
   auth->banner = "Your sign-in has ended. Sign in again, and you find everything as you left it.";
 }
 

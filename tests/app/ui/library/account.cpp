@@ -118,6 +118,30 @@ TEST_F(AccountChange, ASignInThatEndedByItselfLeavesNothingToAnother) {
   fakes.library.release("sync");
 }
 
+TEST_F(AccountChange, WhoComesBackAfterAYearIsToldWithWhichEmail) {
+  fakes.core.account.email = "ada@example.org";
+  library.account.refreshUser();
+  settle(*window);
+  const auto start = [this] { return std::make_unique<AppModel>(fakes.clients(), computer.surroundings()); };
+  fakes.library.errors["me"] = {.category = core::ErrorCategory::unauthenticated, .message = "session expired"};
+  const auto later = start();
+  fakes.account.end_sign_in();
+  loop.run_steps();
+  EXPECT_EQ(later->auth->email, "ada@example.org") << "though nothing was answered since the start";
+  const auto again = start();
+  EXPECT_EQ(again->auth->screen, AuthModel::Screen::signIn);
+  EXPECT_EQ(again->auth->email, "ada@example.org");
+
+  fakes.library.errors.clear();
+  signIn();
+  settle(*window);
+  root.signOut();
+  settle(*window);
+  const auto next = start();
+  EXPECT_EQ(next->auth->screen, AuthModel::Screen::welcome);
+  EXPECT_EQ(next->auth->email, "");
+}
+
 TEST_F(AccountChange, FilesOnTheirWayWaitForTheirReader) {
   const core::Id first = fakes.core.account.id;
   fakes.library.hold("importFile");
