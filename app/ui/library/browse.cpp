@@ -101,8 +101,8 @@ void Browse::listBooks() {
   const auto scope = this->scope();
   // The volumes of a series have an order of their own, until the reader wants another one.
   model::BookSort order = sort.peek();
-  if (scope && scope->kind == model::BrowseScope::series && order == model::BookSort())
-    order.key = model::SortKey::series;
+  const bool isSeries = groupBy.peek() == GroupKey::series || (scope && scope->kind == model::BrowseScope::series);
+  if (isSeries && order == model::BookSort()) order.key = model::SortKey::series;
   std::optional<Question> question;
   if (scope) question.emplace(*scope, query.peek(), order, groupBy.peek());
   // The first list of a selection is shown, though something has changed since: a long one takes its time.

@@ -66,6 +66,10 @@ TEST_F(DetailTest, VolumesStandInTheOrderOfTheirSeriesUnlessAnotherIsChosen) {
   const SidebarItem saga{SidebarItem::series, "River Saga"};
   EXPECT_EQ(first(saga), "Winter Light");
   EXPECT_NE(first({}), "Winter Light");
+  library.browse.groupBy = model::GroupKey::series;
+  rest();
+  const std::size_t volume = library.browse.sections->front().books.front();
+  EXPECT_EQ(library.browse.books->at(volume).metadata.title, "Winter Light");
   library.browse.sort = model::BookSort{model::SortKey::published, true};
   EXPECT_EQ(first(saga), "The Salt Road");
 }
