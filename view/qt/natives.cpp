@@ -238,6 +238,14 @@ struct Lines final : QPlainTextEdit {
   }
 };
 
+// Undo takes back a word or a paste, where Qt would go on with the step before, and a paragraph was gone at once. It
+// begins another after a text that counts as unchanged.
+static void endStep(QPlainTextEdit& edit, int& length) {
+  QTextDocument& text = *edit.document();
+  const int added = text.characterCount() - std::exchange(length, text.characterCount());
+  if (std::abs(added) > 1 || text.characterAt(edit.textCursor().position() - 1).isSpace()) text.setModified(false);
+}
+
 void Natives::makeField(Native& n) {
   if (n.many_lines) {
     auto* edit = new Lines(&surface_);
@@ -253,6 +261,7 @@ void Natives::makeField(Native& n) {
     edit->viewport()->installEventFilter(this);  // which gets the context menu
     edit->setTabChangesFocus(true);
     connect(edit, &QPlainTextEdit::textChanged, edit, [edit] { alignToReading(*edit); });
+    connect(edit, &QPlainTextEdit::textChanged, edit, [edit, length = 1]() mutable { endStep(*edit, length); });
     connect(edit, &QPlainTextEdit::textChanged, this, [this, &n] { typed(n); });
     connect(edit, &QPlainTextEdit::selectionChanged, this, [this, &n] { selected(n); });
     connect(edit, &QPlainTextEdit::cursorPositionChanged, this, [this, &n] { selected(n); });

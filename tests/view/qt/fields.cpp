@@ -110,6 +110,20 @@ TEST(Fields, APasteBringsNoCharactersThatNobodySeesAndCanBeTakenBack) {
   EXPECT_EQ(*text, "Sea");
 }
 
+TEST(Fields, UndoTakesBackAWordOrAPasteOfALongText) {
+  Prop<std::string> text;
+  Window window(Field(text.bind(), {.from = 2, .to = 4}), {400, 300});
+  window.show();
+  settle();
+  window.widget()->findChild<QPlainTextEdit*>()->setFocus();
+  for (const char c : std::string("So be it")) press(0, QString(c));
+  QApplication::clipboard()->setText(", or not");
+  press(Qt::Key_V, "", Qt::ControlModifier);
+  std::vector<std::string> left;
+  for (int i = 0; i < 4; ++i) press(Qt::Key_Z, "", Qt::ControlModifier), left.push_back(text);
+  EXPECT_EQ(left, (std::vector<std::string>{"So be it", "So be ", "So ", ""}));
+}
+
 TEST(Fields, TheKeysThatUndoAreForOthersWhileNothingWasTyped) {
   Prop<std::string> line, text;
   int undone = 0, redone = 0;
