@@ -255,8 +255,6 @@ void ReaderModel::open(const model::TocEntry& entry) {
 
 void ReaderModel::leaf(const model::Locator& to, std::optional<std::string> fragment) {
   const auto origin = links_.empty() ? std::nullopt : std::optional(links_.front());
-  const bool isBegun = position.peek() && position.peek()->percent >= 1;
-  if (!origin && !isBegun) return go(to, std::move(fragment));
   follow(to, std::move(fragment));
   if (origin) links_ = {*origin};  // wherever else the reader looks, the way back leads to where the reading was left
   cameToChapter();
@@ -279,7 +277,8 @@ void ReaderModel::cameToChapter() {
 }
 
 void ReaderModel::offerWayBack() {
-  if (!links_.empty())
+  // Who begins a chapter from the first pages needs none.
+  if (!links_.empty() && (links_.back().is_glance || links_.back().from.percent >= 1))
     notice = ReaderNotice{ReaderNotice::Followed{"You came from " + links_.back().from.label}};
   else if (shown<ReaderNotice::Followed>())
     notice = std::nullopt;

@@ -253,10 +253,17 @@ TEST_F(Reader, TheContentsHaveAWayBackUntilOneReadsOn) {
     loop.run_steps();
   };
   reader->reported({.spine = 0});
+  reader->open(reader->book.peek()->toc()[2]);
+  reader->reported({.spine = 2, .at_end = true});
+  loop.run_steps();
+  EXPECT_EQ(saved(), 0u) << "a new book's map was looked at";
   choose(1);
-  EXPECT_FALSE(*reader->notice) << "the book is only begun here";
+  EXPECT_FALSE(*reader->notice) << "there is nothing to go back to";
 
-  turn(*reader, {.spine = 1, .progression = 0.5});
+  for (const double page : {0.1, 0.3, 0.5}) {
+    computer.clock.advance(20s);
+    turn(*reader, {.spine = 1, .progression = page});
+  }
   choose(0);
   choose(2);
   for (const double page : {0.2, 0.4, 0.6, 0.8, 0.9}) turnTo(page);
