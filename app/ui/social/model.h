@@ -85,7 +85,8 @@ class SocialModel final : public AccountModel {
   Prop<int> relations{0};
 
   // For the timeline, which follows all this while no view shows it. `hiding`: `hides` may answer otherwise now.
-  enum class Change : std::uint8_t { profile, hiding, followed, related };
+  // `edited`: the reader has changed a review, of which the service tells nobody.
+  enum class Change : std::uint8_t { profile, hiding, followed, related, edited };
   std::function<void(Change, const std::string& handle)> onChange{};
 
  private:

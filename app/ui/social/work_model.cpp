@@ -163,6 +163,7 @@ void WorkPageModel::compose(HalfStars chosen) {
 }
 
 void WorkPageModel::saved(const Review& mine) {
+  const bool isEdit = myReview().has_value();
   if (opened_.peek() && social.isMe(opened_.peek()->author.handle)) opened_ = mine;
   reviews_.rows.edit([&](std::vector<Review>& all) {
     const auto old = std::ranges::find(all, mine.author.handle, [](const Review& one) { return one.author.handle; });
@@ -171,6 +172,7 @@ void WorkPageModel::saved(const Review& mine) {
     else
       *old = mine;
   });
+  if (isEdit && social.onChange) social.onChange(SocialModel::Change::edited, mine.author.handle);
   load();
 }
 

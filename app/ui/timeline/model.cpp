@@ -235,6 +235,10 @@ void TimelineModel::hear(SocialModel::Change change, const std::string& handle) 
       discover.followed(handle);
       return is_in_sight_ ? void() : askFirst(follow);
     case SocialModel::Change::related: discover.countFollows(); return askFirst(stale);
+    case SocialModel::Change::edited:
+      for (const auto& [item, review] : std::map(fullReviews.peek()))
+        if (review.author.handle == handle) forgetReview(item);
+      return askFirst(announced);
   }
 }
 

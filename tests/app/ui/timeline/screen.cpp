@@ -5,6 +5,7 @@
 
 #include "app/ui/account/recommendations.h"
 #include "app/ui/reading/progress_update.h"
+#include "app/ui/social/composer.h"
 #include "app/ui/social/conversations.h"
 #include "app/ui/social/people_model.h"
 #include "app/ui/timeline/discover_model.h"
@@ -282,6 +283,24 @@ TEST_F(Timeline, AnEditedReviewIsShownAnewWithTheNextPost) {
   announce(), rest(2s);
   EXPECT_FALSE(says("The butler did it"));
   EXPECT_TRUE(says("No names"));
+}
+
+TEST_F(Timeline, AnOwnReviewIsShownAsItWasJustEdited) {
+  feed = {post(1, "me_me")};
+  open(0);
+  const Id book = fakes::id(10'001);
+  fakes.social.reviews = {{.id = fakes::id(20'001), .work = {book}, .author = {"me_me"}, .body = "The butler did it"}};
+  page().press("Read the full review →"), rest();
+  const auto work = library.get<Reviews>().page(book);
+  work->load(), rest();
+  work->compose();
+  const auto composer = library.get<Reviews>().composer.peek();
+  composer->body = "The cook did it";
+  std::get<model::ReviewedItem>(feed[0].kind).excerpt = "The cook";
+  composer->post(), rest();
+  EXPECT_TRUE(says("The cook"));
+  page().press("Read the full review →"), rest();
+  EXPECT_TRUE(says("The cook did it"));
 }
 
 TEST_F(Timeline, WhoWasUnmutedOrUnblockedElsewhereIsNoLongerHiddenAfterAReconnect) {
