@@ -14,7 +14,7 @@ TEST(Icons, EveryNameInTheSourcesHasADrawing) {
   const std::regex dotted(R"re("([a-z]+(\.[a-z0-9]+)+)")re");
   const std::regex named(R"re((Icon\(|symbol = |systemImage = )"([^"]+)")re");
   const std::regex other(
-      R"(^(qvl|com|org|library|reader|phone\.library)\.|\.(txt|json|xml|png|epub|example|sqlite3|log|html|css|js|moc)$)");
+      R"(^(qvl|com|org|library|reader|account|phone\.library)\.|\.(txt|json|xml|png|epub|example|sqlite3|log|html|css|js|moc)$)");
   size_t found = 0;
   for (const char* folder : {"app", "view"})
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
