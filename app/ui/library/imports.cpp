@@ -93,9 +93,9 @@ void Imports::next() {
              const bool isKnown = done && done->deduplicated && !file.tries;
              if (isKnown && total_ == 1) tellKnown(library_, done->book_id);
              importing.edit([&](auto& count) { ++count->done, count->percent = 0, count->known += isKnown; });
-             // A book that was added comes into the library with a sync.
+             // A book that was added comes into the library with a sync, whose few words wait behind the next file.
              if (!refresh_.isRunning())
-               refresh_.start(refreshPause, [this] { library_.sync.background(refreshPause, [] {}); });
+               refresh_.start(refreshPause, [this] { library_.sync.background(std::chrono::seconds(30), [] {}); });
              next();
            });
 }

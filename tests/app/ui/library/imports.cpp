@@ -191,6 +191,36 @@ TEST_F(ImportsTest, FilesWaitUntilSomebodyIsSignedIn) {
   EXPECT_FALSE(root.library->imports.importing) << "once";
 }
 
+TEST(ImportsOverTheRealCore, BooksComeIntoTheLibraryWhileALargeFileFillsASlowLine) {
+  support::TestLoop loop;
+  support::ManualClock clock;
+  support::Folder folder;
+  local::LocalService service(folder / "service", clock);
+  service.accept_token("token");
+  support::MemoryStore store;
+  service::Core core({service.url(), service.issuer(), folder / "data", false}, clock, store);
+  core.session.adopt({"token", {}, {}, 2'000'000'000, "Bearer"}, {}, service::SignIn::anybody, {});
+  features::Features features(core);
+  {
+    fakes::FakeSurroundings computer{loop};
+    AppModel root(features.clients(), computer.surroundings());
+    const LibraryModel& library = *root.library.peek();
+    ASSERT_TRUE(loop.result(features.clients().core->sync([](const model::Progress&) {})));
+    service.answer_next("GET", "/v1/sync/ops", [&](local::Visit& visit) {
+      clock.advance(10s);  // and the same place by another name
+      visit.answer(200, R"({"ops":[],"next_cursor":"00","has_more":true})");
+    });
+    service.answer_next("POST", "/v1/uploads/multipart", [](local::Visit& visit) { visit.wait_until_closed(); });
+    core::write_file(folder / "small.pdf", "%PDF-1.4\n");
+    core::write_file(folder / "large.pdf", "%PDF-1.4\n" + std::string(16 << 20, ' '));
+    root.library.peek()->imports.importFiles({folder / "small.pdf", folder / "large.pdf"});
+    loop.until([&] { return library.imports.importing.peek()->done == 1; });
+    computer.wait(Imports::refreshPause);
+    loop.until([&] { return core.accounts.current()->cache->count_books() == 1; });
+  }
+  core.finish();
+}
+
 TEST(ImportsOverTheRealCore, FiveHundredFilesSurviveTenLossesOfTheNetworkAndARestartOfTheService) {
   constexpr std::size_t count = 500;
   std::mt19937 random(support::seed());
