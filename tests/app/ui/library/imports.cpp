@@ -207,7 +207,8 @@ TEST(ImportsOverTheRealCore, BooksComeIntoTheLibraryWhileALargeFileFillsASlowLin
     const LibraryModel& library = *root.library.peek();
     ASSERT_TRUE(loop.result(features.clients().core->sync([](const model::Progress&) {})));
     service.answer_next("GET", "/v1/sync/ops", [&](local::Visit& visit) {
-      clock.advance(10s);  // and the same place by another name
+      clock.advance(10s);
+      core::SystemClock().sleep(200ms, {});  // who has no patience for that is gone by now
       visit.answer(200, R"({"ops":[],"next_cursor":"00","has_more":true})");
     });
     service.answer_next("POST", "/v1/uploads/multipart", [](local::Visit& visit) { visit.wait_until_closed(); });
