@@ -82,13 +82,15 @@ void send_deletion(const Context& context, Account& account, const core::Stop& s
 service::UploadOutcome upload_once_there_is_room(const Context& context, Account& account, const fs::path& path,
                                                  const model::CreateUpload& about,
                                                  const service::Uploads::Report& report, const core::Stop& stop) {
+  std::optional<core::Clock::Time> undo_ends;
   try {
     return upload(context.core, account, path, about, report, stop);
   } catch (const Failure& refusal) {
-    const bool can_undo = account.undo.lock()->open.has_value();
-    const bool has_unsent = can_undo || account.cache->pending_summary().queued > 0;
+    if (const auto ledger = account.undo.lock(); ledger->open) undo_ends = ledger->open->until;
+    const bool has_unsent = undo_ends || account.cache->pending_summary().queued > 0;
     if (refusal.error().category != ErrorCategory::quota_exceeded || !has_unsent) throw;
   }
+  if (undo_ends) context.clock.sleep(*undo_ends - context.clock.now(), stop);  // it may have been the wrong book
   send_deletion(context, account, stop);
   return upload(context.core, account, path, about, report, stop);
 }

@@ -1,5 +1,7 @@
 #include "core/features/library/import.h"
 
+#include <thread>
+
 #include "core/api_client/transfers.h"
 #include "core/base/files.h"
 #include "core/features/library/library.h"
@@ -133,8 +135,13 @@ TEST_F(Import, SaysHowFullTheLibraryIs) {
 TEST_F(Import, HasTheRoomOfABookThatHasJustBeenDeleted) {
   const core::Id old = get(library.importFile(file("Dune.epub", "a book"), note)).book_id;
   get(library.sync(note));
-  get(clients.undo->deleteBooksUndoable({old}, false));
+  const auto window = get(clients.undo->deleteBooksUndoable({old}, true)).window;
   refuse("POST", "/v1/uploads", 413, "quota_exceeded");
+  const std::jthread later([&] {
+    clock.await_waiter(window);
+    EXPECT_TRUE(clients.undo->currentUndo());  // the reader may still want it back
+    clock.advance(window);
+  });
   get(library.importFile(file("Emma.epub", "another book"), note));
   EXPECT_FALSE(clients.undo->currentUndo());  // it went out first
 }
