@@ -130,7 +130,8 @@ void ReadsModel::noteAnswered(const std::string& sent, const core::Result<model:
   noteIssue = stored ? std::nullopt : std::optional(firstIssue(stored.error()));
   if (stored) {
     saved_note_ = stored->private_note.value_or("");
-    if (note.peek() == sent) note = saved_note_.peek();
+    // Behind its last blank the reader goes on after a look into the book.
+    if (note.peek() == sent && noteChanged()) note = saved_note_.peek();
     changed();
   }
   if (std::exchange(saves_again_, false) && (stored || note.peek() != sent)) return saveNote();

@@ -93,6 +93,15 @@ TEST_F(Reads, ARefusedNoteComesBackWithItsPageAndHoldsUpTheSignOut) {
   EXPECT_EQ(stored, "Short");
 }
 
+TEST_F(Reads, ANoteKeepsItsLastBlankForWhoGoesOnAfterALookIntoTheBook) {
+  open();
+  window.type("Private note", "A new paragraph:\n\n").press("Save Note");
+  rest();
+  EXPECT_EQ(stored, "A new paragraph:");
+  EXPECT_EQ(window.find("Private note").value, "A new paragraph:\n\n");
+  EXPECT_FALSE(window.has("Save Note"));
+}
+
 TEST_F(Reads, WhatAnotherComputerWroteJoinsANoteThatIsBeingTyped) {
   stored = "Old";
   open();
