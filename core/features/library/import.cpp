@@ -19,6 +19,7 @@ using model::Progress;
 using service::Account;
 
 constexpr std::uint64_t largest_book = 4ull << 30;
+constexpr std::uintmax_t room_for_edits = 256 << 20;  // bytes that copies leave free on the disk
 
 Failure unreadable(const fs::path& path, const std::string& why) {
   return {ErrorCategory::invalid_input, "can't read " + path.string() + ": " + why};
@@ -98,6 +99,9 @@ service::UploadOutcome upload_once_there_is_room(const Context& context, Account
 // The book is the reader's by now, so nothing here may fail or be stopped.
 void keep_copy(const service::Core& core, Account& account, const fs::path& path, const core::Id& book) {
   try {
+    std::error_code unknown;
+    if (fs::space(account.folder, unknown).available < fs::file_size(path) + room_for_edits)
+      throw Failure(ErrorCategory::internal, "the disk is nearly full");  // the book can be fetched
     const cache::Blob copy = account.cache->put_blob_file(path, cache::BlobKind::original, book, false, {});
     if (copy.size > api_client::largest_download) account.cache->set_book_pinned(book, true);  // it can't be fetched
   } catch (const std::exception& failure) {
