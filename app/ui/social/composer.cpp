@@ -147,10 +147,17 @@ View ReviewComposerView::body() const {
          [](const model::Review& old) { return Section("Your review until now", {ReviewBodyView{old.body}}); }),
       If(!composer->check->preview.empty(),
          [&] { return Section("Preview", {ReviewBodyView{composer->body, Binding<Spans>::constant({})}}); })};
+  const Action close = dismiss;
+  const Alert question{
+      .title = "Discard your changes?",
+      .buttons = {{"Keep Editing", {}, ButtonRole::cancel}, {"Discard Changes", close, ButtonRole::destructive}}};
+  const Action cancel = [this, close] { composer->hasChanges() ? asking.set(true) : close(); };
   // What is typed after the text has gone out would be lost with its answer.
   return FormSheet(isNew ? "Write a Review" : "Edit Review", {Group(sections).disabled(isPosting)},
                    {If(*composer->error, [](const core::CoreError& error) { return IssueLabel(readable(error)); }),
-                    Button("Cancel", dismiss, ButtonRole::cancel).fixed(),
+                    Button("Cancel", cancel, ButtonRole::cancel)
+                        .fixed()
+                        .alert(asking.bind(), [question] { return question; }),
                     Button(
                         isNew ? "Post" : "Save", [this] { composer->post(); }, ButtonRole::standard)
                         .disabled(!composer->canPost())

@@ -47,6 +47,7 @@ class ReviewComposerModel : public std::enable_shared_from_this<ReviewComposerMo
 struct ReviewComposerView {
   std::shared_ptr<ReviewComposerModel> composer;
   State<TextRange> selection{};
+  State<bool> asking{false};  // before "Cancel", which stands beside "Post", throws a long text away
   View body() const;
 };
 

@@ -148,6 +148,16 @@ TEST_F(WorkReviews, AFailedPostIsToldOnceInTheSheet) {
   EXPECT_FALSE(*library.toasts.current);
 }
 
+TEST_F(WorkReviews, ASlipFromPostToCancelThrowsNoTextAway) {
+  open();
+  window.press("Write a Review").sheet().type("Review", "Mine.").press("Cancel");
+  window.sheet().press("Keep Editing");
+  EXPECT_EQ(window.sheet().find("Review").value, "Mine.");
+  window.sheet().press("Cancel");
+  window.sheet().press("Discard Changes");
+  EXPECT_FALSE(window.hasSheet());
+}
+
 TEST_F(WorkReviews, ARatingTakenBackWithANewReviewIsGone) {
   service.ratings[work].half_stars = 8;
   open();
