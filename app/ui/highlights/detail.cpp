@@ -1,6 +1,7 @@
 #include "app/ui/highlights/style.h"
 #include "app/ui/highlights/views.h"
 #include "app/ui/social/share_quote.h"
+#include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/base/words.h"
 
@@ -35,20 +36,26 @@ static View bookCard(HighlightsModel& model, const Highlight& highlight) {
                                                VStack({.gap = 12, .align = Leading}, {identity, button})}));
 }
 
-static View noteCard(HighlightsModel& model, const Highlight& highlight, const Binding<bool>& focused) {
+static View noteCard(HighlightsModel& model, const Highlight& highlight, const Binding<bool>& focused,
+                     const Binding<std::string>& typed) {
   const std::string note = model.noteOf(highlight);
   const Action save = [&model, id = highlight.id] { model.saveNote(id); };
   const Binding<bool> savesAtLeaving{focused.get, [focused, save](bool on) {
                                        focused.set(on);
                                        if (!on) save();
                                      }};
+  // A note is stored without its last blank, behind which the reader goes on after a look into the book.
+  const Binding<std::string> written{[note, typed] { return core::trim(typed.get()) == note ? typed.get() : note; },
+                                     [set = model.note(highlight).set, typed](const std::string& text) {
+                                       typed.set(text);
+                                       set(text);
+                                     }};
   const View text =
-      qvlStatic
-          ? Text(note.empty() ? "Add a note…" : note).color(note.empty() ? QvlColor::inkSecondary : QvlColor::ink)
-          : Field(model.note(highlight), {.hint = "Add a note…", .from = 1, .to = 12, .plain = true, .submit = save})
-                .focus(savesAtLeaving)
-                .label("Your note")
-                .tag("highlight-note");
+      qvlStatic ? Text(note.empty() ? "Add a note…" : note).color(note.empty() ? QvlColor::inkSecondary : QvlColor::ink)
+                : Field(written, {.hint = "Add a note…", .from = 1, .to = 12, .plain = true, .submit = save})
+                      .focus(savesAtLeaving)
+                      .label("Your note")
+                      .tag("highlight-note");
   return card(
       VStack({.gap = 8, .align = Leading},
              {HStack({.gap = 5}, {Icon("pencil").color(QvlColor::accent).silent(), HighlightEyebrow("Your note")}),
@@ -131,7 +138,7 @@ View HighlightDetailView::body() const {
                {HighlightPassage(highlight, qvlPhone || qvlLargeText() ? Title : Display, Weight::regular)
                     .selectable()
                     .tag("highlight-passage"),
-                bookCard(model, highlight), noteCard(model, highlight, noteFocused.bind()),
+                bookCard(model, highlight), noteCard(model, highlight, noteFocused.bind(), typedNote.bind()),
                 isWide ? HStack({.gap = 16, .align = Top, .equal = true}, {card(tags, true), card(colour, true)})
                        : VStack({.gap = 16}, {card(tags), card(colour)}),
                 If(highlight.hidden_at_source,

@@ -31,7 +31,7 @@ View BookHighlightsSection(LibraryModel&, const core::Id& book);
 struct HighlightDetailView {
   HighlightsModel& model;
   model::Highlight highlight;
-  State<std::string> newTag{};
+  State<std::string> newTag{}, typedNote{};
   State<bool> noteFocused{false}, confirmDelete{false};
   View body() const;
 };

@@ -57,6 +57,16 @@ TEST_F(HighlightsWindow, ANoteIsStoredWhenItsDetailGoesOrComesBackWithIt) {
   EXPECT_EQ(stored[1].note, "Second");
 }
 
+TEST_F(HighlightsWindow, ANoteKeepsItsLastBlankForWhoGoesOnAfterALookIntoTheBook) {
+  select(1);
+  page.type("highlight-note", "So ").press("Save Note");
+  rest();
+  EXPECT_EQ(stored[0].note, "So");
+  EXPECT_EQ(page.find("highlight-note").value, "So ");
+  select(2);
+  EXPECT_EQ(page.find("highlight-note").value, "");
+}
+
 TEST_F(HighlightsWindow, SaysThatAHighlightWasAddedWhereTheListLacksIt) {
   const auto add = [&] {
     page.press("Add Highlight").sheet().type("Quote", "Brand new").press("Add");
