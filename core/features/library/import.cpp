@@ -83,15 +83,18 @@ void send_deletion(const Context& context, Account& account, const core::Stop& s
 service::UploadOutcome upload_once_there_is_room(const Context& context, Account& account, const fs::path& path,
                                                  const model::CreateUpload& about,
                                                  const service::Uploads::Report& report, const core::Stop& stop) {
-  std::optional<core::Clock::Time> undo_ends;
+  const auto undo_ends = [&] {
+    return account.undo.lock()->open.transform([](const auto& change) { return change.until; });
+  };
   try {
     return upload(context.core, account, path, about, report, stop);
   } catch (const Failure& refusal) {
-    if (const auto ledger = account.undo.lock(); ledger->open) undo_ends = ledger->open->until;
-    const bool has_unsent = undo_ends || account.cache->pending_summary().queued > 0;
+    const bool has_unsent = undo_ends() || account.cache->pending_summary().queued > 0;
     if (refusal.error().category != ErrorCategory::quota_exceeded || !has_unsent) throw;
   }
-  if (undo_ends) context.clock.sleep(*undo_ends - context.clock.now(), stop);  // it may have been the wrong book
+  // It may have been the wrong book, and so may those that are deleted meanwhile.
+  for (auto end = undo_ends(); end > context.clock.now(); end = undo_ends())
+    context.clock.sleep(*end - context.clock.now(), stop);
   send_deletion(context, account, stop);
   return upload(context.core, account, path, about, report, stop);
 }

@@ -134,13 +134,19 @@ TEST_F(Import, SaysHowFullTheLibraryIs) {
 
 TEST_F(Import, HasTheRoomOfABookThatHasJustBeenDeleted) {
   const core::Id old = get(library.importFile(file("Dune.epub", "a book"), note)).book_id;
+  const core::Id next = get(library.importFile(file("Persuasion.epub", "one more"), note)).book_id;
   get(library.sync(note));
   const auto window = get(clients.undo->deleteBooksUndoable({old}, true)).window;
   refuse("POST", "/v1/uploads", 413, "quota_exceeded");
   const std::jthread later([&] {
+    support::TestLoop own;
     clock.await_waiter(window);
+    clock.advance(window / 2);
+    get(own.result(clients.undo->deleteBooksUndoable({next}, true)));
+    clock.advance(window / 2);
+    clock.await_waiter(window / 2);
     EXPECT_TRUE(clients.undo->currentUndo());  // the reader may still want it back
-    clock.advance(window);
+    clock.advance(window / 2);
   });
   get(library.importFile(file("Emma.epub", "another book"), note));
   EXPECT_FALSE(clients.undo->currentUndo());  // it went out first
