@@ -288,6 +288,8 @@ int start(int count, char** words, const service::Configuration& configuration, 
   if (qEnvironmentVariableIsEmpty("XDG_ACTIVATION_TOKEN"))
     qputenv("XDG_ACTIVATION_TOKEN", qgetenv("DESKTOP_STARTUP_ID"));
   QApplication application(count, words);
+  // X11 has a token of its own, and a browser that is opened later would take this one for its own.
+  if (QGuiApplication::platformName() == "xcb") qunsetenv("XDG_ACTIVATION_TOKEN");
   QApplication::setApplicationName("Quarrendel");
   QApplication::setDesktopFileName(QString::fromUtf8(program_id.data(), qsizetype(program_id.size())));
   QApplication::setWindowIcon(QIcon::fromTheme("quarrendel"));  // some desktops find it only so
