@@ -176,7 +176,11 @@ Edits remove_read(const model::WorkRead& read, const Standing& work,
   }
   if (finished && latest != finished)
     edits.push_back(work.set("finished_at", latest ? json::Value(noon_of(*latest)) : json::Value()));
-  if (is_last && work.reading.status == "read") {
+  // What was being read when this was entered by mistake is so again.
+  if (read.session_id && work.reading.status == "read" &&
+      day_at(work.reading.started_at) > std::max(latest, read.started_on)) {
+    edits.push_back(work.set("reading_status", "reading"));
+  } else if (is_last && work.reading.status == "read") {
     edits.push_back(work.set("reading_status", {}));
     if (work.reading.started_at) edits.push_back(work.set("started_at", {}));
   }
