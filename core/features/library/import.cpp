@@ -102,11 +102,13 @@ service::UploadOutcome upload_once_there_is_room(const Context& context, Account
 // The book is the reader's by now, so nothing here may fail or be stopped.
 void keep_copy(const service::Core& core, Account& account, const fs::path& path, const core::Id& book) {
   try {
+    const std::uintmax_t size = fs::file_size(path);
+    const bool can_be_fetched = size <= api_client::largest_download;
     std::error_code unknown;
-    if (fs::space(account.folder, unknown).available < fs::file_size(path) + room_for_edits)
-      throw Failure(ErrorCategory::internal, "the disk is nearly full");  // the book can be fetched
-    const cache::Blob copy = account.cache->put_blob_file(path, cache::BlobKind::original, book, false, {});
-    if (copy.size > api_client::largest_download) account.cache->set_book_pinned(book, true);  // it can't be fetched
+    if (can_be_fetched && fs::space(account.folder, unknown).available < size + room_for_edits)
+      throw Failure(ErrorCategory::internal, "the disk is nearly full");
+    account.cache->put_blob_file(path, cache::BlobKind::original, book, false, {});
+    if (!can_be_fetched) account.cache->set_book_pinned(book, true);
   } catch (const std::exception& failure) {
     core::log(core::Level::warn, "qvl_core", "couldn't cache imported file", {{"error", failure}});
   }
