@@ -116,7 +116,9 @@ void ImportModel::lookAt(const core::Id& import) {
   if (!isFree()) return;
   looking_.cancel();
   looking_.run(client_.importStatus(import), [this](Result<ImportSummary> status) {
-    if (status && isFree()) show(std::move(*status));
+    // The reader goes on correcting the newest.
+    const bool isOlder = status && summary.peek() && status->created_at < summary->created_at;
+    if (status && !isOlder && isFree()) show(std::move(*status));
   });
 }
 

@@ -126,6 +126,13 @@ TEST_F(History, RatingsFromCalibreAreToldByItsBarAndCheckedHere) {
   EXPECT_EQ(import.summary->id, id(51));
   press(settings, "Import from Goodreads or StoryGraph…");
   EXPECT_EQ(import.summary->id, id(50));
+  press(settings, "Done");
+
+  service.imports.insert(service.imports.begin(), {.id = id(52), .created_at = "2030", .state = ImportState::done});
+  import.open(id(52)), rest();  // a history that came after them, which the reader goes on correcting
+  press(page, "Done");
+  press(settings, "Import from Goodreads or StoryGraph…");
+  EXPECT_EQ(import.summary->id, id(52));
 }
 
 TEST_F(History, HoweverTheEndIsLearnedItIsToldOnce) {
