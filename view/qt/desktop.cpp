@@ -16,6 +16,7 @@
 #include <QFileInfo>
 #include <QScreen>
 #include <QUrl>
+#include <QWindow>
 #include <algorithm>
 #include <map>
 
@@ -292,7 +293,26 @@ class QtDesktop final : public Desktop {
     });
     dialog->resize(
         dialog->size().boundedTo(dialog->screen()->availableSize()));  // a phone's is narrower than Qt's dialog
+    if (QGuiApplication::platformName().startsWith("wayland")) keepInFront(*dialog);
     return dialog;
+  }
+
+  // GNOME's own dialog belongs to no window there: a click beside it hides it behind one that takes nothing meanwhile.
+  static void keepInFront(QFileDialog& dialog) {
+    QObject::connect(
+        qApp, &QGuiApplication::focusWindowChanged, &dialog,
+        [&dialog](const QWindow* now) {
+          const QWidget* const parent = dialog.parentWidget();
+          if (!parent || !now || now != parent->windowHandle()) return;
+          if (!dialog.isVisible() || !dialog.testAttribute(Qt::WA_DontShowOnScreen)) return;
+          const QDir folder = dialog.directory();
+          const QString file = dialog.selectedFiles().value(0);
+          dialog.hide();
+          dialog.show();
+          dialog.setDirectory(folder);
+          if (dialog.acceptMode() == QFileDialog::AcceptSave) dialog.selectFile(file);
+        },
+        Qt::QueuedConnection);
   }
 
   void tell(Event event) {
