@@ -430,6 +430,11 @@ bool SurfaceWidget::event(QEvent* e) {
       e->setAccepted(touch(*static_cast<QTouchEvent*>(e)));
       return e->isAccepted();
     }
+  // Qt makes the window anew when its first web page comes, and forgets that it was maximised, and from what size.
+  if (e->type() == QEvent::WinIdChange && windowHandle() && (isMaximized() || isFullScreen())) {
+    if (normalGeometry().isValid()) windowHandle()->setGeometry(normalGeometry());
+    windowHandle()->setWindowStates(windowState() & ~Qt::WindowActive);
+  }
   return QWidget::event(e);
 }
 

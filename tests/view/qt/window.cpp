@@ -18,6 +18,7 @@
 #include <QTextDocumentFragment>
 #include <QThread>
 #include <QToolTip>
+#include <QWindow>
 
 #include "tests/view/qt/settle.h"
 #include "view/input.h"
@@ -924,6 +925,24 @@ TEST(Window, TakesADragOnlyIfItCanBeDroppedThereAndReadsItThen) {
   QDropEvent drop({100, 100}, Qt::CopyAction, &dragged, Qt::LeftButton, Qt::NoModifier);
   QCoreApplication::sendEvent(shelf.widget(), &drop);
   EXPECT_EQ(files, std::vector<std::string>{"/emma.epub"});
+}
+
+TEST(Window, StaysMaximisedWhenQtMakesItAnewForAWebPage) {
+  struct Maker : QWidget {
+    using QWidget::create, QWidget::destroy;
+  };
+  Window window(Text("A page"), {300, 200});
+  QWidget& widget = *window.widget();
+  window.show();
+  widget.setWindowState(Qt::WindowMaximized);
+  settle();
+  (widget.*&Maker::destroy)(true, true);
+  (widget.*&Maker::create)(0, true, true);
+  EXPECT_EQ(widget.windowHandle()->windowStates(), Qt::WindowMaximized);
+  widget.show();
+  widget.setWindowState(Qt::WindowNoState);
+  settle();
+  EXPECT_EQ(widget.size(), QSize(300, 200));
 }
 
 TEST(Window, TheMenuKeyStandsOnTheFirstItemOfARowsMenu) {
