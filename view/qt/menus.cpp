@@ -1,6 +1,6 @@
 #include "view/qt/menus.h"
 
-#include <QCoreApplication>
+#include <QGuiApplication>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPointer>
@@ -204,6 +204,24 @@ class FingerOnMenus final : public QObject {
   bool moves_ = false, passes_ = false;  // passes: the next event is our own
 };
 
+// On Wayland only the desktop knows where the screen ends, and what would stand out it pushes back over its menu, below
+// the pointer. So a submenu opens towards the middle of the window.
+class SubmenuInWindow final : public QObject {
+ public:
+  bool eventFilter(QObject* object, QEvent* e) override {
+    if (e->type() != QEvent::Show) return false;
+    QMenu& below = *static_cast<QMenu*>(object);
+    const QWidget* host = below.parentWidget();
+    const QRect above = host->geometry();
+    while (qobject_cast<const QMenu*>(host)) host = host->parentWidget();
+    const QRect window = host ? host->window()->geometry() : QRect();
+    const int left = above.left() - below.width() + 4;  // no gap closes it below the mouse
+    if (below.x() > above.left() && below.geometry().right() > window.right() && left >= window.left())
+      below.move(left, below.y());
+    return false;
+  }
+};
+
 void styleMenu(QMenu& menu, double scale) {
   static MenuStyle* const style = new MenuStyle;  // menus may outlive static objects
   static FingerOnMenus* const finger = new FingerOnMenus;
@@ -242,6 +260,7 @@ static void describe(QAction& action, const MenuItem& item) {
 }
 
 void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
+  static SubmenuInWindow* const in_window = new SubmenuInWindow;
   const QList<QAction*> old = menu.actions();
   bool alike = size_t(old.size()) == items.size();
   for (size_t i = 0; alike && i < items.size(); ++i)
@@ -268,6 +287,7 @@ void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
           below->setProperty(for_finger, menu.property(for_finger));
           styleMenu(*below, scale);
           below->setProperty(theme_of_menu, menu.property(theme_of_menu));
+          if (QGuiApplication::platformName().startsWith("wayland")) below->installEventFilter(in_window);
         }
         action = menu.addMenu(below);
       }
