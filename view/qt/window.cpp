@@ -23,9 +23,15 @@ Window::~Window() = default;  // the tree goes first
 void Window::show() {
   if (!widget_->focusWidget()) widget_->setFocus();  // or Qt would give it to the first field
   widget_->setWindowState(widget_->windowState() & ~Qt::WindowMinimized);
+  // GNOME's Wayland keeps back a window that asks to come before another one, and brings a new one by itself.
+  const bool only_new = QGuiApplication::platformName().startsWith("wayland") &&
+                        qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME") &&
+                        qEnvironmentVariableIsEmpty("XDG_ACTIVATION_TOKEN");  // which lets it through
+  const QWidget* const before = only_new ? QApplication::activeWindow() : nullptr;
+  if (before && before != widget_.get() && widget_->isVisible()) widget_->hide();
   widget_->QWidget::show();
   widget_->raise();
-  widget_->activateWindow();
+  if (!before) widget_->activateWindow();
 }
 void Window::setTitle(const std::string& title) { widget_->setTitle(title); }
 void Window::onClose(Action f) { widget_->closing = std::move(f); }
