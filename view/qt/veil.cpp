@@ -44,7 +44,7 @@ void Veil::keepAbove(QWidget& window) {
 }
 
 void Veil::paintAnew(const QWidget& window) {
-  for (Veil* veil : veilsOf(window)) veil->update();
+  for (Veil* veil : veilsOf(window)) veil->update(), veil->sheet_->update();
 }
 
 void Veil::hold(QWidget& sheet) {
