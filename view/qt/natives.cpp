@@ -171,6 +171,7 @@ void Natives::repaint(const QRect& changed) {
     if (n.cover) n.cover->update(changed.translated(-n.cover->pos()));
     if (n.widget && n.widget->geometry().intersects(changed)) Veil::paintAnew(surface_);
   }
+  Veil::paintSheets(surface_, changed);
 }
 
 // --- Fields

@@ -47,6 +47,10 @@ void Veil::paintAnew(const QWidget& window) {
   for (Veil* veil : veilsOf(window)) veil->update(), veil->sheet_->update();
 }
 
+void Veil::paintSheets(const QWidget& window, const QRect& part) {
+  for (const Veil* veil : veilsOf(window)) veil->sheet_->update(part.translated(-veil->sheet_->pos()));
+}
+
 void Veil::hold(QWidget& sheet) {
   sheet_ = &sheet;
   popover_ = qobject_cast<SurfaceWidget*>(QApplication::activePopupWidget());

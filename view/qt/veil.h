@@ -17,6 +17,7 @@ class Veil final : public QWidget {
   static QWidget* uppermostSheet(const QWidget& window);
   static void keepAbove(QWidget& window);        // of the fields and pages that have come since
   static void paintAnew(const QWidget& window);  // with all below: over a web page Qt would lay shade upon shade
+  static void paintSheets(const QWidget& window, const QRect& part);  // or what has changed below may show through
 
  protected:
   bool event(QEvent*) override;
