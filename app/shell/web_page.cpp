@@ -4,10 +4,12 @@
 #include <QContextMenuEvent>
 #include <QCoreApplication>
 #include <QElapsedTimer>
+#include <QGuiApplication>
 #include <QJsonDocument>
 #include <QJsonValue>
 #include <QKeyEvent>
 #include <QPointer>
+#include <QQuickWidget>
 #include <QRegularExpression>
 #include <QTimer>
 #include <QWebChannel>
@@ -46,6 +48,34 @@ void prepareWebEngine() {
           "--enable-blink-features=HighlightAPI,LayoutNGTableFragmentation,LayoutNGFlexFragmentation,"
           "LayoutNGGridFragmentation --host-resolver-rules=\"MAP * ~NOTFOUND\"");
   qputenv("QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY", "1");  // else a screen reader finds no word of a book
+}
+
+// Where Qt draws the title bar itself, a window with pages loses its room when it comes up, and was smaller each time.
+class TitleBar final : public QObject {
+ public:
+  explicit TitleBar(QWidget& window) : QObject(&window), window_(window) { window.installEventFilter(this); }
+
+ private:
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() == QEvent::Show) wanted_ = window_.size();
+    const bool is_first = event->type() == QEvent::Resize && window_.isVisible() && wanted_.isValid();
+    if (!is_first || window_.size() == wanted_) return false;
+    const QSize wanted = std::exchange(wanted_, QSize());
+    const int frame = window_.frameGeometry().width() - window_.width();
+    if (frame > 0 && wanted.width() - window_.width() == frame)
+      QTimer::singleShot(0, &window_, [this, wanted] { window_.resize(wanted); });
+    return false;
+  }
+
+  QWidget& window_;
+  QSize wanted_;
+};
+
+void prepareForPages(QWidget& window) {
+  if (!QGuiApplication::platformName().startsWith("wayland")) return;
+  new TitleBar(window);
+  // Or Qt would make the window anew when the first page comes into it, and sometimes the program ended there.
+  (new QQuickWidget(&window))->hide();
 }
 
 static QUrl addressOf(const std::string& path) {

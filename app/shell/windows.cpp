@@ -8,6 +8,7 @@
 
 #include "app/shell/menu_bar.h"
 #include "app/shell/system_log.h"
+#include "app/shell/web_page.h"
 #include "app/ui/account/settings.h"
 #include "app/ui/phone/screens.h"
 #include "app/ui/reader/model.h"
@@ -276,6 +277,7 @@ void Windows::open_reader(const core::Id& book) {
       if (all.readers.empty() && !all.main->widget()->isVisible()) all.quit();
     };
     reader = {model, all.make("reader", View(Reading{model, all.makers, renamed, closed}), {720, 900}, {420, 520})};
+    prepareForPages(*reader.window->widget());
     for (const auto& [other, open] : all.readers)
       if (other != book && open.window && !all.is_phone())
         all.put_beside(*open.window->widget(), *reader.window->widget());
