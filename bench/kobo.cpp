@@ -8,7 +8,8 @@ int main() {
   const support::Folder folder;
   core::Database database(folder / "KoboReader.sqlite");
   database.script(
-      "CREATE TABLE content(ContentID TEXT PRIMARY KEY, ContentType TEXT, BookID TEXT, Title TEXT, VolumeIndex INT);"
+      "CREATE TABLE content(ContentID TEXT PRIMARY KEY, ContentType TEXT, BookID TEXT, Title TEXT, VolumeIndex INT,"
+      "  Attribution TEXT);"
       "CREATE TABLE Bookmark(BookmarkID TEXT PRIMARY KEY, VolumeID TEXT, ContentID TEXT, Text TEXT, Annotation TEXT,"
       "  StartContainerPath TEXT, EndContainerPath TEXT, StartContainerChildIndex INT, StartOffset INT,"
       "  DateCreated TEXT, ChapterProgress REAL, Hidden BOOL)");
@@ -17,7 +18,7 @@ int main() {
     const std::string path = "/mnt/onboard/Some Author/The Book of Number " + std::to_string(book) + ".kepub.epub";
     const auto chapter_id = [&](int chapter) { return path + "!OEBPS!chapter" + std::to_string(chapter) + ".xhtml"; };
     for (int chapter = 0; chapter < chapters; ++chapter) {
-      database.run("INSERT INTO content VALUES (?, 899, ?, 'A Chapter', ?)", chapter_id(chapter) + "-1",
+      database.run("INSERT INTO content VALUES (?, 899, ?, 'A Chapter', ?, NULL)", chapter_id(chapter) + "-1",
                    "file://" + path, chapter);
     }
     database.run(
