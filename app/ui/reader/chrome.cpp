@@ -223,8 +223,8 @@ View ReaderChrome::body() const {
   const auto from = [](Side edge) { return Transition{.from = reducedMotion ? Center : edge}; };
   const auto slider = [&] {
     const View slider = View(Scrubber{*model}).with(below(model->settings->theme)).transition(from(Bottom));
-    return *model->notice && !isWayBack(*model->notice) ? slider.opacity(0).mouseThrough()
-                                                        : slider;  // which stands there; the keys still find it
+    const bool isCovered = *model->notice && !isWayBack(*model->notice);  // the keys still find it
+    return isCovered ? slider.opacity(0).mouseThrough() : slider;
   };
   return VStack({.gap = 0}, {If(visible, [&] { return topBar(*model, toolsFocused.bind()).transition(from(Top)); }),
                              Spacer(), If(visible, slider)})
