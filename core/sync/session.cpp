@@ -180,9 +180,9 @@ Edits remove_read(const model::WorkRead& read, const Standing& work,
   if (read.session_id && work.reading.status == "read" &&
       day_at(work.reading.started_at) > std::max(latest, read.started_on)) {
     edits.push_back(work.set("reading_status", "reading"));
-  } else if (is_last && work.reading.status == "read") {
-    edits.push_back(work.set("reading_status", {}));
-    if (work.reading.started_at) edits.push_back(work.set("started_at", {}));
+  } else if (work.reading.status == "read") {
+    if (is_last) edits.push_back(work.set("reading_status", {}));
+    if ((is_last || !read.session_id) && work.reading.started_at) edits.push_back(work.set("started_at", {}));
   }
   take_over(edits, work);
   return edits;

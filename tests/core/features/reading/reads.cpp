@@ -244,6 +244,9 @@ TEST(ReadingHistory, SurvivesWhateverComesAfter) {
       {"2024-02-01 reading, 2024-02-20 add 2024-02-20, 2024-02-20 remove 2024-02-20", "reading", ""},
       {"2024-02-20 read, 2024-09-01 reading, 2024-10-01 add 2024-10-01, 2024-10-01 remove 2024-10-01", "reading",
        "?/2024-02-20 "},
+      {"2024-02-20 read, 2024-09-01 reading, 2024-10-01 read, 2024-10-02 remove 2024-10-01, "
+       "2024-10-02 remove 2024-02-20",
+       "none", ""},
       // The file goes, and perhaps comes back.
       {"2024-02-20 read, 2024-09-01 delete", "read*", "?/2024-02-20* "},
       {"2024-02-20 read, 2024-09-01 delete, 2024-10-01 import", "read", "?/2024-02-20* "},
