@@ -203,8 +203,10 @@ static auto runNewest(const Element& e, size_t i) {
 
 void Tree::update(Element& e, const std::shared_ptr<const Node>& next) {
   if (e.node == next) return;
+  const unsigned effect = effects(*e.node, *next);
+  // What it showed beside its place may not be there any more.
+  if (effect & Paints && (e.find<OffsetAttribute>() || e.find<ShadowAttribute>())) paintChanged(e);
   const auto before = std::exchange(e.node, next);
-  const unsigned effect = effects(*before, *next);
   if ((effect & Inherits) == Inherits) restyle(e);
   pairs<EnvironmentAttribute>(*before, *next,
                               [&](size_t, const EnvironmentAttribute* a, const EnvironmentAttribute* b) {

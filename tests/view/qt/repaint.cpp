@@ -67,3 +67,22 @@ TEST(Repaint, LeavesNoTraceOfThePageThatWasOnTop) {
     ASSERT_EQ(surface.picture().pixel(150, 150) & 0xFFFFFF, wanted);
   }
 }
+
+TEST(Repaint, LeavesNoTraceOfWhatStoodOutOfItsPlace) {
+  const View bar = Filled({}, ColorRole::ink).frame(60, 20);
+  const View before[] = {bar.offset(0, -40), bar.shadow({.color = Black, .radius = 20, .y = 10})};
+  const View after[] = {bar.offset(0, 0), bar.shadow({.color = Black, .radius = 2})};
+  for (size_t i = 0; i < std::size(before); ++i) {
+    Window window(before[i], {300, 300});
+    SurfaceWidget& surface = static_cast<SurfaceWidget&>(*window.widget());
+    const auto settle = [&] {
+      for (int turns = 0; turns < 100 && !window.tree().resting(); ++turns) window.tree().turn();
+      return surface.picture().copy();
+    };
+    settle();
+    window.tree().show(after[i]);
+    const QImage changed = settle();
+    surface.repaint({0, 0, 300, 300});
+    EXPECT_TRUE(changed == surface.picture()) << i;
+  }
+}
