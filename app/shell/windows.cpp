@@ -84,7 +84,8 @@ struct Windows::Inside {
 
   // A window of this kind is where the last one was.
   std::unique_ptr<Window> make(const std::string& kind, const View& content, Size size, Size least = {}) const {
-    constexpr int title_bar = 40;
+    // With the desktop's own bar on Wayland, where Qt counts that as room.
+    const int title_bar = QGuiApplication::platformName().startsWith("wayland") ? 68 : 40;
     const QSize room = QGuiApplication::primaryScreen()->availableSize();
     if (is_phone()) size = phone_size;
     const auto fit = [&](Size wanted) {
