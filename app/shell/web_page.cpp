@@ -74,7 +74,7 @@ class TitleBar final : public QObject {
 void prepareForPages(QWidget& window) {
   if (!QGuiApplication::platformName().startsWith("wayland")) return;
   new TitleBar(window);
-  // Or Qt would make the window anew when the first page comes into it, and sometimes the program ended there.
+  // Or Qt makes the window anew for its first page, and for one with the keyboard writes to the title bar it has freed.
   (new QQuickWidget(&window))->hide();
 }
 
