@@ -81,12 +81,30 @@ static bool endComposing() {
   return true;
 }
 
+// Qt's part of IBus keeps what was erased, and would write it when the field loses the keys. So it has to forget that
+// before the next click or key. A key without a text, as Shift, may be meant for the input method.
+class Forgetting final : public QObject {
+  bool eventFilter(QObject* to, QEvent* e) override {
+    const auto type = e->type();
+    bool is_next = type == QEvent::MouseButtonPress || type == QEvent::TouchBegin || type == QEvent::FocusAboutToChange;
+    if (type == QEvent::KeyPress) is_next = !static_cast<QKeyEvent*>(e)->text().isEmpty();
+    if (!is_next || !to->isWindowType()) return false;
+    qApp->removeEventFilter(this);
+    if (composing.text.isEmpty()) QGuiApplication::inputMethod()->reset();
+    return false;
+  }
+};
+
 // Some input methods send what a click has ended once more, to whatever has the focus by then.
 static bool comesAgain(QWidget* field, const QInputMethodEvent& e) {
   const QString& text = e.commitString();
   const QString before = std::exchange(composing.text, e.preeditString());
   composing.field = field;
-  if (text.isEmpty() && composing.text.isEmpty()) return false;
+  if (text.isEmpty() && composing.text.isEmpty()) {
+    static auto* const forgetting = new Forgetting;
+    if (!before.isEmpty()) qApp->installEventFilter(forgetting);
+    return false;
+  }
   const bool again = !text.isEmpty() && text == composing.ended;
   composing.ended = text == before && !again ? text : QString();
   return again;
