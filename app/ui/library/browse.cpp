@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "app/ui/design/texts.h"
+#include "app/ui/library/listed.h"
 #include "app/ui/library/model.h"
 
 namespace app {
@@ -130,6 +131,7 @@ void Browse::listBooks() {
       std::erase_if(selected, [&](const std::string& id) { return !find(core::Id::parse(id)); });
       selectedBooks = selected;
     }
+    if (!revealed_.empty() && layout.peek() == Layout::grid) library_.get<Revealed>().book = *revealed_.begin();
     revealed_.clear();
     library_.editing.refresh();
     asked_.reset();

@@ -1,9 +1,15 @@
 #pragma once
 // What Browse lists, for lazy lists and grids.
 
-#include "app/ui/library/browse.h"
+#include "app/ui/library/model.h"
 
 namespace app {
+
+// What the covers bring into sight.
+struct Revealed final : AccountModel {
+  explicit Revealed(LibraryModel&) {}
+  Prop<std::string> book{};
+};
 
 // Those of one section, or all.
 Items listedBooks(const Browse&, std::optional<std::size_t> section,

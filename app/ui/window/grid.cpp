@@ -30,6 +30,7 @@ static View readingItem(LibraryModel& library, const model::BookSummary& book, c
                 [&](int percent) -> View { return ProgressLine{.percent = percent, .label = card.progress_label}; })});
   return View(RailBook{.book = book, .width = 150, .lines = lines, .spoken = accessibility_label(card), .open = open})
       .contextMenu(Group({Button(Label("Open Book", "book"), open), GoToAuthors(library, book)}))
+      .drag([&library, book] { return dragOf(library, book); })
       .id(railId(book));
 }
 
@@ -59,6 +60,7 @@ static View recentlyAdded(LibraryModel& library, double side) {
                                   .spoken = displayTitle(book) + (author ? ", " + *author : ""),
                                   .open = [&library, id = book.id] { library.navigation.openBook(id); }})
                  .contextMenu(BookMenu(library, {book.id.text()}))  // the list around would offer the selected book's
+                 .drag([&library, book] { return dragOf(library, book); })
                  .id(railId(book));
            })});
   const View title =
@@ -128,13 +130,15 @@ struct Covers {
     const double side = margin(width);
     const bool home = isHome();
     const View scroll = Scroll(
+        Axis::vertical,
         VStack({.gap = 48, .align = Leading},
                {If(home && library.clients.reading, [&] { return currentlyReading(library, side); }),
                 If(home && library.browse.recentlyAdded->size() > 1, [&] { return recentlyAdded(library, side); }),
                 books(width - 2 * side).padding(Horizontal, side),
                 If(!library.get<CustomShelvesModel>().shelfWorks->empty(),
                    [&] { return View(ShelfWorksSection{library}).padding(Horizontal, side); })})
-            .padding(Vertical, 32));
+            .padding(Vertical, 32),
+        {.to = library.get<Revealed>().book.bind()});
     const ListOptions keys{
         .open = [&library = library](const std::string& id) { library.navigation.openBook(core::Id::parse(id)); },
         .menu = [&library = library](const Ids& books) { return BookMenu(library, books); }};

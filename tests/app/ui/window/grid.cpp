@@ -1,3 +1,4 @@
+#include "app/ui/library/drags.h"
 #include "tests/app/ui/screen.h"
 
 namespace app {
@@ -89,6 +90,33 @@ TEST_F(CoverGridTest, ABookThatWasAddedLatelyHasItsOwnMenu) {
   settle(page);
   EXPECT_FALSE(page.contextMenu("A Field Guide to Clouds, Cora Finch").has("Go to Bo Berg"));
   EXPECT_TRUE(page.menu().has("Go to Cora Finch"));
+}
+
+TEST_F(CoverGridTest, ABookThatWasAddedLatelyGoesOntoAShelfByTheMouse) {
+  std::string dropped;
+  const View shelf = Text("Shelf").onDrop({bookDrag}, [&](const Drop& drop) { return dropped = drop.text, true; });
+  Probe page(VStack({shelf, CoverGrid{library}}));
+  settle(page);
+  page.drag("A Field Guide to Clouds, Cora Finch", "Shelf");
+  EXPECT_EQ(dropped, book(3));
+}
+
+TEST_F(CoverGridTest, ABookThatIsToBeShownComesIntoSight) {
+  for (int number = 100; number < 300; ++number) {
+    model::BookSummary& book = fakes.library.books.emplace_back();
+    book.id = fakes::id(number);
+    book.metadata.title = "Tale " + std::to_string(number);
+  }
+  library.reload();
+  Probe page(CoverGrid{library});
+  settle(page);
+  library.navigation.revealBook(fakes::id(250));
+  settle(page);
+  EXPECT_TRUE(page.has("Tale 250")) << page.dump();
+  page.scroll("Tale 250", -10'000);
+  library.reload();
+  settle(page);
+  EXPECT_FALSE(page.has("Tale 250")) << "once only";
 }
 
 TEST_F(CoverGridTest, KeysBringABookIntoSightThatWasAddedLatelyToo) {
