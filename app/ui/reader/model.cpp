@@ -39,6 +39,10 @@ ReaderModel::ReaderModel(core::Id book, std::string title, interface::ReaderClie
           refresh();
       })) {
   settings.react([this] { settings.peek().save(surroundings_.preferences); });
+  zoom.react([this] {
+    const auto& open = this->book.peek();
+    if (open && open->format() == model::ReaderFormat::pdf) zoom.peek().save(surroundings_.preferences, id);
+  });
 }
 
 ReaderModel::~ReaderModel() { unlisten_(); }
@@ -75,6 +79,7 @@ void ReaderModel::opened(std::shared_ptr<interface::ReaderBook> now) {
   if (!now->title().empty()) title = now->title();
   const bool isPdf = now->format() == model::ReaderFormat::pdf;
   isPicture = isPdf;
+  if (isPdf) zoom = PdfZoom::load(surroundings_.preferences, id);
   book = std::move(now);
   phase = Phase::ready;
   if (!isPdf) resume();

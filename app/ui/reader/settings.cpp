@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 
 #include "core/base/enumeration.h"
 
@@ -39,6 +40,18 @@ bool PdfZoom::canGrow() const { return factor < std::end(zooms)[-1]; }
 bool PdfZoom::canShrink() const { return factor > zooms[0]; }
 void PdfZoom::grow() { factor = canGrow() ? *std::ranges::upper_bound(zooms, factor) : factor; }
 void PdfZoom::shrink() { factor = canShrink() ? std::ranges::lower_bound(zooms, factor)[-1] : factor; }
+
+static std::string zoomOf(const core::Id& book) { return "reader.zoom." + book.text(); }
+static std::string percent(double factor) { return std::to_string(std::lround(factor * 100)); }
+
+PdfZoom PdfZoom::load(const Preferences& preferences, const core::Id& book) {
+  const auto kept = std::ranges::find(zooms, preferences.get(zoomOf(book)), percent);
+  return {kept == std::end(zooms) ? 1 : *kept};
+}
+
+void PdfZoom::save(Preferences& preferences, const core::Id& book) const {
+  preferences.set(zoomOf(book), percent(factor));
+}
 
 ReaderSettings ReaderSettings::load(const Preferences& preferences) {
   ReaderSettings settings;

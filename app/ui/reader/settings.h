@@ -7,6 +7,7 @@
 #include "app/ui/design/highlight_colours.h"
 #include "app/ui/design/surroundings.h"
 #include "app/ui/design/tokens.h"
+#include "core/base/ids.h"
 
 namespace app {
 
@@ -32,7 +33,7 @@ struct ReaderSettings {
   void save(Preferences&) const;
 };
 
-// How much larger a page of a PDF, or a picture, is than when it fits whole.
+// How much larger a page of a PDF, or a picture, is than when it fits whole. This computer keeps it for each PDF.
 struct PdfZoom {
   double factor = 1;
   bool operator==(const PdfZoom&) const = default;
@@ -41,6 +42,8 @@ struct PdfZoom {
   bool canShrink() const;
   void grow();
   void shrink();
+  static PdfZoom load(const Preferences&, const core::Id& book);
+  void save(Preferences&, const core::Id& book) const;
 };
 
 }  // namespace app

@@ -120,6 +120,13 @@ TEST_F(Reader, APdfResumesWhenItsPagesAreKnown) {
   EXPECT_EQ(reader->navigation->serial, serial);
 }
 
+TEST_F(Reader, APdfIsAsLargeAsItWasLeft) {
+  open({}, 3)->zoom = PdfZoom{1.5};
+  EXPECT_EQ(open({}, 3)->zoom->factor, 1.5);
+  open()->zoom = PdfZoom{2};  // a picture in a text
+  EXPECT_EQ(open()->zoom->factor, 1);
+}
+
 // --- The place
 
 TEST_F(Reader, AnOfferLastsUntilAPageIsTurned) {
