@@ -28,7 +28,7 @@ void Window::show() {
                         qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME") &&
                         qEnvironmentVariableIsEmpty("XDG_ACTIVATION_TOKEN");  // which lets it through
   const QWidget* const before = only_new ? QApplication::activeWindow() : nullptr;
-  if (before && before != widget_.get() && widget_->isVisible()) widget_->hide();
+  if (only_new && before != widget_.get() && widget_->isVisible()) widget_->hide();
   widget_->QWidget::show();
   widget_->raise();
   if (!before) widget_->activateWindow();
