@@ -259,6 +259,8 @@ void ReaderModel::open(const model::TocEntry& entry) {
 }
 
 void ReaderModel::leaf(const model::Locator& to, std::optional<std::string> fragment) {
+  // Who has read on from the first pages comes back to here.
+  if (turned_ > 0 && !links_.empty() && links_.front().from.percent < 1) links_.clear();
   const auto origin = links_.empty() ? std::nullopt : std::optional(links_.front());
   follow(to, std::move(fragment));
   if (origin) links_ = {*origin};  // wherever else the reader looks, the way back leads to where the reading was left

@@ -267,7 +267,7 @@ TEST_F(Reader, TheContentsHaveAWayBackUntilOneReadsOn) {
   choose(1);
   EXPECT_FALSE(*reader->notice) << "there is nothing to go back to";
 
-  for (const double page : {0.1, 0.3, 0.5}) {
+  for (const double page : {0.3, 0.5}) {
     computer.clock.advance(20s);
     turn(*reader, {.spine = 1, .progression = page});
   }
