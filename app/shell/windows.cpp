@@ -141,7 +141,10 @@ struct Windows::Inside {
   void remove(const std::string& kind, std::unique_ptr<Window> window) const {
     keep_place(kind, *window);
     window->widget()->hide();
-    computer.after({}, [gone = std::make_shared<std::unique_ptr<Window>>(std::move(window))] { gone->reset(); });
+    closed->push_back(std::move(window));
+    computer.after({}, [closed = std::weak_ptr(closed)] {
+      if (const auto all = closed.lock()) std::exchange(*all, {});
+    });
   }
 
   LibraryModel* library() const { return root.peek() ? root.peek()->library.peek().get() : nullptr; }
@@ -177,6 +180,9 @@ struct Windows::Inside {
   bool is_still = false, is_quitting = false;
   std::unique_ptr<Window> main{}, settings{};
   std::map<core::Id, Reader> readers{};
+  // They go with this when the program ends before that step: later, Qt would wait for itself for ever.
+  using Closed = std::vector<std::unique_ptr<Window>>;
+  const std::shared_ptr<Closed> closed = std::make_shared<Closed>();
   core::Workers diagnostics{core::Workers::Order::as_asked};
   const LogFiles log{log_folder(),
                      [this](bool detailed) -> core::Call<LogFiles::Archive> {

@@ -336,6 +336,23 @@ TEST(Program, EndsByItsKeyFromEachWindow) {
   EXPECT_EXIT(std::_Exit(end_from_settings()), testing::ExitedWithCode(0), "");
 }
 
+TEST(Program, EndsThoughAWindowWasClosedJustBefore) {
+  const auto close_and_end = [] {
+    const support::Folder folder;
+    support::Settings variables;
+    live_in(folder.path, variables);
+    ::alarm(30);
+    return run({"http://localhost:1", "http://localhost:1", folder / "library", false}, [] {
+      await_sight("Sign In");
+      key(window("Quarrendel"), "Ctrl+,");
+      await([] { return window("Settings"); })->close();
+      QApplication::exit();
+    });
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(std::_Exit(close_and_end()), testing::ExitedWithCode(0), "");
+}
+
 TEST(Program, GoesOnWithoutTheLibraryAsLongAsABookIsOpen) {
   const auto read_to_the_end = [] {
     const support::Folder folder;
