@@ -8,6 +8,7 @@
 #include <QJsonDocument>
 #include <QJsonValue>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QPointer>
 #include <QQuickWidget>
 #include <QRegularExpression>
@@ -194,6 +195,10 @@ class WebPage final : public app::BookPage {
     reader->setParent(document_);
     reader->heard = [this](std::string json) {
       silence_.invalidate();
+      if (!opening_)
+        QTimer::singleShot(drawing, &alive_, [this, drawn = openings_] {
+          if (drawn == openings_) uncover();
+        });
       if (onMessage) onMessage(std::move(json));
     };
     reader->loaded = [this](const std::string& address) {
@@ -227,6 +232,9 @@ class WebPage final : public app::BookPage {
       });
     });
     window_->setPage(document_);
+    before_ = new QLabel(window_);
+    before_->setAttribute(Qt::WA_TransparentForMouseEvents);
+    before_->hide();
     window_->setAcceptDrops(false);
   }
   ~WebPage() override {
@@ -285,6 +293,13 @@ class WebPage final : public app::BookPage {
 
  private:
   void load(const std::string& path) {
+    if (window_->isVisible() && openings_ > 0 && !opening_) {
+      before_->hide();  // or the picture would show it again
+      before_->setPixmap(window_->grab());
+      before_->resize(window_->size());
+      before_->show();
+      before_->raise();
+    }
     silence_.start();
     opening_ = true;
     address_ = addressOf(path);
@@ -292,15 +307,20 @@ class WebPage final : public app::BookPage {
     tries_ = 0;
     document_->load(address_);
   }
+  void uncover() {
+    if (window_) before_->hide();
+  }
   std::string here() const { return address_.toString(QUrl::FullyEncoded).toStdString(); }
   void loaded(bool ok) {
-    if (!ok) silence_.invalidate();
+    if (!ok) silence_.invalidate(), uncover();
     if (std::exchange(opening_, false) && onLoaded) onLoaded(ok);
   }
 
   QPointer<Window> window_;
   Document* document_ = nullptr;  // goes with the window
-  QUrl address_;                  // opened last
+  QLabel* before_ = nullptr;      // the page before, until the next one is drawn: else the window is blank
+  static constexpr std::chrono::milliseconds drawing{60};  // once it has pages
+  QUrl address_;                                           // opened last
   int openings_ = 0;
   static constexpr int longest_silence = 3000;  // milliseconds
   QElapsedTimer silence_;                       // since a document was asked for; it has not said a word yet

@@ -52,6 +52,26 @@ TEST_F(WebPage, NobodySeesADocumentBeforeItHasPages) {
   }
 }
 
+TEST_F(WebPage, ThePageBeforeStaysInSightUntilTheNextHasPages) {
+  for (const char* colour : {"red", "blue"})
+    book->files[colour] = {"<html xmlns='http://www.w3.org/1999/xhtml'><body><div style='height: 800px; background: " +
+                               std::string(colour) + "'>Words</div></body></html>",
+                           "application/xhtml+xml"};
+  const auto seen_within = [&](std::chrono::milliseconds time, const char* colour) {
+    const auto is_seen = [&] { return window.grab().toImage().pixelColor(350, 450) == QColor(colour); };
+    for (const QDeadlineTimer end(time); !is_seen() && !end.hasExpired();)
+      QApplication::processEvents(QEventLoop::AllEvents, 10);
+    return is_seen();
+  };
+  using namespace std::chrono_literals;
+  show("red");
+  ASSERT_TRUE(seen_within(20s, "red"));
+  ASSERT_TRUE(open("blue"));
+  EXPECT_FALSE(seen_within(200ms, "white"));
+  show("blue");
+  EXPECT_TRUE(seen_within(20s, "blue"));
+}
+
 // A book may ask for whatever it likes: nothing runs, and nobody outside of the book hears of its reader.
 TEST_F(WebPage, AHostileBookRunsNothingAndReachesNobody) {
   QTcpServer server;
