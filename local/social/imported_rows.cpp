@@ -52,6 +52,21 @@ std::optional<std::string> review_text(const std::optional<std::string>& review)
   return text.empty() ? std::nullopt : std::optional(std::move(text));
 }
 
+// The one under which another history, or calibre, has brought the book: only some name its series. Where both titles
+// have something in brackets, these may be two volumes.
+std::string title_of_new_work(core::Database& database, const std::string& title, const std::string& author) {
+  std::string found = title;
+  for (core::Statement known = database.query("SELECT title, author FROM new_works WHERE title LIKE ? || '%'",
+                                              title.substr(0, title.find(" (")));
+       known.next();) {
+    const std::string other(known.text(0));
+    if (other == title) return title;
+    if (other.contains(" (") != title.contains(" (") && match_key(other, known.text(1)) == match_key(title, author))
+      found = other;
+  }
+  return found;
+}
+
 // Neither is the book linked with a work, nor has the reader refused one.
 bool is_undecided(const model::EntityState& book) {
   const auto suggestion = book.fields.find("catalog_suggestion");
@@ -137,9 +152,10 @@ void Shelving::match(HistoryRow& row) const {
     return is_by_them ? found(work, ImportMatchedBy::lookup, 0.98) : found(work, ImportMatchedBy::title, 0.6);
   }
 
-  const sample::Work made{shown.title};
-  community_.database.run("INSERT OR IGNORE INTO new_works VALUES (?, ?, ?, ?)", made.id().text(), made.title,
-                          shown.authors.empty() ? "" : shown.authors[0], row.year.value_or(""));
+  const std::string author = shown.authors.empty() ? "" : shown.authors[0];
+  const sample::Work made{title_of_new_work(community_.database, shown.title, author)};
+  community_.database.run("INSERT OR IGNORE INTO new_works VALUES (?, ?, ?, ?)", made.id().text(), made.title, author,
+                          row.year.value_or(""));
   found(made, ImportMatchedBy::created, 1);
   shown.pending_review = true;
 }

@@ -177,6 +177,20 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
   EXPECT_EQ(finished(), day);
 }
 
+TEST_F(Histories, ABookOfTwoHistoriesIsOneAlsoWhereOnlyOneNamesItsSeries) {
+  const auto bring = [&](const char* books) {
+    const auto file = std::make_shared<const std::string>(std::string("title,author,shelf\n") + books);
+    finish(get(client.startImport(file, {}, Audience::private_)));
+  };
+  bring("\"Dune (Saga, #1)\",Frank Herbert,read\nKim,Rudyard Kipling,read\nSaga (1),Bo Vaughan,read\n");
+  bring("Dune,Frank Herbert,read\n\"Kim (Empire, #1)\",Rudyard Kipling,read\nSaga (2),Bo Vaughan,read\n");
+  get(clients.core->sync([](auto) {}));
+  Lines read;
+  for (const model::BoardColumn& column : get(clients.reading->readingBoard(model::BoardSort::title)))
+    for (const auto& card : column.cards) read.push_back(card.title);
+  EXPECT_EQ(read, (Lines{"Dune (Saga, #1)", "Kim", "Saga (1)", "Saga (2)"}));
+}
+
 TEST_F(Histories, AReviewInHtmlComesAsText) {
   const auto file = std::make_shared<const std::string>(
       "title,review\nPersuasion,*Mine* <3\nEmma,<div>A <i>fine</i> book.</div><div>5 &lt; 6</div>\n"
