@@ -145,6 +145,7 @@ void ReaderModel::refreshed() {
 
 void ReaderModel::reload() {
   marksVersion = marksVersion.peek() + 1;
+  if (shown<model::MarkReadPrompt>() && reading_ && reading_->isRead(id)) notice = std::nullopt;  // answered elsewhere
   if (!refreshing_) lookElsewhere(false);
 }
 

@@ -496,6 +496,16 @@ TEST_F(Reader, MarkAsReadThatFailsSaysSoAndStays) {
   EXPECT_TRUE(fakes.reading.isRead(fakes::id(1)));
 }
 
+TEST_F(Reader, AsksNoMoreWhetherABookIsReadThatWasMarkedElsewhere) {
+  auto reader = open();
+  reader->notice = ReaderNotice{model::MarkReadPrompt{.book_id = fakes::id(1)}};
+  reader->reload();
+  EXPECT_TRUE(*reader->notice);
+  fakes.library.reading[fakes::id(1)].status = "read";
+  reader->reload();
+  EXPECT_FALSE(*reader->notice);
+}
+
 // --- Highlights
 
 TEST_F(Reader, ANoteThatCannotBeStoredStaysInTheEditor) {
