@@ -101,7 +101,24 @@ void take_back(Request& request, bool is_link) {
 }  // namespace
 
 std::string match_key(std::string_view title, std::string_view author) {
-  return core::lower(title.substr(0, title.find(" ("))) + '\n' + core::sync::normalise_author(author);
+  return core::sync::normalise_title(title) + '\n' + core::sync::normalise_author(author);
+}
+
+bool is_one_title(std::string_view title, std::string_view other) {
+  const auto subtitle = [](std::string_view of) { return core::sync::normalise_addition(of.substr(0, of.find(" ("))); };
+  const std::string own = subtitle(title), theirs = subtitle(other);
+  return own.empty() || theirs.empty() || own == theirs;
+}
+
+std::vector<std::string> new_works(core::Database& database, std::string_view title, std::string_view author) {
+  const std::string key = match_key(title, author);
+  std::vector<std::string> titles;
+  for (core::Statement made = database.query("SELECT title, author FROM new_works WHERE title LIKE ? || '%'",
+                                             core::trim(title.substr(0, title.find_first_of("(:"))));
+       made.next();)
+    if (match_key(made.text(0), made.text(1)) == key && is_one_title(made.text(0), title))
+      titles.emplace_back(made.text(0));
+  return titles;
 }
 
 void match_book(const sample::Catalog& catalog, core::Database& database, const Id& reader, const Id& id,
@@ -114,12 +131,11 @@ void match_book(const sample::Catalog& catalog, core::Database& database, const 
   const std::string key = match_key(file.title, file.authors[0].name);
   std::vector<sample::Work> alike;
   for (const sample::Work& work : catalog.works)
-    if (match_key(work.title, author_of(catalog, work.authors[0]).name) == key) alike.push_back(work);
+    if (match_key(work.title, author_of(catalog, work.authors[0]).name) == key && is_one_title(work.title, file.title))
+      alike.push_back(work);
   const bool is_known = !alike.empty();
-  for (core::Statement made = database.query("SELECT title, author FROM new_works WHERE title LIKE ? || '%'",
-                                             file.title.substr(0, file.title.find(" (")));
-       made.next();)
-    if (match_key(made.text(0), made.text(1)) == key) alike.push_back({.title = std::string(made.text(0))});
+  for (std::string& title : new_works(database, file.title, file.authors[0].name))
+    alike.push_back({.title = std::move(title)});
   for (const sample::Work& work : alike)
     if (database.query("SELECT 1 FROM posts WHERE work = ? AND reader = ?", work.id().text(), reader.text()).next())
       return link(book, work, "agent");

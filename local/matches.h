@@ -1,11 +1,20 @@
 #pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "core/model/library/book.h"
 #include "local/state.h"
 
 namespace local {
 
-// A title and its first author, as they are compared: without case, and without "(Barsetshire, #1)".
+// A title and its first author, as they are compared: without case, "(Barsetshire, #1)" and subtitle.
 std::string match_key(std::string_view title, std::string_view author);
+// Whether two titles with one key can be of one book: only one side may lack a subtitle.
+bool is_one_title(std::string_view title, std::string_view other);
+
+// The works that imports have made of a book, by their titles.
+std::vector<std::string> new_works(core::Database& database, std::string_view title, std::string_view author);
 
 // Links a book with the work whose edition it is, or which its reader has on a shelf; else suggests one of the catalog
 // with its title and first author. What its reader refuses is never offered again: so this is for new books, and for

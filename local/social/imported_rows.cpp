@@ -52,19 +52,13 @@ std::optional<std::string> review_text(const std::optional<std::string>& review)
   return text.empty() ? std::nullopt : std::optional(std::move(text));
 }
 
-// The one under which another history, or calibre, has brought the book: only some name its series. Where both titles
-// have something in brackets, these may be two volumes.
+// The one under which another history, or calibre, has brought the book. Where both titles have something in brackets,
+// these may be two volumes.
 std::string title_of_new_work(core::Database& database, const std::string& title, const std::string& author) {
-  std::string found = title;
-  for (core::Statement known = database.query("SELECT title, author FROM new_works WHERE title LIKE ? || '%'",
-                                              title.substr(0, title.find(" (")));
-       known.next();) {
-    const std::string other(known.text(0));
-    if (other == title) return title;
-    if (other.contains(" (") != title.contains(" (") && match_key(other, known.text(1)) == match_key(title, author))
-      found = other;
-  }
-  return found;
+  const std::vector<std::string> known = new_works(database, title, author);
+  const auto is_it = [&](const std::string& other) { return !other.contains(" (") || !title.contains(" ("); };
+  const auto found = std::ranges::find_if(known, is_it);
+  return found == known.end() || std::ranges::count(known, title) ? title : *found;
 }
 
 // Neither is the book linked with a work, nor has the reader refused one.
@@ -250,9 +244,9 @@ void Shelving::land(HistoryRow& row, model::Audience audience, const Id& chosen_
   } else {
     match(row);
   }
-  const auto [copy, end] = copies_.equal_range(match_key(shown.title, shown.authors.empty() ? "" : shown.authors[0]));
+  auto [copy, end] = copies_.equal_range(match_key(shown.title, shown.authors.empty() ? "" : shown.authors[0]));
   for (const auto& [_, own] : std::ranges::subrange(copy, end)) {
-    if (!own.status || !shown.shelf) continue;
+    if (!own.status || !shown.shelf || !is_one_title(own.file.title, shown.title)) continue;
     if (own.status != status_text(shown.shelf))
       library_.emplace(shown.work->id, *own.status);
     else if (!row.started_on && !row.finished_on)  // many histories know no days
@@ -264,9 +258,15 @@ void Shelving::land(HistoryRow& row, model::Audience audience, const Id& chosen_
     shown.outcome = !is_new                ? ImportOutcome::kept_existing
                     : shown.pending_review ? ImportOutcome::created
                                            : ImportOutcome::added;
-    for (const auto& [_, own] : std::ranges::subrange(copy, end))
+    while (copy != end) {
+      const Copy& own = copy->second;
+      if (!is_one_title(own.file.title, shown.title)) {
+        ++copy;
+        continue;
+      }
       match_book(community_.catalog, community_.database, community_.viewer, own.book, own.file, community_.now_ms);
-    copies_.erase(copy, end);
+      copy = copies_.erase(copy);
+    }
   } catch (const Refused& refused) {
     community_.database.script("ROLLBACK TO landing");
     shown.outcome = ImportOutcome::failed;

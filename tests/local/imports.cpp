@@ -152,7 +152,7 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
   const std::string day = finished();
   get(clients.core->sync([](auto) {}));
   const auto file = std::make_shared<const std::string>(
-      "title,author,rating,shelf\n\"Dune (Saga, #1)\",Frank Herbert,4,read\nEmma,Jane Austen,5,read\n"
+      "title,author,rating,shelf\n\"Dune: A Novel (Saga, #1)\",Frank Herbert,4,read\nEmma,Jane Austen,5,read\n"
       "Kim,Rudyard Kipling,3,read\nPersuasion,Jane Austen,5,read\n");
   const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
   const Id kim = add("Kim", "Rudyard Kipling");
@@ -177,18 +177,23 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
   EXPECT_EQ(finished(), day);
 }
 
-TEST_F(Histories, ABookOfTwoHistoriesIsOneAlsoWhereOnlyOneNamesItsSeries) {
+TEST_F(Histories, ABookOfTwoHistoriesIsOneAlsoWhereOnlyOneNamesItsSeriesOrSubtitle) {
   const auto bring = [&](const char* books) {
     const auto file = std::make_shared<const std::string>(std::string("title,author,shelf\n") + books);
     finish(get(client.startImport(file, {}, Audience::private_)));
   };
-  bring("\"Dune (Saga, #1)\",Frank Herbert,read\nKim,Rudyard Kipling,read\nSaga (1),Bo Vaughan,read\n");
-  bring("Dune,Frank Herbert,read\n\"Kim (Empire, #1)\",Rudyard Kipling,read\nSaga (2),Bo Vaughan,read\n");
+  bring(
+      "\"Dune (Saga, #1)\",Frank Herbert,read\nKim,Rudyard Kipling,read\nSaga (1),Bo Vaughan,read\n"
+      "Sapiens,Yuval Harari,read\nStar Wars: Thrawn,Timothy Zahn,read\n");
+  bring(
+      "Dune,Frank Herbert,read\n\"Kim (Empire, #1)\",Rudyard Kipling,read\nSaga (2),Bo Vaughan,read\n"
+      "Sapiens: A Brief History,Yuval Harari,read\nStar Wars: Scoundrels,Timothy Zahn,read\n");
   get(clients.core->sync([](auto) {}));
   Lines read;
   for (const model::BoardColumn& column : get(clients.reading->readingBoard(model::BoardSort::title)))
     for (const auto& card : column.cards) read.push_back(card.title);
-  EXPECT_EQ(read, (Lines{"Dune (Saga, #1)", "Kim", "Saga (1)", "Saga (2)"}));
+  EXPECT_EQ(read, (Lines{"Dune (Saga, #1)", "Kim", "Saga (1)", "Saga (2)", "Sapiens", "Star Wars: Scoundrels",
+                         "Star Wars: Thrawn"}));
 }
 
 TEST_F(Histories, AReviewInHtmlComesAsText) {
