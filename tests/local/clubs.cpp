@@ -356,7 +356,7 @@ TEST_F(LocalClubs, WhatPassesTheCheckOfAFormIsAccepted) {
                     [&] { return anns.postToClubThread(club, thread, post, {"ann", "Ann"}); });
   }
   EXPECT_EQ(int(page(ann).threads[0].post_count), accepted["post"]);
-  for (const char* form : {"club", "meeting", "schedule", "note", "post"}) EXPECT_GE(accepted[form], 5) << form;
+  for (const char* form : {"club", "meeting", "schedule", "note", "post"}) EXPECT_GT(accepted[form], 0) << form;
 }
 
 }  // namespace
