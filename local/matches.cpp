@@ -115,9 +115,11 @@ std::vector<std::string> new_works(core::Database& database, std::string_view ti
   std::vector<std::string> titles;
   for (core::Statement made = database.query("SELECT title, author FROM new_works WHERE title LIKE ? || '%'",
                                              core::trim(title.substr(0, title.find_first_of("(:"))));
-       made.next();)
-    if (match_key(made.text(0), made.text(1)) == key && is_one_title(made.text(0), title))
-      titles.emplace_back(made.text(0));
+       made.next();) {
+    if (match_key(made.text(0), made.text(1)) != key || !is_one_title(made.text(0), title)) continue;
+    if (made.text(0) == title) return {std::string(title)};
+    titles.emplace_back(made.text(0));
+  }
   return titles;
 }
 

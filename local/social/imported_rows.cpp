@@ -53,12 +53,18 @@ std::optional<std::string> review_text(const std::optional<std::string>& review)
 }
 
 // The one under which another history, or calibre, has brought the book. Where both titles have something in brackets,
-// these may be two volumes.
-std::string title_of_new_work(core::Database& database, const std::string& title, const std::string& author) {
-  const std::vector<std::string> known = new_works(database, title, author);
-  const auto is_it = [&](const std::string& other) { return !other.contains(" (") || !title.contains(" ("); };
-  const auto found = std::ranges::find_if(known, is_it);
-  return found == known.end() || std::ranges::count(known, title) ? title : *found;
+// these may be two volumes, and so are two rows of one history.
+std::string title_of_new_work(core::Database& database, const model::ImportedRow& row, const std::string& author) {
+  for (const std::string& known : new_works(database, row.title, author)) {
+    if (known == row.title) break;
+    if (known.contains(" (") && row.title.contains(" (")) continue;
+    core::Statement beside = database.query(
+        "SELECT 1 FROM import_rows WHERE import = (SELECT import FROM import_rows WHERE id = ?1) AND id <> ?1 "
+        "AND instr(record, ?2)",
+        row.id.text(), sample::Work{known}.id().text());
+    if (!beside.next()) return known;
+  }
+  return row.title;
 }
 
 // Neither is the book linked with a work, nor has the reader refused one.
@@ -147,7 +153,7 @@ void Shelving::match(HistoryRow& row) const {
   }
 
   const std::string author = shown.authors.empty() ? "" : shown.authors[0];
-  const sample::Work made{title_of_new_work(community_.database, shown.title, author)};
+  const sample::Work made{title_of_new_work(community_.database, shown, author)};
   community_.database.run("INSERT OR IGNORE INTO new_works VALUES (?, ?, ?, ?)", made.id().text(), made.title, author,
                           row.year.value_or(""));
   found(made, ImportMatchedBy::created, 1);
