@@ -104,9 +104,12 @@ std::string match_key(std::string_view title, std::string_view author) {
   return core::sync::normalise_title(title) + '\n' + core::sync::normalise_author(author);
 }
 
+std::string subtitle_of(std::string_view title) {
+  return core::sync::normalise_addition(title.substr(0, title.find(" (")));
+}
+
 bool is_one_title(std::string_view title, std::string_view other) {
-  const auto subtitle = [](std::string_view of) { return core::sync::normalise_addition(of.substr(0, of.find(" ("))); };
-  const std::string own = subtitle(title), theirs = subtitle(other);
+  const std::string own = subtitle_of(title), theirs = subtitle_of(other);
   return own.empty() || theirs.empty() || own == theirs;
 }
 

@@ -251,8 +251,16 @@ void Shelving::land(HistoryRow& row, model::Audience audience, const Id& chosen_
     match(row);
   }
   auto [copy, end] = copies_.equal_range(match_key(shown.title, shown.authors.empty() ? "" : shown.authors[0]));
-  for (const auto& [_, own] : std::ranges::subrange(copy, end)) {
-    if (!own.status || !shown.shelf || !is_one_title(own.file.title, shown.title)) continue;
+  const auto has_subtitle = [subtitle = subtitle_of(shown.title)](const auto& one) {
+    return subtitle_of(one.second.file.title) == subtitle;
+  };
+  const bool is_exact = std::any_of(copy, end, has_subtitle);  // else only one of them may name a subtitle
+  const auto is_it = [&](const auto& one) {
+    return is_exact ? has_subtitle(one) : is_one_title(one.second.file.title, shown.title);
+  };
+  for (const auto& one : std::ranges::subrange(copy, end)) {
+    const Copy& own = one.second;
+    if (!own.status || !shown.shelf || !is_it(one)) continue;
     if (own.status != status_text(shown.shelf))
       library_.emplace(shown.work->id, *own.status);
     else if (!row.started_on && !row.finished_on)  // many histories know no days
@@ -265,11 +273,11 @@ void Shelving::land(HistoryRow& row, model::Audience audience, const Id& chosen_
                     : shown.pending_review ? ImportOutcome::created
                                            : ImportOutcome::added;
     while (copy != end) {
-      const Copy& own = copy->second;
-      if (!is_one_title(own.file.title, shown.title)) {
+      if (!is_it(*copy)) {
         ++copy;
         continue;
       }
+      const Copy& own = copy->second;
       match_book(community_.catalog, community_.database, community_.viewer, own.book, own.file, community_.now_ms);
       copy = copies_.erase(copy);
     }

@@ -143,7 +143,8 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
     return book;
   };
   const Id dune = add("Dune", "Frank Herbert"), emma = add("Emma", "Jane Austen"),
-           persuasion = add("Persuasion", "Jane Austen");
+           persuasion = add("Persuasion", "Jane Austen"), bone = add("Bone", "Jeff Smith"),
+           eyes = add("Bone: Eyes of the Storm", "Jeff Smith");
   get(clients.reading->setReadingStatus(emma, "reading"));
   get(clients.reading->setReadingStatus(persuasion, "read"));
   const auto finished = [&] {
@@ -153,7 +154,8 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
   get(clients.core->sync([](auto) {}));
   const auto file = std::make_shared<const std::string>(
       "title,author,rating,shelf\n\"Dune: A Novel (Saga, #1)\",Frank Herbert,4,read\nEmma,Jane Austen,5,read\n"
-      "Kim,Rudyard Kipling,3,read\nPersuasion,Jane Austen,5,read\n");
+      "Kim,Rudyard Kipling,3,read\nPersuasion,Jane Austen,5,read\nBone,Jeff Smith,4,read\n"
+      "Bone: Eyes of the Storm,Jeff Smith,4,read\n");
   const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
   const Id kim = add("Kim", "Rudyard Kipling");
 
@@ -169,10 +171,11 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
     return lines;
   };
   EXPECT_EQ(stands(), (Lines{"read 8", "reading 10", "read 6"}));
+  EXPECT_NE(get(clients.core->book(bone)).work_id, get(clients.core->book(eyes)).work_id);
   const Id of = get(clients.core->book(persuasion)).work_id.value();
   EXPECT_EQ(finished(), day) << "the file tells none";
   EXPECT_EQ(get(clients.reading_sessions->workReads(of)).reads.size(), 1u);
-  EXPECT_EQ(get(client.undoImport(import)).removed, 4u);
+  EXPECT_EQ(get(client.undoImport(import)).removed, 6u);
   EXPECT_EQ(stands(), (Lines{"none 0", "reading 0", "none 0"}));
   EXPECT_EQ(finished(), day);
 }
