@@ -44,8 +44,10 @@ View FriendsOnWork(LibraryModel& library, const core::Id& work) {
   for (const model::TimelineRow& row : rows)
     if (holds_alternative<model::ReviewedItem>(row.item.kind) && ratingOf(row.item))
       reviewers.insert(row.item.actor.handle);
+  std::set<std::string> shelvers;  // of whom only the newest says where they are
   std::erase_if(rows, [&](const model::TimelineRow& row) {
     return reminderClub(row.item) ||
+           (holds_alternative<model::ShelvedItem>(row.item.kind) && !shelvers.insert(row.item.actor.handle).second) ||
            (holds_alternative<model::RatedItem>(row.item.kind) && reviewers.contains(row.item.actor.handle));
   });
   if (rows.empty()) return {};

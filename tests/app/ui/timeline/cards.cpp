@@ -256,7 +256,8 @@ TEST_F(Cards, ABookIsOfferedOnlyToThoseWhoHaveItOnNoShelf) {
 
 TEST_F(Cards, TheBooksPageNamesThoseWhomTheReaderFollows) {
   show({post(RatedItem{7}), post(ShelvedItem{Shelf::reading, 40}, {}, {}, emma, {"bo_b", "Bo Berg"}),
-        post(RatedItem{2}, {}, {}, emma, me), post(ClubDeadlineItem{owls}), post(RatedItem{4}, {}, {}, kim),
+        post(ShelvedItem{Shelf::reading, 20}, {}, {}, emma, {"bo_b", "Bo Berg"}), post(RatedItem{2}, {}, {}, emma, me),
+        post(ClubDeadlineItem{owls}), post(RatedItem{4}, {}, {}, kim),
         post(ReviewedItem{reviewID, false, {}, 4}, {}, {}, emma, {"cyd", "Cyd Ek"}),
         post(RatedItem{4}, {}, {}, emma, {"cyd", "Cyd Ek"})});
   Probe friends(FriendsOnWork(library, emma.id));
