@@ -48,6 +48,7 @@ Post seen_review(const Asked& asked) {
 // "Ann Lee liked your review of Persuasion"
 void tell(const Community& community, const Id& reader, NotificationKind kind, const std::string& act,
           const Post& review, std::optional<Id> comment = {}) {
+  if (community.is(reader, Tie::mutes, community.viewer)) return;
   const model::WorkRef work = record_of<model::Review>(review.record).work;
   notify(community, reader,
          {.kind = kind,

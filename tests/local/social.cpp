@@ -300,6 +300,8 @@ TEST_F(Community, CommentsFormAThreadAndTellThoseWhomTheyConcern) {
             "Comments are turned off for this review.");
 
   get(anns.markNotificationsRead(get(anns.notifications({})).items.at(1).id));
+  get(ann->setMuted("bob", true));
+  for (const bool liked : {false, true}) get(bobs.setLiked(review, liked));
   EXPECT_EQ(get(anns.unreadNotifications()), 1u);
   get(ann->setBlocked("bob", true));
   EXPECT_EQ(inbox(anns), Words{});
