@@ -129,6 +129,8 @@ Shelving::Shelving(const Community& community) : community_(community) {
     if (status) library_.emplace(id, *status);
     if (entity.entity == "book") books_.emplace(id, entity.state);
     if (const auto note = core::sync::text_of(entity.state, "private_note")) notes_.emplace(id, *note);
+    if (const auto shelves = entity.state.sets.find("collections"); shelves != entity.state.sets.end())
+      for (const auto& [name, _] : shelves->second) shelved_.emplace(id, name);
   }
 }
 
@@ -172,10 +174,11 @@ void Shelving::tell_library(const Id& work, const char* field, json::Value value
 }
 
 // The file's tags become shelves of the reader's own.
-void Shelving::put_on_shelves(HistoryRow& row) const {
+void Shelving::put_on_shelves(HistoryRow& row, bool only_new) const {
   SyncLog log(community_.database, community_.viewer);
   for (const std::string& tag : row.shown.shelves)
-    if (const auto name = core::sync::clean_element(tag))
+    if (const auto name = core::sync::clean_element(tag);
+        name && !(only_new && shelved_.contains({row.shown.work->id, *name})))
       row.filed.push_back({*name, log.say(row.shown.work->id, model::OpKind::add_to_set, "collections",
                                           json::Value::Object{{"element", *name}}, community_.now_ms, "shelved_work")});
 }
@@ -208,7 +211,9 @@ bool Shelving::post(HistoryRow& row, model::Audience audience) {
   const bool is_shelved = library_.contains(work) || has(Kind::status);
   const bool rates = shown.half_stars && !has(Kind::rating), reviews = row.review && !has(Kind::review);
   row.has_set_status = shown.shelf && !is_shelved;
-  if ((is_shelved || !before.empty()) && !rates && !reviews && !row.has_set_status) return false;
+  const bool is_known = (is_shelved || !before.empty()) && !rates && !reviews && !row.has_set_status;
+  put_on_shelves(row, is_known);
+  if (is_known && row.filed.empty() && (!row.note || notes_.contains(work))) return false;
 
   if (rates) put_rating(community_, work, {*shown.half_stars, audience});
   if (reviews) post_review(community_, work, {*row.review, row.spoiler, audience});
@@ -222,7 +227,6 @@ bool Shelving::post(HistoryRow& row, model::Audience audience) {
   }
   row.has_left_note = row.note && notes_.emplace(work, *row.note).second;
   if (row.has_left_note) tell_library(work, "private_note", *row.note);
-  put_on_shelves(row);
   if (!is_shelved) add_earlier_reads(row);
   if (shown.shelf || row.has_left_note || !row.filed.empty()) {
     const auto authors = author_names(community_.catalog, community_.work(work));
@@ -297,10 +301,12 @@ bool Shelving::take_back(const HistoryRow& row) {
            (post.kind != Kind::review || record_of<model::Review>(post.record).version == 1);
   };
   while (!posts.empty() && !is_from(community_, row, posts.back())) posts.pop_back();  // they were there before
-  const bool has_posted = row.shown.half_stars || row.review || row.has_set_status;
+  const auto has_posted = [&] {
+    return community_.database.query("SELECT 1 FROM imported_posts WHERE row = ?", row.shown.id.text()).next();
+  };
   const auto status = library_.find(work);
   const auto note = notes_.find(work);
-  if ((posts.empty() && has_posted) || !std::ranges::all_of(posts, is_unchanged) ||
+  if ((posts.empty() && has_posted()) || !std::ranges::all_of(posts, is_unchanged) ||
       (row.has_left_note && (note == notes_.end() || note->second != row.note)) ||
       (row.has_set_status && status != library_.end() && status->second != status_text(row.shown.shelf)))
     return false;

@@ -1,5 +1,7 @@
 #pragma once
 #include <map>
+#include <set>
+#include <utility>
 
 #include "core/model/library/book.h"
 #include "core/model/social/history_csv.h"
@@ -51,17 +53,18 @@ class Shelving {
 
   void match(HistoryRow& row) const;
   bool post(HistoryRow& row, model::Audience audience);
-  void put_on_shelves(HistoryRow& row) const;
+  void put_on_shelves(HistoryRow& row, bool only_new) const;
   void take_off_shelves(const HistoryRow& row) const;
   void add_earlier_reads(HistoryRow& row) const;
   void tell_library(const Id& work, const char* field, json::Value value) const;
   std::vector<Post> own_posts(const Id& work) const;  // the newest first
 
   Community community_;
-  std::map<Id, std::string> library_;        // the reading status of works, as the viewer's computers have it
-  std::map<Id, model::EntityState> books_;   // that are linked with these works
-  std::map<Id, std::string> notes_;          // and their private notes
-  std::multimap<std::string, Copy> copies_;  // by their match_key
+  std::map<Id, std::string> library_;             // the reading status of works, as the viewer's computers have it
+  std::map<Id, model::EntityState> books_;        // that are linked with these works
+  std::map<Id, std::string> notes_;               // and their private notes
+  std::set<std::pair<Id, std::string>> shelved_;  // where they stand, or once stood
+  std::multimap<std::string, Copy> copies_;       // by their match_key
 };
 
 }  // namespace local::social

@@ -115,6 +115,19 @@ TEST_F(Histories, TagsAndNotesComeAlongAndGoWithTheUndoButNeverTheReadersOwn) {
   EXPECT_EQ(kept("Emma"), (Lines{"sea", "Mine"}));
   EXPECT_EQ(kept("Persuasion"), Lines{"no note"});
   EXPECT_EQ(kept("Middlemarch"), Lines{"Worth it"});
+
+  // What was rated and read before gets the shelves on which it never stood.
+  rate("Silas Marner");
+  for (const bool stands : {true, false})
+    get(clients.custom_shelves->setWorkCustomShelf(work("Silas Marner"), "sea", stands, "Silas Marner", {}));
+  in_library("Silas Marner");
+  const auto marner =
+      std::make_shared<const std::string>("title,rating,shelf,tags,note\nSilas Marner,3,read,\"sea,gifts\",Lent\n");
+  const Id second = finish(get(client.startImport(marner, {}, Audience::private_)));
+  EXPECT_EQ(kept("Silas Marner"), (Lines{"gifts", "Lent"}));
+  EXPECT_EQ(get(client.undoImport(second)).removed, 1u);
+  EXPECT_EQ(kept("Silas Marner"), Lines{"no note"});
+  EXPECT_EQ(in_library("Silas Marner"), "read");
 }
 
 TEST_F(Histories, EachTimeThatABookWasReadComesAndGoesWithTheUndo) {
