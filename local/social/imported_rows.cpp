@@ -53,18 +53,24 @@ std::optional<std::string> review_text(const std::optional<std::string>& review)
 }
 
 // The one under which another history, or calibre, has brought the book. Where both titles have something in brackets,
-// these may be two volumes, and so are two rows of one history.
+// these may be two volumes, and so are two rows of one history. A title that another author has there gets the author's
+// name, since works are told apart by their titles.
 std::string title_of_new_work(core::Database& database, const model::ImportedRow& row, const std::string& author) {
+  const auto is_beside = [&](const std::string& title) {
+    return database
+        .query(
+            "SELECT 1 FROM import_rows WHERE import = (SELECT import FROM import_rows WHERE id = ?1) AND id <> ?1 "
+            "AND instr(record, ?2)",
+            row.id.text(), sample::Work{title}.id().text())
+        .next();
+  };
   for (const std::string& known : new_works(database, row.title, author)) {
-    if (known == row.title) break;
-    if (known.contains(" (") && row.title.contains(" (")) continue;
-    core::Statement beside = database.query(
-        "SELECT 1 FROM import_rows WHERE import = (SELECT import FROM import_rows WHERE id = ?1) AND id <> ?1 "
-        "AND instr(record, ?2)",
-        row.id.text(), sample::Work{known}.id().text());
-    if (!beside.next()) return known;
+    if (known == row.title) return known;
+    if ((!known.contains(" (") || !row.title.contains(" (")) && !is_beside(known)) return known;
   }
-  return row.title;
+  const bool is_taken =
+      database.query("SELECT 1 FROM new_works WHERE id = ?", sample::Work{row.title}.id().text()).next();
+  return is_taken && !author.empty() && is_beside(row.title) ? row.title + " (" + author + ")" : row.title;
 }
 
 // Neither is the book linked with a work, nor has the reader refused one.
