@@ -182,7 +182,7 @@ bool Community::like(const Post& post, bool is_liked) const {
 }
 
 void Community::remove(const Post& post) const {
-  tell_change(*this, post, {});
+  for (const Post& before : stored_posts(database, {.id = post.id})) tell_change(*this, before, {});
   database.run("DELETE FROM posts WHERE id = ?", post.id.text());
   database.run("DELETE FROM likes WHERE post = ?", post.id.text());
   database.run("DELETE FROM comments WHERE review = ?", post.id.text());

@@ -89,7 +89,9 @@ TEST_F(Timeline, APostItsCountsAndItsEndReachAFollowerAsTheyHappen) {
   get(bob->rate(work("Erewhon"), 4, {}));
   get(bob->rate(work("Erewhon"), 6, {}));
   get(bob->rate(work("Erewhon"), 6, Audience::private_));
-  hear({"bob rated", "removed", "bob rated", "removed"});
+  get(bob->rate(work("Erewhon"), 6, Audience::public_));
+  get(bob->rate(work("Erewhon"), 8, Audience::private_));
+  hear({"bob rated", "removed", "bob rated", "removed", "bob rated", "removed"});
   get(bob->setBlocked("ann", true));
   hear({"reset"});  // what she still shows of his must go
 }
