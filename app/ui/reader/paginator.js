@@ -832,6 +832,7 @@
     if (piece === undefined) {  // only now does the engine know what fonts it needs
       layOut();
       isStale = document.fonts.status === "loading";
+      document.fonts.ready.then(awaitSigns);
     }
     const settled = () => {
       isSettling = false;
@@ -864,12 +865,23 @@
     if (isSettling) return void (isStale = true);
     const before = count;
     countPages();
-    if (count === before) return;
+    if (count === before && (top === null || pageOf(top) === page)) return;
     if (top === null) turnTo(page);
     else showAgain();
   };
   for (const type of ["load", "error", "toggle", "loadedmetadata"])
     document.addEventListener(type, () => requestAnimationFrame(grown), true);
+
+  // So may what a style puts into the text, as the sign before a note. Those pictures tell nobody that they are there.
+  const awaitSigns = () => {
+    const signs = new Set();
+    changeStyles(({content, listStyleImage, parentRule}) => {
+      for (const [, url] of `${content} ${listStyleImage}`.matchAll(/url\("(.*?)"\)/g))
+        signs.add(new URL(url, parentRule?.parentStyleSheet.href ?? document.baseURI).href);
+    });
+    const come = (src) => new Promise((done) => Object.assign(new Image(), {onload: done, onerror: done, src}));
+    if (signs.size) Promise.all([...signs].map(come)).then(() => requestAnimationFrame(grown));
+  };
 
   const turn = (dir, to) => {
     if (to >= 0 && to < count) turnTo(to);

@@ -140,6 +140,20 @@ TEST_F(WholeLines, OfWhatAppearsLate) {
   }
 }
 
+TEST_F(WholeLines, OfSignsThatAStylePutsIntoTheText) {
+  book->files["sign.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='90' height='90'/>", "image/svg+xml"};
+  book->files["looks/all.css"] = {"p::before { content: url(../sign.svg) }", "text/css"};
+  std::string text = three_pages("", "", "The sea was calm and the ship went on. ");
+  text.insert(text.find("<style>"), "<link rel='stylesheet' href='looks/all.css'/>");
+  book->files["chapter"] = {text, "application/xhtml+xml"};
+  show("chapter", "{mx: 28, my: 40}");
+  page->run(
+      "Object.assign(new Image(), {src: 'sign.svg'}).addEventListener('load', () => requestAnimationFrame("
+      "() => requestAnimationFrame(() => globalThis.isDrawn = true)))");
+  until([&] { return ask("globalThis.isDrawn") == "true"; });
+  EXPECT_EQ(ask(read_all), "[]");
+}
+
 TEST_F(WholeLines, OfTablesWithManyColumns) {
   std::string row;
   for (int i = 1; i <= 20; ++i) row += "<td style='padding: 1em 2em'>column" + std::to_string(i) + "</td>";
