@@ -865,7 +865,7 @@
     if (isSettling) return void (isStale = true);
     const before = count;
     countPages();
-    if (count === before && (top === null || pageOf(top) === page)) return;
+    if (count === before) return;
     if (top === null) turnTo(page);
     else showAgain();
   };
@@ -880,7 +880,7 @@
         signs.add(new URL(url, parentRule?.parentStyleSheet.href ?? document.baseURI).href);
     });
     const come = (src) => new Promise((done) => Object.assign(new Image(), {onload: done, onerror: done, src}));
-    if (signs.size) Promise.all([...signs].map(come)).then(() => requestAnimationFrame(grown));
+    if (signs.size && !piece) Promise.all([...signs].map(come)).then(() => (isStale = true, settle(null)));
   };
 
   const turn = (dir, to) => {
