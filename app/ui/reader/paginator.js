@@ -224,6 +224,9 @@
                            : {side, gap: 2 * side, column: line, depth: lines};
   };
 
+  // What still moves when the pages are counted would end elsewhere.
+  const stillness = "transition: none !important; animation-delay: 0s !important; animation-duration: 0s !important;";
+
   // The important rules of a layer win over those of the book, however it names its elements.
   const textSheet = () => {
     const {bg, fg, link, scale, themed, dark, whole, my} = options, {side, gap, column, depth} = margins();
@@ -238,7 +241,7 @@
           transform: none !important; translate: none !important; rotate: none !important; scale: none !important;
           perspective: none !important; filter: none !important; clip-path: none !important;
           -webkit-mask: none !important; contain: none !important; content-visibility: visible !important;
-          scroll-behavior: auto !important; scroll-snap-type: none !important; }
+          scroll-behavior: auto !important; scroll-snap-type: none !important; ${stillness} }
         :root::before, :root::after, body::before, body::after { content: none !important; }
         :root { overflow: hidden !important; padding: 0 !important; background: ${bg} !important;
           font-size: ${scale * rem * 100}% !important; }
@@ -251,7 +254,7 @@
         body *:not(math *, svg *) { max-inline-size: -webkit-fill-available !important;
           min-inline-size: auto !important; transform: none !important;
           translate: none !important; rotate: none !important; scale: none !important; column-span: none !important;
-          contain: none !important; content-visibility: visible !important; }
+          contain: none !important; content-visibility: visible !important; ${stillness} }
         body :is(img, svg, video, object, iframe) { max-inline-size: var(--qvl-length, 100%) !important; }
         h1, h2, h3, h4, h5, h6 { break-after: avoid !important; break-inside: avoid !important; }
         /* An empty section, or the empty line of an anchor, would part two headings. */

@@ -140,6 +140,16 @@ TEST_F(WholeLines, OfWhatAppearsLate) {
   }
 }
 
+TEST_F(WholeLines, OfLettersThatABookLetsGrow) {
+  const auto pages = [&](const std::string& look) {
+    const std::string text = three_pages(look, "", "The sea was calm and the ship went on. ");
+    book->files["chapter"] = {text, "application/xhtml+xml"};
+    return show("chapter", "{mx: 28, my: 40}")["count"];
+  };
+  EXPECT_EQ(pages("p { animation: a 90s } @keyframes a { from { font-size: 1px } }"), pages(""));
+  EXPECT_EQ(pages("p { transition: all 90s; margin-left: -500px }"), pages(""));
+}
+
 TEST_F(WholeLines, OfSignsThatAStylePutsIntoTheText) {
   book->files["sign.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='90' height='90'/>", "image/svg+xml"};
   book->files["looks/all.css"] = {"p::before { content: url(../sign.svg) }", "text/css"};
