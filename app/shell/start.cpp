@@ -107,10 +107,7 @@ class Program {
 
   // Addresses and files, of this start or another.
   void receive(const std::vector<std::string>& arguments) {
-    if (!root_) {
-      early_.insert(early_.end(), arguments.begin(), arguments.end());
-      return windows_->show();
-    }
+    if (!root_) return void(early_.insert(early_.end(), arguments.begin(), arguments.end()));
     std::vector<std::string> files, links;
     for (const std::string& argument : arguments) {
       if (argument.starts_with('/'))
@@ -119,7 +116,6 @@ class Program {
         links.push_back(argument);
     }
     root_->open(files, links);
-    windows_->show();
   }
 
   void come_forward() { windows_->come_forward(); }

@@ -252,11 +252,11 @@ void Windows::set_look(double text_scale, bool is_still) {
 
 void Windows::show() { inside_->main->show(); }
 
-// A window manager keeps back a window that was used before the one in front. Qt learns the time from this refusal, and
-// with that a second request is let through.
+// On X11 a window manager keeps back a window that was used before the one in front. Qt learns the time from this
+// refusal, and with that a second request is let through.
 void Windows::come_forward() {
   show();
-  QTimer::singleShot(200, inside_->main->widget(), [this] { show(); });
+  if (QGuiApplication::platformName() == "xcb") QTimer::singleShot(200, inside_->main->widget(), [this] { show(); });
 }
 
 void Windows::open(AppModel& root, WidgetRefresher* widgets) {
