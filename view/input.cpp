@@ -646,6 +646,8 @@ bool Input::contextMenu(std::optional<Point> p) {
       return true;
     }
     if (!opensMenu(*x)) continue;
+    // A field would take the Ctrl+Z that is meant for what was chosen here.
+    if (p && focused_ && focused_->kind() == Kind::field) focus(nullptr);
     tree_.presenter().openMenu(*x, p.value_or(toCanvas(*x, {0, x->place.h})));
     return true;
   }

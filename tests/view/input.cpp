@@ -272,6 +272,17 @@ TEST(Input, AScrollMovesWhileSomethingIsHeldNearItsEdge) {
   EXPECT_EQ(page.place("shelves").y, moved);
 }
 
+TEST(Input, UndoTakesBackWhatAContextMenuHasDoneAndNotTheWordsThatWereTypedBefore) {
+  Prop<std::string> words;
+  int undone = 0;
+  Probe page(VStack({Field(words.bind()).label("Search"), Text("Emma").contextMenu(Button("Delete", [] {}))})
+                 .shortcut("Ctrl+Z", [&] { ++undone; }));
+  page.type("Search", "emma").contextMenu("Emma").press("Delete");
+  page.key("Ctrl+Z");
+  EXPECT_EQ(undone, 1);
+  EXPECT_EQ(*words, "emma");
+}
+
 TEST(Input, AContextMenuBelongsToTheInnermostViewThatHasOne) {
   Log log;
   Probe page(VStack({
