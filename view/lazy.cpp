@@ -178,6 +178,7 @@ static void noteFirst(Element& e, KeptLazy& k) {
   for (size_t c = 0; c < k.cells.size(); ++c) {
     const Rect& place = e.children[c]->place;
     if (k.top + place.bottom() <= scroll->scrolled.y) continue;
+    if (k.top + place.y >= scroll->scrolled.y + scroll->place.h) return;  // it is kept, but nobody sees it
     const size_t line = k.cells[c].i / k.columns;
     // The same as last time if it is in this line, or a grid that grows would slide on towards its beginning.
     size_t held = c;

@@ -207,6 +207,7 @@ static bool moveTo(Element& e, Point there) {
   there = kept(e, there);
   const double dx = there.x - e.scrolled.x, dy = there.y - e.scrolled.y;
   if (dx == 0 && dy == 0) return false;
+  keptOf(e).target.clear();  // or the next change would lead back to it
   e.scrolled = there;
   e.tree.surface.scrolled(e.tree.input().seenPlace(e), -dx, -dy);
   e.tree.input().tellPlaces();
@@ -224,8 +225,8 @@ bool scrollBy(Element& e, double dx, double dy) { return moveTo(e, {e.scrolled.x
 bool scrollTo(Element& e, const std::string& id, Align align) {
   const auto rect = find(e, id);
   if (!rect) return false;
-  keptOf(e).target = id, keptOf(e).toward = align;  // again when its surroundings exist
   moveTo(e, bringing(e, *rect, align));
+  keptOf(e).target = id, keptOf(e).toward = align;  // again when its surroundings exist
   arrangeAgain(e);
   e.tree.layoutChanged(e.tree.root());
   return true;

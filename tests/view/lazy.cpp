@@ -105,6 +105,35 @@ TEST(Lazy, AnIdIsScrolledToBeforeItsRowExists) {
   EXPECT_FALSE(scrollTo(scrollOf(page), "1000", Center));
 }
 
+// A page with reviews at its end, of which Tab has passed each one before it came round to the top.
+struct Reviews {
+  size_t count;
+  Prop<double>& summary;
+  View body() const {
+    const auto review = [](size_t i) {
+      return Button(Filled({}, Clear).frame(10, 40 + double(i * 37 % 200)), [] {}).label(std::to_string(i));
+    };
+    return Scroll(Axis::vertical,
+                  VStack({.gap = 0},
+                         {Filled({}, Clear).frame(10, 100), Button("Rate", [] {}), Filled({}, Clear).frame(10, summary),
+                          LazyList(4, {count, [](size_t i) { return std::to_string(i); }, review}),
+                          Filled({}, Clear).frame(10, 700)}));
+  }
+};
+
+TEST(Lazy, WhatGrowsInSightDoesNotMoveThePageOnToItsList) {
+  for (const size_t count : {3, 30}) {
+    Prop<double> summary{600};
+    Probe page(Reviews{count, summary}, {400, 500});
+    for (size_t i = 0; i < count + 2; ++i) page.key("Tab");
+    ASSERT_TRUE(page.find("Rate").focused);
+    const double at = page.find("Rate").place.y;
+    summary = 650;
+    page.settle();
+    EXPECT_EQ(page.find("Rate").place.y, at) << count;
+  }
+}
+
 TEST(Lazy, AConversationOpensAtItsEndAndStaysThere) {
   Feed feed;
   feed.rows = rows(200, 30);
