@@ -61,6 +61,7 @@ class Thing final : public QAccessibleInterface, public QAccessibleActionInterfa
   bool live = false;    // or within something that is
   bool notice = false;  // stands for nothing in the window: only tells something
   std::string words{};  // of what is live, as last announced
+  bool stale = false;   // readers keep a description until they are told of another one
 
   bool isValid() const override { return true; }
   QObject* object() const override { return nullptr; }
@@ -324,8 +325,10 @@ void Speech::update() {
   // Who is told may ask for anything, so all stands by now. What is announced comes last, or the focus would cut it
   // off.
   const bool moved = std::exchange(focus_came_, false) || focused_ != focused;
-  if (focused_ && moved && surface.hasFocus() && focused_->shown() == focused_)  // no sheet above has the keys
-    tell(focused_, QAccessible::Focus);                                          // fields tell it themselves
+  if (focused_ && moved && surface.hasFocus() && focused_->shown() == focused_) {  // no sheet above has the keys
+    if (std::exchange(focused_->stale, false)) tell(focused_, QAccessible::DescriptionChanged);
+    tell(focused_, QAccessible::Focus);  // fields tell it themselves
+  }
   for (const Action& f : std::exchange(news_, {})) f();
   for (const std::string& words : std::exchange(announced_, {})) announce(words);
 }
@@ -373,10 +376,11 @@ Thing* Speech::sync(const Spoken& s, Thing* parent) {
   // Of what has the focus it is said: Qt 6.4 doesn't tell readers how a description has changed.
   const std::string news = s.value != before.value ? s.value : chosen(s) && !chosen(before) ? "selected" : "";
   if (s.focused && !news.empty() && !s.checked && !now->live && !now->isNumber() && surface.hasFocus())
-    announced_.push_back(news);
+    announced_.push_back(news), now->stale = true;
   else if (before.value != s.value || before.hint != s.hint || chosen(before) != chosen(s))
     news_.push_back([now] {
-      if (!now->number()) return tell(now, QAccessible::DescriptionChanged);
+      if (!now->isNumber()) tell(now, QAccessible::DescriptionChanged);
+      if (!now->number()) return;
       QAccessibleValueChangeEvent event(now, now->currentValue());
       QAccessible::updateAccessibility(&event);
     });

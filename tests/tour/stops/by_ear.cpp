@@ -29,6 +29,7 @@ const tour::Stops stops([](tour::Tour& tour) {
       .type("Display name", "Ada")
       .press("Save");
   tour.wait_until_gone("Handle").tab_to("Your rating").key("Up").hear("4 stars").key("Return").hear("4 stars");
+  tour.key("Tab").key("Shift+Tab").hear("focus Your rating, slider, 4 stars");
   tour.key("Alt+Left").wait_for("Sidebar");
 
   for (const char* place : {"Timeline", "Explore", "Notifications", "Reading", "Lists", "Lore", "Suggestions",
