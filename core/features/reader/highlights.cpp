@@ -149,7 +149,8 @@ std::vector<ReaderMark> reader_marks(const service::Account& account, const Read
     std::optional<AnchorText> page;
     for (const Highlight& highlight : account.cache->list_highlights({.book_id = session.book.id})) {
       core::check(stop);
-      if (highlight.kind != "highlight" || core::trim(highlight.text).empty()) continue;
+      // A Kobo calls a passage with a note a note.
+      if (highlight.kind == "bookmark" || core::trim(highlight.text).empty()) continue;
       const auto place = highlight.location ? core::sync::locator_of(*highlight.location) : std::nullopt;
       if ((place ? segment_of(session, *place) : find(highlight.text)) != segment) continue;
       const model::TextQuote quote = place ? place->text.value_or(model::TextQuote()) : model::TextQuote();

@@ -143,12 +143,13 @@ TEST_F(ReaderHighlights, ImportedOnesArePaintedWhereTheBookHasThemOnce) {
   import("Only here", "pink");
   import("Twice", "pink");
   import("it. Twice.Tw", "pink");  // across pages
-  import("One", "pink", "note");
+  import("One", "pink", "note");   // a Kobo's passage with a note
+  import("that is", "pink", "bookmark");
   import("\u00AD", "pink");
   const std::string first = "Well—that is it. Twice.", second = "Twice. Only here.";
   EXPECT_EQ(painted(*session, 0, first), "yellow 0-15");
   EXPECT_EQ(painted(*session, 1, second), "pink 7-16");
-  EXPECT_EQ(painted(*session, 2, "One"), "");
+  EXPECT_EQ(painted(*session, 2, "One"), "pink 0-3");
   EXPECT_EQ(painted(*session, 9, first), "");
 }
 
