@@ -97,10 +97,12 @@ std::size_t Cache::count_books() const {
 std::vector<model::BookSummary> Cache::search(std::string_view words, std::optional<std::uint32_t> limit) const {
   const std::string match = match_text(words);
   if (match.empty()) return {};
+  // Most words of a title stand in many descriptions, too. In the order of the index: id, title, authors, series, tags.
   std::string hits = R"(
 JOIN (
   WITH hits AS MATERIALIZED (
-    SELECT rowid AS text, rank FROM books_fts WHERE books_fts MATCH ?1 AND rowid NOT IN (
+    SELECT rowid AS text, bm25(books_fts, 0, 100, 50, 20, 20, 1) AS rank
+    FROM books_fts WHERE books_fts MATCH ?1 AND rowid NOT IN (
       SELECT t.id FROM books d CROSS JOIN books_fts_content t ON t.c0 = d.id WHERE d.deleted <> 0))
   SELECT c0 AS id, rank FROM hits JOIN books_fts_content t ON t.id = text)";
   std::string order = ") f ON f.id = b.id ORDER BY f.rank, b.sort_title, b.id";
