@@ -95,7 +95,7 @@ struct KeptLazy {
   std::optional<size_t> first;
   std::string first_id;
   double first_at = 0;  // in what is scrolled, before the change
-  double top = 0;       // of the whole list there, as last arranged
+  double top = 0;       // of the whole list there, before the change
 
   size_t lines() const { return (n + columns - 1) / columns; }
 };
@@ -178,7 +178,6 @@ static void noteFirst(Element& e, KeptLazy& k) {
   for (size_t c = 0; c < k.cells.size(); ++c) {
     const Rect& place = e.children[c]->place;
     if (k.top + place.bottom() <= scroll->scrolled.y) continue;
-    if (k.top + place.y >= scroll->scrolled.y + scroll->place.h) return;  // it is kept, but nobody sees it
     const size_t line = k.cells[c].i / k.columns;
     // The same as last time if it is in this line, or a grid that grows would slide on towards its beginning.
     size_t held = c;
@@ -245,6 +244,7 @@ Size measureLazy(Element& e, Offer offer) {
 
 bool lacksRows(Element& e) {
   KeptLazy& k = e.kept<KeptLazy>();
+  if (const Element* scroll = scrollAround(e)) k.top = contentPlace(e, *scroll).y;  // it may only have moved
   const auto [from, to] = linesInSight(e, k);
   for (size_t i = from * k.columns, c = 0; i < std::min(k.n, to * k.columns); ++i) {
     while (c < k.cells.size() && k.cells[c].i < i) ++c;

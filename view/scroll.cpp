@@ -11,8 +11,7 @@ struct KeptScroll {
   Size arranged;    // the content, as it was laid out last
   double left = 0;  // to the end, after the last layout or move
   bool opened = false;
-  bool holds = false;                         // what is in sight stays where it is while things above it change
-  Element* held = nullptr;                    // the list that saw to it in this pass
+  Element* held = nullptr;                    // a list at the top of what is in sight: its rows stay where they are
   std::vector<std::weak_ptr<Element*>> lazy;  // lists and grids somewhere below, which need to know what is in sight
   std::string target;                         // an id on its way into sight
   Align toward = Center;
@@ -138,13 +137,29 @@ void holdPlace(Element& lazy, double by) {
   Element* scroll = lazy.parent;
   while (scroll && (scroll->kind() != Kind::scroll || !movesUp(*scroll))) scroll = scroll->parent;
   if (!scroll || by == 0) return;
-  KeptScroll& k = keptOf(*scroll);
-  // Of lists beside each other the first one sees to it, of nested ones each.
-  const Element* x = &lazy;
-  while (k.held && x != k.held && x != scroll) x = x->parent;
-  if (!k.holds || x == scroll) return;
-  k.held = &lazy;
-  scroll->scrolled.y += by;
+  const Element *x = &lazy, *const held = keptOf(*scroll).held;
+  while (x != held && x != scroll) x = x->parent;  // it may stand in a row of the one that is held
+  if (x == held) scroll->scrolled.y += by;
+}
+
+static bool isLazy(const Element& e) { return e.kind() == Kind::lazyList || e.kind() == Kind::lazyGrid; }
+
+// The first thing to be seen below `top`: a list, or a leaf. It stays where it is while others change.
+static Element* firstBelow(Element& e, double top) {
+  for (auto& child : e.children) {
+    const Kind kind = child->kind();
+    if (child->skipped || child->place.h <= 0 || child->place.bottom() <= top) continue;
+    const bool is_leaf = kind <= Kind::native && kind >= Kind::text && kind != Kind::shape && kind != Kind::spacer;
+    if (isLazy(*child) || is_leaf || kind == Kind::scroll) return child.get();
+    if (Element* found = firstBelow(*child, top - child->place.y)) return found;
+  }
+  return nullptr;
+}
+
+static bool isShown(const Element& e, const Element& scroll) {
+  const Element* x = &e;
+  while (x != &scroll && !x->skipped && !x->hasGone()) x = x->parent;
+  return x == &scroll;
 }
 
 static void followBinding(Element& e) {
@@ -173,8 +188,11 @@ void arrangeScroll(Element& e, Offer offer, Size size) {
   }
   const Point before = e.scrolled;
   const bool at_end = options(e).options.startAtEnd && (!k.opened || k.left < 1);
-  k.holds = !at_end && k.target.empty() && before.y > 0;
-  k.held = nullptr;
+  const bool holds = !at_end && k.target.empty() && before.y > 0 && options(e).axis == Axis::vertical;
+  Element* const first = holds ? firstBelow(e, before.y) : nullptr;
+  const double first_at = first ? contentPlace(*first, e).y : 0;
+  k.held = first && isLazy(*first) ? first : nullptr;
+  for (Element* x = k.held; x && x != &e; x = x->parent) x->to_arrange = true;  // also when it only moves
   std::vector<Placed> content = inside(e, offerContent(e, offer), k.content);
   if (options(e).axis == Axis::both && k.arranged.w > 0 && k.arranged.h > 0)  // as a picture: its middle stays
     e.scrolled = {(before.x + size.w / 2) * (k.content.w / k.arranged.w) - size.w / 2,
@@ -186,6 +204,7 @@ void arrangeScroll(Element& e, Offer offer, Size size) {
     if (!movesUp(e)) content[0].place.h = size.h;
   }
   for (const Placed& p : content) place(p);
+  if (first && !k.held && isShown(*first, e)) e.scrolled.y += contentPlace(*first, e).y - first_at;
   if (!e.to_arrange) {  // else its length has just changed, and there will be another pass
     e.scrolled = at_end ? furthest(e) : kept(e, e.scrolled);
     k.opened = true;

@@ -151,6 +151,41 @@ TEST(Lazy, AConversationOpensAtItsEndAndStaysThere) {
   EXPECT_EQ(page.place("new").bottom(), 600);
 }
 
+struct BookPage {
+  Prop<double>& above;
+  Prop<double>& description;
+  Prop<size_t>& reviews;
+  View body() const {
+    const auto space = [](double height) { return Filled({}, Clear).frame(10, height); };
+    const auto review = [space](size_t) { return space(100); };
+    return Scroll(Axis::vertical,
+                  VStack({.gap = 0}, {space(above), Icon("book").frame(20, 30).tag("about"), space(description),
+                                      LazyList(0, {reviews, {}, review}).tag("reviews"), space(900)}));
+  }
+};
+
+TEST(Lazy, WhatIsReadOnAPageStaysWhileOtherPartsChange) {
+  Prop<double> above{300}, description{100};
+  Prop<size_t> reviews{10};
+  Probe page(BookPage{above, description, reviews}, {400, 500});
+  const auto change = [&](auto& what, double to) {
+    what = to;
+    page.settle();
+  };
+  scrollBy(scrollOf(page), 0, 290);
+  change(above, 500);
+  EXPECT_EQ(page.place("about").y, 10);
+  change(description, 400);
+  change(reviews, 11);  // long afterwards
+  EXPECT_EQ(page.place("about").y, 10);
+
+  scrollBy(scrollOf(page), 0, 490);
+  page.settle();
+  EXPECT_EQ(page.place("reviews").y, -50);
+  change(above, 200);
+  EXPECT_EQ(page.place("reviews").y, -50);
+}
+
 // Whatever changes above or below: what is read now does not move.
 TEST(Lazy, TheFirstRowInSightKeepsItsPlace) {
   for (unsigned round = 0; round < 10; ++round) {
