@@ -34,6 +34,8 @@ ClubScheduleModel::ClubScheduleModel(ClubsModel& clubs, core::Id club, const mod
   finishBy = core::parse_day(pick.finish_by).value_or(*startsOn);
   mode = pick.mode;
   sectionCount = std::uint32_t(pick.sections.size());
+  // Members have marked the fourth of eight parts: as the last of four, it would open all that is said of the end.
+  if (pick.mode == SectionMode::chapters && pick.starts_on < clubs_.today()) fewestSections = *sectionCount;
   watch();
   sections.edit([&](auto& all) {
     for (std::size_t i = 0; i < all.size() && i < pick.sections.size(); ++i)
@@ -148,17 +150,18 @@ static View bookSection(const Schedule& schedule) {
 static View scheduleSection(const Schedule& schedule) {
   const Binding<double> count{[schedule] { return double(*schedule->sectionCount); },
                               [schedule](double to) { schedule->sectionCount = std::uint32_t(to); }};
-  return Section("Schedule",
-                 {dayField("Start", schedule->startsOn.bind()), dayField("Finish by", schedule->finishBy.bind()),
-                  IssueOf(schedule->issues, "starts_on"), IssueOf(schedule->issues, "finish_by"),
-                  Picker<SectionMode>("Divide by", schedule->mode.bind(),
-                                      {{SectionMode::chapters, "Chapters"}, {SectionMode::percent, "Percent"}},
-                                      PickerLook::segments),
-                  Stepper(counted(*schedule->sectionCount, "section"), count, 1, model::most_sections),
-                  If(!schedule->pickID, [&] { return Toggle("Start it now", schedule->startNow.bind()); })},
-                 schedule->mode == SectionMode::percent
-                     ? "Reading progress opens each part's discussion as members pass its end."
-                     : "Members mark themselves through each part. A part's discussion opens once they have.");
+  return Section(
+      "Schedule",
+      {dayField("Start", schedule->startsOn.bind()), dayField("Finish by", schedule->finishBy.bind()),
+       IssueOf(schedule->issues, "starts_on"), IssueOf(schedule->issues, "finish_by"),
+       Picker<SectionMode>("Divide by", schedule->mode.bind(),
+                           {{SectionMode::chapters, "Chapters"}, {SectionMode::percent, "Percent"}},
+                           PickerLook::segments),
+       Stepper(counted(*schedule->sectionCount, "section"), count, schedule->fewestSections, model::most_sections),
+       If(!schedule->pickID, [&] { return Toggle("Start it now", schedule->startNow.bind()); })},
+      schedule->mode == SectionMode::percent
+          ? "Reading progress opens each part's discussion as members pass its end."
+          : "Members mark themselves through each part. A part's discussion opens once they have.");
 }
 
 static View sectionRow(const Schedule& schedule, std::size_t i) {

@@ -36,6 +36,7 @@ class ClubScheduleModel : public std::enable_shared_from_this<ClubScheduleModel>
   Prop<core::Day> startsOn, finishBy;
   Prop<model::SectionMode> mode{model::SectionMode::chapters};
   Prop<std::uint32_t> sectionCount{4};
+  std::uint32_t fewestSections = 1;
   Prop<std::vector<model::ClubSectionInput>> sections{};  // each change is checked
   Prop<bool> startNow{false}, isSaving{false}, isSaved{false};
   Prop<std::vector<core::FieldIssue>> issues{};

@@ -362,6 +362,19 @@ TEST_F(ClubThreads, ABookCanBeGivenAWeekMore) {
   EXPECT_EQ(now.sections[0].label + std::to_string(*now.sections[0].end_percent), "The ship30");
 }
 
+TEST_F(ClubThreads, ABookThatHasBegunGetsNoFewerPartsToMark) {
+  for (const char* start : {"2020-03-01", "2099-03-01"}) {
+    const auto pick = service.add_pick(
+        service.page(club),
+        {.work_id = fakes::id(900),
+         .schedule = {start, "2099-03-21", {}, {{"The ship", "2099-03-04"}, {"The wreck", "2099-03-21"}}}});
+    openClubSchedule(clubs, club, pick);
+    openSheet();
+    EXPECT_EQ(page->sheet().find("Less").enabled, start > clubs.today());
+    EXPECT_TRUE(page->sheet().find("More").enabled);
+  }
+}
+
 TEST_F(ClubThreads, WhatTheSectionsAreCalledStaysWhenTheBookIsDividedAnew) {
   ClubScheduleModel schedule(clubs, club);
   schedule.sections.edit([](auto& all) { all[0].label = "The ship", all[3].label = "The wreck"; });
