@@ -252,11 +252,12 @@ void Windows::set_look(double text_scale, bool is_still) {
 
 void Windows::show() { inside_->main->show(); }
 
-// On X11 a window manager keeps back a window that was used before the one in front. Qt learns the time from this
-// refusal, and with that a second request is let through.
+// A window manager keeps back a window that was used before the one in front. Qt learns the time from this refusal, and
+// with that a second request is let through. So it is on Wayland when the first came with a token that has expired.
 void Windows::come_forward() {
   show();
-  if (QGuiApplication::platformName() == "xcb") QTimer::singleShot(200, inside_->main->widget(), [this] { show(); });
+  const int answered = QGuiApplication::platformName() == "xcb" ? 200 : 500;  // Wayland may make the window anew first
+  QTimer::singleShot(answered, inside_->main->widget(), [this] { show(); });
 }
 
 void Windows::open(AppModel& root, WidgetRefresher* widgets) {
