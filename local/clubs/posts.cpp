@@ -52,7 +52,7 @@ model::ClubPostPage posts(Asked& asked) {
       page.thread.id.text(), last);
   while (!page.next_cursor && row.next()) {
     const Post post = read_post(row);
-    if (asked.sight(post.by) < social::Sight::name) continue;
+    if (asked.sight(post.by) < social::Sight::name || asked.is(asked.viewer, social::Tie::mutes, post.by)) continue;
     if (page.items.size() == std::max<std::size_t>(asked.limit(), 1))
       page.next_cursor = std::to_string(last);
     else
@@ -131,13 +131,14 @@ model::ClubPost create_post(const Club& club, const Id& id, const model::CreateC
                          json::encode(post));
   club.save(ClubChange::post, id);
   club.announce(posts_item(club.id(), post.created_at), "club_posts");
-  if (parent)
-    club.notify(parent->by, "replied to you in",
-                {.kind = NotificationKind::club_reply, .club_post_id = post.id, .club_thread_id = id});
+  const auto tell = [&](const Id& reader, const char* deed, NotificationKind kind) {
+    if (!community.is(reader, social::Tie::mutes, community.viewer))  // to whom the post is not shown
+      club.notify(reader, deed, {.kind = kind, .club_post_id = post.id, .club_thread_id = id});
+  };
+  if (parent) tell(parent->by, "replied to you in", NotificationKind::club_reply);
   for (const std::string& handle : post.mentions)
     if (const Id reader = community.owner_of(handle); !parent || reader != parent->by)
-      club.notify(reader, "mentioned you in",
-                  {.kind = NotificationKind::club_mention, .club_post_id = post.id, .club_thread_id = id});
+      tell(reader, "mentioned you in", NotificationKind::club_mention);
   return post_of(club, {0, community.viewer, post});
 }
 

@@ -205,6 +205,17 @@ TEST_F(LocalClubs, ARepeatedPostGetsItsFirstAnswerAlsoWhenItsAuthorWasBannedMean
   EXPECT_EQ(inbox(ann), Texts{"Zoë bob mentioned you in Night Owls"});
 }
 
+TEST_F(LocalClubs, WhoMutesAMemberNeitherReadsTheirPostsNorHearsOfThem) {
+  found_for_two();
+  for (const bool is_muted : {false, true}) {
+    get(ann.clients.social->setMuted("bob", is_muted));
+    send(bob, "POST", posts(), R"({"body":"Look, @ann"})");
+    EXPECT_EQ(read<ClubPostPage>(ann, posts()).items.size(), is_muted ? 0u : 1u);
+  }
+  EXPECT_EQ(inbox(ann).size(), 1u);
+  EXPECT_EQ(read<ClubPostPage>(bob, posts()).items.size(), 2u);
+}
+
 TEST_F(LocalClubs, WhatModeratorsDoCanBeTakenBackAndStandsInTheLog) {
   found_for_two();
   const std::string post = *send(ann, "POST", posts(), R"({"body":"The butler did it"})").body["id"].text();
