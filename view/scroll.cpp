@@ -144,6 +144,8 @@ void holdPlace(Element& lazy, double by) {
 
 static bool isLazy(const Element& e) { return e.kind() == Kind::lazyList || e.kind() == Kind::lazyGrid; }
 
+static constexpr double most_gap = 100;  // between two things on a page
+
 // The first thing to be seen below `top`: a list, or a leaf. It stays where it is while others change.
 static Element* firstBelow(Element& e, double top) {
   for (auto& child : e.children) {
@@ -189,8 +191,9 @@ void arrangeScroll(Element& e, Offer offer, Size size) {
   const Point before = e.scrolled;
   const bool at_end = options(e).options.startAtEnd && (!k.opened || k.left < 1);
   const bool holds = !at_end && k.target.empty() && before.y > 0 && options(e).axis == Axis::vertical;
-  Element* const first = holds ? firstBelow(e, before.y) : nullptr;
+  Element* first = holds ? firstBelow(e, before.y) : nullptr;
   const double first_at = first ? contentPlace(*first, e).y : 0;
+  if (first_at > before.y + most_gap) first = nullptr;  // what stood above it has just gone
   k.held = first && isLazy(*first) ? first : nullptr;
   for (Element* x = k.held; x && x != &e; x = x->parent) x->to_arrange = true;  // also when it only moves
   std::vector<Placed> content = inside(e, offerContent(e, offer), k.content);

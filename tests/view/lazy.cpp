@@ -186,6 +186,23 @@ TEST(Lazy, WhatIsReadOnAPageStaysWhileOtherPartsChange) {
   EXPECT_EQ(page.place("reviews").y, -50);
 }
 
+struct Turned {  // a page that becomes narrow
+  Prop<bool>& narrow;
+  View body() const {
+    const View text = Icon("book").frame(20, narrow ? 300 : 800);
+    return Scroll(Axis::vertical, VStack({.gap = 0}, {narrow ? VStack({text}) : text, Icon("book").frame(20, 900)}));
+  }
+};
+
+TEST(Lazy, WhatStandsFurtherDownMovesNobodyWhenTheTextInSightIsReplaced) {
+  Prop<bool> narrow{false};
+  Probe page(Turned{narrow}, {400, 500});
+  scrollBy(scrollOf(page), 0, 400);
+  narrow = true;
+  page.settle();
+  EXPECT_EQ(scrollOf(page).scrolled.y, 400);
+}
+
 // Whatever changes above or below: what is read now does not move.
 TEST(Lazy, TheFirstRowInSightKeepsItsPlace) {
   for (unsigned round = 0; round < 10; ++round) {
