@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <ranges>
+#include <set>
 #include <tuple>
 
 #include "core/base/ascii.h"
@@ -97,33 +98,44 @@ std::size_t Cache::count_books() const {
 std::vector<model::BookSummary> Cache::search(std::string_view words, std::optional<std::uint32_t> limit) const {
   const std::string match = match_text(words);
   if (match.empty()) return {};
-  // Most words of a title stand in many descriptions, too. In the order of the index: id, title, authors, series, tags.
-  std::string hits = R"(
+  std::vector<model::BookSummary> found;
+  std::set<Id> listed;
+  const auto add = [&](std::vector<model::BookSummary> more) {
+    for (model::BookSummary& book : more)
+      if ((!limit || found.size() < *limit) && listed.insert(book.id).second) found.push_back(std::move(book));
+  };
+  const bool has_spaces = !is_written_without_spaces(words);
+  const auto add_indexed = [&](const std::string& sought) {
+    // In the order of the index: id, title, authors, series, tags, description.
+    std::string hits = R"(
 JOIN (
   WITH hits AS MATERIALIZED (
     SELECT rowid AS text, bm25(books_fts, 0, 100, 50, 20, 20, 1) AS rank
     FROM books_fts WHERE books_fts MATCH ?1 AND rowid NOT IN (
       SELECT t.id FROM books d CROSS JOIN books_fts_content t ON t.c0 = d.id WHERE d.deleted <> 0))
   SELECT c0 AS id, rank FROM hits JOIN books_fts_content t ON t.id = text)";
-  std::string order = ") f ON f.id = b.id ORDER BY f.rank, b.sort_title, b.id";
-  std::vector<core::SqlValue> values{match};
-  if (limit) {
-    // One letter finds most of a library: all but the best are left out by their ranks alone.
-    hits += " WHERE rank <= coalesce((SELECT rank FROM hits ORDER BY rank LIMIT 1 OFFSET ?2 - 1), 0)";
-    order += " LIMIT ?2";
-    values.emplace_back(*limit);
+    std::string order = ") f ON f.id = b.id ORDER BY f.rank, b.sort_title, b.id";
+    std::vector<core::SqlValue> values{sought};
+    if (limit) {
+      // One letter finds most of a library: all but the best are left out by their ranks alone.
+      hits += " WHERE rank <= coalesce((SELECT rank FROM hits ORDER BY rank LIMIT 1 OFFSET ?2 - 1), 0)";
+      order += " LIMIT ?2";
+      values.emplace_back(*limit);
+    }
+    if (has_spaces && (!limit || found.size() < *limit)) add(read_books(*lists_.lock(), hits + order, values));
+  };
+
+  // Most words of a title, and its volume's number, stand in many descriptions, too.
+  const std::string in_names = "({title authors series tags} : (" + match + "))";
+  add_indexed(in_names);
+  if (found.empty() || !suits_text_index(words)) {
+    // The index takes accents from letters, but "ł" is no "l" to it, and "ß" no "ss".
+    model::query::And all;
+    for (const auto word : std::views::split(core::collapse(words), ' '))
+      all.members.emplace_back(model::query::Text{core::lower(std::string_view(word))});
+    add(find_books(all, {}));
   }
-  std::vector<model::BookSummary> found;
-  if (!is_written_without_spaces(words)) found = read_books(*lists_.lock(), hits + order, values);
-  if (!found.empty() && suits_text_index(words)) return found;
-  // The index takes accents from letters, but "ł" is no "l" to it, and "ß" no "ss".
-  model::query::And all;
-  for (const auto word : std::views::split(core::collapse(words), ' '))
-    all.members.emplace_back(model::query::Text{core::lower(std::string_view(word))});
-  for (model::BookSummary& book : find_books(all, {})) {
-    if (limit && found.size() >= *limit) break;
-    if (!std::ranges::count(found, book.id, &model::BookSummary::id)) found.push_back(std::move(book));
-  }
+  add_indexed("(" + match + ") NOT " + in_names);
   return found;
 }
 

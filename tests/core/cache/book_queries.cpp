@@ -209,6 +209,17 @@ TEST(BookQueries, ABookComesBeforeOthersWhoseDescriptionsHaveTheWordsOfItsTitle)
   EXPECT_EQ(library.cache.search("the stand", 1).front().id, id);
 }
 
+TEST(BookQueries, AVolumeComesBeforeOthersWhoseDescriptionsHaveItsNumber) {
+  Library library;
+  const auto volume = [](const char* title, int number) -> json::Value::Object {
+    return {{"title", title},
+            {"description", "Read in 50 countries."},
+            {"series", json::Value::Object{{"name", "Discworld"}, {"index", number}}}};
+  };
+  library.cache.apply_remote({{book(id, volume("Mort", 4)), book(second, volume("Sourcery", 5))}}, "c");
+  EXPECT_EQ(ids(library.cache.search("discworld 5")), second.text() + "\n" + id.text() + "\n");
+}
+
 TEST(BookQueries, ATitleThatItsFileWrapsIsOneLine) {
   Library library;
   library.cache.apply_remote({{book(id, {{"title", "Moby Dick;\n    Or, The Whale"}})}}, "c");
