@@ -151,7 +151,7 @@ TEST(Lazy, AConversationOpensAtItsEndAndStaysThere) {
   EXPECT_EQ(page.place("new").bottom(), 600);
 }
 
-struct BookPage {
+struct PageWithReviews {
   Prop<double>& above;
   Prop<double>& description;
   Prop<size_t>& reviews;
@@ -167,7 +167,7 @@ struct BookPage {
 TEST(Lazy, WhatIsReadOnAPageStaysWhileOtherPartsChange) {
   Prop<double> above{300}, description{100};
   Prop<size_t> reviews{10};
-  Probe page(BookPage{above, description, reviews}, {400, 500});
+  Probe page(PageWithReviews{above, description, reviews}, {400, 500});
   const auto change = [&](auto& what, double to) {
     what = to;
     page.settle();
