@@ -95,11 +95,14 @@ Selection select(const model::HighlightQuery& query, bool by_letters) {
         "LEFT JOIN (SELECT id, min(rank) AS rank FROM highlights_fts WHERE highlights_fts MATCH ? GROUP BY id) f "
         "ON f.id = h.id";  // grouped, they are looked up by an index
     selection.texts.push_back(std::move(match));
-    for (const auto word : std::views::split(core::collapse(*query.search), ' '))
+    for (const auto word : std::views::split(core::collapse(*query.search), ' ')) {
+      std::string letters = core::folded(std::string_view(word));
+      if (letters.find_first_not_of("'\"") == letters.npos) continue;  // the first of a sentence that is being typed
       need_text(
-          "instr(folded(lower(c1 || ' ' || c2 || ' ' || c3 || ' ' || c4 || ' ' || ifnull(own.title || ' ' || "
-          "own.authors, ''))), ?)",
-          core::folded(std::string_view(word)));
+          "holds(lower(c1 || ' ' || c2 || ' ' || c3 || ' ' || c4 || ' ' || "
+          "ifnull(own.title || ' ' || own.authors, '')), ?)",
+          std::move(letters));
+    }
   } else if (is_search) {
     // Behind them stand all of the books that are called so now.
     std::string called = "live = 1 AND book_id IN (SELECT id FROM books WHERE deleted = 0";

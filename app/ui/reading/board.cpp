@@ -19,10 +19,12 @@ constexpr Motion settle = spring(0.32, 0.78);
 // The places of the cards whose titles and authors have all words that were typed.
 using Places = std::vector<std::size_t>;
 Places matching(const std::vector<model::BoardCard>& cards, std::string_view typed) {
-  const std::string words = core::folded(core::trim(typed));
+  std::string words = core::folded(core::trim(typed));
+  std::erase(words, '\'');  // as few readers type that of "Ender's Game"
   Places found;
   for (std::size_t i = 0; i < cards.size(); ++i) {
-    const std::string text = words.empty() ? "" : core::folded(cards[i].title + " " + core::joined(cards[i].authors));
+    std::string text = words.empty() ? "" : core::folded(cards[i].title + " " + core::joined(cards[i].authors));
+    std::erase(text, '\'');
     const auto has = [&](const auto& word) { return text.contains(std::string_view(word)); };
     if (std::ranges::all_of(std::views::split(words, ' '), has)) found.push_back(i);
   }

@@ -184,11 +184,11 @@ TEST(HighlightQueries, ASeedShufflesAllHighlightsBeforeTheLimit) {
 
 TEST(HighlightQueries, SearchTakesEveryTextAsPlainWords) {
   Library library;
-  library.cache.apply_remote(
-      {{remote(create("highlight", id(1).text(),
-                      Value::Object{{"text", "So it \"goes\" on"}, {"source_title", "Łódzka Straße 海辺のカフカ"}}),
-               now)}},
-      "c");
+  library.cache.apply_remote({{remote(create("highlight", id(1).text(),
+                                             Value::Object{{"text", "So it \"goes\" on, don’t it"},
+                                                           {"source_title", "Łódzka Straße 海辺のカフカ"}}),
+                                      now)}},
+                             "c");
   const std::pair<std::string, bool> cases[] = {
       {"goes so", true},
       {"go\"", true},
@@ -199,6 +199,7 @@ TEST(HighlightQueries, SearchTakesEveryTextAsPlainWords) {
       {"text:so", false},
       {"NEAR(so it)", false},
       {"-on", true},
+      {"dont it", true},
       {"strasse", true},
       {"LODZKA go", true},
       {"lodz xyz", false},
