@@ -8,6 +8,7 @@
 #include "app/ui/design/texts.h"
 #include "app/ui/reader/read_button.h"
 #include "core/base/text.h"
+#include "core/json/record.h"
 #include "core/model/reading/notes.h"
 
 namespace app {
@@ -93,6 +94,9 @@ static const model::ReaderPosition* elsewhere(const core::Result<model::ResumePl
   return offer ? &offer->to : nullptr;
 }
 
+// Where the reading was left, while something else in the book is looked up.
+static std::string wayBackOf(const core::Id& book) { return "reader.wayBack." + book.text(); }
+
 bool ReaderModel::isReadThrough() const {
   const auto reading = reading_ ? reading_->bookReading(id) : model::BookReadingInfo();
   if (!reading || !reading->progress) return false;
@@ -114,6 +118,12 @@ void ReaderModel::resume() {
     command(ReaderNavigation::go, start());
   } else if (const auto* here = std::get_if<model::ResumeHere>(&*plan)) {
     command(ReaderNavigation::go, here->at.locator);
+    json::Error error;
+    if (model::Locator from; json::decode(surroundings_.preferences.get(wayBackOf(id)), from, error))
+      links_ = {{{.spine = from.spine, .progression = from.prog, .page = from.page, .pages = from.pages},
+                 book.peek()->resolve(from, pageCount.peek()),
+                 false}};
+    offerWayBack();
   } else if (const auto* jumped = std::get_if<model::ResumeJumped>(&*plan)) {
     command(ReaderNavigation::go, jumped->to.locator);
     notice = ReaderNotice{ReaderNotice::Jumped{jumped->message}};
@@ -373,6 +383,14 @@ void ReaderModel::save(bool force, Action then) {
   // Nor has the book been read to its end by who looks at the map or family tree there.
   if (glance == links_.end() && !links_.empty() && last_reported_->at_end && seenFor() < std::chrono::minutes(1))
     --glance;
+  std::string wayBack;  // for who closes the book there
+  if (glance != links_.begin()) {
+    model::Locator from = links_.front().from.locator;
+    from.text.reset();  // words of books stay with them
+    wayBack = json::encode(from);
+  }
+  if (Preferences& kept = surroundings_.preferences; kept.get(wayBackOf(id)) != wayBack)
+    kept.set(wayBackOf(id), wayBack);
   const auto& place = glance == links_.end() ? last_reported_ : std::optional(glance->at);
   job_.run(place ? book.peek()->savePosition(*place, force) : book.peek()->flush(),
            [this, then = std::move(then)](const core::Result<model::SaveOutcome>& done) {
@@ -474,7 +492,7 @@ void ReaderModel::dismissNotice() {
     if (const auto* prompt = std::get_if<model::MarkReadPrompt>(&notice.peek()->what))
       reading_->dismissMarkReadPrompt(prompt->book_id);
   }
-  if (shown<ReaderNotice::Followed>()) links_.clear();
+  if (shown<ReaderNotice::Followed>()) links_.clear(), has_moved_ = true;  // who stays reads here
   notice = std::nullopt;
   offerWayBack();
 }

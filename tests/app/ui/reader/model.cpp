@@ -299,6 +299,40 @@ TEST_F(Reader, TheContentsHaveAWayBackUntilOneReadsOn) {
   EXPECT_TRUE(fakes.reader.places.at(fakes::id(1)).at_end);
 }
 
+// Somebody looks up an earlier chapter, and falls asleep over it.
+TEST_F(Reader, TheWayBackOutlastsAClosedBook) {
+  auto reader = open();
+  const auto reopen = [&] {
+    reader->close();
+    loop.run_steps();
+    reader = open();
+    reader->reported({.spine = saved()});
+  };
+  const auto lookUp = [&] {
+    turn(*reader, {.spine = 2, .progression = 0.5});
+    reader->open(reader->book.peek()->toc()[0]);
+    reader->reported({.spine = 0});
+  };
+  lookUp();
+  reopen();
+  reopen();
+  EXPECT_EQ(saved(), 0u);
+  ASSERT_TRUE(*reader->notice);
+  EXPECT_EQ((*reader->notice)->message(), "You came from Chapter 3 · 83%");
+  reader->goBack();
+  EXPECT_EQ(reader->navigation->to.spine, 2u);
+  EXPECT_EQ(reader->navigation->to.prog, 0.5);
+  reopen();
+  EXPECT_EQ(saved(), 2u);
+  EXPECT_FALSE(*reader->notice);
+
+  lookUp();
+  reopen();
+  reader->dismissNotice();
+  reopen();
+  EXPECT_FALSE(*reader->notice) << "the reading goes on there";
+}
+
 TEST_F(Reader, APlaceHeldBackIsSavedInItsTime) {
   auto reader = open();
   fakes.reader.save_outcome = model::PositionDeferred{14s};
