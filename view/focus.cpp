@@ -290,7 +290,11 @@ bool Input::key(const KeyPress& key) {
     return offerKey(key) || shortcut(key) || (key.key == "Tab" && plain(key) && focusNext(key.modifiers & Shift));
   }
   if (offerKey(key)) return true;
-  if (focused_ && focused_->kind() == Kind::field && isForField(*focused_, key)) return false;
+  if (focused_ && focused_->kind() == Kind::field && isForField(*focused_, key)) {
+    // What was done to a find is taken back before the words that found it.
+    const bool searches = focused_->find<FieldAttribute>()->options.search;
+    return searches && key.key == "Z" && key.modifiers == Ctrl && shortcut(key);
+  }
   if (shortcut(key)) return true;
   if (key.key == "Tab" && plain(key)) return focusNext(key.modifiers & Shift);
   if (key.key == "Menu" || (key.key == "F10" && key.modifiers == Shift)) return contextMenu();

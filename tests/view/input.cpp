@@ -283,6 +283,15 @@ TEST(Input, UndoTakesBackWhatAContextMenuHasDoneAndNotTheWordsThatWereTypedBefor
   EXPECT_EQ(*words, "emma");
 }
 
+TEST(Input, UndoTakesBackWhatWasDoneBesideASearchAndNotItsWords) {
+  Prop<std::string> words;
+  int undone = 0;
+  Probe page(VStack({Field(words.bind(), {.search = true}).label("Search"), Button("Unfollow", [] {})})
+                 .shortcut("Ctrl+Z", [&] { ++undone; }));
+  page.type("Search", "mira").press("Unfollow").key("Ctrl+Z");
+  EXPECT_EQ(undone, 1);
+}
+
 TEST(Input, AContextMenuBelongsToTheInnermostViewThatHasOne) {
   Log log;
   Probe page(VStack({
