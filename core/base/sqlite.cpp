@@ -14,6 +14,7 @@
 #include "core/base/damage_watch.h"
 #include "core/base/files.h"
 #include "core/base/folded.h"
+#include "core/base/text.h"
 
 namespace core {
 namespace {
@@ -102,16 +103,17 @@ std::optional<std::string> Statement::optional_text(int column) const {
   return is_null(column) ? std::nullopt : std::optional<std::string>(text(column));
 }
 
-// Few readers type the apostrophe of "Ender's Game".
-static std::string_view without_quotes(std::string_view text, std::string& room) {
-  if (!text.contains('\'') && !text.contains('"')) return text;
+// Few readers type the apostrophe of "Ender's Game", and some "Catch 22".
+static std::string_view without_signs(std::string_view text, std::string& room) {
+  if (!text.contains('\'') && !text.contains('"') && !text.contains('-')) return text;
   room = text;
   std::erase_if(room, [](char c) { return c == '\'' || c == '"'; });
-  return room.empty() ? text : room;
+  std::ranges::replace(room, '-', ' ');
+  return core::trim(room).empty() ? text : room;
 }
 
-// folded(text) is core::folded. holds(text, part) tells whether the folded text has a folded part, whatever its quotes;
-// both take texts that are in lower case already, so that most need no work.
+// folded(text) is core::folded. holds(text, part) tells whether the folded text has a folded part, whatever their
+// quotes and hyphens; both take texts that are in lower case already, so that most need no work.
 static void add_functions(sqlite3* database) {
   static constexpr auto read = [](sqlite3_value* value) {
     const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(value));
@@ -131,8 +133,8 @@ static void add_functions(sqlite3* database) {
     const std::string_view text = read(values[0]);
     const std::string folded = is_ascii(text) ? std::string() : core::folded(text);
     std::string own, sought;
-    const std::string_view part = without_quotes(read(values[1]), sought);
-    sqlite3_result_int(context, without_quotes(folded.empty() ? text : folded, own).contains(part));
+    const std::string_view part = without_signs(read(values[1]), sought);
+    sqlite3_result_int(context, without_signs(folded.empty() ? text : folded, own).contains(part));
   };
   constexpr int kind = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_DIRECTONLY;
   sqlite3_create_function(database, "folded", 1, kind, nullptr, fold, nullptr, nullptr);

@@ -173,12 +173,13 @@ TEST(Shelves, FindBooksAsCataloguesWriteThem) {
 
 TEST(Shelves, FindTitlesThatAreTypedWithOtherSigns) {
   Library library;
-  for (const char* title : {"Ender’s Game", "The Handmaid's Tale", "Mrs Dalloway", "Oh"})
+  for (const char* title : {"Ender’s Game", "The Handmaid's Tale", "Mrs Dalloway", "Oh", "Catch 22", "Moby-Dick"})
     library.cache.record({core::sync::set_field("book", core::Id::random().text(), "title", title)});
   for (const char* text : {"enders game", "ender's", "Ender’s Game!", "handmaids tale", "“Handmaid’s Tale”",
-                           "Mrs. Dalloway", "title:\"enders game\"", "Oh?"})
+                           "Mrs. Dalloway", "title:\"enders game\"", "Oh?", "catch-22", "\"moby dick\""})
     EXPECT_EQ(library.cache.query_books(text, {}).size(), 1u) << text;
-  for (const char* text : {"?", "...", "\"\\\"\""}) EXPECT_EQ(library.cache.query_books(text, {}).size(), 0u) << text;
+  for (const char* text : {"?", "...", "\"\\\"\"", "-"})
+    EXPECT_EQ(library.cache.query_books(text, {}).size(), 0u) << text;
 }
 
 TEST(Shelves, FindAuthorsHoweverTheirInitialsAreWritten) {
