@@ -105,6 +105,7 @@ std::vector<model::BookSummary> Cache::search(std::string_view words, std::optio
       if ((!limit || found.size() < *limit) && listed.insert(book.id).second) found.push_back(std::move(book));
   };
   const bool has_spaces = !is_written_without_spaces(words);
+  const std::string title = sort_key(words);  // "Dune" comes before "Dune Messiah"
   const auto add_indexed = [&](const std::string& sought) {
     // In the order of the index: id, title, authors, series, tags, description.
     std::string hits = R"(
@@ -114,12 +115,12 @@ JOIN (
     FROM books_fts WHERE books_fts MATCH ?1 AND rowid NOT IN (
       SELECT t.id FROM books d CROSS JOIN books_fts_content t ON t.c0 = d.id WHERE d.deleted <> 0))
   SELECT c0 AS id, rank FROM hits JOIN books_fts_content t ON t.id = text)";
-    std::string order = ") f ON f.id = b.id ORDER BY f.rank, b.sort_title, b.id";
-    std::vector<core::SqlValue> values{sought};
+    std::string order = ") f ON f.id = b.id ORDER BY b.sort_title <> ?2, f.rank, b.sort_title, b.id";
+    std::vector<core::SqlValue> values{sought, title};
     if (limit) {
       // One letter finds most of a library: all but the best are left out by their ranks alone.
-      hits += " WHERE rank <= coalesce((SELECT rank FROM hits ORDER BY rank LIMIT 1 OFFSET ?2 - 1), 0)";
-      order += " LIMIT ?2";
+      hits += " WHERE rank <= coalesce((SELECT rank FROM hits ORDER BY rank LIMIT 1 OFFSET ?3 - 1), 0)";
+      order += " LIMIT ?3";
       values.emplace_back(*limit);
     }
     if (has_spaces && (!limit || found.size() < *limit)) add(read_books(*lists_.lock(), hits + order, values));

@@ -199,14 +199,15 @@ TEST(BookQueries, SearchFindsWordsByTheirBeginning) {
   EXPECT_EQ(ids(library.cache.search("sea", 1)), two);
 }
 
-TEST(BookQueries, ABookComesBeforeOthersWhoseDescriptionsHaveTheWordsOfItsTitle) {
+TEST(BookQueries, ABookComesBeforeOthersThatHaveTheWordsOfItsTitle) {
   Library library;
   std::vector<model::SyncOp> books{
       book(id, {{"title", "The Stand"}, {"description", "A long novel of a plague, and of those who are left."}})};
   for (int i = 0; i < 9; ++i)
     books.push_back(book(Id::random(), {{"title", "Novel"}, {"description", "They stand there, and stand by them."}}));
+  books.push_back(book(second, {{"title", "The Last Stand: The Stand"}}));
   library.cache.apply_remote(books, "c");
-  EXPECT_EQ(library.cache.search("the stand", 1).front().id, id);
+  EXPECT_EQ(library.cache.search("the stand", 8).front().id, id);
 }
 
 TEST(BookQueries, AVolumeComesBeforeOthersWhoseDescriptionsHaveItsNumber) {
