@@ -62,7 +62,7 @@ void keep_overtaken_note(cache::Cache& cache, const core::Id& book, std::string_
 // may have changed are noted before the edits leave the queue or come in, and told once a pass has brought all changes.
 void note_statuses(cache::Cache& cache, std::span<const model::SyncOp> ops);
 void tell_statuses(SyncPass& pass);  // fails no pass: the next one goes on
-// The work was taken for this book, which it isn't, and may have been said to be read only for that.
+// The book was deleted, or isn't this work after all, which may have been said to be read only for that.
 void end_status_from(const SyncPass& pass, const core::Id& book, const core::Id& work);
 
 }  // namespace features

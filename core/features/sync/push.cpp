@@ -5,6 +5,7 @@
 #include "core/base/log.h"
 #include "core/cache/meta.h"
 #include "core/features/sync/pass.h"
+#include "core/sync/state.h"
 
 namespace features {
 namespace {
@@ -26,6 +27,16 @@ std::string key_of(std::uint64_t generation, Batch batch) {
   return "push-" + core::hex(hash.digest()).substr(0, 32);
 }
 
+// What others see as being read must not outlast the last copy.
+void end_statuses_of_deleted(const SyncPass& pass, Batch batch) {
+  for (const SyncOp& op : batch) {
+    if (op.entity != "book" || op.kind != model::OpKind::delete_) continue;
+    const model::EntityState book = pass.account.cache->entity_state(op.entity_id);
+    if (const std::string* work = core::sync::value_of(book, "catalog_link")["work_id"].text())
+      end_status_from(pass, core::Id::parse(op.entity_id), core::Id::parse(*work));
+  }
+}
+
 void send(SyncPass& pass, Batch batch) {
   cache::Cache& cache = *pass.account.cache;
   const auto answer = pass.ask<model::PushResult>(
@@ -36,6 +47,7 @@ void send(SyncPass& pass, Batch batch) {
   std::vector<core::Id> ids;
   for (const SyncOp& op : batch) ids.push_back(op.op_id);
   note_statuses(cache, batch);
+  end_statuses_of_deleted(pass, batch);
   note_sent_notes(cache, batch);
   cache.ack_pushed(ids);
   pass.result.pushed += answer.accepted;

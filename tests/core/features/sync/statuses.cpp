@@ -117,4 +117,18 @@ TEST_F(Statuses, EndWhereABookWasTakenForAnotherWork) {
   EXPECT_EQ(get(ann.clients.reading->bookReading(study.book_id)).status, "read");
 }
 
+TEST_F(Statuses, EndWithTheLastCopy) {
+  const auto study =
+      get(ann.clients.core->importFile(local::sample::write_books(folder / "books")[0], [](auto&&...) {}));
+  for (int pass = 0; pass < 3; ++pass) EXPECT_EQ(sync(ann), "");
+  const Id work = *get(ann.clients.core->book(study.book_id)).work_id;
+  get(ann.clients.rate_read->setWorkShelf(work, Shelf::reading, WorkShelf{.audience = Audience::public_}, ""));
+  EXPECT_EQ(sync(ann), "");
+  EXPECT_EQ(seen(), "A Study in Scarlet reading ");
+  get(ann.clients.core->deleteBooks({study.book_id}));
+  EXPECT_EQ(sync(ann), "");
+  EXPECT_EQ(seen(), "");
+  EXPECT_FALSE(ann.clients.rate_read->whereItStands(work, get(ann.clients.rate_read->myWorkShelf(work))));
+}
+
 }  // namespace
