@@ -2,6 +2,8 @@
 
 namespace app {
 
+static const Environment<bool> takesUndoKey{true};
+
 static View surface(const View& toast) {
   const Shape& shape = QvlShape::largeCard;
   const View card = toast.background(QvlColor::surface, shape).border(QvlColor::rule, 1, shape);
@@ -16,6 +18,7 @@ View QvlToastView::body() const {
       Button(Icon("xmark").font(Footnote, Weight::semibold).color(QvlColor::inkSecondary).frame(28, 28), dismiss)
           .buttonLook(PlainButton)
           .label("Dismiss");
+  const bool hasKey = actionTitle == "Undo" && takesUndoKey && !qvlStatic;
   return HStack({.gap = 12},
                 {progress ? progress : Icon(symbol).font(Body).color(tint).silent(),
                  Text(message)
@@ -25,9 +28,7 @@ View QvlToastView::body() const {
                             : qvlPhone     ? 5
                                            : 3)
                      .fixed(false, true),
-                 Spacer(8),
-                 If(!actionTitle.empty(),
-                    [&] { return actionTitle == "Undo" && !qvlStatic ? button.shortcut("Ctrl+Z") : button; }),
+                 Spacer(8), If(!actionTitle.empty(), [&] { return hasKey ? button.shortcut("Ctrl+Z") : button; }),
                  If(dismiss, [&] { return close; })})
       .padding(Leading, 16)
       .padding(Trailing, dismiss ? 8 : 16)
@@ -51,7 +52,9 @@ View ToastHost::body() const {
         .transition({.from = reducedMotion ? Center : edge})
         .id(now.id);
   });
-  return VStack({.gap = 8}, {others, shown})
+  // The reader's own last change is meant, not what an e-reader or an open book has brought.
+  const bool isOwn = toast && toast->actionTitle == "Undo";
+  return VStack({.gap = 8}, {others ? others.environment(takesUndoKey, !isOwn) : others, shown})
       .padding(Horizontal, 16)
       .padding(edge, toast || others ? 16 : 0)
       .limit({.max_w = 560})

@@ -214,6 +214,21 @@ TEST_F(Toasts, ItComesFromAboveUnlessToldAndIsEasyToClose) {
   EXPECT_FALSE(center.current.get());
 }
 
+TEST_F(Toasts, UndoTakesBackWhatTheReaderDidBeforeWhatADeviceHasChanged) {
+  int others = 0;
+  const QvlToastView moved{.message = "Moved “Emma” to Read", .actionTitle = "Undo", .action = [&] { ++others; }};
+  Probe page(View(ToastHost{center, Bottom, moved}));
+  const auto own = remove();
+  page.settle();
+  page.key("Ctrl+Z");
+  loop.run_steps();
+  EXPECT_EQ(ends[own], Ends{"restored"});
+  EXPECT_EQ(others, 0);
+  page.settle();
+  page.key("Ctrl+Z");
+  EXPECT_EQ(others, 1);
+}
+
 TEST_F(Toasts, TheToastIsUsedByMouseAndKeys) {
   struct Page {
     ToastCenter& center;
