@@ -292,8 +292,8 @@ bool Input::key(const KeyPress& key) {
   if (offerKey(key)) return true;
   if (focused_ && focused_->kind() == Kind::field && isForField(*focused_, key)) {
     // What was done to a find is taken back before the words that found it.
-    const bool searches = focused_->find<FieldAttribute>()->options.search;
-    return searches && key.key == "Z" && key.modifiers == Ctrl && shortcut(key);
+    const bool acted = focused_->find<FieldAttribute>()->options.search && !first_clicked_.empty();
+    return acted && key.key == "Z" && key.modifiers == Ctrl && shortcut(key);
   }
   if (shortcut(key)) return true;
   if (key.key == "Tab" && plain(key)) return focusNext(key.modifiers & Shift);
@@ -472,6 +472,7 @@ void Input::keepInSight(Element& field) {
 }
 
 void Input::typed(Element& field, std::string text) {
+  first_clicked_.clear();
   keepInSight(field);
   const auto node = field.node;
   const auto* a = node->find<FieldAttribute>();

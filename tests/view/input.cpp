@@ -290,6 +290,8 @@ TEST(Input, UndoTakesBackWhatWasDoneBesideASearchAndNotItsWords) {
                  .shortcut("Ctrl+Z", [&] { ++undone; }));
   page.type("Search", "mira").press("Unfollow").key("Ctrl+Z");
   EXPECT_EQ(undone, 1);
+  page.type("Search", "odiel").key("Ctrl+Z");
+  EXPECT_EQ(undone, 1);
 }
 
 TEST(Input, AContextMenuBelongsToTheInnermostViewThatHasOne) {
