@@ -381,8 +381,8 @@ void ReaderModel::reported(const model::PagePosition& now, bool isWhole) {
 void ReaderModel::save(bool force, Action then) {
   auto glance = std::ranges::find_if(links_, &Link::is_glance);
   // Nor has the book been read to its end by who looks at the map or family tree there.
-  if (glance == links_.end() && !links_.empty() && last_reported_->at_end && seenFor() < std::chrono::minutes(1))
-    --glance;
+  const bool isAtEnd = last_reported_ && last_reported_->at_end;
+  if (glance == links_.end() && !links_.empty() && isAtEnd && seenFor() < std::chrono::minutes(1)) --glance;
   std::string wayBack;  // for who closes the book there
   if (glance != links_.begin()) {
     model::Locator from = links_.front().from.locator;

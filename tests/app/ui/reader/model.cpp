@@ -315,6 +315,9 @@ TEST_F(Reader, TheWayBackOutlastsAClosedBook) {
   };
   lookUp();
   reopen();
+  reader->close();
+  reader = open();
+  reader->next();  // and closed before the page is there
   reopen();
   EXPECT_EQ(saved(), 0u);
   ASSERT_TRUE(*reader->notice);
