@@ -161,7 +161,10 @@ WishRequest ClubListModel::leaving(const Club& club) {
           [this, left, wasIn](const core::Result<void>& done) {
             if (!done) return;
             update(left), clubs.changed(left.id);
-            if (wasIn && discoveryLoaded.peek()) loadDiscovery();  // which leaves out the reader's clubs
+            if (!wasIn) return;
+            if (discoveryLoaded.peek()) loadDiscovery();  // which leaves out the reader's clubs
+            // The timeline may show its posts.
+            if (clubs.social.onChange) clubs.social.onChange(SocialModel::Change::related, {});
           }};
 }
 

@@ -7,6 +7,7 @@
 #include "app/ui/clubs/times.h"
 #include "app/ui/library/leave_question.h"
 #include "app/ui/social/inbox_model.h"
+#include "app/ui/timeline/model.h"
 #include "core/base/files.h"
 #include "tests/app/late.h"
 #include "tests/app/ui/screen.h"
@@ -262,7 +263,12 @@ TEST_F(ClubScreen, LeavingClosesTheClubsPagesAndCanBeUndone) {
   EXPECT_EQ(top(), "profile/ann");
   EXPECT_EQ(fakes.library.asked("leaveClub"), 0);
   const int discovered = fakes.library.asked("clubDiscovery");
+  library.get<TimelineModel>();  // which hears this, and shows the club's posts
+  std::vector<SocialModel::Change> told;
+  library.get<SocialModel>().onChange = [&](SocialModel::Change change, const auto&) { told.push_back(change); };
   computer.wait(60s);
+  library.get<SocialModel>().onChange = nullptr;
+  EXPECT_EQ(told, std::vector{SocialModel::Change::related});
   EXPECT_FALSE(service.page(club).club.me);
   EXPECT_EQ(names(list.mine()), Texts{"Early Birds"});
   EXPECT_EQ(fakes.library.asked("clubDiscovery"), discovered + 1) << "it can be found again";
