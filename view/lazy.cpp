@@ -334,13 +334,9 @@ void arrangeLazy(Element& e, Size size) {
   const double step = isGrid(e) ? (size.w + o.gap) / double(k.columns) : size.w;
   const Offer offer{isGrid(e) ? step - o.gap : size.w, Ideal};
   std::pair<size_t, size_t> made;
-  double followed = 0;
   for (int pass = 0; pass < 10; ++pass) {
     k.heights.update();
-    if (k.first) {
-      const double by = k.top + k.heights.top(*k.first / k.columns) - k.first_at;
-      holdPlace(e, by - std::exchange(followed, by));
-    }
+    if (k.first) holdPlace(e, k.top + k.heights.top(*k.first / k.columns) - k.first_at);
     const auto lines = linesInSight(e, k);
     if (pass && lines == made) break;
     made = lines;

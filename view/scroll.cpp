@@ -11,7 +11,8 @@ struct KeptScroll {
   Size arranged;    // the content, as it was laid out last
   double left = 0;  // to the end, after the last layout or move
   bool opened = false;
-  Element* held = nullptr;                    // a list at the top of what is in sight: its rows stay where they are
+  Element* held = nullptr;                    // the innermost list at the top of what is in sight: its rows stay
+  double held_from = 0;                       // where this was scrolled to
   std::vector<std::weak_ptr<Element*>> lazy;  // lists and grids somewhere below, which need to know what is in sight
   std::string target;                         // an id on its way into sight
   Align toward = Center;
@@ -136,32 +137,52 @@ void watchLazy(Element& lazy, const std::shared_ptr<Element*>& alive) {
 void holdPlace(Element& lazy, double by) {
   Element* scroll = lazy.parent;
   while (scroll && (scroll->kind() != Kind::scroll || !movesUp(*scroll))) scroll = scroll->parent;
-  if (!scroll || by == 0) return;
-  const Element *x = &lazy, *const held = keptOf(*scroll).held;
-  while (x != held && x != scroll) x = x->parent;  // it may stand in a row of the one that is held
-  if (x == held) scroll->scrolled.y += by;
+  if (!scroll) return;
+  const KeptScroll& k = keptOf(*scroll);
+  const Element* x = k.held;
+  while (x && x != &lazy && x != scroll) x = x->parent;
+  if (x == &lazy) scroll->scrolled.y = k.held_from + by;  // those around the one that is held come first
 }
 
 static bool isLazy(const Element& e) { return e.kind() == Kind::lazyList || e.kind() == Kind::lazyGrid; }
 
 static constexpr double most_gap = 100;  // between two things on a page
 
-// The first thing to be seen below `top`: a list, or a leaf. It stays where it is while others change.
-static Element* firstBelow(Element& e, double top) {
+struct Seen {
+  Element* element;
+  double y;  // in what is scrolled
+};
+
+// The lists and leaves between `top` and `bottom`. `at` is where `e` stands.
+static void findSeen(Element& e, double at, double top, double bottom, std::vector<Seen>& out) {
   for (auto& child : e.children) {
     const Kind kind = child->kind();
-    if (child->skipped || child->place.h <= 0 || child->place.bottom() <= top) continue;
+    const double y = at + child->place.y;
+    if (child->skipped || child->place.h <= 0 || y + child->place.h <= top || y >= bottom) continue;
     const bool is_leaf = kind <= Kind::native && kind >= Kind::text && kind != Kind::shape && kind != Kind::spacer;
-    if (isLazy(*child) || is_leaf || kind == Kind::scroll) return child.get();
-    if (Element* found = firstBelow(*child, top - child->place.y)) return found;
+    if (isLazy(*child) || is_leaf || kind == Kind::scroll)
+      out.push_back({child.get(), y});
+    else
+      findSeen(*child, y, top, bottom, out);
   }
-  return nullptr;
 }
 
 static bool isShown(const Element& e, const Element& scroll) {
   const Element* x = &e;
   while (x != &scroll && !x->skipped && !x->hasGone()) x = x->parent;
   return x == &scroll;
+}
+
+// How far things have moved: as the one that moved least, for a row may have gone elsewhere, or be centred beside what
+// grows.
+static double moved(const std::vector<Seen>& seen, const Element& scroll) {
+  std::optional<double> least;
+  for (const Seen& s : seen) {
+    if (!isShown(*s.element, scroll)) continue;
+    const double by = contentPlace(*s.element, scroll).y - s.y;
+    if (!least || std::abs(by) < std::abs(*least)) least = by;
+  }
+  return least.value_or(0);
 }
 
 static void followBinding(Element& e) {
@@ -191,10 +212,17 @@ void arrangeScroll(Element& e, Offer offer, Size size) {
   const Point before = e.scrolled;
   const bool at_end = options(e).options.startAtEnd && (!k.opened || k.left < 1);
   const bool holds = !at_end && k.target.empty() && before.y > 0 && options(e).axis == Axis::vertical;
-  Element* first = holds ? firstBelow(e, before.y) : nullptr;
-  const double first_at = first ? contentPlace(*first, e).y : 0;
-  if (first_at > before.y + most_gap) first = nullptr;  // what stood above it has just gone
-  k.held = first && isLazy(*first) ? first : nullptr;
+  std::vector<Seen> seen;  // the first one stays where it is while others change
+  if (holds) findSeen(e, 0, before.y, before.y + size.h, seen);
+  if (!seen.empty()) std::swap(seen[0], *std::ranges::min_element(seen, {}, &Seen::y));  // rows may have a new order
+  if (!seen.empty() && seen[0].y > before.y + most_gap) seen.clear();  // what stood above it has just gone
+  k.held = nullptr, k.held_from = before.y;
+  for (std::vector<Seen> in = seen; !in.empty() && isLazy(*in[0].element);) {
+    const Seen list = in[0];
+    k.held = list.element;
+    in.clear();
+    findSeen(*list.element, list.y, before.y, before.y + size.h, in);
+  }
   for (Element* x = k.held; x && x != &e; x = x->parent) x->to_arrange = true;  // also when it only moves
   std::vector<Placed> content = inside(e, offerContent(e, offer), k.content);
   if (options(e).axis == Axis::both && k.arranged.w > 0 && k.arranged.h > 0)  // as a picture: its middle stays
@@ -207,7 +235,7 @@ void arrangeScroll(Element& e, Offer offer, Size size) {
     if (!movesUp(e)) content[0].place.h = size.h;
   }
   for (const Placed& p : content) place(p);
-  if (first && !k.held && isShown(*first, e)) e.scrolled.y += contentPlace(*first, e).y - first_at;
+  if (!std::exchange(k.held, nullptr) && !seen.empty() && isShown(*seen[0].element, e)) e.scrolled.y += moved(seen, e);
   if (!e.to_arrange) {  // else its length has just changed, and there will be another pass
     e.scrolled = at_end ? furthest(e) : kept(e, e.scrolled);
     k.opened = true;

@@ -203,6 +203,79 @@ TEST(Lazy, WhatStandsFurtherDownMovesNobodyWhenTheTextInSightIsReplaced) {
   EXPECT_EQ(scrollOf(page).scrolled.y, 400);
 }
 
+struct Votes {
+  Prop<std::vector<size_t>>& order;
+  Prop<double>& note;
+  View body() const {
+    const auto row = [this](size_t i) {
+      const std::string id = std::to_string(i);
+      const View words = VStack({.gap = 0}, {Icon("pencil").frame(20, 30).tag(id), Icon("book").frame(20, note)});
+      return HStack({Icon("book").frame(20, 40), words}).id(id);
+    };
+    return Scroll(Axis::vertical, VStack({.gap = 0}, {ForEach(*order, row)}));
+  }
+};
+
+TEST(Lazy, APageDoesNotGoAfterARowThatMovesAway) {
+  const std::vector<size_t> all{0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+  Prop<std::vector<size_t>> order{all};
+  Prop<double> note{70};
+  Probe page(Votes{order, note}, {400, 300});
+  scrollBy(scrollOf(page), 0, 510);
+  order = {5, 0, 1, 2, 3, 4, 6, 7, 8, 9};
+  page.settle();
+  EXPECT_EQ(page.place("6").y, 90);
+  order = {5, 0, 1, 2, 3, 6, 7, 8, 9, 4};
+  page.settle();
+  EXPECT_EQ(page.place("6").y, 90);
+  order = all;
+  page.settle();
+  scrollBy(scrollOf(page), 0, 500 - scrollOf(page).scrolled.y);
+  note = 170;  // the pictures beside are centred
+  page.settle();
+  EXPECT_EQ(page.place("6").y, 200);
+}
+
+struct Groups {
+  Prop<double>& above;
+  Prop<std::vector<size_t>>& sizes;
+  View body() const {
+    const auto group = [this](size_t g) {
+      const auto book = [g](size_t i) {
+        return Icon("book").frame(90, 100).tag(std::to_string(g) + "." + std::to_string(i));
+      };
+      return VStack({.gap = 0}, {Icon("folder").frame(20, 40),
+                                 LazyGrid({.least = 100, .gap = 0, .row_gap = 0}, {sizes->at(g), {}, book})});
+    };
+    return Scroll(Axis::vertical,
+                  VStack({.gap = 0}, {Icon("book").frame(20, above), LazyList(0, {sizes->size(), {}, group})}));
+  }
+};
+
+TEST(Lazy, GroupsStayWhereTheyAreWhileOthersChange) {
+  Prop<double> above{300};
+  Prop<std::vector<size_t>> sizes{std::vector<size_t>(8, 20)};
+  Probe page(Groups{above, sizes}, {400, 500});
+  for (int i = 0; i < 70; ++i) {
+    scrollBy(scrollOf(page), 0, 20);
+    page.settle();
+  }
+  const auto first = [&] { return page.all("2.0").at(0).place.y; };
+  ASSERT_EQ(first(), 20);
+  above = 500;
+  page.settle();
+  EXPECT_EQ(first(), 20);
+  sizes = {20, 28, 20, 20, 20, 20, 20, 20};
+  page.settle();
+  EXPECT_EQ(first(), 20);
+  sizes = {20, 0, 20, 20, 20, 20, 20, 20};  // folded
+  page.settle();
+  EXPECT_EQ(first(), 20);
+  sizes = {20, 0, 4, 20, 20, 20, 20, 20};
+  page.settle();
+  EXPECT_EQ(first(), 20);
+}
+
 // Whatever changes above or below: what is read now does not move.
 TEST(Lazy, TheFirstRowInSightKeepsItsPlace) {
   for (unsigned round = 0; round < 10; ++round) {
