@@ -224,12 +224,14 @@
                            : {side, gap: 2 * side, column: line, depth: lines};
   };
 
-  // What still moves when the pages are counted would end elsewhere.
-  const stillness = "transition: none !important; animation-delay: 0s !important; animation-duration: 0s !important;";
+  // What still moves when the pages are counted would end elsewhere. Other books would only take longer to lay out.
+  let hasMotion = false;
+  const motionless = "transition: none !important; animation-delay: 0s !important; animation-duration: 0s !important;";
 
   // The important rules of a layer win over those of the book, however it names its elements.
   const textSheet = () => {
     const {bg, fg, link, scale, themed, dark, whole, my} = options, {side, gap, column, depth} = margins();
+    const stillness = hasMotion ? motionless : "";
     const rows = ":is([qvl-parted], [qvl-parted] > *) > tr";
     return `
       @layer {
@@ -471,6 +473,7 @@
   let hasTraps = false;
   const lookForTraps = (style) => {
     const isPage = /^(html|body|:root)$/.test(style.parentRule?.selectorText);  // only what its elements inherit matters
+    hasMotion ||= /animation|transition/.test(style.cssText);
     hasTraps ||= (isPage ? /white-space|text-indent/ : traps).test(style.cssText);
   };
 
