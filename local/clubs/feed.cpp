@@ -12,10 +12,6 @@ constexpr std::size_t named_authors = 2;
 constexpr std::chrono::days deadline_notice(2);
 constexpr std::uint64_t meeting_notice_ms = day_ms, posts_period_ms = 7 * day_ms;
 
-bool is_heard(const Community& community, const Id& reader) {
-  return community.sight(reader) >= social::Sight::name && !community.is(community.viewer, social::Tie::mutes, reader);
-}
-
 struct Teller {
   const Club& club;
   std::vector<FeedItem>& items;
@@ -23,7 +19,7 @@ struct Teller {
 
   void tell(const Id& id, const Id& by, const std::string& at, model::FeedItemKind kind,
             const std::optional<Id>& pick = {}) {
-    if (!is_heard(community, by) || at > community.now()) return;
+    if (!community.hears(by) || at > community.now()) return;
     const auto book = find(club.picks, pick.value_or(Id()));
     items.push_back({id, community.summary(by),
                      book == club.picks.end() ? std::nullopt : std::optional(book->record.work), at, std::move(kind)});
@@ -43,7 +39,7 @@ struct Teller {
         core::utc_text((community.now_ms - posts_period_ms) / 1000).substr(0, 10));
     while (row.next()) {
       const Id author = Id::parse(row.text(0));
-      if (!is_heard(community, author)) continue;
+      if (!community.hears(author)) continue;
       OfDay& day = days[posts_item(club.id(), row.text(2))];
       ++day.count, day.threads.insert(Id::parse(row.text(1))), day.last_at = row.text(2);
       if (!std::ranges::count(day.authors, author)) day.authors.push_back(author);

@@ -52,7 +52,7 @@ model::ClubPostPage posts(Asked& asked) {
       page.thread.id.text(), last);
   while (!page.next_cursor && row.next()) {
     const Post post = read_post(row);
-    if (asked.sight(post.by) < social::Sight::name || asked.is(asked.viewer, social::Tie::mutes, post.by)) continue;
+    if (!asked.hears(post.by)) continue;
     if (page.items.size() == std::max<std::size_t>(asked.limit(), 1))
       page.next_cursor = std::to_string(last);
     else
@@ -88,10 +88,12 @@ Post stored_post(const Community& community, const Id& id) {
 
 model::ClubThread thread_of(const Club& club, model::ClubThread thread) {
   core::Statement row = club.community.database.query(
-      "SELECT count(*), ifnull(max(at), '') FROM club_posts WHERE thread = ?", thread.id.text());
-  row.next();
-  thread.post_count = row.integer(0);
-  if (thread.post_count > 0) thread.last_post_at = row.text(1);
+      "SELECT reader, count(*), max(at) FROM club_posts WHERE thread = ? GROUP BY reader", thread.id.text());
+  while (row.next()) {
+    if (!club.community.hears(Id::parse(row.text(0)))) continue;
+    thread.post_count += row.integer(1);
+    thread.last_post_at = std::max(thread.last_post_at.value_or(""), std::string(row.text(2)));
+  }
   thread.unlocked = !thread.pick_id;
   if (!thread.pick_id) return thread;
   const Pick& pick = part(club.picks, *thread.pick_id);

@@ -31,10 +31,6 @@ std::vector<Said> said(const Community& community, const std::string& column, co
   return all;
 }
 
-bool is_heard(const Community& community, const Id& writer) {
-  return community.sight(writer) >= Sight::name && !community.is(community.viewer, Tie::mutes, writer);
-}
-
 Comment signed_by(const Community& community, const Id& writer, Comment comment) {
   comment.author = community.summary(writer);
   return comment;
@@ -64,7 +60,7 @@ model::Page<Comment> thread(Asked& asked) {
   std::string last = cursor == asked.request.query.end() ? "" : cursor->second;
   model::Page<Comment> page;
   for (const Said& one : said(asked, "review", seen_review(asked).id)) {
-    if (one.path <= last || !is_heard(asked, one.reader)) continue;
+    if (one.path <= last || !asked.hears(one.reader)) continue;
     if (page.items.size() == most) {
       page.next_cursor = last;
       break;
@@ -139,13 +135,13 @@ std::uint64_t count_comments(const Community& community, const Id& review) {
   core::Statement row =
       community.database.query("SELECT reader, count(*) FROM comments WHERE review = ? GROUP BY reader", review.text());
   while (row.next())
-    if (is_heard(community, Id::parse(row.text(0)))) count += row.integer(1);
+    if (community.hears(Id::parse(row.text(0)))) count += row.integer(1);
   return count;
 }
 
 std::optional<Comment> first_comment(const Community& community, const Id& review) {
   for (const Said& one : said(community, "review", review))
-    if (is_heard(community, one.reader)) return signed_by(community, one.reader, one.comment);
+    if (community.hears(one.reader)) return signed_by(community, one.reader, one.comment);
   return {};
 }
 

@@ -84,6 +84,10 @@ Sight Community::sight(const Id& owner, Audience audience) const {
   return is_open || is(viewer, Tie::follows, owner) ? Sight::all : Sight::name;
 }
 
+bool Community::hears(const Id& writer) const {
+  return sight(writer) >= Sight::name && !is(viewer, Tie::mutes, writer);
+}
+
 std::optional<model::MyProfile> Community::profile(const Id& reader) const {
   core::Statement row = database.query("SELECT record FROM profiles WHERE reader = ?", reader.text());
   return row.next() ? std::optional(record_of<model::MyProfile>(row.text(0))) : std::nullopt;

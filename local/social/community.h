@@ -57,6 +57,7 @@ struct Community {
   // The one rule of who sees what: of `owner`, and of a thing of theirs for this audience.
   Sight sight(const Id& owner, model::Audience audience = model::Audience::public_) const;
   bool sees(const Id& owner, model::Audience audience) const { return sight(owner, audience) == Sight::all; }
+  bool hears(const Id& writer) const;  // in what several readers say together: comments, and all in clubs
 
   std::optional<model::MyProfile> profile(const Id& reader) const;
   model::MyProfile my_profile() const;  // refuses a viewer who has none

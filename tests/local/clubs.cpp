@@ -210,7 +210,9 @@ TEST_F(LocalClubs, WhoMutesAMemberNeitherReadsTheirPostsNorHearsOfThem) {
   for (const bool is_muted : {false, true}) {
     get(ann.clients.social->setMuted("bob", is_muted));
     send(bob, "POST", posts(), R"({"body":"Look, @ann"})");
-    EXPECT_EQ(read<ClubPostPage>(ann, posts()).items.size(), is_muted ? 0u : 1u);
+    const auto page = read<ClubPostPage>(ann, posts());
+    EXPECT_EQ(page.items.size(), is_muted ? 0u : 1u);
+    EXPECT_EQ(page.thread.post_count, page.items.size());
   }
   EXPECT_EQ(inbox(ann).size(), 1u);
   EXPECT_EQ(read<ClubPostPage>(bob, posts()).items.size(), 2u);
