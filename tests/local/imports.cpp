@@ -205,13 +205,14 @@ TEST_F(Histories, ABookOfTwoHistoriesIsOneAlsoWhereOnlyOneNamesItsSeriesOrSubtit
   bring(
       "Dune,Frank Herbert,read\n\"Kim (Empire, #1)\",Rudyard Kipling,read\nSaga (2),Bo Vaughan,read\n"
       "Sapiens: A Brief History,Yuval Harari,read\nStar Wars: Scoundrels,Timothy Zahn,read\n"
-      "The Gift,Lewis Hyde,read\n");
+      "The Gift,Lewis Hyde,read\nBone: Out from Boneville,Jeff Smith,read\nBone,Jeff Smith,read\n");
   get(clients.core->sync([](auto) {}));
   Lines read;
   for (const model::BoardColumn& column : get(clients.reading->readingBoard(model::BoardSort::title)))
     for (const auto& card : column.cards) read.push_back(card.title);
-  EXPECT_EQ(read, (Lines{"Bone", "Bone: Eyes of the Storm", "Dune (Saga, #1)", "The Gift", "The Gift (Lewis Hyde)",
-                         "Kim", "Saga (1)", "Saga (2)", "Sapiens", "Star Wars: Scoundrels", "Star Wars: Thrawn"}));
+  EXPECT_EQ(read, (Lines{"Bone", "Bone: Eyes of the Storm", "Bone: Out from Boneville", "Dune (Saga, #1)", "The Gift",
+                         "The Gift (Lewis Hyde)", "Kim", "Saga (1)", "Saga (2)", "Sapiens", "Star Wars: Scoundrels",
+                         "Star Wars: Thrawn"}));
 }
 
 TEST_F(Histories, AReviewInHtmlComesAsText) {
