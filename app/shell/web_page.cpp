@@ -9,6 +9,7 @@
 #include <QJsonValue>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QOpenGLContext>
 #include <QPointer>
 #include <QQuickWidget>
 #include <QRegularExpression>
@@ -24,6 +25,7 @@
 #include <QWebEngineUrlScheme>
 #include <QWebEngineUrlSchemeHandler>
 #include <QWebEngineView>
+#include <QWindow>
 #include <csignal>
 
 #include "app/job.h"
@@ -51,30 +53,31 @@ void prepareWebEngine() {
   qputenv("QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY", "1");  // else a screen reader finds no word of a book
 }
 
-// Where Qt draws the title bar itself, a window with pages loses its room when it comes up, and was smaller each time.
-class TitleBar final : public QObject {
+// Qt makes the first picture of a window with pages before it knows the size that the desktop gives it and the room of
+// the title bar, and GNOME then makes the window as small as that picture. Qt drops it when the window has no size.
+class FirstPicture final : public QObject {
  public:
-  explicit TitleBar(QWidget& window) : QObject(&window), window_(window) { window.installEventFilter(this); }
+  explicit FirstPicture(QWidget& window) : QObject(&window), window_(window) { window.installEventFilter(this); }
 
  private:
   bool eventFilter(QObject*, QEvent* event) override {
-    if (event->type() == QEvent::Show) wanted_ = window_.size();
-    const bool is_first = event->type() == QEvent::Resize && window_.isVisible() && wanted_.isValid();
-    if (!is_first || window_.size() == wanted_) return false;
-    const QSize wanted = std::exchange(wanted_, QSize());
-    const int frame = window_.frameGeometry().width() - window_.width();
-    if (frame > 0 && wanted.width() - window_.width() == frame)
-      QTimer::singleShot(0, &window_, [this, wanted] { window_.resize(wanted); });
+    if (event->type() != QEvent::Show || event->spontaneous()) return false;
+    QWindow& outside = *window_.windowHandle();
+    QOpenGLContext* const drawing = QOpenGLContext::currentContext();
+    if (drawing && drawing->surface() == &outside) drawing->doneCurrent();  // or it breaks the next one when it goes
+    const QSize least = outside.minimumSize();
+    outside.setMinimumSize({0, 0});
+    outside.resize(0, 0);  // until it comes up, right after this
+    outside.setMinimumSize(least);
     return false;
   }
 
   QWidget& window_;
-  QSize wanted_;
 };
 
 void prepareForPages(QWidget& window) {
   if (!QGuiApplication::platformName().startsWith("wayland")) return;
-  new TitleBar(window);
+  new FirstPicture(window);
   // Or Qt makes the window anew for its first page, and for one with the keyboard writes to the title bar it has freed.
   (new QQuickWidget(&window))->hide();
 }
