@@ -118,8 +118,11 @@ JOIN (
     std::string order = ") f ON f.id = b.id ORDER BY b.sort_title <> ?2, f.rank, b.sort_title, b.id";
     std::vector<core::SqlValue> values{sought, title};
     if (limit) {
-      // One letter finds most of a library: all but the best are left out by their ranks alone.
-      hits += " WHERE rank <= coalesce((SELECT rank FROM hits ORDER BY rank LIMIT 1 OFFSET ?3 - 1), 0)";
+      // One letter finds most of a library: all but the best are left out by their ranks alone. "Dune" may have a worse
+      // one than all of its sequels.
+      hits += R"( WHERE rank <= coalesce((SELECT rank FROM hits ORDER BY rank LIMIT 1 OFFSET ?3 - 1), 0) OR text IN (
+        SELECT t.id FROM books d CROSS JOIN books_fts_content t ON t.c0 = d.id
+        WHERE d.deleted = 0 AND d.sort_title = ?2))";
       order += " LIMIT ?3";
       values.emplace_back(*limit);
     }

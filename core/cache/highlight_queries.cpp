@@ -97,7 +97,7 @@ Selection select(const model::HighlightQuery& query, bool by_letters) {
     selection.texts.push_back(std::move(match));
     for (const auto word : std::views::split(core::collapse(*query.search), ' ')) {
       std::string letters = core::folded(std::string_view(word));
-      if (letters.find_first_not_of("'\"") == letters.npos) continue;  // the first of a sentence that is being typed
+      if (letters.find_first_not_of("'\"-") == letters.npos) continue;  // a dash, or a quote whose words are to come
       need_text(
           "holds(lower(c1 || ' ' || c2 || ' ' || c3 || ' ' || c4 || ' ' || "
           "ifnull(own.title || ' ' || own.authors, '')), ?)",

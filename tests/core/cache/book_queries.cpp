@@ -207,7 +207,7 @@ TEST(BookQueries, ABookComesBeforeOthersThatHaveTheWordsOfItsTitle) {
     books.push_back(book(Id::random(), {{"title", "Novel"}, {"description", "They stand there, and stand by them."}}));
   books.push_back(book(second, {{"title", "The Last Stand: The Stand"}}));
   library.cache.apply_remote(books, "c");
-  EXPECT_EQ(library.cache.search("the stand", 8).front().id, id);
+  EXPECT_EQ(library.cache.search("the stand", 1).front().id, id);
 }
 
 TEST(BookQueries, AVolumeComesBeforeOthersWhoseDescriptionsHaveItsNumber) {

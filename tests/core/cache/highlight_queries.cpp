@@ -214,7 +214,7 @@ TEST(HighlightQueries, SearchReadsEveryScriptAsItIsTyped) {
   Library library;
   const char* const texts[] = {"كتاب قديم",  "كِتَابٌ جَدِيدٌ",   "تاریخ ایران",  "تاريخ ايران",
                                "ὁ λόγος ἦν", "Ο ΛΟΓΟΣ ΤΟΥ", "दिल की बात",   "दाल चावल",
-                               "בְּרֵאשִׁית",     "בראשית ברא",  "Фёдор, Фёдор", "а Федор и Пётр"};
+                               "בְּרֵאשִׁית",     "בראשית ברא",  "Фёдор, Фёдор", "а Федор — и Пётр"};
   std::vector<model::SyncOp> ops;
   for (int i = 0; const char* text : texts) {
     ops.push_back(remote(create("highlight", id(i).text(), Value::Object{{"text", text}}), now + i));
@@ -222,7 +222,7 @@ TEST(HighlightQueries, SearchReadsEveryScriptAsItIsTyped) {
   }
   library.cache.apply_remote(ops, "c");
   const std::pair<const char*, std::size_t> cases[] = {{"كتاب", 2},   {"تاریخ", 2}, {"λογος", 2}, {"दिल", 1},
-                                                       {"בראשית", 2}, {"федор", 2}, {"Фёдор", 2}};
+                                                       {"בראשית", 2}, {"федор", 2}, {"Фёдор", 2}, {"Федор – и", 1}};
   for (const auto& [words, count] : cases)
     EXPECT_EQ(library.cache.list_highlights({.search = words}).size(), count) << words;
   EXPECT_EQ(ids(library.cache.list_highlights({.search = "Фёдор"})), id(10).text() + "\n" + id(11).text() + "\n")
