@@ -123,6 +123,7 @@ std::vector<std::string> new_works(core::Database& database, std::string_view ti
     if (made.text(0) == title) return {std::string(title)};
     titles.emplace_back(made.text(0));
   }
+  std::ranges::stable_partition(titles, [own = subtitle_of(title)](const auto& of) { return subtitle_of(of) == own; });
   return titles;
 }
 

@@ -14,7 +14,8 @@ std::string subtitle_of(std::string_view title);
 // Whether two titles with one key can be of one book: only one side may lack a subtitle.
 bool is_one_title(std::string_view title, std::string_view other);
 
-// The works that imports have made of a book, by their titles: the one with just this title, else all that may be it.
+// The works that imports have made of a book, by their titles: the one with just this title, else all that may be it,
+// those with its subtitle first.
 std::vector<std::string> new_works(core::Database& database, std::string_view title, std::string_view author);
 
 // Links a book with the work whose edition it is, or which its reader has on a shelf; else suggests one of the catalog

@@ -60,8 +60,8 @@ std::string title_of_new_work(core::Database& database, const model::ImportedRow
     return database
         .query(
             "SELECT 1 FROM import_rows WHERE import = (SELECT import FROM import_rows WHERE id = ?1) AND id <> ?1 "
-            "AND (instr(record, ?2) OR json_extract(record, '$.shown.title') = ?3)",
-            row.id.text(), sample::Work{title}.id().text(), title)
+            "AND instr(record, ?2)",
+            row.id.text(), "\"title\":" + json::encode(title))  // the row's own, or that of its work
         .next();
   };
   for (const std::string& known : new_works(database, row.title, author)) {

@@ -167,8 +167,8 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
   get(clients.core->sync([](auto) {}));
   const auto file = std::make_shared<const std::string>(
       "title,author,rating,shelf\n\"Dune: A Novel (Saga, #1)\",Frank Herbert,4,read\nEmma,Jane Austen,5,read\n"
-      "Kim,Rudyard Kipling,3,read\nPersuasion,Jane Austen,5,read\nBone,Jeff Smith,4,read\n"
-      "Bone: Eyes of the Storm,Jeff Smith,4,read\n");
+      "Kim,Rudyard Kipling,3,read\nPersuasion,Jane Austen,5,read\n\"Bone (Bone, #1)\",Jeff Smith,4,read\n"
+      "\"Bone: Eyes of the Storm (Bone, #3)\",Jeff Smith,4,read\n");
   const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
   const Id kim = add("Kim", "Rudyard Kipling");
 
