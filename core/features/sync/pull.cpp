@@ -8,6 +8,11 @@
 #include "core/features/highlights/highlights.h"
 #include "core/features/reading/reading.h"
 #include "core/features/sync/pass.h"
+#include "core/model/library/texts.h"
+#include "core/sync/layered.h"
+#include "core/sync/op.h"
+#include "core/sync/shelved.h"
+#include "core/sync/state.h"
 
 namespace features {
 namespace {
@@ -65,6 +70,24 @@ void note_unmatched(const cache::Cache& cache, std::span<const model::SyncOp> op
   }
 }
 
+// Whoever deleted the book may not have heard yet that it was finished here. Its work keeps that.
+void keep_unheard_read(cache::Cache& cache, const core::Id& id) {
+  const model::EntityState book = cache.entity_state(id.text());
+  const std::string* const link = core::sync::value_of(book, "catalog_link")["work_id"].text();
+  const auto about = core::sync::layered_metadata(book);
+  if (!link || !about || core::sync::text_of(book, "reading_status") != "read") return;
+  const auto work = cache.shelved_work(core::Id::parse(*link)).value_or(model::EntityState());
+  if (core::sync::text_of(work, "reading_status") == "read" || core::sync::work_says_status(book, work) ||
+      cache.book_of_work(core::Id::parse(*link)))
+    return;
+  core::sync::Edits edits;
+  for (const char* const field : {"reading_status", "started_at", "finished_at"})
+    edits.push_back(core::sync::set_field("shelved_work", *link, field, core::sync::value_of(book, field)));
+  const auto named = core::sync::work_snapshot(about->effective.title, model::author_names(about->effective));
+  edits.push_back(core::sync::set_field("shelved_work", *link, "work", json::to_value(named)));
+  cache.record(std::move(edits));
+}
+
 }  // namespace
 
 void pull(SyncPass& pass) {
@@ -74,6 +97,7 @@ void pull(SyncPass& pass) {
   bool is_whole_log = false;
   std::map<core::Id, std::string> matched;
   std::map<core::Id, core::Id> unmatched;
+  std::set<core::Id> deleted;
   NotesApart notes(cache);
   std::set<std::string> cursors{cache.cursor().value_or("")};
   try {
@@ -83,6 +107,10 @@ void pull(SyncPass& pass) {
       if (!is_whole_log) notes.see(page.ops), note_unmatched(cache, page.ops, unmatched);  // else it is long ago
       note_statuses(cache, page.ops);
       note_matched(cache, page.ops, matched);
+      for (const model::SyncOp& op : page.ops)
+        if (op.entity == "book" && op.kind == model::OpKind::delete_ && !is_whole_log &&
+            cache.book(core::Id::parse(op.entity_id)))
+          deleted.insert(core::Id::parse(op.entity_id));
       const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor);
       pass.result.pulled += applied.applied;
       pass.result.rejected += applied.malformed;
@@ -101,6 +129,7 @@ void pull(SyncPass& pass) {
     keep_overtaken_note(cache, book, since);
   }
   for (const auto& [book, work] : unmatched) end_status_from(pass, book, work);
+  for (const core::Id& book : deleted) keep_unheard_read(cache, book);
 }
 
 }  // namespace features

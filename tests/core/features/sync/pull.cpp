@@ -1,6 +1,7 @@
 #include "core/features/highlights/highlights.h"
 #include "core/features/library/edit.h"
 #include "core/features/reading/reading.h"
+#include "core/sync/state.h"
 #include "tests/core/features/sync/pass.h"
 #include "tests/support/scripted_server.h"
 
@@ -171,5 +172,29 @@ TEST_F(Pull, KeepsTheReadsOfABookAndOfTheWorkThatItIsMatchedTo) {
       for (const auto& read : cache->reading_sessions({&work, 1})) kept.push_back(read.finished_on.value_or(""));
       EXPECT_EQ(kept, one.is_one_read ? std::vector<std::string>() : std::vector<std::string>{"2019-05-01"});
     }
+  }
+}
+
+TEST_F(Pull, AReadStaysThoughItsBookIsDeletedWhereItWasNotKnownYet) {
+  const core::Id book = core::Id::random(), work = core::Id::random();
+  SyncOp& made = service.log.emplace_back(core::sync::create(
+      "book", book.text(),
+      json::Value::Object{{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}}));
+  made.op_id = core::Id::random();
+  made.hlc = model::Hlc{1'600'000'000'000, 0, "service"}.text();
+  computer.pass();
+  service::Account& account = *computer.accounts.current();
+  features::set_reading_status(account, computer.clock, book, "reading");
+  computer.pass();
+  Computer second(service);
+  second.pass();
+  for (Computer* one : {&computer, &second}) one->clock.advance(std::chrono::seconds(1));
+  features::mark_read_on(account, computer.clock, book, "2023-11-14");
+  features::delete_books(*second.accounts.current(), {{book}});
+  for (Computer* one : {&second, &computer, &computer, &second}) one->pass();
+  for (const Computer* one : {&computer, &second}) {
+    const auto kept = one->accounts.current()->cache->shelved_work(work).value();
+    EXPECT_EQ(core::sync::text_of(kept, "reading_status"), "read");
+    EXPECT_EQ(core::sync::text_of(kept, "finished_at"), "2023-11-14T12:00:00Z");
   }
 }
