@@ -887,10 +887,11 @@ TEST(Window, WhatIsLetGoAtOnceDoesNotHangOnTheMouse) {
     }
   } drags;
   window.widget()->installEventFilter(&drags);
+  const double y = 280;                       // away from the last test's press, whose second click this could be
   for (const bool at_once : {true, false}) {  // as what comes while the program is busy
     for (const auto& [type, x] : {std::pair(QEvent::MouseButtonPress, 100), std::pair(QEvent::MouseMove, 120),
                                   std::pair(QEvent::MouseButtonRelease, 120)}) {
-      QMouseEvent event(type, QPointF(x, 100), window.widget()->mapToGlobal(QPointF(x, 100)), Qt::LeftButton,
+      QMouseEvent event(type, QPointF(x, y), window.widget()->mapToGlobal(QPointF(x, y)), Qt::LeftButton,
                         Qt::LeftButton, Qt::NoModifier);
       QCoreApplication::sendEvent(window.widget(), &event);
       if (!at_once) settle();
