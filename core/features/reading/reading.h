@@ -58,6 +58,9 @@ core::sync::Edits keep_overtaken_read(const service::Account& account, const cor
 // its note and shelves. `for_good` also ends what their works on shelves said before the books came.
 core::sync::Edits leave_with_works(const service::Account& account, std::span<const core::Id> books, bool for_good);
 
+// The same for a book that another computer deleted before it heard that it was finished here.
+core::sync::Edits keep_unheard_read(const service::Account& account, const core::Id& book);
+
 void undo_auto_change(service::Account& account, const core::Id& change);
 bool marks_read_on_finish(const service::Account& account);  // the reader's setting
 

@@ -15,6 +15,7 @@
 #include "core/interface/reading.h"
 #include "core/model/library/texts.h"
 #include "core/sync/edits.h"
+#include "core/sync/layered.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
 #include "core/sync/session.h"
@@ -142,8 +143,8 @@ class Heritage {
   }
 
   // The work takes over where its last copy stands.
-  void take_all(const model::BookSummary& book) {
-    name(book.metadata);
+  void take_all(const model::BookMetadata& book, const std::vector<std::string>& shelves) {
+    name(book);
     set_status(before_.reading.status);
     set("started_at", before_.reading.started_at);
     set("finished_at", before_.reading.finished_at);
@@ -153,7 +154,7 @@ class Heritage {
     for (const char* const field : {"edition", "read_edition"})
       set(field, core::sync::merged_edition(before_.book, before_.shelved, field));
     const core::sync::Entity work{"shelved_work", before_.work, before_.shelved};
-    for (const std::string& shelf : book.collections)
+    for (const std::string& shelf : shelves)
       std::ranges::move(core::sync::set_member(work, "collections", shelf, true), std::back_inserter(edits_));
   }
 
@@ -226,6 +227,22 @@ Edits keep_overtaken_read(const service::Account& account, const Id& book) {
   return edits;
 }
 
+Edits keep_unheard_read(const service::Account& account, const Id& book) {
+  const cache::Cache& cache = *account.cache;
+  const model::EntityState state = cache.entity_state(book.text());
+  const auto about = core::sync::layered_metadata(state);
+  const std::string* const link = core::sync::value_of(state, "catalog_link")["work_id"].text();
+  if (!about || !link) return {};
+  const Id work = Id::parse(*link);
+  const Standing before{work, book, state, cache.shelved_work(work).value_or(model::EntityState())};
+  if (before.reading.status != "read" || core::sync::text_of(before.shelved, "reading_status") == "read" ||
+      cache.book_of_work(work))
+    return {};
+  Edits edits;
+  Heritage(edits, before, account).take_all(about->effective, core::sync::merged_collections(state, before.shelved));
+  return edits;
+}
+
 Edits leave_with_works(const service::Account& account, std::span<const Id> books, bool for_good) {
   std::map<Id, std::vector<std::pair<model::BookSummary, Standing>>> going;  // by their works
   cache::BookClues works;
@@ -268,7 +285,7 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> book
       Heritage heritage(edits, before, account);
       if (std::exchange(speaks, false)) {
         if (before.reading.status == "read" || has_finished(reads))
-          heritage.take_all(book);
+          heritage.take_all(book.metadata, book.collections);
         else
           heritage.end_overtaken();
         continue;

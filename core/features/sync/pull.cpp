@@ -8,11 +8,6 @@
 #include "core/features/highlights/highlights.h"
 #include "core/features/reading/reading.h"
 #include "core/features/sync/pass.h"
-#include "core/model/library/texts.h"
-#include "core/sync/layered.h"
-#include "core/sync/op.h"
-#include "core/sync/shelved.h"
-#include "core/sync/state.h"
 
 namespace features {
 namespace {
@@ -70,24 +65,6 @@ void note_unmatched(const cache::Cache& cache, std::span<const model::SyncOp> op
   }
 }
 
-// Whoever deleted the book may not have heard yet that it was finished here. Its work keeps that.
-void keep_unheard_read(cache::Cache& cache, const core::Id& id) {
-  const model::EntityState book = cache.entity_state(id.text());
-  const std::string* const link = core::sync::value_of(book, "catalog_link")["work_id"].text();
-  const auto about = core::sync::layered_metadata(book);
-  if (!link || !about || core::sync::text_of(book, "reading_status") != "read") return;
-  const auto work = cache.shelved_work(core::Id::parse(*link)).value_or(model::EntityState());
-  if (core::sync::text_of(work, "reading_status") == "read" || core::sync::work_says_status(book, work) ||
-      cache.book_of_work(core::Id::parse(*link)))
-    return;
-  core::sync::Edits edits;
-  for (const char* const field : {"reading_status", "started_at", "finished_at"})
-    edits.push_back(core::sync::set_field("shelved_work", *link, field, core::sync::value_of(book, field)));
-  const auto named = core::sync::work_snapshot(about->effective.title, model::author_names(about->effective));
-  edits.push_back(core::sync::set_field("shelved_work", *link, "work", json::to_value(named)));
-  cache.record(std::move(edits));
-}
-
 }  // namespace
 
 void pull(SyncPass& pass) {
@@ -129,7 +106,7 @@ void pull(SyncPass& pass) {
     keep_overtaken_note(cache, book, since);
   }
   for (const auto& [book, work] : unmatched) end_status_from(pass, book, work);
-  for (const core::Id& book : deleted) keep_unheard_read(cache, book);
+  for (const core::Id& book : deleted) cache.record(keep_unheard_read(pass.account, book));
 }
 
 }  // namespace features

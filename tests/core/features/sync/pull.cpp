@@ -1,6 +1,7 @@
 #include "core/features/highlights/highlights.h"
 #include "core/features/library/edit.h"
 #include "core/features/reading/reading.h"
+#include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "tests/core/features/sync/pass.h"
 #include "tests/support/scripted_server.h"
@@ -190,11 +191,15 @@ TEST_F(Pull, AReadStaysThoughItsBookIsDeletedWhereItWasNotKnownYet) {
   second.pass();
   for (Computer* one : {&computer, &second}) one->clock.advance(std::chrono::seconds(1));
   features::mark_read_on(account, computer.clock, book, "2023-11-14");
+  account.cache->record({core::sync::set_field("book", book.text(), "private_note", "Knightley!")});
+  account.cache->record(core::sync::set_member({"book", book, {}}, "collections", "Favourites", true));
   features::delete_books(*second.accounts.current(), {{book}});
   for (Computer* one : {&second, &computer, &computer, &second}) one->pass();
   for (const Computer* one : {&computer, &second}) {
     const auto kept = one->accounts.current()->cache->shelved_work(work).value();
     EXPECT_EQ(core::sync::text_of(kept, "reading_status"), "read");
     EXPECT_EQ(core::sync::text_of(kept, "finished_at"), "2023-11-14T12:00:00Z");
+    EXPECT_EQ(core::sync::text_of(kept, "private_note"), "Knightley!");
+    EXPECT_EQ(core::sync::merged_collections({}, kept), std::vector<std::string>{"Favourites"});
   }
 }
