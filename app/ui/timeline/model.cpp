@@ -244,7 +244,10 @@ void TimelineModel::hear(SocialModel::Change change, const std::string& handle) 
 
 void TimelineModel::setInSight(bool isInSight) {
   is_in_sight_ = isInSight;
-  if (!isInSight) commenting_ = {}, takeFollowed();
+  if (isInSight) return;
+  commenting_ = {};
+  takeFollowed();
+  if (isEmpty.peek() && pendingCount.peek() > 0) askFirst(announced);
 }
 
 void TimelineModel::takeFollowed() {
@@ -290,6 +293,10 @@ void TimelineModel::syncPending() {
 // What a follow brings has its places among the posts that are shown, so it comes with them, and not on top of them.
 void TimelineModel::catchUp() {
   if (!isAtTop.peek() || isFollowed(social, followed_.peek())) return;
+  // Who wants one of the books to start with sees the others until the page is left.
+  const auto isMine = [this](const std::string& handle) { return social.isMe(handle); };
+  if (isEmpty.peek() && is_in_sight_ && pendingCount.peek() > 0 && std::ranges::all_of(pendingActors.peek(), isMine))
+    return;
   if (pendingCount.peek() > 0)
     askFirst(announced);
   else if (is_stale_ && !first_.isLoading.peek())

@@ -373,6 +373,17 @@ TEST_F(Timeline, ANewReaderFindsBooksToStartWithAndThePostsOfWhomTheyFollow) {
   EXPECT_TRUE(says("More to explore"));
 }
 
+TEST_F(Timeline, WhoWantsABookToStartWithKeepsTheOthersInSight) {
+  fakes.timeline.sections = {
+      model::BooksSection{{}, "Popular", {{.work_id = fakes::id(900), .title = "Emma", .explanation = "Read"}}}};
+  open(0);
+  page().press("Want to Read Emma"), announce("me_me"), rest();
+  EXPECT_TRUE(says("Your Timeline fills up as you follow readers."));
+  library.navigation.openProfile("bo_b"), rest();
+  page().press("Back"), rest();
+  EXPECT_TRUE(isShown(1));
+}
+
 TEST_F(Timeline, TheEndOfASearchBringsThePostsOfWhomTheReaderFollowedThere) {
   open(1);
   timeline.people.text = "bo", rest();
