@@ -64,7 +64,9 @@ bool DiscoverModel::isWanted(const core::Id& work) const {
 }
 
 void DiscoverModel::wantToRead(const core::Id& work) {
-  if (canWantToRead(work)) social.library.get<RateRead>().of(work).wantToRead();
+  if (!canWantToRead(work)) return;
+  isPicking = true;
+  social.library.get<RateRead>().of(work).wantToRead();
 }
 
 }  // namespace app

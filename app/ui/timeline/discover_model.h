@@ -31,6 +31,7 @@ class DiscoverModel final : public AccountModel {
   bool canWantToRead(const core::Id& work) const;  // or does: the library neither has it nor knows more of it
   bool isWanted(const core::Id& work) const;
   void wantToRead(const core::Id& work);
+  bool isPicking = false;  // The posts of this wait, so that the other books stay where they are.
 
  private:
   Wishes::Moment asking_ = 0;

@@ -49,7 +49,10 @@ TimelineModel::TimelineModel(LibraryModel& owner)
                   }) {
   social.onChange = [this](SocialModel::Change change, const std::string& handle) { hear(change, handle); };
   filter.react([this] { relayout(); });
-  isAtTop.react([this] { catchUp(); });
+  isAtTop.react([this] {
+    discover.isPicking = false;
+    catchUp();
+  });
   if (library.clients.live)
     states_ = library.clients.live->onState([this](LiveState now) {
       connection_ = now;
@@ -247,7 +250,7 @@ void TimelineModel::setInSight(bool isInSight) {
   if (isInSight) return;
   commenting_ = {};
   takeFollowed();
-  if (isEmpty.peek() && pendingCount.peek() > 0) askFirst(announced);
+  if (std::exchange(discover.isPicking, false)) catchUp();
 }
 
 void TimelineModel::takeFollowed() {
@@ -293,10 +296,8 @@ void TimelineModel::syncPending() {
 // What a follow brings has its places among the posts that are shown, so it comes with them, and not on top of them.
 void TimelineModel::catchUp() {
   if (!isAtTop.peek() || isFollowed(social, followed_.peek())) return;
-  // Who wants one of the books to start with sees the others until the page is left.
   const auto isMine = [this](const std::string& handle) { return social.isMe(handle); };
-  if (isEmpty.peek() && is_in_sight_ && pendingCount.peek() > 0 && std::ranges::all_of(pendingActors.peek(), isMine))
-    return;
+  if (discover.isPicking && pendingCount.peek() > 0 && std::ranges::all_of(pendingActors.peek(), isMine)) return;
   if (pendingCount.peek() > 0)
     askFirst(announced);
   else if (is_stale_ && !first_.isLoading.peek())

@@ -373,15 +373,22 @@ TEST_F(Timeline, ANewReaderFindsBooksToStartWithAndThePostsOfWhomTheyFollow) {
   EXPECT_TRUE(says("More to explore"));
 }
 
-TEST_F(Timeline, WhoWantsABookToStartWithKeepsTheOthersInSight) {
+TEST_F(Timeline, WhoWantsASuggestedBookKeepsTheOthersInTheirPlaces) {
   fakes.timeline.sections = {
       model::BooksSection{{}, "Popular", {{.work_id = fakes::id(900), .title = "Emma", .explanation = "Read"}}}};
-  open(0);
-  page().press("Want to Read Emma"), announce("me_me"), rest();
-  EXPECT_TRUE(says("Your Timeline fills up as you follow readers."));
-  library.navigation.openProfile("bo_b"), rest();
-  page().press("Back"), rest();
-  EXPECT_TRUE(isShown(1));
+  fakes.timeline.suggestions = {*model::suggestion_card(
+      model::BooksSuggestion{.id = "books", .explanation = "For you", .works = {{fakes::id(901), "Walden"}}})};
+  const auto want = [this](const char* button) {
+    page().press(button), announce("me_me"), rest();
+    EXPECT_FALSE(isShown(posts));
+    library.navigation.openProfile("bo_b"), rest();
+    page().press("Back"), rest();
+    EXPECT_TRUE(isShown(posts));
+  };
+  open(0, {1100, 2000});
+  want("Want to Read Emma");
+  open(4, {1100, 2000});
+  want("Want to read Walden");
 }
 
 TEST_F(Timeline, TheEndOfASearchBringsThePostsOfWhomTheReaderFollowedThere) {
