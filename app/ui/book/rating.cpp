@@ -112,6 +112,7 @@ struct RatingStars {
   std::optional<core::Id> book;
   State<HalfStars> hover{};
   State<std::shared_ptr<RatingPromptModel>> prompt{};
+  State<bool> focused{false};  // else the keys scroll the page
 
   HalfStars saved() const {
     return work.waitingRating().or_else([this] { return page->myRating(); });
@@ -145,11 +146,12 @@ struct RatingStars {
         starInput(over ? over : now, 18, hover.bind(), [this](std::uint8_t at) { open(at); })
             .adjust(step(1), step(-1))
             .action(std::string(model::rating_prompt_title(bool(now))), [this] { open(saved().value_or(6)); })
+            .focus(focused.bind())
             .onKey([this](const KeyPress& key) {  // asks, as a click does: who scrolls by the arrow keys rates nothing
               const bool raises = key.key == "Up" || key.key == "Right",
                          lowers = key.key == "Down" || key.key == "Left";
               if (!raises && !lowers && key.key != "Return" && key.key != "Space") return false;
-              if (key.modifiers || *prompt) return false;
+              if (!focused || key.modifiers || *prompt) return false;
               open(saved().value_or(6) + raises - lowers);
               return true;
             })

@@ -357,6 +357,8 @@ TEST_F(WorkReviews, AClickOnTheStarsAsksAndSavesRatingAndDay) {
 
 TEST_F(WorkReviews, ArrowKeysOnTheStarsAskBeforeTheyRate) {
   open();
+  for (const char* key : {"Space", "Down", "Return"}) window.key(key), rest();  // who came by mouse scrolls with them
+  ASSERT_FALSE(window.hasSheet());
   for (int i = 0; i < 40 && !window.hasSheet(); ++i) window.key("Tab").key("Down"), rest();
   EXPECT_EQ(window.sheet().find("Rating").value, "2½ stars");
   EXPECT_EQ(rating(), 0);
