@@ -14,7 +14,8 @@ bool has_posts(const Club& club, const Id& thread) {
   return club.community.database.query("SELECT 1 FROM club_posts WHERE thread = ?", thread.text()).next();
 }
 
-// A section keeps the thread of its place. One in which something was said is not taken away.
+// A section keeps the thread of its place. One in which something was said is not taken away, nor opened to members who
+// have not come as far.
 void take_schedule(Club& club, model::ClubPick& pick, const model::ClubScheduleInput& wish) {
   const model::Schedule schedule = passed(model::check_schedule(wish));
   pick.starts_on = core::day_text(schedule.starts_on), pick.finish_by = core::day_text(schedule.finish_by);
@@ -31,9 +32,12 @@ void take_schedule(Club& club, model::ClubPick& pick, const model::ClubScheduleI
       club.threads.insert(find(club.threads, pick.book_thread_id), {thread, ThreadKind::section, "", pick.id, at});
     }
     model::ClubSection& section = pick.sections[at];
+    const auto& end = schedule.sections[at].end_percent;
+    if (end && end < section.end_percent && has_posts(club, section.thread_id))
+      throw conflict("section-has-posts", "A section with posts can't end earlier.");
     section.label = part(club.threads, section.thread_id).title = schedule.sections[at].label;
     section.due_on = core::day_text(schedule.sections[at].due_on);
-    section.end_percent = schedule.sections[at].end_percent;
+    section.end_percent = end;
   }
 }
 

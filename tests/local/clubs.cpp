@@ -308,6 +308,19 @@ TEST_F(LocalClubs, APlannedBookBeginsOnceTheTimeOfTheLastIsOver) {
   EXPECT_TRUE(page(ann).upcoming.empty());
 }
 
+TEST_F(LocalClubs, ADiscussionOpensNoEarlierThanItsPostsWereWrittenFor) {
+  found();
+  const auto pick = get(anns.createClubPick(club, {work("Emma"), {}, {}, schedule(4)}));
+  const auto divide = [&](std::uint32_t parts) {
+    return loop.result(anns.updateClubPick(club, pick.id, {{}, schedule(parts)})).has_value();
+  };
+  EXPECT_TRUE(divide(5) && divide(4));
+  send(ann, "POST", "/club-threads/" + pick.sections[3].thread_id.text() + "/posts", R"({"body":"She marries him"})");
+  EXPECT_FALSE(divide(5));  // where the fourth ends at 80 percent
+  EXPECT_EQ(page(ann).pick->sections.size(), 4u);
+  EXPECT_TRUE(divide(4));
+}
+
 TEST_F(LocalClubs, WhatPassesTheCheckOfAFormIsAccepted) {
   found();
   const Id thread = page(ann).threads[0].id, poll = get(anns.openClubPoll(club, {}, {})).id;
