@@ -290,6 +290,14 @@ bool Input::pointer(const PointerEvent& event) {
   return !hovered_.empty();
 }
 
+// The keys stand in a list beside all pages, such as the sidebar, and one of these is pressed.
+static bool goesToPage(const Element* focused, const Element* pressed) {
+  while (pressed && !pressed->find<TopOnlyAttribute>()) pressed = pressed->above();
+  if (!pressed || !focused || focused->kind() != Kind::scroll) return false;
+  while (focused && focused != pressed) focused = focused->above();
+  return !focused;
+}
+
 bool Input::pressed(const PointerEvent& event) {
   showFocus(false);
   rest(tip_);
@@ -331,7 +339,8 @@ bool Input::pressed(const PointerEvent& event) {
   }
   if (takes_focus && isEnabled(*takes_focus))
     focus(takes_focus);
-  else if (!held.target.element && focused_ && (focused_->kind() == Kind::field || focused_->kind() == Kind::native))
+  else if (goesToPage(focused_, lowest) ||
+           (!held.target.element && focused_ && (focused_->kind() == Kind::field || focused_->kind() == Kind::native)))
     focus(nullptr);
   return lowest;
 }

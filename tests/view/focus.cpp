@@ -121,6 +121,22 @@ TEST(Focus, TabBeginsInAPageThatComesUpAndReturnsWithTheOneBelow) {
   EXPECT_EQ(focused(page), "b");
 }
 
+TEST(Focus, APageThatIsClickedHasTheKeysAndNotTheSidebar) {
+  Prop<std::string> place{"books"};
+  Prop<std::vector<std::string>> path;
+  const auto club = [](const std::string&) { return Scroll(Filled({}, Clear).frame(500, 5000).tag("posts")); };
+  Probe window(
+      HStack({List(place.bind(), {Row("books", "Books"), Row("clubs", "Clubs"), Row("last", "Last")}).frame(200),
+              Pages(Scroll(Button("Night Owls", [&] { path = {"club"}; })), path.bind(), club)}));
+  window.press("Books").key("Down");
+  EXPECT_EQ(*place, "clubs");
+  window.press("Night Owls");
+  const double top = window.place("posts").y;
+  window.key("Down");
+  EXPECT_EQ(*place, "clubs");
+  EXPECT_EQ(window.place("posts").y, top - 40);
+}
+
 TEST(Focus, BindingsCountersAndOpeningMoveIt) {
   struct Model {
     Prop<std::string> a, b, which;
