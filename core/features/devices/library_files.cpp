@@ -23,7 +23,12 @@ void describe(service::Account& account, const core::Id& id, const model::BookMe
   std::vector<model::SyncOp> edits;
   if (protection && (!book || book->protection != protection))
     edits.push_back(core::sync::set_field("book", id.text(), "protection", *protection));
-  if (!book || core::trim(book->metadata.title).empty()) {
+  // The service reads no store book of a Kindle, and names it after its file.
+  const auto is_unread = [&] {
+    return protection && book->metadata.authors.empty() && !listed.authors.empty() &&
+           listed.authors[0].name != "Unknown";
+  };
+  if (!book || core::trim(book->metadata.title).empty() || is_unread()) {
     const model::BookMetadata about{.title = listed.title,
                                     .authors = listed.authors,
                                     .language = listed.language,

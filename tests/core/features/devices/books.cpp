@@ -19,6 +19,7 @@
 #include "core/interface/reading.h"
 #include "tests/core/convert/small_epub.h"
 #include "tests/core/features/devices/reader_desk.h"
+#include "tests/core/formats/kfx_maker.h"
 #include "tests/core/formats/pdf_maker.h"
 #include "tests/core/kindle/samples.h"
 #include "tests/support/repeated.h"
@@ -512,6 +513,19 @@ TEST_F(OnReader, TheDictionariesOfAKindleComeOnlyWhenAskedFor) {
   EXPECT_EQ(sync().added.size(), 2u);
   EXPECT_EQ(detail("All Words").library_book_id, std::nullopt);
   EXPECT_EQ(features::add_all_to_library(devices, id, {}, {}).added.size(), 1u);
+}
+
+TEST_F(OnReader, AStoreBookOfAKindleKeepsTheNamesThatLieBesideIt) {
+  connect("kindle");
+  const fs::path assets = hub.folder / kind / "main/documents/Emma_B00ABCDEFG.sdr/assets";
+  fs::create_directories(assets);
+  core::write_file(assets / "metadata.kfx", kfx_file({::list(fact("title", "Emma") + fact("author", "Austen, Jane"))}));
+  put("documents/Emma_B00ABCDEFG.kfx", "protected");
+  sync();
+  const auto emma = cache().book(detail("Emma").library_book_id.value());
+  EXPECT_EQ(emma->metadata.title, "Emma");
+  EXPECT_EQ(emma->metadata.authors.at(0).name, detail("Emma").authors.at(0));
+  EXPECT_EQ(emma->protection, "kindle_store");
 }
 
 TEST_F(OnReader, ABookOfWhichSeveralCopiesWereDeletedStaysDeletedUnderAnyName) {
