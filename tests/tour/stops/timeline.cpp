@@ -43,7 +43,8 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   tour.wait_for("Welcome to Quarrendel").picture("discovery");
   tour.resize(820, 1000).picture("discovery-narrow").resize(1200, 1000);
-  tour.press("Want to Read ").wait_for("You're all caught up").wait_for("Added ").picture("one-post");
+  tour.press("Want to Read ").wait_for("Added ");  // its post waits until the other books are out of sight
+  tour.select("Books").select("Timeline").wait_for("You're all caught up").picture("one-post");
   tour.type("Search", "mira").press("Follow Mira Okafor");
   tour.type("Search", "tomas_v").press("Follow Tom").wait_for("Following, Tom");
   tour.type("Search", "").wait_for("Everything").picture("posts");
