@@ -132,7 +132,7 @@ void ReaderModel::resume() {
     notice = ReaderNotice{ReaderNotice::Offer{offer->message, offer->to.locator}};
   }
   if (const auto* place = elsewhere(plan)) elsewhere_ = place->locator;
-  if (!isAtStart && isReadThrough())  // on whatever device
+  if (isAtStart ? reading_ && reading_->isRead(id) : isReadThrough())  // on whatever device, or on paper
     notice = ReaderNotice{ReaderNotice::Offer{"Read this book again from the beginning?", start(), true}};
   has_moved_ = false;
 }

@@ -174,6 +174,14 @@ TEST_F(Reader, ABookThatWasReadOffersItsBeginning) {
   fakes.library.reading[fakes::id(1)].status = "read";
   fakes.reader.resume_plan = model::ResumeOffer{place(1), place(2), "Phone", "Continue from Phone, 100%"};
   EXPECT_EQ(open()->notice->message(), "Read this book again from the beginning?") << "it was finished on the phone";
+
+  fakes.reader.resume_plan = model::ResumeAtStart();
+  auto reader = open();
+  ASSERT_TRUE(*reader->notice) << "it was read on paper";
+  reader->acceptOffer();
+  loop.run_steps();
+  EXPECT_EQ(fakes.library.reading[fakes::id(1)].status, "reading");
+  EXPECT_FALSE(*open()->notice) << "it is being read";
 }
 
 // Mostly one reads on there, from a printed table of contents. Notes stand on the page itself.
