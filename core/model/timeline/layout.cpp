@@ -44,12 +44,14 @@ bool is_step(const FeedItem& item) {
                        std::holds_alternative<ReviewedItem>(item.kind));
 }
 
-// A card shows the note of the finish or progress that it is about, and no other.
-bool hides_note(const Card& card) {
+// A card shows the note of the finish or progress that it is about, and no other. Progress has no stars.
+bool hides_news(const Card& card) {
   const bool shows_one = card.kind == Kind::finished || card.kind == Kind::progress;
   const auto about = std::ranges::find(card.items, card.kind, [](const FeedItem* item) { return kind_alone(*item); });
-  return std::ranges::any_of(card.items,
-                             [&](const FeedItem* item) { return item->detail.note && !(shows_one && item == *about); });
+  return std::ranges::any_of(card.items, [&](const FeedItem* item) {
+    return (item->detail.note && !(shows_one && item == *about)) ||
+           (card.kind == Kind::progress && std::holds_alternative<RatedItem>(item->kind));
+  });
 }
 
 // Whether the card has taken the item, or has no need of it.
@@ -71,7 +73,7 @@ bool fold(Card& card, const FeedItem& item) {
   } else {
     return false;
   }
-  if (hides_note(whole)) return false;
+  if (hides_news(whole)) return false;
   card = std::move(whole);
   return true;
 }
