@@ -44,13 +44,14 @@ bool is_step(const FeedItem& item) {
                        std::holds_alternative<ReviewedItem>(item.kind));
 }
 
-// A card shows the note of the finish or progress that it is about, and no other. Progress has no stars.
+// A card shows the note of the finish or progress that it is about, and no other. One of progress
+// tells neither of stars nor that the book was put down.
 bool hides_news(const Card& card) {
   const bool shows_one = card.kind == Kind::finished || card.kind == Kind::progress;
   const auto about = std::ranges::find(card.items, card.kind, [](const FeedItem* item) { return kind_alone(*item); });
   return std::ranges::any_of(card.items, [&](const FeedItem* item) {
     return (item->detail.note && !(shows_one && item == *about)) ||
-           (card.kind == Kind::progress && std::holds_alternative<RatedItem>(item->kind));
+           (card.kind == Kind::progress && kind_alone(*item) != Kind::progress && !is_wish(*item));
   });
 }
 

@@ -128,6 +128,7 @@ TEST(TimelineCards, RowsBecomeACardWithItsTextsAndOffers) {
        "rated 1, progress 23",
        "like 1",
        "Ann Lee rated A. 4½ stars"},
+      {{item(ShelvedItem{Shelf::abandoned}), item(reads(20))}, "book 1, progress 2", "like 1", "Ann Lee put down A"},
       {{item(ReviewedItem{numbered(7), false, "Fine"}), item(finishes, 'A', {.note = "Wept"}), item(RatedItem{7})},
        "review 1, finished 23",
        "like 1, want",
