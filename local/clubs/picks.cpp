@@ -25,6 +25,7 @@ void take_schedule(Club& club, model::ClubPick& pick, const model::ClubScheduleI
     if (has_posts(club, thread)) throw conflict("section-has-posts", "A section with posts can't be removed.");
     club.threads.erase(find(club.threads, thread));
   }
+  const std::size_t before = pick.sections.size();
   for (std::uint32_t at = 0; at < schedule.sections.size(); ++at) {
     if (at == pick.sections.size()) {
       const Id thread = Id::at(club.community.now_ms);
@@ -33,7 +34,9 @@ void take_schedule(Club& club, model::ClubPick& pick, const model::ClubScheduleI
     }
     model::ClubSection& section = pick.sections[at];
     const auto& end = schedule.sections[at].end_percent;
-    if (end && end < section.end_percent && has_posts(club, section.thread_id))
+    // Parts by chapters have no percent, but the last one ends with the book.
+    const bool was_last = at + 1 == before && before < schedule.sections.size();
+    if ((was_last || (end && end < section.end_percent)) && has_posts(club, section.thread_id))
       throw conflict("section-has-posts", "A section with posts can't end earlier.");
     section.label = part(club.threads, section.thread_id).title = schedule.sections[at].label;
     section.due_on = core::day_text(schedule.sections[at].due_on);

@@ -41,9 +41,8 @@ struct LocalClubs : support::Readers {
     return texts;
   }
   void moderate(ClubModAction action, const std::string& target) { get(anns.moderateClub(club, action, target, "")); }
-  ClubScheduleInput schedule(std::uint32_t sections) {
-    return {"2030-01-01", "2030-01-29", SectionMode::percent,
-            *default_schedule("2030-01-01", "2030-01-29", sections, SectionMode::percent)};
+  ClubScheduleInput schedule(std::uint32_t sections, SectionMode mode = SectionMode::percent) {
+    return {"2030-01-01", "2030-01-29", mode, *default_schedule("2030-01-01", "2030-01-29", sections, mode)};
   }
 };
 
@@ -309,16 +308,18 @@ TEST_F(LocalClubs, APlannedBookBeginsOnceTheTimeOfTheLastIsOver) {
 }
 
 TEST_F(LocalClubs, ADiscussionOpensNoEarlierThanItsPostsWereWrittenFor) {
-  found();
-  const auto pick = get(anns.createClubPick(club, {work("Emma"), {}, {}, schedule(4)}));
-  const auto divide = [&](std::uint32_t parts) {
-    return loop.result(anns.updateClubPick(club, pick.id, {{}, schedule(parts)})).has_value();
-  };
-  EXPECT_TRUE(divide(5) && divide(4));
-  send(ann, "POST", "/club-threads/" + pick.sections[3].thread_id.text() + "/posts", R"({"body":"She marries him"})");
-  EXPECT_FALSE(divide(5));  // where the fourth ends at 80 percent
-  EXPECT_EQ(page(ann).pick->sections.size(), 4u);
-  EXPECT_TRUE(divide(4));
+  for (const SectionMode mode : {SectionMode::percent, SectionMode::chapters}) {
+    found();
+    const auto pick = get(anns.createClubPick(club, {work("Emma"), {}, {}, schedule(4, mode)}));
+    const auto divide = [&](std::uint32_t parts) {
+      return loop.result(anns.updateClubPick(club, pick.id, {{}, schedule(parts, mode)})).has_value();
+    };
+    EXPECT_TRUE(divide(5) && divide(4));
+    send(ann, "POST", "/club-threads/" + pick.sections[3].thread_id.text() + "/posts", R"({"body":"She marries him"})");
+    EXPECT_FALSE(divide(5));  // where the fourth ends before the book
+    EXPECT_EQ(page(ann).pick->sections.size(), 4u);
+    EXPECT_TRUE(divide(4));
+  }
 }
 
 TEST_F(LocalClubs, WhatPassesTheCheckOfAFormIsAccepted) {
