@@ -250,9 +250,12 @@ void Input::described(Element& e) {
   });
   if (counter < 0 && !first) return;
   const auto [seen, fresh] = counters_.try_emplace(&e, counter);
-  if (fresh ? first && !focused_ : counter > seen->second)
-    tree_.afterwards(e, [this, &e, fresh] {
+  // Who clicks "Explore" in the sidebar goes on by typing; who came there by its arrow keys goes on by these.
+  const bool clicked = fresh && focused_ && isList(*focused_) && !keys_used_;
+  if (fresh ? first && (!focused_ || clicked) : counter > seen->second)
+    tree_.afterwards(e, [this, &e, fresh, clicked] {
       if (!isThere(e)) return;
+      if (const Element* const inner = receiver(e); clicked && (!inner || inner->kind() != Kind::field)) return;
       Element* const list = fresh ? nullptr : firstList(e);  // rather than a button above it
       focus(list ? list : &e, -1, true);
       bringIntoSight(e);

@@ -137,6 +137,22 @@ TEST(Focus, APageThatIsClickedHasTheKeysAndNotTheSidebar) {
   EXPECT_EQ(window.place("posts").y, top - 40);
 }
 
+TEST(Focus, AFieldThatAClickInTheSidebarBringsUpTakesWhatIsTyped) {
+  Prop<std::string> place{"books"}, text;
+  struct Page {
+    Prop<std::string>&place, &text;
+    View body() const {
+      return If(place == "explore", [this] { return Field(text.bind(), {.hint = "any book"}).defaultFocus(); });
+    }
+  };
+  Probe window(
+      HStack({List(place.bind(), {Row("books", "Books"), Row("explore", "Explore"), Row("last", "Last")}).frame(200),
+              Page{place, text}}));
+  EXPECT_EQ(focused(window.press("Explore")), "any book");
+  window.press("Books").key("Down").key("Down");
+  EXPECT_EQ(*place, "last") << "the arrow keys pass by";
+}
+
 TEST(Focus, BindingsCountersAndOpeningMoveIt) {
   struct Model {
     Prop<std::string> a, b, which;
