@@ -187,6 +187,7 @@ void SyncRuns::catchUp() {
   background(std::chrono::minutes(10), [this] {
     if (is_behind_) return;
     returns = returns.peek() + 1;
+    is_away_ = true;  // the line may break again at once
     settle();
   });
 }

@@ -209,6 +209,11 @@ TEST_F(SyncTest, WhatWasMissedIsFetchedWhenTheServiceIsBack) {
   fakes.library.errors.clear();
   fakes.live.set(live);
   EXPECT_EQ(asked(), 4);
+
+  fakes.library.errors["sync"] = {.category = core::ErrorCategory::unavailable, .message = "Offline."};
+  for (const model::LiveState state : {offline, live}) fakes.live.set(state);
+  EXPECT_EQ(asked(), 5);
+  EXPECT_FALSE(root.lastError) << "it was back for a moment";
 }
 
 TEST_F(SyncTest, PagesAreToldOnceThatTheServiceIsBack) {
