@@ -137,6 +137,21 @@ TEST(Focus, APageThatIsClickedHasTheKeysAndNotTheSidebar) {
   EXPECT_EQ(window.place("posts").y, top - 40);
 }
 
+TEST(Focus, PageDownAfterAClickInTheSidebarScrollsThePage) {
+  Prop<std::string> place{"books"};
+  const View page = Scroll(Filled({}, Clear).frame(500, 5000).tag("page"));
+  Probe window(
+      HStack({List(place.bind(), {Row("books", "Books"), Row("clubs", "Clubs"), Row("last", "Last")}, {.sidebar = true})
+                  .frame(200),
+              page}));
+  const double top = window.place("page").y;
+  window.press("Books").key("PageDown");
+  EXPECT_EQ(*place, "books");
+  EXPECT_LT(window.place("page").y, top);
+  window.press("Books").key("Down");
+  EXPECT_EQ(*place, "clubs");
+}
+
 TEST(Focus, AFieldThatAClickInTheSidebarBringsUpTakesWhatIsTyped) {
   Prop<std::string> place{"books"}, text;
   struct Page {

@@ -1,6 +1,8 @@
 // Rows that are selected, opened, dragged and reordered, by mouse and keys.
 #include "view/controls/rows.h"
 
+#include <set>
+
 #include "view/finger.h"
 #include "view/input.h"
 #include "view/layout.h"
@@ -181,6 +183,12 @@ static bool key(Element& list, const ListContext& c, const KeyPress& key) {
       return list.tree.input().contextMenu(toCanvas(*row, {std::min(24.0, row->place.w / 2), row->place.h - 1}));
     }
   if (key.modifiers & ~unsigned(Shift)) return false;
+  // Who has clicked a place in the sidebar scrolls its page by these; the arrow keys lead to the next place.
+  static const std::set<std::string> scroll{"PageUp", "PageDown", "Home", "End", "Space"};
+  if (c.options.sidebar && c.focus.get() == ListContext::by_mouse && scroll.contains(key.key)) {
+    list.tree.input().focus(nullptr);
+    return false;
+  }
   const size_t last = rank.n - 1;
   const auto lines = [&](size_t n, bool below) {
     size_t to = at.value_or(0);

@@ -67,7 +67,7 @@ TEST_F(SidebarTest, ThousandsOfAuthorsAreMadeWhenTheyAreInSight) {
     fakes.library.books[std::size_t(i)].metadata.authors = {{"A " + std::to_string(i), {}}};
   Probe sidebar = open();
   EXPECT_LT(sidebar.dump().size(), 20'000u);
-  sidebar.press("Books").key("End");
+  sidebar.press("Books").key("Down").key("End");
   EXPECT_EQ(library->navigation.selection, (SidebarItem{SidebarItem::tag, "weather"}));
 }
 
