@@ -166,6 +166,10 @@ class FingerOnMenus final : public QObject {
     // A submenu is told of a finger that lies on the menu behind it.
     QMenu& menu = pressed_ ? *pressed_ : *static_cast<QMenu*>(object);
     const QPointF at = menu.mapFromGlobal(mouse.globalPosition());
+    if (presses && menu.rect().contains(at.toPoint())) {
+      last_click = {nullptr, mouse.globalPosition(), {}};
+      last_click.since.start();
+    }
     const bool is_finger =
         menu.property(for_finger).toBool() || mouse.device()->type() == QInputDevice::DeviceType::TouchScreen;
     if (!pressed_ && (!is_finger || !menu.rect().contains(at.toPoint()))) return false;

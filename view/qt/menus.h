@@ -1,6 +1,7 @@
 #pragma once
 // Native menus in the program's own look: theme colours, icons, second lines.
 
+#include <QElapsedTimer>
 #include <QMenu>
 
 #include "view/canvas.h"
@@ -9,6 +10,14 @@ namespace view {
 
 // A property of a menu, set before it is filled: its rows, and those of its submenus, are high enough for a finger.
 inline constexpr char for_finger[] = "forFinger";
+
+// The first of a double click, which may have closed what it was on.
+struct LastClick {
+  const QWidget* on = nullptr;
+  QPointF at;
+  QElapsedTimer since;
+};
+inline LastClick last_click;
 
 // `scale`: the reader's text size.
 void styleMenu(QMenu&, double scale);

@@ -274,14 +274,10 @@ constexpr double of_a_pinch = 300;  // points of a wheel that are worth as much 
 // How far apart the two of a double click may be. A finger comes down only near where it was.
 static double doubleClickReach(bool finger) { return finger ? 20 : 5; }
 
-// The second click of a double one is not meant for what has come up there, or lay behind the sheet that the first one
-// has closed.
+// The second click of a double one is not meant for what has come up there, or lay behind the sheet or menu that the
+// first one has closed.
 bool SurfaceWidget::isMeant(QPointF at) const {
-  static struct {
-    const SurfaceWidget* on = nullptr;
-    QPointF at;
-    QElapsedTimer since;
-  } last;
+  LastClick& last = last_click;
   const bool again = last.since.isValid() && (at - last.at).manhattanLength() < doubleClickReach(finger_ >= 0) &&
                      last.since.elapsed() < QGuiApplication::styleHints()->mouseDoubleClickInterval();
   if (!again) last.on = this;

@@ -359,6 +359,25 @@ TEST(Window, ADoubleClickThatClosesASheetPressesNothingBehindIt) {
   QApplication::setDoubleClickInterval(pause);
 }
 
+TEST(Window, ADoubleClickInAMenuPressesNothingBehindIt) {
+  int chosen = 0, behind = 0;
+  Window window(VStack({.gap = 0}, {Menu("More", {Button("Later", [&] { ++chosen; })}),
+                                    Button(Text("Behind").frame(400, 250), [&] { ++behind; })}),
+                {400, 300});
+  window.show();
+  settle();
+  QWidget* const page = window.widget();
+  click(page, page->mapFromGlobal(find(QAccessible::queryAccessibleInterface(page), "More")->rect().center()));
+  auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+  ASSERT_TRUE(menu);
+  const QPoint item = menu->actionGeometry(menu->actions()[0]).center(), place = menu->mapToGlobal(item);
+  click(menu, item);
+  click(page, page->mapFromGlobal(place));
+  EXPECT_EQ(std::pair(chosen, behind), std::pair(1, 0));
+  click(page, page->mapFromGlobal(place) + QPoint(20, 0));
+  EXPECT_EQ(behind, 1);
+}
+
 TEST(Window, TheSecondOfTwoQuickTapsPressesNothingThatTheFirstHasBroughtUp) {
   Prop<bool> shown{true};
   Prop<int> step{0};
