@@ -1049,6 +1049,9 @@
       // A larger one wraps a whole page.
       if (area < 0.5 * pageWidth * innerHeight) return follow(link);
     }
+    // A click moves a little, too, and the engine selects the letter that it has passed.
+    const isStill = pressed && Math.hypot(event.clientX - pressed.clientX, event.clientY - pressed.clientY) <= 5;
+    if (isStill) getSelection().collapse(getSelection().anchorNode, getSelection().anchorOffset);
     if (selected() || hadSelection) return;
     const mark = markAt(event.clientX, event.clientY);
     if (mark) return post({type: "mark", id: mark.id});
@@ -1080,8 +1083,10 @@
   // A click beside the selected text only ends the selection. A double click on a word selects it, though its first one
   // has turned the page, or hidden the controls; beside the text it turns two.
   let tapped = null;  // the page that the first of several quick clicks met
+  let pressed = null;  // where a single click of the mouse has begun
   addEventListener("mousedown", (event) => {
     hadSelection = hasSelection;
+    pressed = event.detail === 1 && !event.shiftKey && !isFinger ? event : null;
     if (event.detail < 2 || isFinger) tapped = null;
     if (tapped === null) return;
     const now = page;

@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QFocusEvent>
 #include <QImage>
+#include <QMouseEvent>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QTemporaryDir>
@@ -162,6 +163,33 @@ TEST_F(WebPage, AChapterThatIsNeverDoneCanBeLeft) {
   page->open("endless");  // who leaves may change their mind at once
   show("next");
   EXPECT_EQ(ask("document.body.textContent"), "\"Words\"");
+}
+
+// The engine selected a letter whose edge a click had passed, and the page stayed.
+TEST_F(WebPage, AClickThatMovesALittleTurnsThePage) {
+  std::string text;
+  for (int i = 0; i < 600; ++i) text += "word ";
+  book->files["chapter"] = {"<html xmlns='http://www.w3.org/1999/xhtml'><body><p>" + text + "</p></body></html>",
+                            "application/xhtml+xml"};
+  show("chapter");
+  QWidget* const engine = window.childAt(600, 300);
+  const auto drag = [&](QPointF from, double by) {
+    const QPointF to = from + QPointF(by, 0);
+    for (const auto& [type, at, button] : {std::tuple(QEvent::MouseButtonPress, from, Qt::LeftButton),
+                                           {QEvent::MouseMove, to, Qt::NoButton},
+                                           {QEvent::MouseButtonRelease, to, Qt::LeftButton}}) {
+      QMouseEvent event(type, at, engine->mapToGlobal(at), button,
+                        type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::LeftButton, Qt::NoModifier);
+      QApplication::sendEvent(engine, &event);
+    }
+  };
+  for (int i = 0; i < 12; ++i) {
+    drag({550.0 + i, 100.0 + 40 * i}, 4);
+    EXPECT_EQ(next("tap")["zone"], json::Value("right"));
+  }
+  drag({550, 700}, 60);
+  next("selection");
+  EXPECT_TRUE(heard.empty());
 }
 
 // The engine took what followed a swipe for the end of a scroll, and selected nothing on a blank.
