@@ -223,9 +223,10 @@ void ReaderModel::previous() { turn(ReaderNavigation::previous); }
 
 void ReaderModel::turn(ReaderNavigation::Kind kind) {
   constexpr int longNote = 3;  // pages
-  // A glossary has many of them. Those of a comic are soon read.
+  // A glossary has many of them. Those of a comic, which have no text, are soon read.
+  const auto isComic = [&] { return isPicture.peek() && !links_.back().at.quote; };
   const bool isSearching =
-      !links_.empty() && !links_.back().is_glance && !isPicture.peek() && seenFor() < std::chrono::seconds(5);
+      !links_.empty() && !links_.back().is_glance && !isComic() && seenFor() < std::chrono::seconds(5);
   came_at_ = surroundings_.clock.now();
   if (!isSearching && ++turned_ == longNote) links_.clear(), offerWayBack();
   command(kind);

@@ -201,6 +201,24 @@ TEST_F(Reader, ThePageThatALinkOfAPdfLeadsToIsThePlace) {
   EXPECT_EQ(fakes.reader.places.at(fakes::id(3)).page, 20u) << "nor is the book read";
 }
 
+// Nothing else finds a passage there.
+TEST_F(Reader, WhoLeafsThroughAPdfKeepsTheWayBack) {
+  auto reader = open({}, 3);
+  reader->pdfLoaded(40);
+  const auto lookUp = [&](const std::optional<model::TextQuote>& text) {
+    reader->reported({.page = 3, .pages = 40, .quote = text});
+    reader->follow({.page = 20, .pages = 40});
+    reader->reported({.page = 20, .pages = 40, .quote = text});
+    for (std::uint32_t page = 21; page < 26; ++page) turn(*reader, {.page = page, .pages = 40, .quote = text});
+  };
+  lookUp(model::TextQuote{.highlight = "It was"});
+  ASSERT_TRUE(*reader->notice);
+  reader->goBack();
+  EXPECT_EQ(reader->navigation->to.page, 3u);
+  lookUp({});
+  EXPECT_FALSE(*reader->notice) << "a comic is read on";
+}
+
 // A note is looked up and left again, by the button or by its own link back. Who reads on where a link led stays there.
 TEST_F(Reader, AFollowedLinkHasAWayBackAndAGlanceIsNotThePlace) {
   auto reader = open();
