@@ -648,6 +648,8 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
     surface_.tree()->turn();  // the button may have waited for the first letter
   Native* n = find(object);
   if (!n || !n->element || !surface_.tree()) return false;
+  const bool presses = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
+  if (presses && !surface_.isMeant(static_cast<QMouseEvent*>(event)->globalPosition())) return true;
   Input& input = surface_.tree()->input();
   const bool field = n->object.expired();
   switch (type) {

@@ -34,6 +34,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   SurfaceWidget* uppermostSheet() const;  // in this window; null: none, or this is no window
   QWidget* nativeOf(const Element&) const;
   bool wheel(const QWheelEvent&);  // also above a native widget
+  bool isMeant(QPointF at) const;  // a click there, also on a native widget
 
   // Surface
   Typesetter& typesetter() override;
@@ -88,7 +89,6 @@ class SurfaceWidget final : public QWidget, public Surface {
   void refresh();
   QSize room() const;
   void fit();
-  bool isMeant(QPointF at) const;  // a click there
   void pointer(PointerEvent::Kind, QMouseEvent*);
   bool touch(const QTouchEvent&);
   void pinch(const QTouchEvent&);

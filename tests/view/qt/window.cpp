@@ -359,6 +359,34 @@ TEST(Window, ADoubleClickThatClosesASheetPressesNothingBehindIt) {
   QApplication::setDoubleClickInterval(pause);
 }
 
+// Who chose a chapter by a double click came to the page before or behind its first one.
+TEST(Window, ADoubleClickThatClosesASheetDoesNotReachAWebPageBehindIt) {
+  struct Engine : QWidget {
+    using QWidget::QWidget;
+    int presses = 0;
+    void mousePressEvent(QMouseEvent*) override { ++presses; }
+  };
+  struct WebPage : NativeObject {
+    QPointer<Engine> made;
+    void* makeWidget(void* parent) override { return made = new Engine(static_cast<QWidget*>(parent)); }
+  };
+  const auto page = std::make_shared<WebPage>();
+  Prop<bool> shown{true};
+  const auto chapter = [&] { return Button("Chapter 5", [&] { shown = false; }); };
+  Window window(ZStack({Native(page).fill()}).sheet(shown.bind(), chapter), {400, 300});
+  window.show();
+  settle();
+  QWidget* const sheet = sheetOf(window);
+  ASSERT_TRUE(sheet);
+  const QPoint place = sheet->mapToGlobal(sheet->rect().center());
+  click(sheet, sheet->rect().center());
+  EXPECT_FALSE(*shown);
+  click(page->made, page->made->mapFromGlobal(place));
+  EXPECT_EQ(page->made->presses, 0);
+  click(page->made, page->made->mapFromGlobal(place) + QPoint(20, 0));
+  EXPECT_EQ(page->made->presses, 1);
+}
+
 TEST(Window, ADoubleClickInAMenuPressesNothingBehindIt) {
   int chosen = 0, behind = 0;
   Window window(VStack({.gap = 0}, {Menu("More", {Button("Later", [&] { ++chosen; })}),
