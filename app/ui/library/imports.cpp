@@ -25,15 +25,18 @@ static void tellKnown(LibraryModel& library, const core::Id& id) {
                         [&library, id] { library.navigation.openReader(id); });
 }
 
-// Where other things are in sight, as at the start, nothing changes when they have come.
-static void tellAdded(LibraryModel& library, std::size_t books) {
+// Where other things are in sight, as at the start, nothing changes when they have come. A single one may stand
+// anywhere in the list.
+static void tellAdded(LibraryModel& library, std::size_t books, const core::Id& single = {}) {
   Navigation& navigation = library.navigation;
-  const bool isSeen = navigation.selection.peek() == SidebarItem{} && !navigation.top();
+  const bool isSeen = !single && navigation.selection.peek() == SidebarItem{} && !navigation.top();
   if (books == 0 || navigation.phone || (isSeen && library.browse.query.peek().empty())) return;
-  library.toasts.info("Added " + counted(books, "book") + " to your library.", "import-added", "Show", [&library] {
-    library.browse.query = "";
-    library.navigation.goTo({});
-  });
+  library.toasts.info("Added " + counted(books, "book") + " to your library.", "import-added", "Show",
+                      [&library, single] {
+                        library.browse.query = "";
+                        library.navigation.goTo({});
+                        if (single) library.navigation.openBook(single);
+                      });
 }
 
 Imports::Imports(LibraryModel& library)
@@ -65,7 +68,7 @@ void Imports::next() {
       library_.toasts.info(
           "Already in your library: " + std::to_string(count.known) + " of " + counted(count.total, "file") + ".",
           "import-known");
-    else if (count.known == 0)
+    else if (count.known == 0 && total_ > 1)
       tellAdded(library_, total_ - failed.peek().size());
     ended();
     if (is_asked_) library_.get<LeaveQuestion>().answer(true);  // nothing would be lost any more
@@ -91,7 +94,8 @@ void Imports::next() {
              }
              if (!done) fail(file, done.error());
              const bool isKnown = done && done->deduplicated && !file.tries;
-             if (isKnown && total_ == 1) tellKnown(library_, done->book_id);
+             if (done && total_ == 1)
+               isKnown ? tellKnown(library_, done->book_id) : tellAdded(library_, 1, done->book_id);
              importing.edit([&](auto& count) { ++count->done, count->percent = 0, count->known += isKnown; });
              // A book that was added comes into the library with a sync, whose few words wait behind the next file.
              if (!refresh_.isRunning())

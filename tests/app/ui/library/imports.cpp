@@ -79,6 +79,18 @@ TEST_F(ImportsTest, SayWhatWasAddedOutOfSightAndLeadThere) {
   }
 }
 
+// In a long list nothing changed where the reader looked.
+TEST_F(ImportsTest, ASingleBookIsToldInTheLibraryTooAndShown) {
+  library.navigation.selection = SidebarItem{};
+  library.imports.importFiles(files(1));
+  loop.run_steps();
+  ASSERT_TRUE(library.toasts.current.peek());
+  EXPECT_EQ(library.toasts.current.peek()->message, "Added 1 book to your library.");
+  library.toasts.performAction();
+  ASSERT_TRUE(library.navigation.top());
+  EXPECT_TRUE(library.navigation.top()->isOf(fakes.library.books.back().id));
+}
+
 TEST_F(ImportsTest, EachFileIsInTheLibraryOrNamed) {
   std::mt19937 random(support::seed());
   const core::CoreError damaged{.category = core::ErrorCategory::internal, .message = "It is damaged."};
