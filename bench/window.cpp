@@ -463,6 +463,7 @@ void click(Application& application, Reader& reader) {
 double pull(const local::LocalService& service, bool with_window) {
   constexpr std::size_t books = 300;
   Reader reader(service);
+  reader.add_books(0);  // past the first steps, which books from a reader wait for
   reader.hub = std::make_unique<local::Hub>(reader.folder.path);
   QElapsedTimer time;
   if (with_window) {
