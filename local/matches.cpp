@@ -115,9 +115,14 @@ bool is_one_title(std::string_view title, std::string_view other) {
 
 std::vector<std::string> new_works(core::Database& database, std::string_view title, std::string_view author) {
   const std::string key = match_key(title, author);
+  const std::string_view name = core::trim(title.substr(0, title.find_first_of("(:")));
+  std::string like;  // the key's rows and few others: "Ender’s Game" is also written "Ender's Game"
+  for (std::size_t at = 0; at < name.size();) {
+    const char32_t character = core::next_character(name, at);
+    core::append(like, core::is_word_character(character) ? character : '%');
+  }
   std::vector<std::string> titles;
-  for (core::Statement made = database.query("SELECT title, author FROM new_works WHERE title LIKE ? || '%'",
-                                             core::trim(title.substr(0, title.find_first_of("(:"))));
+  for (core::Statement made = database.query("SELECT title, author FROM new_works WHERE title LIKE ? || '%'", like);
        made.next();) {
     if (match_key(made.text(0), made.text(1)) != key || !is_one_title(made.text(0), title)) continue;
     if (made.text(0) == title) return {std::string(title)};
