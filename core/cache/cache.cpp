@@ -1,5 +1,7 @@
 #include "core/cache/cache.h"
 
+#include <sys/stat.h>
+
 #include "core/base/digest.h"
 #include "core/base/files.h"
 #include "core/base/log.h"
@@ -12,13 +14,26 @@ namespace {
 
 constexpr const char* cache_size = "PRAGMA cache_size = -32000";  // KB, taken as they are needed; by itself 2,000
 
-// Gives the replica id that stands in the database, or a new one.
-std::string prepare(core::Database& database) {
+// Gives the replica id that stands in the database, or a new one. A copy of the folder, as on a new computer or from a
+// backup, is a library of its own: under one name, neither would hear of the other's places and notes.
+std::string prepare(core::Database& database, const std::filesystem::path& path) {
   migrate(database);
-  if (auto known = read_meta(database, meta::replica_id)) return *known;
+  struct stat info{};
+  ::stat(path.c_str(), &info);
+  const std::string here = std::to_string(info.st_ino);
+  const auto known = read_meta(database, meta::replica_id), file = read_meta(database, meta::replica_file);
+  if (known && !file) write_meta(database, meta::replica_file, here);  // of an older version
+  if (known && file.value_or(here) == here) return *known;
+
   const std::string bytes = core::random_bytes(16);
   const std::string id = "c" + core::hex({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
+  core::Transaction transaction(database);
   write_meta(database, meta::replica_id, id);
+  write_meta(database, meta::replica_file, here);
+  if (known)  // the service takes edits only from the replica that stamped them
+    database.run("UPDATE pending_ops SET hlc = replace(hlc, ?1, ?2), body = replace(body, hlc, replace(hlc, ?1, ?2))",
+                 *known, id);
+  transaction.commit();
   return id;
 }
 
@@ -54,7 +69,7 @@ void raise_meta(core::Database& database, std::string_view key, std::string_view
 }
 
 Cache::Writer::Writer(const std::filesystem::path& path, const core::Clock& clock)
-    : database(path), stamps(prepare(database)) {
+    : database(path), stamps(prepare(database, path)) {
   // 500 operations change some thousand pages all over the file. By itself SQLite would keep too few of them in memory,
   // and carry them from its log into the file after each commit. 10,000 new highlights take 50 MB.
   database.script("PRAGMA cache_size = -64000");

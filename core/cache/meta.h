@@ -10,6 +10,7 @@ namespace cache {
 
 namespace meta {
 inline constexpr std::string_view replica_id = "replica.id";
+inline constexpr std::string_view replica_file = "replica.file";        // the number of the file that it was made for
 inline constexpr std::string_view newest_stamp = "hlc.max";             // of all applied operations
 inline constexpr std::string_view newest_from_service = "hlc.service";  // of those that came from the service
 inline constexpr std::string_view cursor = "sync.cursor";

@@ -153,7 +153,7 @@ void carry_over(const fs::path& file, core::Database& to) {
       to.run("INSERT OR IGNORE INTO pending_ops(op_id, hlc, entity_id, body) VALUES (?, ?, ?, ?)", edit.op_id.text(),
              edit.hlc, edit.entity_id, json::encode(edit));
   }
-  to.run("DELETE FROM meta WHERE key = ?", meta::cursor);
+  to.run("DELETE FROM meta WHERE key IN (?, ?)", meta::cursor, meta::replica_file);
 
   std::vector<model::SyncOp> edits;
   for (core::Statement row = to.query("SELECT body FROM pending_ops ORDER BY hlc"); row.next();) {

@@ -5,6 +5,8 @@
 #include "core/cache/cache.h"
 #include "core/cache/error.h"
 #include "core/cache/text.h"
+#include "core/sync/op.h"
+#include "core/sync/validate.h"
 #include "tests/support/clock.h"
 #include "tests/support/folder.h"
 
@@ -130,4 +132,25 @@ TEST_F(Schema, ALibraryKeepsItsReplicaIdAndItsNotes) {
   EXPECT_EQ(library.replica_id(), replica);
   EXPECT_EQ(library.get_meta("a"), "2");
   EXPECT_EQ(library.get_meta("b"), std::nullopt);
+}
+
+TEST_F(Schema, ACopyOfALibraryGoesByANameOfItsOwnAndSoDoItsWaitingEdits) {
+  const support::ManualClock clock;
+  const support::Folder copy;
+  std::string replica;
+  {
+    cache::Cache library(folder.path, clock);
+    replica = library.replica_id();
+    library.record({core::sync::set_field("book", core::Id::random().text(), "title", "Mine")});
+  }
+  std::filesystem::copy(folder.path, copy.path, std::filesystem::copy_options::recursive);
+  const std::string own = cache::Cache(copy.path, clock).replica_id();
+  EXPECT_NE(own, replica);
+  for (const auto& [path, name] : {std::pair(copy.path, own), {folder.path, replica}}) {
+    cache::Cache library(path, clock);
+    EXPECT_EQ(library.replica_id(), name);
+    const auto waiting = library.pending_batch(2).ops;
+    ASSERT_EQ(waiting.size(), 1u);
+    EXPECT_EQ(core::sync::validate_client_op(waiting[0], name, clock.unix_ms()), std::nullopt);
+  }
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "core/base/digest.h"
 #include "core/base/error.h"
 #include "core/base/files.h"
@@ -66,7 +68,7 @@ std::int64_t damage_page(const std::filesystem::path& file, const std::string& t
     EXPECT_TRUE(leaf.next());
     page = leaf.integer(0), rows = leaf.integer(1);
   }
-  core::write_file(file, core::read_file(file, 1 << 26).replace((page - 1) * 4096, 100, 100, 'x'));
+  std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp((page - 1) * 4096) << std::string(100, 'x');
   return rows;
 }
 
