@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/base/folded.h"
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/sync/highlight.h"
@@ -101,7 +102,7 @@ void take_back(Request& request, bool is_link) {
 }  // namespace
 
 std::string match_key(std::string_view title, std::string_view author) {
-  return core::sync::normalise_title(title) + '\n' + core::sync::normalise_author(author);
+  return core::sync::normalise_title(title) + '\n' + core::sync::normalise_author(core::folded(author));
 }
 
 std::string subtitle_of(std::string_view title) {

@@ -167,15 +167,15 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
   get(clients.core->sync([](auto) {}));
   const auto file = std::make_shared<const std::string>(
       "title,author,rating,shelf\n\"Dune: A Novel (Saga, #1)\",Frank Herbert,4,read\nEmma,Jane Austen,5,read\n"
-      "Ender's Game,Orson Scott Card,3,read\nPersuasion,Jane Austen,5,read\n\"Bone (Bone, #1)\",Jeff Smith,4,read\n"
-      "\"Bone: Eyes of the Storm (Bone, #3)\",Jeff Smith,4,read\n");
+      "The Angel's Game,Carlos Ruiz Zafón,3,read\nPersuasion,Jane Austen,5,read\n"
+      "\"Bone (Bone, #1)\",Jeff Smith,4,read\n\"Bone: Eyes of the Storm (Bone, #3)\",Jeff Smith,4,read\n");
   const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
-  const Id ender = add("Ender’s Game", "Orson Scott Card");
+  const Id angel = add("The Angel’s Game", "Carlos Ruiz Zafon");
 
   const auto stands = [&] {  // with the rating of the book's work
     get(clients.core->sync([](auto) {}));
     Lines lines;
-    for (const Id& book : {dune, emma, ender}) {
+    for (const Id& book : {dune, emma, angel}) {
       const Id of = get(clients.core->book(book)).work_id.value();
       const auto rating = get(clients.social->workPage(of)).my_rating;
       lines.push_back(get(clients.reading->bookReading(book)).status.value_or("none") + " " +
