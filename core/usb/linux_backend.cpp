@@ -13,6 +13,7 @@
 #include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/usb/backend.h"
+#include "core/usb/linux_gvfs.h"
 #include "core/usb/linux_link.h"
 #include "core/usb/linux_mounts.h"
 #include "core/usb/linux_udisks.h"
@@ -73,6 +74,15 @@ std::string key_of(Node device) { return device.name() + '@' + device.attribute(
 BusAddress address_of(std::string_view key) {
   return {core::read_number<std::uint8_t>(key.substr(0, key.find('-'))).value_or(0),
           core::read_number<std::uint8_t>(key.substr(key.rfind('@') + 1)).value_or(0)};
+}
+
+// With maker and model, as desktops name the reader by it.
+std::string serial_of(std::string_view key) {
+  std::string serial;
+  for_each("usb", [&](Node node) {
+    if (node.is("usb_device") && key_of(node) == key) serial = node.property("ID_SERIAL").value_or("");
+  });
+  return serial;
 }
 
 VolumeInfo volume_of(Node block, const Mount* mount) {
@@ -192,6 +202,11 @@ class LinuxBackend final : public Backend {
     return linux_ms_os_descriptor(address_of(key), timeout);
   }
   std::unique_ptr<Link> open_mtp(const std::string& key, std::uint8_t interface) override {
+    try {
+      return linux_link(address_of(key), interface);
+    } catch (const UsbError& error) {
+      if (error.kind != UsbError::Kind::in_use || !gvfs::unmount(serial_of(key))) throw;
+    }
     return linux_link(address_of(key), interface);
   }
 };

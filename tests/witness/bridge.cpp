@@ -50,7 +50,7 @@ std::string description(const usb::UsbDeviceInfo& device) {
   return "P: /devices/usb1/1-1/1-1:1.0\nE: SUBSYSTEM=usb\nE: DEVTYPE=usb_interface\n"
          "A: bInterfaceNumber=00\nA: bInterfaceClass=ff\nA: bInterfaceSubClass=ff\nA: interface=MTP\n\n"
          "P: /devices/usb1/1-1\nN: bus/usb/001/002=" +
-         hex + "\nE: SUBSYSTEM=usb\nE: DEVTYPE=usb_device\nE: DEVNAME=" + node +
+         hex + "\nE: SUBSYSTEM=usb\nE: DEVTYPE=usb_device\nE: ID_SERIAL=Maker_Reader_1\nE: DEVNAME=" + node +
          "\nA: busnum=1\\n\nA: devnum=2\\n\nA: speed=480\\n\nA: bConfigurationValue=1\\n\nA: bNumInterfaces=1\nA: "
          "idVendor=" +
          ids.substr(0, 4) + "\nA: idProduct=" + ids.substr(5) + "\nH: descriptors=" + hex + '\n';

@@ -1,6 +1,7 @@
 // Our client and our responder could share a misunderstanding. Here the real libusb stands between them, and libmtp's
 // tools are the witness.
 #include <gtest/gtest.h>
+#include <systemd/sd-bus.h>
 
 #include <random>
 #include <regex>
@@ -9,6 +10,7 @@
 #include "core/mtp/client.h"
 #include "core/usb/backend.h"
 #include "tests/support/folder.h"
+#include "tests/support/private_bus.h"
 #include "tests/support/seed.h"
 #include "tests/witness/bridge.h"
 
@@ -34,6 +36,41 @@ std::optional<UsbError::Kind> failure_of(const std::function<void()>& step) {
     return {};
   } catch (const UsbError& error) { return error.kind; }
 }
+
+// Stands in for the service that shows readers in a file manager.
+class FileManager {
+ public:
+  explicit FileManager(std::function<void()> let_go) : let_go_(std::move(let_go)) {
+    sd_bus_open_user(&bus_);
+    sd_bus_add_fallback(bus_, nullptr, "/org/gtk/vfs", answer, this);
+    EXPECT_GE(sd_bus_request_name(bus_, "org.gtk.vfs.Daemon", 0), 0);
+    thread_ = std::jthread([this](const core::Stop& stop) {
+      while (!stop.stop_requested())
+        if (sd_bus_process(bus_, nullptr) == 0) sd_bus_wait(bus_, 10'000);
+      sd_bus_flush_close_unref(bus_);
+    });
+  }
+
+ private:
+  static int answer(sd_bus_message* call, void* self, sd_bus_error*) {
+    if (sd_bus_message_is_method_call(call, "org.gtk.vfs.MountTracker", "ListMounts")) {
+      const char* const me = sd_bus_message_get_destination(call);
+      return sd_bus_reply_method_return(call, "a(sossssssbay(aya{sv})ay)", 2,                             //
+                                        me, "/org/gtk/vfs/mount/1", "Trash", "trash:",                    //
+                                        "", "", "", "", 1, 0, 0, 0, 0,                                    //
+                                        me, "/org/gtk/vfs/mount/2", "Reader", "mtp:host=Maker_Reader_1",  //
+                                        "", "", "", "", 1, 0, 0, 0, 0);
+    }
+    if (!sd_bus_message_is_method_call(call, "org.gtk.vfs.Mount", "Unmount")) return 0;
+    EXPECT_STREQ(sd_bus_message_get_path(call), "/org/gtk/vfs/mount/2");
+    static_cast<FileManager*>(self)->let_go_();
+    return sd_bus_reply_method_return(call, "");
+  }
+
+  const std::function<void()> let_go_;
+  sd_bus* bus_ = nullptr;
+  std::jthread thread_;
+};
 
 class Witness : public testing::Test {
  protected:
@@ -133,6 +170,14 @@ TEST_F(Witness, TheLinuxLinkTellsItsFailuresApart) {
   EXPECT_EQ(claimed->read(EndpointKind::interrupt, {packet, claimed->packet_size(EndpointKind::interrupt)}, 5s), 16u);
   responder.unplug();
   EXPECT_EQ(read(5s), disconnected);
+}
+
+TEST_F(Witness, AReaderThatTheFileManagerHoldsIsTakenFromIt) {
+  const support::PrivateBus bus("SESSION");
+  bridge.claim_error = EBUSY;
+  EXPECT_EQ(failure_of([&] { link(); }), UsbError::Kind::in_use);
+  const FileManager files([&] { bridge.claim_error = 0; });
+  EXPECT_EQ(failure_of([&] { link(); }), std::nullopt);
 }
 
 }  // namespace

@@ -1,39 +1,15 @@
 #include <gtest/gtest.h>
-#include <signal.h>
 #include <systemd/sd-bus.h>
 
-#include <cstdio>
-
-#include "core/base/files.h"
 #include "core/base/guarded.h"
 #include "core/usb/backend.h"
-#include "tests/support/folder.h"
+#include "tests/support/private_bus.h"
 
 namespace usb {
 namespace {
 
 using Calls = std::vector<std::string>;
 const std::string root = "/org/freedesktop/UDisks2";
-
-// A system bus of the test's own.
-class PrivateBus {
- public:
-  PrivateBus() {
-    const std::string address = "unix:path=" + (folder_ / "bus").string();
-    core::write_file(folder_ / "rules", "<busconfig><listen>" + address + R"(</listen><policy context="default">
-        <allow own="*"/><allow send_destination="*"/><allow receive_sender="*"/></policy></busconfig>)");
-    const std::string command = "dbus-daemon --fork --print-pid --config-file=" + (folder_ / "rules").string();
-    std::FILE* const told = ::popen(command.c_str(), "r");
-    if (std::fscanf(told, "%d", &daemon_) != 1) throw std::runtime_error("no dbus-daemon");
-    ::pclose(told);
-    ::setenv("DBUS_SYSTEM_BUS_ADDRESS", address.c_str(), true);
-  }
-  ~PrivateBus() { ::kill(daemon_, SIGTERM); }
-
- private:
-  support::Folder folder_;
-  pid_t daemon_ = 0;
-};
 
 // Stands in for UDisks2. The drive of "sdb1" is "sdb".
 class Disks {
@@ -103,7 +79,7 @@ TEST(Udisks, AllVolumesAreUnmountedAndThenEachDriveIsEjectedOnce) {
                {"Eject sdb", "UDisks2.Error.Failed", "eject failed: not today", 4}};
   for (const auto& [call, refusal, text, calls] : cases) {
     SCOPED_TRACE(call + ' ' + refusal);
-    const PrivateBus bus;
+    const support::PrivateBus bus("SYSTEM");
     Disks disks(call, refusal);
     EXPECT_EQ(eject(), text);
     EXPECT_EQ(disks.calls(), Calls(all.begin(), all.begin() + calls));
@@ -112,7 +88,7 @@ TEST(Udisks, AllVolumesAreUnmountedAndThenEachDriveIsEjectedOnce) {
 
 TEST(Udisks, AVolumeThatTheDesktopHasMountedFirstIsMounted) {
   for (const auto& [refusal, text] : {std::pair{"AlreadyMounted", ""}, {"NotAuthorized", "mount failed: not today"}}) {
-    const PrivateBus bus;
+    const support::PrivateBus bus("SYSTEM");
     Disks disks("Mount sdb1", std::string("UDisks2.Error.") + refusal);
     EXPECT_EQ(mount(), text);
     EXPECT_EQ(disks.calls(), Calls{"Mount sdb1"});
@@ -121,7 +97,7 @@ TEST(Udisks, AVolumeThatTheDesktopHasMountedFirstIsMounted) {
 
 TEST(Udisks, WithoutTheServiceOrABusTheFailureSaysWhy) {
   {
-    const PrivateBus bus;
+    const support::PrivateBus bus("SYSTEM");
     EXPECT_EQ(eject(), "eject failed: the disk service (UDisks2) is not running");
   }
   EXPECT_EQ(mount(), "mount failed: the disk service (UDisks2) is not running");
