@@ -226,9 +226,7 @@ static std::string identity(Element& e) {
   return words;
 }
 
-// The second click of a double one presses only what the first has pressed, not what has come in its place.
 void Input::click(Stop at, int clicks) {
-  if (clicks > 1 && !first_clicked_.empty() && identity(*at.element) != first_clicked_) return;
   if (at.run >= 0 || !isEnabled(*at.element)) {
     press(*at.element, at.run);
     return;
@@ -304,7 +302,10 @@ bool Input::pressed(const PointerEvent& event) {
   letGo();
   Held held{.from = event.at};
   if (event.button == 1) held.target = target(event.at);
-  if (event.clicks == 1) first_clicked_ = held.target.element ? identity(*held.target.element) : "";
+  const std::string clicked = held.target.element ? identity(*held.target.element) : "";
+  // The second click of a double one is only for what the first has pressed, not for what has come in its place.
+  if (event.clicks > 1 && event.button == 1 && !first_clicked_.empty() && clicked != first_clicked_) return true;
+  if (event.clicks == 1) first_clicked_ = clicked;
   Element* const lowest = uppermost(tree_, event.at, takesClicks);
   Element* takes_focus = nullptr;
   bool within_target = held.target.element;

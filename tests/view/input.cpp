@@ -91,6 +91,12 @@ TEST(Input, ASecondClickPressesNothingThatHasComeInThePlaceOfTheFirst) {
        1},
       {"the way back from the next page", [&] { return button("Back").id(std::to_string(pressed)); }, 2},
       {"the next row", [&] { return Scroll(button("Remove").id(std::to_string(pressed))); }, 1},
+      {"a slider",
+       [&] {
+         const auto slide = [&](const PointerEvent&) { return pressed = pressed + 1, true; };
+         return pressed == 0 ? button("Close") : Text("Slider").fill().onPointer(slide);
+       },
+       1},
   };
   for (const auto& c : cases) {
     pressed = 0;

@@ -649,7 +649,7 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
   Native* n = find(object);
   if (!n || !n->element || !surface_.tree()) return false;
   const bool presses = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
-  if (presses && !surface_.isMeant(static_cast<QMouseEvent*>(event)->globalPosition())) return true;
+  if (presses && !surface_.isMeant(static_cast<QMouseEvent*>(event)->globalPosition(), n->widget)) return true;
   Input& input = surface_.tree()->input();
   const bool field = n->object.expired();
   switch (type) {

@@ -274,16 +274,17 @@ constexpr double of_a_pinch = 300;  // points of a wheel that are worth as much 
 // How far apart the two of a double click may be. A finger comes down only near where it was.
 static double doubleClickReach(bool finger) { return finger ? 20 : 5; }
 
-// The second click of a double one is not meant for what has come up there, or lay behind the sheet or menu that the
-// first one has closed.
-bool SurfaceWidget::isMeant(QPointF at) const {
+// The second click of a double one is not meant for what has come up there, or lay behind the sheet, the menu or the
+// button that the first one has closed.
+bool SurfaceWidget::isMeant(QPointF at, const QWidget* native) const {
   LastClick& last = last_click;
+  const QWidget* const on = native ? native : this;
   const bool again = last.since.isValid() && (at - last.at).manhattanLength() < doubleClickReach(finger_ >= 0) &&
                      last.since.elapsed() < QGuiApplication::styleHints()->mouseDoubleClickInterval();
-  if (!again) last.on = this;
+  if (!again) last.on = on;
   last.at = at;
   last.since.start();
-  return last.on == this;
+  return last.on == on;
 }
 
 void SurfaceWidget::pointer(PointerEvent::Kind kind, QMouseEvent* e) {

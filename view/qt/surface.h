@@ -33,8 +33,8 @@ class SurfaceWidget final : public QWidget, public Surface {
   Speech& speech() { return *speech_; }
   SurfaceWidget* uppermostSheet() const;  // in this window; null: none, or this is no window
   QWidget* nativeOf(const Element&) const;
-  bool wheel(const QWheelEvent&);  // also above a native widget
-  bool isMeant(QPointF at) const;  // a click there, also on a native widget
+  bool wheel(const QWheelEvent&);                                   // also above a native widget
+  bool isMeant(QPointF at, const QWidget* native = nullptr) const;  // a click there
 
   // Surface
   Typesetter& typesetter() override;

@@ -192,7 +192,7 @@ TEST(Fields, AFingerScrollsThePageFromAFieldAndSelectsAlongIt) {
     settle();
     auto* const line = window.widget()->findChild<QLineEdit*>();
     ASSERT_TRUE(line);
-    const QPoint from = line->mapToGlobal(QPoint(20, 8));
+    const QPoint from = line->mapToGlobal(QPoint(20 + 8 * int(&c - cases), 8));  // no second click of one before
     const auto mouse = [&](QEvent::Type type, QPoint at) {
       QMouseEvent event(type, line->mapFromGlobal(at), at, Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
       QCoreApplication::sendEvent(line, &event);
@@ -222,7 +222,7 @@ TEST(Fields, AFingerMovesTheLinesOfALongTextAndThenThePage) {
     const QPointer edit = window.widget()->findChild<QPlainTextEdit*>();
     ASSERT_TRUE(edit);
     const auto move = [&](int by) {
-      const QPoint from = edit->mapToGlobal(QPoint(20, 60));
+      const QPoint from = edit->mapToGlobal(QPoint(5 * shown, 60));  // no second click of one on the last window
       for (const auto& [type, way] : {std::pair(QEvent::MouseButtonPress, 0), std::pair(QEvent::MouseMove, by / 2),
                                       std::pair(QEvent::MouseMove, by), std::pair(QEvent::MouseButtonRelease, by)}) {
         const QPoint at = from + QPoint(0, way);

@@ -360,7 +360,7 @@ TEST(Window, ADoubleClickThatClosesASheetPressesNothingBehindIt) {
 }
 
 // Who chose a chapter by a double click came to the page before or behind its first one.
-TEST(Window, ADoubleClickThatClosesASheetDoesNotReachAWebPageBehindIt) {
+TEST(Window, ADoubleClickThatClosesASheetOrAButtonDoesNotReachAWebPageBehindIt) {
   struct Engine : QWidget {
     using QWidget::QWidget;
     int presses = 0;
@@ -384,6 +384,10 @@ TEST(Window, ADoubleClickThatClosesASheetDoesNotReachAWebPageBehindIt) {
   click(page->made, page->made->mapFromGlobal(place));
   EXPECT_EQ(page->made->presses, 0);
   click(page->made, page->made->mapFromGlobal(place) + QPoint(20, 0));
+  EXPECT_EQ(page->made->presses, 1);
+  const QPoint above = place + QPoint(40, 0);  // of a button there
+  click(window.widget(), window.widget()->mapFromGlobal(above));
+  click(page->made, page->made->mapFromGlobal(above));
   EXPECT_EQ(page->made->presses, 1);
 }
 
