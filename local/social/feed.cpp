@@ -61,7 +61,7 @@ model::FeedWorkRating work_rating(const Community& community, const Post& rating
   return told;
 }
 
-// Counts only the books that the viewer may know of.
+// Counts only the books that the viewer may know of, and none that was read on an unknown day.
 model::FeedYearOrdinal year_ordinal(const Community& community, const Id& reader, const ReadingStatus& read) {
   const auto when = [](const ReadingStatus& status) {
     return std::pair(status.finished_on.value_or(status.updated_at.substr(0, 10)), status.updated_at);
@@ -70,7 +70,7 @@ model::FeedYearOrdinal year_ordinal(const Community& community, const Id& reader
   model::FeedYearOrdinal number{std::stoi(year), 1};
   for (const Post& post : community.posts({Kind::status, reader})) {
     const auto other = record_of<ReadingStatus>(post.record);
-    number.n += other.shelf == model::Shelf::read && other.work.id != read.work.id &&
+    number.n += other.shelf == model::Shelf::read && other.finished_on && other.work.id != read.work.id &&
                 when(other).first.starts_with(year) && when(other) < when(read);
   }
   return number;

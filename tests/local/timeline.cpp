@@ -108,14 +108,16 @@ TEST_F(Timeline, AnItemTellsWhatBothReadersHaveDoneWithTheBook) {
   get(ann.clients.timeline->setLiked(progress, true));
   EXPECT_EQ(newest(bob).engagement, (model::Engagement{.likes = 1}));
 
-  const auto finish = [&](const char* title, const char* day, Audience audience) {
+  const auto finish = [&](const char* title, std::optional<std::string> day, Audience audience) {
     const model::PutReadingStatus status{model::Shelf::read, {}, day, audience, true};
     send(bob, "PUT", "/works/" + work(title).text() + "/my-status", json::encode(status));
   };
   finish("Emma", "2022-12-31", Audience::public_);
   finish("Erewhon", "2023-01-05", Audience::public_);
   finish("Adam Bede", "2023-02-05", Audience::private_);
-  finish("Lady Susan", "2023-03-05", Audience::public_);
+  finish("Persuasion", {}, Audience::public_);
+  clock.advance(std::chrono::seconds(1));
+  finish("Lady Susan", "2023-11-14", Audience::public_);
   EXPECT_EQ(newest(ann).detail.year_ordinal, (model::FeedYearOrdinal{2023, 2}));
 
   get(bob->rate(machine, 7, {}));  // as Tomás and Mira did; Idris gave 10
