@@ -31,6 +31,7 @@ class Live final : public interface::LiveClient {
   void start() override {
     if (std::exchange(is_started_, true)) return;
     place_ = {};
+    has_stood_ = false;
     connect();
   }
   void pause() override {
@@ -78,21 +79,25 @@ class Live final : public interface::LiveClient {
     if (state_ != LiveState::live) tell(LiveState::live);  // that report was dropped while this thread was busy
     auto& news = std::get<service::LiveNews>(report);
     place_ = std::move(news.place);
-    for (const LiveEvent& event : news.events) {
-      std::ignore = context_.now([&](service::Account& account) { return forget_changed_clubs(account, event), true; });
-      events_.send(event);
-    }
+    for (const LiveEvent& event : news.events) pass_on(event);
+  }
+  void pass_on(const LiveEvent& event) {
+    std::ignore = context_.now([&](service::Account& account) { return forget_changed_clubs(account, event), true; });
+    events_.send(event);
   }
   void tell(LiveState state) {
     state_ = state;
     states_.send(state);
+    // Before its first event the service doesn't learn where the last line ended, and tells nothing of what was missed.
+    if (state == LiveState::live && std::exchange(has_stood_, true) && !place_.last_event_id)
+      pass_on(model::LiveReset());
   }
 
   const Context context_;
   Feed<LiveEvent> events_;
   Feed<LiveState> states_{8};
   LiveState state_ = LiveState::offline;
-  bool is_started_ = false, is_waiting_ = false;
+  bool is_started_ = false, is_waiting_ = false, has_stood_ = false;
   service::LivePlace place_;
   std::optional<Line> line_;  // none while paused
 };

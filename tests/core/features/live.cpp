@@ -83,7 +83,9 @@ class Live : public testing::Test {
   std::vector<LiveState> states;
   std::vector<int> heard;
   core::Feed<LiveState>::Listening on_state = live->onState([this](LiveState state) { states.push_back(state); });
+  int resets = 0;
   core::Feed<model::LiveEvent>::Listening on_event = live->onEvent([this](const model::LiveEvent& event) {
+    if (std::holds_alternative<model::LiveReset>(event)) return void(++resets);
     heard.push_back(static_cast<int>(std::get<model::NotificationUnread>(event).count));
   });
 };
@@ -167,6 +169,18 @@ TEST_F(Live, StoppedItLeavesNoLineOpen) {
   live->stop();
   EXPECT_EQ(live->state(), LiveState::offline);
   closed.wait();
+}
+
+TEST_F(Live, ALineThatWasLostBeforeItsFirstEventTellsThatSomeMayBeMissing) {
+  sign_in("anns");
+  live->start();
+  until(LiveState::live);
+  loop.run_steps();
+  EXPECT_EQ(resets, 0);
+  live->pause();
+  service.emit(ann, "notification.unread", unread(1));
+  live->resume();
+  loop.until([&] { return resets == 1; });
 }
 
 TEST_F(Live, AnotherReaderHearsOnlyTheirOwnEvents) {
