@@ -205,7 +205,7 @@ class LinuxBackend final : public Backend {
     try {
       return linux_link(address_of(key), interface);
     } catch (const UsbError& error) {
-      if (error.kind != UsbError::Kind::in_use || !gvfs::unmount(serial_of(key))) throw;
+      if (error.kind != UsbError::Kind::in_use || !(gvfs::unmount(serial_of(key)) || kmtpd::quit())) throw;
     }
     return linux_link(address_of(key), interface);
   }

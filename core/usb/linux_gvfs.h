@@ -9,3 +9,11 @@ namespace usb::gvfs {
 bool unmount(const std::string& serial);
 
 }  // namespace usb::gvfs
+
+// KDE's, which Dolphin starts when it first shows a reader that speaks MTP, and which holds each one from then on.
+namespace usb::kmtpd {
+
+// Nothing else makes it let go; the desktop starts it again when it is needed. False when it has no reader, or is busy.
+bool quit();
+
+}  // namespace usb::kmtpd

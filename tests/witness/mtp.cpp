@@ -37,15 +37,15 @@ std::optional<UsbError::Kind> failure_of(const std::function<void()>& step) {
   } catch (const UsbError& error) { return error.kind; }
 }
 
-// Stands in for the service that shows readers in a file manager.
+// Stands in for the service that shows readers in a file manager, GNOME's or KDE's.
 class FileManager {
  public:
-  explicit FileManager(std::function<void()> let_go) : let_go_(std::move(let_go)) {
+  FileManager(const char* name, std::function<void()> let_go) : let_go_(std::move(let_go)) {
     sd_bus_open_user(&bus_);
-    sd_bus_add_fallback(bus_, nullptr, "/org/gtk/vfs", answer, this);
-    EXPECT_GE(sd_bus_request_name(bus_, "org.gtk.vfs.Daemon", 0), 0);
+    sd_bus_add_fallback(bus_, nullptr, "/", answer, this);
+    EXPECT_GE(sd_bus_request_name(bus_, name, 0), 0);
     thread_ = std::jthread([this](const core::Stop& stop) {
-      while (!stop.stop_requested())
+      while (!stop.stop_requested() && !has_quit_)
         if (sd_bus_process(bus_, nullptr) == 0) sd_bus_wait(bus_, 10'000);
       sd_bus_flush_close_unref(bus_);
     });
@@ -61,13 +61,20 @@ class FileManager {
                                         me, "/org/gtk/vfs/mount/2", "Reader", "mtp:host=Maker_Reader_1",  //
                                         "", "", "", "", 1, 0, 0, 0, 0);
     }
-    if (!sd_bus_message_is_method_call(call, "org.gtk.vfs.Mount", "Unmount")) return 0;
-    EXPECT_STREQ(sd_bus_message_get_path(call), "/org/gtk/vfs/mount/2");
+    if (sd_bus_message_is_method_call(call, "org.kde.kmtp.Daemon", "listDevices"))
+      return sd_bus_reply_method_return(call, "ao", 1, "/modules/kmtpd/device0");
+    if (sd_bus_message_is_method_call(call, "org.qtproject.Qt.QCoreApplication", "quit"))
+      static_cast<FileManager*>(self)->has_quit_ = true;
+    else if (sd_bus_message_is_method_call(call, "org.gtk.vfs.Mount", "Unmount"))
+      EXPECT_STREQ(sd_bus_message_get_path(call), "/org/gtk/vfs/mount/2");
+    else
+      return 0;
     static_cast<FileManager*>(self)->let_go_();
     return sd_bus_reply_method_return(call, "");
   }
 
   const std::function<void()> let_go_;
+  bool has_quit_ = false;  // only on its thread
   sd_bus* bus_ = nullptr;
   std::jthread thread_;
 };
@@ -174,10 +181,13 @@ TEST_F(Witness, TheLinuxLinkTellsItsFailuresApart) {
 
 TEST_F(Witness, AReaderThatTheFileManagerHoldsIsTakenFromIt) {
   const support::PrivateBus bus("SESSION");
-  bridge.claim_error = EBUSY;
-  EXPECT_EQ(failure_of([&] { link(); }), UsbError::Kind::in_use);
-  const FileManager files([&] { bridge.claim_error = 0; });
-  EXPECT_EQ(failure_of([&] { link(); }), std::nullopt);
+  for (const char* const name : {"org.gtk.vfs.Daemon", "org.kde.kmtpd5"}) {
+    SCOPED_TRACE(name);
+    bridge.claim_error = EBUSY;
+    EXPECT_EQ(failure_of([&] { link(); }), UsbError::Kind::in_use);
+    const FileManager files(name, [&] { bridge.claim_error = 0; });
+    EXPECT_EQ(failure_of([&] { link(); }), std::nullopt);
+  }
 }
 
 }  // namespace
