@@ -20,16 +20,18 @@ const SecretSchema schema{program_id.data(),
 void start_secret_service() {
   GDBusConnection* const bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
   if (!bus) return;
-  const auto is_there = [bus](const char* name) {
-    GVariant* const answer = g_dbus_connection_call_sync(
-        bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "StartServiceByName",
-        g_variant_new("(su)", name, 0), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
+  const auto succeeds = [bus](const char* method, GVariant* parameters) {
+    GVariant* const answer =
+        g_dbus_connection_call_sync(bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
+                                    method, parameters, nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
     if (answer) g_variant_unref(answer);
     return answer != nullptr;
   };
   const char* const secrets = "org.freedesktop.secrets";
-  if (!is_there(secrets) && is_there("org.kde.kwalletd5"))
-    for (int tries = 50; tries && !is_there(secrets); --tries) g_usleep(100'000);
+  const auto is_there = [&] { return succeeds("GetNameOwner", g_variant_new("(s)", secrets)); };
+  const auto starts = [&](const char* name) { return succeeds("StartServiceByName", g_variant_new("(su)", name, 0)); };
+  if (!is_there() && !starts(secrets) && starts("org.kde.kwalletd5"))
+    for (int tries = 50; tries && !is_there(); --tries) g_usleep(100'000);
   g_object_unref(bus);
 }
 

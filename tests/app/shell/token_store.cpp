@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include "core/base/clock.h"
 #include "core/base/error.h"
 #include "core/base/files.h"
 #include "tests/support/folder.h"
@@ -81,12 +82,18 @@ TEST(DesktopTokenStore, KeepsOneSession) {
       .join();
 }
 
-TEST(DesktopTokenStore, StartsKWallet) {
+TEST(DesktopTokenStore, StartsKWalletAndWaitsForItOnce) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process has one session bus
   const auto is_kept = [] {
     const Desktop desktop(true);
     shell::DesktopTokenStore().save("session");
-    return shell::DesktopTokenStore().load() == "session";
+    GDBusConnection* const bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+    g_variant_unref(g_dbus_connection_call_sync(bus, "org.freedesktop.DBus", "/", "org.freedesktop.DBus", "RequestName",
+                                                g_variant_new("(su)", "org.kde.kwalletd5", 0), nullptr,
+                                                G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
+    const core::SystemClock clock;
+    const auto start = clock.now();
+    return shell::DesktopTokenStore().load() == "session" && clock.now() - start < std::chrono::seconds(4);
   };
   EXPECT_EXIT(std::_Exit(is_kept() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
