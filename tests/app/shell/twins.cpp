@@ -503,9 +503,10 @@ std::string Twins::differs() {
     each->library().closeReaders();
     each->library().get<HighlightsModel>().selectedID = "";
   }
-  pass(1min);  // and all toasts go
+  pass(1min);
   const auto isAtRest = [](Computer* each) {
-    return each->library().sync.isAtRest() && !each->library().imports.importing.peek();
+    const LibraryModel& library = each->library();
+    return library.sync.isAtRest() && !library.imports.importing.peek() && !library.toasts.current.peek();
   };
   for (int i = 0; i < 400 && !std::ranges::all_of(computers, isAtRest); ++i) pass(1s), breathe();
   std::string all = waiting();
