@@ -15,24 +15,49 @@ const SecretSchema schema{program_id.data(),
                           SECRET_SCHEMA_DONT_MATCH_NAME,  // by it nothing is found in a locked GNOME Keyring
                           {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}}};
 
+// What a service of the desktop answers, or nothing. It is not started for it.
+using Value = std::unique_ptr<GVariant, decltype(&g_variant_unref)>;
+Value ask(const char* service, const char* path, const char* interface, const char* method, GVariant* parameters) {
+  GDBusConnection* const bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+  if (!bus) return {nullptr, g_variant_unref};
+  Value answer(g_dbus_connection_call_sync(bus, service, path, interface, method, parameters, nullptr,
+                                           G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, nullptr),
+               g_variant_unref);
+  g_object_unref(bus);
+  return answer;
+}
+
 // KWallet is a secret service too, but D-Bus starts that of Debian 12 only by its own name, which it has a little
 // sooner.
+constexpr const char* kwallet = "org.kde.kwalletd5";
+
 void start_secret_service() {
-  GDBusConnection* const bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-  if (!bus) return;
-  const auto succeeds = [bus](const char* method, GVariant* parameters) {
-    GVariant* const answer =
-        g_dbus_connection_call_sync(bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
-                                    method, parameters, nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr);
-    if (answer) g_variant_unref(answer);
-    return answer != nullptr;
+  const auto succeeds = [](const char* method, GVariant* parameters) {
+    return ask("org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", method, parameters) != nullptr;
   };
   const char* const secrets = "org.freedesktop.secrets";
   const auto is_there = [&] { return succeeds("GetNameOwner", g_variant_new("(s)", secrets)); };
   const auto starts = [&](const char* name) { return succeeds("StartServiceByName", g_variant_new("(su)", name, 0)); };
-  if (!is_there() && !starts(secrets) && starts("org.kde.kwalletd5"))
+  if (!is_there() && !starts(secrets) && starts(kwallet))
     for (int tries = 50; tries && !is_there(); --tries) g_usleep(100'000);
-  g_object_unref(bus);
+}
+
+// By itself KWallet does so five seconds later, and never when the reader logs out before.
+void have_kwallet_write() {
+  const auto says = [](const char* method, GVariant* parameters) {
+    return ask(kwallet, "/modules/kwalletd5", "org.kde.KWallet", method, parameters);
+  };
+  const char* name = nullptr;
+  gboolean is_open = false;  // else it would ask for a password
+  gint32 handle = -1;
+  const Value wallet = says("networkWallet", nullptr);
+  if (wallet) g_variant_get(wallet.get(), "(&s)", &name);
+  if (const Value said = name ? says("isOpen", g_variant_new("(s)", name)) : Value{nullptr, g_variant_unref})
+    g_variant_get(said.get(), "(b)", &is_open);
+  if (!is_open) return;
+  if (const Value opened = says("open", g_variant_new("(sxs)", name, gint64{0}, "Quarrendel")))
+    g_variant_get(opened.get(), "(i)", &handle);
+  says("sync", g_variant_new("(is)", handle, "Quarrendel"));
 }
 
 // Throws what the secret service has to say, after `what`.
@@ -76,6 +101,7 @@ void DesktopTokenStore::save(const std::string& session) {
   secret_password_store_sync(&schema, SECRET_COLLECTION_DEFAULT, "Quarrendel", session.c_str(), nullptr, answer,
                              "service", service_name.c_str(), "account", "default", nullptr);
   answer.check();
+  have_kwallet_write();
 }
 
 void DesktopTokenStore::clear() {

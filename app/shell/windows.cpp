@@ -337,7 +337,9 @@ void Windows::save(std::function<void(bool)> then) {
   inside_->show_edits();
   library->save([library, then = std::move(then)](bool saved) {
     library->editing.follow();  // the program may go on
-    then(saved);
+    if (!saved) return then(false);
+    // Already now: the sign-in may be renewed for it, and the password store ends together with the program.
+    library->send([then] { then(true); });
   });
 }
 

@@ -4,6 +4,7 @@
 #include <libsecret/secret.h>
 #include <signal.h>
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <thread>
@@ -57,6 +58,47 @@ class Desktop {
   int bus_ = 0;
 };
 
+// What KWallet has beside the secret service, on this program's own connection.
+class KWallet {
+ public:
+  KWallet() {
+    static const GDBusInterfaceVTable table{answer, nullptr, nullptr, {}};
+    GDBusNodeInfo* const about = g_dbus_node_info_new_for_xml(
+        "<node><interface name='org.kde.KWallet'>"
+        "<method name='networkWallet'><arg type='s' direction='out'/></method>"
+        "<method name='isOpen'><arg type='s'/><arg type='b' direction='out'/></method>"
+        "<method name='open'><arg type='s'/><arg type='x'/><arg type='s'/><arg type='i' direction='out'/></method>"
+        "<method name='sync'><arg type='i'/><arg type='s'/></method></interface></node>",
+        nullptr);
+    g_dbus_connection_register_object(bus_, "/modules/kwalletd5", about->interfaces[0], &table, this, nullptr, nullptr);
+    g_dbus_node_info_unref(about);
+    g_variant_unref(g_dbus_connection_call_sync(bus_, "org.freedesktop.DBus", "/", "org.freedesktop.DBus",
+                                                "RequestName", g_variant_new("(su)", "org.kde.kwalletd5", 0), nullptr,
+                                                G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
+    std::thread([] { g_main_loop_run(g_main_loop_new(nullptr, false)); }).detach();  // its process ends soon
+  }
+
+  std::atomic<bool> is_written = false;
+
+ private:
+  static void answer(GDBusConnection*, const char*, const char*, const char*, const char* method, GVariant* asked,
+                     GDBusMethodInvocation* call, void* self) {
+    const std::string_view name(method);
+    GVariant* said = nullptr;
+    if (name == "networkWallet") said = g_variant_new("(s)", "kdewallet");
+    if (name == "isOpen") said = g_variant_new("(b)", true);
+    if (name == "open") said = g_variant_new("(i)", 7);
+    if (name == "sync") {
+      gint32 handle = 0;
+      g_variant_get(asked, "(i&s)", &handle, nullptr);
+      static_cast<KWallet*>(self)->is_written = handle == 7;
+    }
+    g_dbus_method_invocation_return_value(call, said);
+  }
+
+  GDBusConnection* const bus_ = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
+};
+
 }  // namespace
 
 TEST(DesktopTokenStore, KeepsOneSession) {
@@ -82,18 +124,17 @@ TEST(DesktopTokenStore, KeepsOneSession) {
       .join();
 }
 
-TEST(DesktopTokenStore, StartsKWalletAndWaitsForItOnce) {
+TEST(DesktopTokenStore, StartsKWalletOnceAndHasItWriteAtOnce) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process has one session bus
   const auto is_kept = [] {
     const Desktop desktop(true);
-    shell::DesktopTokenStore().save("session");
-    GDBusConnection* const bus = g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr);
-    g_variant_unref(g_dbus_connection_call_sync(bus, "org.freedesktop.DBus", "/", "org.freedesktop.DBus", "RequestName",
-                                                g_variant_new("(su)", "org.kde.kwalletd5", 0), nullptr,
-                                                G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
+    shell::DesktopTokenStore().save("first");
+    const KWallet wallet;
     const core::SystemClock clock;
     const auto start = clock.now();
-    return shell::DesktopTokenStore().load() == "session" && clock.now() - start < std::chrono::seconds(4);
+    shell::DesktopTokenStore().save("session");
+    return shell::DesktopTokenStore().load() == "session" && wallet.is_written &&
+           clock.now() - start < std::chrono::seconds(4);
   };
   EXPECT_EXIT(std::_Exit(is_kept() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
