@@ -3,6 +3,7 @@
 #include <systemd/sd-bus.h>
 
 #include <memory>
+#include <string_view>
 
 #include "core/base/clock.h"
 
@@ -49,7 +50,17 @@ bool kmtpd::quit() {
                          "") < 0)
     return false;
   const std::unique_ptr<sd_bus_message, decltype(&sd_bus_message_unref)> readers(answer, sd_bus_message_unref);
-  if (sd_bus_message_enter_container(answer, 'a', "o") < 0 || sd_bus_message_at_end(answer, false) != 0 ||
+  if (sd_bus_message_enter_container(answer, 'a', "o") < 0 || sd_bus_message_at_end(answer, false) != 0) return false;
+
+  // In the same process may be what brings documents back to the network folder from which they were opened. It deletes
+  // them when it ends.
+  sd_bus_message* description = nullptr;
+  if (sd_bus_call_method(bus.get(), name, "/modules", "org.freedesktop.DBus.Introspectable", "Introspect", nullptr,
+                         &description, "") < 0)
+    return false;
+  const std::unique_ptr<sd_bus_message, decltype(&sd_bus_message_unref)> modules(description, sd_bus_message_unref);
+  const char* loaded = nullptr;
+  if (sd_bus_message_read(description, "s", &loaded) < 0 || std::string_view(loaded).contains("kioexecd") ||
       sd_bus_call_method(bus.get(), name, "/MainApplication", "org.qtproject.Qt.QCoreApplication", "quit", nullptr,
                          nullptr, "") < 0)
     return false;

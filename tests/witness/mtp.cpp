@@ -40,7 +40,8 @@ std::optional<UsbError::Kind> failure_of(const std::function<void()>& step) {
 // Stands in for the service that shows readers in a file manager, GNOME's or KDE's.
 class FileManager {
  public:
-  FileManager(const char* name, std::function<void()> let_go) : let_go_(std::move(let_go)) {
+  FileManager(const char* name, std::function<void()> let_go, const char* module = "kmtpd")
+      : let_go_(std::move(let_go)), module_(module) {
     sd_bus_open_user(&bus_);
     sd_bus_add_fallback(bus_, nullptr, "/", answer, this);
     EXPECT_GE(sd_bus_request_name(bus_, name, 0), 0);
@@ -63,6 +64,8 @@ class FileManager {
     }
     if (sd_bus_message_is_method_call(call, "org.kde.kmtp.Daemon", "listDevices"))
       return sd_bus_reply_method_return(call, "ao", 1, "/modules/kmtpd/device0");
+    if (sd_bus_message_is_method_call(call, "org.freedesktop.DBus.Introspectable", "Introspect"))
+      return sd_bus_reply_method_return(call, "s", static_cast<FileManager*>(self)->module_);
     if (sd_bus_message_is_method_call(call, "org.qtproject.Qt.QCoreApplication", "quit"))
       static_cast<FileManager*>(self)->has_quit_ = true;
     else if (sd_bus_message_is_method_call(call, "org.gtk.vfs.Mount", "Unmount"))
@@ -74,6 +77,7 @@ class FileManager {
   }
 
   const std::function<void()> let_go_;
+  const char* const module_;
   bool has_quit_ = false;  // only on its thread
   sd_bus* bus_ = nullptr;
   std::jthread thread_;
@@ -188,6 +192,9 @@ TEST_F(Witness, AReaderThatTheFileManagerHoldsIsTakenFromIt) {
     const FileManager files(name, [&] { bridge.claim_error = 0; });
     EXPECT_EQ(failure_of([&] { link(); }), std::nullopt);
   }
+  bridge.claim_error = EBUSY;
+  const FileManager files("org.kde.kmtpd5", [&] { bridge.claim_error = 0; }, "kioexecd");
+  EXPECT_EQ(failure_of([&] { link(); }), UsbError::Kind::in_use) << "a document opened from a network folder is lost";
 }
 
 }  // namespace
