@@ -203,6 +203,7 @@ void SyncRuns::appActive() {
   const bool wasResting = std::exchange(is_resting_, false);
   const auto left = std::exchange(left_, std::nullopt);
   if (!library_.account.isReady()) return;
+  if (wasResting && library_.clients.live) is_behind_ = true;  // also where a run has ended since, as with a closed lid
   if (library_.clients.live) library_.clients.live->resume();
   // The reader may come from another computer, whose changes the live line doesn't tell, also to a window that was in
   // front all the while. When the line has rested, its return starts a sync.

@@ -304,6 +304,23 @@ TEST_F(SyncTest, WhoComesBackFromAnotherComputerSeesItsChanges) {
   EXPECT_FALSE(root.lastError) << "nobody has asked for it";
 }
 
+TEST_F(SyncTest, ALidThatClosesDuringARunHidesNothingThatCameMeanwhile) {
+  using enum model::LiveState;
+  fakes.library.hold("sync");
+  library.sync.start();
+  library.sync.appBackgrounded();
+  fakes.live.set(offline);
+  loop.run_steps();
+  fakes.library.release("sync");
+  computer.wait(1s);
+  ASSERT_FALSE(library.sync.isSyncing);
+  const int before = fakes.library.asked("backgroundSync");
+  library.sync.appActive();
+  fakes.live.set(live);
+  computer.wait(1s);
+  EXPECT_EQ(fakes.library.asked("backgroundSync"), before + 1);
+}
+
 TEST_F(SyncTest, EventsRestWhileTheProgramDoes) {
   using enum fakes::LiveLifecycle;
   using Steps = std::vector<fakes::LiveLifecycle>;
