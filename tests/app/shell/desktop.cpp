@@ -26,6 +26,7 @@ TEST_F(DesktopEvents, TheLineToTheServiceRestsWhileNobodyIsThere) {
     SCOPED_TRACE(static_cast<int>(now.event));
     fakes.live.lifecycle.clear();
     happened(now.event, now.is_active, library.sync);
+    if (fakes.live.lifecycle == std::vector{LiveLifecycle::resume}) fakes.live.set(model::LiveState::live);
     EXPECT_EQ(std::exchange(fakes.live.lifecycle, {}), now.at_once);
     computer.wait(app::SyncRuns::inactivePause);
     EXPECT_EQ(fakes.live.lifecycle, now.later);
