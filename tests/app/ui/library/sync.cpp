@@ -312,8 +312,7 @@ TEST_F(SyncTest, ALidThatClosesDuringARunHidesNothingThatCameMeanwhile) {
   fakes.live.set(offline);
   loop.run_steps();
   fakes.library.release("sync");
-  computer.wait(1s);
-  ASSERT_FALSE(library.sync.isSyncing);
+  loop.until([&] { return !library.sync.isSyncing; });
   const int before = fakes.library.asked("backgroundSync");
   library.sync.appActive();
   fakes.live.set(live);
