@@ -13,7 +13,7 @@
 #include "core/base/ascii.h"
 #include "core/base/text.h"
 #include "core/usb/backend.h"
-#include "core/usb/linux_gvfs.h"
+#include "core/usb/linux_file_managers.h"
 #include "core/usb/linux_link.h"
 #include "core/usb/linux_mounts.h"
 #include "core/usb/linux_udisks.h"

@@ -1,4 +1,4 @@
-#include "core/usb/linux_gvfs.h"
+#include "core/usb/linux_file_managers.h"
 
 #include <systemd/sd-bus.h>
 
