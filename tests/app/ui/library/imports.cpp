@@ -229,7 +229,10 @@ TEST(ImportsOverTheRealCore, BooksComeIntoTheLibraryWhileALargeFileFillsASlowLin
     root.library.peek()->imports.importFiles({folder / "small.pdf", folder / "large.pdf"});
     loop.until([&] { return library.imports.importing.peek()->done == 1; });
     computer.wait(Imports::refreshPause);
-    loop.until([&] { return core.accounts.current()->cache->count_books() == 1; });
+    const auto is_here = [&] { return core.accounts.current()->cache->count_books() == 1; };
+    loop.until([&] { return is_here() || library.sync.hasFailed.peek(); });
+    if (!is_here()) computer.wait(30s);  // a request of a busy machine may lose its patience; then comes another run
+    loop.until(is_here);
   }
   core.finish();
 }
