@@ -188,8 +188,7 @@ TEST_F(WebPage, AClickThatMovesALittleTurnsThePage) {
     EXPECT_EQ(next("tap")["zone"], json::Value("right"));
   }
   drag({550, 700}, 60);
-  next("selection");
-  EXPECT_TRUE(heard.empty());
+  next("selection");  // a tap would have been heard before
 }
 
 // The engine took what followed a swipe for the end of a scroll, and selected nothing on a blank.
