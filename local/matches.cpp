@@ -99,14 +99,22 @@ void take_back(Request& request, bool is_link) {
   });
 }
 
+// "Cafés & Bars" is also written "Cafes and Bars". The sign is no word, and has gone already.
+std::string compared(std::string_view words) {
+  std::string plain = core::folded(words);
+  for (const std::string_view word : {" and ", " und ", " et "})
+    for (std::size_t at = 0; (at = plain.find(word, at)) != std::string::npos;) plain.replace(at, word.size(), " ");
+  return plain;
+}
+
 }  // namespace
 
 std::string match_key(std::string_view title, std::string_view author) {
-  return core::sync::normalise_title(title) + '\n' + core::sync::normalise_author(core::folded(author));
+  return compared(core::sync::normalise_title(title)) + '\n' + core::sync::normalise_author(core::folded(author));
 }
 
 std::string subtitle_of(std::string_view title) {
-  return core::sync::normalise_addition(title.substr(0, title.find(" (")));
+  return compared(core::sync::normalise_addition(title.substr(0, title.find(" ("))));
 }
 
 bool is_one_title(std::string_view title, std::string_view other) {
@@ -117,11 +125,9 @@ bool is_one_title(std::string_view title, std::string_view other) {
 std::vector<std::string> new_works(core::Database& database, std::string_view title, std::string_view author) {
   const std::string key = match_key(title, author);
   const std::string_view name = core::trim(title.substr(0, title.find_first_of("(:")));
-  std::string like;  // the key's rows and few others: "Ender’s Game" is also written "Ender's Game"
-  for (std::size_t at = 0; at < name.size();) {
-    const char32_t character = core::next_character(name, at);
-    core::append(like, core::is_word_character(character) ? character : '%');
-  }
+  std::string like;  // the key's rows and few others, by the letters that have no accents and are in no "and"
+  for (const char character : name)
+    like += std::string_view("bfhjkmpqvwxBFHJKMPQVWX").contains(character) ? character : '%';
   std::vector<std::string> titles;
   for (core::Statement made = database.query("SELECT title, author FROM new_works WHERE title LIKE ? || '%'", like);
        made.next();) {

@@ -8,8 +8,8 @@
 
 namespace local {
 
-// A title and its first author, as they are compared: without case, "(Barsetshire, #1)", subtitle, and the author's
-// accents, which many files lack.
+// A title and its first author, as they are compared: without case, "(Barsetshire, #1)", subtitle, "and", and accents,
+// which many files lack.
 std::string match_key(std::string_view title, std::string_view author);
 std::string subtitle_of(std::string_view title);
 // Whether two titles with one key can be of one book: only one side may lack a subtitle.

@@ -167,15 +167,15 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
   get(clients.core->sync([](auto) {}));
   const auto file = std::make_shared<const std::string>(
       "title,author,rating,shelf\n\"Dune: A Novel (Saga, #1)\",Frank Herbert,4,read\nEmma,Jane Austen,5,read\n"
-      "The Angel's Game,Carlos Ruiz Zafón,3,read\nPersuasion,Jane Austen,5,read\n"
+      "The Angel's Game,Carlos Ruiz Zafón,3,read\nCafés & Bars,Bo Lee,2,read\nPersuasion,Jane Austen,5,read\n"
       "\"Bone (Bone, #1)\",Jeff Smith,4,read\n\"Bone: Eyes of the Storm (Bone, #3)\",Jeff Smith,4,read\n");
   const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
-  const Id angel = add("The Angel’s Game", "Carlos Ruiz Zafon");
+  const Id angel = add("The Angel’s Game", "Carlos Ruiz Zafon"), bars = add("Cafes and Bars", "Bo Lee");
 
   const auto stands = [&] {  // with the rating of the book's work
     get(clients.core->sync([](auto) {}));
     Lines lines;
-    for (const Id& book : {dune, emma, angel}) {
+    for (const Id& book : {dune, emma, angel, bars}) {
       const Id of = get(clients.core->book(book)).work_id.value();
       const auto rating = get(clients.social->workPage(of)).my_rating;
       lines.push_back(get(clients.reading->bookReading(book)).status.value_or("none") + " " +
@@ -183,13 +183,13 @@ TEST_F(Histories, BooksOfTheLibraryJoinTheirHistoryAndKeepWhatTheReaderSet) {
     }
     return lines;
   };
-  EXPECT_EQ(stands(), (Lines{"read 8", "reading 10", "read 6"}));
+  EXPECT_EQ(stands(), (Lines{"read 8", "reading 10", "read 6", "read 4"}));
   EXPECT_NE(get(clients.core->book(bone)).work_id, get(clients.core->book(eyes)).work_id);
   const Id of = get(clients.core->book(persuasion)).work_id.value();
   EXPECT_EQ(finished(), day) << "the file tells none";
   EXPECT_EQ(get(clients.reading_sessions->workReads(of)).reads.size(), 1u);
-  EXPECT_EQ(get(client.undoImport(import)).removed, 6u);
-  EXPECT_EQ(stands(), (Lines{"none 0", "reading 0", "none 0"}));
+  EXPECT_EQ(get(client.undoImport(import)).removed, 7u);
+  EXPECT_EQ(stands(), (Lines{"none 0", "reading 0", "none 0", "none 0"}));
   EXPECT_EQ(finished(), day);
 }
 
