@@ -68,6 +68,7 @@ void suggest(const Book& book, const sample::Work& work) {
   suggestion.authors = author_names(book.catalog, work);
   book.set("catalog_suggestion", json::to_value(suggestion));
   book.note(false);
+  book.database.run("INSERT OR REPLACE INTO suggestions VALUES (?, ?)", book.id.text(), work.id().text());
 }
 
 template <class Change>
@@ -160,8 +161,23 @@ void match_book(const sample::Catalog& catalog, core::Database& database, const 
   if (is_known) suggest(book, alike.front());
 }
 
+void link_suggested(const sample::Catalog& catalog, core::Database& database, const Id& reader, const Id& id,
+                    std::uint64_t now_ms) {
+  const auto work = std::ranges::find(catalog.works, id, &sample::Work::id);
+  if (work == catalog.works.end()) return;
+  std::vector<Id> books;
+  for (core::Statement row = database.query("SELECT book FROM suggestions JOIN matches USING (book) JOIN files USING"
+                                            " (book) WHERE work = ? AND reader = ? AND NOT is_linked",
+                                            id.text(), reader.text());
+       row.next();)
+    books.push_back(Id::parse(row.text(0)));
+  for (const Id& book : books) link({catalog, database, reader, book, now_ms}, *work, "agent");
+}
+
 void add_matches(Routes& routes, State& state) {
-  state.database.lock()->script("CREATE TABLE IF NOT EXISTS matches(book TEXT PRIMARY KEY, is_linked INTEGER)");
+  state.database.lock()->script(
+      "CREATE TABLE IF NOT EXISTS matches(book TEXT PRIMARY KEY, is_linked INTEGER);"
+      "CREATE TABLE IF NOT EXISTS suggestions(book TEXT PRIMARY KEY, work TEXT)");
   routes.add("PUT /v1/books/{id}/link", put_link);
   routes.add("DELETE /v1/books/{id}/link", [](Request& request) { take_back(request, true); });
   routes.add("DELETE /v1/books/{id}/link/suggestion", [](Request& request) { take_back(request, false); });

@@ -24,5 +24,8 @@ std::vector<std::string> new_works(core::Database& database, std::string_view ti
 // those that nobody has decided about. The caller holds the database.
 void match_book(const sample::Catalog& catalog, core::Database& database, const core::Id& reader, const core::Id& book,
                 const model::BookMetadata& file, std::uint64_t now_ms);
+// The same for books that were there before their reader put the work on a shelf, rated or reviewed it.
+void link_suggested(const sample::Catalog& catalog, core::Database& database, const core::Id& reader,
+                    const core::Id& work, std::uint64_t now_ms);
 
 }  // namespace local

@@ -5,6 +5,7 @@
 
 #include "core/base/time.h"
 #include "core/model/social/handle.h"
+#include "local/matches.h"
 #include "local/social/feed.h"
 
 namespace local::social {
@@ -171,6 +172,7 @@ void Community::store(const Post& post) const {
   if (!is_quiet) {
     const std::vector<Post> before = stored_posts(database, {.id = post.id});
     tell_change(*this, before.empty() ? std::nullopt : std::optional(before[0]), post);
+    link_suggested(catalog, database, post.reader, post.work, now_ms);
   }
   database.run("INSERT OR REPLACE INTO posts VALUES (nullif(?, 0), ?, ?, ?, ?, ?, ?, ?)", post.number, post.id.text(),
                std::to_underlying(post.kind), post.reader.text(), post.work.text(), json::encode(post.audience),

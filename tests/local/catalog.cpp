@@ -5,6 +5,8 @@
 #include "core/interface/catalog.h"
 #include "core/interface/library.h"
 #include "core/interface/live.h"
+#include "core/interface/reading.h"
+#include "core/interface/social.h"
 #include "local/sample/books.h"
 #include "local/sample/catalog.h"
 #include "tests/core/features/desk.h"
@@ -53,6 +55,17 @@ TEST_F(SampleWorld, BooksAreMatchedOrOfferedAndTheReaderDecides) {
   EXPECT_EQ(series.gaps_line, "Book 3 isn't in the catalog yet.");
   EXPECT_EQ(series.owned_count, 2);
   EXPECT_EQ(get(pages.authorPage("Arthur Conan Doyle")).author_id, id_of("author", "doyle"));
+}
+
+TEST_F(SampleWorld, AnOwnedBookIsTheSuggestedWorkThatItsReaderShelvesUnlessTheyRefused) {
+  auto books = add_books();
+  get(pages.rejectLinkSuggestion(books["The Time Machine"]));
+  get(clients.social->saveProfile({"ada", "Ada", "", model::AccountVisibility::public_}));
+  for (const char* title : {"Pride and Prejudice", "The Time Machine"})
+    get(clients.rate_read->setWorkShelf(id_of("work", title), model::Shelf::want_to_read, {}, "2023-11-14"));
+  get(clients.core->sync([](auto) {}));
+  EXPECT_EQ(match_of(books["Pride and Prejudice"]) + match_of(books["The Time Machine"]), "linkednone");
+  EXPECT_EQ(get(clients.reading->bookReading(books["Pride and Prejudice"])).status, "want_to_read");
 }
 
 TEST_F(SampleWorld, TitlesTellNamesakesApart) {
