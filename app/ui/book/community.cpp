@@ -42,7 +42,8 @@ struct Community {
 
   View content() const {
     const View friends = FriendsOnWork(page->social.library, page->workID);
-    if (*page->summary) return Group({RatingHistogram(**page->summary), friends, ReviewList{page}});
+    if (*page->summary)
+      return Group({RatingHistogram(**page->summary), friends, View(ReviewList{page}).id(WorkPageModel::top)});
     const View failure = If(*page->failed, [](const core::CoreError& error) { return LoadFailure(readable(error)); });
     return Group({page->isLoading() ? Spinner() : failure, friends});
   }
@@ -76,6 +77,13 @@ View CommunityRating(LibraryModel& library, const MaybeWork& work, bool followed
                  Text("(" + std::to_string(page->summary->count) + ")"),
                  If(followed, [] { return Text("·").color(QvlColor::inkTertiary).padding(Leading, 4).silent(); })})
       .fixed();
+}
+
+Binding<std::string> scrollToReview(LibraryModel& library, const MaybeWork& work, const Binding<std::string>& page) {
+  const SocialPage social = pageOf(library, work);
+  if (!social) return page;
+  return {[=] { return *social->summary && !social->jump->empty() ? *social->jump : page.get(); },
+          [=](const std::string& to) { social->jump = to, page.set(to); }};
 }
 
 void reloadCommunity(LibraryModel& library, const MaybeWork& work) {

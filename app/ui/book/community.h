@@ -14,6 +14,8 @@ View CommunitySection(LibraryModel&, const MaybeWork&);  // loads what the other
 View CommunityMenuItems(LibraryModel&, const MaybeWork&, const std::string& title);
 View CommunityRating(LibraryModel&, const MaybeWork&, bool followed);  // "★ 3.5 (12)"; `followed` by more of a line
 void reloadCommunity(LibraryModel&, const MaybeWork&);
+// For the page's scroll: leads to the review that the reader has asked for once it is there, else where `page` does.
+Binding<std::string> scrollToReview(LibraryModel&, const MaybeWork&, const Binding<std::string>& page);
 
 // rating.cpp
 View RatingControl(LibraryModel&, const MaybeWork&, const std::optional<core::Id>& book);

@@ -124,12 +124,13 @@ class BookPage final : public Page, public std::enable_shared_from_this<BookPage
         all.front() = all.front().task(wide, [page, wide] { page->wide_ = wide; }).id(titleOf(Part::overview));
         return all;
       };
+      const MaybeWork work = *model.data ? model.data->book.work_id : std::nullopt;
       return (qvlPhone
                   ? PhoneBookPage(model)
                   : PageFrame{.tint = coverTint(model.bookID, {}, page->title()),
                               .parts = parts,
                               .index = sectionIndex(model, *model.data ? model.data->sections : std::vector<Part>()),
-                              .scrollTo = model.jump.bind()})
+                              .scrollTo = scrollToReview(model.library, work, model.jump.bind())})
           .task(model.library.get<LibraryChanges>().count.get(), [&model] { model.load(); });
     }
   };

@@ -80,7 +80,8 @@ struct CatalogWorkView {
   std::shared_ptr<CatalogWorkModel> page;
   View body() const {
     return View(PageFrame{.tint = coverTint({}, page->workID, page->title()),
-                          .parts = [page = page](bool wide) { return content(*page, wide); }})
+                          .parts = [page = page](bool wide) { return content(*page, wide); },
+                          .scrollTo = scrollToReview(page->library, page->workID, Binding<std::string>::constant(""))})
         .task(page->library.sync.returns.get(), [this] { page->load(); });
   }
 };

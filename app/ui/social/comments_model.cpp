@@ -105,6 +105,7 @@ void CommentsModel::take(core::Result<model::Review> fresh) {
 
 // A comment of the reader's stays until it has been read back, which may be pages later.
 void CommentsModel::refreshed() {
+  if (sought) reveal = std::exchange(sought, {}).text();
   own_.edit([&](std::vector<Own>& all) {
     std::erase_if(all, [&](const Own& own) {
       return own.delivery == Delivery::posted && own.postedAt <= asking_ && !comments.hasMore.peek();

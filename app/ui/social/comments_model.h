@@ -37,6 +37,7 @@ class CommentsModel : public std::enable_shared_from_this<CommentsModel> {
   Prop<model::CommentCheck> check{};  // of the draft
   Prop<std::optional<model::Comment>> replyingTo{};
   Prop<std::string> reveal{};  // the id of a row to scroll to
+  core::Id sought;             // is revealed when the comments have been read
   Prop<bool> isGone{false};    // the review; what the reader wrote here and is not posted stays
 
   model::Review review() const;  // with the reader's wishes laid over it

@@ -46,10 +46,11 @@ void Conversations::setQuoteLiked(const core::Id& quote, bool liked) {
   like(social_, quote, liked, [=, this] { return social_.client.setQuoteLiked(quote, liked); });
 }
 
-void Conversations::open(const model::Review& said, Wishes::Moment asked) {
+void Conversations::open(const model::Review& said, Wishes::Moment asked, const core::Id& comment) {
   std::shared_ptr<CommentsModel>& thread = threads_[said.id];
   if (!thread) thread = std::make_shared<CommentsModel>(social_, said, asked);
   opened_ = opened_.peek() + 1;
+  thread->sought = comment;
   thread->load();
   sheet = thread;
 }

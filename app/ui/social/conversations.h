@@ -30,7 +30,8 @@ class Conversations final : public AccountModel {
   void setLiked(const core::Id& review, bool);
   void setQuoteLiked(const core::Id& quote, bool);
 
-  void open(const model::Review& said, Wishes::Moment asked);  // its comments, in a sheet of the window
+  // Its comments, in a sheet of the window; at this one, if it is among the first.
+  void open(const model::Review& said, Wishes::Moment asked, const core::Id& comment = {});
   Prop<std::shared_ptr<CommentsModel>> sheet{};
 
   void save(const std::function<void(bool mayLeave)>&) override;  // asks about comments that are not posted

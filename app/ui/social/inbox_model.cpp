@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "app/ui/clubs/model.h"
+#include "app/ui/social/conversations.h"
 #include "app/ui/social/import_model.h"
 #include "app/ui/social/work_model.h"
 #include "core/interface/community.h"
@@ -91,8 +92,12 @@ void NotificationsModel::open(const Notification& item) {
     case reply:
     case mention:
       if (!item.work) return navigation.openProfile(item.actor.handle);
-      return item.review_id ? social.library.get<Reviews>().open(*item.review_id, *item.work)
-                            : navigation.openWork(item.work->id, item.work->title);
+      if (!item.review_id) return navigation.openWork(item.work->id, item.work->title);
+      social.library.get<Reviews>().open(*item.review_id, *item.work);
+      if (item.comment_id)
+        social.library.get<Conversations>().open({.id = *item.review_id, .work = *item.work, .comments_enabled = true},
+                                                 0, *item.comment_id);
+      return;
     case import_finished: return social.library.get<ImportModel>().open(item.import_id);
     case club_join_request:
       if (item.club) navigation.openClubMembers(item.club->id);

@@ -71,7 +71,9 @@ void WorkPageModel::load() {
   reviews_.refresh();
   const core::Id opened = social.library.get<Reviews>().openedOf(workID);
   if (!opened) return opened_.set({});
-  job_.run(social.client.review(opened), [this](core::Result<Review> review) {
+  const bool leadsThere = social.library.get<Reviews>().leadsThere();
+  job_.run(social.client.review(opened), [this, leadsThere](core::Result<Review> review) {
+    if (leadsThere && review) jump = top;
     if (review || review.error().is_refusal()) opened_ = review ? std::optional(std::move(*review)) : std::nullopt;
   });
 }
@@ -185,6 +187,7 @@ std::shared_ptr<WorkPageModel> Reviews::page(const core::Id& work) {
 
 void Reviews::open(const core::Id& review, const model::WorkRef& work) {
   opened_ = {work.id, review};
+  leads_there_ = true;
   reloadPage(work.id);
   social_.library.navigation.openWork(work.id, work.title);
 }

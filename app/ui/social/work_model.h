@@ -26,6 +26,8 @@ class WorkPageModel : public std::enable_shared_from_this<WorkPageModel> {
   const core::Id workID;
   Prop<std::optional<model::RatingSummary>> summary{};  // none: there is no page yet
   Prop<std::optional<core::CoreError>> failed{};        // why there is none
+  Prop<std::string> jump{};                             // the id to scroll to
+  static constexpr char top[] = "reviews";
 
   bool isLoading() const { return !*summary && reviews_.isRefreshing; }
   bool hasMore() const { return reviews_.hasMore; }
@@ -81,8 +83,9 @@ class Reviews final : public AccountModel {
   FormPlace<ShareQuoteModel> quote{};
 
   std::shared_ptr<WorkPageModel> page(const core::Id& work);
-  // Opens the page of its work, where it stands above the others until another is opened: there may be many.
+  // Leads to it on the page of its work, where it stands above the others until another is opened: there may be many.
   void open(const core::Id& review, const model::WorkRef&);
+  bool leadsThere() { return std::exchange(leads_there_, false); }  // whoever loads that page
   core::Id openedOf(const core::Id& work) const { return work == opened_.first ? opened_.second : core::Id(); }
   void reloadPage(const core::Id& work);                          // if it is shown
   void save(const std::function<void(bool mayLeave)>&) override;  // asks about a review, quote or report not yet sent
@@ -91,6 +94,7 @@ class Reviews final : public AccountModel {
   SocialModel& social_;
   std::map<core::Id, std::weak_ptr<WorkPageModel>> pages_;
   std::pair<core::Id, core::Id> opened_;  // work and review
+  bool leads_there_ = false;
 };
 
 // A review of the page with all that can be done with it.

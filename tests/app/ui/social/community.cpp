@@ -180,6 +180,25 @@ TEST_F(CommunityScreen, ACommentThatFailsWhileTheNextIsTypedStaysInTheThread) {
   EXPECT_TRUE(sheet().has("2 comments"));
 }
 
+TEST_F(CommunityScreen, ANotificationLeadsToTheReviewAndItsComment) {
+  const model::WorkRef work{id(900), "Emma"};
+  fakes.book_page.works[work.id] = {
+      .id = work.id, .title = "Emma", .description = std::vector<std::string>(60, "A long one.")};
+  fakes.social.reviews = {reviewBy(me)};
+  for (int i = 0; i < 15; ++i)
+    service.threads[id(500)].push_back({id(501 + i), id(500), {}, 0, ann, "Comment " + std::to_string(i)});
+  library.get<NotificationsModel>().open(
+      {.kind = model::NotificationKind::comment, .review_id = id(500), .comment_id = id(515), .work = work});
+  const auto isInSight = [&](Probe& where, const char* text) {
+    settle(window);
+    const double y = where.place(text).y;
+    return 0 < y && y < 800;
+  };
+  EXPECT_TRUE(isInSight(sheet(), "Comment 14"));
+  library.get<Conversations>().sheet = nullptr;
+  EXPECT_TRUE(isInSight(window, "Fine."));
+}
+
 TEST_F(CommunityScreen, AListWhoseAnswerWasLostIsMadeOnce) {
   Lists& lists = library.get<Lists>();
   lists.edit({});
