@@ -62,6 +62,7 @@ class Desktop {
 class KWallet {
  public:
   KWallet() {
+    g_dbus_connection_set_exit_on_close(bus_, false);  // the desktop ends a little before this process
     static const GDBusInterfaceVTable table{answer, nullptr, nullptr, {}};
     GDBusNodeInfo* const about = g_dbus_node_info_new_for_xml(
         "<node><interface name='org.kde.KWallet'>"
