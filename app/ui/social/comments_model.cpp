@@ -95,6 +95,11 @@ void CommentsModel::load() {
   comments.refresh();
 }
 
+// The news may be of the comment that is being sent, which would stand there twice. Its answer leads here too.
+void CommentsModel::follow() {
+  if (!std::ranges::count(own_.peek(), Delivery::sending, &Own::delivery)) load();
+}
+
 void CommentsModel::take(core::Result<model::Review> fresh) {
   if (fresh || fresh.error().is_refusal()) isGone = !fresh;
   if (!fresh) return;  // the comments will tell

@@ -50,6 +50,7 @@ class CommentsModel : public std::enable_shared_from_this<CommentsModel> {
   bool holdsText() const;  // there, or not posted in the thread
 
   void load();
+  void follow();  // others may have written
   void post();
   void tryAgain(const core::Id& failed);
   void discard(const core::Id& failed);

@@ -8,7 +8,18 @@
 
 namespace app {
 
-Conversations::Conversations(LibraryModel& library) : social_(library.get<SocialModel>()) {}
+Conversations::Conversations(LibraryModel& library)
+    : social_(library.get<SocialModel>()),
+      listening_(library.onEvent([this](const model::LiveEvent& event) { hear(event); })) {}
+
+void Conversations::hear(const model::LiveEvent& event) {
+  const auto& open = sheet.peek();
+  const auto* const post = std::get_if<model::TimelineUpdated>(&event);
+  if (open &&
+      (post ? post->item_id == open->reviewID
+            : std::holds_alternative<model::NotificationNew>(event) || std::holds_alternative<model::LiveReset>(event)))
+    open->follow();
+}
 
 model::Review Conversations::shown(model::Review said, Wishes::Moment asked) const {
   const model::LikeState like = likes(said.id, {said.liked_by_me, said.like_count}, asked);

@@ -37,9 +37,12 @@ class Conversations final : public AccountModel {
   void save(const std::function<void(bool mayLeave)>&) override;  // asks about comments that are not posted
 
  private:
+  void hear(const model::LiveEvent&);
+
   SocialModel& social_;
   std::map<core::Id, std::shared_ptr<CommentsModel>> threads_;  // by review; all that were opened
   Prop<int> opened_{0};
+  core::Feed<model::LiveEvent>::Listening listening_;
 };
 
 // comments.cpp: a heart or a bubble with its count. Font and colour come from around them.

@@ -199,6 +199,18 @@ TEST_F(CommunityScreen, ANotificationLeadsToTheReviewAndItsComment) {
   EXPECT_TRUE(isInSight(window, "Fine."));
 }
 
+TEST_F(CommunityScreen, OpenCommentsShowWhatOthersWriteMeanwhile) {
+  openThread(me);
+  const model::LiveEvent news[] = {model::TimelineUpdated{id(500)}, model::NotificationNew{}, model::LiveReset{}};
+  for (int i = 0; const model::LiveEvent& event : news) {
+    const std::string answer = "Answer " + std::to_string(++i);
+    service.threads[id(500)].push_back({id(510 + i), id(500), {}, 0, ann, answer});
+    fakes.live.send(event);
+    settle(window);
+    EXPECT_TRUE(sheet().text().contains(answer));
+  }
+}
+
 TEST_F(CommunityScreen, AListWhoseAnswerWasLostIsMadeOnce) {
   Lists& lists = library.get<Lists>();
   lists.edit({});
