@@ -458,8 +458,9 @@ void ReaderModel::acceptOffer() {
 void ReaderModel::undoJump() {
   const auto* jumped = shown<ReaderNotice::Jumped>();
   if (!jumped || !book.peek()) return;
-  go(jumped->back ? *jumped->back : start());
+  const model::Locator back = jumped->back ? *jumped->back : start();
   notice = std::nullopt;
+  leaf(back, {});  // the notice stays for a long time, and some press this only to be rid of it
 }
 
 void ReaderModel::acted(const core::Result<void>& done) {

@@ -401,6 +401,10 @@ TEST_F(Reader, APlaceFromAnotherDeviceThatArrivesLateIsFollowed) {
   reader->undoJump();
   EXPECT_EQ(reader->navigation->to.spine, 0u);
   EXPECT_EQ(reader->navigation->to.prog, 0.5);
+  reader->reported({.spine = 0, .progression = 0.5});
+  ASSERT_TRUE(*reader->notice) << "it may have been a slip";
+  reader->goBack();
+  EXPECT_EQ(reader->navigation->to.spine, 2u);
 
   reader = open(hooks);  // the offer is known already
   reader->reported({.spine = 0});
