@@ -4,6 +4,7 @@
 
 #include "core/model/live_event.h"
 #include "core/model/social/import_texts.h"
+#include "local/matches.h"
 #include "local/social/asked.h"
 #include "local/social/imported_rows.h"
 #include "local/social/notifications.h"
@@ -135,6 +136,20 @@ struct Import {
   ImportSummary summary;
 };
 
+// Lists begin with what came last, but most exports with the newest book: so the oldest land first. Editions of one
+// book stay in their order, since the first one counts.
+void store_oldest_first(const Import& import, const std::vector<model::ImportRow>& rows) {
+  std::map<std::string, std::string> days;  // of each book's last read
+  std::vector<std::pair<const std::string*, const model::ImportRow*>> dated;
+  for (const model::ImportRow& row : rows) {
+    std::string& day = days[match_key(row.title, row.authors.empty() ? "" : row.authors[0])];
+    day = std::max(day, row.date_read ? *row.date_read : row.date_added.value_or(""));
+    dated.emplace_back(&day, &row);
+  }
+  std::ranges::stable_sort(dated, {}, [](const auto& one) { return std::string_view(*one.first); });
+  for (const auto& [day, row] : dated) import.store(history_row(*row, import.community.now_ms));
+}
+
 ImportSummary start(Asked& asked) {
   refuse_second(asked);
   const auto history = model::parse_history(
@@ -147,11 +162,12 @@ ImportSummary start(Asked& asked) {
                         .rows = history->rows.size() + history->refused.size(),
                         .audience = named<model::Audience>(asked, "audience").value_or(model::Audience::private_),
                         .pass = model::ImportPass::parse});
-  std::map<std::uint32_t, HistoryRow> by_line;
-  for (const model::ImportRow& row : history->rows) by_line[row.line] = history_row(row, asked.now_ms);
-  for (const auto& [line, message] : history->refused)
-    (by_line[line] = history_row({line, "Line " + std::to_string(line)}, asked.now_ms)).refusal = message;
-  for (const auto& [line, row] : by_line) import.store(row);
+  for (const auto& [line, message] : history->refused) {
+    HistoryRow row = history_row({line, "Line " + std::to_string(line)}, asked.now_ms);
+    row.refusal = message;
+    import.store(row);
+  }
+  store_oldest_first(import, history->rows);
   asked.status = 202;
   return import.save();
 }

@@ -65,10 +65,10 @@ TEST_F(Histories, AnImportKeepsWhatWasThereAndItsUndoWhatWasChanged) {
   EXPECT_EQ(failure(client.undoImport(started.id)), "The import is still running. Undo it once it has finished.");
   const Id import = finish(started);
   EXPECT_EQ(rows(import),
-            (Lines{"Persuasion: On Read", "A Study in Scarlet: You already had it", "Middlemarch: On Currently Reading",
-                   "The Lost World? On Read", ": Line 6 has no title", "The Gilded Age: On Want to Read",
-                   "Frankenstein: On Read", "Der Schimmelreiter? Added; waiting for a quick check",
-                   "Hudibras: On Did Not Finish", "The Warden: On Want to Read"}));
+            (Lines{": Line 6 has no title", "Persuasion: On Read", "A Study in Scarlet: You already had it",
+                   "The Lost World? On Read", "Frankenstein: On Read",
+                   "Der Schimmelreiter? Added; waiting for a quick check", "The Gilded Age: On Want to Read",
+                   "Hudibras: On Did Not Finish", "The Warden: On Want to Read", "Middlemarch: On Currently Reading"}));
   EXPECT_EQ(get(client.notifications({})).items.at(0).import_id, import);
   EXPECT_EQ(feed(), news);
   EXPECT_EQ(in_library("Der Schimmelreiter"), "read");
@@ -76,7 +76,7 @@ TEST_F(Histories, AnImportKeepsWhatWasThereAndItsUndoWhatWasChanged) {
 
   const model::ImportedRowPage page = get(client.importRows(import, {}, {}));
   get(client.fixImportRow(import, page.items[3].id, work("Emma")));
-  get(client.fixImportRow(import, page.items[8].id, {}));
+  get(client.fixImportRow(import, page.items[7].id, {}));
   EXPECT_EQ(get(client.importRows(import, {}, page.resume)).items.size(), 2u);
   EXPECT_EQ(in_library("The Lost World"), std::nullopt);
   EXPECT_EQ(in_library("Emma"), "read");
@@ -213,6 +213,19 @@ TEST_F(Histories, ABookOfTwoHistoriesIsOneAlsoWhereOnlyOneNamesItsSeriesOrSubtit
   EXPECT_EQ(read, (Lines{"Bone", "Bone: Eyes of the Storm", "Bone: Out from Boneville", "Dune (Saga, #1)", "The Gift",
                          "The Gift (Lewis Hyde)", "Kim", "Saga (1)", "Saga (2)", "Sapiens", "Star Wars: Scoundrels",
                          "Star Wars: Thrawn"}));
+}
+
+TEST_F(Histories, WhatWasReadLastStandsFirstThoughTheFileBeginsWithIt) {
+  clock.advance(24h * 800);
+  const auto file = std::make_shared<const std::string>(
+      "title,author,shelf,date_read\nEmma,Jane Austen,read,2024-05-01\nMiddlemarch,George Eliot,read,2021-03-02\n"
+      "Emma (Classics),Jane Austen,read,2012-01-08\nPersuasion,Jane Austen,read,2015-09-04\n");
+  finish(get(client.startImport(file, {}, Audience::private_)));
+  const json::Value shelves = exported()["shelves"];
+  Lines read;
+  for (const json::Value& status : *shelves.list())
+    read.push_back(*status["work"]["title"].text() + " " + *status["finished_on"].text());
+  EXPECT_EQ(read, (Lines{"Emma 2024-05-01", "Middlemarch 2021-03-02", "Persuasion 2015-09-04"}));
 }
 
 TEST_F(Histories, AReviewInHtmlComesAsText) {
