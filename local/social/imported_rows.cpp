@@ -38,6 +38,16 @@ bool is_from(const Community& community, const HistoryRow& row, const Post& post
       .next();
 }
 
+// From a row of the same history, which has another edition of the book.
+bool is_from_edition(const Community& community, const HistoryRow& row, const Post& post) {
+  return community.database
+      .query(
+          "SELECT 1 FROM imported_posts JOIN import_rows ON id = row WHERE imported_posts.number = ?1 AND id <> ?2 AND "
+          "import = (SELECT import FROM import_rows WHERE id = ?2)",
+          post.number, row.shown.id.text())
+      .next();
+}
+
 template <class Record>
 std::string with_audience(const Post& post) {
   auto record = record_of<Record>(post.record);
@@ -217,7 +227,12 @@ bool Shelving::post(HistoryRow& row, model::Audience audience) {
   const bool is_shelved = library_.contains(work) || has(Kind::status);
   const bool rates = shown.half_stars && !has(Kind::rating), reviews = row.review && !has(Kind::review);
   row.has_set_status = shown.shelf && !is_shelved;
-  const bool is_known = (is_shelved || !before.empty()) && !rates && !reviews && !row.has_set_status;
+  const bool is_edition = std::ranges::any_of(
+      before, [&](const Post& post) { return post.kind == Kind::status && is_from_edition(community_, row, post); });
+  if (is_edition && row.finished_on && !std::ranges::count(row.earlier, row.finished_on, &EarlierRead::finished_on))
+    row.earlier.push_back({row.started_on > row.finished_on ? std::nullopt : row.started_on, row.finished_on});
+  const bool adds_reads = is_edition && !row.earlier.empty();
+  const bool is_known = (is_shelved || !before.empty()) && !rates && !reviews && !row.has_set_status && !adds_reads;
   put_on_shelves(row, is_known);
   if (is_known && row.filed.empty() && (!row.note || notes_.contains(work))) return false;
 
@@ -233,7 +248,7 @@ bool Shelving::post(HistoryRow& row, model::Audience audience) {
   }
   row.has_left_note = row.note && notes_.emplace(work, *row.note).second;
   if (row.has_left_note) tell_library(work, "private_note", *row.note);
-  if (!is_shelved) add_earlier_reads(row);
+  if (!is_shelved || adds_reads) add_earlier_reads(row);
   if (shown.shelf || row.has_left_note || !row.filed.empty()) {
     const auto authors = author_names(community_.catalog, community_.work(work));
     tell_library(work, "work", json::to_value(core::sync::work_snapshot(shown.work->title, authors)));
