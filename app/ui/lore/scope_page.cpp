@@ -25,8 +25,10 @@ struct SearchField {
   Model lore;
   std::string prompt;
   State<int> wanted{0};
+  State<bool> focused{false};
   View body() const {
     return HStack({Field(lore->query.bind(), {.hint = prompt, .search = true, .plain = true})
+                       .focus(focused.bind())
                        .focusWhen(wanted)
                        .shortcut("Ctrl+F", [this] { wanted = wanted + 1; })
                        .tag("lore-search"),
@@ -34,7 +36,8 @@ struct SearchField {
         .font(Body)
         .frame(Ideal, 44)
         .padding(Horizontal, 16)
-        .background(QvlColor::well, QvlShape::capsule);
+        .background(QvlColor::well, QvlShape::capsule)
+        .onTap([this] { focused = true; });
   }
 };
 

@@ -119,6 +119,7 @@ struct ExploreField {
         .padding(Vertical, large ? 12 : 8)
         .background(QvlColor::surface, QvlShape::capsule)
         .border(focused ? QvlColor::accent.opacity(0.6) : QvlColor::rule, 1, QvlShape::capsule)
+        .onTap([this] { focused = true; })
         .limit({.max_w = large ? 560 : Unbounded});
   }
 };

@@ -461,6 +461,9 @@ TEST_F(Screen, ExploreHasOneSearchFieldToWhichFindLeads) {
   EXPECT_TRUE(page.has("Type at least two characters.")) << "in place of a search that never ends";
   page.type("explore-search", "emma").key("Escape");
   EXPECT_EQ(page.find("explore-search").value, "");
+  const Rect text = page.find("explore-search").place;
+  page.click({text.x + text.w / 2, text.y - 8});
+  EXPECT_TRUE(page.find("explore-search").focused) << "within its frame, beside the text";
 }
 
 TEST_F(Timeline, ThePillKnowsAReaderWhoseCardsAreFilteredAway) {
