@@ -24,9 +24,10 @@ using namespace std::chrono_literals;
 
 constexpr core::Clock::Time interval = 15s;
 
-// A hundredth of a chapter is the same place, but not where the whole book is one chapter.
+// A hundredth of a long chapter may be several pages, which begin with other words.
 bool is_same_place(const Locator& a, const Locator& b) {
-  return a.at_end == b.at_end && core::sync::is_same_place(a, b) && std::abs(a.total - b.total) < 0.002;
+  return a.at_end == b.at_end && a.text == b.text && core::sync::is_same_place(a, b) &&
+         std::abs(a.total - b.total) < 0.002;
 }
 
 std::string own_source(const service::Account& account) {

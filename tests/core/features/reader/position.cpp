@@ -80,13 +80,16 @@ TEST_F(ReaderPositions, TheLastOneIsThereWhateverHappens) {
   core::Database file(account.folder / "library.sqlite3");
 
   std::mt19937 random(support::seed());
-  double last = 0;
+  model::Locator last;
   for (int round = 0; round < 15; ++round) {
     const auto session = open();
     reader_resume(account, *session, {});
     const auto turn = [&](bool force) {
-      const PagePosition page{.spine = random() % 2, .progression = static_cast<double>(random() % 1000) / 1000};
-      last = session->locator(page).total;
+      const auto thousandth = random() % 30;
+      const PagePosition page{.spine = random() % 2,
+                              .progression = static_cast<double>(thousandth) / 1000,
+                              .quote = model::TextQuote{.highlight = "Page " + std::to_string(thousandth)}};
+      last = session->locator(page);
       save_reader_position(account, time, *session, page, force);
     };
     for (int step = 0; step < 12; ++step) {
@@ -103,7 +106,7 @@ TEST_F(ReaderPositions, TheLastOneIsThereWhateverHappens) {
     random() % 2 ? turn(true) : void(flush_reader_position(account, time, *session));
 
     const auto plan = reader_resume(account, *open(), {});
-    ASSERT_NEAR(std::get<model::ResumeHere>(plan).at.locator.total, last, 0.002);
+    ASSERT_EQ(std::get<model::ResumeHere>(plan).at.locator, last);
   }
 }
 
