@@ -164,7 +164,8 @@ void TimelineModel::failFirst(const core::CoreError& error) {
   if (asking_ == follow && isEmpty.peek() && phase_.peek() == Phase::loaded) return social.handle(error);
   const bool isTold = refreshFailed.peek().has_value();
   if (is_stale_ || isEmpty.peek()) refreshFailed = error;
-  if (isEmpty.peek()) phase_ = Phase::failed;
+  const bool isAsked = asking_ != stale;  // else the stored page stands, also one without posts
+  if (isEmpty.peek() && (isAsked || phase_.peek() != Phase::loaded)) phase_ = Phase::failed;
   // What the reader has not asked for fails without an alert.
   const bool alerts = (asking_ & (refresh | pill | follow)) && !isEmpty.peek() && !isTold;
   if (alerts || error.category == core::ErrorCategory::unauthenticated) social.handle(error);

@@ -229,11 +229,15 @@ TEST_F(Timeline, TheStoredPostsStandUntilTheServiceIsBackAndAreNotTheNextReaders
   fakes.live.set(model::LiveState::live), rest();
   EXPECT_FALSE(says("could not be refreshed"));
 
-  restarted.signOut(), rest();
-  fakes.social.stored_feed.reset();
   errors["feed"] = offline;
-  restarted.signedIn(), rest();
-  EXPECT_TRUE(says("Couldn't load your Timeline"));
+  for (const bool followsNobody : {false, true}) {
+    restarted.signOut(), rest();
+    fakes.social.stored_feed.reset();
+    if (followsNobody) fakes.social.stored_feed.emplace();
+    restarted.signedIn(), rest();
+    EXPECT_EQ(says("Couldn't load your Timeline"), !followsNobody);
+    EXPECT_EQ(says("Find readers to follow"), followsNobody);
+  }
   window.reset();
 }
 
