@@ -1,8 +1,10 @@
 #include "core/net/http.h"
 
 #include <curl/curl.h>
+#include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -24,8 +26,8 @@ constexpr std::size_t most_unread = 256 << 10;  // beyond it, receiving pauses
 constexpr int most_unsent = 128 << 10;          // in the system's buffer of a connection
 constexpr std::size_t least_moved = 10'000;     // bytes of a body; fewer in the time of the longest silence are a drip
 
-// Milliseconds without a sign that what was sent has arrived. A computer that has changed its network still keeps the
-// connections of the old one; what went into one of them goes out once more on a new one.
+// Milliseconds without a sign that what was sent has arrived, as when the computer has just left its network. Then it
+// goes out once more on a new connection.
 constexpr unsigned longest_unheard = 15'000;
 
 const std::string user_agent = "quarrendel-core/" + std::string(core::program_version);
@@ -55,6 +57,12 @@ struct Transfer {
     curl_slist_free_all(lines);
     curl = nullptr;
     lines = nullptr;
+  }
+
+  bool has_kept_connection() const {
+    long made = 0;
+    curl_easy_getinfo(curl, CURLINFO_NUM_CONNECTS, &made);
+    return !made;
   }
 
   void touch() {
@@ -142,7 +150,8 @@ struct NetworkThread {
         if (message->msg != CURLMSG_DONE) continue;
         const CURLcode code = message->data.result;
         const Transfer& transfer = *active.at(message->easy_handle);
-        if (code == CURLE_SEND_ERROR && begin_again(message->easy_handle)) continue;
+        const bool is_unsent = code == CURLE_SEND_ERROR || (code == CURLE_ABORTED_BY_CALLBACK && !transfer.is_spent);
+        if (is_unsent && begin_again(message->easy_handle)) continue;
         end(message->easy_handle, code == CURLE_OK ? "" : *transfer.error ? transfer.error : curl_easy_strerror(code));
       }
       for (auto& [curl, transfer] : active)
@@ -167,12 +176,11 @@ struct NetworkThread {
     }
   }
 
-  // For a kept connection that the other side closed while the body went out; libcurl sees to the other cases.
+  // For a kept connection of a network that the computer has left, or one that the other side closed while the body
+  // went out; libcurl sees to the other cases.
   bool begin_again(CURL* curl) {
     Transfer& transfer = *active.at(curl);
-    long connections = 0;
-    curl_easy_getinfo(curl, CURLINFO_NUM_CONNECTS, &connections);
-    if (connections || transfer.status) return false;
+    if (!transfer.has_kept_connection() || transfer.status) return false;
     curl_multi_remove_handle(multi, curl);
     transfer.sent = 0;
     curl_easy_setopt(curl, CURLOPT_FRESH_CONNECT, 1L);
@@ -216,10 +224,11 @@ namespace {
 // What libcurl calls on the network thread. These functions only note.
 
 // Comes before each time that the request goes out.
-int on_connected(void* of, char*, char*, int, int) {
+int on_connected(void* of, char* peer, char* own, int, int) {
   auto& transfer = *static_cast<Transfer*>(of);
   transfer.touch();
   transfer.is_spent = transfer.is_single_use && transfer.is_connected;
+  if (!transfer.is_spent && transfer.has_kept_connection() && has_moved(own, peer)) return CURL_PREREQFUNC_ABORT;
   transfer.is_connected = true;
   return transfer.is_spent ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
@@ -348,6 +357,22 @@ void prepare(Transfer& transfer, const Url& url, Request& request, const Options
 }
 
 }  // namespace
+
+bool has_moved(std::string_view own, const char* peer) {
+  const addrinfo numeric{.ai_flags = AI_NUMERICHOST, .ai_socktype = SOCK_DGRAM};
+  addrinfo* to = nullptr;
+  if (getaddrinfo(peer, "9", &numeric, &to)) return false;
+  const int way = socket(to->ai_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);  // which sends nothing
+  sockaddr_storage from{};
+  auto* const address = reinterpret_cast<sockaddr*>(&from);
+  socklen_t size = sizeof from;
+  char now[NI_MAXHOST] = "";
+  const bool is_known = !connect(way, to->ai_addr, to->ai_addrlen) && !getsockname(way, address, &size) &&
+                        !getnameinfo(address, size, now, sizeof now, nullptr, 0, NI_NUMERICHOST);
+  close(way);
+  freeaddrinfo(to);
+  return is_known && own != now;
+}
 
 bool Header::is(std::string_view other) const { return core::is_same_ascii(name, other); }
 

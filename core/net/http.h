@@ -47,6 +47,10 @@ struct Options {
   std::string ca_file;                                 // trusted instead of the system's authorities
 };
 
+// Whether this computer speaks with `peer` from another address than `own` now. Then it has changed its network, and
+// what goes into connections of the old one is lost.
+bool has_moved(std::string_view own, const char* peer);
+
 struct Exchange;
 struct NetworkThread;
 struct Url;

@@ -267,6 +267,13 @@ TEST_F(Http, AKeptConnectionThatTheServerHasClosedIsReplaced) {
   }
 }
 
+TEST(Network, IsKnownToHaveChangedByTheAddressOfThisComputer) {
+  EXPECT_TRUE(net::has_moved("192.0.2.7", "127.0.0.1"));
+  EXPECT_FALSE(net::has_moved("127.0.0.1", "127.0.0.1"));
+  EXPECT_FALSE(net::has_moved("::1", "::1"));
+  EXPECT_FALSE(net::has_moved("192.0.2.7", "")) << "nobody can tell";
+}
+
 TEST_F(Http, AChangeWhoseAnswerIsLostIsRepeatedOnlyWhereThatCannotDoubleIt) {
   const struct {
     const char* method;
