@@ -208,9 +208,11 @@ Edits keep_overtaken_read(const service::Account& account, const Id& book) {
   const Standing now = standing(account, book);
   const auto match = now.book.fields.find("catalog_link");
   const auto of_book = now.book.fields.find("reading_status"), of_work = now.shelved.fields.find("reading_status");
-  if (match == now.book.fields.end() || of_book == now.book.fields.end() || of_work == now.shelved.fields.end() ||
-      match->second.hlc < std::max(of_book->second.hlc, of_work->second.hlc))
+  if (match == now.book.fields.end() || of_book == now.book.fields.end() || of_work == now.shelved.fields.end())
     return {};
+  // Whoever rates the work may make the match by that. What was set here since was set before it was heard of.
+  const model::Hlc& newest = std::max(of_book->second.hlc, of_work->second.hlc);
+  if (match->second.hlc < newest && newest.replica != account.cache->replica_id()) return {};
   Standing overtaken = now;
   if (core::sync::work_says_status(now.book, now.shelved))
     overtaken.shelved = {};

@@ -176,6 +176,28 @@ TEST_F(Pull, KeepsTheReadsOfABookAndOfTheWorkThatItIsMatchedTo) {
   }
 }
 
+// The service knows the book again by the rating, and dates the match before the status that the rating sets here.
+TEST_F(Pull, KeepsTheReadOfABookThatIsMatchedBecauseItsWorkIsRated) {
+  service::Account& account = *computer.accounts.current();
+  const core::Id book = core::Id::random(), work = core::Id::random();
+  account.cache->record({set_field("book", book.text(), "title", "Emma")});
+  features::mark_read_on(account, computer.clock, book, "2019-05-01");
+  computer.clock.advance(std::chrono::seconds(1));
+  SyncOp& match = service.log.emplace_back(
+      set_field("book", book.text(), "catalog_link", json::Value::Object{{"work_id", work.text()}}));
+  match.op_id = core::Id::random();
+  match.hlc = model::Hlc{computer.clock.unix_ms(), 0, "service"}.text();
+  computer.clock.advance(std::chrono::seconds(1));
+  account.cache->record({set_field("shelved_work", work.text(), "reading_status", "read")});
+  Computer second(service);
+  for (Computer* one : {&computer, &second, &computer, &second}) one->pass();
+  for (const Computer* one : {&computer, &second}) {
+    const auto kept = one->accounts.current()->cache->reading_sessions({&work, 1});
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(kept[0].finished_on, "2019-05-01");
+  }
+}
+
 TEST_F(Pull, AReadStaysThoughItsBookIsDeletedWhereItWasNotKnownYet) {
   const core::Id book = core::Id::random(), work = core::Id::random();
   SyncOp& made = service.log.emplace_back(core::sync::create(
