@@ -81,7 +81,7 @@ static core::Id known_book(const MatchedListing& listing, const model::DeviceBoo
 
 std::optional<core::Id> MatchedListing::library_book(const model::DeviceBook& book) const {
   if (const core::Id known = known_book(*this, book, *library)) return known;
-  return library->match_library_book(book.metadata);
+  return library->match_library_book(telling(book.metadata));
 }
 
 bool MatchedListing::is_only_alike(const model::DeviceBook& book) const {

@@ -149,7 +149,7 @@ using Indexes = std::vector<KeptMatchIndex*>;
 // volume of a like one.
 std::optional<DeviceLink> find_by_file(std::string_view file, const DeviceBook& book, const Indexes& known,
                                        const service::Account& account, const core::Stop& stop) {
-  model::BookMetadata about = book.metadata, volume = about;
+  model::BookMetadata about = telling(book.metadata), volume = about;
   devices::attempt([&] {
     const model::BookMetadata read = formats::read_metadata(file).metadata;
     about.identifiers = volume.identifiers = read.identifiers;

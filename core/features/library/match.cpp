@@ -81,8 +81,9 @@ static std::vector<std::string> parts_of(std::string_view title) {
 
 // Of an addition that says nothing else: "vol 2", "第2巻", "band iv". A year is none.
 static std::optional<double> volume_in(std::string_view part) {
-  constexpr std::string_view words[] = {"vol",  "volume", "book",  "part", "no",  "band",  "bd",   "teil",
-                                        "buch", "tome",   "libro", "tomo", "том", "книга", "часть"};
+  constexpr std::string_view words[] = {"vol",   "volume",  "book",    "part",     "no",   "band", "bd",
+                                        "teil",  "buch",    "tome",    "libro",    "tomo", "том",  "книга",
+                                        "часть", "chapter", "kapitel", "chapitre", "issue"};
   constexpr std::string_view romans[] = {"i", "ii", "iii", "iv", "v", "vi", "vii", "viii", "ix", "x", "xi", "xii"};
   std::optional<double> volume;
   while (!part.empty()) {
@@ -99,6 +100,13 @@ static std::optional<double> volume_in(std::string_view part) {
         digits.empty() ? static_cast<double>(roman - romans + 1) : core::read_number<std::uint32_t>(digits).value();
   }
   return volume;
+}
+
+model::BookMetadata telling(model::BookMetadata book) {
+  const std::string authors = authors_key(model::author_names(book));
+  if ((authors.empty() || authors == "unknown") && volume_in(core::sync::normalise_title(book.title)))
+    book.title.clear();
+  return book;
 }
 
 MatchIndex::Traits::Traits(const model::BookMetadata& book) : authors(authors_key(model::author_names(book))) {

@@ -7,6 +7,7 @@
 #include "core/interface/library.h"
 #include "local/sample/books.h"
 #include "tests/core/features/devices/reader_desk.h"
+#include "tests/core/formats/zip_maker.h"
 
 namespace {
 
@@ -106,6 +107,19 @@ TEST_F(OneAnswer, EachVolumeIsPulled) {
   EXPECT_EQ(presence(first), Presence::not_on_device);
   EXPECT_EQ(book_of("The Lantern Road: The Second Night"), std::nullopt);  // a removal would take the only copy
   EXPECT_EQ(pull(), 2u);
+}
+
+// Most comics have no author, and no other name than this. A removal would take the only copy.
+TEST_F(OneAnswer, TheFirstVolumesOfTwoSeriesAreTwoBooks) {
+  connect("kobo");
+  for (const std::string series : {"Tin Moon", "Harbour"}) {
+    std::filesystem::create_directories(hub.folder / "kobo/main" / series);
+    core::write_file(hub.folder / "kobo/main" / series / "Volume 01.cbz", crafted_zip({{"1.jpg", series}}));
+  }
+  EXPECT_EQ(pull(), 2u);
+  for (const auto& book : features::books_on_device(devices, id, {}))
+    devices.store.remove_link(devices.reader(id)->info.stable_id, book.device_key);  // as at another computer
+  EXPECT_EQ(pull(), 0u);
 }
 
 TEST_F(OneAnswer, EachReaderOfAComputerHasALibraryOfTheirOwn) {
