@@ -103,8 +103,7 @@ static std::optional<double> volume_in(std::string_view part) {
 }
 
 model::BookMetadata telling(model::BookMetadata book) {
-  const std::string authors = authors_key(model::author_names(book));
-  if ((authors.empty() || authors == "unknown") && volume_in(core::sync::normalise_title(book.title)))
+  if (std::ranges::all_of(parts_of(book.title), [](const auto& part) { return volume_in(part).has_value(); }))
     book.title.clear();
   return book;
 }

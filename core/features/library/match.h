@@ -18,7 +18,7 @@ namespace features {
 
 std::string identifier_key(std::string_view value);  // "978-0-14" and "978014" are one
 
-// Without a title that names no book: each series has a "Volume 1", and many comics say no more about themselves.
+// Without a title that names no book: each series has a "Volume 1", and many a comic says no more about itself.
 model::BookMetadata telling(model::BookMetadata book);
 
 // Answers in the time of a look-up, however large the library is.

@@ -109,14 +109,17 @@ TEST_F(OneAnswer, EachVolumeIsPulled) {
   EXPECT_EQ(pull(), 2u);
 }
 
-// Most comics have no author, and no other name than this. A removal would take the only copy.
+// Many comics have no other name than this. A removal would take the only copy.
 TEST_F(OneAnswer, TheFirstVolumesOfTwoSeriesAreTwoBooks) {
   connect("kobo");
   for (const std::string series : {"Tin Moon", "Harbour"}) {
     std::filesystem::create_directories(hub.folder / "kobo/main" / series);
     core::write_file(hub.folder / "kobo/main" / series / "Volume 01.cbz", crafted_zip({{"1.jpg", series}}));
   }
-  EXPECT_EQ(pull(), 2u);
+  put("Harbour Nights.epub", "Volume 1");
+  core::write_file(hub.folder / "kobo/main/Low Water.epub",  // by the same author
+                   local::sample::epub("Volume 1", "Ada Ek", {{"Two", {"Two"}}}, {{{}, "9780306406157"}}));
+  EXPECT_EQ(pull(), 4u);
   for (const auto& book : features::books_on_device(devices, id, {}))
     devices.store.remove_link(devices.reader(id)->info.stable_id, book.device_key);  // as at another computer
   EXPECT_EQ(pull(), 0u);
