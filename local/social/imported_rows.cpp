@@ -140,8 +140,11 @@ Shelving::Shelving(const Community& community) : community_(community) {
                         Copy{Id::parse(entity.entity_id), about->effective, status, day("started_at"),
                              status == "read" ? day("finished_at") : std::nullopt});
     }
+    if (const auto of = core::sync::text_of(entity.state, "work_id"); of && entity.entity == "reading_session")
+      if (core::sync::text_of(entity.state, "finished_on")) dated_.insert(Id::parse(*of));
     if (!work) continue;
     const Id id = Id::parse(*work);  // books come first
+    if (core::sync::text_of(entity.state, "finished_at")) dated_.insert(id);
     if (status) library_.emplace(id, *status);
     if (entity.entity == "book") books_.emplace(id, entity.state);
     if (const auto note = core::sync::text_of(entity.state, "private_note")) notes_.emplace(id, *note);
@@ -229,9 +232,15 @@ bool Shelving::post(HistoryRow& row, model::Audience audience) {
   row.has_set_status = shown.shelf && !is_shelved;
   const bool is_edition = std::ranges::any_of(
       before, [&](const Post& post) { return post.kind == Kind::status && is_from_edition(community_, row, post); });
-  if (is_edition && row.finished_on && !std::ranges::count(row.earlier, row.finished_on, &EarlierRead::finished_on))
+  // Who names loved books in the first steps, or marks them in calibre, tells no day.
+  const auto known = library_.find(work);
+  const bool is_undated = shown.shelf == model::Shelf::read && known != library_.end() &&
+                          known->second == status_text(shown.shelf) && !dated_.contains(work);
+  const bool tells_days = is_edition || is_undated;
+  if (tells_days && row.finished_on && !std::ranges::count(row.earlier, row.finished_on, &EarlierRead::finished_on))
     row.earlier.push_back({row.started_on > row.finished_on ? std::nullopt : row.started_on, row.finished_on});
-  const bool adds_reads = is_edition && !row.earlier.empty();
+  const bool adds_reads = tells_days && !row.earlier.empty();
+  if (adds_reads) dated_.insert(work);
   const bool is_known = (is_shelved || !before.empty()) && !rates && !reviews && !row.has_set_status && !adds_reads;
   put_on_shelves(row, is_known);
   if (is_known && row.filed.empty() && (!row.note || notes_.contains(work))) return false;

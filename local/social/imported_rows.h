@@ -61,6 +61,7 @@ class Shelving {
 
   Community community_;
   std::map<Id, std::string> library_;             // the reading status of works, as the viewer's computers have it
+  std::set<Id> dated_;                            // works of which a day is known on which they were read
   std::map<Id, model::EntityState> books_;        // that are linked with these works
   std::map<Id, std::string> notes_;               // and their private notes
   std::set<std::pair<Id, std::string>> shelved_;  // where they stand, or once stood

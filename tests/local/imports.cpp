@@ -134,7 +134,7 @@ TEST_F(Histories, EachTimeThatABookWasReadComesAndGoesWithTheUndo) {
   const auto file = std::make_shared<const std::string>(
       "Title,Read Status,Star Rating,Dates Read,Read Count\n"
       "Emma,read,,\"2023/02/20-2023/03/05, 2021/01/02-2021/02/03\",2\nPersuasion,currently-reading,,2020/05/06,2\n"
-      "Emma (Classics),read,,2012/01/08,1\n");
+      "Emma (Classics),read,,2012/01/08,1\nMiddlemarch,read,4,2016/04/05,1\n");
   const auto reads = [&](const std::string& title) {
     in_library(title);
     Lines lines;
@@ -142,10 +142,17 @@ TEST_F(Histories, EachTimeThatABookWasReadComesAndGoesWithTheUndo) {
       lines.push_back(read.started_on.value_or("") + " to " + read.finished_on.value_or(""));
     return lines;
   };
+  // As the first steps do with a book that was loved: on no day.
+  get(clients.rate_read->setWorkShelf(work("Middlemarch"), model::Shelf::read, model::WorkShelf{model::Shelf::read},
+                                      "2023-11-14"));
+  EXPECT_EQ(reads("Middlemarch"), Lines{" to "});
   const Id import = finish(get(client.startImport(file, {}, Audience::private_)));
+  finish(get(client.startImport(file, {}, Audience::private_)));
+  EXPECT_EQ(reads("Middlemarch"), Lines{" to 2016-04-05"});
   EXPECT_EQ(reads("Emma"), (Lines{"2023-02-20 to 2023-03-05", "2021-01-02 to 2021-02-03", " to 2012-01-08"}));
   EXPECT_EQ(reads("Persuasion"), (Lines{" to 2020-05-06"}));
   get(client.undoImport(import));
+  EXPECT_EQ(reads("Middlemarch"), Lines{" to "});
   EXPECT_EQ(reads("Emma"), Lines{});
 }
 
