@@ -255,6 +255,17 @@ TEST_F(CalibreImport, LeavesOutOnlyTheValuesThatAreRefusedAndKeepsAStatus) {
   EXPECT_EQ(reading(book("B")).status, "reading");
 }
 
+TEST_F(CalibreImport, TellsOnWhichDayALovedBookWasRead) {
+  const core::Id work = core::Id::random(),
+                 loved = add_book({{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}});
+  cache().record({core::sync::set_field("shelved_work", work.text(), "reading_status", "read")});
+  for (const std::string day : {"2019-05-01", "2021-05-01"}) {
+    const calibre::Book from{.values = {{"on", day + " 12:00:00+00:00"}}};
+    features::apply_calibre(*core.accounts.current(), clock, from, loved, {{}, "on"});
+    EXPECT_EQ(reading(book("Emma")).finished_at, "2019-05-01T12:00:00Z");
+  }
+}
+
 TEST_F(CalibreImport, LeavesToTheFileWhatCalibreDoesNotKnow) {
   const model::BookMetadata from_file = calibre::open(library, folder / "scratch", {}).books.at(0).metadata;
   change("UPDATE books SET title = 'Unknown' WHERE id = 1; UPDATE authors SET name = 'Unbekannt' WHERE id = 1");
