@@ -53,5 +53,5 @@ const tour::Stops stops([](tour::Tour& tour) {
   sign_out(tour).press("sign-in").type("Email", "ada@example.org").type("Password", password).press("submit-sign-in");
   tour.wait_for("Up to date").select("Notifications").wait_for("Ben started following you").resize(820, 700);
   tour.picture("inbox").press("Mark All Read").press("Ben commented on your review of A Study in Scarlet");
-  tour.wait_for("5 stars:");
+  tour.wait_for("Comment by Ben").picture("answered").press("Done").wait_for("Review by Ada");
 });
