@@ -4,14 +4,26 @@
 
 namespace app {
 
+namespace {
+struct SearchCapsule {
+  View field;
+  bool searching;
+  State<bool> focused{false};
+
+  View body() const {
+    return HStack({Icon("magnifyingglass").color(QvlColor::inkSecondary).silent(),
+                   field.font(Body).focus(focused.bind()),
+                   If(searching, [] { return Spinner().controlSize(ControlSize::small).label("Searching"); })})
+        .padding(Horizontal, 16)
+        .padding(Vertical, 12)
+        .background(QvlColor::well, QvlShape::capsule)
+        .onTap([this] { focused = true; });
+  }
+};
+}  // namespace
+
 static View searchStep(const View& field, bool searching, const View& rows) {
-  const View capsule =
-      HStack({Icon("magnifyingglass").color(QvlColor::inkSecondary).silent(), field.font(Body),
-              If(searching, [] { return Spinner().controlSize(ControlSize::small).label("Searching"); })})
-          .padding(Horizontal, 16)
-          .padding(Vertical, 12)
-          .background(QvlColor::well, QvlShape::capsule);
-  return VStack({.gap = 16, .align = Leading}, {capsule, rows});
+  return VStack({.gap = 16, .align = Leading}, {SearchCapsule{field, searching}, rows});
 }
 
 static View searchField(Prop<std::string>& text, const std::string& hint) {

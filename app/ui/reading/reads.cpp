@@ -68,7 +68,8 @@ struct ReadsSection {
                            .focus(editingNote.bind())
                            .padding(10)
                            .background(QvlColor::surface, QvlShape::chip)
-                           .border(editingNote ? QvlColor::accent : QvlColor::rule, 1, QvlShape::chip);
+                           .border(editingNote ? QvlColor::accent : QvlColor::rule, 1, QvlShape::chip)
+                           .onTap([this] { editingNote = true; });
     return VStack({.align = Leading},
                   {HStack({.align = Baseline},
                           {Text("Private note").font(Subheadline, Weight::semibold).color(QvlColor::ink).silent(),

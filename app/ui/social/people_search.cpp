@@ -173,7 +173,8 @@ View PeopleSearchField::body() const {
                          .limit({.min_h = 36})
                          .padding(Horizontal, 12)
                          .with(qvlFill(QvlColor::well, QvlShape::capsule))
-                         .border(focused ? QvlColor::accent.opacity(0.6) : Clear, 1.5, QvlShape::capsule);
+                         .border(focused ? QvlColor::accent.opacity(0.6) : Clear, 1.5, QvlShape::capsule)
+                         .onTap([this] { focused = true; });
   // A click on a recent reader takes the focus from the field; the list must still be there when the click ends.
   const bool shows = people.isSearching() || ((focused || hovering) && !people.recent->empty());
   return VStack({.gap = 6, .align = Leading},

@@ -207,6 +207,9 @@ TEST_F(FirstSteps, OnAPhoneBooksAndFriendsFollowAndEveryStepFits) {
   EXPECT_EQ(fakes.reading_year.years[steps().year].goal, 365u);
   computer.wait(1600ms), settle();
 
+  const Rect search = sheet().find("onboarding-book-search").place;
+  sheet().click({search.x + search.w / 2, search.y - 8});  // within its frame, beside the text
+  EXPECT_TRUE(sheet().find("onboarding-book-search").focused);
   type("onboarding-book-search", "e"), press("Add Emma"), press("Add " + long_title), press("Remove Emma"), next();
   EXPECT_TRUE(says("Search for a book you loved"));
   type("onboarding-book-search", "e"), press("Add Emma"), type("onboarding-book-search", "");

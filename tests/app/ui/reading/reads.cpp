@@ -55,6 +55,9 @@ TEST_F(Reads, AreThoseOfThisCopyAndTheNoteIsThatOfTheWork) {
   fakes.reading_sessions.works[id].reads = {{{}, {}, "2024-03-09"}};  // the work's first copy was not read
   open();
   EXPECT_EQ(window.find("Private note").value, "Ask Ann");
+  const Rect note = window.find("Private note").place;
+  window.click({note.x + note.w / 2, note.y - 5});  // within its frame, beside the text
+  EXPECT_TRUE(window.find("Private note").focused);
   window.press("Remove the read: Finished 9 March 2024");
   rest();
   EXPECT_TRUE(window.has("No reads recorded yet."));
