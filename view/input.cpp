@@ -491,7 +491,9 @@ void Input::showBars(std::optional<Point> p) {
         if (!track.empty()) tree_.surface.repaint({place.x + track.x, place.y + track.y, track.w, track.h});
       }
 }
-bool Input::showsBars(const Element& scroll) const { return std::ranges::count(barred_, &scroll) > 0; }
+bool Input::showsBars(const Element& scroll) const {
+  return scroll.find<ScrollAttribute>()->options.board || std::ranges::count(barred_, &scroll) > 0;
+}
 
 // Shows the tooltip of an element when the mouse stays there; hides the last one at once.
 void Input::rest(Element* tip) {
@@ -549,12 +551,18 @@ bool Input::wheel(Point p, double dx, double dy) {
   rest(tip_);
   const bool sideways = std::abs(dx) > std::abs(dy);
   const auto takesWheel = [](const Element& e) { return e.find<WheelAttribute>() != nullptr; };
+  bool in_column = false;  // one that has come to its end doesn't move the board
   for (Element* x = uppermost(tree_, p, takesWheel); x; x = x->above()) {
     const auto* own = x->find<WheelAttribute>();
     if (own && Tree::run(*x, own->f, dx, dy)) return true;
     const auto* moves = x->find<ScrollAttribute>();
-    const bool freely = moves && moves->axis == Axis::both;
-    if (!moves || !scrollBy(*x, freely || sideways ? dx : 0, freely || !sideways ? dy : 0)) continue;
+    if (!moves) continue;
+    const bool freely = moves->axis == Axis::both, columns = moves->options.board && !sideways && !in_column;
+    if (!scrollBy(*x, columns ? dy : freely || sideways ? dx : 0, freely || !sideways ? dy : 0)) {
+      const ScrollPlace column = scrollPlace(*x);
+      in_column |= moves->axis == Axis::vertical && column.length > column.seen + 0.5;
+      continue;
+    }
     if (mouse_ && !held_) follows_ = 2, hover(p);
     return true;
   }

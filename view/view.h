@@ -336,7 +336,10 @@ struct ScrollPlace {
 };
 struct ScrollOptions {
   bool bars = true;
-  bool edgeButtons = false;                         // for sideways rails
+  bool edgeButtons = false;  // for sideways rails
+  // A sideways page of columns: its bar always shows there is more, and the wheel moves it where the column under the
+  // mouse shows all that it has.
+  bool board = false;
   bool startAtEnd = false;                          // and stays there while it was there
   std::function<void(const ScrollPlace&)> moved{};  // after each move and layout
   Binding<std::string> to{};                        // set to an id: scrolls there, then becomes empty

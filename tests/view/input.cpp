@@ -263,6 +263,22 @@ TEST(Input, ATouchpadScrollsAPageAlsoOverARail) {
   EXPECT_EQ(wheel(30, 2), (Rect{-30, -30, 900, 100}));
 }
 
+TEST(Input, TheWheelMovesABoardWhereNoColumnHasMoreToShow) {
+  const auto column = [](const char* name, double height) { return Scroll(box(name, 100, height)).frame(100, 200); };
+  Probe page(
+      Scroll(Axis::horizontal, HStack({.gap = 0}, {column("full", 230), column("empty", 50), column("last", 50)}),
+             {.board = true}),
+      {200, 200});
+  const auto wheel = [&page](double x, double dy) {
+    page.tree().input().wheel({x, 100}, 0, dy);
+    page.settle();
+    return page.place("full");
+  };
+  EXPECT_EQ(wheel(50, 30), (Rect{0, -30, 100, 230}));
+  EXPECT_EQ(wheel(50, 30), (Rect{0, -30, 100, 230})) << "who reads a column to its end stays there";
+  EXPECT_EQ(wheel(150, 30), (Rect{-30, -30, 100, 230}));
+}
+
 TEST(Input, AScrollMovesWhileSomethingIsHeldNearItsEdge) {
   Probe page(Scroll(box("shelves", 100, 2000).onDrop({"files"}, [](const Drop&) { return true; })), {100, 400});
   Input& input = page.tree().input();
