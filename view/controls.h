@@ -80,9 +80,14 @@ struct FieldOptions {
   bool plain = false;    // without frame or line of its own
   Action submit{};       // Return; Ctrl+Return in a field of several lines
   Binding<TextRange> selection{};
-  int longest = 0;  // code points; 0: no limit
+  int longest = 0;                                    // code points; 0: no limit
+  std::function<bool(const std::string&)> accepts{};  // what else would become the text is not typed; for one line
 };
 View Field(Binding<std::string> text, FieldOptions = {});
+
+// Around a plain Field and what stands beside its text. A click anywhere in it puts the cursor into the field, and its
+// edge shows that it is there.
+View FieldFrame(View content, Fill ground, Shape, Color edge = Clear);
 
 struct NumberOptions {
   std::string hint{};

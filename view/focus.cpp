@@ -479,7 +479,8 @@ void Input::typed(Element& field, std::string text) {
   keepInSight(field);
   const auto node = field.node;
   const auto* a = node->find<FieldAttribute>();
-  if (a && a->typed) Tree::run(field, a->typed, text);
+  if (!a || !a->typed || (a->options.accepts && !a->options.accepts(text))) return;
+  Tree::run(field, a->typed, text);
 }
 
 void Input::submitted(Element& field) {

@@ -142,6 +142,21 @@ TEST(Controls, FieldsClearRevealAndKeepWhatIsTyped) {
   EXPECT_EQ(page.find("Password").value, "1234");
 }
 
+TEST(Controls, AClickBesideTheTextOfAFieldPutsTheCursorIntoIt) {
+  Prop<std::string> text;
+  const View fields[] = {
+      Field(text.bind(), {.hint = "Name"}),
+      FieldFrame(
+          HStack({Icon("magnifyingglass").silent(), Field(text.bind(), {.hint = "Name", .plain = true})}).padding(16),
+          ColorRole::surface, capsule())};
+  for (const View& field : fields) {
+    Probe page(field.tag("frame"));
+    const Rect frame = page.place("frame");
+    page.click({frame.right() - 20, frame.y + 3});
+    EXPECT_TRUE(page.find("Name").focused);
+  }
+}
+
 TEST(Controls, ANumberFieldTakesOnlyWhatMeansANumberInItsRange) {
   struct Case {
     const char* typed;

@@ -8,6 +8,24 @@
 
 namespace view {
 
+struct FieldFrameView {
+  View content;
+  Fill ground;
+  Shape shape;
+  Color edge;
+  State<bool> focused{false};
+
+  View body() const {
+    return content.background(ground, shape)
+        .border(focused ? Color(nearestTint) : edge, focused ? 1.5 : 1, shape)
+        .focus(focused.bind())
+        .onTap([this] { focused = true; });
+  }
+};
+View FieldFrame(View content, Fill ground, Shape shape, Color edge) {
+  return FieldFrameView{std::move(content), std::move(ground), std::move(shape), edge};
+}
+
 // The editor is native; what stands around it is painted. Its small buttons are actions of the editor for screen
 // readers, so that the whole speaks as one field.
 struct FieldView {
@@ -56,15 +74,13 @@ struct FieldView {
                });
     if (options.plain) return whole;
     const Shape shape = options.search ? capsule() : rounded(7);
-    const Color line = focused ? Color(nearestTint) : options.search ? Clear : Color(ColorRole::rule);
-    const View framed = whole.font(Body)
-                            .padding(Horizontal, options.search ? 12 : 8)
-                            .padding(Vertical, 6)
-                            .limit({.max_w = insideForm && !many ? 320 : Ideal, .min_h = 28})
-                            .background(options.search ? shade(0.06) : Color(ColorRole::surface), shape)
-                            .border(line, focused ? 1.5 : 1, shape)
+    const View content = whole.font(Body)
+                             .padding(Horizontal, options.search ? 12 : 8)
+                             .padding(Vertical, 6)
+                             .limit({.max_w = insideForm && !many ? 320 : Ideal, .min_h = 28});
+    const View framed = (options.search ? FieldFrame(content, shade(0.06), shape)
+                                        : FieldFrame(content, ColorRole::surface, shape, ColorRole::rule))
                             .opacity(enabled ? 1 : 0.5)
-                            .onTap([this] { focused = true; })
                             .fixed(false, true);
     if (!row) return framed;
     const View label = Text(options.hint).silent();
@@ -99,6 +115,15 @@ static std::string written(std::optional<double> value, int decimals) {
   return {text, std::to_chars(text, text + sizeof text, rounded == 0 ? 0 : rounded, std::chars_format::fixed).ptr};
 }
 
+// A number in its range, or on the way there: "-", "12.", and 1 where at least 10 are wanted.
+static bool leadsToNumber(const std::string& text, const NumberOptions& options) {
+  auto now = number(text, options.decimals);
+  if (!now) now = number(text + '0', options.decimals);
+  if (!now) return text.empty();
+  return *now <= std::max(options.most, 0.0) && *now >= std::min(options.least, 0.0) &&
+         (options.least < 0 || !std::signbit(*now));
+}
+
 // What is typed stays as it is while it means the number: "12." on the way to "12.5".
 struct NumberView {
   Binding<std::optional<double>> value;
@@ -122,7 +147,10 @@ struct NumberView {
                                 if (!on) typed.set({});  // who comes back finds what the field showed
                                 typing.set(on);
                               }};
-    return Field({shown, type}, {.hint = options.hint, .submit = options.submit}).focus(focus).equalDigits();
+    const auto accepts = [options = options](const std::string& text) { return leadsToNumber(text, options); };
+    return Field({shown, type}, {.hint = options.hint, .submit = options.submit, .accepts = accepts})
+        .focus(focus)
+        .equalDigits();
   }
 };
 View NumberField(Binding<std::optional<double>> value, NumberOptions options) {
