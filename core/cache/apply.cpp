@@ -99,7 +99,7 @@ Applied apply(core::Database& database, std::span<const SyncOp> ops, Malformed m
 
 std::optional<std::string> Cache::cursor() const { return get_meta(meta::cursor); }
 
-Applied Cache::apply_remote(std::span<const SyncOp> ops, std::string_view next_cursor) {
+Applied Cache::apply_remote(std::span<const SyncOp> ops, std::string_view next_cursor, std::span<const Owed> owed) {
   std::optional<model::Hlc> newest;
   for (const SyncOp& op : ops) {
     if (auto stamp = model::Hlc::parse(op.hlc); stamp && (!newest || *stamp > *newest)) newest = std::move(*stamp);
@@ -113,6 +113,7 @@ Applied Cache::apply_remote(std::span<const SyncOp> ops, std::string_view next_c
       core::log(core::Level::warn, "qvl_cache", "clock observe failed", {{"hlc", newest->text()}});
   }
   write_meta(writer->database, meta::cursor, next_cursor);
+  write_owed(writer->database, owed);
   transaction.commit();
   return result;
 }

@@ -11,4 +11,6 @@ enum class Malformed { fails, is_skipped };  // an operation that breaks the rul
 // Applies operations and makes the rows of the entities that they touch anew. Inside the caller's transaction.
 Applied apply(core::Database& database, std::span<const model::SyncOp> ops, Malformed malformed);
 
+void write_owed(core::Database& database, std::span<const Owed> owed);  // owed.cpp; inside the caller's transaction
+
 }  // namespace cache

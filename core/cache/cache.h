@@ -59,6 +59,14 @@ struct BookClues {
   std::optional<std::string> in_series;
 };
 
+// The second half of a deed, of which the first is done; core/features/owed.h has the kinds.
+struct Owed {
+  std::string kind, about;   // name it together: noted again, the newer note stands
+  std::string details = {};  // as its kind writes them
+  std::int64_t number = 0;   // of the note, given by the cache
+  bool operator==(const Owed&) const = default;
+};
+
 enum class BlobKind { original, derived, reading, cover, thumbnail };
 struct Blob {
   BlobHash hash;
@@ -122,12 +130,18 @@ class Cache {
   // The one door for the user's own edits (core/sync/op.h makes them). All are stamped in their order, checked, applied
   // and queued for the service, or none is and it throws the issues of all that are refused. An edit keeps the id and
   // the stamp that it has; one whose id was recorded before changes nothing.
-  void record(std::vector<model::SyncOp> edits);
+  void record(std::vector<model::SyncOp> edits, std::span<const Owed> owed = {});
   core::Feed<model::Edited> edited;  // tells when edits have been queued
+
+  // --- owed.cpp: what is still to be done. `record`, `ack_pushed` and `apply_remote` note it together with the first
+  // half, so that both are on disk or neither is.
+  void owe(std::span<const Owed> owed);
+  std::vector<Owed> owed() const;     // the newest first
+  void strike_out(const Owed& done);  // but for what was noted anew since it was read
 
   // --- outbox.cpp: edits on their way to the service
   PendingBatch pending_batch(std::uint32_t limit);  // the oldest; parks those that cannot be read
-  void ack_pushed(std::span<const Id> ops);
+  void ack_pushed(std::span<const Id> ops, std::span<const Owed> owed = {});
   void park(const Id& op, std::string_view error);
   std::uint32_t retry_parked();  // how many; they go out under new keys
   model::PendingSummary pending_summary() const;
@@ -139,7 +153,8 @@ class Cache {
 
   // --- apply.cpp, snapshot_load.cpp: what comes from the service. Its stamps move this library's clock on.
   std::optional<std::string> cursor() const;  // up to where the service's log is applied
-  Applied apply_remote(std::span<const model::SyncOp> ops, std::string_view next_cursor);
+  Applied apply_remote(std::span<const model::SyncOp> ops, std::string_view next_cursor,
+                       std::span<const Owed> owed = {});
   bool is_empty() const;  // nothing was ever applied
   // The number of entities; nothing, and nothing done, when the library is no longer empty.
   std::optional<std::uint32_t> load_snapshot(model::Snapshot snapshot);

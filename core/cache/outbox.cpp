@@ -2,6 +2,7 @@
 #include <set>
 
 #include "core/base/ascii.h"
+#include "core/cache/apply.h"
 #include "core/cache/cache.h"
 #include "core/cache/entity_rows.h"
 #include "core/cache/meta.h"
@@ -53,13 +54,14 @@ PendingBatch Cache::pending_batch(std::uint32_t limit) {
   return batch;
 }
 
-void Cache::ack_pushed(std::span<const Id> ops) {
+void Cache::ack_pushed(std::span<const Id> ops, std::span<const Owed> owed) {
   auto writer = writer_.lock();
   core::Transaction transaction(writer->database);
   for (const Id& op : ops) {
     core::Statement row = writer->database.query("DELETE FROM pending_ops WHERE op_id = ? RETURNING hlc", op.text());
     if (row.next()) raise_meta(writer->database, meta::newest_from_service, row.text(0));
   }
+  write_owed(writer->database, owed);
   transaction.commit();
 }
 

@@ -16,8 +16,8 @@ static bool is_progress(const model::SyncOp& op) {
   return op.entity == "reading_event" || core::sync::is_progress_field(op.field.value_or(""));
 }
 
-void Cache::record(std::vector<model::SyncOp> edits) {
-  if (edits.empty()) return;
+void Cache::record(std::vector<model::SyncOp> edits, std::span<const Owed> owed) {
+  if (edits.empty()) return owe(owed);
   auto writer = writer_.lock();
   core::Database& database = writer->database;
   const std::uint64_t wall = clock_.unix_ms();
@@ -48,6 +48,7 @@ void Cache::record(std::vector<model::SyncOp> edits) {
       database.run("INSERT OR IGNORE INTO pending_ops(op_id, hlc, entity_id, body) VALUES (?, ?, ?, ?)",
                    op.op_id.text(), op.hlc, op.entity_id, json::encode(op));
   }
+  write_owed(database, owed);
   transaction.commit();
   if (!edits.empty()) edited.send(std::ranges::all_of(edits, is_progress) ? Edited::progress : Edited::library);
 }

@@ -147,6 +147,7 @@ void carry_over(const fs::path& file, core::Database& to) {
     copy_rows(from, to, "meta", "key, value");
     copy_rows(from, to, "smart_shelves", "id, name, query, sort, position");
     copy_rows(from, to, "blobs", "hash, kind, size, book_id, pinned, pending_upload, last_access");
+    copy_rows(from, to, "owed", "kind, about, details");
     copy_rows(from, to, "pending_ops", "op_id, hlc, entity_id, body, attempts, last_error, parked");
   } else {
     for (const model::SyncOp& edit : edits_without_schema(file))

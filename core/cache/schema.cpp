@@ -162,6 +162,17 @@ UPDATE books SET sort_title = folded(sort_title) WHERE length(sort_title) < leng
 UPDATE books SET author_sort = folded(author_sort) WHERE length(author_sort) < length(CAST(author_sort AS BLOB));
 )";
 
+// What older programs don't know of does them no harm, so it needs no version.
+constexpr const char* notes = R"(
+CREATE TABLE IF NOT EXISTS owed(
+  number INTEGER PRIMARY KEY, kind TEXT NOT NULL, about TEXT NOT NULL, details TEXT NOT NULL,
+  UNIQUE (kind, about));
+INSERT OR IGNORE INTO owed(kind, about, details)
+  SELECT 'status', moved.value, '' FROM meta, json_each(meta.value) AS moved
+  WHERE meta.key = 'sync.moved_statuses' AND json_valid(meta.value);
+DELETE FROM meta WHERE key = 'sync.moved_statuses';
+)";
+
 // Indexes need no version: programs that do not know them keep them up to date. The text of a full-text table lies in
 // its table "_content", where c0 is the id; without an index there, replacing one text reads them all.
 constexpr const char* indexes = R"(
@@ -221,6 +232,7 @@ void migrate(core::Database& database) {
   const bool has_letters =
       database.query("SELECT 1 FROM sqlite_schema WHERE name = 'books_fts' AND instr(sql, 'prefix')").next();
   if (!has_letters) database.script(index_letters);
+  database.script(notes);
   database.script(indexes);
   if (database.run("INSERT INTO meta(key, value) VALUES ('schema.folded', '3') "
                    "ON CONFLICT(key) DO UPDATE SET value = excluded.value WHERE value <> excluded.value") > 0) {

@@ -13,6 +13,7 @@
 #include "core/formats/error.h"
 #include "core/formats/pdf/metadata.h"
 #include "core/model/devices/connected.h"
+#include "core/model/reading/board.h"
 #include "core/sync/locator.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
@@ -144,11 +145,6 @@ bool is_new_place(const model::ReadingProgress& progress, const model::ReadingPr
   return progress.percent > 0 && std::abs(progress.percent - before.percent) >= 1;
 }
 
-bool is_read_again(const model::BookReading& reading, const model::ReadingProgress& before) {
-  const bool begins = before.reached_end && reading.status == "reading" && reading.started_at > before.updated_at;
-  return begins || before.furthest_percent;
-}
-
 bool belongs_into_log(const model::ReadingProgress& progress, std::vector<model::ReadingEvent> events,
                       const SourceIds& source) {
   for (model::ReadingEvent& event : events)
@@ -168,7 +164,8 @@ bool record_reading(service::Account& account, const core::Clock& clock, const I
   // A Kindle tells the furthest place, which stays at the end while the book is read again.
   const bool only_was_at_end =
       !is_first && progress.source_kind == "kindle" && progress.reached_end && progress.percent < end_percent;
-  if (only_was_at_end && is_read_again(reading, *before)) progress.reached_end = false, progress.furthest_percent = 100;
+  if (only_was_at_end && (before->furthest_percent || model::is_read_again(reading, *before)))
+    progress.reached_end = false, progress.furthest_percent = 100;
   if (!is_first && !is_new_place(progress, *before, now)) return false;
   std::uint64_t time = core::parse_time(progress.updated_at).value_or(0);
   if (time < earliest_time) time = now, progress.updated_at = core::utc_text(now / 1000);

@@ -1,7 +1,6 @@
 #include "core/features/reader/position.h"
 
 #include <algorithm>
-#include <cmath>
 #include <string>
 #include <utility>
 
@@ -23,12 +22,6 @@ using model::ReadingProgress;
 using namespace std::chrono_literals;
 
 constexpr core::Clock::Time interval = 15s;
-
-// A hundredth of a long chapter may be several pages, which begin with other words.
-bool is_same_place(const Locator& a, const Locator& b) {
-  return a.at_end == b.at_end && a.text == b.text && core::sync::is_same_place(a, b) &&
-         std::abs(a.total - b.total) < 0.002;
-}
 
 std::string own_source(const service::Account& account) {
   return core::sync::reader_source(account.cache->replica_id());
@@ -78,7 +71,7 @@ model::SaveOutcome save(service::Account& account, const core::Clock& clock, con
   const core::Clock::Time now = clock.now();
   {
     auto saved = session.saved.lock();
-    if (saved->written && is_same_place(*saved->written, place)) {
+    if (saved->written == place) {
       saved->pending.reset();
       return model::PositionUnchanged();
     }

@@ -9,6 +9,7 @@
 #include "core/features/catalog/work.h"
 #include "core/features/invalid.h"
 #include "core/features/makers.h"
+#include "core/features/owed.h"
 #include "core/features/reading/reading.h"
 #include "core/features/reading/shelved_works.h"
 #include "core/features/sync/sync.h"
@@ -66,7 +67,7 @@ model::ReadingStatus put_status(const Asking& service, const Id& work, model::Pu
     former.forget();
     return status;
   } catch (...) {
-    note_status(cache, work);  // it may have arrived, and only the answer was lost
+    cache.owe({{owed(OwedKind::status, work.text())}});  // it may have arrived, and only the answer was lost
     throw;
   }
 }
@@ -120,7 +121,7 @@ model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, con
     }
     if (keeps_day) {  // which the library has from one copy, and another may have been read before
       if (!is_last_finish(*service.account, service.context.clock, work, day))  // that read was removed meanwhile
-        note_status(*service.account->cache, work);
+        service.account->cache->owe({{owed(OwedKind::status, work.text())}});
       return model::RatedAndRead{rating.half_stars, work_shelf(*status)};
     }
     model::ReadingStatus finish = *status;

@@ -16,10 +16,13 @@ struct SyncPass {
   const service::Accounts& accounts;
   const service::Account& account;  // to whom the pass belongs
   const core::Clock& clock;
+  core::Workers& edits;
   const Sync::Credentials& credentials;
   const Sync::Report& report;
   const core::Stop& stop;
   interface::SyncReport result = {};
+  std::exception_ptr refused = {};  // why edits stay here, though the pull went on
+  int statuses_told = 0;
 
   // The answer for this account, or an error.
   template <class T>
@@ -28,9 +31,14 @@ struct SyncPass {
     accounts.check(account);
     return answer;
   }
+
+  // Changes the library between two edits of the reader, so that neither overwrites what the other has read.
+  void edit(const std::function<void()>& change) const {
+    edits.start([&](const core::Stop&) { change(); }).wait({});
+  }
 };
 
-// push.cpp. Gives the refusal after which the pull runs all the same, or nothing; throws what ends the pass.
+// push.cpp. Gives the refusal after which the rest runs all the same, or nothing; throws what ends the pass.
 std::exception_ptr push(SyncPass& pass);
 void pull(SyncPass& pass);  // pull.cpp
 
@@ -58,11 +66,11 @@ class NotesApart {
 // that of the match: who wrote later has seen both.
 void keep_overtaken_note(cache::Cache& cache, const core::Id& book, std::string_view matched);
 
-// statuses.cpp. A work's status at the service, which others may see, follows that in the library. Works whose status
-// may have changed are noted before the edits leave the queue or come in, and told once a pass has brought all changes.
-void note_statuses(cache::Cache& cache, std::span<const model::SyncOp> ops);
-void tell_statuses(SyncPass& pass);  // fails no pass: the next one goes on
+// statuses.cpp. A work's status at the service, which others may see, follows that in the library. What may have moved
+// one is owed together with the edits that leave the queue or come in, and told once a pass has brought all changes.
+std::vector<cache::Owed> moved_statuses(std::span<const model::SyncOp> ops);
+bool tell_status(SyncPass& pass, const core::Id& book_or_work);  // false: another pass has to
 // The book was deleted, or isn't this work after all, which may have been said to be read only for that.
-void end_status_from(const SyncPass& pass, const core::Id& book, const core::Id& work);
+void end_status_from(const service::Account& account, const core::Id& book, const core::Id& work);
 
 }  // namespace features

@@ -1,12 +1,11 @@
 #include <algorithm>
-#include <map>
+#include <ranges>
 #include <set>
 #include <string>
 
 #include "core/api_client/addresses.h"
 #include "core/base/log.h"
-#include "core/features/highlights/highlights.h"
-#include "core/features/reading/reading.h"
+#include "core/features/owed.h"
 #include "core/features/sync/pass.h"
 
 namespace features {
@@ -18,6 +17,7 @@ void load_snapshot(SyncPass& pass) {
   const auto count = pass.account.cache->load_snapshot(pass.ask<model::Snapshot>({.address = "/v1/sync/snapshot"}));
   if (!count) return;  // the reader began to edit meanwhile: the whole log brings the same
   pass.result.pulled += *count;
+  pass.account.cache->owe({{owed(OwedKind::lost_highlights)}});
   core::log(core::Level::info, "qvl_core", "bootstrapped from snapshot", {{"entities", *count}});
 }
 
@@ -43,26 +43,24 @@ bool tells_of_book(const model::SyncOp& op) {
   return op.entity == "book" && (op.kind == model::OpKind::create || op.field == "metadata");
 }
 
-// Books that are about to get another match, and its stamp.
-void note_matched(const cache::Cache& cache, std::span<const model::SyncOp> ops,
-                  std::map<core::Id, std::string>& matched) {
-  for (const model::SyncOp& op : ops) {
-    const std::string* work = op.field == "catalog_link" ? op.value["work_id"].text() : nullptr;
-    if (!work) continue;
-    const core::Id id = core::Id::parse(op.entity_id);
-    const auto book = cache.book(id);
-    if (!book || book->work_id != core::Id::parse(*work)) matched.emplace(id, op.hlc);
-  }
-}
-
-// "Not This Book": with the works that these were taken for.
-void note_unmatched(const cache::Cache& cache, std::span<const model::SyncOp> ops,
-                    std::map<core::Id, core::Id>& unmatched) {
-  for (const model::SyncOp& op : ops) {
-    if (op.field != "catalog_link" || !op.value.is_null()) continue;
+// What is still to be done once all pages are here. Without `is_news` the operations are long known.
+std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<const model::SyncOp> ops, bool is_news) {
+  std::vector<cache::Owed> all = moved_statuses(ops);
+  if (std::ranges::any_of(ops, tells_of_book)) all.push_back(owed(OwedKind::lost_highlights));
+  for (const model::SyncOp& op : std::views::reverse(ops)) {  // of several matches, the first is remembered
+    const bool is_deletion = op.entity == "book" && op.kind == model::OpKind::delete_;
+    if (!is_deletion && op.field != "catalog_link") continue;
     const auto book = cache.book(core::Id::parse(op.entity_id));
-    if (book && book->work_id) unmatched.emplace(book->id, *book->work_id);
+    const core::Id was = book ? book->work_id.value_or(core::Id()) : core::Id();
+    if (is_deletion) {
+      if (book && is_news) all.push_back(owed(OwedKind::deleted_book, op.entity_id));
+    } else if (const std::string* const work = op.value["work_id"].text()) {
+      if (!book || was != core::Id::parse(*work)) all.push_back(owed(OwedKind::matched_book, op.entity_id, op.hlc));
+    } else if (was && is_news) {  // "Not This Book"
+      all.push_back(owed(OwedKind::former_work, op.entity_id, was.text()));
+    }
   }
+  return all;
 }
 
 }  // namespace
@@ -70,43 +68,26 @@ void note_unmatched(const cache::Cache& cache, std::span<const model::SyncOp> op
 void pull(SyncPass& pass) {
   cache::Cache& cache = *pass.account.cache;
   if (!cache.cursor() && cache.is_empty()) load_snapshot(pass);
-  bool brings_book = pass.result.pulled > 0;
   bool is_whole_log = false;
-  std::map<core::Id, std::string> matched;
-  std::map<core::Id, core::Id> unmatched;
-  std::set<core::Id> deleted;
   NotesApart notes(cache);
   std::set<std::string> cursors{cache.cursor().value_or("")};
   try {
     for (bool has_more = true; has_more;) {
       core::check(pass.stop);
       const model::SyncPage page = next_page(pass, is_whole_log);
-      if (!is_whole_log) notes.see(page.ops), note_unmatched(cache, page.ops, unmatched);  // else it is long ago
-      note_statuses(cache, page.ops);
-      note_matched(cache, page.ops, matched);
-      for (const model::SyncOp& op : page.ops)
-        if (op.entity == "book" && op.kind == model::OpKind::delete_ && !is_whole_log &&
-            cache.book(core::Id::parse(op.entity_id)))
-          deleted.insert(core::Id::parse(op.entity_id));
-      const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor);
+      if (!is_whole_log) notes.see(page.ops);
+      const auto owed = owed_after_page(cache, page.ops, !is_whole_log);
+      const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor, owed);
       pass.result.pulled += applied.applied;
       pass.result.rejected += applied.malformed;
       pass.report({model::Progress::Phase::pulling, pass.result.pulled, {}});
       has_more = page.has_more && cursors.insert(page.next_cursor).second;  // pages that lead in a circle end there
-      brings_book |= std::ranges::any_of(page.ops, tells_of_book);
     }
   } catch (...) {
     notes.join(false);
     throw;
   }
   notes.join(true);
-  if (brings_book) link_lost_highlights(pass.account);
-  for (const auto& [book, since] : matched) {
-    cache.record(keep_overtaken_read(pass.account, book));
-    keep_overtaken_note(cache, book, since);
-  }
-  for (const auto& [book, work] : unmatched) end_status_from(pass, book, work);
-  for (const core::Id& book : deleted) cache.record(keep_unheard_read(pass.account, book));
 }
 
 }  // namespace features

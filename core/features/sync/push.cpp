@@ -4,6 +4,7 @@
 #include "core/api_client/addresses.h"
 #include "core/base/log.h"
 #include "core/cache/meta.h"
+#include "core/features/owed.h"
 #include "core/features/sync/pass.h"
 #include "core/sync/state.h"
 
@@ -27,14 +28,16 @@ std::string key_of(std::uint64_t generation, Batch batch) {
   return "push-" + core::hex(hash.digest()).substr(0, 32);
 }
 
-// What others see as being read must not outlast the last copy.
-void end_statuses_of_deleted(const SyncPass& pass, Batch batch) {
+std::vector<cache::Owed> owed_after_sending(const cache::Cache& cache, Batch batch) {
+  std::vector<cache::Owed> all = moved_statuses(batch);
   for (const SyncOp& op : batch) {
     if (op.entity != "book" || op.kind != model::OpKind::delete_) continue;
-    const model::EntityState book = pass.account.cache->entity_state(op.entity_id);
+    // What others see as being read must not outlast the last copy.
+    const model::EntityState book = cache.entity_state(op.entity_id);
     if (const std::string* work = core::sync::value_of(book, "catalog_link")["work_id"].text())
-      end_status_from(pass, core::Id::parse(op.entity_id), core::Id::parse(*work));
+      all.push_back(owed(OwedKind::former_work, op.entity_id, *work));
   }
+  return all;
 }
 
 void send(SyncPass& pass, Batch batch) {
@@ -46,10 +49,8 @@ void send(SyncPass& pass, Batch batch) {
        .idempotency_key = key_of(cache.push_generation(), batch)});
   std::vector<core::Id> ids;
   for (const SyncOp& op : batch) ids.push_back(op.op_id);
-  note_statuses(cache, batch);
-  end_statuses_of_deleted(pass, batch);
   note_sent_notes(cache, batch);
-  cache.ack_pushed(ids);
+  cache.ack_pushed(ids, owed_after_sending(cache, batch));
   pass.result.pushed += answer.accepted;
   pass.result.push_duplicates += answer.duplicates;
 }

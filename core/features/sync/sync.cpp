@@ -8,6 +8,7 @@
 #include "core/base/log.h"
 #include "core/base/text.h"
 #include "core/features/context.h"
+#include "core/features/owed.h"
 #include "core/features/sync/pass.h"
 
 namespace features {
@@ -57,20 +58,20 @@ std::optional<core::Digest> device_id_salt(const cache::Cache& cache) {
 }
 
 Sync::Sync(const api_client::ApiClient& api, const core::Clock& clock, service::Accounts& accounts,
-           Credentials credentials)
-    : api_(api), clock_(clock), accounts_(accounts), credentials_(std::move(credentials)) {}
+           core::Workers& edits, Credentials credentials)
+    : api_(api), clock_(clock), accounts_(accounts), edits_(edits), credentials_(std::move(credentials)) {}
 
 interface::SyncReport Sync::pass(const Report& report, const core::Stop& stop) {
   const auto alone = one_pass_.enter(stop);
   check_wait();
   const std::shared_ptr<service::Account> account = accounts_.current();
-  SyncPass pass{api_, accounts_, *account, clock_, credentials_, report, stop};
+  SyncPass pass{api_, accounts_, *account, clock_, edits_, credentials_, report, stop};
   try {
     fetch_salt(pass);
-    const std::exception_ptr refused = push(pass);
+    pass.refused = push(pass);
     pull(pass);
-    if (refused) std::rethrow_exception(refused);
-    tell_statuses(pass);
+    settle_owed(pass);
+    if (pass.refused) std::rethrow_exception(pass.refused);
   } catch (...) {
     if (pass.result.pulled || pass.result.repointed) accounts_.note_change();
     note_wait(std::current_exception());
@@ -111,7 +112,7 @@ void Sync::note_wait(const std::exception_ptr& failure) {
 }
 
 std::shared_ptr<Sync> make_sync(service::Core& core, service::Credentials credentials) {
-  return std::make_shared<Sync>(core.api, core.clock, core.accounts, std::move(credentials));
+  return std::make_shared<Sync>(core.api, core.clock, core.accounts, core.edits, std::move(credentials));
 }
 
 }  // namespace features

@@ -7,6 +7,7 @@
 #include "core/base/digest.h"
 #include "core/base/gate.h"
 #include "core/base/guarded.h"
+#include "core/base/workers.h"
 #include "core/interface/library.h"
 #include "core/model/progress.h"
 #include "core/service/account.h"
@@ -21,7 +22,7 @@ class Sync {
   using Credentials = std::function<api_client::Credential(const service::Account&, const core::Stop&)>;
   using Report = std::function<void(model::Progress)>;
 
-  Sync(const api_client::ApiClient& api, const core::Clock& clock, service::Accounts& accounts,
+  Sync(const api_client::ApiClient& api, const core::Clock& clock, service::Accounts& accounts, core::Workers& edits,
        Credentials credentials);
 
   // One at a time; a second pass waits for the first. What a pass has done stays done when it fails or is stopped.
@@ -34,13 +35,11 @@ class Sync {
   const api_client::ApiClient& api_;
   const core::Clock& clock_;
   service::Accounts& accounts_;
+  core::Workers& edits_;  // see service::Core
   const Credentials credentials_;
   core::Gate one_pass_;
   core::Guarded<std::optional<core::Clock::Time>> not_before_;  // the service asked for a wait
 };
-
-// The service may have another status of this work than the library: the next pass looks.
-void note_status(cache::Cache& cache, const core::Id& work);
 
 // What the account's e-readers get their ids from; nothing before a pass has brought it.
 std::optional<core::Digest> device_id_salt(const cache::Cache& cache);

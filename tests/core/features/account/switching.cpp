@@ -54,7 +54,8 @@ struct Computer {
   }
 
   service::Core core;
-  features::Sync sync{core.api, core.clock, core.accounts, [this](const service::Account& account, const Stop& stop) {
+  features::Sync sync{core.api, core.clock, core.accounts, core.edits,
+                      [this](const service::Account& account, const Stop& stop) {
                         return core.session.fresh_credential(account, stop);
                       }};
 };

@@ -26,6 +26,7 @@ struct Uploads : testing::Test {
   support::ManualClock clock;
   net::Network network{clock};
   service::Accounts accounts{clock};
+  core::Workers edits{core::Workers::Order::as_asked};
   std::unique_ptr<local::LocalService> server;
   std::unique_ptr<api_client::ApiClient> api;
   std::unique_ptr<service::Uploads> uploads;
@@ -118,7 +119,7 @@ TEST_F(Uploads, ComeDownAsTheyWentUp) {
   }
   EXPECT_EQ(count("POST /v1/uploads/multipart"), 2);
 
-  features::Sync(*api, clock, accounts, [this](auto&, auto&) { return fresh(); }).pass([](Progress) {}, {});
+  features::Sync(*api, clock, accounts, edits, [this](auto&, auto&) { return fresh(); }).pass([](Progress) {}, {});
   const auto books = accounts.current()->cache->list_books();
   EXPECT_EQ(books.size(), 3);
   for (const model::BookSummary& book : books) {

@@ -110,7 +110,8 @@ struct Computer {
   net::Network network{clock};
   const api_client::ApiClient api;
   service::Accounts accounts{clock};
-  features::Sync sync{api, clock, accounts,
+  core::Workers edits{core::Workers::Order::as_asked};
+  features::Sync sync{api, clock, accounts, edits,
                       [](const service::Account&, const core::Stop&) { return api_client::Bearer{"token"}; }};
   std::vector<model::Progress> progress;
 };

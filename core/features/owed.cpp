@@ -1,0 +1,73 @@
+#include "core/features/owed.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "core/base/log.h"
+#include "core/features/highlights/highlights.h"
+#include "core/features/reading/reading.h"
+#include "core/features/sync/pass.h"
+
+namespace features {
+namespace {
+
+using core::Id;
+
+std::optional<OwedKind> kind_of(const cache::Owed& one) {
+  OwedKind kind{};
+  json::Error newer;  // this program was there before, as a newer one
+  return json::from_value(json::Value(one.kind), kind, newer) ? std::optional(kind) : std::nullopt;
+}
+
+// Whether it is done, or no longer wanted. A failure leaves it for the next pass.
+bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
+  const service::Account& account = pass.account;
+  const Id id = Id::parse(one.about);
+  switch (kind) {
+    case OwedKind::lost_highlights: pass.edit([&] { link_lost_highlights(account); }); break;
+    case OwedKind::matched_book:
+      pass.edit([&] {
+        account.cache->record(keep_overtaken_read(account, id));
+        keep_overtaken_note(*account.cache, id, one.details);
+      });
+      break;
+    case OwedKind::former_work: pass.edit([&] { end_status_from(account, id, Id::parse(one.details)); }); break;
+    case OwedKind::deleted_book: pass.edit([&] { account.cache->record(keep_unheard_read(account, id)); }); break;
+    case OwedKind::status: return tell_status(pass, id);
+  }
+  return true;
+}
+
+}  // namespace
+
+JSON_ENUM(OwedKind, "lost_highlights", "matched_book", "former_work", "deleted_book", "status")
+
+cache::Owed owed(OwedKind kind, std::string about, std::string details) {
+  return {*json::to_value(kind).text(), std::move(about), std::move(details)};
+}
+
+void settle_owed(SyncPass& pass) {
+  cache::Cache& cache = *pass.account.cache;
+  const std::size_t kinds = json_type(static_cast<const OwedKind*>(nullptr)).words.size();
+  for (std::size_t next = 0; next < kinds; ++next) {
+    for (const cache::Owed& one : cache.owed()) {  // read anew: one kind may have noted another
+      const auto kind = kind_of(one);
+      if (kind != OwedKind(next)) continue;
+      core::check(pass.stop);
+      pass.accounts.check(pass.account);
+      try {
+        if (settle(pass, *kind, one)) cache.strike_out(one);
+      } catch (const core::Failure& error) {
+        core::log(core::Level::warn, "qvl_core", "something owed waits for the next sync",
+                  {{"kind", one.kind}, {"error", error}});
+        if (const auto category = error.error().category; category == core::ErrorCategory::unavailable ||
+                                                          category == core::ErrorCategory::rate_limited ||
+                                                          category == core::ErrorCategory::unauthenticated)
+          return;
+      }
+    }
+  }
+}
+
+}  // namespace features

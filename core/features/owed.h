@@ -1,0 +1,34 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "core/cache/cache.h"
+#include "core/json/codec.h"
+
+// Many a deed has a second half: what was said of a work at the service still goes into the library, a book that came
+// from an e-reader still gets its title. It is noted in the account's cache together with the first half
+// (`Cache::record`, `ack_pushed`, `apply_remote`), or before that where the first half goes to the service or into a
+// file (`Cache::owe`). The end of each sync pass does what is noted and strikes it out, so nothing is lost when the
+// program, the line or the sign-in ends between the two.
+namespace features {
+
+struct SyncPass;
+
+// In the order in which they are done. A new kind is a line here, its name in owed.cpp, and a function there or in its
+// subject's folder. That may run twice, or long after what it was noted for has gone: it looks at what is stored, and
+// changes only what is missing.
+enum class OwedKind {
+  lost_highlights,  // a book has come: highlights without one may be of it
+  matched_book,     // a book, and the stamp of its match: what was read and noted of its work may be overtaken
+  former_work,      // a book, and the work that it is no longer a copy of
+  deleted_book,     // on another computer, which may not have heard that it was finished here
+  status            // a book or a work, whose status at the service may be another than the library's
+};
+const json::Type& json_type(const OwedKind*);
+
+cache::Owed owed(OwedKind kind, std::string about = {}, std::string details = {});
+
+// Fails no pass: what can't be done now stays for the next one.
+void settle_owed(SyncPass& pass);
+
+}  // namespace features
