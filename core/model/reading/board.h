@@ -47,6 +47,11 @@ struct BookReadingInfo {
   bool operator==(const BookReadingInfo&) const = default;
 };
 
+// Whether its reading has begun anew since a device was at its end.
+bool is_read_again(const auto& reading, const ReadingProgress& place) {
+  return place.reached_end && reading.status == "reading" && reading.started_at > place.updated_at;
+}
+
 struct ReadingTimelineItem {
   std::string at, label;
   std::optional<double> percent;
