@@ -2,12 +2,9 @@
 
 #include <QApplication>
 #include <QKeyEvent>
-#include <QLineEdit>
-#include <QPlainTextEdit>
+#include <QMenu>
+#include <QPainter>
 #include <QPointer>
-#include <QScrollBar>
-#include <QTextBlock>
-#include <QTextLayout>
 #include <QTimer>
 #include <cmath>
 
@@ -24,12 +21,7 @@
 
 namespace view {
 
-// --- One text in two kinds of widget
-
-static QString textOf(const QWidget* widget) {
-  if (const auto* line = dynamic_cast<const QLineEdit*>(widget)) return line->text();
-  return static_cast<const QPlainTextEdit*>(widget)->toPlainText();
-}
+// --- Places in a text
 
 static int codePoints(const QString& text, int units) { return int(text.left(units).toUcs4().size()); }
 static int unitsOf(const QString& text, int code_points) {
@@ -38,29 +30,14 @@ static int unitsOf(const QString& text, int code_points) {
   return std::min(i, int(text.size()));
 }
 
-static TextRange selectionOf(const QWidget* widget) {
-  const QString text = textOf(widget);
-  if (const auto* line = dynamic_cast<const QLineEdit*>(widget)) {
-    const int from = line->hasSelectedText() ? line->selectionStart() : line->cursorPosition();
-    return {codePoints(text, from), codePoints(text, line->hasSelectedText() ? line->selectionEnd() : from)};
-  }
-  const QTextCursor cursor = static_cast<const QPlainTextEdit*>(widget)->textCursor();
-  return {codePoints(text, cursor.selectionStart()), codePoints(text, cursor.selectionEnd())};
+static TextRange selectionOf(const Editor& editor) {
+  const QString text = editor.written();
+  const auto [from, to] = editor.marked();
+  return {codePoints(text, from), codePoints(text, to)};
 }
-
-static void select(QWidget* widget, TextRange range) {
-  const QString text = textOf(widget);
-  const int from = unitsOf(text, range.from), to = unitsOf(text, range.to);
-  if (auto* line = dynamic_cast<QLineEdit*>(widget)) {
-    line->setSelection(from, to - from);
-    if (from == to) line->setCursorPosition(from);
-    return;
-  }
-  auto* edit = static_cast<QPlainTextEdit*>(widget);
-  QTextCursor cursor = edit->textCursor();
-  cursor.setPosition(from);
-  cursor.setPosition(to, QTextCursor::KeepAnchor);
-  edit->setTextCursor(cursor);
+static void select(Editor& editor, TextRange range) {
+  const QString text = editor.written();
+  editor.mark(unitsOf(text, range.from), unitsOf(text, range.to));
 }
 
 // --- Input methods
@@ -211,92 +188,6 @@ Natives::~Natives() {
   }
 }
 
-// As texts are drawn: one that is read leftwards begins at the right.
-static void alignToReading(QPlainTextEdit& edit) {
-  QTextOption option = edit.document()->defaultTextOption();
-  const Qt::Alignment side = edit.toPlainText().isRightToLeft() ? Qt::AlignRight : Qt::AlignLeft;
-  if (option.alignment() == side) return;
-  option.setAlignment(side);
-  edit.document()->setDefaultTextOption(option);
-}
-
-// Lines as high as texts are drawn with, also in scripts with higher letters: a field has room for that.
-struct EvenLines final : QPlainTextDocumentLayout {
-  using QPlainTextDocumentLayout::QPlainTextDocumentLayout;
-  QRectF blockBoundingRect(const QTextBlock& block) const override {
-    QRectF all = QPlainTextDocumentLayout::blockBoundingRect(block);
-    if (!block.isValid()) return all;
-    const QFontMetricsF font(document()->defaultFont());
-    const double height = std::ceil(font.ascent() + font.descent());
-    const QTextLayout& lines = *block.layout();
-    for (int i = 0; i < lines.lineCount(); ++i) {
-      QTextLine line = lines.lineAt(i);
-      line.setPosition({line.x(), i * height + font.ascent() - line.ascent()});
-    }
-    all.setHeight(lines.lineCount() * height);
-    return all;
-  }
-};
-
-// Qt wants a pixel more than the lines take, or it scrolls the first one away though all have room.
-struct Lines final : QPlainTextEdit {
-  explicit Lines(QWidget* parent) : QPlainTextEdit(parent) {
-    setViewportMargins(0, 0, 0, -1);
-    auto* const text = new QTextDocument(this);
-    text->setDocumentLayout(new EvenLines(text));
-    setDocument(text);
-  }
-
- protected:
-  void inputMethodEvent(QInputMethodEvent* e) override {  // Qt shows the line on which the composed text begins
-    QPlainTextEdit::inputMethodEvent(e);
-    const QRect cursor = cursorRect();
-    const double below = cursor.bottom() - viewport()->height();
-    if (below > 0)
-      verticalScrollBar()->setValue(verticalScrollBar()->value() + int(std::ceil(below / cursor.height())));
-  }
-};
-
-// Undo takes back a word or a paste, where Qt would go on with the step before, and a paragraph was gone at once. It
-// begins another after a text that counts as unchanged.
-static void endStep(QPlainTextEdit& edit, int& length) {
-  QTextDocument& text = *edit.document();
-  const int added = text.characterCount() - std::exchange(length, text.characterCount());
-  if (std::abs(added) > 1 || text.characterAt(edit.textCursor().position() - 1).isSpace()) text.setModified(false);
-}
-
-void Natives::makeField(Native& n) {
-  if (n.many_lines) {
-    auto* edit = new Lines(&surface_);
-    edit->setFrameShape(QFrame::NoFrame);
-    edit->document()->setDocumentMargin(0);
-    edit->document()->clearUndoRedoStacks();  // or the first undo would bring the margin back
-    edit->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    edit->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    // A blank typed past the end of a line would move all lines aside, and cut their first letters.
-    QScrollBar* const aside = edit->horizontalScrollBar();
-    connect(aside, &QScrollBar::rangeChanged, aside, [aside] { aside->setRange(0, 0); });
-    edit->viewport()->setAutoFillBackground(false);
-    edit->viewport()->installEventFilter(this);  // which gets the context menu
-    edit->setTabChangesFocus(true);
-    connect(edit, &QPlainTextEdit::textChanged, edit, [edit] { alignToReading(*edit); });
-    connect(edit, &QPlainTextEdit::textChanged, edit, [edit, length = 1]() mutable { endStep(*edit, length); });
-    connect(edit, &QPlainTextEdit::textChanged, this, [this, &n] { typed(n); });
-    connect(edit, &QPlainTextEdit::selectionChanged, this, [this, &n] { selected(n); });
-    connect(edit, &QPlainTextEdit::cursorPositionChanged, this, [this, &n] { selected(n); });
-    n.widget = edit;
-  } else {
-    auto* line = new QLineEdit(&surface_);
-    line->setFrame(false);
-    line->setTextMargins(-2, 0, -2, 0);  // Qt adds two pixels of its own
-    connect(line, &QLineEdit::textChanged, this, [this, &n] { typed(n); });
-    connect(line, &QLineEdit::selectionChanged, this, [this, &n] { selected(n); });
-    connect(line, &QLineEdit::cursorPositionChanged, this, [this, &n] { selected(n); });
-    n.widget = line;
-  }
-  n.widget->installEventFilter(this);
-}
-
 // Without the control characters that come with a paste from other programs, which nobody could see to delete them.
 static QString visible(const QString& text, bool many_lines) {
   QString kept;
@@ -312,9 +203,9 @@ static QString visible(const QString& text, bool many_lines) {
 }
 
 // The page follows what is written in a field that is higher than the part of it in sight.
-static void keepCursorInSight(const Element& field, const QPlainTextEdit& edit) {
+static void keepCursorInSight(const Element& field, Editor& editor) {
   constexpr int around = 8;
-  QRectF cursor = edit.cursorRect().translated(edit.pos()).adjusted(0, -around, 0, around);
+  QRectF cursor = editor.cursor().translated(editor.widget().pos()).adjusted(0, -around, 0, around);
   for (Element* x = field.parent; x && &x->tree == &field.tree; x = x->parent) {
     if (x->kind() != Kind::scroll) continue;
     const Rect seen = field.tree.input().canvasPlace(*x);
@@ -325,42 +216,35 @@ static void keepCursorInSight(const Element& field, const QPlainTextEdit& edit) 
 }
 
 void Natives::followCursor(const Native& n) {
-  if (!n.many_lines || !n.widget->hasFocus() || QApplication::mouseButtons()) return;
+  if (!n.editor->many_lines || !n.widget->hasFocus() || QApplication::mouseButtons()) return;
   const Element& e = *n.element;
   n.element->tree.afterwards(*n.element, [this, &e] {  // when the field has grown with its text
-    if (const auto* edit = dynamic_cast<QPlainTextEdit*>(widgetOf(e))) keepCursorInSight(e, *edit);
+    if (Editor* const editor = editorOf(e)) keepCursorInSight(e, *editor);
   });
 }
 
 void Natives::typed(Native& n) {
   if (writing_ || !n.element) return;
   followCursor(n);
-  const QString typed = textOf(n.widget);
-  QString text = visible(typed, n.many_lines);
+  Editor& editor = *n.editor;
+  const QString typed = editor.written();
+  QString text = visible(typed, editor.many_lines);
   const int longest = fieldOf(*n.element).options.longest;
   if (longest > 0) text.truncate(unitsOf(text, longest));
   if (text != typed) {
-    const int before = unitsOf(typed, selectionOf(n.widget).to);
-    const int at = codePoints(text, int(visible(typed.left(before), n.many_lines).size()));
+    const int before = editor.marked().second;
+    const int at = std::min(int(visible(typed.left(before), editor.many_lines).size()), int(text.size()));
     writing_ = true;
-    if (auto* line = dynamic_cast<QLineEdit*>(n.widget)) {
-      line->setText(text);
-    } else {
-      QTextCursor all(static_cast<QPlainTextEdit*>(n.widget)->document());
-      all.joinPreviousEditBlock();  // undo takes both back
-      all.select(QTextCursor::Document);
-      all.insertText(text);
-      all.endEditBlock();
-    }
+    editor.correct(text);
     writing_ = false;
-    select(n.widget, {at, at});
+    editor.mark(at, at);
   }
   surface_.tree()->input().typed(*n.element, text.toStdString());
 }
 
 void Natives::selected(Native& n) {
   if (writing_ || !n.element) return;
-  const TextRange now = selectionOf(n.widget);
+  const TextRange now = selectionOf(*n.editor);
   if (n.selection == now) return;
   n.selection = now;
   followCursor(n);
@@ -385,19 +269,6 @@ static void colour(QWidget* widget, const Element& e) {
   if (widget->palette() != palette) widget->setPalette(palette);
 }
 
-// What a view does to a text that is being written, such as completing a name, can be taken back like what was typed.
-static void rewrite(QPlainTextEdit& edit, const QString& text) {
-  const QString old = edit.toPlainText();
-  const qsizetype shorter = std::min(old.size(), text.size());
-  qsizetype from = 0, end = 0;
-  while (from < shorter && old[from] == text[from]) ++from;
-  while (end < shorter - from && old[old.size() - 1 - end] == text[text.size() - 1 - end]) ++end;
-  QTextCursor cursor(edit.document());
-  cursor.setPosition(int(from));
-  cursor.setPosition(int(old.size() - end), QTextCursor::KeepAnchor);
-  cursor.insertText(text.mid(from, text.size() - from - end));
-}
-
 // What the view says now. Its text is taken over only when the view has changed it: "12." stays while it means 12.
 void Natives::describe(Native& n) {
   const Element& e = *n.element;
@@ -410,34 +281,15 @@ void Natives::describe(Native& n) {
   }
   if (const QFont wanted = fontOf(font); n.widget->font() != wanted) n.widget->setFont(wanted);
   colour(n.widget, e);
-  const QString hint = QString::fromStdString(field.options.hint), text = QString::fromStdString(field.text);
-  const bool changed = n.described != field.text || (!n.widget->hasFocus() && textOf(n.widget) != text);
+  const QString text = QString::fromStdString(field.text), written = n.editor->written();
+  const bool changed = n.described != field.text || !n.widget->hasFocus();
   n.described = field.text;
   writing_ = true;
-  if (auto* line = dynamic_cast<QLineEdit*>(n.widget)) {
-    line->setPlaceholderText(hint);
-    line->setEchoMode(field.options.secure ? QLineEdit::Password : QLineEdit::Normal);
-    line->setAlignment(e.style->align == Trailing ? Qt::AlignRight
-                       : e.style->align == Center ? Qt::AlignHCenter
-                                                  : Qt::AlignLeft);
-    if (changed && line->text() != text) line->setText(text);
-  } else {
-    auto* edit = static_cast<QPlainTextEdit*>(n.widget);
-    edit->setPlaceholderText(hint);
-    if (changed && edit->toPlainText() != text) {
-      const int at = edit->textCursor().position();
-      if (field.options.selection.get && edit->hasFocus() && !text.isEmpty())
-        rewrite(*edit, text);
-      else
-        edit->setPlainText(text);
-      QTextCursor cursor = edit->textCursor();
-      cursor.setPosition(std::min(at, int(text.size())));
-      edit->setTextCursor(cursor);
-    }
-  }
+  n.editor->describe(e);
+  if (changed && written != text) n.editor->write(text, bool(field.options.selection.get));
   if (field.options.selection.get) {
     const TextRange wanted = Tree::run(e, field.options.selection.get);
-    if (n.selection && wanted != *n.selection) select(n.widget, wanted);
+    if (n.selection && wanted != *n.selection) select(*n.editor, wanted);
     n.selection = wanted;
   }
   writing_ = false;
@@ -459,10 +311,12 @@ Natives::Native& Natives::nativeFor(Element& e) {
   }
   const bool many = fieldOf(e).options.to > 1;
   for (Native& n : natives_)
-    if (n.element == &e && n.many_lines == many) return n;
-  natives_.push_back({.element = &e, .many_lines = many});
-  makeField(natives_.back());
-  return natives_.back();
+    if (n.element == &e && n.editor->many_lines == many) return n;
+  Editor* const editor = makeEditor(&surface_, many);
+  Native& n = natives_.emplace_back(Native{.element = &e, .widget = &editor->widget(), .editor = editor});
+  editor->listen(this, [this, &n] { typed(n); }, [this, &n] { selected(n); });
+  listen(n.widget);
+  return n;
 }
 
 // Qt would hand the keys of a widget that it hides to the next field.
@@ -477,11 +331,6 @@ static QRect onPixels(const QRect& page, double scale) {
   return std::abs(top - std::floor(top) - 0.5) < 0.005 ? page.translated(0, -1) : page;
 }
 
-static void focusField(QWidget& widget, bool selects) {
-  widget.setFocus();
-  if (auto* line = selects ? dynamic_cast<QLineEdit*>(&widget) : nullptr) line->selectAll();
-}
-
 void Natives::place(const std::vector<NativePlace>& places) {
   std::vector<QWidget*> shown;
   for (const NativePlace& p : places) {
@@ -493,13 +342,8 @@ void Natives::place(const std::vector<NativePlace>& places) {
     const QRect place = QRectF(p.place.x, p.place.y, p.place.w, p.place.h).toRect();
     const QRect visible =
         QRectF(p.visible.x, p.visible.y, p.visible.w, p.visible.h).toRect().translated(-place.topLeft());
-    const bool resized = n.widget->size() != place.size();
     const QRect at = p.element->kind() == Kind::field ? place : onPixels(place, surface_.devicePixelRatioF());
     if (n.widget->geometry() != at) n.widget->setGeometry(at);
-    if (auto* edit = resized && n.many_lines ? static_cast<QPlainTextEdit*>(n.widget) : nullptr) {
-      edit->verticalScrollBar()->setValue(0);  // it had moved before it grew
-      edit->ensureCursorVisible();
-    }
     const bool has_keys = p.element->kind() == Kind::field && n.widget->hasFocus();  // lost where it is hidden
     if (visible.contains(n.widget->rect()))
       n.widget->clearMask();
@@ -509,7 +353,7 @@ void Natives::place(const std::vector<NativePlace>& places) {
     // A field that got the focus while it was out of sight had no widget to take the keys.
     if (p.element->kind() == Kind::field && p.element == p.element->tree.input().focused() &&
         surface_.window()->focusWidget() == &surface_)
-      focusField(*n.widget, std::exchange(selects_, false));
+      n.editor->takeFocus(std::exchange(selects_, false));
   }
   for (auto n = natives_.begin(); n != natives_.end();) {
     if (std::find(shown.begin(), shown.end(), n->widget) != shown.end()) {
@@ -546,7 +390,7 @@ void Natives::focus(Element* e, bool selects) {
       if (object)
         object->focus();
       else
-        focusField(*n.widget, selects);
+        n.editor->takeFocus(selects);
       return;
     }
   selects_ = selects;
@@ -554,16 +398,19 @@ void Natives::focus(Element* e, bool selects) {
 }
 
 bool Natives::canUndo(const Element& field, bool redo) const {
-  const QWidget* const widget = widgetOf(field);
-  if (const auto* line = dynamic_cast<const QLineEdit*>(widget))
-    return redo ? line->isRedoAvailable() : line->isUndoAvailable();
-  const auto* edit = dynamic_cast<const QPlainTextEdit*>(widget);
-  return edit && (redo ? edit->document()->isRedoAvailable() : edit->document()->isUndoAvailable());
+  const Editor* const editor = editorOf(field);
+  return editor && editor->canUndo(redo);
 }
 
 QWidget* Natives::widgetOf(const Element& e) const {
   for (const Native& n : natives_)
     if (n.element == &e) return n.widget;
+  return nullptr;
+}
+
+Editor* Natives::editorOf(const Element& e) const {
+  for (const Native& n : natives_)
+    if (n.element == &e) return n.editor;
   return nullptr;
 }
 
@@ -581,64 +428,51 @@ Natives::Native* Natives::find(const QObject* widget) {
   return nullptr;
 }
 
-// Lines of the text that lie out of sight, above or below.
-static bool hasMore(const QPlainTextEdit& edit, bool below) {
-  QTextCursor end(edit.document());
-  end.movePosition(QTextCursor::End);
-  return below ? edit.cursorRect(end).bottom() > edit.viewport()->height() : edit.verticalScrollBar()->value() > 0;
-}
-
 // A finger that goes up or down from a field moves its lines if it has more there than it shows, or else the page.
 // One that rests opens the field's menu: a phone has no other way to paste.
 bool Natives::touched(Native& n, const QMouseEvent& mouse) {
-  static constexpr const char *began = "finger_began", *first_line = "finger_first_line";
   constexpr double slop = 8;
-  QWidget& field = *n.widget;
+  Editor& editor = *n.editor;
+  auto& finger = editor.finger;
   Input& input = surface_.tree()->input();
   const QPointF at = surface_.mapFromGlobal(mouse.globalPosition());
   const auto tell = [&](PointerEvent::Kind kind, QPointF p) { return input.touch({kind, {p.x(), p.y()}}); };
-  auto* const edit = dynamic_cast<QPlainTextEdit*>(&field);
-  const double line = edit ? edit->cursorRect().height() : 0;
   if (mouse.type() == QEvent::MouseButtonPress) {
     const bool is_finger = mouse.device()->type() == QInputDevice::DeviceType::TouchScreen ||
                            Tree::run(*n.element, [] { return *touchMode; });
-    field.setProperty(began, {});
+    finger.from.reset();
     if (!is_finger || mouse.button() != Qt::LeftButton) return false;
-    field.setProperty(began, at);
-    rest_ = std::make_unique<QObject>();
-    const auto open = [widget = QPointer(&field), where = mouse.globalPosition().toPoint()] {
-      if (!widget) return;
-      widget->setProperty(began, {});
-      QContextMenuEvent menu(QContextMenuEvent::Mouse, widget->mapFromGlobal(where), where);
-      QCoreApplication::sendEvent(widget, &menu);
+    finger.from = at;
+    finger.rest = std::make_unique<QObject>();
+    const auto open = [&editor, where = mouse.globalPosition().toPoint()] {
+      editor.finger.from.reset();
+      QContextMenuEvent menu(QContextMenuEvent::Mouse, editor.widget().mapFromGlobal(where), where);
+      QCoreApplication::sendEvent(&editor.widget(), &menu);
     };
-    QTimer::singleShot(int(Finger::long_press * 1000), rest_.get(), open);
+    QTimer::singleShot(int(Finger::long_press * 1000), finger.rest.get(), open);
     return false;
   }
   if (mouse.type() == QEvent::MouseButtonRelease) {
-    rest_.reset();
-    fresh_ = false;
-    for (const char* known : {began, first_line}) field.setProperty(known, {});
+    finger = {};
     return tell(PointerEvent::release, at);
   }
-  if (const QVariant top = field.property(first_line); top.isValid()) {
-    edit->verticalScrollBar()->setValue(int((top.toDouble() - at.y()) / line));
+  if (finger.lines_at) {
+    editor.moveTo(*finger.lines_at - at.y());
     return true;
   }
   if (tell(PointerEvent::move, at)) return true;
-  const QVariant from = field.property(began);
-  if (!from.isValid()) return false;
-  const QPointF way = at - from.toPointF();
+  if (!finger.from) return false;
+  const QPointF from = *finger.from, way = at - from;
   if (std::hypot(way.x(), way.y()) <= slop) return true;
-  rest_.reset();
-  field.setProperty(began, {});
+  finger.rest.reset();
+  finger.from.reset();
   if (std::abs(way.y()) <= std::abs(way.x())) return false;
-  if (std::exchange(fresh_, false)) surface_.setFocus();  // or a phone's keyboard would come up
-  if (edit && hasMore(*edit, way.y() < 0)) {
-    field.setProperty(first_line, from.toPointF().y() + edit->verticalScrollBar()->value() * line);
+  if (std::exchange(finger.brought_focus, false)) surface_.setFocus();  // or a phone's keyboard would come up
+  if (editor.hasMore(way.y() < 0)) {
+    finger.lines_at = from.y() + editor.offset();
     return true;
   }
-  return tell(PointerEvent::press, from.toPointF()) && tell(PointerEvent::move, at);
+  return tell(PointerEvent::press, from) && tell(PointerEvent::move, at);
 }
 
 bool Natives::eventFilter(QObject* object, QEvent* event) {
@@ -651,13 +485,13 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
   const bool presses = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
   if (presses && !surface_.isMeant(static_cast<QMouseEvent*>(event)->globalPosition(), n->widget)) return true;
   Input& input = surface_.tree()->input();
-  const bool field = n->object.expired();
+  const bool field = n->editor;
   switch (type) {
     case QEvent::ChildPolished:
       if (QObject* child = static_cast<QChildEvent*>(event)->child(); !field && child->isWidgetType()) listen(child);
       return false;
     case QEvent::FocusIn:
-      fresh_ = static_cast<QFocusEvent*>(event)->reason() == Qt::MouseFocusReason;
+      if (field) n->editor->finger.brought_focus = static_cast<QFocusEvent*>(event)->reason() == Qt::MouseFocusReason;
       input.fieldFocused(*n->element, true);
       return false;
     case QEvent::FocusOut:
@@ -676,9 +510,7 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
       const auto& wish = *static_cast<QContextMenuEvent*>(event);
       const QPointF at = surface_.mapFromGlobal(wish.globalPos());
       if (input.contextMenu(Point{at.x(), at.y()})) return true;
-      auto* line = dynamic_cast<QLineEdit*>(n->widget);
-      QMenu* menu = line ? line->createStandardContextMenu()
-                         : static_cast<QPlainTextEdit*>(n->widget)->createStandardContextMenu();
+      QMenu* const menu = n->editor->menu();
       menu->setAttribute(Qt::WA_DeleteOnClose);
       menu->setProperty(for_finger, Tree::run(*n->element, [] { return *touchMode; }));
       const Wearing colours(*n->element);
@@ -708,7 +540,7 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
       }
       if (input.key(keyPress(key))) return true;
       if (!field) return false;
-      if (enter && (!n->many_lines || key.modifiers() & Qt::ControlModifier)) {
+      if (enter && (!n->editor->many_lines || key.modifiers() & Qt::ControlModifier)) {
         input.submitted(*n->element);
         return true;
       }

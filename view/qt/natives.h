@@ -4,6 +4,7 @@
 #include <list>
 
 #include "view/controls.h"
+#include "view/qt/editors.h"
 #include "view/qt/surface.h"
 
 namespace view {
@@ -27,17 +28,17 @@ class Natives : public QObject {
   struct Native {
     Element* element = nullptr;  // null: not in sight
     QWidget* widget = nullptr;
-    std::weak_ptr<NativeObject> object{};  // none: a text field
-    bool many_lines = false;
-    std::string described{};  // the text that its view last asked for
+    std::weak_ptr<NativeObject> object{};
+    Editor* editor = nullptr;  // of a text field: the widget itself
+    std::string described{};   // the text that its view last asked for
     std::optional<TextRange> selection{};
     QWidget* cover = nullptr;  // what is painted above it
   };
   Native& nativeFor(Element&);
   Native* find(const QObject* widget);
+  Editor* editorOf(const Element&) const;
   void listen(QObject* widget);
   void describe(Native&);
-  void makeField(Native&);
   void show(QWidget&, bool);
   void typed(Native&);
   void selected(Native&);
@@ -46,10 +47,8 @@ class Natives : public QObject {
 
   SurfaceWidget& surface_;
   std::list<Native> natives_;
-  std::unique_ptr<QObject> rest_;  // of a finger on a field
-  bool fresh_ = false;             // the field got the focus by the press that still lasts
-  bool writing_ = false;           // the change comes from the view
-  bool selects_ = false;           // the text of a field that gets the focus, and has no widget yet
+  bool writing_ = false;  // the change comes from the view
+  bool selects_ = false;  // the text of a field that gets the focus, and has no widget yet
 };
 
 }  // namespace view

@@ -174,6 +174,59 @@ TEST(Fields, KeysThatLeadToAFieldSelectWhatItHoldsToBeTypedOver) {
   }
 }
 
+TEST(Fields, WithoutTheCursorALongTextBeginsAtItsBeginning) {
+  Prop<std::string> title{"A Practical Guide to Understanding Indexes"}, author{"Ada"};
+  Window window(VStack({Field(title.bind()), Field(author.bind())}), {160, 100});
+  window.show();
+  settle();
+  const auto fields = window.widget()->findChildren<QLineEdit*>();
+  ASSERT_EQ(fields.size(), 2);
+  const auto first = [&] {
+    fields[0]->grab();  // Qt finds the part to show when it paints
+    return fields[0]->cursorPositionAt({0, 5});
+  };
+  EXPECT_EQ(first(), 0);
+  fields[0]->setFocus();
+  press(Qt::Key_S, "!");
+  EXPECT_EQ(*title, "A Practical Guide to Understanding Indexes!") << "who comes by a key goes on at the end";
+  EXPECT_GT(first(), 0);
+  fields[1]->setFocus();
+  EXPECT_EQ(first(), 0);
+}
+
+TEST(Fields, ANumberFieldShowsWhatItKeeps) {
+  Prop<std::optional<double>> minutes;
+  Window window(NumberField(minutes.bind(), {.least = 0, .most = 255}), {400, 300});
+  window.show();
+  settle();
+  auto* const line = window.widget()->findChild<QLineEdit*>();
+  line->setFocus();
+  const struct {
+    const char *typed, *shown;
+  } cases[] = {{"300", "30"}, {"1:30", "130"}, {"-5", "5"}, {"x", ""}};
+  for (const auto& c : cases) {
+    line->selectAll();
+    press(Qt::Key_Delete, "");
+    for (const char letter : std::string(c.typed)) press(0, QString(QChar(letter)));
+    EXPECT_EQ(line->text(), c.shown) << c.typed;
+    EXPECT_EQ(minutes.get().value_or(-1), *c.shown ? std::atof(c.shown) : -1) << c.typed;
+  }
+  QApplication::clipboard()->setText(" 45\n");
+  press(Qt::Key_V, "", Qt::ControlModifier);
+  EXPECT_EQ(*minutes, 45);
+}
+
+TEST(Fields, NoBreakSpacesStayWhenOneLetterIsTyped) {
+  Prop<std::string> text{"« Où ? »\n10 000 €"};
+  Window window(Field(text.bind(), {.from = 2, .to = 4}), {400, 300});
+  window.show();
+  settle();
+  window.widget()->findChild<QPlainTextEdit*>()->setFocus();
+  press(Qt::Key_End, "", Qt::ControlModifier);
+  press(Qt::Key_X, "x");
+  EXPECT_EQ(*text, "« Où ? »\n10 000 €x");
+}
+
 TEST(Fields, AFingerScrollsThePageFromAFieldAndSelectsAlongIt) {
   const struct {
     bool is_finger;
