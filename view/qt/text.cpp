@@ -1,5 +1,8 @@
 #include "view/qt/text.h"
 
+#include <unicode/uchar.h>
+#include <QFontDatabase>
+#include <QFontInfo>
 #include <QFontMetricsF>
 #include <QGlyphRun>
 #include <QPainter>
@@ -19,7 +22,7 @@ namespace view {
 // More than any window shows of one text; what follows is cut.
 static constexpr size_t longest_text = 100'000;
 // Breaking a word where a line ends costs as much as the word is long. Longer ones may also break at this distance, and
-// what nobody reads as a word is cut.
+// what nobody reads as a word is cut, but for scripts that are written without blanks.
 static constexpr size_t long_word = 500, longest_word = 5000;
 // A word of up to so many letters stays whole while letters of this size let it.
 static constexpr int whole_word = 24;
@@ -39,14 +42,23 @@ QString plainText(const std::string& text) {
   return Qt::convertFromPlainText(plain, Qt::WhiteSpaceNormal);
 }
 
+// The desktop's own where ours are missing: it is only found by its name, and the emoji have digits and blanks too.
+static QStringList familiesOf(const QStringList& ours, const QString& kind) {
+  QStringList found;
+  for (const QString& family : ours)
+    if (QFontDatabase::hasFamily(family)) found << family;
+  if (found.isEmpty()) found << QFontInfo(QFont(kind)).family();
+  return found << "Noto Color Emoji";  // else Qt draws many of them with fonts for symbols
+}
+
 QFont fontOf(const Font& font) {
-  static const char* const families[][2] = {
-      {"Inter", "Noto Sans"}, {"Noto Serif", "DejaVu Serif"}, {"Noto Sans Mono", "monospace"}};
+  static const QStringList families[] = {familiesOf({"Inter", "Noto Sans"}, "sans-serif"),
+                                         familiesOf({"Noto Serif", "DejaVu Serif"}, "serif"),
+                                         familiesOf({"Noto Sans Mono"}, "monospace")};
   static constexpr QFont::Weight weights[] = {QFont::Normal, QFont::Normal, QFont::Medium, QFont::DemiBold,
                                               QFont::Bold};
   QFont made;
-  const auto& names = families[int(font.family)];
-  made.setFamilies({names[0], names[1], "Noto Color Emoji"});   // else Qt draws many of them with fonts for symbols
+  made.setFamilies(families[int(font.family)]);
   made.setPixelSize(std::max(1, int(std::lround(font.size))));  // Qt knows whole sizes only
   made.setWeight(weights[int(font.weight)]);
   made.setItalic(font.italic);
@@ -103,6 +115,16 @@ static size_t sequence(const std::string& s, size_t i, char32_t& c) {
   return c < least[n] || c > 0x10FFFF || (c >= 0xD800 && c < 0xE000) ? 0 : n;
 }
 
+// Where a line may end beside a letter.
+enum class Breaks : uint8_t { never, by_word, anywhere };  // by_word: as in Thai, whose words only a dictionary knows
+static Breaks breaksAt(char32_t c) {
+  if (c == ' ' || c == QChar::LineSeparator) return Breaks::anywhere;
+  if (c < 0xE00) return Breaks::never;
+  const int kind = u_getIntPropertyValue(UChar32(c), UCHAR_LINE_BREAK);
+  if (kind == U_LB_COMPLEX_CONTEXT) return Breaks::by_word;
+  return kind == U_LB_IDEOGRAPHIC ? Breaks::anywhere : Breaks::never;
+}
+
 // A text as Qt shapes it; lines are laid out again and again without shaping.
 struct Shaped {
   std::vector<StyledRun> runs;
@@ -115,8 +137,8 @@ struct Shaped {
   const void* laid_for = nullptr;  // the block whose lines stand in `layout`
 
   explicit Shaped(std::vector<StyledRun> r) : runs(std::move(r)) {
-    uint32_t base = 0;
-    size_t word = 0;
+    uint32_t base = 0, end = 0;
+    size_t word = 0, unbroken = 0;
     for (const StyledRun& run : runs) {
       for (size_t i = 0; i < run.text.size() && !shortened;) {
         char32_t c = 0;
@@ -124,17 +146,20 @@ struct Shaped {
         if (n == 0) c = QChar::ReplacementCharacter, n = 1;
         if (c == '\n') c = QChar::LineSeparator;
         if (c < ' ') c = ' ';
-        word = c == ' ' || c == QChar::LineSeparator ? 0 : word + 1;
-        if (word > 0 && word % long_word == 0) append(0x200B, base + uint32_t(i));
+        const Breaks breaks = breaksAt(c);
+        word = breaks == Breaks::never ? word + 1 : 0;
+        unbroken = breaks == Breaks::never || breaks == Breaks::by_word ? unbroken + 1 : 0;
+        if (unbroken >= long_word && !QChar::isMark(c)) append(0x200B, base + uint32_t(i)), unbroken = 0;
         append(c, base + uint32_t(i));
         i += n;
+        end = base + uint32_t(i);
         shortened = bytes.size() >= longest_text || word == longest_word;
       }
       base += uint32_t(run.text.size());
       ends.push_back(int(text.size()));
       faces.push_back(faceOf(run.font));
     }
-    bytes.push_back(shortened ? bytes.back() + 1 : base);
+    bytes.push_back(shortened ? end : base);
     layout.setText(text);
     QTextOption option(Qt::AlignLeft | Qt::AlignAbsolute);
     option.setTextDirection(Qt::LayoutDirectionAuto);  // that of its first letter
@@ -250,28 +275,30 @@ class QtBlock final : public TextBlock {
     }
   }
 
-  // Other blocks of the same text may have broken it in another way since.
-  const QTextLayout& layout() const {
-    if (shaped->laid_for == this) return shaped->layout;
+  // Other blocks of the same text may have broken it in another way since. Qt need not find as many lines again: by
+  // now a letter may come from another font.
+  QTextLine line(size_t i) const {
+    if (shaped->laid_for != this) layAgain();
+    return shaped->layout.lineAt(std::min(int(i), shaped->layout.lineCount() - 1));
+  }
+  void layAgain() const {
     QtBlock again;
     again.shaped = shaped, again.wrap = wrap;
     again.lay(int(laid.size()), Unbounded);
     const bool leftwards = align != Center && shaped->text.isRightToLeft();
-    for (int i = 0; i < int(laid.size()); ++i) {
-      const double rest = size.w - laid[size_t(i)].width;
-      const double x = align == Center ? rest / 2 : (align == Trailing) != leftwards ? rest : 0;
-      QTextLine line = shaped->layout.lineAt(i);
-      line.setPosition({x, line.position().y()});
-    }
     shaped->laid_for = this;
-    return shaped->layout;
+    for (size_t i = 0; i < again.laid.size(); ++i) {
+      const double rest = size.w - again.laid[i].width;
+      const double x = align == Center ? rest / 2 : (align == Trailing) != leftwards ? rest : 0;
+      line(i).setPosition({x, line(i).position().y()});
+    }
   }
 
   size_t at(Point p) const override {
     if (laid.empty()) return 0;
     size_t i = 0;
     while (i + 1 < laid.size() && p.y >= laid[i + 1].y) ++i;
-    const int unit = layout().lineAt(int(i)).xToCursor(p.x);
+    const int unit = line(i).xToCursor(p.x);
     return shaped->bytes[size_t(unit)];
   }
 
@@ -282,7 +309,7 @@ class QtBlock final : public TextBlock {
       const TextLine& l = laid[i];
       const int begin = std::max(a, l.from), end = std::min(b, l.from + l.length);
       if (begin >= end) continue;
-      const QTextLine line = layout().lineAt(int(i));
+      const QTextLine line = this->line(i);
       const bool whole = end - begin == l.length;  // where directions mix, its ends are not those of its letters
       const double x = whole ? line.x() : line.cursorToX(begin), right = whole ? x + l.width : line.cursorToX(end);
       out.push_back({std::min(x, right), l.y, std::abs(right - x), l.height});
@@ -293,7 +320,6 @@ class QtBlock final : public TextBlock {
   const std::vector<Piece>& painted() const {
     if (pieces) return *pieces;
     pieces.emplace();
-    const QTextLayout& source = layout();
     for (size_t i = 0; i < laid.size(); ++i)
       for (size_t r = 0; r < shaped->runs.size(); ++r) {
         const int from = std::max(laid[i].from, r ? shaped->ends[r - 1] : 0);
@@ -304,7 +330,7 @@ class QtBlock final : public TextBlock {
           const double gap = cells ? shaped->gap(r, at) : 0;
           if (cells)
             for (end = at + 1; end < to && shaped->gap(r, end) == gap;) ++end;
-          for (QGlyphRun& run : source.lineAt(int(i)).glyphRuns(at, end - at)) {
+          for (QGlyphRun& run : line(i).glyphRuns(at, end - at)) {
             QList<QPointF> places = run.positions();
             if (places.isEmpty()) continue;
             for (QPointF& place : places) place.rx() += gap / 2;  // in the middle of its cell

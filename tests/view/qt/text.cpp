@@ -63,6 +63,25 @@ TEST(Text, AnEndlessWordIsMeasuredAsFarAsItCanBeSeen) {
   }
 }
 
+static std::string many(const std::string& part, int times) {
+  std::string all;
+  while (times-- > 0) all += part;
+  return all;
+}
+
+TEST(Text, AParagraphWithoutBlanksIsShownToItsEnd) {
+  for (const char* const part : {"吾輩は猫である。", "カタカナデモ、", "ที่นี่มีหนังสือ"}) {
+    const std::string text = many(part, 1500);
+    const auto block = set(text, {.width = 400});
+    EXPECT_FALSE(block->cut) << part;
+    EXPECT_EQ(block->areas(text.size() - 3, text.size()).size(), 1U) << part;
+  }
+}
+
+TEST(Text, AnEndlessWordIsCutBetweenTwoLetters) {
+  EXPECT_EQ(set(many("é", 6000), {})->size.w, set(many("é", 5000) + "…", {})->size.w);
+}
+
 TEST(Text, IsCutToWholeLinesOrShrinksBefore) {
   const std::string text = "The Tenant of Wildfell Hall";
   const Font font{.size = 20};
