@@ -170,7 +170,7 @@ CREATE TABLE IF NOT EXISTS owed(
 INSERT OR IGNORE INTO owed(kind, about, details)
   SELECT 'status', moved.value, '' FROM meta, json_each(meta.value) AS moved
   WHERE meta.key = 'sync.moved_statuses' AND json_valid(meta.value);
-DELETE FROM meta WHERE key = 'sync.moved_statuses';
+DELETE FROM meta WHERE key IN ('sync.moved_statuses', 'sync.sent_notes');
 )";
 
 // Indexes need no version: programs that do not know them keep them up to date. The text of a full-text table lies in

@@ -5,8 +5,11 @@
 #include <utility>
 
 #include "core/base/log.h"
+#include "core/features/devices/library_files.h"
 #include "core/features/highlights/highlights.h"
+#include "core/features/library/calibre_import.h"
 #include "core/features/reading/reading.h"
+#include "core/features/social/work_shelf.h"
 #include "core/features/sync/pass.h"
 
 namespace features {
@@ -25,6 +28,7 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
   const service::Account& account = pass.account;
   const Id id = Id::parse(one.about);
   switch (kind) {
+    case OwedKind::device_book: return describe_device_book(pass, one);
     case OwedKind::lost_highlights: pass.edit([&] { link_lost_highlights(account); }); break;
     case OwedKind::matched_book:
       pass.edit([&] {
@@ -33,7 +37,11 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
       });
       break;
     case OwedKind::former_work: pass.edit([&] { end_status_from(account, id, Id::parse(one.details)); }); break;
+    case OwedKind::sent_note: break;  // all of the log is here, so nobody has written the note before
+    case OwedKind::lost_text: pass.edit([&] { keep_lost_text(*account.cache, one.about, one.details); }); break;
     case OwedKind::deleted_book: pass.edit([&] { account.cache->record(keep_unheard_read(account, id)); }); break;
+    case OwedKind::calibre_copy: return end_calibre_copy(pass, id, one.details);
+    case OwedKind::sent_shelf: hear_sent_shelf(pass, id, one.details); break;
     case OwedKind::status: return tell_status(pass, id);
   }
   return true;
@@ -41,10 +49,32 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
 
 }  // namespace
 
-JSON_ENUM(OwedKind, "lost_highlights", "matched_book", "former_work", "deleted_book", "status")
+JSON_ENUM(OwedKind, "device_book", "lost_highlights", "matched_book", "former_work", "sent_note", "lost_text",
+          "deleted_book", "calibre_copy", "sent_shelf", "status")
 
 cache::Owed owed(OwedKind kind, std::string about, std::string details) {
   return {*json::to_value(kind).text(), std::move(about), std::move(details)};
+}
+
+void strike_out(cache::Cache& cache, OwedKind kind, std::string_view about) {
+  const cache::Owed done = owed(kind, std::string(about));
+  for (const cache::Owed& one : cache.owed())
+    if (one.kind == done.kind && one.about == done.about) cache.strike_out(one);
+}
+
+bool is_refusal(const core::Failure& failure) {
+  switch (failure.error().category) {
+    case core::ErrorCategory::unauthenticated:
+    case core::ErrorCategory::rate_limited:
+    case core::ErrorCategory::internal:
+    case core::ErrorCategory::unavailable: return false;
+    case core::ErrorCategory::forbidden:
+    case core::ErrorCategory::not_found:
+    case core::ErrorCategory::invalid_input:
+    case core::ErrorCategory::conflict:
+    case core::ErrorCategory::quota_exceeded: break;
+  }
+  return true;
 }
 
 void settle_owed(SyncPass& pass) {

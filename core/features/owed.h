@@ -1,5 +1,6 @@
 #pragma once
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/cache/cache.h"
@@ -18,15 +19,24 @@ struct SyncPass;
 // subject's folder. That may run twice, or long after what it was noted for has gone: it looks at what is stored, and
 // changes only what is missing.
 enum class OwedKind {
+  device_book,      // by the digest of its file: what an e-reader told of it, where the service can't tell
   lost_highlights,  // a book has come: highlights without one may be of it
   matched_book,     // a book, and the stamp of its match: what was read and noted of its work may be overtaken
   former_work,      // a book, and the work that it is no longer a copy of
+  sent_note,        // the edit of a note; empty once it has come back. Others may have written the same note before
+  lost_text,        // of a note, written on two computers at once, and what only the older text said
   deleted_book,     // on another computer, which may not have heard that it was finished here
+  calibre_copy,     // a book that an import has made of a file, which may be damaged, and its calibre book
+  sent_shelf,       // a work, and what the reader last said of it to the service, which the library has not heard
   status            // a book or a work, whose status at the service may be another than the library's
 };
 const json::Type& json_type(const OwedKind*);
 
 cache::Owed owed(OwedKind kind, std::string about = {}, std::string details = {});
+void strike_out(cache::Cache& cache, OwedKind kind, std::string_view about);  // who noted it has done it
+
+// Of the change itself. After any other failure it may have arrived all the same, or may be taken later.
+bool is_refusal(const core::Failure& failure);
 
 // Fails no pass: what can't be done now stays for the next one.
 void settle_owed(SyncPass& pass);

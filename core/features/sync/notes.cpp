@@ -1,10 +1,10 @@
 #include <algorithm>
-#include <iterator>
 #include <string>
 #include <tuple>
 #include <utility>
 
 #include "core/base/log.h"
+#include "core/features/owed.h"
 #include "core/features/reading/reading.h"
 #include "core/features/sync/pass.h"
 #include "core/json/codec.h"
@@ -17,16 +17,14 @@ namespace {
 
 using model::SyncOp;
 
-constexpr std::string_view sent_notes = "sync.sent_notes";  // that have not come back yet
-
 bool is_note(const SyncOp& op) {
   return op.kind == model::OpKind::set_field && (op.field == "note" || op.field == "private_note");
 }
 
-std::vector<SyncOp> sent(const cache::Cache& cache) {
-  std::vector<SyncOp> ops;
-  json::Error none;
-  return json::decode(cache.get_meta(sent_notes).value_or("[]"), ops, none) ? ops : std::vector<SyncOp>();
+std::string name_of(const SyncOp& note) { return note.entity + ' ' + note.entity_id + ' ' + *note.field; }
+
+bool is_newer(const SyncOp& one, const SyncOp& other) {
+  return std::tie(one.hlc, one.op_id) > std::tie(other.hlc, other.op_id);
 }
 
 std::string text_of(const auto& written) { return written.value.text() ? *written.value.text() : ""; }
@@ -43,48 +41,54 @@ void keep_both(cache::Cache& cache, const std::string& newer, const std::string&
 
 }  // namespace
 
-void note_sent_notes(cache::Cache& cache, std::span<const SyncOp> ops) {
-  if (std::ranges::none_of(ops, is_note)) return;
-  std::vector<SyncOp> all = sent(cache);
-  std::ranges::copy_if(ops, std::back_inserter(all), is_note);
-  cache.set_meta(sent_notes, json::encode(all));
+std::vector<cache::Owed> sent_notes(std::span<const SyncOp> ops) {
+  std::vector<cache::Owed> all;
+  for (const SyncOp& op : ops)
+    if (is_note(op)) all.push_back(owed(OwedKind::sent_note, name_of(op), json::encode(op)));
+  return all;
 }
 
-NotesApart::NotesApart(cache::Cache& cache) : cache_(cache), sent_(sent(cache)), known_(sent_.size()) {}
-
-void NotesApart::take(Notes& notes, const SyncOp& op) {
-  const auto [newest, is_first] = notes.try_emplace({op.entity_id, *op.field}, op);
-  if (!is_first && std::tie(op.hlc, op.op_id) > std::tie(newest->second.hlc, newest->second.op_id)) newest->second = op;
+NotesApart::NotesApart(cache::Cache& cache) : cache_(cache) {
+  const std::string kind = owed(OwedKind::sent_note).kind;
+  for (const cache::Owed& one : cache.owed()) {
+    json::Error is_back;
+    if (SyncOp op; one.kind == kind && json::decode(one.details, op, is_back)) keep(std::move(op));
+  }
 }
 
-void NotesApart::compare(const SyncOp& own) {
-  if (is_note(own) && theirs_.contains({own.entity_id, *own.field})) take(ours_, own);
+void NotesApart::keep(SyncOp own) {
+  const auto [newest, is_first] = unseen_.try_emplace(name_of(own), own);
+  if (!is_first && is_newer(own, newest->second)) newest->second = std::move(own);
 }
 
-void NotesApart::see(std::span<const SyncOp> ops) {
+std::vector<cache::Owed> NotesApart::see(std::span<const SyncOp> ops) {
+  std::vector<cache::Owed> all;
+  if (std::ranges::none_of(ops, is_note)) return all;
+  for (const SyncOp& op : cache_.pending_batch(cache_.pending_summary().queued).ops)
+    if (is_note(op)) keep(op);
   for (const SyncOp& op : ops) {
     if (!is_note(op)) continue;
-    const auto own = std::ranges::find(sent_, op.op_id, &SyncOp::op_id);
+    const std::string note = name_of(op);
+    const auto own = unseen_.find(note);
     const auto stamp = model::Hlc::parse(op.hlc);
-    if (own != sent_.end())
-      compare(op), sent_.erase(own);  // whoever writes later knows it
-    else if (stamp && stamp->replica != cache_.replica_id())
-      take(theirs_, op);
+    if (own == unseen_.end() || !stamp) continue;
+    if (op.op_id == own->second.op_id) {  // whoever writes later knows it
+      unseen_.erase(own);
+      all.push_back(owed(OwedKind::sent_note, note));
+    } else if (stamp->replica != cache_.replica_id()) {
+      all.push_back(owed(OwedKind::lost_text, note, text_of(is_newer(op, own->second) ? own->second : op)));
+    }
   }
+  return all;
 }
 
-void NotesApart::join(bool has_all) {
-  for (const SyncOp& op : sent_) compare(op);
-  if (!theirs_.empty())
-    for (const SyncOp& op : cache_.pending_batch(cache_.pending_summary().queued).ops) compare(op);
-  for (const auto& [note, own] : ours_) {
-    const SyncOp& other = theirs_.at(note);
-    const bool is_newer = std::tie(own.hlc, own.op_id) > std::tie(other.hlc, other.op_id);
-    const auto& [older, newer] = is_newer ? std::tie(other, own) : std::tie(own, other);
-    keep_both(cache_, text_of(newer), text_of(older), core::sync::set_field(own.entity, own.entity_id, *own.field, {}));
-  }
-  if (has_all) sent_.clear();
-  if (sent_.size() != known_) cache_.set_meta(sent_notes, json::encode(sent_));
+void keep_lost_text(cache::Cache& cache, const std::string& note, const std::string& text) {
+  const auto first = note.find(' '), last = note.rfind(' ');
+  const std::string entity = note.substr(0, first), id = note.substr(first + 1, last - first - 1),
+                    field = note.substr(last + 1);
+  const auto fields = cache.entity_state(id).fields;
+  const auto now = fields.find(field);
+  keep_both(cache, now == fields.end() ? "" : text_of(now->second), text, core::sync::set_field(entity, id, field, {}));
 }
 
 void keep_overtaken_note(cache::Cache& cache, const core::Id& id, std::string_view matched) {

@@ -14,7 +14,7 @@ namespace features {
 struct SyncPass {
   const api_client::ApiClient& api;
   const service::Accounts& accounts;
-  const service::Account& account;  // to whom the pass belongs
+  service::Account& account;  // to whom the pass belongs
   const core::Clock& clock;
   core::Workers& edits;
   const Sync::Credentials& credentials;
@@ -43,24 +43,20 @@ std::exception_ptr push(SyncPass& pass);
 void pull(SyncPass& pass);  // pull.cpp
 
 // notes.cpp. Notes that the reader wrote on two computers before either heard of the other. Both texts are kept, by the
-// computer that sent its own later: it remembers that text until it comes back behind what others have sent.
-void note_sent_notes(cache::Cache& cache, std::span<const model::SyncOp> ops);
+// computer that sent its own later: it remembers that one until it comes back behind what others have sent.
+std::vector<cache::Owed> sent_notes(std::span<const model::SyncOp> ops);
 class NotesApart {
  public:
   explicit NotesApart(cache::Cache& cache);
-  void see(std::span<const model::SyncOp> ops);  // what is new in the service's log, in its order
-  void join(bool has_all);                       // false: the pull has broken off
+  std::vector<cache::Owed> see(std::span<const model::SyncOp> ops);  // of the service's log, before they are applied
 
  private:
-  using Notes = std::map<std::pair<std::string, std::string>, model::SyncOp>;  // the newest, by entity and field
-  static void take(Notes& notes, const model::SyncOp& op);
-  void compare(const model::SyncOp& own);
+  void keep(model::SyncOp own);
 
   cache::Cache& cache_;
-  std::vector<model::SyncOp> sent_;
-  const std::size_t known_;
-  Notes theirs_, ours_;
+  std::map<std::string, model::SyncOp> unseen_;  // by others, the newest of each note
 };
+void keep_lost_text(cache::Cache& cache, const std::string& note, const std::string& text);  // beside what stands there
 
 // Of the notes of a book and of the work to which it was matched just now, only the newer would be shown. The stamp is
 // that of the match: who wrote later has seen both.

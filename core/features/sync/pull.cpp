@@ -71,23 +71,17 @@ void pull(SyncPass& pass) {
   bool is_whole_log = false;
   NotesApart notes(cache);
   std::set<std::string> cursors{cache.cursor().value_or("")};
-  try {
-    for (bool has_more = true; has_more;) {
-      core::check(pass.stop);
-      const model::SyncPage page = next_page(pass, is_whole_log);
-      if (!is_whole_log) notes.see(page.ops);
-      const auto owed = owed_after_page(cache, page.ops, !is_whole_log);
-      const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor, owed);
-      pass.result.pulled += applied.applied;
-      pass.result.rejected += applied.malformed;
-      pass.report({model::Progress::Phase::pulling, pass.result.pulled, {}});
-      has_more = page.has_more && cursors.insert(page.next_cursor).second;  // pages that lead in a circle end there
-    }
-  } catch (...) {
-    notes.join(false);
-    throw;
+  for (bool has_more = true; has_more;) {
+    core::check(pass.stop);
+    const model::SyncPage page = next_page(pass, is_whole_log);
+    auto owed = owed_after_page(cache, page.ops, !is_whole_log);
+    if (!is_whole_log) std::ranges::move(notes.see(page.ops), std::back_inserter(owed));
+    const cache::Applied applied = cache.apply_remote(page.ops, page.next_cursor, owed);
+    pass.result.pulled += applied.applied;
+    pass.result.rejected += applied.malformed;
+    pass.report({model::Progress::Phase::pulling, pass.result.pulled, {}});
+    has_more = page.has_more && cursors.insert(page.next_cursor).second;  // pages that lead in a circle end there
   }
-  notes.join(true);
 }
 
 }  // namespace features

@@ -30,6 +30,7 @@ std::string key_of(std::uint64_t generation, Batch batch) {
 
 std::vector<cache::Owed> owed_after_sending(const cache::Cache& cache, Batch batch) {
   std::vector<cache::Owed> all = moved_statuses(batch);
+  std::ranges::move(sent_notes(batch), std::back_inserter(all));
   for (const SyncOp& op : batch) {
     if (op.entity != "book" || op.kind != model::OpKind::delete_) continue;
     // What others see as being read must not outlast the last copy.
@@ -49,7 +50,6 @@ void send(SyncPass& pass, Batch batch) {
        .idempotency_key = key_of(cache.push_generation(), batch)});
   std::vector<core::Id> ids;
   for (const SyncOp& op : batch) ids.push_back(op.op_id);
-  note_sent_notes(cache, batch);
   cache.ack_pushed(ids, owed_after_sending(cache, batch));
   pass.result.pushed += answer.accepted;
   pass.result.push_duplicates += answer.duplicates;

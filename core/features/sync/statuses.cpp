@@ -66,9 +66,8 @@ bool tell_status(SyncPass& pass, const Id& id) {
   ++pass.statuses_told;
   try {
     tell(pass, work);
-  } catch (const api_client::ApiError& error) {
-    // The work has no status there, or the reader no profile. Whatever else is refused would be so again.
-    if (!error.is_client_error() || error.status == 401 || error.status == 429) throw;
+  } catch (const core::Failure& failure) {
+    if (!is_refusal(failure)) throw;  // else the work has no status there, or the reader no profile
   }
   return true;
 }

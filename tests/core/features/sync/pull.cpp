@@ -199,29 +199,42 @@ TEST_F(Pull, KeepsTheReadOfABookThatIsMatchedBecauseItsWorkIsRated) {
 }
 
 TEST_F(Pull, AReadStaysThoughItsBookIsDeletedWhereItWasNotKnownYet) {
-  const core::Id book = core::Id::random(), work = core::Id::random();
-  SyncOp& made = service.log.emplace_back(core::sync::create(
-      "book", book.text(),
-      json::Value::Object{{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}}));
-  made.op_id = core::Id::random();
-  made.hlc = model::Hlc{1'600'000'000'000, 0, "service"}.text();
-  computer.pass();
-  service::Account& account = *computer.accounts.current();
-  features::set_reading_status(account, computer.clock, book, "reading");
-  computer.pass();
-  Computer second(service);
-  second.pass();
-  for (Computer* one : {&computer, &second}) one->clock.advance(std::chrono::seconds(1));
-  features::mark_read_on(account, computer.clock, book, "2023-11-14");
-  account.cache->record({core::sync::set_field("book", book.text(), "private_note", "Knightley!")});
-  account.cache->record(core::sync::set_member({"book", book, {}}, "collections", "Favourites", true));
-  features::delete_books(*second.accounts.current(), {{book}});
-  for (Computer* one : {&second, &computer, &computer, &second}) one->pass();
-  for (const Computer* one : {&computer, &second}) {
-    const auto kept = one->accounts.current()->cache->shelved_work(work).value();
-    EXPECT_EQ(core::sync::text_of(kept, "reading_status"), "read");
-    EXPECT_EQ(core::sync::text_of(kept, "finished_at"), "2023-11-14T12:00:00Z");
-    EXPECT_EQ(core::sync::text_of(kept, "private_note"), "Knightley!");
-    EXPECT_EQ(core::sync::merged_collections({}, kept), std::vector<std::string>{"Favourites"});
+  for (const bool breaks_off : {false, true}) {
+    SCOPED_TRACE(breaks_off);
+    const core::Id book = core::Id::random(), work = core::Id::random();
+    SyncOp& made = service.log.emplace_back(core::sync::create(
+        "book", book.text(),
+        json::Value::Object{{"title", "Emma"}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}}));
+    made.op_id = core::Id::random();
+    made.hlc = model::Hlc{1'600'000'000'000, 0, "service"}.text();
+    computer.pass();
+    service::Account& account = *computer.accounts.current();
+    features::set_reading_status(account, computer.clock, book, "reading");
+    computer.pass();
+    Computer second(service);
+    second.pass();
+    for (Computer* one : {&computer, &second}) one->clock.advance(std::chrono::seconds(1));
+    features::mark_read_on(account, computer.clock, book, "2023-11-14");
+    account.cache->record({core::sync::set_field("book", book.text(), "private_note", "Knightley!")});
+    account.cache->record(core::sync::set_member({"book", book, {}}, "collections", "Favourites", true));
+    features::delete_books(*second.accounts.current(), {{book}});
+    second.pass();
+    if (breaks_off) {  // between the deletion and what follows it
+      service.page_size = 1;
+      std::stop_source stop;
+      const auto report = [&](model::Progress step) {
+        if (step.phase == model::Progress::Phase::pulling && !computer.cache().book(book)) stop.request_stop();
+      };
+      EXPECT_THROW(computer.sync.pass(report, stop.get_token()), core::Cancelled);
+      service.page_size = 500;
+    }
+    for (Computer* one : {&computer, &computer, &second}) one->pass();
+    for (const Computer* one : {&computer, &second}) {
+      const auto kept = one->accounts.current()->cache->shelved_work(work).value();
+      EXPECT_EQ(core::sync::text_of(kept, "reading_status"), "read");
+      EXPECT_EQ(core::sync::text_of(kept, "finished_at"), "2023-11-14T12:00:00Z");
+      EXPECT_EQ(core::sync::text_of(kept, "private_note"), "Knightley!");
+      EXPECT_EQ(core::sync::merged_collections({}, kept), std::vector<std::string>{"Favourites"});
+    }
   }
 }

@@ -24,6 +24,10 @@ struct Statuses : support::Readers {
   void shelve(const Id& work, const char* status) {
     get(ann.clients.reading->setReadingStatus(work, status ? std::optional<std::string>(status) : std::nullopt));
   }
+  std::string library(const Id& work) {
+    const auto reading = features::work_reading(*ann.core.accounts.current(), work);
+    return reading ? reading->status.value_or("none") : "";
+  }
   // What Bob finds on Ann's shelves.
   std::string seen() {
     std::string all;
@@ -83,16 +87,61 @@ TEST_F(Statuses, AreToldOnceTheServiceListensAndNeverMadeAnew) {
   EXPECT_FALSE(get(ann.clients.rate_read->myWorkShelf(lost)));
 }
 
-TEST_F(Statuses, FollowTheLibraryAgainWhenOnlyTheAnswerToAChangeWasLost) {
-  const WorkShelf now{Shelf::reading, {}, Audience::public_};
-  get(ann.clients.rate_read->setWorkShelf(emma, Shelf::reading, now, ""));
+TEST_F(Statuses, AreTakenOverWhenOnlyTheAnswerToAChangeWasLost) {
   const std::string status = "/works/" + emma.text() + "/my-status";
-  service.answer_next("PUT", "/v1/social" + status, [](local::Visit& visit) { visit.answer(503); });
-  EXPECT_NE(failure(ann.clients.rate_read->setWorkShelf(emma, Shelf::abandoned, now, "")), "");
-  send(ann, "PUT", status, R"({"shelf":"abandoned","announce":true})");  // has arrived all the same
-  EXPECT_EQ(seen(), "Emma abandoned ");
-  EXPECT_EQ(sync(ann), "");
-  EXPECT_EQ(seen(), "Emma reading ");
+  const struct {
+    const char *before, *later, *stands;  // in the library
+  } cases[] = {{nullptr, nullptr, "abandoned"}, {"reading", nullptr, "abandoned"}, {"reading", "want_to_read", {}}};
+  for (const auto& [before, later, stands] : cases) {
+    SCOPED_TRACE(&before - &cases[0].before);
+    if (before) shelve(emma, before);
+    service.answer_next("PUT", "/v1/social" + status, [](local::Visit& visit) { visit.answer(503); });
+    EXPECT_NE(failure(ann.clients.rate_read->setWorkShelf(emma, Shelf::abandoned, {}, "")), "");
+    send(ann, "PUT", status, R"({"shelf":"abandoned","announce":true,"audience":"public"})");  // it has arrived
+    if (later) clock.advance(std::chrono::seconds(1)), shelve(emma, later);
+    EXPECT_EQ(sync(ann), "");
+    const std::string now = stands ? stands : later;
+    EXPECT_EQ(library(emma), now);
+    EXPECT_EQ(seen(), "Emma " + now + " ");
+  }
+}
+
+TEST_F(Statuses, FollowARatingAlsoWhenItsAnswerOrTheStatusWasLost) {
+  for (const bool has_answer : {false, true}) {
+    const Id work = has_answer ? emma : local::sample::id_of("work", "The Lost World");
+    const std::string address = "/works/" + work.text();
+    const char* const lost = has_answer ? "/my-status" : "/my-rating";
+    service.answer_next("PUT", "/v1/social" + address + lost, [](local::Visit& visit) { visit.answer(503); });
+    const std::string told = failure(ann.clients.rate_read->rateAndMarkRead(work, {}, 8, "2023-11-13", "2023-11-14"));
+    EXPECT_EQ(told.empty(), has_answer);
+    if (!has_answer) send(ann, "PUT", address + "/my-rating", R"({"half_stars":8})");
+    EXPECT_EQ(library(work), has_answer ? "read" : "");
+    EXPECT_EQ(sync(ann), "");
+    EXPECT_EQ(library(work), "read");
+    const auto said = get(ann.clients.rate_read->myWorkShelf(work));
+    EXPECT_EQ(said, (WorkShelf{Shelf::read, "2023-11-13", Audience::public_}));
+  }
+}
+
+TEST_F(Statuses, ThatAreRefusedTakeTheirRatingBackLaterIfTheLineBreaks) {
+  const std::string address = "/works/" + emma.text();
+  const auto rating = [&] { return send(ann, "GET", address + "/my-rating").body["half_stars"]; };
+  for (const bool has_rated : {false, true}) {
+    if (has_rated) send(ann, "PUT", address + "/my-rating", R"({"half_stars":4})");
+    const json::Value was = rating();
+    int ratings = 0;
+    service.door = [&](local::Visit& visit, const auto& serve) {
+      if (visit.method == "GET" || !visit.path.contains(address)) return serve();
+      if (visit.path.ends_with("/my-status")) return visit.answer(422);
+      ++ratings == 2 ? visit.answer(503) : serve();
+    };
+    EXPECT_NE(failure(ann.clients.rate_read->rateAndMarkRead(emma, {}, 8, {}, "2023-11-14")), "");
+    EXPECT_EQ(rating(), json::Value(8));
+    EXPECT_EQ(sync(ann), "");
+    EXPECT_EQ(rating(), was);
+    EXPECT_EQ(library(emma), "");
+    service.door = {};
+  }
 }
 
 TEST_F(Statuses, EndWhereABookWasTakenForAnotherWork) {
