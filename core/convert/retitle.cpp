@@ -60,7 +60,7 @@ class PackageRewriter {
     std::string written;
     for (const model::Author& author : authors) written += dublin_core("creator", author.name);
     for (const Element& old : elements_) {
-      if (old.tag.local_name() != "creator" || role_of(old) != "aut") continue;
+      if (old.tag.local_name() != "creator" || !is_author(old)) continue;
       changes_[old.begin] = {old.end, std::exchange(written, {})};
       drop_refinements(old, {});
     }
@@ -79,10 +79,13 @@ class PackageRewriter {
     const auto id = of.tag.attribute("id"), target = meta.tag.attribute("refines");
     return id && target == "#" + *id;
   }
-  std::string role_of(const Element& creator) const {
-    for (const Element& meta : elements_)
-      if (refines(meta, creator) && meta.tag.attribute("property") == "role") return std::string(core::trim(meta.text));
-    return creator.tag.attribute("role").value_or("aut");
+  bool is_author(const Element& creator) const {
+    const auto is_role = [&](const Element& meta) {
+      return refines(meta, creator) && meta.tag.attribute("property") == "role";
+    };
+    if (std::ranges::none_of(elements_, is_role)) return creator.tag.attribute("role").value_or("aut") == "aut";
+    return std::ranges::any_of(elements_,
+                               [&](const Element& meta) { return is_role(meta) && core::trim(meta.text) == "aut"; });
   }
   // What was said of the old name; of no `properties` all.
   void drop_refinements(const Element& of, std::initializer_list<std::string_view> properties) {

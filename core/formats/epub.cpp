@@ -23,13 +23,15 @@ constexpr std::string_view white_space = " \t\n\f\r";
 constexpr std::string_view captured[] = {"title",      "creator",     "subject", "language", "publisher",
                                          "identifier", "description", "date",    "meta"};
 
+// Every program shows pages of the first two types, and comics have pictures for pages.
 bool is_readable(const ManifestItem& item) {
-  return item.media_type.contains("html") || item.media_type.contains("svg");
+  return std::ranges::any_of(std::initializer_list<std::string_view>{"html", "svg", "jpeg", "png", "gif", "webp"},
+                             [&](std::string_view type) { return item.media_type.contains(type); });
 }
 
 bool contains_cover(std::string_view text) { return core::lower_ascii(text).contains("cover"); }
 
-// What other elements say of the element with an id; of several the first counts.
+// What other elements say of the element with an id.
 using Refinements = std::unordered_map<std::string, std::string>;
 
 std::optional<std::string> refined(const Refinements& refinements, const std::optional<std::string>& id) {
@@ -160,8 +162,11 @@ class PackageReader {
     for (const auto& [name, refinements] : {std::pair{"role", &roles_},
                                             {"file-as", &sorts_},
                                             {"group-position", &positions_},
-                                            {"collection-type", &collection_types_}})
-      if (property == name) refinements->try_emplace(*id, text);
+                                            {"collection-type", &collection_types_}}) {
+      if (property != name) continue;
+      const auto [said, is_first] = refinements->try_emplace(*id, text);
+      if (refinements == &roles_ && text == "aut") said->second = text;  // who also wrote the notes is an author, too
+    }
   }
 
   std::optional<model::Series> series() const {
@@ -177,7 +182,7 @@ class PackageReader {
     return model::Series{chosen->name, position ? parse_number(*position) : std::nullopt};
   }
 
-  // Every program reads these two types; for another one the book names a page that says the same.
+  // For a page of another type the book names one that says the same.
   void use_fallbacks() {
     constexpr int longest_chain = 16;
     std::uint64_t named = 0;

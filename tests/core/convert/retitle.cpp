@@ -17,7 +17,8 @@ TEST(Retitle, APackageSaysWhatTheLibraryDoes) {
       "<creator role='ill'>A Painter</creator><language>en</language></metadata>",
       "<metadata><dc:creator id='a'>Old Man</dc:creator><dc:title id='t'> O<!-- -->ld </dc:title>"
       "<dc:title>A subtitle</dc:title><meta refines='#t' property='file-as'>Old</meta>"
-      "<meta refines='#a' property='role'>aut</meta><dc:creator id='b'>Ed</dc:creator>"
+      "<meta refines='#a' property='role'>ann</meta><meta refines='#a' property='role'>aut</meta>"
+      "<dc:creator id='b'>Ed</dc:creator>"
       "<meta refines='#b' property='role'>edt</meta><dc:language>en</dc:language></metadata>",
       "<metadata><dc-metadata><dc:language>en</dc:language></dc-metadata></metadata>",
       "<metadata><dc:title/><dc:language>en</dc:language></metadata>"};

@@ -37,7 +37,8 @@ TEST(Epub, ReadsWhatTheBookSaysOfItself) {
       <dc:creator opf:file-as="Austen, Jane" id="a">Jane Austen</dc:creator>
       <meta refines="#a" property="file-as">not this</meta>
       <dc:creator id="b" opf:role="ill">Made author later</dc:creator>
-      <meta refines="##b" property="role">aut</meta>
+      <meta refines="##b" property="role">ann</meta>
+      <meta refines="#b" property="role">aut</meta>
       <meta refines="#b" property="role">ill</meta>
       <meta refines="#b" property="file-as">Later</meta>
       <dc:creator id="c" opf:role="aut">No author after all</dc:creator>
