@@ -3,7 +3,6 @@
 #include <QBuffer>
 #include <QContextMenuEvent>
 #include <QCoreApplication>
-#include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QJsonDocument>
 #include <QJsonValue>
@@ -103,6 +102,12 @@ static void hide(QByteArray& page) {
   if (match.hasMatch()) page.insert(match.capturedEnd(), " hidden=\"\"");
 }
 
+// Comics may have pictures for pages.
+static QByteArray pageWith(const QUrl& picture) {
+  const QString name = picture.fileName(QUrl::FullyEncoded).toHtmlEscaped();
+  return (R"(<html xmlns="http://www.w3.org/1999/xhtml"><body><img src="./)" + name + R"("/></body></html>)").toUtf8();
+}
+
 namespace {
 
 class Files final : public QWebEngineUrlSchemeHandler {
@@ -116,9 +121,12 @@ class Files final : public QWebEngineUrlSchemeHandler {
                if (!file) return request->fail(QWebEngineUrlRequestJob::UrlNotFound);
                auto* const bytes = new QBuffer(request);
                bytes->setData(file->bytes.data(), qsizetype(file->bytes.size()));
-               const bool isDocument = request->requestUrl().hasQuery();  // see `open`
-               if (isDocument && file->media_type == "application/xhtml+xml") hide(bytes->buffer());
-               request->reply(QByteArray::fromStdString(file->media_type), bytes);
+               QByteArray type = QByteArray::fromStdString(file->media_type);
+               const bool isDocument = request->requestUrl().hasQuery();  // see `load`
+               if (isDocument && type.startsWith("image/") && type != "image/svg+xml")
+                 bytes->setData(pageWith(request->requestUrl())), type = "application/xhtml+xml";
+               if (isDocument && type == "application/xhtml+xml") hide(bytes->buffer());
+               request->reply(type, bytes);
              });
   }
 
@@ -197,7 +205,6 @@ class WebPage final : public app::BookPage {
     auto* const reader = new Reader;
     reader->setParent(document_);
     reader->heard = [this](std::string json) {
-      silence_.invalidate();
       if (!opening_)
         QTimer::singleShot(drawing, &alive_, [this, drawn = openings_] {
           if (drawn == openings_) uncover();
@@ -230,7 +237,7 @@ class WebPage final : public app::BookPage {
       opening_ = true;  // also a document that stood has failed now
       // The engine takes no other document before it is done with this one.
       QTimer::singleShot(0, &alive_, [this, lost = openings_] {
-        if (next_) return load(*std::exchange(next_, {}));
+        if (std::exchange(is_ending_, false)) return load();
         if (lost == openings_) loaded(false);
       });
     });
@@ -268,13 +275,10 @@ class WebPage final : public app::BookPage {
   }
 
   void open(std::string path) override {
-    if (!window_) return;
-    const bool hangs = silence_.isValid() && silence_.hasExpired(longest_silence);
-    const auto process = pid_t(document_->renderProcessPid());
-    if (!next_ && !(hangs && process > 0)) return load(path);
-    // The engine would wait for the document before, which may never be done.
-    next_ = std::move(path);
-    if (process > 0) ::kill(process, SIGKILL);
+    path_ = std::move(path);
+    if (!window_ || is_ending_) return;
+    end_if_it_hangs();
+    load();
   }
   void run(std::string command) override {
     if (window_) document_->runJavaScript(QString::fromStdString(command), QWebEngineScript::ApplicationWorld);
@@ -295,7 +299,18 @@ class WebPage final : public app::BookPage {
   }
 
  private:
-  void load(const std::string& path) {
+  // The engine waits for the document before, which may never be done.
+  void end_if_it_hangs() {
+    const auto process = pid_t(document_->renderProcessPid());
+    const auto is_silent = std::make_shared<bool>(process > 0);
+    ask("0", [is_silent](const auto&) { *is_silent = false; });
+    QTimer::singleShot(longest_silence, &alive_, [=, this] {
+      if (!*is_silent || !opening_ || is_ending_ || process != document_->renderProcessPid()) return;
+      is_ending_ = true;
+      ::kill(process, SIGKILL);
+    });
+  }
+  void load() {
     if (window_->isVisible() && openings_ > 0 && !opening_) {
       before_->hide();  // or the picture would show it again
       before_->setPixmap(window_->grab());
@@ -303,9 +318,8 @@ class WebPage final : public app::BookPage {
       before_->show();
       before_->raise();
     }
-    silence_.start();
     opening_ = true;
-    address_ = addressOf(path);
+    address_ = addressOf(path_);
     address_.setQuery(QString::number(++openings_));  // else the same document, opened before, might answer
     tries_ = 0;
     document_->load(address_);
@@ -315,7 +329,7 @@ class WebPage final : public app::BookPage {
   }
   std::string here() const { return address_.toString(QUrl::FullyEncoded).toStdString(); }
   void loaded(bool ok) {
-    if (!ok) silence_.invalidate(), uncover();
+    if (!ok) uncover();
     if (std::exchange(opening_, false) && onLoaded) onLoaded(ok);
   }
 
@@ -323,11 +337,11 @@ class WebPage final : public app::BookPage {
   Document* document_ = nullptr;  // goes with the window
   QLabel* before_ = nullptr;      // the page before, until the next one is drawn: else the window is blank
   static constexpr std::chrono::milliseconds drawing{60};  // once it has pages
-  QUrl address_;                                           // opened last
+  std::string path_;                                       // opened last
+  QUrl address_;                                           // of it, when it was loaded
   int openings_ = 0;
-  static constexpr int longest_silence = 3000;  // milliseconds
-  QElapsedTimer silence_;                       // since a document was asked for; it has not said a word yet
-  std::optional<std::string> next_;             // opened when the process of a silent one has ended
+  static constexpr std::chrono::seconds longest_silence{3};
+  bool is_ending_ = false;  // the process of a document that hangs; then the last one is loaded
   bool is_placed_ = false, opening_ = false, passes_tab_ = false;
   static constexpr int most_tries = 3;
   int tries_ = 0;

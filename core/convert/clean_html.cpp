@@ -132,6 +132,15 @@ std::string css_length(std::string_view written) {
   return unit.empty() ? text + "px" : text;
 }
 
+// Browsers know this attribute of tables and the body only. White words would stand on white paper without it.
+std::string mobi7_ground(const HtmlReader& tag) {
+  const std::string_view colour = core::trim(value_of(tag, "bgcolor").value_or(""));
+  const bool is_sound = !colour.empty() && std::ranges::all_of(colour, [](char c) {
+    return c == '#' || core::is_letter(c) || core::is_digit(c);
+  });
+  return is_sound ? "background-color:" + std::string(colour) + ";" : "";
+}
+
 // The height of a paragraph is the space above it, with none below; its width is the indent of its first line.
 std::string mobi7_layout(const HtmlReader& tag) {
   const std::string above = css_length(value_of(tag, "height").value_or(""));
@@ -289,9 +298,9 @@ class Cleaner {
       text += '"';
     };
     if (element == "svg") add("xmlns:xlink", "http://www.w3.org/1999/xlink");
-    std::string layout;
+    std::string layout = rules_.is_mobi7 ? mobi7_ground(tag) : "";
     if (rules_.is_mobi7 && is_in(element, paragraphs)) {
-      layout = mobi7_layout(tag);
+      layout += mobi7_layout(tag);
       seen.insert({"height", "width", "align"});
     }
     for (const auto& attribute : tag.attributes()) {

@@ -1,6 +1,7 @@
 #include "core/convert/open_check.h"
 
 #include <algorithm>
+#include <functional>
 #include <string_view>
 #include <unordered_set>
 
@@ -35,6 +36,9 @@ std::vector<model::SpineEntry> read_spine(const ZipArchive& archive, const Packa
     const bool is_fixed = own == package.fixed_by_id.end() ? package.is_pre_paginated : own->second;
     spine.push_back({item->path, item->media_type, weight(archive, item->path), is_fixed});
   }
+  // Nobody could read on there, or to the end of the book.
+  const auto is_there = [&](const model::SpineEntry& page) { return archive.find(page.href).has_value(); };
+  if (std::ranges::any_of(spine, is_there)) std::erase_if(spine, std::not_fn(is_there));
   if (spine.empty()) throw ConvertError::malformed("the book has no readable pages");
   return spine;
 }

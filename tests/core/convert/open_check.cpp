@@ -34,16 +34,20 @@ TEST(OpenCheck, ListsPagesContentsAndFiles) {
   const auto book = open({package("<item id='n' href='nav.xhtml' properties='scripted nav' media-type='t'/>"
                                   "<item id='1' href='1.xhtml' media-type='t1'/><item id='2' href='2.xhtml'/>"
                                   "<itemref idref='1'/><itemref idref='gone'/><itemref idref='2'/><itemref idref='1'/>"
+                                  "<item id='lost' href='lost.xhtml'/><itemref idref='lost'/>"
                                   "<item id='s' href='1.xhtml#section'/><itemref idref='s'/>"),
                           {"a/1.xhtml", "12345", 8},
+                          {"a/2.xhtml", ""},
                           {"a/nav.xhtml",
                            "<nav><ol><li><a href='2.xhtml#x'>Two</a></li>"
                            "<li><a href='nav.xhtml'>Here</a></li></ol></nav>"}});
   EXPECT_EQ(book.spine(), (std::vector<model::SpineEntry>{{"a/1.xhtml", "t1", 5}, {"a/2.xhtml", "", 0}}));
   EXPECT_EQ(book.toc(),
             (std::vector<model::TocEntry>{{"Two", "a/2.xhtml", "x", 1, 0}, {"Here", "a/nav.xhtml", {}, {}, 0}}));
-  EXPECT_EQ(book.manifest(), (std::vector<model::ResourceEntry>{
-                                 {"a/nav.xhtml", "t"}, {"a/1.xhtml", "t1"}, {"a/2.xhtml", ""}, {"a/1.xhtml", ""}}));
+  EXPECT_EQ(
+      book.manifest(),
+      (std::vector<model::ResourceEntry>{
+          {"a/nav.xhtml", "t"}, {"a/1.xhtml", "t1"}, {"a/2.xhtml", ""}, {"a/lost.xhtml", ""}, {"a/1.xhtml", ""}}));
 }
 
 TEST(OpenCheck, FallsBackToTheOldContents) {
@@ -69,9 +73,13 @@ TEST(OpenCheck, ShowsWhatStandsInForForeignPages) {
                     "<item id='pdf' href='p.pdf' media-type='application/pdf' fallback='page'/>"
                     "<item id='page' href='p.xhtml' media-type='application/xhtml+xml'/>"
                     "<item id='ring' href='r' media-type='x' fallback='ring'/>"
-                    "<item id='n' href='nav' properties='nav'/><itemref idref='data'/><itemref idref='ring'/>"),
+                    "<item id='strip' href='1.webp' media-type='image/webp' fallback='page'/>"
+                    "<item id='n' href='nav' properties='nav'/><itemref idref='data'/><itemref idref='ring'/>"
+                    "<itemref idref='strip'/>"),
             {"a/nav", "<nav><li><a href='data.xml'>Puzzle</a></li></nav>"}});
-  EXPECT_EQ(book.spine(), (std::vector<model::SpineEntry>{{"a/p.xhtml", "application/xhtml+xml", 0}, {"a/r", "x", 0}}));
+  EXPECT_EQ(book.spine(),
+            (std::vector<model::SpineEntry>{
+                {"a/p.xhtml", "application/xhtml+xml", 0}, {"a/r", "x", 0}, {"a/1.webp", "image/webp", 0}}));
   EXPECT_EQ(book.toc(), (std::vector<model::TocEntry>{{"Puzzle", "a/p.xhtml", {}, 0, 0}}));
 }
 

@@ -89,12 +89,13 @@ TEST(ReadingEpub, CutsAMobi7BookIntoPagesWithWorkingLinks) {
 TEST(ReadingEpub, GivesMobi7ParagraphsTheirLayout) {
   const Book book = convert_book(
       mobi7("<p height=1em width='-20' ALIGN=Center style='color:red'>a<div height='1;x:y' width=5%>b</div>"
-            "<img src=cover.gif recindex=1 width=9>",
+            "<span bgcolor='#000'>c</span><img src=cover.gif recindex=1 width=9>",
             {}, {pixel}));
   EXPECT_EQ(book.pages.at(0),
             R"(<p style="margin-top:1em;margin-bottom:0;text-indent:-20px;padding-left:20px;text-align:center;)"
             R"(color:red">a</p>)"
-            R"(<div style="text-indent:5%;">b</div><img src="../images/00001.gif" width="9"/>)");
+            R"(<div style="text-indent:5%;">b</div><span bgcolor="#000" style="background-color:#000;">c</span>)"
+            R"(<img src="../images/00001.gif" width="9"/>)");
 }
 
 TEST(ReadingEpub, ReportsAMissingPictureOnceAndNamesItsPages) {
