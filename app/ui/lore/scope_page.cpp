@@ -25,19 +25,13 @@ struct SearchField {
   Model lore;
   std::string prompt;
   State<int> wanted{0};
-  State<bool> focused{false};
   View body() const {
-    return HStack({Field(lore->query.bind(), {.hint = prompt, .search = true, .plain = true})
-                       .focus(focused.bind())
-                       .focusWhen(wanted)
-                       .shortcut("Ctrl+F", [this] { wanted = wanted + 1; })
-                       .tag("lore-search"),
-                   If(*lore->isSearching, [] { return Spinner().controlSize(ControlSize::small); })})
-        .font(Body)
-        .frame(Ideal, 44)
-        .padding(Horizontal, 16)
-        .background(QvlColor::well, QvlShape::capsule)
-        .onTap([this] { focused = true; });
+    const View field = HStack({Field(lore->query.bind(), {.hint = prompt, .search = true, .plain = true})
+                                   .focusWhen(wanted)
+                                   .shortcut("Ctrl+F", [this] { wanted = wanted + 1; })
+                                   .tag("lore-search"),
+                               If(*lore->isSearching, [] { return Spinner().controlSize(ControlSize::small); })});
+    return FieldFrame(field.font(Body).frame(Ideal, 44).padding(Horizontal, 16), QvlColor::well, QvlShape::capsule);
   }
 };
 

@@ -4,26 +4,13 @@
 
 namespace app {
 
-namespace {
-struct SearchCapsule {
-  View field;
-  bool searching;
-  State<bool> focused{false};
-
-  View body() const {
-    return HStack({Icon("magnifyingglass").color(QvlColor::inkSecondary).silent(),
-                   field.font(Body).focus(focused.bind()),
-                   If(searching, [] { return Spinner().controlSize(ControlSize::small).label("Searching"); })})
-        .padding(Horizontal, 16)
-        .padding(Vertical, 12)
-        .background(QvlColor::well, QvlShape::capsule)
-        .onTap([this] { focused = true; });
-  }
-};
-}  // namespace
-
 static View searchStep(const View& field, bool searching, const View& rows) {
-  return VStack({.gap = 16, .align = Leading}, {SearchCapsule{field, searching}, rows});
+  const View line =
+      HStack({Icon("magnifyingglass").color(QvlColor::inkSecondary).silent(), field.font(Body),
+              If(searching, [] { return Spinner().controlSize(ControlSize::small).label("Searching"); })});
+  return VStack(
+      {.gap = 16, .align = Leading},
+      {FieldFrame(line.padding(Horizontal, 16).padding(Vertical, 12), QvlColor::well, QvlShape::capsule), rows});
 }
 
 static View searchField(Prop<std::string>& text, const std::string& hint) {

@@ -78,17 +78,17 @@ static View quickPicks(ProgressUpdateModel& update) {
 static View noteField(ProgressUpdateModel& update) {
   const model::ProgressNoteCheck check = model::check_progress_note(*update.note);
   const std::string count = std::to_string(check.count), most = std::to_string(check.max);
-  return VStack({.gap = 4, .align = Trailing},
-                {Field(update.note.bind(), {.hint = "Add a note (optional)", .from = 2, .to = 5, .plain = true})
-                     .label("Note for your followers")
-                     .padding(12)
-                     .background(QvlColor::surface, QvlShape::tile)
-                     .border(QvlColor::rule, 1, QvlShape::tile),
-                 Text(count + " / " + most)
-                     .font(Caption)
-                     .equalDigits()
-                     .color(check.error ? QvlColor::red : QvlColor::inkSecondary)
-                     .label(check.error.value_or(count + " of " + most + " characters"))});
+  return VStack(
+      {.gap = 4, .align = Trailing},
+      {FieldFrame(Field(update.note.bind(), {.hint = "Add a note (optional)", .from = 2, .to = 5, .plain = true})
+                      .label("Note for your followers")
+                      .padding(12),
+                  QvlColor::surface, QvlShape::tile, QvlColor::rule),
+       Text(count + " / " + most)
+           .font(Caption)
+           .equalDigits()
+           .color(check.error ? QvlColor::red : QvlColor::inkSecondary)
+           .label(check.error.value_or(count + " of " + most + " characters"))});
 }
 
 View ProgressUpdateSheet::body() const {

@@ -66,16 +66,14 @@ struct ReadsSection {
                            .font(Body)
                            .label("Private note")
                            .focus(editingNote.bind())
-                           .padding(10)
-                           .background(QvlColor::surface, QvlShape::chip)
-                           .border(editingNote ? QvlColor::accent : QvlColor::rule, 1, QvlShape::chip)
-                           .onTap([this] { editingNote = true; });
-    return VStack({.align = Leading},
-                  {HStack({.align = Baseline},
-                          {Text("Private note").font(Subheadline, Weight::semibold).color(QvlColor::ink).silent(),
-                           Text("Only you can see this.").font(Caption).color(QvlColor::inkSecondary)}),
-                   field, If(*reads->noteIssue, IssueLabel),
-                   If(reads->noteChanged(), [&] { return AccentButton("Save Note", save); })})
+                           .padding(10);
+    return VStack(
+               {.align = Leading},
+               {HStack({.align = Baseline},
+                       {Text("Private note").font(Subheadline, Weight::semibold).color(QvlColor::ink).silent(),
+                        Text("Only you can see this.").font(Caption).color(QvlColor::inkSecondary)}),
+                FieldFrame(field, QvlColor::surface, QvlShape::chip, QvlColor::rule), If(*reads->noteIssue, IssueLabel),
+                If(reads->noteChanged(), [&] { return AccentButton("Save Note", save); })})
         .onChange(*editingNote,
                   [save, left = !editingNote] {
                     if (left) save();
