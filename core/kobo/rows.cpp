@@ -26,25 +26,12 @@ std::optional<std::string> filled_text(const core::Statement& row, int column) {
   return row.text(column).empty() ? std::nullopt : row.optional_text(column);
 }
 
-// "SELECT" and these columns of a table, the texts first; null stands for one that it lacks. SQLite keeps any value in
-// any column, so one more column follows, for `expect_types`: the name of the first whose value is of another type.
-std::string select_sql(const Schema& schema, std::string_view table, std::initializer_list<const char*> texts,
-                       std::initializer_list<const char*> integers) {
-  std::string columns, cases;
-  for (const auto& [names, types] : {std::pair(texts, "'text'"), std::pair(integers, "'integer', 'real'")}) {
-    for (const char* name : names) {
-      const std::string column = schema.column_or(table, name);
-      columns += column + ", ";
-      cases += " WHEN typeof(" + column + ") NOT IN ('null', " + types + ") THEN '" + name + "'";
-    }
-  }
-  return "SELECT " + columns + "CASE" + cases + " END";
-}
-
-void expect_types(const core::Statement& row, int last_column) {
-  constexpr int sqlite_mismatch = 20;
-  if (!row.is_null(last_column))
-    throw core::DatabaseError(sqlite_mismatch, "unexpected type in column " + std::string(row.text(last_column)));
+// "SELECT" and these columns of a table; null stands for one that it lacks. SQLite keeps any value in any column, and
+// gives one of another type as well as it can: one odd row must not keep the others out.
+std::string select_sql(const Schema& schema, std::string_view table, std::initializer_list<const char*> names) {
+  std::string sql = "SELECT ";
+  for (const char* name : names) sql.append(name == *names.begin() ? "" : ", ").append(schema.column_or(table, name));
+  return sql;
 }
 
 void locate(ContentRow& row, bool has_external_id) {
@@ -152,9 +139,9 @@ std::string placeholder_sql(const Schema& schema) {
 
 std::vector<ContentRow> list_books(Database& database, const Schema& schema) {
   if (!schema.has_table("content")) return {};
-  std::string sql = select_sql(
-      schema, "content", {"ContentID", "Title", "Attribution", "DateLastRead", "ExternalId", "Series", "SeriesNumber"},
-      {"ReadStatus", "___PercentRead", "___FileSize"});
+  std::string sql = select_sql(schema, "content",
+                               {"ContentID", "Title", "Attribution", "DateLastRead", "ExternalId", "Series",
+                                "SeriesNumber", "ReadStatus", "___PercentRead", "___FileSize"});
   // Sorted here: SQLite would walk the index of all chapters for it.
   sql +=
       " FROM content WHERE ContentType = 6 AND BookID IS NULL"
@@ -166,7 +153,6 @@ std::vector<ContentRow> list_books(Database& database, const Schema& schema) {
 
   std::vector<ContentRow> books;
   for (auto row = database.query(sql); row.next();) {
-    expect_types(row, 10);
     ContentRow& book = books.emplace_back(ContentRow{std::string(row.text(0))});
     locate(book, !row.text(4).empty());
     book.metadata = {.title = std::string(row.text(1)), .authors = authors_of(row.text(2))};
@@ -212,10 +198,10 @@ std::vector<model::DeviceCollection> shelves(Database& database, const Schema& s
 std::vector<DeviceAnnotation> annotations(Database& database, const Schema& schema,
                                           const std::optional<std::string>& content_id) {
   if (!schema.has_table("Bookmark")) return {};
-  std::string sql = select_sql(schema, "Bookmark",
-                               {"BookmarkID", "VolumeID", "ContentID", "Text", "Annotation", "StartContainerPath",
-                                "EndContainerPath", "Type", "DateCreated", "DateModified"},
-                               {"Color", "StartContainerChildIndex", "StartOffset"});
+  std::string sql =
+      select_sql(schema, "Bookmark",
+                 {"BookmarkID", "VolumeID", "ContentID", "Text", "Annotation", "StartContainerPath", "EndContainerPath",
+                  "Type", "DateCreated", "DateModified", "Color", "StartContainerChildIndex", "StartOffset"});
   sql += " FROM Bookmark WHERE NOT " + true_sql(schema.column_or("Bookmark", "Hidden")) +
          " AND (?1 IS NULL OR VolumeID = ?1) ORDER BY VolumeID, ContentID, " +
          schema.column_or("Bookmark", "ChapterProgress", "BookmarkID");
@@ -223,7 +209,6 @@ std::vector<DeviceAnnotation> annotations(Database& database, const Schema& sche
   std::vector<DeviceAnnotation> marks;
   std::vector<std::string> chapters;
   for (auto row = database.query(sql, content_id); row.next();) {
-    expect_types(row, 13);
     chapters.emplace_back(row.text(2));
     marks.push_back({.id = row.optional_text(0),
                      .device_key = row.optional_text(1),

@@ -8,8 +8,7 @@
 #include "core/kobo/schema.h"
 #include "core/model/devices/book.h"
 
-// What a Kobo's database says, whichever firmware wrote it. Throws DatabaseError, also where a book or a mark has a
-// value of a type that no firmware is known to write.
+// What a Kobo's database says, whichever firmware wrote it. Throws DatabaseError.
 namespace kobo {
 
 // The key of a book that lies on the reader as a file of the user's.

@@ -239,15 +239,6 @@ void DevicesModel::confirmDelete(const Removal& confirmed) {
   const Removal removal = confirmed;
   pendingDelete = std::nullopt;
   if (!begin({removal.deviceID, Activity::deleting})) return;
-  // With a book a Kobo forgets what was marked in it. Where that can't be read, only the first removal is called off.
-  if (chores_[removal.deviceID].erase(Activity::importingHighlights) == 0) return remove(removal);
-  run(client_.importHighlights(removal.deviceID, {}), [this, removal](const model::HighlightCaptureReport& found) {
-    captured(removal.deviceID, found);
-    remove(removal);
-  });
-}
-
-void DevicesModel::remove(const Removal& removal) {
   std::vector<std::string> keys;
   for (const auto& [key, title] : removal.titles) keys.push_back(key);
   run(client_.deleteBooks(removal.deviceID, keys),

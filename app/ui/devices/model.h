@@ -152,7 +152,6 @@ class DevicesModel final : public AccountModel {
   void ended();
   std::optional<std::string> refusal(const Books&, const std::string& id) const;
   void sendPlanned(const Device&, const model::DeviceSendPlan&);
-  void remove(const Removal&);
 
   void nextChore();
   void putOffChore();

@@ -31,6 +31,7 @@ class OpenDevice {
     std::shared_ptr<const Books> books;  // of the last listing; null: not listed yet
     std::vector<model::StorageInfo> storages;
     std::map<std::string, model::ProgressFacts> progress;  // by the keys of its books
+    std::optional<std::uint64_t> marks_in;                 // the account (its generation) that has taken in all marks
   };
 
   OpenDevice(usb::UsbDeviceInfo usb, std::unique_ptr<devices::Device> device, std::shared_ptr<core::Gate> gate)

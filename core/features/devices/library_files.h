@@ -1,4 +1,5 @@
 #pragma once
+#include <cstdint>
 #include <filesystem>
 #include <memory>
 #include <optional>
@@ -23,10 +24,28 @@ struct LibraryFile {
 // Throws for a book that is not in the library, not on this computer, or copy-protected.
 LibraryFile file_to_send(service::Account& account, const core::Id& book);
 
-// After a reader's book was imported: fetches it from the service, and adds what the service could not tell from the
-// file. Never fails, though the service is away; `stop` ends only the waiting for it.
-void settle_device_book(const Context& context, std::shared_ptr<service::Account> account, const core::Id& book,
-                        const model::BookMetadata& listed, const std::optional<std::string>& protection,
-                        const core::Stop& stop);
+// What a reader tells of a book that comes into the library from it.
+struct ListedBook {
+  model::BookMetadata metadata;
+  std::optional<std::string> protection;
+  std::uint64_t noted_ms = 0;
+  std::optional<core::Id> id{};  // in the library, from its upload on
+};
+JSON_DECLARE(ListedBook);
+
+// Before its import: all of it is owed from then on, wherever the program ends.
+void owe_device_book(service::Account& account, const core::Digest& file, const ListedBook& listed);
+
+// After its import: notes the protection, which can't wait, and fetches the book from the service. Never fails, though
+// that is away; `stop` ends only the waiting for it.
+void settle_device_book(const Context& context, std::shared_ptr<service::Account> account, const core::Digest& file,
+                        const ListedBook& listed, const core::Stop& stop);
+
+// Names the book where the service could not, once that has read the file. Whether nothing more is owed of it.
+struct SyncPass;
+bool describe_device_book(SyncPass& pass, const cache::Owed& owed);
+
+// Uploaded from a reader, and not here yet.
+bool is_on_its_way(const service::Account& account, const core::Id& book);
 
 }  // namespace features

@@ -5,6 +5,7 @@
 
 #include "core/base/files.h"
 #include "core/base/time.h"
+#include "core/features/devices/library_files.h"
 #include "core/features/highlights/capture.h"
 #include "core/features/library/library.h"
 #include "core/features/reading/auto_status.h"
@@ -13,6 +14,7 @@
 #include "core/formats/error.h"
 #include "core/formats/pdf/metadata.h"
 #include "core/model/devices/connected.h"
+#include "core/model/devices/listing.h"
 #include "core/model/reading/board.h"
 #include "core/sync/locator.h"
 #include "core/sync/op.h"
@@ -67,7 +69,9 @@ LibraryCopy copy_if_needed(service::Account& account, const std::optional<Id>& b
   return copy;
 }
 
-Facts read_facts(DeviceJob& job, service::Account& account, const MatchedListing& listing) {
+// At least those of `books`.
+Facts read_facts(DeviceJob& job, service::Account& account, const MatchedListing& listing,
+                 const OpenDevice::Books& books) {
   Facts facts;
   devices::Device& device = job.device();
   const model::Capabilities can = device.capabilities();
@@ -77,7 +81,7 @@ Facts read_facts(DeviceJob& job, service::Account& account, const MatchedListing
       facts[state.device_key] = facts_of(state);
     return facts;
   }
-  for (const model::DeviceBook& book : *listing.books) {
+  for (const model::DeviceBook& book : books) {
     job.check();
     try {
       if (const auto raw = job.run([&] { return device.reading_progress(book, job.stop()); }))
@@ -191,6 +195,67 @@ bool record_reading(service::Account& account, const core::Clock& clock, const I
   return status.change.has_value();
 }
 
+struct Recorded {
+  std::uint32_t changes = 0;   // of statuses
+  std::exception_ptr failure;  // the last one: none keeps the others out
+};
+
+Recorded record_facts(DeviceService& service, OpenDevice& reader, service::Account& account,
+                      const MatchedListing& listing, const Facts& facts, const core::Stop& stop) {
+  const SourceIds source = source_of(reader, account);
+  const std::string& name = reader.info.display_name;
+  Recorded recorded;
+  bool is_named = name.empty();
+  for (const model::DeviceBook& book : *listing.books) {
+    core::check(stop);
+    const auto read = facts.find(book.device_key);
+    const auto progress = read == facts.end() ? std::nullopt : wire_reading(read->second, source.id, reader.info.kind);
+    const auto id = progress ? listing.library_book(book) : std::nullopt;
+    if (!id) continue;
+    try {
+      if (!std::exchange(is_named, true)) account.cache->set_meta("reading.source_name." + source.id, name);
+      recorded.changes += record_reading(account, service.context.clock, *id, *progress, source, name);
+    } catch (const core::Failure& failure) {
+      core::log(core::Level::warn, devices_log, "device reading progress not recorded in the library",
+                {{"error", failure}});
+      recorded.failure = std::current_exception();
+    }
+  }
+  return recorded;
+}
+
+// --- Highlights
+
+struct Marks {
+  HighlightCapture capture;
+  std::shared_ptr<const MatchIndex> library;
+};
+
+Marks read_marks(DeviceService& service, DeviceJob& job, const service::Account& account, OpenDevice::Books books) {
+  Marks marks{{.vendor = job.reader().info.vendor,
+               .source = source_of(job.reader(), account),
+               .annotations = job.run([&] { return job.device().annotations({}, job.stop()); }),
+               .books = std::move(books)}};
+  const MatchedListing listing(service, job.reader(), account, job.stop());
+  for (const model::DeviceBook& book : marks.capture.books)
+    if (const auto copy_of = listing.library_book(book)) marks.capture.library_books.emplace(book.device_key, *copy_of);
+  marks.library = listing.library;
+  return marks;
+}
+
+// In line with the user's edits, and with an import that was cancelled a moment ago.
+model::HighlightCaptureReport take_in(const Context& context, OpenDevice& reader,
+                                      const std::shared_ptr<service::Account>& account, Marks marks,
+                                      const core::Stop& stop) {
+  auto merge = [&clock = context.clock, account, marks = std::move(marks)](const core::Stop&) {
+    return capture_highlights(*account, clock, marks.capture, *marks.library);
+  };
+  core::check(stop);
+  const auto report = context.edits.start(std::move(merge)).wait(stop);
+  reader.known.lock()->marks_in = account->generation;
+  return report;
+}
+
 }  // namespace
 
 LibraryCopy LibraryCopy::from_bytes(std::string_view file) {
@@ -234,28 +299,12 @@ std::uint32_t capture_progress(DeviceService& service, const std::shared_ptr<Ope
   Facts facts;
   {
     DeviceJob job(service, reader, stop);
-    facts = read_facts(job, account, listing);
+    facts = read_facts(job, account, listing, *listing.books);
     Facts shown = with_marks(facts, service.store, reader->info.stable_id);
     reader->known.lock()->progress = std::move(shown);
   }
   service.changed();
-
-  const SourceIds source = source_of(*reader, account);
-  const std::string& name = reader->info.display_name;
-  std::uint32_t changes = 0;
-  bool is_named = name.empty();
-  for (const model::DeviceBook& book : *listing.books) {
-    core::check(stop);
-    const auto read = facts.find(book.device_key);
-    const auto progress = read == facts.end() ? std::nullopt : wire_reading(read->second, source.id, reader->info.kind);
-    const auto id = progress ? listing.library_book(book) : std::nullopt;
-    if (!id) continue;
-    devices::only_log(devices_log, "device reading progress not recorded in the library", [&] {
-      if (!std::exchange(is_named, true)) account.cache->set_meta("reading.source_name." + source.id, name);
-      changes += record_reading(account, service.context.clock, *id, *progress, source, name);
-    });
-  }
-  return changes;
+  return record_facts(service, *reader, account, listing, facts, stop).changes;
 }
 
 model::DeviceMarkReadOutcome mark_read_on_device(DeviceService& service, const std::string& id, const std::string& key,
@@ -278,31 +327,43 @@ model::DeviceMarkReadOutcome mark_read_on_device(DeviceService& service, const s
 
 model::HighlightCaptureReport import_highlights(DeviceService& service, const std::string& id,
                                                 const DeviceReport& report, const core::Stop& stop) {
-  const Context& context = service.context;
-  const auto account = context.accounts.current();
-  HighlightCapture capture;
-  std::shared_ptr<const MatchIndex> library;
+  const auto account = service.context.accounts.current();
+  const auto reader = service.reader(id);
+  Marks marks;
   {
-    DeviceJob job(service, id, stop);
+    DeviceJob job(service, reader, stop);
     devices::Device& device = job.device();
     if (!device.capabilities().read_annotations) throw DeviceError(DeviceError::Kind::unsupported);
-    job.run([&] {
-      capture.books = device.list_books({}, reporting(report, model::Progress::Phase::scanning), job.stop());
-      capture.annotations = device.annotations({}, job.stop());
-    });
-    capture.vendor = device.info().vendor;
-    capture.source = source_of(job.reader(), *account);
-    const MatchedListing listing(service, job.reader(), *account, stop);
-    for (const model::DeviceBook& book : capture.books)
-      if (const auto copy_of = listing.library_book(book)) capture.library_books.emplace(book.device_key, *copy_of);
-    library = listing.library;
+    auto books =
+        job.run([&] { return device.list_books({}, reporting(report, model::Progress::Phase::scanning), job.stop()); });
+    marks = read_marks(service, job, *account, std::move(books));
   }
-  // In line with the user's edits, and with an import that was cancelled a moment ago.
-  auto merge = [&clock = context.clock, account, capture = std::move(capture), library](const core::Stop&) {
-    return capture_highlights(*account, clock, capture, *library);
-  };
-  core::check(stop);
-  return context.edits.start(std::move(merge)).wait(stop);
+  return take_in(service.context, *reader, account, std::move(marks), stop);
+}
+
+void take_in_first(DeviceService& service, DeviceJob& job, const std::shared_ptr<service::Account>& account,
+                   const std::vector<model::DeviceBook>& books) {
+  if (books.empty()) return;
+  OpenDevice& reader = job.reader();
+  const MatchedListing listing(service, reader, *account, job.stop());
+  for (const model::DeviceBook& book : books)
+    if (const DeviceLink* const link = listing.link(book); link && is_on_its_way(*account, link->book_id))
+      throw core::Failure(core::ErrorCategory::conflict, "“" + model::display_title(book) +
+                                                             "” is still on its way into your library. Try again when "
+                                                             "it is there.");
+  try {
+    const Facts facts = read_facts(job, *account, listing, books);
+    if (const auto failure = record_facts(service, reader, *account, listing, facts, job.stop()).failure)
+      std::rethrow_exception(failure);
+    if (reader.known.lock()->marks_in != account->generation && job.device().capabilities().read_annotations)
+      take_in(service.context, reader, account, read_marks(service, job, *account, *listing.books), job.stop());
+  } catch (const core::Failure& failure) {
+    job.check();
+    throw core::Failure(failure.error().category,
+                        "Nothing was changed on the reader, since what was read and marked there couldn't be saved in "
+                        "your library first: " +
+                            failure.error().message);
+  }
 }
 
 }  // namespace features

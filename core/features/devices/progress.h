@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/features/devices/listing.h"
 #include "core/formats/mobi.h"
@@ -31,5 +32,10 @@ model::DeviceMarkReadOutcome mark_read_on_device(DeviceService& service, const s
 
 model::HighlightCaptureReport import_highlights(DeviceService& service, const std::string& id,
                                                 const DeviceReport& report, const core::Stop& stop);
+
+// What was read and marked in these books comes into the library before they are removed or written over: with a book a
+// reader forgets both. Throws what the user is told when that can't be done, and then the books have to stay.
+void take_in_first(DeviceService& service, DeviceJob& job, const std::shared_ptr<service::Account>& account,
+                   const std::vector<model::DeviceBook>& books);
 
 }  // namespace features

@@ -4,6 +4,7 @@
 #include <deque>
 #include <set>
 
+#include "core/api_client/client.h"
 #include "core/base/ascii.h"
 #include "core/base/files.h"
 #include "core/base/text.h"
@@ -11,6 +12,7 @@
 #include "core/features/devices/library_files.h"
 #include "core/features/devices/progress.h"
 #include "core/features/library/import.h"
+#include "core/features/owed.h"
 #include "core/features/sync/sync.h"
 #include "core/formats/book_file.h"
 #include "core/formats/sniff.h"
@@ -30,6 +32,7 @@ using Phase = model::Progress::Phase;
 constexpr std::uint64_t units_of_book = 1000;
 constexpr std::chrono::seconds retry_pause{1};
 constexpr int most_retries = 10;
+constexpr std::chrono::seconds patience{300}, between_looks{2};  // for the service
 
 DeviceLink link_to(const core::Id& id, const DeviceBook& book, bool is_certain) {
   DeviceLink link{.book_id = id, .size = book.size, .title = book.metadata.title};
@@ -191,32 +194,48 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
     DeviceJob job(service, reader, stop);
     job.run([&] { copy_from_reader(job, book, file, report); });
   }
-  std::optional<std::string> protection;
+  ListedBook listed{.metadata = book.metadata, .noted_ms = service.context.clock.unix_ms()};
+  listed.metadata.title = model::display_title(book);
+  core::Digest digest;
   {
     const std::string bytes = core::read_file(file, devices::largest_in_memory);
     if (const auto link = find_by_file(bytes, book, known, *account, stop)) {
       service.store.save_link(reader->info.stable_id, book.device_key, *link);
       return {link->book_id};
     }
-    protection = file_protection(bytes, book, reader->info.kind);
+    listed.protection = file_protection(bytes, book, reader->info.kind);
+    digest = core::blake3(bytes);
   }
+  owe_device_book(*account, digest, listed);
   const auto tell = [&](model::Progress progress) {
     if (report) report(progress);
   };
-  const core::Id id = import_file(service.context, *account, file, tell, stop).book_id;
+  try {
+    listed.id = import_file(service.context, *account, file, tell, stop).book_id;
+  } catch (const core::Failure& failure) {
+    if (is_refusal(failure)) strike_out(*account->cache, OwedKind::device_book, core::hex(digest));
+    throw;
+  }
+  const core::Id id = *listed.id;
   const bool is_new = !account->cache->book(id);  // else it is a file of the library under another title
   service.store.save_link(reader->info.stable_id, book.device_key, link_to(id, book, true));
-
-  model::BookMetadata listed = book.metadata;
-  listed.title = model::display_title(book);
-  settle_device_book(service.context, account, id, listed, protection, stop);
+  settle_device_book(service.context, account, digest, listed, stop);
   service.changed();
-  return {id, protection.has_value(), is_new};
+  return {id, listed.protection.has_value(), is_new};
 }
 
-bool hits_every_book(ErrorCategory category) {
+// A gateway says the last two while the service starts.
+bool is_out_of_reach(const core::Failure& failure) {
+  const ErrorCategory category = failure.error().category;
+  const auto* const answer = dynamic_cast<const api_client::ApiError*>(&failure);
+  return category == ErrorCategory::unavailable || category == ErrorCategory::rate_limited ||
+         (answer && (answer->status == 502 || answer->status == 504));
+}
+
+bool hits_every_book(const core::Failure& failure) {
+  const ErrorCategory category = failure.error().category;
   return category == ErrorCategory::unauthenticated || category == ErrorCategory::quota_exceeded ||
-         category == ErrorCategory::unavailable;
+         is_out_of_reach(failure);
 }
 
 class Pull {
@@ -290,6 +309,7 @@ class Pull {
       if (!with_all_) known.push_back(&service_.deleted_index);
       const PulledBook pulled = pull_book(service_, reader_, account_, book, known, report, stop_);
       handled_.insert(book.device_key);
+      patience_ends_.reset();
       if (!pulled.is_new) return void(result_.matched += account_->cache->book(pulled.id).has_value());
       result_.added.push_back(pulled.id);
       result_.added_protected += pulled.is_protected;
@@ -298,9 +318,27 @@ class Pull {
     } catch (const core::Failure& failure) {
       if (failure.error().is_cancelled) throw;
       if (failure.error().category == ErrorCategory::invalid_input) note_refusal(book);
-      if (!hits_every_book(failure.error().category)) return give_up(book, failure.error());
+      if (!hits_every_book(failure)) return give_up(book, failure.error());
+      if (is_out_of_reach(failure) && service_returns()) return queue_.push_front(book);
       end_for(failure.error());
     }
+  }
+
+  // Waits for it, so that its absence costs no book more than one try.
+  bool service_returns() {
+    const core::Clock& clock = service_.context.clock;
+    if (!patience_ends_) patience_ends_ = clock.now() + patience;
+    while (clock.now() < *patience_ends_ && !reader_->is_gone()) {
+      clock.sleep(between_looks, stop_);
+      try {
+        service_.context.sync->pass([](model::Progress) {}, stop_);
+        return true;
+      } catch (const core::Failure& failure) {
+        if (failure.error().is_cancelled) throw;
+        if (!is_out_of_reach(failure)) return true;  // the book's next try tells what it is
+      }
+    }
+    return reader_->is_gone();  // likewise
   }
 
   void end_for(const core::CoreError& error) {
@@ -351,6 +389,7 @@ class Pull {
   std::deque<DeviceBook> queue_;
   std::set<std::string> handled_, dropped_;  // keys
   int retries_ = 0;
+  std::optional<core::Clock::Time> patience_ends_;  // while the service is away
   model::DevicePullReport result_;
 };
 

@@ -244,6 +244,10 @@ std::vector<model::DeviceSendOutcome> send_books(DeviceService& service, const s
   }
 
   const auto copies = copies_on(service, job, books);
+  std::vector<model::DeviceBook> there;
+  for (const auto& [book, copy] : copies)
+    if (auto old = listed_book(*reader, *copy.device_key)) there.push_back(*std::move(old));
+  take_in_first(service, job, account, there);
   const MatchedListing listing(service, job.reader(), *account, job.stop());
   return with_new_listing(service, reader, job, [&] {
     std::vector<model::DeviceSendOutcome> outcomes;
@@ -281,6 +285,7 @@ model::DeviceSendOutcome update_on_device(DeviceService& service, const std::str
   if (!job.device().capabilities().replace_books) throw DeviceError(DeviceError::Kind::unsupported);
   const devices::SendRequest request =
       job.run([&] { return prepare_file(job, *account, book, old, old->storage, report); });
+  take_in_first(service, job, account, {*old});
   return with_new_listing(service, reader, job, [&] {
     return job.run([&] { return put(service, job, book, old, request, reporting(report, Phase::transferring)); });
   });
@@ -288,14 +293,14 @@ model::DeviceSendOutcome update_on_device(DeviceService& service, const std::str
 
 std::vector<model::DeviceDeleteFailure> delete_books(DeviceService& service, const std::string& id,
                                                      const std::vector<std::string>& keys, const core::Stop& stop) {
-  // With a book goes what its reader knows of how far it was read.
-  if (const auto opened = service.reader(id); opened && opened->known.lock()->progress.empty())
-    devices::only_log("qvl_core::devices", "reading progress not taken in before a removal",
-                      [&] { capture_progress(service, opened, *service.context.accounts.current(), stop); });
-
+  const auto account = service.context.accounts.current();
   DeviceJob job(service, id, stop);
   expect(job, &model::Capabilities::delete_books);
   OpenDevice& reader = job.reader();
+  std::vector<model::DeviceBook> books;
+  for (const std::string& key : keys)
+    if (auto book = listed_book(reader, key)) books.push_back(*std::move(book));
+  take_in_first(service, job, account, books);
 
   std::set<std::string> gone;
   const auto strike_off = [&] {

@@ -195,15 +195,19 @@ TEST_F(Kobo, NeitherASubjectNorAGreekQuestionMarkSpoilsAName) {
   EXPECT_EQ(send(greek).path, "Quarrendel/O_Neil, Ada/Τι_ - Ada O_Neil.kepub.epub");
 }
 
-TEST_F(Kobo, AValueOfAnotherTypeIsReportedAndNotGuessedAt) {
+TEST_F(Kobo, AValueOfAnotherTypeKeepsNothingOut) {
   change("UPDATE content SET ___PercentRead = 51.7 WHERE ReadStatus = 1");  // as other programs write it
   plug();
   EXPECT_EQ(book(half_read).reading->percent, 51);
-  change("UPDATE content SET ReadStatus = 'finished'; UPDATE Bookmark SET Text = x'00ff'");
+  const std::size_t all = books().size(), marks = device->annotations({}, {}).size();
+  change(
+      "UPDATE content SET ReadStatus = 'finished'; UPDATE Bookmark SET Text = x'54657874', DateCreated = x'3230' WHERE "
+      "BookmarkID = (SELECT min(BookmarkID) FROM Bookmark)");
   plug();
-  EXPECT_EQ(error_of([&] { books(); }), "io: device database: sqlite: unexpected type in column ReadStatus");
-  EXPECT_EQ(error_of([&] { device->annotations({}, {}); }),
-            "io: device database: sqlite: unexpected type in column Text");
+  EXPECT_EQ(books().size(), all);
+  const auto odd = device->annotations({}, {});
+  EXPECT_EQ(odd.size(), marks);
+  EXPECT_EQ(std::ranges::count(odd, "Text", &model::DeviceAnnotation::text), 1);
 }
 
 TEST_F(Kobo, TheRowOfABookThatWasNotDownloadedMakesWayForItsFile) {

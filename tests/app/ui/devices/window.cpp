@@ -292,22 +292,6 @@ TEST_F(Devices, TheQuestionWarnsOfTheOnlyCopyAndItsYesCountsUnderAChore) {
   EXPECT_TRUE(page.has("The Salt Road: This book can only be removed on the reader itself."));
 }
 
-TEST_F(Devices, WhatWasMarkedInABookIsTakenInBeforeItIsRemoved) {
-  fakes.library.hold("syncWithLibrary");
-  plug();
-  page.press("sidebar-device-kobo");
-  settle();
-  devices.selectedBookKeys = Ids{"kobo/1"};
-  settle();
-  client.jobs.clear();
-  page.press("Remove…");
-  page.sheet().press("Remove from Kobo");
-  settle();
-  EXPECT_EQ(client.jobs.at(0), "importHighlights kobo");
-  EXPECT_TRUE(client.jobs.at(1).starts_with("deleteBooks kobo"));
-  EXPECT_FALSE(page.text().contains("The Salt Road"));
-}
-
 TEST_F(Devices, ABookOfALikeNameIsNotCalledKeptAndCanBeAdded) {
   open();
   client.readers.at("kobo").books[0].may_be_another = true;

@@ -18,7 +18,7 @@
 #include "core/interface/reader.h"
 #include "core/interface/reading.h"
 #include "tests/core/convert/small_epub.h"
-#include "tests/core/features/devices/reader_desk.h"
+#include "tests/core/features/devices/books.h"
 #include "tests/core/formats/kfx_maker.h"
 #include "tests/core/formats/pdf_maker.h"
 #include "tests/core/kindle/samples.h"
@@ -34,59 +34,11 @@ using model::Progress;
 using End = model::DevicePullReport::End;
 using Presence = model::DevicePresenceState;
 
-std::string epub(const std::string& title) { return local::sample::epub(title, "Ada Ek", {{"One", {"Text."}}}); }
+using support::Books, support::epub;
+
 std::string large_pdf(char filling) {
   return "%PDF-1.4\n" + std::string(5 * devices::BookSource::chunk_size / 2, filling);
 }
-
-struct Books : support::ReaderDesk {
-  void connect(const std::string& as) {
-    id = plug(kind = as);
-    list();
-  }
-  void reconnect() {
-    loop.until([&] { return !devices.device(id); });
-    connect(kind);
-  }
-  void list() { features::list_books(devices, id, {}, {}); }
-  void put(const std::string& path, std::string_view bytes) {
-    core::write_file(hub.folder / kind / "main" / path, bytes);
-    list();
-  }
-  Id import(const std::string& name, std::string_view bytes) {
-    core::write_file(folder / name, bytes);
-    const Id book = get(clients.core->importFile(folder / name, [](Progress) {})).book_id;
-    get(clients.core->sync([](Progress) {}));
-    return book;
-  }
-  void sign_in(const char* token) {
-    core.session.sign_out({});
-    service.accept_token(token, token == std::string("token") ? "reader@example.org" : "other@example.org");
-    core.session.adopt({token, {}, {}, 2'000'000'000, "Bearer"}, {}, service::SignIn::anybody, {});
-  }
-  void retitle(const Id& book, const std::string& title) {
-    cache().record({core::sync::set_field("book", book.text(), "title", title)});
-  }
-
-  auto send(const std::vector<Id>& books, const features::DeviceReport& report = {}, const core::Stop& stop = {}) {
-    return features::send_books(devices, id, books, {}, report, stop);
-  }
-  auto sync(const features::DeviceReport& report = {}) { return features::sync_with_library(devices, id, report, {}); }
-  auto details() { return features::books_on_device(devices, id, {}); }
-  model::DeviceBookDetail detail(const std::string& title) {
-    for (const auto& one : details())
-      if (one.title == title) return one;
-    throw std::runtime_error("not on the reader: " + title);
-  }
-  Presence presence(const Id& book) { return features::presence(devices, {book}, {}).at(0).state; }
-  auto links() { return devices.store.links(devices.reader(id)->info.stable_id); }
-  bool has_scratch() {
-    return std::ranges::any_of(fs::directory_iterator(devices.scratch_folder),
-                               [](const auto& entry) { return entry.is_directory(); });
-  }
-
-  std::string kind, id;
-};
 
 struct OnReader : testing::Test, Books {};
 struct OnEveryReader : testing::TestWithParam<const char*>, Books {};
@@ -641,13 +593,10 @@ TEST_F(OnReader, ARefusalOfTheServiceEndsThePullOnlyWhenItWouldHitEveryBook) {
     });
     return sync();
   };
-  for (const auto& report : {refused(403, "quota_exceeded"), refused(503, "unavailable")}) {
-    EXPECT_EQ(report.end, End::stopped);
-    EXPECT_FALSE(report.stop_reason.empty());
-    EXPECT_TRUE(report.added.empty() && report.failed.empty());
-  }
-  EXPECT_EQ(refused(503, "unavailable").stop_reason,
-            "Quarrendel's service can't be reached. It goes on when the service is back");
+  const auto full = refused(403, "quota_exceeded");
+  EXPECT_EQ(full.end, End::stopped);
+  EXPECT_FALSE(full.stop_reason.empty());
+  EXPECT_TRUE(full.added.empty() && full.failed.empty());
   const auto report = refused(409, "conflict");
   EXPECT_EQ(report.failed.size(), 1u);
   EXPECT_EQ(report.added.size(), 1u);
