@@ -68,7 +68,12 @@ static View authorLine(const ClubPostCard& card, const View& menu) {
                                    : Text("Waiting to send").color(QvlColor::accent).fixed();
   const View dots = Icon("ellipsis").color(QvlColor::inkSecondary).frame(28, 24);
   return HStack({author, age.font(Caption), Spacer(),
-                 qvlStatic ? dots : Menu(dots, menu).buttonLook(PlainButton).fixed().label("More").tag("post-more")});
+                 qvlStatic ? dots
+                           : Menu(dots, menu)
+                                 .buttonLook(PlainButton)
+                                 .fixed()
+                                 .label("More about " + post.author.display_name)
+                                 .tag("post-more")});
 }
 
 static View spoilerButtons(const std::string& body, const Binding<Spans>& revealed) {
@@ -117,7 +122,14 @@ View ClubPostCard::body() const {
   const View panel =
       VStack(
           {.gap = 8, .align = Leading},
-          {authorLine(*this, menu),
+          {If(!answered.empty(),
+              [&] {
+                return Label("Replying to " + answered, "arrowshape.turn.up.left")
+                    .font(Caption)
+                    .color(QvlColor::inkSecondary)
+                    .lines(1);
+              }),
+           authorLine(*this, menu),
            If(post.hidden,
               [] { return Label("Hidden by a moderator", "eye.slash").font(Caption).color(QvlColor::inkSecondary); }),
            text, spoilerButtons(post.body, revealed.bind()), quote, foot})

@@ -66,8 +66,10 @@ View cards(const Thread& page) {
         .padding(Vertical, 24);
   const auto card = [page, posts](std::size_t i) -> View {
     const ShownPost& post = *(*posts)[i];
-    const auto isParent = [&](const auto& other) { return other->id == post.parent_id; };
-    return ClubPostCard{page, post, post.parent_id && std::ranges::any_of(*posts, isParent)};
+    if (!post.parent_id) return ClubPostCard{page, post};
+    const auto parent = std::ranges::find(*posts, *post.parent_id, &ShownPost::id);
+    if (i > 0 && parent == posts->begin() + std::ptrdiff_t(i) - 1) return ClubPostCard{page, post, true};
+    return ClubPostCard{page, post, false, parent == posts->end() ? "a post" : (*parent)->author.display_name};
   };
   return LazyList(16, {posts->size(), [posts](std::size_t i) { return (*posts)[i]->key(); }, card});
 }

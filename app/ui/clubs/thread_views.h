@@ -17,7 +17,8 @@ struct ClubThreadView {
 struct ClubPostCard {
   std::shared_ptr<ClubThreadModel> page;
   ShownPost post;
-  bool isReply = false;  // to a post that is shown
+  bool isReply = false;    // to the post right above
+  std::string answered{};  // else whom it answers, if anyone
   State<Spans> revealed{};
   View body() const;
   bool operator==(const ClubPostCard&) const = default;

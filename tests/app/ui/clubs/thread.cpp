@@ -113,6 +113,22 @@ TEST_F(ClubThreads, APostsMenuFollowsRoleAuthorAndLock) {
   }
 }
 
+TEST_F(ClubThreads, AnAnswerSaysToWhomUnlessItStandsRightBelow) {
+  const Id first = addPost(fakes, general, "Who did it?"),
+           second = addPost(fakes, general, "The butler.", {"bo", "Bo"});
+  const auto answer = [&](const char* body, const Id& to) {
+    addPost(fakes, general, body, {"cy", "Cy"});
+    service.posts.back().parent_id = to;
+  };
+  answer("A fair bet!", second), answer("I wonder, too.", first), answer("To whom?", fakes::id(7));
+  open(general);
+  EXPECT_GT(page->place("A fair bet!").x, page->place("The butler.").x);
+  EXPECT_FALSE(page->has("Replying to Bo"));
+  EXPECT_LT(page->place("Replying to Ann Lee").y, page->place("I wonder, too.").y);
+  EXPECT_EQ(page->place("I wonder, too.").x, page->place("The butler.").x);
+  EXPECT_TRUE(page->has("Replying to a post"));
+}
+
 TEST_F(ClubThreads, ADraftIsWrittenAfterAPauseAndComesBackAsAReply) {
   const Id parent = addPost(fakes, general, "Who else cried?");
   service.drafts[general] = {club, general, "I did", parent};
