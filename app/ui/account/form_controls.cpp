@@ -162,11 +162,12 @@ std::vector<Run> agreement(std::string lead) {
 View TermsToggle::body() const {
   const bool on = accepted.get();
   const double size = letterGrowth();
+  const Action toggle = [accepted = accepted] { accepted.set(!accepted.get()); };
   const View box = Button(Icon(on ? "checkmark.square.fill" : "square")
                               .font(Title3)
                               .color(on ? QvlColor::accent : QvlColor::inkSecondary)
                               .frame(22 * size, 22 * size),
-                          [accepted = accepted] { accepted.set(!accepted.get()); })
+                          toggle)
                        .buttonLook(PlainButton)
                        .label("Agree to the Terms of Use and Privacy Policy")
                        .value(on ? "Checked" : "Unchecked")
@@ -174,13 +175,14 @@ View TermsToggle::body() const {
                        .selected(on)
                        .focus(focused)
                        .tag("accept-terms");
-  return VStack(
-      {.gap = 4, .align = Leading},
-      {HStack(
-           {.gap = 12, .align = Top},
-           {box,
-            Text(agreement("I agree to")).font(Subheadline).color(QvlColor::ink).fixed(false, true).padding(Top, 3)}),
-       If(!error.empty(), [&] { return IssueLabel(error).padding(Leading, 12 + 22 * size); })});
+  return VStack({.gap = 4, .align = Leading},
+                {HStack({.gap = 12, .align = Top}, {box, Text(agreement("I agree to"))
+                                                             .font(Subheadline)
+                                                             .color(QvlColor::ink)
+                                                             .fixed(false, true)
+                                                             .padding(Top, 3)
+                                                             .onTap(toggle)}),
+                 If(!error.empty(), [&] { return IssueLabel(error).padding(Leading, 12 + 22 * size); })});
 }
 
 View PasswordMeter::body() const {

@@ -162,6 +162,11 @@ TEST_F(SignInTest, AnAccountNeedsConsentAndAPasswordUnlikeTheAddress) {
   page.type("Password", "annabel.lee").press("accept-terms");
   EXPECT_EQ(page.find("accept-terms").role, Role::toggle);
   EXPECT_EQ(page.find("accept-terms").checked, true);
+  const Rect box = page.place("accept-terms");
+  for (const bool isOn : {false, true}) {  // on the words beside it
+    page.click(Point{box.right() + 20, box.y + box.h / 2});
+    EXPECT_EQ(page.find("accept-terms").checked, isOn);
+  }
   page.press("submit-create-account");
   EXPECT_TRUE(page.has("error-Password"));
   EXPECT_FALSE(page.has("Password strength"));  // gives way
