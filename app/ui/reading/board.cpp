@@ -31,6 +31,8 @@ Places matching(const std::vector<model::BoardCard>& cards, std::string_view typ
   return found;
 }
 
+std::string idOf(const model::BoardColumn& column) { return "column-" + column.status.value_or("none"); }
+
 struct ReadingColumnView {
   ReadingBoardModel& board;
   std::size_t index;
@@ -90,12 +92,13 @@ struct ReadingColumnView {
                   })
         .role(Role::group)
         .label(title)
-        .tag("column-" + column.status.value_or("none"));
+        .tag(idOf(column));
   }
 };
 
 struct ReadingBoardView {
   ReadingBoardModel& board;
+  State<std::string> scrollTo{};
 
   View nothingFound() const {
     return EmptyState("magnifyingglass", "No Results for “" + *board.search + "”", "Nothing here matches.",
@@ -110,17 +113,24 @@ struct ReadingBoardView {
     bool hasFound = !isSearching;
     for (std::size_t i = 0; i < board.columns.peek().size(); ++i) {  // what is found may stand out of sight else
       const bool isShown = !isSearching || !matching((*board.columns)[i].cards, *board.search).empty();
-      columns.push_back(If(isShown, [this, i] { return ReadingColumnView{board, i}; }));
+      columns.push_back(If(isShown, [&] { return View(ReadingColumnView{board, i}).id(idOf((*board.columns)[i])); }));
       hasFound |= isShown;
     }
     const View banner = If(*board.errorMessage, [](const std::string& message) {
       return Banner(message, "exclamationmark.triangle").padding(Horizontal, 12).padding(Top, 12);
     });
+    // Of who has not sorted any yet, all stand in the last column.
+    const auto showFirstBooks = [this] {
+      const auto& all = board.columns.peek();
+      const auto first = std::ranges::find_if(all, [](const auto& column) { return !column.cards.empty(); });
+      if (board.isLoaded.peek() && first != all.end()) scrollTo = idOf(*first);
+    };
+    const View row = HStack({.gap = 12, .align = Top}, columns).padding(12);
+    const ScrollOptions options{.board = true, .to = scrollTo.bind(), .toward = AllSides};
     return board.keepLoaded(
         VStack({.gap = 0},
-               {banner, MarkReadBar(board),
-                hasFound ? Scroll(Axis::horizontal, HStack({.gap = 12, .align = Top}, columns).padding(12)).fill()
-                         : nothingFound()})
+               {banner, MarkReadBar(board), hasFound ? Scroll(Axis::horizontal, row, options).fill() : nothingFound()})
+            .task(*board.isLoaded, showFirstBooks)
             .sheet(board.reviewingPrompts.bind(), [this] { return MarkReadReviewSheet(board); },
                    {.width = 720, .height = 460})
             .sheet(board.goal.bind(), [](const auto& year) { return ReadingGoalSheet{year}; }, {.width = 440}));

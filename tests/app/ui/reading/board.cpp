@@ -55,6 +55,14 @@ TEST_F(Board, KeysCarryACardOverTheBoardAndAClearedStatusComesBack) {
   EXPECT_EQ(shown(1), "abandoned");
 }
 
+TEST_F(Board, ItBeginsWhereBooksStand) {
+  for (auto& [book, state] : fakes.library.reading) state.status = {};
+  go({}), window.resize(900, 700), go({boardKind});
+  EXPECT_LE(window.place("column-none").right(), 900);
+  window.drag(road, "column-abandoned"), rest();
+  EXPECT_LE(window.place("column-none").right(), 900);
+}
+
 TEST_F(Board, ItsSearchLeavesWhatHasAllWords) {
   window.type("Search", "lee salt");
   rest();
