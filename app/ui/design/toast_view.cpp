@@ -1,5 +1,9 @@
 #include "app/ui/design/toast_view.h"
 
+#include <cmath>
+
+#include "view/touch.h"
+
 namespace app {
 
 static const Environment<bool> takesUndoKey{true};
@@ -8,6 +12,22 @@ static View surface(const View& toast) {
   const Shape& shape = QvlShape::largeCard;
   const View card = toast.background(QvlColor::surface, shape).border(QvlColor::rule, 1, shape);
   return qvlStatic ? card : card.shadow({});
+}
+
+// A finger throws it to either side.
+bool QvlToastView::swiped(const PointerEvent& event) const {
+  constexpr double far = 60, away = 500;
+  if (event.kind == PointerEvent::press) {
+    from = event.at.x;
+    return dismiss && gesture() == Gesture::swipe;
+  }
+  pulled = event.at.x - from;
+  if (event.kind == PointerEvent::move) return true;
+  const bool isThrown = std::abs(pulled) > far;
+  pulled = isThrown ? std::copysign(away, pulled) : 0;
+  lifts = lifts + 1;
+  if (isThrown) dismiss();
+  return true;
 }
 
 View QvlToastView::body() const {
@@ -19,22 +39,28 @@ View QvlToastView::body() const {
           .buttonLook(PlainButton)
           .label("Dismiss");
   const bool hasKey = actionTitle == "Undo" && takesUndoKey && !qvlStatic;
-  return HStack({.gap = 12},
-                {progress ? progress : Icon(symbol).font(Body).color(tint).silent(),
-                 Text(message)
-                     .font(Callout)
-                     .color(QvlColor::ink)
-                     .lines(qvlLargeText() ? 0
-                            : qvlPhone     ? 5
-                                           : 3)
-                     .fixed(false, true),
-                 Spacer(8), If(!actionTitle.empty(), [&] { return hasKey ? button.shortcut("Ctrl+Z") : button; }),
-                 If(dismiss, [&] { return close; })})
-      .padding(Leading, 16)
-      .padding(Trailing, dismiss ? 8 : 16)
-      .padding(Vertical, 8)
-      .limit({.min_h = 48})
-      .with(surface)
+  const View card =
+      HStack({.gap = 12},
+             {progress ? progress : Icon(symbol).font(Body).color(tint).silent(),
+              Text(message)
+                  .font(Callout)
+                  .color(QvlColor::ink)
+                  .lines(qvlLargeText() ? 0
+                         : qvlPhone     ? 5
+                                        : 3)
+                  .fixed(false, true),
+              Spacer(8), If(!actionTitle.empty(), [&] { return hasKey ? button.shortcut("Ctrl+Z") : button; }),
+              If(dismiss, [&] { return close; })})
+          .padding(Leading, 16)
+          .padding(Trailing, dismiss ? 8 : 16)
+          .padding(Vertical, 8)
+          .limit({.min_h = 48})
+          .with(surface)
+          .offset(pulled, 0)
+          .opacity(1 - std::min(0.6, std::abs(pulled) / 240))
+          .animate(QvlMotion::pick(QvlMotion::quick), *lifts);
+  return ZStack({card})  // stays where the finger is measured
+      .onPointer([this](const PointerEvent& event) { return swiped(event); })
       .live()
       .with([&](const View& toast) { return dismiss ? toast.action("Dismiss", dismiss) : toast; })
       .tag("toast");

@@ -10,6 +10,9 @@ struct QvlToastView {
   std::string actionTitle{};   // empty: no button
   Action action{}, dismiss{};  // without the second it cannot be closed
   View progress{};             // in place of the icon
+  State<double> pulled{0}, from{0};
+  State<int> lifts{0};
+  bool swiped(const PointerEvent&) const;
   View body() const;
 };
 

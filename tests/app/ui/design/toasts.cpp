@@ -12,6 +12,7 @@
 #include "tests/support/seed.h"
 #include "view/input.h"
 #include "view/probe.h"
+#include "view/touch.h"
 
 using namespace app;
 using namespace std::chrono_literals;
@@ -256,4 +257,14 @@ TEST_F(Toasts, TheToastIsUsedByMouseAndKeys) {
   page.settle();
   page.act("toast", "Dismiss");
   EXPECT_FALSE(center.current.get()) << page.dump();
+}
+
+TEST_F(Toasts, AFingerThrowsItAside) {
+  Probe page(View(ToastHost{center, Bottom}).fill());
+  page.with(touchMode, true);
+  center.info("Added", "one"), page.settle();
+  page.swipe("toast", 50);
+  EXPECT_TRUE(center.current.get());
+  page.swipe("toast", -90);
+  EXPECT_FALSE(center.current.get());
 }
