@@ -1,13 +1,17 @@
 #include "app/ui/timeline/explore.h"
 
+#include <algorithm>
+
 #include "app/ui/catalog/explore_model.h"
 #include "app/ui/clubs/rows.h"
 #include "app/ui/design/hero_target.h"
 #include "app/ui/design/looks.h"
 #include "app/ui/design/samples.h"
+#include "app/ui/design/texts.h"
 #include "app/ui/social/people_views.h"
 #include "app/ui/timeline/model.h"
 #include "core/base/text.h"
+#include "core/base/words.h"
 
 namespace app {
 namespace {
@@ -50,6 +54,7 @@ View CatalogHitRow(Navigation& navigation, const model::CatalogHit& hit) {
 struct Results {
   Navigation& navigation;
   ExploreModel& explore;
+  bool saysWhatIsMissing = true;
 
   View retry(const std::string& title) const {
     return Button(title, [this] { explore.retry(); });
@@ -73,7 +78,8 @@ struct Results {
                      [hits, &navigation = navigation](std::size_t i) { return CatalogHitRow(navigation, (*hits)[i]); }};
     return VStack({.gap = 0, .align = Leading},
                   {LazyList(0, rows), If(*explore.moreComing, [] { return progressLine("Finding more books…"); }),
-                   If(*explore.notice, [this](const auto& notice) { return noticeLine(notice); })});
+                   If(saysWhatIsMissing ? *explore.notice : std::nullopt,
+                      [this](const auto& notice) { return noticeLine(notice); })});
   }
 
   View body() const {
@@ -106,20 +112,15 @@ struct ExploreField {
   ExploreModel& explore;
   int focusRequest;  // Navigation::searchFocusRequest
   bool large = false;
-  State<bool> focused{false};
 
   View body() const {
-    return Field(explore.text.bind(), {.hint = promptOf(explore), .search = true, .plain = true})
-        .focus(focused.bind())
-        .defaultFocus()
-        .focusWhen(focusRequest)
-        .tag("explore-search")
-        .font(large ? Title3 : Body)
-        .padding(Horizontal, 16)
-        .padding(Vertical, large ? 12 : 8)
-        .background(QvlColor::surface, QvlShape::capsule)
-        .border(focused ? QvlColor::accent.opacity(0.6) : QvlColor::rule, 1, QvlShape::capsule)
-        .onTap([this] { focused = true; })
+    const View field = Field(explore.text.bind(), {.hint = promptOf(explore), .search = true, .plain = true})
+                           .defaultFocus()
+                           .focusWhen(focusRequest)
+                           .tag("explore-search")
+                           .font(large ? Title3 : Body);
+    return FieldFrame(field.padding(Horizontal, 16).padding(Vertical, large ? 12 : 8), QvlColor::surface,
+                      QvlShape::capsule, QvlColor::rule)
         .limit({.max_w = large ? 560 : Unbounded});
   }
 };
@@ -140,6 +141,101 @@ View section(const char* title, const View& results) {
   return VStack({.align = Leading}, {SectionHeader{title}, results}).fillWidth(Leading);
 }
 
+// Books, readers and clubs, each with a heading while there is something below it. What was not found, or could not be
+// searched, is told once for all.
+struct AllResults {
+  LibraryModel& library;
+  ExploreModel& explore;
+
+  enum class Outcome : std::uint8_t { waits, some, none, failed };
+  struct Kind {
+    const char *title, *name;
+    Outcome outcome;
+    std::string failure;  // also when only some was found because of it
+    Action again;
+    std::function<View(bool saysWhatIsMissing)> results;
+  };
+
+  Kind books() const {
+    using enum ExploreModel::Phase;
+    const ExploreModel::Phase phase = explore.phase;
+    const std::string failure = *explore.notice ? explore.notice->title + "." : phase == failed ? *explore.failure : "";
+    const Outcome outcome = phase == results                          ? Outcome::some
+                            : phase == noResults                      ? Outcome::none
+                            : phase == unreachable || phase == failed ? Outcome::failed
+                                                                      : Outcome::waits;
+    return {"Books",
+            "books",
+            outcome,
+            failure,
+            [this] { explore.retry(); },
+            [this](bool says) { return Results{library.navigation, explore, says}; }};
+  }
+  Kind readers(PeopleModel& people) const {
+    using enum PeopleModel::SearchPhase;
+    const auto phase = people.phase();
+    const Outcome outcome = phase == results     ? Outcome::some
+                            : phase == noResults ? Outcome::none
+                            : phase == failed    ? Outcome::failed
+                                                 : Outcome::waits;
+    return {"Readers",
+            "readers",
+            outcome,
+            outcome == Outcome::failed ? *people.failure : "",
+            [&people] { people.search(); },
+            [&people](bool) { return PeopleSearchResults{people, false}; }};
+  }
+  Kind clubs(ClubSearch& search) const {
+    const model::Page<model::DiscoveredClub>& page = search.results->page;
+    const Outcome outcome = !page.items.empty() || page.next_cursor ? Outcome::some
+                            : search.isSearching                    ? Outcome::waits
+                            : *search.error                         ? Outcome::failed
+                                                                    : Outcome::none;
+    return {"Book Clubs",
+            "book clubs",
+            outcome,
+            *search.error ? readable(**search.error) : "",
+            [&search] { search.search(); },
+            [&search](bool) { return ClubSearchResults(search, ""); }};
+  }
+
+  View body() const {
+    std::vector<Kind> kinds;
+    if (explore.canSearchBooks()) kinds.push_back(books());
+    if (explore.people) kinds.push_back(readers(*explore.people));
+    if (explore.clubs) kinds.push_back(clubs(*explore.clubs));
+    const auto count = [&](Outcome one) { return std::size_t(std::ranges::count(kinds, one, &Kind::outcome)); };
+    const std::string query = "“" + std::string(core::trim(*explore.text)) + "”";
+    if (count(Outcome::none) == kinds.size())
+      return EmptyState("magnifyingglass", "No Results for " + query, "Check the spelling or try a new search.");
+
+    const bool hasFailed = count(Outcome::failed) > 0;
+    std::vector<std::string> missing;
+    std::vector<Action> repeats;
+    std::string failure;
+    Views parts;
+    for (const Kind& kind : kinds) {
+      if (kind.outcome == Outcome::none) missing.emplace_back(kind.name);
+      if (hasFailed && !kind.failure.empty()) repeats.push_back(kind.again), failure = kind.failure;
+      if (kind.outcome == Outcome::some || kind.outcome == Outcome::waits)
+        parts.push_back(section(kind.title, kind.results(!hasFailed)).id(kind.title));
+    }
+    if (count(Outcome::waits)) return Group(parts);
+    const Action again = [repeats] {
+      for (const Action& repeat : repeats) repeat();
+    };
+    if (!repeats.empty() && parts.empty())
+      return EmptyState("exclamationmark.icloud", "Couldn't search", failure,
+                        Button("Try Again", again).buttonLook(ProminentButton));
+    if (!repeats.empty()) parts.push_back(LoadFailure(failure, again));
+    if (!missing.empty())
+      parts.push_back(Text("No " + core::joined(missing, " or ") + " match " + query + ".")
+                          .font(Subheadline)
+                          .color(QvlColor::inkSecondary));
+    return Group(parts);
+  }
+};
+
 struct ExploreContent {
   LibraryModel& library;
   double landingHeight;
@@ -153,13 +249,8 @@ struct ExploreContent {
                           .limit({.min_h = isSearching ? 0 : landingHeight})
                           .fillWidth();
     return VStack({.gap = 32, .align = Leading},
-                  {head,
-                   If(isSearching && explore.canSearchBooks(),
-                      [&] { return section("Books", CatalogResults(library.navigation, explore)); }),
-                   If(isSearching && explore.people,
-                      [&] { return section("Readers", PeopleSearchResults{*explore.people, false}); }),
-                   If(explore.clubs, [&](ClubSearch& clubs) {
-                     if (isSearching) return section("Book Clubs", ClubSearchResults(clubs, ""));
+                  {head, If(isSearching, [&] { return AllResults{library, explore}; }),
+                   If(isSearching ? nullptr : explore.clubs.get(), [&](ClubSearch& clubs) {
                      return PublicClubsSection(clubs.list, "Book Clubs").task([&list = clubs.list] {
                        if (!list.discoveryLoaded.peek()) list.loadDiscovery();
                      });

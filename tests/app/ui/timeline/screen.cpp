@@ -437,19 +437,19 @@ TEST_F(Timeline, SuggestionsComeWithAResetAndOutlastAFollowWhosePostsCannotBeLoa
   EXPECT_EQ(timeline.phase(), TimelineModel::Phase::loaded);
 }
 
-struct NoBooks final : interface::CatalogSearchClient {
-  std::unique_ptr<CatalogSearchClient> another() const override { return std::make_unique<NoBooks>(); }
-  Search searchCatalog(std::string) override {
-    using Outcome = model::CatalogSearchOutcome;
-    return core::Result<Outcome>(Outcome{.kind = Outcome::idle});
-  }
+struct Catalog final : interface::CatalogSearchClient {
+  using Outcome = model::CatalogSearchOutcome;
+  std::shared_ptr<Outcome> outcome = std::make_shared<Outcome>(Outcome{.kind = Outcome::idle});  // of all copies
+
+  std::unique_ptr<CatalogSearchClient> another() const override { return std::make_unique<Catalog>(*this); }
+  Search searchCatalog(std::string) override { return core::Result<Outcome>(*outcome); }
   Search searchCatalogMore(std::string) override { return searchCatalog({}); }
   Search retryCatalogSearch(std::string) override { return searchCatalog({}); }
   void cancelCatalogSearch() override {}
 };
 
 TEST_F(Screen, ExploreHasOneSearchFieldToWhichFindLeads) {
-  NoBooks catalog;
+  Catalog catalog;
   interface::Clients clients = fakes.clients();
   clients.catalog_search = &catalog;
   AppModel explorer(clients, computer.surroundings());
@@ -468,6 +468,35 @@ TEST_F(Screen, ExploreHasOneSearchFieldToWhichFindLeads) {
   const Rect text = page.find("explore-search").place;
   page.click({text.x + text.w / 2, text.y - 8});
   EXPECT_TRUE(page.find("explore-search").focused) << "within its frame, beside the text";
+}
+
+TEST_F(Screen, ExploreTellsOnceWhatWasNotFoundAndWhatCouldNotBeSearched) {
+  Catalog catalog;
+  *catalog.outcome = {.items = {{.work_id = fakes::id(900), .title = "Emma"}}, .phase = model::CatalogPhase::results};
+  interface::Clients clients = fakes.clients();
+  clients.catalog_search = &catalog;
+  AppModel explorer(clients, computer.surroundings());
+  Probe page(LibraryWindow{explorer}, {1100, 800});
+  explorer.library.peek()->navigation.goTo({exploreKind}), settle(page);
+  const auto search = [&] {
+    page.type("explore-search", "").type("explore-search", "zzz"), settle(page);
+    computer.wait(1s), settle(page);
+    return page.text();
+  };
+  const std::string some = search();
+  EXPECT_TRUE(some.contains("Emma") && some.contains("No readers or book clubs match “zzz”.")) << some;
+  EXPECT_FALSE(some.contains("No Results"));
+  *catalog.outcome = {.phase = model::CatalogPhase::no_results};
+  EXPECT_TRUE(search().contains("No Results for “zzz”"));
+
+  for (const char* call : {"searchPeople", "searchClubs"})
+    fakes.library.errors[call] = {core::ErrorCategory::unavailable, "Away."};
+  *catalog.outcome = {.phase = model::CatalogPhase::unreachable, .notice = model::unreachable_notice(false)};
+  search();
+  EXPECT_EQ(page.all("Try Again").size(), 1u) << page.dump();
+  page.press("Try Again"), settle(page);
+  computer.wait(1s), settle(page);
+  EXPECT_EQ(page.all("Try Again").size(), 1u);
 }
 
 TEST_F(Timeline, ThePillKnowsAReaderWhoseCardsAreFilteredAway) {
