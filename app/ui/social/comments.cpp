@@ -71,7 +71,8 @@ struct CommentRow {
                  If(!thread->social.isMe(handle), [&] { return AuthorMenuItems(thread->social, handle, reportable); })})
         .buttonLook(ToolbarButton)
         .fixed()
-        .label("More");
+        .label("More about " + comment.author.display_name)
+        .tag("comment-more");
   }
 
   View text() const {

@@ -78,7 +78,8 @@ View PersonRow::body() const {
   return row(
       AvatarView{person.display_name, person.handle, 40}, names,
       [this] { people.open({person.handle, person.display_name}); },
-      {FollowButton(people, person, true), If(onDismiss, [this] { return CrossButton("Not interested", onDismiss); })},
+      {FollowButton(people, person, true),
+       If(onDismiss, [this] { return CrossButton("Not interested in " + person.display_name, onDismiss); })},
       8, highlighted, onDismiss ? 0 : 10);  // suggestions are part of a page, and stand in its column
 }
 
@@ -88,7 +89,8 @@ static View RecentPersonRow(PeopleModel& people, const model::ProfileSummary& pe
              {Text(person.display_name).font(Subheadline, Weight::semibold), quiet("@" + person.handle)});
   return row(
       AvatarView{person.display_name, person.handle, 32}, names, [&people, person] { people.open(person); },
-      {CrossButton("Remove", [&people, person] { people.removeRecent(person.handle); })}, 6, highlighted);
+      {CrossButton("Remove " + person.display_name, [&people, person] { people.removeRecent(person.handle); })}, 6,
+      highlighted);
 }
 
 // --- Results

@@ -95,7 +95,10 @@ View ReviewCard::body() const {
           .buttonLook(PlainButton);
   const View dots = Icon("ellipsis.circle").color(QvlColor::inkSecondary);
   const View more = If(menu, [&] {
-    return (qvlStatic ? dots : Menu(dots, menu).buttonLook(ToolbarButton)).fixed().label("More").tag("review-more");
+    return (qvlStatic ? dots : Menu(dots, menu).buttonLook(ToolbarButton))
+        .fixed()
+        .label("More about " + review.author.display_name)
+        .tag("review-more");
   });
   const View stars = If(review.half_stars, [](std::uint8_t half) { return StarsView{half}; });
 

@@ -29,7 +29,7 @@ View SuggestionCard(PeopleModel& people, const model::SuggestedPerson& suggestio
       .padding(12)
       .frame(168 * letterGrowth())
       .with(qvlFill(QvlColor::surface, QvlShape::card))
-      .overlay(CrossButton("Not interested", hide).padding(4), TopTrailing)
+      .overlay(CrossButton("Not interested in " + person.display_name, hide).padding(4), TopTrailing)
       .role(Role::group)
       .action("Not interested", hide);
 }

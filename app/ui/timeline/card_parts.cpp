@@ -83,7 +83,8 @@ View CardWho::body() const {
   const View more = Menu(Icon("ellipsis").color(QvlColor::inkSecondary).frame(28, 20), menu)
                         .buttonLook(PlainButton)
                         .fixed()
-                        .label("More")
+                        .label("More about " + name)
+                        .tag("card-more")
                         .focus(menuFocused.bind())
                         .opacity(shown ? 1 : 0);
   // The menu comes in place of the age, so that this stands at the card's edge.

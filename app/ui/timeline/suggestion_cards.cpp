@@ -14,7 +14,7 @@ View SuggestionWhy(const char* symbol, Color tone, const std::string& text, Acti
   const View cross = If(dismiss, [&] {
     return Button(Icon("xmark").color(QvlColor::inkSecondary).frame(28, 28), dismiss)
         .buttonLook(PlainButton)
-        .label("Not interested");
+        .label("Not interested: " + text);
   });
   return HStack({.gap = 12},
                 {tile, Text(text).font(Subheadline).color(QvlColor::inkSecondary).fixed(false, true), Spacer(), cross});

@@ -21,7 +21,7 @@ const tour::Stops stops([](tour::Tour& tour) {
 
   // Ada talks beneath Mira's review, and writes her own.
   open_book(tour, "A Study in Scarlet").press("Go to Ratings & Reviews").press("5 comments");
-  tour.wait_for("Comment by Tomás").press("Like, 3 likes").menu("More", "Reply");
+  tour.wait_for("Comment by Tomás").press("Like, 3 likes").menu("comment-more", "Reply");
   tour.type("Add a comment", "I forgave it for ||the ring||, @mira").press("Mention Mira").picture("comments");
   tour.press("Post").wait_for("Comment by Ada").wait_for("6 comments").picture("posted").press("Done");
   tour.wait_for("Unlike, 4 likes").picture("review");
@@ -46,7 +46,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   make_profile(tour, "ben_b", "Ben");
   open_book(tour, "A Study in Scarlet").press("Go to Ratings & Reviews").wait_for("Review by Ada");
   tour.press("Like, 0 likes").press("0 comments").type("Add a comment", "Short and true.").press("Post");
-  tour.wait_for("More").press("Done").press("Ada, @ada_reads").press("profile-follow").wait_for("Following");
+  tour.wait_for("comment-more").press("Done").press("Ada, @ada_reads").press("profile-follow").wait_for("Following");
   tour.wait_for("Foggy Evenings").picture("profile").press("Foggy Evenings").wait_for("1, The Sign of the Four");
   tour.wait_for("The chase down the river.");
 

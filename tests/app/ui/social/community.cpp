@@ -274,7 +274,7 @@ TEST_F(CommunityScreen, CommentsGoWithTheirReviewAndWhatIsTypedStays) {
 }
 
 TEST_F(CommunityScreen, ADeletedCommentStaysAwayThroughAReloadUntilItIsUndone) {
-  openThread(me).menu("More").press("Delete Comment");
+  openThread(me).menu("comment-more").press("Delete Comment");
   library.get<Conversations>().sheet->load();
   EXPECT_FALSE(sheet().text().contains("First!"));
   EXPECT_TRUE(sheet().has("0 comments"));
@@ -287,7 +287,7 @@ TEST_F(CommunityScreen, ADeletedCommentStaysAwayThroughAReloadUntilItIsUndone) {
 }
 
 TEST_F(CommunityScreen, WhoWasMutedStaysAwayThoughTheServiceStillSendsTheirComments) {
-  openThread(ann).menu("More").press("Mute @ann");
+  openThread(ann).menu("comment-more").press("Mute @ann");
   fakes.social.reviews[0].comment_count = 0;
   settle(window);
   EXPECT_TRUE(sheet().has("0 comments"));

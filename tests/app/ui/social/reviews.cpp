@@ -87,7 +87,7 @@ TEST_F(WorkReviews, ABlockHidesTheAuthorAtOnceAndARefusedOneBringsThemBack) {
   wrote("ann", "Lovely.");
   open();
   fail("setBlocked");
-  window.menu("More").press("Block @ann");
+  window.menu("review-more").press("Block @ann");
   window.sheet().press("Block");
   EXPECT_FALSE(says("Lovely."));
   rest();
@@ -97,7 +97,7 @@ TEST_F(WorkReviews, ABlockHidesTheAuthorAtOnceAndARefusedOneBringsThemBack) {
 TEST_F(WorkReviews, AMutedAuthorStaysAwayWhenTheReviewsAreReadAgain) {
   wrote("ann", "Lovely.");
   open();
-  window.menu("More").press("Mute @ann");
+  window.menu("review-more").press("Mute @ann");
   rest();
   library.navigation.refresh(), rest();
   EXPECT_FALSE(says("Lovely."));
@@ -289,7 +289,7 @@ TEST_F(WorkReviews, ARemovalThatCannotBeSentIsAskedAboutBeforeLeaving) {
   wrote("me_me", "Old.");
   open();
   for (const bool fails : {true, false}) {
-    window.menu("More").press("Delete Review");
+    window.menu("review-more").press("Delete Review");
     if (fails) fail("deleteReview");
     std::optional<bool> mayLeave;
     library.save([&](bool may) { mayLeave = may; });
@@ -306,13 +306,13 @@ TEST_F(WorkReviews, WhatIsRemovedAndMadeAnewWhileTheToastStandsStays) {
   wrote("me_me", "Old.");
   service.ratings[work].half_stars = 8;
   open();
-  window.menu("More").press("Delete Review");
+  window.menu("review-more").press("Delete Review");
   library.navigation.refresh(), rest();
   EXPECT_FALSE(says("Old."));
   library.toasts.performAction(), rest();
   EXPECT_TRUE(says("Old."));
 
-  window.menu("More").press("Delete Review");
+  window.menu("review-more").press("Delete Review");
   window.act("Your rating", "Your rating").sheet().press("Remove rating");
   window.press("Write a Review").sheet().act("Rating", "raise").type("Review", "New.");
   post("Post");
@@ -325,7 +325,7 @@ TEST_F(WorkReviews, WhatIsRemovedAndMadeAnewWhileTheToastStandsStays) {
 TEST_F(WorkReviews, AReportKeepsItsNoteBelowTheProfileForm) {
   wrote("ann", "Buy pills.");
   open();
-  window.menu("More").press("Report Review…");
+  window.menu("review-more").press("Report Review…");
   window.sheet().type("Anything else moderators should know (optional)", "Again.");
   EXPECT_FALSE(window.sheet().find("Send").enabled);
   social.reportForm->reason = model::ReportReason::spam;

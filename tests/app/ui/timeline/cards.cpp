@@ -192,21 +192,21 @@ TEST_F(Cards, AQuoteIsShownWithItsReadersCommentAndCanBeLikedSharedAndSaved) {
 
 TEST_F(Cards, TheMenuCopiesReportsAsksBeforeABlockAndHides) {
   show({post(ShelvedItem{Shelf::reading, 10}, {}, {.note = "Hm."})});
-  page.menu("More").press("Copy Link");
+  page.menu("card-more").press("Copy Link");
   EXPECT_TRUE(computer.desktop.copied.ends_with("/works/" + emma.id.text()));
   page.contextMenu("card 0").press("Report Note…"), rest();
   EXPECT_EQ(timeline.social.reportForm->subject, "@ann's note");
   press("Cancel");
-  page.menu("More").press("Block @ann…"), rest();
+  page.menu("card-more").press("Block @ann…"), rest();
   press("Cancel");
   EXPECT_TRUE(fakes.social.blocked.empty());
-  page.menu("More").press("Hide This Post"), rest();
+  page.menu("card-more").press("Hide This Post"), rest();
   EXPECT_FALSE(page.has("card 0"));
 }
 
 TEST_F(Cards, AConfirmedBlockTakesThePostAway) {
   show({post(ShelvedItem{Shelf::reading, 10})});
-  page.menu("More").press("Block @ann…"), rest();
+  page.menu("card-more").press("Block @ann…"), rest();
   press("Block");
   EXPECT_FALSE(fakes.social.blocked.empty());
   EXPECT_FALSE(page.has("card 0"));
@@ -288,7 +288,7 @@ TEST_F(Suggested, ABookIsWantedOnceAndItsCardCanBePutAside) {
   suggest(CircleSuggestion{"circle", "Much read", walden, {ann}, 3, 30, 7.4});
   EXPECT_TRUE(says("Ann and 2 others"));
   EXPECT_FALSE(page.find("On Want to read").enabled);
-  press("Not interested");
+  press("Not interested: Much read");
   EXPECT_FALSE(says("Walden"));
 }
 
