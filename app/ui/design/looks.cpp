@@ -51,12 +51,13 @@ Modifier qvlRule(bool shown) {
 }
 
 View Banner(std::string text, std::string symbol) {
+  const Color ground = symbol == "exclamationmark.triangle" ? Color::hex(0xFFCC00, 0.15) : QvlColor::well;
   return Label(std::move(text), std::move(symbol))
       .font(Callout)
       .fixed(false, true)
       .padding(8)
       .fillWidth(Leading)
-      .background(Color::hex(0xFFCC00, 0.15), QvlShape::chip)
+      .background(ground, QvlShape::chip)
       .combine();
 }
 

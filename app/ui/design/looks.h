@@ -47,7 +47,8 @@ Modifier qvlPill(Pill = {});
 // Only the label, never pale: what a disabled button tells as done, such as "Added", stays readable.
 extern const ButtonLook LegibleButton;
 
-// A yellow strip across the page: something that the reader should know.
+// A strip across the page: something that the reader should know. With "exclamationmark.triangle" it is a warning, in
+// yellow.
 View Banner(std::string text, std::string symbol);
 View SidebarBar(const View& content, std::string label, std::string tag);  // of work that goes on
 

@@ -29,7 +29,7 @@ inline constexpr Color inkTertiary = ColorRole::inkTertiary;
 inline constexpr Color rule = ColorRole::rule, edge = ColorRole::edge, coverEdge = ColorRole::coverEdge;
 inline constexpr Color accent = ColorRole::accent, onAccent = ColorRole::onAccent;
 // The same in all palettes.
-inline constexpr Color red = Color::pair(0xB3261E, 0xF2B8B5), orange = Color::pair(0xB25A00, 0xFF9F0A);
+inline constexpr Color red = Color::pair(0xB3261E, 0xF2B8B5), orange = Color::pair(0x964B00, 0xFF9F0A);
 inline constexpr Color green = Color::pair(0x2E7D4F, 0x7BC79A);
 }  // namespace QvlColor
 

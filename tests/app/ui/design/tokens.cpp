@@ -13,6 +13,12 @@
 using namespace app;
 
 static std::uint32_t rgb(const Theme& theme, Color color) { return theme.resolve(color).rgb; }
+static std::uint32_t mixed(std::uint32_t veil, double alpha, std::uint32_t ground) {
+  std::uint32_t all = 0;
+  for (const int shift : {0, 8, 16})
+    all |= std::uint32_t((veil >> shift & 255) * alpha + (ground >> shift & 255) * (1 - alpha)) << shift;
+  return all;
+}
 
 TEST(Themes, TheChoiceGivesAppearanceAndPalette) {
   const struct {
@@ -48,6 +54,9 @@ TEST(Themes, TextsCanBeReadInEveryPalette) {
     }
     for (const Color said : {QvlColor::accent, QvlColor::red, QvlColor::orange, QvlColor::green})
       EXPECT_GE(against(said, QvlColor::surface), 4.5) << idOf(theme);
+    const std::uint32_t selected = mixed(rgb(all, QvlColor::accent), 0.16, rgb(all, QvlColor::paper));
+    for (const Color said : {QvlColor::inkSecondary, QvlColor::red, QvlColor::orange})
+      EXPECT_GE(contrast(rgb(all, said), selected), 4.5) << idOf(theme);
     EXPECT_GE(against(QvlColor::onAccent, QvlColor::accent), 4.5) << idOf(theme);
   }
 }
@@ -59,9 +68,7 @@ TEST(Themes, SmallTextsCanBeReadOnThePagesOfAllCovers) {
     const Color tint = readableTint(Color::hex(cover));
     for (const QvlTheme theme : {QvlTheme::light, QvlTheme::dark, QvlTheme::ink, QvlTheme::oled, QvlTheme::library}) {
       const Theme all = colours(theme, {}, false);
-      std::uint32_t ground = 0;  // a quarter of the tint on the paper
-      for (const int shift : {0, 8, 16})
-        ground |= ((rgb(all, QvlColor::paper) >> shift & 255) * 3 + (rgb(all, tint) >> shift & 255)) / 4 << shift;
+      const std::uint32_t ground = mixed(rgb(all, tint), 0.25, rgb(all, QvlColor::paper));
       for (const Color ink : {QvlColor::accent, QvlColor::inkSecondary})
         ASSERT_GE(contrast(rgb(all, ink), ground), 4.45) << idOf(theme) << std::hex << ' ' << cover;
     }
