@@ -25,6 +25,10 @@ View ClubEmblem::body() const {
       .silent();
 }
 
+View sharedEmblem(const model::Club& club) {
+  return emblemOf(club, 190).shadow({.color = Black.opacity(0.18), .radius = 10, .y = 4});
+}
+
 View ClubChip(std::string text, std::string symbol) {
   return HStack({.gap = 3},
                 {If(!symbol.empty(), [&] { return Icon(symbol, IconSize::small).silent(); }), Text(std::move(text))})

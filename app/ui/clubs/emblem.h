@@ -26,6 +26,8 @@ View emblemOf(const Club& club, double size) {
   return ClubEmblem{club.id, club.name, club.emoji, size};
 }
 
+View sharedEmblem(const model::Club&);  // for the picture that is shared with its link
+
 View ClubChip(std::string text, std::string symbol = {});
 View ClubVisibilityLabel(model::ClubVisibility);
 

@@ -146,7 +146,7 @@ struct ClubInviteSheet {
       const model::Club& club = sheet->club;
       return SharePanel({"Book club", club.name, model::member_text(club), (*sheet->share)->url,
                          "Join " + club.name + " on Quarrendel:"},
-                        {.other = emblemOf(club, 190)});
+                        {.other = sharedEmblem(club)});
     };
     Views rows{Button(Label("Share Invite Link", "link.badge.plus"), [this] { sheet->createLink(); })
                    .disabled(sheet->isWorking)

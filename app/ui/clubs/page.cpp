@@ -212,7 +212,7 @@ View ClubPageMenu::body() const {
       .popover(sharing.bind(), [this] {
         return If(*club->page, [](const ClubPageData& data) {
           return SharePanel(shareCard(model::share_card(model::shared_club(data.club))),
-                            {.other = emblemOf(data.club, 190)});
+                            {.other = sharedEmblem(data.club)});
         });
       });
 }
