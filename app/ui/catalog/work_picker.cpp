@@ -39,10 +39,9 @@ View WorkPicker::body() const {
     return ForEach(std::span(*search.hits).first(std::min(search.hits->size(), most)),
                    [this](const model::CatalogHit& hit) { return HitRow(hit, [this, hit] { choose(hit); }); });
   };
-  return VStack(
-      {.gap = 12, .align = Leading},
-      {Field(search.text.bind(), {.hint = ExploreModel::booksPrompt, .search = true}).label(ExploreModel::booksPrompt),
-       found()});
+  const View field =
+      Field(search.text.bind(), {.hint = ExploreModel::booksPrompt, .search = true}).label(ExploreModel::booksPrompt);
+  return VStack({.gap = 12, .align = Leading}, {FormField({}, field), found()});
 }
 
 }  // namespace app

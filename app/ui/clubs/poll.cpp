@@ -205,10 +205,12 @@ struct NominationSheet {
   View body() const {
     static constexpr char hint[] = "A note for the club";
     const auto choose = [model = model](const model::CatalogHit& hit) { model->nominate(hit.work_id); };
-    const View note = Field(model->nominationNote.bind(), {.hint = hint, .from = 2, .to = 8, .plain = true});
+    const View note = Field(model->nominationNote.bind(), {.hint = hint, .from = 2, .to = 8, .plain = true})
+                          .disabled(model->isWorking);  // it has gone out, and what came now would be lost
     const auto issues = model::issues_of(model::clean_nomination_note(*model->nominationNote));
     return FormSheet("Nominate a Book",
-                     {Section("Book", {WorkPicker{*search, choose}}),
+                     {Section("Book", {WorkPicker{*search, choose}},
+                              "The book you choose is nominated at once, with the note below."),
                       Section("Why this one? (optional)", {FormField({}, note.label(hint)), IssueOf(issues, "note")})},
                      {Button("Cancel", dismiss, ButtonRole::cancel)})
         .frame(Ideal, 520)
