@@ -17,7 +17,8 @@ View neighbour(Navigation& navigation, const std::string& caption, const std::op
            .tracking(0.6)
            .color(QvlColor::inkSecondary),
        Text(work.title).serif(Body).color(QvlColor::ink).lines(2).textAlign(Leading), StatusText(work.status())});
-  return work.button(navigation, HStack({.gap = 12}, {View(work.cover(44)).frame(44), text}).fillWidth(Leading),
+  return work.button(navigation,
+                     HStack({.gap = 12, .align = Top}, {View(work.cover(44)).frame(44), text}).fillWidth(Leading),
                      caption + " book: " + work.title);
 }
 

@@ -125,8 +125,8 @@ struct Tools {
                     SendToDeviceToolbarButton(library)});
     });
     return HStack({.gap = 8},
-                  {search().frame(260), arrange, own(), import(), sync(), tool("command", "Commands", showPalette()),
-                   inspectorButton(library), accountMenu(library)});
+                  {search().limit({.min_w = 260, .max_w = 320}), arrange, own(), import(), sync(),
+                   tool("command", "Commands", showPalette()), inspectorButton(library), accountMenu(library)});
   }
   // What does not fit stands in one menu.
   View narrow() const {
