@@ -6,6 +6,7 @@
 #include "core/api_client/clubs.h"
 #include "core/base/log.h"
 #include "core/features/invalid.h"
+#include "core/features/owed.h"
 #include "core/features/reading/reading.h"
 #include "core/sync/locator.h"
 
@@ -206,7 +207,7 @@ ClubProgressValue mark_section_read(const Asking& service, const Id& club, const
   try {
     share(service, club, pick, progress);
   } catch (const core::Failure& failure) {  // the mark stands, and the club hears of it with its next page
-    if (failure.error().category != core::ErrorCategory::unavailable) throw;
+    if (is_refusal(failure)) throw;
   }
   return progress;
 }

@@ -5,6 +5,7 @@
 #include "core/features/library/calibre_import.h"
 #include "core/features/library/edit.h"
 #include "core/features/reading/reading.h"
+#include "core/features/sync/pass.h"
 #include "core/json/value.h"
 #include "core/sync/layered.h"
 #include "core/sync/op.h"
@@ -101,6 +102,14 @@ bool apply_calibre(service::Account& account, const core::Clock& clock, const ca
     if (refusal.error().category != core::ErrorCategory::invalid_input) throw;
     mark_read_on(account, clock, book, {});  // it was the day
   }
+  return true;
+}
+
+bool end_calibre_copy(const SyncPass& pass, const core::Id& copy, const std::string& book_key) {
+  const core::Id brought = core::Id::parse(pass.account.cache->get_meta(book_key).value_or(""));
+  if (brought == copy) return true;
+  if (!brought || !pass.account.cache->book(brought)) return false;
+  pass.edit([&] { delete_books(pass.account, {&copy, 1}); });
   return true;
 }
 

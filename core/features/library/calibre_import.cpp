@@ -13,9 +13,9 @@
 #include "core/base/gate.h"
 #include "core/calibre/discover.h"
 #include "core/features/library/covers.h"
-#include "core/features/library/edit.h"
 #include "core/features/library/import.h"
 #include "core/features/makers.h"
+#include "core/features/owed.h"
 #include "core/features/social/history_import.h"
 #include "core/features/sync/sync.h"
 #include "core/interface/calibre.h"
@@ -107,8 +107,7 @@ class Import {
  private:
   struct Next {
     const calibre::Book* from;
-    std::size_t file = 0;                // of its files
-    std::vector<core::Id> damaged = {};  // what this import has made of those before it
+    std::size_t file = 0;  // of its files
   };
   struct Sent : Imported, Next {};
 
@@ -164,6 +163,8 @@ class Import {
           return import_file(context_, account_, file, [](model::Progress) {}, service_.stop);
         };
         sent.push_back({patiently(import), book});
+        if (!sent.back().deduplicated)
+          account_.cache->owe({{owed(OwedKind::calibre_copy, sent.back().book_id.text(), book_key(key_, *book.from))}});
       } catch (const Failure& failure) {
         const ErrorCategory why = failure.error().category;
         if (why == ErrorCategory::unauthenticated) throw;
@@ -208,7 +209,6 @@ class Import {
         go_on();
         const auto now = status(book);
         if (now == model::BookStatus::failed) {
-          if (!book.deduplicated) book.damaged.push_back(book.book_id);
           fail_file(book, "the server couldn't read the file");
         } else if (now) {
           (now == model::BookStatus::ready ? ready : waiting).push_back(book);
@@ -229,7 +229,6 @@ class Import {
     } catch (const Failure& failure) { return fail(*book.from, failure.error().message); }
     ++(book.deduplicated ? report_.matched : report_.added);
     account_.cache->set_meta(book_key(key_, *book.from), book.book_id.text());
-    delete_books(account_, book.damaged);
   }
 
   void bring_ratings() {

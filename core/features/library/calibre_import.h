@@ -10,6 +10,8 @@
 // What an import keeps of a calibre library's books.
 namespace features {
 
+struct SyncPass;
+
 // The note under a book's key names the library book that it became. It outlasts a move of a library that has an id.
 std::string library_key(const calibre::Library& library);
 std::string book_key(std::string_view library_key, const calibre::Book& book);
@@ -21,5 +23,9 @@ std::string ratings_csv(std::span<const calibre::Book> books);
 // Context::edits.
 bool apply_calibre(service::Account& account, const core::Clock& clock, const calibre::Book& from, const core::Id& book,
                    const calibre::ReadColumns& columns);
+
+// What has become of a copy that an import has made of the calibre book with this key. A damaged one goes once another
+// of the book's files has brought a sound one. False: none has yet.
+bool end_calibre_copy(const SyncPass& pass, const core::Id& copy, const std::string& book_key);
 
 }  // namespace features

@@ -9,6 +9,7 @@
 #include "core/features/highlights/highlights.h"
 #include "core/features/invalid.h"
 #include "core/features/library/library.h"
+#include "core/features/owed.h"
 #include "core/features/reading/reading.h"
 #include "core/json/codec.h"
 #include "core/model/library/genres.h"
@@ -210,7 +211,7 @@ std::uint32_t delete_books(service::Account& account, std::span<const Id> books)
   }
   if (there.empty()) return 0;
   std::ranges::move(leave_with_works(account, books, true), std::back_inserter(edits));
-  account.cache->record(std::move(edits));
+  account.cache->record(std::move(edits), {{owed(OwedKind::lost_highlights)}});
   link_lost_highlights(account);  // there may be another copy
   remove_files(account, there);
   return static_cast<std::uint32_t>(there.size());

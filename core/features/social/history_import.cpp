@@ -62,9 +62,10 @@ model::ImportSummary retry_import(const Asking& service, const core::Id& import)
 }
 
 interface::ImportUndone undo_import(const Asking& service, const core::Id& import) {
-  const auto [removed, kept] = ask_unless_busy(service, api_client::undo_import(valid("import_id", import)),
+  valid("import_id", import);
+  service.account->cache->set_meta(brought_ratings, "");  // first: ratings that are gone must not count as brought
+  const auto [removed, kept] = ask_unless_busy(service, api_client::undo_import(import),
                                                "The import is still running. Undo it once it has finished.");
-  service.account->cache->set_meta(brought_ratings, "");
   return {removed, kept, model::import_undone_text(removed, kept)};
 }
 

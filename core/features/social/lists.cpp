@@ -57,10 +57,16 @@ std::vector<ListItem> move_list_item(const Asking& service, const Id& list, std:
                                      std::size_t from, std::size_t to) {
   for (const ListItem& item : items) valid("work_id", item.work.id);
   valid("list_id", list);
-  for (const model::ListPlace& place : model::reorder_plan(items, from, to)) {
-    const ListItem stored = service.ask(api_client::put_list_item(list, place.work, {.position = place.position}));
-    std::ranges::find(items, place.work, [](const ListItem& item) { return item.work.id; })->position = stored.position;
-  }
+  bool is_begun = false;
+  for (const model::ListPlace& place : model::reorder_plan(items, from, to)) try {
+      const ListItem stored = service.ask(api_client::put_list_item(list, place.work, {.position = place.position}));
+      std::ranges::find(items, place.work, [](const ListItem& item) { return item.work.id; })->position =
+          stored.position;
+      is_begun = true;
+    } catch (const core::Failure&) {
+      if (!is_begun) throw;
+      throw core::Failure(core::ErrorCategory::conflict, "The book has come only a part of the way. Move it again.");
+    }
   model::sort_by_position(items);
   return items;
 }

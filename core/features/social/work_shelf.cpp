@@ -2,23 +2,40 @@
 
 #include <algorithm>
 
+#include "core/api_client/catalog.h"
 #include "core/api_client/reviews.h"
 #include "core/api_client/shelves.h"
 #include "core/base/log.h"
 #include "core/base/time.h"
+#include "core/cache/meta.h"
 #include "core/features/catalog/work.h"
 #include "core/features/invalid.h"
 #include "core/features/makers.h"
 #include "core/features/owed.h"
 #include "core/features/reading/reading.h"
 #include "core/features/reading/shelved_works.h"
-#include "core/features/sync/sync.h"
+#include "core/features/sync/pass.h"
 #include "core/interface/social.h"
+#include "core/json/codec.h"
 #include "core/model/social/rating.h"
 #include "core/sync/merge.h"
 #include "core/sync/shelved.h"
 
 namespace features {
+
+// What is on its way to the service, from before it goes out until the library has heard of it too.
+struct SentShelf {
+  std::string since;  // what the library says of the work later than this stands
+  model::Shelf shelf{};
+  std::optional<std::string> finished_on;
+  std::optional<core::Id> book;
+  std::optional<std::int64_t> half_stars;  // rated, and read with that
+  std::optional<model::PutRating> former_rating;
+  bool is_refused = false;  // as read, so the former rating comes back
+};
+JSON_DECLARE(SentShelf);
+JSON_DOCUMENT(SentShelf, F(since), F(shelf), F(finished_on), F(book), F(half_stars), F(former_rating), F(is_refused))
+
 namespace {
 
 using core::Id;
@@ -46,41 +63,101 @@ const model::FieldState* status_of(const model::EntityState& state) {
   return status == state.fields.end() ? nullptr : &status->second;
 }
 
-// To keep with a work of which the library has no copy.
-std::vector<std::string> work_authors(const Asking& service, const Id& work) {
+std::string stamp_now(const Asking& service) {
+  const std::string newest = service.account->cache->get_meta(cache::meta::newest_stamp).value_or("");
+  return std::max(newest, model::Hlc{service.context.clock.unix_ms()}.text());
+}
+
+cache::Owed note_of(const Id& work, const SentShelf& sent) {
+  return owed(OwedKind::sent_shelf, work.text(), json::encode(sent));
+}
+
+// Nothing: all is done. The service may have accepted the change, so a full disk must not fail it; an older note stays.
+void note(const Asking& service, const Id& work, const std::optional<SentShelf>& sent) try {
+  cache::Cache& cache = *service.account->cache;
+  sent ? cache.owe({{note_of(work, *sent)}}) : strike_out(cache, OwedKind::sent_shelf, work.text());
+} catch (const core::Failure& error) {
+  core::log(core::Level::warn, log_target, "couldn't note how far a change has come", {{"error", error}});
+}
+
+// Notes first what `send` sends.
+template <class Send>
+auto send_noted(const Asking& service, const Id& work, const SentShelf& sent, const Send& send) {
+  service.account->cache->owe({{note_of(work, sent)}});
   try {
-    if (const auto stored = cached_catalog_work(*service.account, work)) return stored->authors;
-    if (library_copy_of(*service.account, work)) return {};
-    service.context.accounts.check(*service.account);  // the catalog is asked as whoever is signed in
-    return catalog_work(service.context, work, service.stop).authors;
+    return send();  // noted anew when it fails: a sync may have looked for it before it arrived
+  } catch (const core::Failure& failure) {
+    note(service, work, is_refusal(failure) ? std::nullopt : std::optional(sent));
+    throw;
+  } catch (const core::Cancelled&) {
+    note(service, work, sent);
+    throw;
+  }
+}
+
+// To keep with a work of which the library has no copy. `Service` is an Asking or a SyncPass.
+template <class Service>
+std::vector<std::string> work_authors(const Service& service, service::Account& account, const Id& work) {
+  try {
+    if (const auto stored = cached_catalog_work(account, work)) return stored->authors;
+    if (library_copy_of(account, work)) return {};
+    return model::catalog_work(service.template ask<model::Work>(api_client::catalog_work(work)), {}).authors;
   } catch (const std::exception&) { return {}; }  // cancelled too: the library must hear of the change all the same
 }
 
 model::ReadingStatus put_status(const Asking& service, const Id& work, model::PutReadingStatus wanted,
                                 const std::optional<model::Audience>& audience) {
-  cache::Cache& cache = *service.account->cache;
-  FormerAudience former(cache, work);
+  FormerAudience former(*service.account->cache, work);
   wanted.audience = former.get();
   if (!wanted.audience) wanted.audience = audience;
-  try {
-    const model::ReadingStatus status = service.ask(api_client::set_work_shelf(work, wanted));
-    former.forget();
-    return status;
-  } catch (...) {
-    cache.owe({{owed(OwedKind::status, work.text())}});  // it may have arrived, and only the answer was lost
-    throw;
-  }
+  const model::ReadingStatus status = service.ask(api_client::set_work_shelf(work, wanted));
+  former.forget();
+  return status;
 }
 
-void restore_rating(const Asking& service, const Id& work, const std::optional<model::RatingView>& before) {
+template <class Service>
+void restore_rating(const Service& service, const Id& work, const std::optional<model::PutRating>& former) {
+  if (former)
+    service.template ask<model::RatingView>(api_client::set_my_rating(work, *former));
+  else
+    service.template ask<json::Value>(api_client::delete_my_rating(work));
+}
+
+// The service has taken a rating, but not that the work is read. Until the old one is back, that is owed.
+void take_back_rating(const Asking& service, const Id& work, SentShelf sent) {
+  sent.is_refused = true;
+  note(service, work, sent);
   try {
-    if (before)
-      service.send(api_client::set_my_rating(work, {before->half_stars, before->audience, before->edition_id}));
-    else
-      service.send(api_client::delete_my_rating(work));
+    restore_rating(service, work, sent.former_rating);
+    note(service, work, {});
   } catch (const core::Failure& error) {
     core::log(core::Level::warn, log_target, "couldn't restore the rating after a failed status write",
               {{"error", error}});
+  }
+}
+
+// Tells the library what the service says.
+void shelve(service::Account& account, const core::Clock& clock, const model::ReadingStatus& status,
+            const std::optional<Id>& book, const std::vector<std::string>& authors) {
+  if (book)
+    mark_read_on(account, clock, *book, status.finished_on);
+  else
+    shelve_work(account, clock, status.work.id, *json::to_value(status.shelf).text(), status.finished_on,
+                {status.work.title, authors});
+}
+
+// False, without a word: the service has accepted it.
+bool shelve_locally(const Asking& service, const model::ReadingStatus& status, const std::optional<Id>& book = {}) {
+  const auto authors = book ? std::vector<std::string>() : work_authors(service, *service.account, status.work.id);
+  const auto record = [&clock = service.context.clock, account = service.account, status, book, authors](core::Stop) {
+    shelve(*account, clock, status, book, authors);
+  };
+  try {
+    service.context.edits.start(record).wait({});
+    return true;
+  } catch (const core::Failure& error) {
+    core::log(core::Level::warn, log_target, "couldn't shelve the work in the library", {{"error", error}});
+    return false;
   }
 }
 
@@ -101,32 +178,43 @@ model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, con
   const std::optional<model::RatingView> before = rated.wait(caller.stop);
   core::check(caller.stop);
 
-  // A write that is broken off may have arrived or not. So from here on each is waited for, also after a cancel.
-  auto write = [service = caller, work, book, wanted, day, keeps_day, status,
-                before](const core::Stop& program_ends) mutable {
-    const core::Stop asked_to_stop = std::exchange(service.stop, program_ends);
-    const model::RatingView rating = service.ask(api_client::set_my_rating(work, wanted));
-    const auto now = where_it_stands(*service.account, service.context.clock, work, status.transform(work_shelf));
-    if (now && now->shelf == Shelf::abandoned) return model::RatedAndRead{rating.half_stars, *now};
+  SentShelf sent{stamp_now(caller), Shelf::read, day, book, wanted.half_stars};
+  if (before) sent.former_rating = {before->half_stars, before->audience, before->edition_id};
 
+  // From here on it goes forward, also after a cancel: only the service's refusal takes the rating back.
+  auto write = [service = caller, work, wanted, sent, keeps_day, status](const core::Stop& program_ends) mutable {
+    service.stop = program_ends;
+    const Day& day = sent.finished_on;
+    const model::RatingView rating =
+        send_noted(service, work, sent, [&] { return service.ask(api_client::set_my_rating(work, wanted)); });
+    const auto now = where_it_stands(*service.account, service.context.clock, work, status.transform(work_shelf));
+    if (now && now->shelf == Shelf::abandoned) {
+      note(service, work, {});
+      return model::RatedAndRead{rating.half_stars, *now};
+    }
+
+    bool is_settled = true;
     if (!status || status->shelf != Shelf::read || status->finished_on != day) {
+      const model::Audience audience = status ? status->audience : rating.audience;
       try {
-        core::check(asked_to_stop);
-        status = put_status(service, work, {.shelf = Shelf::read, .finished_on = day},
-                            status ? status->audience : rating.audience);
-      } catch (...) {
-        restore_rating(service, work, before);
-        throw;
+        status = put_status(service, work, {.shelf = Shelf::read, .finished_on = day}, audience);
+      } catch (const core::Failure& failure) {
+        if (is_refusal(failure)) {
+          take_back_rating(service, work, sent);
+          throw;
+        }
+        is_settled = false;
+        status = {.work = rating.work, .shelf = Shelf::read, .finished_on = day, .audience = audience};
       }
     }
-    if (keeps_day) {  // which the library has from one copy, and another may have been read before
-      if (!is_last_finish(*service.account, service.context.clock, work, day))  // that read was removed meanwhile
-        service.account->cache->owe({{owed(OwedKind::status, work.text())}});
-      return model::RatedAndRead{rating.half_stars, work_shelf(*status)};
+    if (!keeps_day) {  // which the library has from one copy, and another may have been read before
+      model::ReadingStatus finish = *status;
+      finish.finished_on = day;
+      is_settled = shelve_locally(service, finish, sent.book) && is_settled;
+    } else if (!is_last_finish(*service.account, service.context.clock, work, day)) {  // it was removed meanwhile
+      service.account->cache->owe({{owed(OwedKind::status, work.text())}});
     }
-    model::ReadingStatus finish = *status;
-    finish.finished_on = day;
-    shelve_locally(service, finish, book);
+    note(service, work, is_settled ? std::nullopt : std::optional(sent));
     return model::RatedAndRead{rating.half_stars, work_shelf(*status)};
   };
   return caller.context.workers.start(write).wait(caller.stop);
@@ -173,9 +261,10 @@ class RateRead final : public interface::RateReadClient {
         else if (const Day end = end_reached(*service.account, service.context.clock, work))
           wanted.finished_on = end;
       }
-      const model::ReadingStatus status =
-          put_status(service, work, wanted, current.transform([](const WorkShelf& now) { return now.audience; }));
-      shelve_locally(service, status);
+      const auto audience = current.transform([](const WorkShelf& now) { return now.audience; });
+      const model::ReadingStatus status = send_noted(service, work, {stamp_now(service), shelf, wanted.finished_on},
+                                                     [&] { return put_status(service, work, wanted, audience); });
+      if (shelve_locally(service, status)) note(service, work, {});
       return work_shelf(status);
     });
   }
@@ -197,16 +286,25 @@ class RateRead final : public interface::RateReadClient {
 
 }  // namespace
 
-std::optional<model::BookReading> work_reading(const service::Account& account, const Id& work) {
-  const model::EntityState of_work = account.cache->shelved_work(work).value_or(model::EntityState());
+// Of several copies, the one whose status was set last.
+static model::EntityState copy_of(const service::Account& account, const Id& work) {
   model::EntityState newest;
   for (const model::BookSummary& copy : account.cache->books_of_work(work)) {
     model::EntityState state = account.cache->book_entity(copy.id).value_or(model::EntityState());
     const model::FieldState *const status = status_of(state), *const before = status_of(newest);
     if (status && (!before || core::sync::is_newer(*status, *before))) newest = std::move(state);
   }
-  if (!status_of(newest) && !status_of(of_work)) return {};
-  return core::sync::merged_reading(newest, of_work);
+  return newest;
+}
+
+static model::EntityState shelved(const service::Account& account, const Id& work) {
+  return account.cache->shelved_work(work).value_or(model::EntityState());
+}
+
+std::optional<model::BookReading> work_reading(const service::Account& account, const Id& work) {
+  const model::EntityState copy = copy_of(account, work), of_work = shelved(account, work);
+  if (!status_of(copy) && !status_of(of_work)) return {};
+  return core::sync::merged_reading(copy, of_work);
 }
 
 std::optional<WorkShelf> where_it_stands(const service::Account& account, const core::Clock& clock, const Id& work,
@@ -237,20 +335,50 @@ std::optional<model::Audience> FormerAudience::get() const {
   return kept && json::from_value(json::Value(*kept), audience, none) ? std::optional(audience) : std::nullopt;
 }
 
-void shelve_locally(const Asking& service, const model::ReadingStatus& status, const std::optional<Id>& book) {
-  const model::WorkSnapshot about{status.work.title,
-                                  book ? std::vector<std::string>() : work_authors(service, status.work.id)};
-  const auto record = [&clock = service.context.clock, account = service.account, status, book, about](core::Stop) {
-    if (book)
-      mark_read_on(*account, clock, *book, status.finished_on);
-    else
-      shelve_work(*account, clock, status.work.id, *json::to_value(status.shelf).text(), status.finished_on, about);
-  };
+template <class T>
+static std::optional<T> ask_if_there(const SyncPass& pass, const api_client::RequestFor<T>& request) {
   try {
-    service.context.edits.start(record).wait({});
-  } catch (const core::Failure& error) {
-    core::log(core::Level::warn, log_target, "couldn't shelve the work in the library", {{"error", error}});
+    return pass.ask<T>(request);
+  } catch (const api_client::ApiError& error) {
+    if (error.error().category != core::ErrorCategory::not_found) throw;
+    return {};
   }
+}
+
+void hear_sent_shelf(SyncPass& pass, const Id& work, const std::string& details) try {
+  service::Account& account = pass.account;
+  SentShelf sent;
+  json::Error unread;
+  if (!json::decode(details, sent, unread)) return;
+  std::optional<model::RatingView> rating;
+  if (sent.half_stars) {
+    rating = ask_if_there(pass, api_client::my_rating(work));
+    if (!rating || rating->half_stars != *sent.half_stars) return;  // it has never arrived, or another has followed
+    if (sent.is_refused) return restore_rating(pass, work, sent.former_rating);
+  }
+  const std::optional<model::ReadingStatus> status = ask_if_there(pass, api_client::my_work_shelf(work));
+  const auto stands = [&] { return where_it_stands(account, pass.clock, work, status.transform(work_shelf)); };
+  if (!rating && (!status || status->shelf != sent.shelf)) return;
+  if (const auto now = stands(); rating && now && now->shelf == Shelf::abandoned) return;
+
+  const auto is_later = [&](const model::EntityState& state) {
+    const model::FieldState* const said = status_of(state);
+    return said && said->hlc.text() > sent.since;
+  };
+  if (!is_later(copy_of(account, work)) && !is_later(shelved(account, work)) &&
+      !is_last_finish(account, pass.clock, work, sent.finished_on)) {
+    const model::ReadingStatus said{
+        .work = rating ? rating->work : status->work, .shelf = sent.shelf, .finished_on = sent.finished_on};
+    const std::vector<std::string> authors = work_authors(pass, account, work);
+    pass.edit([&] { shelve(account, pass.clock, said, sent.book, authors); });
+  }
+  if (status)
+    account.cache->owe({{owed(OwedKind::status, work.text())}});
+  else if (const auto now = stands())
+    pass.ask<model::ReadingStatus>(api_client::set_work_shelf(
+        work, {.shelf = now->shelf, .finished_on = now->finished_on, .audience = rating->audience}));
+} catch (const core::Failure& failure) {
+  if (!is_refusal(failure)) throw;  // else it would be refused again
 }
 
 std::unique_ptr<interface::RateReadClient> make_rate_read(const Context& context) {

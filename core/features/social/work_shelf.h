@@ -9,6 +9,8 @@
 
 namespace features {
 
+struct SyncPass;
+
 // What the library says of a work's reading, with or without a copy; of several copies the one whose status was set
 // last. Nothing: it never said where the work stands.
 std::optional<model::BookReading> work_reading(const service::Account& account, const core::Id& work);
@@ -37,8 +39,7 @@ class FormerAudience {
   const std::string note_;
 };
 
-// Tells the library where a work stands that the service has shelved. Never fails: the service has accepted it.
-void shelve_locally(const Asking& service, const model::ReadingStatus& status,
-                    const std::optional<core::Id>& book = {});
+// A change of a work's shelf or a rating went out, and the library has not heard whether it arrived.
+void hear_sent_shelf(SyncPass& pass, const core::Id& work, const std::string& details);
 
 }  // namespace features

@@ -80,9 +80,12 @@ std::vector<ListPlace> reorder_plan(std::span<const ListItem> items, std::size_t
     return {{items[from].work.id, *position}};
 
   order.insert(order.begin() + static_cast<std::ptrdiff_t>(to), &items[from]);
+  // Those that go down begin with the last, then those that go up with the first: wherever it breaks off, none of the
+  // others has passed another.
   std::vector<ListPlace> plan;
   for (std::int64_t position = 0; const ListItem* item : order)
-    if (position += list_spacing; item->position != position) plan.push_back({item->work.id, position});
+    if (position += list_spacing; item->position != position)
+      plan.insert(item->position < position ? plan.begin() : plan.end(), {item->work.id, position});
   return plan;
 }
 

@@ -210,7 +210,22 @@ TEST_F(CalibreImport, BringsAnotherFormatWhereTheFirstIsDamaged) {
   }));
   EXPECT_EQ(report, (CalibreImportReport{.added = 9, .marked_read = 3}));
   expect_each_book_once();
-  EXPECT_EQ(cache().pending_summary().queued, 0u);
+}
+
+TEST_F(CalibreImport, LeavesNoDamagedCopyWhenItIsStoppedBeforeTheSoundOne) {
+  core::write_file(library / "Book (1)" / "Book 1.pdf", "%PDF-1.4 Book 1");
+  change("INSERT INTO data(book, format, name) VALUES (1, 'PDF', 'Book 1')");
+  service.leave_book("Book 1.epub", model::BookStatus::failed);
+  const auto caller = std::make_shared<core::Caller>(loop);
+  bool has_ended = false;
+  int uploads = 0;
+  const auto stop = [&](const CalibreProgress& step) {
+    if (step.stage == CalibreStage::uploading && ++uploads == 9) caller->stop.request_stop();
+  };
+  import(stop).start(caller, [&](const auto&) { has_ended = true; });
+  loop.until([&] { return has_ended; });
+  get(import());
+  expect_each_book_once();
 }
 
 TEST_F(CalibreImport, KeepsWhatFittedIntoAFullAccount) {

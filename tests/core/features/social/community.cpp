@@ -90,14 +90,42 @@ TEST_F(CommunityRequests, AMoveWritesOnePositionWhereThereIsRoom) {
   } table[] = {
       {items({1024, 2048, 3072}), 2, 0, "c0 ", "cab"},          {items({1024, 2048, 3072}), 0, 1, "a2560 ", "bac"},
       {items({1024, 2048, 3072}), 0, 7, "a4096 ", "bca"},       {items({1024, 2048, 3072}), 1, 1, "", "abc"},
-      {items({1024, 1025, 1026}), 2, 1, "c2048 b3072 ", "acb"}, {items({1024, 1025, 2048}), 2, 1, "b3072 ", "acb"},
-      {items({1, INT64_MAX}), 0, 1, "b1024 a2048 ", "ba"}};
+      {items({1024, 1025, 1026}), 2, 1, "b3072 c2048 ", "acb"}, {items({1024, 1025, 2048}), 2, 1, "b3072 ", "acb"},
+      {items({1, INT64_MAX}), 0, 1, "a2048 b1024 ", "ba"}};
   for (const auto& row : table) {
     std::string order;
     const auto moved = loop.result(client.moveListItem(one, row.items, row.from, row.to));
     for (const model::ListItem& item : moved.value()) order += item.work.id.text()[0];
     EXPECT_EQ(std::exchange(written, ""), row.written);
     EXPECT_EQ(order, row.order);
+  }
+}
+
+TEST_F(CommunityRequests, WhereAMoveBreaksOffNoOtherBookHasPassedAnother) {
+  const std::vector<model::ListItem> before = items({1, 2, 3, 4000, 4001, 9000});
+  for (const auto& [from, to] : {std::pair(0, 3), {5, 1}, {4, 1}}) {
+    const std::string moved(1, "abcdef"[from]);
+    for (std::size_t arrive = 0, written = 0; arrive == written; ++arrive) {
+      std::map<std::string, std::int64_t> positions;
+      for (const model::ListItem& item : before) positions[item.work.id.text().substr(0, 1)] = item.position;
+      written = 0;
+      for (const model::ListItem& item : before)
+        on("PUT " + list + "/items/" + item.work.id.text(), [&](support::Visit& visit, const std::string& body) {
+          if (written == arrive) return visit.answer(503);
+          const std::int64_t position = std::stoll(body.substr(body.find(':') + 1));
+          positions[item.work.id.text().substr(0, 1)] = position, ++written;
+          visit.answer(200, json::encode(model::ListItem{item.work, position}));
+        });
+      const std::string told = failure(client.moveListItem(one, before, from, to));
+      EXPECT_EQ(told.contains("a part of the way"), !told.empty() && arrive > 0);
+      std::map<std::int64_t, std::string> order;
+      positions.erase(moved);
+      for (const auto& [work, position] : positions) EXPECT_TRUE(order.emplace(position, work).second);
+      std::string others = "abcdef", seen;
+      others.erase(from, 1);
+      for (const auto& [position, work] : order) seen += work;
+      EXPECT_EQ(seen, others) << from << " to " << to << ", " << arrive << " have arrived";
+    }
   }
 }
 

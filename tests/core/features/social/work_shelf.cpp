@@ -20,7 +20,7 @@ struct Held {
   std::optional<std::string> day;
   bool operator==(const Held&) const = default;
 };
-enum class Harm { refused, cancelled };
+enum class Harm { refused, broken, cancelled };
 
 template <class T>
 T decoded(const std::string& body) {
@@ -36,7 +36,7 @@ Held rate_and_mark_read(support::ScriptedDesk& desk, const Id& work, const Held&
   const auto caller = std::make_shared<core::Caller>(desk.loop);
   const auto serve = [&](Visit& visit, const std::string& body) {
     if (++requests == harmed) {
-      if (harm == Harm::refused) return visit.answer(500);
+      if (harm != Harm::cancelled) return visit.answer(harm == Harm::refused ? 422 : 503);
       caller->stop.request_stop();
     }
     std::optional<std::string> answer;
@@ -71,21 +71,22 @@ Held rate_and_mark_read(support::ScriptedDesk& desk, const Id& work, const Held&
   return *state.lock();
 }
 
-TEST(RateAndMarkRead, LeavesBothWritesOrNeitherWhateverRequestFailsOrIsCancelled) {
+TEST(RateAndMarkRead, GoesForwardUnlessTheServiceRefusesAWrite) {
   const Held after{7, Shelf::read, "2024-02-29"};
   for (const Held& before : {Held{}, Held{4, Shelf::reading}, Held{4, Shelf::read, "2020-01-01"}}) {
-    for (const Harm harm : {Harm::refused, Harm::cancelled}) {
+    for (const Harm harm : {Harm::refused, Harm::broken, Harm::cancelled}) {
       for (int harmed = 3; harmed <= 5; ++harmed) {  // the two writes, and none
         SCOPED_TRACE(testing::Message() << "harm " << int(harm) << " at request " << harmed);
         support::ScriptedDesk desk;
         const Id work = Id::random();
         const Held now = rate_and_mark_read(desk, work, before, harm, harmed);
-        const bool went_through = harmed == 5 || (harmed == 4 && harm == Harm::cancelled);
-        EXPECT_TRUE(now == (went_through ? after : before));
+        const bool is_owed = harm == Harm::broken && harmed == 4;  // the status, which the next sync brings
+        const bool goes_through = harmed == 5 || harm == Harm::cancelled || is_owed;
+        EXPECT_TRUE(now == (is_owed ? Held{7, before.shelf, before.day} : goes_through ? after : before));
 
         const auto entries = reading_entries(*desk.core.accounts.current());
-        ASSERT_EQ(entries.size(), went_through ? 1u : 0u);
-        if (!went_through) continue;
+        ASSERT_EQ(entries.size(), goes_through ? 1u : 0u);
+        if (!goes_through) continue;
         EXPECT_EQ(entries[0].title, "Emma");
         EXPECT_TRUE(entries[0].reading.finished_at.value_or("").starts_with("2024-02-29"));
       }
