@@ -11,8 +11,9 @@
 
 namespace app {
 
-// Shows one document of an open EPUB, with paginator.js beside it. `view::Native(page)` puts it into a window, whose
-// context menu there is for selected text only. All of its callbacks run on the main thread, none after it has gone.
+// Shows one document of an open EPUB, with the script in `page` beside it. `view::Native(page)` puts it into a window,
+// whose context menu there is for selected text only. All of its callbacks run on the main thread, none after it has
+// gone.
 class BookPage : public view::NativeObject {
  public:
   void* makeWidget(void*) override { return nullptr; }

@@ -1,6 +1,6 @@
 // Sets MathML, which the engine shows as a flat row of signs. It is done by a style sheet and by attributes that tell
 // the sheet what no selector can; no node is added or moved, so the offsets of the text stay those of the book.
-var formulas = (() => {
+const formulas = (() => {
   const namespace = "http://www.w3.org/1998/Math/MathML";
   const all = (name) => [...document.getElementsByTagNameNS(namespace, name)];
 
@@ -200,14 +200,15 @@ var formulas = (() => {
       return sheet([...spaces].filter((width) => /^[\d.]+(em|ex|px|pt)$/.test(width)), [...counts]);
     },
 
-    // A formula that can't be broken would run into the next page. `overflow` says how many times its room it takes.
-    fit: (overflow) => {
-      const maths = all("math");
-      for (const math of maths) math.removeAttribute("qvl-size");
-      const times = maths.map(overflow);  // all are read first, or each change would lay out the document again
-      maths.forEach((math, i) => {
-        if (times[i] > 1.02) math.setAttribute("qvl-size", shrunk.find((size) => size * times[i] <= 100) ?? shrunk.at(-1));
-      });
+    // One that can't be broken would run into the next page.
+    fitted: {
+      of: "math",
+      change: (math) => {
+        const {column, depth} = pages.margins();
+        const parts = [math, ...math.children].flatMap((part) => [...part.getClientRects()]);
+        const times = Math.max(...parts.map((box) => Math.max(box[pages.along] / column, box[pages.across] / depth)));
+        return times > 1.02 && {"qvl-size": shrunk.find((size) => size * times <= 100) ?? shrunk.at(-1)};
+      },
     },
   };
 })();

@@ -1,0 +1,306 @@
+// What books do that a page of columns, or the reader's own letters and colours, can't take, and what is changed of it.
+//
+// Each entry is a pass. It looks at elements or at rules, and answers what changes, or nothing:
+//   of: "ol, ul"                  which elements, by a selector; the default are all but the parts of drawings and formulas
+//   says: /float/                 only those for which a rule of the book, or their own style, says this
+//   change: (element, look) =>    with its computed style. {property: value}, or [[element, {property: value}], …] for
+//                                 others. It wins over all that the book says. "qvl-…" is an attribute, for look.js
+//   rule: (style, of) =>          instead of these three: a rule of the book, with its selector, or an element's own style
+//   when: () =>                   not at all unless this holds
+// No pass sees what others of its list change. There are three lists: `written`, before anything is laid out: lengths
+// are computed, shares are still percentages, and there are no boxes; `laidOut`, with boxes, which costs a layout if any
+// element is asked; `fitted`, with boxes, each time that the page or its letters have another size, and then anew.
+const books = (() => {
+  const holders = ":is(img, svg, video, object, iframe)", headings = "h1, h2, h3, h4, h5, h6";
+  const pictures = "body :is(img, svg:not(svg *))";
+  const units = {px: 1, pt: 4 / 3, pc: 16, in: 96, cm: 96 / 2.54, mm: 96 / 25.4};
+  const sizes = {"xx-small": 9, "x-small": 10, small: 13, medium: 16, large: 18, "x-large": 24, "xx-large": 32};
+  const px = (look, name) => parseFloat(look[name]) || 0;
+  const far = 48;  // pixels; more than lines hang or overlap
+
+  // --- Colours
+
+  const lightness = (colour) => colour.match(/[\d.]+/g).slice(0, 3).reduce((sum, part) => sum + Number(part), 0);
+  const notLinked = ":not(:any-link, :any-link *, svg, svg *)";
+  // White letters that lay on a picture stand on the page now, or on a ground that the book has drawn behind them.
+  const isLost = (words) => {
+    const light = lightness(getComputedStyle(words).color);
+    let ground = words;
+    while (ground !== body && !hasGround(ground)) ground = ground.parentElement;
+    return light >= 510 && (ground === body || light - lightness(getComputedStyle(ground).backgroundColor) <= 255);
+  };
+  const isOnDarkPaper = () => [root, body].some(
+      (page) => page && hasGround(page) && lightness(getComputedStyle(page).backgroundColor) < 510);
+
+  // --- Pages
+
+  const isBreak = (value) => /^(page|left|right|recto|verso|column)$/.test(value);
+  // What the book begins on a new page. To the engine a page here is a column, and it would leave an empty one where
+  // nothing is to be seen since the last, as behind an anchor.
+  const breakPages = () => {
+    const breaking = passes.saying(/break-(before|after)/, "body *:not(table *)");
+    if (!breaking.length) return [];
+    const pictures = [...body.querySelectorAll("img, svg:not(svg *), video, audio, object, iframe")];
+    const {nodes} = text, at = document.createRange(), isBehind = (node) => at.comparePoint(node, 0) > 0, places = [];
+    for (const element of breaking) {
+      const {breakBefore, breakAfter, display} = getComputedStyle(element);
+      if (display === "inline" || isHidden(element)) continue;  // it begins none
+      for (const [name, value] of [["break-before", breakBefore], ["break-after", breakAfter]]) {
+        if (!isBreak(value)) continue;
+        name === "break-before" ? at.setStartBefore(element) : at.setStartAfter(element);
+        at.collapse(true);
+        places.push({element, name, text: first(nodes.length, (i) => isBehind(nodes[i])),
+                     picture: first(pictures.length, (i) => isBehind(pictures[i]))});
+      }
+    }
+    let last = {text: 0, picture: 0};
+    return places.sort((a, b) => a.text + a.picture - b.text - b.picture).map((place) => {
+      const isNeeded = pictures.slice(last.picture, place.picture).some((picture) => !isHidden(picture)) ||
+          nodes.slice(last.text, place.text).some(({data, parentElement}) => data.trim() && !isHidden(parentElement));
+      if (isNeeded) last = place;
+      return [place.element, {[place.name]: isNeeded ? "column" : "auto"}];
+    });
+  };
+
+  // --- Boxes
+
+  const isInline = (element) => getComputedStyle(element).display === "inline";
+  const isSmall = (element) => {  // hidden from the eye only, for those who listen
+    const {width, height} = element.getBoundingClientRect();
+    return width <= 1 || height <= 1;
+  };
+  const depthOf = (element) => [...element.getClientRects()].reduce((sum, box) => sum + box[pages.across], 0);
+
+  // --- Pictures
+
+  const marginsOf = (look) => ["Start", "End"].flatMap(
+      (side) => [`marginBlock${side}`, `paddingBlock${side}`, `borderBlock${side}Width`])
+      .reduce((sum, name) => sum + Math.max(px(look, name) * (look[name].endsWith("%") ? pages.width / 100 : 1), 0), 0);
+  const isWhole = (box, {breakInside, display}) =>
+      display === "block" && (breakInside === "avoid" || box.localName === "figure");
+  const inLetters = (limit) => {  // a larger one may be that of the window, which can change
+    const isOwn = limit.endsWith("px") && parseFloat(limit) < Math.min(pages.width, pages.height) / 2;
+    return isOwn && `${parseFloat(limit) / 16 / look.rem}rem`;
+  };
+
+  const written = [
+    {  // Sets letters in fixed units.
+      rule: (style) => {
+        const changes = {};
+        for (const name of ["font-size", "line-height"]) {
+          const value = style.getPropertyValue(name), [, number, unit] = /^([\d.]+)([a-z]+)$/.exec(value) ?? [];
+          const pixels = sizes[value] ?? number * units[unit];
+          if (pixels) changes[name] = `${pixels / 16 / look.rem}rem`;
+        }
+        return changes;
+      },
+    },
+    {  // Labels a drawing. Its words have its own measure, and would grow out of their boxes.
+      of: "svg :is(text, text *, foreignObject *)",
+      change: (label, {fontSize}) => ({"font-size": fontSize}),
+    },
+    {  // Makes a box as high as its own letters need, so that larger lines would lie over each other. That of a picture
+       // stays as it is.
+      rule: (style, of) => {
+        const {across} = pages, others = `:is(${holders}, svg *, hr, table, table *, math *)`;
+        const [, number = 0, unit = ""] = /^([\d.]+)([a-z%]+)$/.exec(style[across]) ?? [];
+        const isLine = number < (unit.endsWith("em") ? 1 : 16), isLimited = style[`max-${across}`];
+        if (!of || (isLine && !isLimited)) return;
+        if (of instanceof Element ? of.matches(others) || of.querySelector(holders)
+                                  : document.querySelector(`:is(${of})${others}, :is(${of}) ${holders}`)) return;
+        return {...isLimited && {[`max-${across}`]: "none"},
+                ...!isLine && {[`min-${across}`]: style[`min-${across}`] || style[across], [across]: "auto"}};
+      },
+    },
+    {  // Lets something move. What does so while the pages are counted would end elsewhere.
+      rule: ({cssText}) => /animation|transition/.test(cssText) &&
+          {"transition-duration": "0s", "transition-delay": "0s", "animation-duration": "0s", "animation-delay": "0s"},
+    },
+    {  // Sets headings to the left, in a language that is written from there.
+      when: () => pages.isGuessed,
+      rule: ({textAlign}) => textAlign === "left" && {"text-align": "start"},
+    },
+    {  // Writes in white on a dark page, which is the reader's now.
+      when: isOnDarkPaper,
+      of: `body *${notLinked}`,
+      change: (words) => isLost(words) && {color: "inherit"},
+    },
+    {  // Draws a line as a filled box.
+      of: "body :is(hr, div:empty)",
+      change: (line, look) => look.backgroundColor !== "rgba(0, 0, 0, 0)" && px(look, "blockSize") < 6 &&
+          {"--qvl-line": "currentColor"},
+    },
+    {of: "body", change: breakPages},
+    {  // Hides notes, for a reader that shows them beside the text.
+      of: 'body :is(aside, div, section, p):is([*|type~="footnote"], [*|type~="footnotes"])',
+      change: (note, {display}) => display === "none" && {display: "block"},
+    },
+    {  // Has a block within an inline element, as a paragraph in a link, of which the engine tells a wrong place once it
+       // is broken.
+      of: ":is(a, abbr, b, big, cite, code, del, em, font, i, ins, object, q, s, small, span, strong, tt, u) > " +
+          `:is(article, blockquote, div, dl, figure, ${headings}, ol, p, pre, section, table, ul)`,
+      change: (block, {display}) => {
+        const opened = [];
+        for (let around = block.parentElement; display !== "inline" && isInline(around); around = around.parentElement)
+          opened.push([around, {display: "block"}]);
+        return opened;
+      },
+    },
+    {  // Has empty anchors behind a heading, which would part it from its text.
+      of: `body :is(${headings})`,
+      change: (heading) => {
+        let last = heading;
+        while (last !== body && !last.nextElementSibling) last = last.parentElement;
+        const isAnchor = (element) => element?.matches("a, span, p, div") && !element.textContent.trim() &&
+            !element.querySelector(":not(a, span)") && !isBreak(getComputedStyle(element).breakAfter);
+        const anchors = [];
+        for (let next = last; isAnchor(next = next.nextElementSibling);)
+          anchors.push([next, {display: "block", "break-after": "avoid"}]);
+        return anchors;
+      },
+    },
+    {  // Lets the numbers of a list hang into the margin of the page, where they would be cut if that is narrower.
+      of: "body :is(ol, ul)",
+      change: (list, look) => {
+        const item = list.querySelector(":scope > li"), looks = item ? [look, getComputedStyle(item)] : [];
+        const {listStyleType: type, listStylePosition: position} = looks[1] ?? {};
+        if (!item || type === "none" || position === "inside") return;
+        const ems = (look, name) => px(look, name) / px(looks[0], "fontSize");
+        const indent = looks.reduce(
+            (sum, look) => sum + ems(look, "marginInlineStart") + ems(look, "paddingInlineStart"), 0);
+        const last = list.localName === "ul" ? "•" : `${list.start + list.children.length - 1}`;
+        const missing = 0.6 * ((/roman/.test(type) ? 3 : last.length) + 1) - indent;
+        return missing > 0 && {"padding-inline-start":
+            `calc(${ems(look, "paddingInlineStart")}em + max(0px, ${missing}em - var(--qvl-margin)))`};
+      },
+    },
+    {  // Makes a logo or an ornament small. The page's limits for pictures would win over its own.
+      of: pictures,
+      change: (picture) => {
+        const [{maxInlineSize: length, maxBlockSize: depth}, ...around] = piece.boxesOf(picture);  // it may fill one
+        const lengths = [length.endsWith("%") ? length : inLetters(length),
+                         ...around.map(({maxInlineSize}) => inLetters(maxInlineSize))].filter(Boolean);
+        return {...lengths.length && {"--qvl-length": `min(100%, ${lengths})`},
+                ...inLetters(depth) && {"--qvl-depth": inLetters(depth)}};
+      },
+    },
+    {  // Names the height of a picture, which would keep that when it is made as narrow as the page, and get gaps around
+       // it.
+      of: pictures,
+      change: (picture, {inlineSize: length, blockSize: across}) => {
+        const {w, h} = piece.sizeOf(picture);
+        const isLarge = length.endsWith("%") || [length, across].some((size) => parseFloat(size) > piece.sign);
+        if (!(w > 0 && h > 0) || !/^(auto|[\d.]+px)$/.test(across) || !isLarge) return;
+        const ratio = pages.across === "width" ? h / w : w / h, sizes = [`var(--qvl-room) * ${ratio}`];
+        if (length !== "auto") sizes.push(length);
+        if (across !== "auto") sizes.push(`${parseFloat(across) * ratio}px`);
+        return {"inline-size": `min(${sizes})`, "block-size": "auto"};
+      },
+    },
+    {  // Has margins around a picture. It must leave room for them, or it moves on and leaves an empty page. The indent of
+       // a paragraph would push it past the edge.
+      of: "body :is(img, svg, video)",
+      change: (picture) => {
+        const changes = [], letters = px(getComputedStyle(root), "fontSize");
+        let around = letters / 2;  // below the line that it stands on
+        for (let box = picture; box !== body; box = box.parentElement) {
+          const look = getComputedStyle(box);
+          if (px(look, "textIndent") > 0 && !box.textContent.trim()) changes.push([box, {"text-indent": "0"}]);
+          around += marginsOf(look);
+        }
+        return [...changes, [picture, {"--qvl-around": `${around / letters}rem`}]];
+      },
+    },
+  ];
+
+  const laidOut = [
+    {  // Moves text out of its column.
+      says: /margin[^;]*(-[.\d]|var\()/,
+      change: (element, look) => ({
+        ...px(look, "marginInlineStart") < 0 && {"margin-inline-start": "0"},
+        ...px(look, "marginInlineEnd") < 0 && {"margin-inline-end": "0"},
+        ...px(look, "marginBlockStart") < -far && {"margin-block-start": "0"},
+        ...px(look, "marginBlockEnd") < -far && {"margin-block-end": "0"},
+      }),
+    },
+    {
+      says: /text-indent: *(-|var|calc)/,
+      of: "*",
+      change: (element, look) => px(look, "textIndent") + px(look, "marginInlineStart") +
+          px(look, "paddingInlineStart") < -pages.margins().side && {"text-indent": "0"},
+    },
+    {  // Lays text over other text, or over a picture.
+      says: /(^|[; ])position:/,
+      change: (element, look) => {
+        if (look.position === "static" || isSmall(element)) return;
+        const isMoved = Math.abs(px(look, "left")) > far || Math.abs(px(look, "top")) > far;
+        const isLaidOver = look.position !== "relative";
+        if (isLaidOver && Math.min(px(look, "left"), px(look, "top")) < -999) return {display: "none"};
+        if (!isLaidOver && !isMoved) return;
+        const white = isLaidOver ? [element, ...element.querySelectorAll(notLinked)].filter(isLost) : [];
+        // What is around it was made for what stood there without it, unless it is a ground for just these words.
+        const around = element.parentElement;
+        const isTooSmall = around !== body && (!hasGround(around) || around.querySelector("img, svg"));
+        return [[element, {position: "static"}], ...white.map((words) => [words, {color: "inherit"}]),
+                ...isTooSmall ? [[around, {"block-size": "auto", "min-block-size": "0"}]] : []];
+      },
+    },
+    {  // Hides what does not fit into a box.
+      says: /overflow(-[xy])?:/,
+      change: (element, {overflow}) => overflow !== "visible" && !isSmall(element) && !element.matches(drawn) &&
+          {overflow: "visible", "block-size": "auto", "min-block-size": "0", "max-block-size": "none"},
+    },
+    {  // Keeps long lines in one piece.
+      says: /white-space/,
+      of: "*",
+      change: (element, {whiteSpace}) => /^(nowrap|pre)$/.test(whiteSpace) && element.textContent.length > 12 &&
+          {"white-space": whiteSpace === "pre" ? "pre-wrap" : "normal"},
+    },
+    {  // Ties its lines to one piece, which fits on no page.
+      says: /display: *(inline-|grid|flex|var)|writing-mode/,
+      change: (element, look) => {
+        if (element.matches(drawn)) return;
+        const isPiece = /^inline-|grid/.test(look.display) || look.writingMode !== pages.mode;
+        const isTooWide = () => element.scrollWidth > element.clientWidth + 1, {column, depth} = pages.margins();
+        const isTooLarge = () => isTooWide() || depthOf(element) > depth + 1 ||
+            [...element.getClientRects()].some((part) => part[pages.along] > column + 1);
+        return (isPiece ? isTooLarge() : look.display === "flex" && isTooWide()) &&
+            {display: "block", "writing-mode": pages.mode};
+      },
+    },
+    {  // Hides what does not fit, and so ends below its floats, as a row of two languages that stand beside each other.
+      says: /float/,
+      change: (float, look) => {
+        let around = look.float === "none" ? body : float.parentElement;
+        while (around !== body && getComputedStyle(around).overflow === "visible") around = around.parentElement;
+        return around !== body && /^(block|list-item)$/.test(getComputedStyle(around).display) &&
+            [[around, {"qvl-holds-floats": ""}]];
+      },
+    },
+    {  // Has a caption, which should stand on the page of its picture if it is short.
+      of: "body :is(img, svg, video)",
+      change: (picture) => {
+        let captions = 0;
+        for (let box = picture.parentElement; box !== body; box = box.parentElement) {
+          if (box.childElementCount < 2 || !isWhole(box, getComputedStyle(box))) continue;
+          const depth = [...box.children].filter((part) => !part.contains(picture)).reduce(
+              (sum, part) => sum + depthOf(part) + marginsOf(getComputedStyle(part)), 0);
+          if (depth < pages.margins().depth / 3) captions += depth;
+        }
+        const letters = px(getComputedStyle(root), "fontSize"), around = picture.style?.getPropertyValue("--qvl-around");
+        return captions > 0 && {"--qvl-around": `calc(${around} + ${captions / letters}rem)`};
+      },
+    },
+  ];
+
+  const fitted = [
+    {  // Asks for a whole section to stay on one page. The engine would leave the page before it empty.
+      says: /break-inside/,
+      change: (element, {breakInside}) => breakInside === "avoid" && depthOf(element) > pages.margins().depth &&
+          {"break-inside": "auto"},
+    },
+    formulas.fitted,
+  ];
+
+  return {written, laidOut, fitted};
+})();

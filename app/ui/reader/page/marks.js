@@ -1,0 +1,92 @@
+// The reader's marks, what is selected, and what is read aloud.
+const marks = (() => {
+  let painted = [], names = [];
+  let isReported = false;  // that something is selected
+
+  const selected = () => {
+    const selection = getSelection();
+    return selection.rangeCount && !selection.isCollapsed ? selection.getRangeAt(0) : null;
+  };
+
+  // Without how its words are read, which stands beside them in Japanese, and where they may be parted: no search would
+  // find them.
+  const quoted = () => {
+    root.setAttribute("qvl-quoting", "");
+    const text = getSelection().toString().replaceAll("\u00AD", "");
+    root.removeAttribute("qvl-quoting");
+    return text;
+  };
+
+  // The engine would copy the look of the page, too: light letters, which nobody can read on white paper.
+  document.addEventListener("copy", (event) => {
+    const text = quoted();
+    if (!text) return;
+    event.clipboardData.setData("text/plain", text);
+    event.preventDefault();
+  });
+
+  const isBehindBreak = (node) => node.previousSibling
+      ? node.previousSibling.localName === "br" : node !== (body ?? root) && isBehindBreak(node.parentNode);
+
+  return {
+    selected, quoted,
+    get isReported() { return isReported; },
+
+    paint: (list) => {
+      for (const name of names) CSS.highlights.delete(name);
+      const length = text.all.length, groups = {};
+      painted = list.filter(({start, end}) => 0 <= start && start < end && end <= length);
+      for (const mark of painted) {
+        mark.range = text.range(mark.start, mark.end);
+        for (const group of mark.note ? [mark.colour, "note"] : [mark.colour]) (groups[group] ??= []).push(mark.range);
+      }
+      names = Object.keys(groups).map((group) => `qvl-hl-${group}`);
+      Object.values(groups).forEach((ranges, i) => CSS.highlights.set(names[i], new Highlight(...ranges)));
+    },
+
+    // The shortest: a phrase within a marked paragraph has a note of its own.
+    at: (x, y) => painted.filter(({range}) => [...range.getClientRects()].some(
+        (box) => x >= box.left - 2 && x <= box.right + 2 && y >= box.top - 2 && y <= box.bottom + 2))
+        .sort((a, b) => a.end - a.start - (b.end - b.start))[0],
+
+    selection: () => {
+      const range = selected();
+      if (!range) return null;
+      const start = text.before(range.startContainer, range.startOffset);
+      const end = text.before(range.endContainer, range.endOffset);
+      return start < end ? {start, end, text: quoted(), anchor: place.anchorAt(start)} : null;
+    },
+
+    report: () => {
+      const range = selected(), isBlank = !range || !getSelection().toString().trim();
+      if (isBlank && !isReported) return;
+      const boxes = isBlank ? [] : [...range.getClientRects()].filter(
+          (box) => box.right > 0 && box.bottom > 0 && box.left < innerWidth && box.top < innerHeight);  // on this page
+      isReported = boxes.length > 0;
+      const x = Math.min(...boxes.map((box) => box.left)), y = Math.min(...boxes.map((box) => box.top));
+      const w = Math.max(...boxes.map((box) => box.right)) - x, h = Math.max(...boxes.map((box) => box.bottom)) - y;
+      post({type: "selection", box: boxes.length ? {x, y, w, h} : null});
+    },
+    leavePage: () => {
+      if (isReported) post({type: "selection", box: null});
+      isReported = false;
+    },
+
+    // What stands on the page, from where a link led, for who listens to it. No two lines become one word.
+    spoken: () => {
+      const {all, nodes, starts} = text, {now} = pages;
+      const from = Math.max(pages.topOf(now), place.reached), to = pages.topOf(now + 1);
+      let said = "", before;
+      for (let i = from < to ? text.placeOf(from)[0] : nodes.length; starts[i] < to; ++i) {
+        let around = nodes[i].parentElement;
+        if (isHidden(around) || around.closest("rt, rp")) continue;
+        while (getComputedStyle(around).display === "inline") around = around.parentElement;
+        const isNew = around !== before || isBehindBreak(nodes[i]);
+        said += (isNew ? " " : "") + all.slice(Math.max(starts[i], from), Math.min(starts[i + 1] ?? to, to));
+        before = around;
+      }
+      const pictures = [...document.querySelectorAll("img[alt]")].filter((picture) => pages.holds(picture));
+      return said.trim() || pictures.map(({alt}) => alt).join(" ");
+    },
+  };
+})();
