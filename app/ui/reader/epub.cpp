@@ -44,7 +44,7 @@ std::string optionsOf(const ReaderSettings& settings, const PdfZoom& zoom, bool 
 }
 
 // Runs the documents of an EPUB through a page view: follows the model's navigation, paints its marks, and tells it
-// what the reader does on the page. paginator.js is the other end.
+// what the reader does on the page. page/chapter.js is the other end.
 class Epub : public std::enable_shared_from_this<Epub> {
  public:
   enum class Phase : std::uint8_t { loading, layingOut, shown, failed };
@@ -369,25 +369,15 @@ View EpubPages::page() const {
                    Button("Try Again", [now] { now->tryAgain(); }).with(readerPill(model->settings->theme))})
         .fill();
   };
-  // Most chapters are there before anybody would look for a sign of it. It stands still: for each change above the page
-  // the engine puts the whole window together again, and a spinner would make it load five times as long.
-  Motion patience = easeOut(0);
-  patience.delay = isLoading ? 0.3 : 0;
   // Not over what still stands there of the chapter before.
   const View menu = isLoading ? View() : SelectionMenu(model, [now] { now->copy(); });
-  const auto loading = [&] {  // the chapter before may still stand below
-    return Text("Loading…")
-        .padding(Horizontal, 16)
-        .padding(Vertical, 8)
-        .with(readerPanel(model->settings->theme, QvlShape::capsule))
-        .transition();
-  };
-  return ZStack({
-                    phase == Epub::Phase::failed ? View(failed())
-                                                 : Native(now->page).fill().label("Text of the book").contextMenu(menu),
-                    If(isLoading, loading),
-                })
-      .animate(patience, isLoading)
+  return ZStack(
+             {
+                 phase == Epub::Phase::failed ? View(failed())
+                                              : Native(now->page).fill().label("Text of the book").contextMenu(menu),
+                 isLoading ? loadingSign(model->settings->theme) : View(),  // the chapter before may still stand below
+             })
+      .animate(patience(isLoading), isLoading)
       .color(Color::hex(colours.text))
       .background(Color::hex(colours.background))
       .onChange(model->settings.get(), [now] { now->applySettings(); })

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 
 #include "app/ui/design/links.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/reader/read_button.h"
 #include "core/base/text.h"
 #include "core/json/record.h"
+#include "core/model/reading/board.h"
 #include "core/model/reading/notes.h"
 
 namespace app {
@@ -28,6 +28,7 @@ ReaderModel::ReaderModel(core::Id book, std::string title, interface::ReaderClie
       reading_(reading),
       surroundings_(surroundings),
       hooks_(std::move(hooks)),
+      trail_(surroundings.clock),
       left_(surroundings.clock.now()),
       saving_(surroundings.after),
       offering_(surroundings.after),
@@ -54,7 +55,6 @@ void ReaderModel::open() {
   if (book.peek() || isClosed.peek() || std::exchange(is_opening_, true)) return;
   phase = Phase::opening;
   progress = std::nullopt;
-  is_arriving_ = true;
   refresh();
   const auto report = opening_.report<model::Progress>([this](const model::Progress& now) {
     if (now.total.value_or(0)) progress = std::min(double(now.done) / double(*now.total), 1.0);
@@ -71,7 +71,7 @@ void ReaderModel::fail(std::string why) {
   saveNow();
   failure = std::move(why);
   saving_.cancel();
-  has_resumed_ = false;
+  navigation = std::nullopt;
   book = nullptr;
   phase = Phase::failed;
 }
@@ -86,61 +86,44 @@ void ReaderModel::opened(std::shared_ptr<interface::ReaderBook> now) {
   if (!isPdf) resume();
 }
 
-// The newer place of another device, if there is one.
-static const model::ReaderPosition* elsewhere(const core::Result<model::ResumePlan>& plan) {
-  if (!plan) return nullptr;
-  if (const auto* jumped = std::get_if<model::ResumeJumped>(&*plan)) return &jumped->to;
-  const auto* offer = std::get_if<model::ResumeOffer>(&*plan);
-  return offer ? &offer->to : nullptr;
-}
-
 // Where the reading was left, while something else in the book is looked up.
 static std::string wayBackOf(const core::Id& book) { return "reader.wayBack." + book.text(); }
 
 bool ReaderModel::isReadThrough() const {
   const auto reading = reading_ ? reading_->bookReading(id) : model::BookReadingInfo();
   if (!reading || !reading->progress) return false;
-  const model::ReadingProgress& place = *reading->progress;
-  const bool isReadAgain = reading->status == "reading" && place.reached_end && reading->started_at > place.updated_at;
-  return isFinished(*reading) || isReadAgain;
+  return isFinished(*reading) || model::is_read_again(*reading, *reading->progress);
 }
 
 void ReaderModel::resume() {
-  if (!book.peek() || std::exchange(has_resumed_, true)) return;
-  if (position.peek()) {  // the page view was lost
-    const bool hasMoved = has_moved_;
-    command(ReaderNavigation::go, position.peek()->locator);
-    return void(has_moved_ = hasMoved);
-  }
+  if (!book.peek() || navigation.peek()) return;
+  if (position.peek()) return show(ReaderNavigation::go, position.peek()->locator);  // the page view was lost
   const auto plan = book.peek()->resume(pageCount.peek());
   const bool isAtStart = !plan || std::holds_alternative<model::ResumeAtStart>(*plan);
   if (isAtStart) {
-    command(ReaderNavigation::go, start());
+    show(ReaderNavigation::go, start());
   } else if (const auto* here = std::get_if<model::ResumeHere>(&*plan)) {
-    command(ReaderNavigation::go, here->at.locator);
+    show(ReaderNavigation::go, here->at.locator);
     json::Error error;
     if (model::Locator from; json::decode(surroundings_.preferences.get(wayBackOf(id)), from, error))
-      links_ = {{{.spine = from.spine, .progression = from.prog, .page = from.page, .pages = from.pages},
-                 book.peek()->resolve(from, pageCount.peek()),
-                 false}};
+      trail_.resume(book.peek()->resolve(from, pageCount.peek()));
     offerWayBack();
   } else if (const auto* jumped = std::get_if<model::ResumeJumped>(&*plan)) {
-    command(ReaderNavigation::go, jumped->to.locator);
+    show(ReaderNavigation::go, jumped->to.locator);
     notice = ReaderNotice{ReaderNotice::Jumped{jumped->message}};
   } else if (const auto* offer = std::get_if<model::ResumeOffer>(&*plan)) {
-    command(ReaderNavigation::go, offer->here.locator);
+    show(ReaderNavigation::go, offer->here.locator);
     notice = ReaderNotice{ReaderNotice::Offer{offer->message, offer->to.locator}};
   }
-  if (const auto* place = elsewhere(plan)) elsewhere_ = place->locator;
+  keeper_.news(plan, {});
   if (isAtStart ? reading_ && reading_->isRead(id) : isReadThrough())  // on whatever device, or on paper
     notice = ReaderNotice{ReaderNotice::Offer{"Read this book again from the beginning?", start(), true}};
-  has_moved_ = false;
 }
 
-// Brings the places where other devices were meanwhile. Until it has ended, no place is stored here: it would count as
-// newer than one that may be on its way.
+// Brings the places where other devices were meanwhile.
 void ReaderModel::refresh() {
   if (!hooks_.refresh) return;
+  keeper_.ask();
   refreshing_ = std::make_shared<char>();
   hooks_.refresh([this, running = std::weak_ptr(refreshing_)] {
     if (!running.expired()) refreshed();
@@ -149,30 +132,27 @@ void ReaderModel::refresh() {
 
 void ReaderModel::refreshed() {
   refreshing_.reset();
-  const bool jumps = std::exchange(is_arriving_, false) && !has_moved_;
-  if (book.peek() && !lookElsewhere(jumps) && has_moved_) save(false);
+  const bool jumps = keeper_.state() == PlaceKeeper::State::arriving;
+  keeper_.answered();
+  if (book.peek() && !lookElsewhere(jumps) && keeper_.isReading()) save(false);
 }
 
 void ReaderModel::reload() {
   marksVersion = marksVersion.peek() + 1;
   if (shown<model::MarkReadPrompt>() && reading_ && reading_->isRead(id)) notice = std::nullopt;  // answered elsewhere
-  if (!refreshing_) lookElsewhere(false);
+  if (!keeper_.isAsking()) lookElsewhere(false);
 }
 
-// Whether another device was read since this one, and the reader did not know it. The place there stays the newest
-// until a page is turned here.
+// Whether another device was read since this one, and the reader did not know it.
 bool ReaderModel::lookElsewhere(bool jumps) {
-  if (!book.peek() || !has_resumed_ || isClosed.peek()) return false;
+  if (!book.peek() || !navigation.peek() || isClosed.peek()) return false;
   const auto plan = book.peek()->resume(pageCount.peek());
-  const model::ReaderPosition* const place = elsewhere(plan);
-  if (!place || elsewhere_ == place->locator) return false;
-  if (position.peek() && position.peek()->label == place->label) return false;
-  elsewhere_ = place->locator;
+  const model::ReaderPosition* const place = keeper_.news(plan, position.peek());
+  if (!place) return false;
   const auto* const offer = std::get_if<model::ResumeOffer>(&*plan);
   const std::string& device = offer ? offer->device : std::get<model::ResumeJumped>(*plan).device;
   if (jumps) {
     go(place->locator);
-    last_reported_.reset();
     notice = ReaderNotice{ReaderNotice::Jumped{"Picked up where you left off on " + device + ": " + place->label,
                                                offer ? std::optional(offer->here.locator) : std::nullopt}};
   } else {
@@ -180,7 +160,7 @@ bool ReaderModel::lookElsewhere(bool jumps) {
         ReaderNotice::Offer{offer ? offer->message : "Continue from " + device + ", " + place->label, place->locator}};
   }
   saving_.cancel();
-  has_moved_ = false;
+  keeper_.visit();
   return true;
 }
 
@@ -195,7 +175,7 @@ void ReaderModel::close() {
   const Action closed = [this] {
     if (hooks_.closed) Action(hooks_.closed)();  // which may let this go
   };
-  if (book.peek() && has_moved_)
+  if (book.peek() && keeper_.isReading())
     save(true, closed);
   else
     closed();
@@ -203,9 +183,14 @@ void ReaderModel::close() {
 
 // --- Going places
 
-void ReaderModel::command(ReaderNavigation::Kind kind, model::Locator to, std::optional<std::string> fragment) {
-  has_moved_ = true;
+void ReaderModel::show(ReaderNavigation::Kind kind, model::Locator to, std::optional<std::string> fragment) {
   navigation = ReaderNavigation{kind, std::move(to), std::move(fragment), ++serial_};
+}
+
+void ReaderModel::command(ReaderNavigation::Kind kind, model::Locator to, std::optional<std::string> fragment) {
+  if (!navigation.peek()) return;  // nobody knows yet where the book was left
+  keeper_.read();
+  show(kind, std::move(to), std::move(fragment));
 }
 
 model::Locator ReaderModel::start() const {
@@ -218,23 +203,17 @@ model::Locator ReaderModel::start() const {
   return start;
 }
 
-void ReaderModel::next() { turn(ReaderNavigation::next); }
-void ReaderModel::previous() { turn(ReaderNavigation::previous); }
-
-void ReaderModel::turn(ReaderNavigation::Kind kind) {
-  constexpr int longNote = 3;  // pages
-  // A glossary has many of them. Those of a comic, which have no text, are soon read.
-  const auto isComic = [&] { return isPicture.peek() && !links_.back().at.quote; };
-  const bool isSearching =
-      !links_.empty() && !links_.back().is_glance && !isComic() && seenFor() < std::chrono::seconds(5);
-  came_at_ = surroundings_.clock.now();
-  if (!isSearching && ++turned_ == longNote) links_.clear(), offerWayBack();
-  command(kind);
-}
-
-core::Clock::Time ReaderModel::seenFor() const { return surroundings_.clock.now() - came_at_; }
-
+void ReaderModel::next() { command(ReaderNavigation::next); }
+void ReaderModel::previous() { command(ReaderNavigation::previous); }
 void ReaderModel::turnTo(Hand side) { (side == left) == isRightToLeft() ? next() : previous(); }
+
+void ReaderModel::clicked(double at) {
+  const double edge = 0.3;
+  if (at < edge || at > 1 - edge)
+    turnTo(at < edge ? left : right);
+  else
+    toggleChrome();
+}
 
 // A page fits into the window, so there is nothing to scroll: the wheel turns pages, one a notch. Fingers on a touchpad
 // roll much further, in steps of any size, and mean one page.
@@ -253,7 +232,7 @@ bool ReaderModel::rolled(double by) {
 }
 
 void ReaderModel::go(const model::Locator& to, std::optional<std::string> fragment) {
-  links_.clear();
+  trail_.clear();
   offerWayBack();
   command(ReaderNavigation::go, to, std::move(fragment));
 }
@@ -271,12 +250,8 @@ void ReaderModel::open(const model::TocEntry& entry) {
 }
 
 void ReaderModel::leaf(const model::Locator& to, std::optional<std::string> fragment) {
-  // Who has read on from the first pages comes back to here.
-  if (turned_ > 0 && !links_.empty() && links_.front().from.percent < 1) links_.clear();
-  const auto origin = links_.empty() ? std::nullopt : std::optional(links_.front());
-  follow(to, std::move(fragment));
-  if (origin) links_ = {*origin};  // wherever else the reader looks, the way back leads to where the reading was left
-  cameToChapter();
+  if (position.peek()) trail_.leaf(*position.peek());
+  command(ReaderNavigation::go, to, std::move(fragment));
 }
 
 void ReaderModel::follow(const model::Locator& link, std::optional<std::string> fragment) {
@@ -284,39 +259,27 @@ void ReaderModel::follow(const model::Locator& link, std::optional<std::string> 
   if (!to) return;
   // A PDF has its notes at the foot of the page, and what it cites on the last one.
   const bool isGlance = !to->page || *to->page + 1 == pageCount.peek();
-  if (last_reported_ && position.peek()) links_.push_back({*last_reported_, *position.peek(), isGlance});
-  is_following_ = true;
-  turned_ = 0;
-  came_at_ = surroundings_.clock.now();
+  if (position.peek()) trail_.follow(*position.peek(), isGlance);
   command(ReaderNavigation::go, *to, std::move(fragment));
 }
 
-void ReaderModel::cameToChapter() {
-  if (is_following_ && !links_.empty()) links_.back().is_glance = false;
-}
-
 void ReaderModel::offerWayBack() {
-  // Who begins a chapter from the first pages needs none.
-  if (!links_.empty() && (links_.back().is_glance || links_.back().from.percent >= 1))
-    notice = ReaderNotice{ReaderNotice::Followed{"You came from " + links_.back().from.label}};
+  if (const model::ReaderPosition* const from = trail_.offered())
+    notice = ReaderNotice{ReaderNotice::Followed{"You came from " + from->label}};
   else if (shown<ReaderNotice::Followed>())
     notice = std::nullopt;
 }
 
 void ReaderModel::goBack() {
-  if (links_.empty()) return;
-  const Link link = std::move(links_.back());
-  links_.pop_back();
-  last_reported_ = link.at;  // should the book close before the page is there
-  turned_ = 0;
+  const auto from = trail_.back();
+  if (!from) return;
+  position = from;  // should the book close before the page is there
   offerWayBack();
-  command(ReaderNavigation::go, link.from.locator);
+  command(ReaderNavigation::go, from->locator);
 }
 
 void ReaderModel::spineEdge(bool forward) {
-  std::optional<std::uint32_t> now;
-  if (position.peek()) now = position.peek()->locator.spine;
-  if (!now && last_reported_) now = last_reported_->spine;
+  const auto now = position.peek() ? position.peek()->locator.spine : std::nullopt;
   if (!book.peek() || !now || (!forward && *now == 0)) return;
   const std::uint32_t next = forward ? *now + 1 : *now - 1;
   if (next >= book.peek()->spine().size()) return;
@@ -358,42 +321,31 @@ void ReaderModel::openLink() {
 
 void ReaderModel::reported(const model::PagePosition& now, bool isWhole) {
   if (!book.peek() || isClosed.peek()) return;
-  if (last_reported_ && (now.spine != last_reported_->spine || now.page != last_reported_->page)) has_moved_ = true;
   const bool isAtStart = now.spine.value_or(0) == 0 && now.page.value_or(0) == 0 && now.progression == 0;
-  if (isAtStart && now.at_end) has_moved_ = true;  // a single page is read when it is shown
-  const bool hasStayed = now.spine && last_reported_ && now.spine == last_reported_->spine &&
-                         now.progression == last_reported_->progression;
-  if (hasStayed && turned_ > 0) --turned_;  // to another part of an enlarged map
-  last_reported_ = now;
-  position = book.peek()->describe(now);
+  if (isAtStart && now.at_end) keeper_.read();  // a single page is read when it is shown
+  const auto here = book.peek()->describe(now);
+  if (trail_.came(position.peek(), here, isPicture.peek())) offerWayBack();
+  position = here;
   if (!isWhole) return;
-  if (std::exchange(is_following_, false)) {  // maybe back to the text, or to what stands on the same page
-    const auto isHere = [&](const Link& link) {
-      return std::tie(link.at.spine, link.at.page, link.at.progression) ==
-             std::tie(now.spine, now.page, now.progression);
-    };
-    links_.erase(std::ranges::find_if(links_, isHere), links_.end());
-    offerWayBack();
-  }
-  if (has_moved_ && shown<ReaderNotice::Offer>()) notice = std::nullopt;
-  if (has_moved_ && !refreshing_) save(false);
+  if (keeper_.isReading() && shown<ReaderNotice::Offer>()) notice = std::nullopt;
+  if (keeper_.state() == PlaceKeeper::State::reading) save(false);
+}
+
+static model::PagePosition pageAt(const model::Locator& place) {
+  return {place.spine, place.prog, place.page, place.pages, place.text, place.at_end, {}};
 }
 
 void ReaderModel::save(bool force, Action then) {
-  auto glance = std::ranges::find_if(links_, &Link::is_glance);
-  // Nor has the book been read to its end by who looks at the map or family tree there.
-  const bool isAtEnd = last_reported_ && last_reported_->at_end;
-  if (glance == links_.end() && !links_.empty() && isAtEnd && seenFor() < std::chrono::minutes(1)) --glance;
-  std::string wayBack;  // for who closes the book there
-  if (glance != links_.begin()) {
-    model::Locator from = links_.front().from.locator;
+  const auto [place, back] = trail_.kept(position.peek());
+  std::string wayBack;
+  if (back) {
+    model::Locator from = back->locator;
     from.text.reset();  // words of books stay with them
     wayBack = json::encode(from);
   }
   if (Preferences& kept = surroundings_.preferences; kept.get(wayBackOf(id)) != wayBack)
     kept.set(wayBackOf(id), wayBack);
-  const auto& place = glance == links_.end() ? last_reported_ : std::optional(glance->at);
-  job_.run(place ? book.peek()->savePosition(*place, force) : book.peek()->flush(),
+  job_.run(place ? book.peek()->savePosition(pageAt(place->locator), force) : book.peek()->flush(),
            [this, then = std::move(then)](const core::Result<model::SaveOutcome>& done) {
              saved(done);
              if (then) then();
@@ -435,7 +387,7 @@ void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
 }
 
 void ReaderModel::saveNow() {
-  if (!book.peek() || isClosed.peek() || !has_moved_) return;
+  if (!book.peek() || isClosed.peek() || !keeper_.isReading()) return;
   saving_.cancel();
   save(true);
 }
@@ -494,7 +446,7 @@ void ReaderModel::dismissNotice() {
     if (const auto* prompt = std::get_if<model::MarkReadPrompt>(&notice.peek()->what))
       reading_->dismissMarkReadPrompt(prompt->book_id);
   }
-  if (shown<ReaderNotice::Followed>()) links_.clear(), has_moved_ = true;  // who stays reads here
+  if (shown<ReaderNotice::Followed>()) trail_.clear(), keeper_.read();  // who stays reads here
   notice = std::nullopt;
   offerWayBack();
 }

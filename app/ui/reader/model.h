@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "app/job.h"
+#include "app/ui/reader/place.h"
 #include "app/ui/reader/settings.h"
 #include "core/interface/reader.h"
 #include "core/interface/reading.h"
@@ -91,13 +92,16 @@ class ReaderModel {
   void next();
   void previous();
   enum Hand : std::uint8_t { left, right };
-  void turnTo(Hand);  // the page that lies there
+  void turnTo(Hand);        // the page that lies there
+  void clicked(double at);  // on the page, from its left edge, 0, to its right one, 1
   bool isRightToLeft() const { return book.peek() && book.peek()->isRightToLeft(); }
   bool rolled(double by);  // by the wheel, in points
   void go(const model::Locator&, std::optional<std::string> fragment = {});
   void open(const model::TocEntry&);
   void follow(const model::Locator&, std::optional<std::string> fragment = {});  // a link in the book
-  void cameToChapter();          // by the link: it begins there, whatever name the link has for the place
+  void cameToChapter() {
+    trail_.cameToChapter();
+  }  // by the link: it begins there, whatever name the link has for the place
   void spineEdge(bool forward);  // a page turn went past the end, or the start, of a document
   void scrub(double total);
   std::optional<model::ReaderPosition> preview(double total) const;
@@ -147,9 +151,8 @@ class ReaderModel {
   bool isReadThrough() const;
   void resume();
   bool lookElsewhere(bool jumps);
-  void command(ReaderNavigation::Kind, model::Locator = {}, std::optional<std::string> fragment = {});
-  void turn(ReaderNavigation::Kind);
-  core::Clock::Time seenFor() const;  // the page in sight
+  void show(ReaderNavigation::Kind, model::Locator = {}, std::optional<std::string> fragment = {});
+  void command(ReaderNavigation::Kind, model::Locator = {}, std::optional<std::string> fragment = {});  // of the reader
   model::Locator start() const;
   std::optional<model::Locator> find(const model::Locator&) const;
   void leaf(const model::Locator& to, std::optional<std::string> fragment);
@@ -172,25 +175,12 @@ class ReaderModel {
   double rolled_ = 0;  // since the last page turn
   core::Clock::Time rolled_at_{};
   bool has_rolled_on_ = false;  // to another page, in this movement
-  bool is_opening_ = false, has_resumed_ = false, is_closing_ = false;
-  bool is_arriving_ = false;  // until the sync at its opening has ended
-  // A page was turned since the book was opened, or since a newer place was offered. Only then somebody reads here, and
-  // the place may be stored as the newest.
-  bool has_moved_ = false;
-  bool is_unsaved_ = false;                  // the place could not be stored, and the reader was told
-  std::shared_ptr<char> refreshing_;         // null: no such sync runs
-  core::Clock::Time left_;                   // when the program was last used
-  std::optional<model::Locator> elsewhere_;  // the newer place of another device that the reader was told of
-  std::optional<model::PagePosition> last_reported_;
-  struct Link {
-    model::PagePosition at;
-    model::ReaderPosition from;
-    bool is_glance;  // as at a footnote. Until the reader reads on there, the place before it is the one to store
-  };
-  std::vector<Link> links_;  // that were followed, and not yet back
-  bool is_following_ = false;
-  int turned_ = 0;  // pages, since the last link
-  core::Clock::Time came_at_{};
+  bool is_opening_ = false, is_closing_ = false;
+  PlaceKeeper keeper_;
+  Trail trail_;
+  std::shared_ptr<char> refreshing_;  // the newest sync that the keeper waits for
+  core::Clock::Time left_;            // when the program was last used
+  bool is_unsaved_ = false;           // the place could not be stored, and the reader was told
   std::map<core::Id, model::ReaderMark> drawn_;
   Timer saving_, offering_;
   const Action unlisten_;

@@ -164,10 +164,8 @@ class Pdf : public std::enable_shared_from_this<Pdf> {
   void turnAt(double part) {
     if (selected.peek() != TextSpan())
       selected = TextSpan();
-    else if (part < 0.3 || part > 0.7)
-      model_->turnTo(part < 0.3 ? ReaderModel::left : ReaderModel::right);
     else
-      model_->toggleChrome();
+      model_->clicked(part);
   }
 
   void opened(std::shared_ptr<PdfPages> found) {
@@ -315,8 +313,6 @@ View Paper::body() const {
   const Pdf::Drawn& drawn = pdf->draw(scale);
   const bool isHere = drawn.page == page, isAwaited = *pdf->isInSight && pdf->isAwaited();
   // White between two pages would flicker: the one that was turned away stays for a moment.
-  Motion patience = easeOut(0);
-  patience.delay = isAwaited ? 0.3 : 0;
   const View picture = Image(drawn.picture, w, h)
                            .opacity(isHere ? 1 : 0)
                            .background(White)
@@ -337,7 +333,7 @@ View Paper::body() const {
   const View paper =
       ZStack(TopLeading, {picture, If(isAwaited, said("Loading…")),
                           If(pages.isTooCostly(page), said("This page can't be shown.")), If(isHere, marks)})
-          .animate(patience, isAwaited)
+          .animate(patience(isAwaited), isAwaited)
           .frame(w, h)
           .border(Black.opacity(0.25), 1, {}, 1)
           .onAppear([pdf = pdf] { pdf->isInSight = true; })
@@ -358,11 +354,14 @@ View PdfPageView::body() const {
   const std::shared_ptr<Pdf> now = pdf;
   const std::shared_ptr<PdfPages> pages = now ? *now->pages : nullptr;
   if (!pages)
-    return ZStack({}).fill().onAppear([model = model, open = open, pdf = pdf.bind()] {
-      const auto opened = std::make_shared<Pdf>(model);
-      pdf.set(opened);
-      opened->open(open);
-    });
+    return ZStack({now ? loadingSign(model->settings->theme) : View()})
+        .fill()
+        .animate(patience(true), bool(now))
+        .onAppear([model = model, open = open, pdf = pdf.bind()] {
+          const auto opened = std::make_shared<Pdf>(model);
+          pdf.set(opened);
+          opened->open(open);
+        });
 
   const View menu = If(now->selected != TextSpan(), [&] {
     const View items = SelectionMenu(model, [model = model, now] { model->copy(now->selectedText()); });

@@ -22,6 +22,20 @@ Modifier readerPanel(ReaderTheme theme, const Shape& shape) {
   };
 }
 
+View loadingSign(ReaderTheme theme) {
+  return Text("Loading…")
+      .padding(Horizontal, 16)
+      .padding(Vertical, 8)
+      .with(readerPanel(theme, QvlShape::capsule))
+      .transition();
+}
+
+Motion patience(bool isLoading) {
+  Motion late = easeOut(0);
+  late.delay = isLoading ? 0.3 : 0;
+  return late;
+}
+
 // A white sheet over a dark page would blind whoever reads at night.
 static Theme sheetColours(ReaderTheme theme) {
   Theme all = colours(theme == ReaderTheme::dark ? QvlTheme::dark : QvlTheme::light, {}, false);

@@ -29,6 +29,12 @@ bool turnsPage(ReaderModel&, const KeyPress&);
 Modifier readerPill(ReaderTheme, bool prominent = false);  // of buttons
 Modifier readerPanel(ReaderTheme, const Shape& = QvlShape::panel);
 
+// Most pages are there before anybody would look for a sign of it: it appears late. It stands still, since for each
+// change above a page the web engine puts the whole window together again, and a spinner would make it load five times
+// as long.
+View loadingSign(ReaderTheme);
+Motion patience(bool isLoading);
+
 // chrome.cpp: the title with its buttons, and a slider over the whole book
 struct ReaderChrome {
   static double top(), bottom();  // heights of what hides with `chromeVisible`

@@ -1,0 +1,93 @@
+#include "app/ui/reader/place.h"
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+
+namespace app {
+
+const model::ReaderPosition* PlaceKeeper::news(const core::Result<model::ResumePlan>& plan,
+                                               const std::optional<model::ReaderPosition>& here) {
+  if (!plan) return nullptr;
+  const auto* const jumped = std::get_if<model::ResumeJumped>(&*plan);
+  const auto* const offer = std::get_if<model::ResumeOffer>(&*plan);
+  const model::ReaderPosition* const place = jumped ? &jumped->to : offer ? &offer->to : nullptr;
+  if (!place || told_ == place->locator || (here && here->label == place->label)) return nullptr;
+  told_ = place->locator;
+  return place;
+}
+
+static bool isSamePage(const model::ReaderPosition& a, const model::ReaderPosition& b) {
+  const auto page = [](const model::Locator& at) { return std::tie(at.spine, at.page, at.prog); };
+  return page(a.locator) == page(b.locator);
+}
+
+void Trail::follow(const model::ReaderPosition& from, bool isGlance) {
+  links_.push_back({from, isGlance});
+  is_on_its_way_ = true;
+  turned_ = 0;
+}
+
+void Trail::leaf(const model::ReaderPosition& from) {
+  // Who has read on from the first pages comes back to here. Else it is where the reading was left, wherever one looks.
+  if (turned_ > 0 && !links_.empty() && links_.front().from.percent < 1) links_.clear();
+  const model::ReaderPosition left = links_.empty() ? from : links_.front().from;
+  links_.clear();
+  follow(left, false);
+}
+
+void Trail::cameToChapter() {
+  if (is_on_its_way_ && !links_.empty()) links_.back().isGlance = false;
+}
+
+std::optional<model::ReaderPosition> Trail::back() {
+  if (links_.empty()) return {};
+  const model::ReaderPosition from = std::move(links_.back().from);
+  links_.pop_back();
+  is_on_its_way_ = true;
+  turned_ = 0;
+  return from;
+}
+
+void Trail::clear() {
+  links_.clear();
+  is_on_its_way_ = true;
+}
+
+bool Trail::came(const std::optional<model::ReaderPosition>& before, const model::ReaderPosition& now, bool isPicture) {
+  const bool hasArrived = std::exchange(is_on_its_way_, false);
+  if (!hasArrived && (!before || isSamePage(*before, now))) return false;  // or at another part of an enlarged map
+  const core::Clock::Time seen = seenFor();
+  came_at_ = clock_.now();
+  if (hasArrived) {  // maybe back at the text, or at what stands on the same page
+    links_.erase(std::ranges::find_if(links_, [&](const Link& link) { return isSamePage(link.from, now); }),
+                 links_.end());
+    return true;
+  }
+  constexpr int longNote = 3;  // pages
+  // A glossary has many of them. Those of a comic, which have no text, are soon read.
+  const auto isComic = [&] { return isPicture && !links_.back().from.locator.text; };
+  const bool isSearching = !links_.empty() && !links_.back().isGlance && !isComic() && seen < std::chrono::seconds(5);
+  if (isSearching || ++turned_ != longNote) return false;
+  links_.clear();
+  return true;
+}
+
+const model::ReaderPosition* Trail::offered() const {
+  // Who begins a chapter from the first pages needs none.
+  const bool isNeeded = !links_.empty() && (links_.back().isGlance || links_.back().from.percent >= 1);
+  return isNeeded ? &links_.back().from : nullptr;
+}
+
+Trail::Kept Trail::kept(const std::optional<model::ReaderPosition>& now) const {
+  auto glance = std::ranges::find_if(links_, &Link::isGlance);
+  // Nor has the book been read to its end by who looks at the map or family tree there.
+  const bool isAtEnd = now && now->locator.at_end;
+  if (glance == links_.end() && !links_.empty() && isAtEnd && seenFor() < std::chrono::minutes(1)) --glance;
+  return {glance != links_.end() ? &glance->from
+          : now                  ? &*now
+                                 : nullptr,
+          glance != links_.begin() ? &links_.front().from : nullptr};
+}
+
+}  // namespace app
