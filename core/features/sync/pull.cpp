@@ -51,14 +51,16 @@ std::vector<cache::Owed> owed_after_page(const cache::Cache& cache, std::span<co
     const bool is_deletion = op.entity == "book" && op.kind == model::OpKind::delete_;
     if (!is_deletion && op.field != "catalog_link") continue;
     const auto book = cache.book(core::Id::parse(op.entity_id));
-    const core::Id was = book ? book->work_id.value_or(core::Id()) : core::Id();
     if (is_deletion) {
       if (book && is_news) all.push_back(owed(OwedKind::deleted_book, op.entity_id));
-    } else if (const std::string* const work = op.value["work_id"].text()) {
-      if (!book || was != core::Id::parse(*work)) all.push_back(owed(OwedKind::matched_book, op.entity_id, op.hlc));
-    } else if (was && is_news) {  // "Not This Book"
-      all.push_back(owed(OwedKind::former_work, op.entity_id, was.text()));
+      continue;
     }
+    const std::string* const work = op.value["work_id"].text();
+    const core::Id was = book ? book->work_id.value_or(core::Id()) : core::Id(),
+                   now = core::Id::parse(work ? *work : "");
+    if (was == now) continue;
+    if (now) all.push_back(owed(OwedKind::matched_book, op.entity_id, op.hlc));
+    if (was && is_news) all.push_back(owed(OwedKind::former_work, op.entity_id, was.text()));
   }
   return all;
 }
