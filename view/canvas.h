@@ -87,6 +87,7 @@ struct MenuItem {  // made from the semantic tree of the menu's items
 // --- One window, sheet or popover
 
 enum class SurfaceKind : uint8_t { window, sheet, popover };
+inline constexpr double floating_corner = 12;  // of popovers, menus and tooltips that have a shadow
 
 struct NativePlace {  // a text field or a NativeObject in sight, in painting order
   Element* element = nullptr;
@@ -124,8 +125,9 @@ class Surface {
   // the reader wants to close it, the backend calls Presenter::wantsToClose of this surface's tree; destroying the
   // surface closes it.
   virtual std::unique_ptr<Surface> open(SurfaceKind, const Rect& beside, Size) = 0;
-  virtual void show(Tree&) = 0;                 // the tree that this surface draws
-  virtual void follow(const Rect& beside) = 0;  // the place of a popover has moved
+  virtual double floatingMargin() const { return 0; }  // that a popover needs for its shadow; 0: it has none
+  virtual void show(Tree&) = 0;                        // the tree that this surface draws
+  virtual void follow(const Rect& beside) = 0;         // the place of a popover has moved
   // A finger pulls a sheet down that stands at the foot of its window. False: this is none.
   virtual bool lower(double /*by*/) { return false; }
   virtual void setTitle(const std::string&) = 0;

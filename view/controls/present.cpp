@@ -100,7 +100,11 @@ Presenter::Presented Presenter::presented(Element& host, What what, size_t i) {
   }
   if (what == What::popover) {
     const auto& a = *nth<PopoverAttribute>(host, i);
-    return {View(Later{a.content}).background(ColorRole::surface).border(ColorRole::rule), off(a.shown), {}};
+    const double margin = host.tree.surface.floatingMargin();
+    const Shape shape = margin > 0 ? rounded(floating_corner) : Shape{};
+    const View card =
+        View(Later{a.content}).clip(shape).background(ColorRole::surface, shape).border(ColorRole::rule, 1, shape);
+    return {margin > 0 ? card.shadow({}).padding(margin) : card, off(a.shown), {}};
   }
   std::function<Alert()> alert;
   Action close;

@@ -6,10 +6,12 @@
 #include <QPointer>
 #include <QProxyStyle>
 #include <QRegularExpression>
+#include <QScreen>
 #include <QStyleOptionMenuItem>
 #include <QWheelEvent>
 #include <algorithm>
 
+#include "view/qt/floating.h"
 #include "view/qt/painter.h"
 #include "view/qt/text.h"
 #include "view/theme.h"
@@ -47,14 +49,11 @@ class MenuStyle final : public QProxyStyle {
 
   void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                      const QWidget* widget) const override {
-    if (element != PE_PanelMenu && element != PE_FrameMenu)
-      return QProxyStyle::drawPrimitive(element, option, painter, widget);
+    if (element == PE_FrameMenu) return;  // a part of the panel
+    if (element != PE_PanelMenu) return QProxyStyle::drawPrimitive(element, option, painter, widget);
     const Theme own = widget ? widget->property(theme_of_menu).value<Theme>() : theme();
     const Wearing colours(own);
-    if (element == PE_PanelMenu) painter->fillRect(option->rect, colorOf(ColorRole::surface));
-    painter->setPen(colorOf(ColorRole::rule));
-    painter->setBrush(Qt::NoBrush);
-    painter->drawRect(option->rect.adjusted(0, 0, -1, -1));
+    if (widget) painter->drawImage(0, 0, floatingCard(*widget));
   }
 
   QSize sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size,
@@ -98,7 +97,7 @@ class MenuStyle final : public QProxyStyle {
     if (chosen) {
       p->setPen(Qt::NoPen);
       p->setBrush(colorOf(Color(ColorRole::accent).opacity(0.16)));
-      p->drawRoundedRect(r.adjusted(0, 0, 0, 0), 5, 5);
+      p->drawRoundedRect(r, 7, 7);
     }
     ItemLook look;
     if (const auto* menu = dynamic_cast<const QMenu*>(widget))
@@ -208,9 +207,10 @@ class FingerOnMenus final : public QObject {
   bool moves_ = false, passes_ = false;  // passes: the next event is our own
 };
 
-// On Wayland only the desktop knows where the screen ends, and what would stand out it pushes back over its menu, below
-// the pointer. So a submenu opens towards the middle of the window.
-class SubmenuInWindow final : public QObject {
+// Qt counts shadows as parts of their menus, and would let the menus overlap. And on Wayland only the desktop knows
+// where the screen ends, and what would stand out it pushes back over its menu, below the pointer: there a submenu
+// opens towards the middle of the window.
+class SubmenuBeside final : public QObject {
  public:
   bool eventFilter(QObject* object, QEvent* e) override {
     if (e->type() != QEvent::Show) return false;
@@ -218,10 +218,13 @@ class SubmenuInWindow final : public QObject {
     const QWidget* host = below.parentWidget();
     const QRect above = host->geometry();
     while (qobject_cast<const QMenu*>(host)) host = host->parentWidget();
-    const QRect window = host ? host->window()->geometry() : QRect();
-    const int left = above.left() - below.width() + 4;  // no gap closes it below the mouse
-    if (below.x() > above.left() && below.geometry().right() > window.right() && left >= window.left())
-      below.move(left, below.y());
+    const bool on_wayland = QGuiApplication::platformName().startsWith("wayland");
+    const QRect room = on_wayland && host ? host->window()->geometry() : below.screen()->availableGeometry();
+    constexpr int overlap = 2;  // no gap closes it below the mouse
+    const int air = below.contentsMargins().left();
+    const int right = above.right() + 1 - 2 * air - overlap, left = above.left() - below.width() + 2 * air + overlap;
+    const bool fits = right + below.width() - air <= room.right() || left + air < room.left();
+    below.move(fits ? right : left, below.y());
     return false;
   }
 };
@@ -230,6 +233,9 @@ void styleMenu(QMenu& menu, double scale) {
   static MenuStyle* const style = new MenuStyle;  // menus may outlive static objects
   static FingerOnMenus* const finger = new FingerOnMenus;
   menu.setStyle(style);
+  letShineThrough(menu);
+  const int air = floatingMargin();
+  menu.setContentsMargins(air, air, air, air);
   menu.installEventFilter(finger);
   menu.setProperty(theme_of_menu, QVariant::fromValue(theme()));
   Font font = sansFont(Body);
@@ -264,7 +270,7 @@ static void describe(QAction& action, const MenuItem& item) {
 }
 
 void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
-  static SubmenuInWindow* const in_window = new SubmenuInWindow;
+  static SubmenuBeside* const beside = new SubmenuBeside;
   const QList<QAction*> old = menu.actions();
   bool alike = size_t(old.size()) == items.size();
   for (size_t i = 0; alike && i < items.size(); ++i)
@@ -291,7 +297,7 @@ void fillMenu(QMenu& menu, const std::vector<MenuItem>& items, double scale) {
           below->setProperty(for_finger, menu.property(for_finger));
           styleMenu(*below, scale);
           below->setProperty(theme_of_menu, menu.property(theme_of_menu));
-          if (QGuiApplication::platformName().startsWith("wayland")) below->installEventFilter(in_window);
+          below->installEventFilter(beside);
         }
         action = menu.addMenu(below);
       }

@@ -12,6 +12,7 @@
 #include "view/input.h"
 #include "view/layout.h"
 #include "view/painting.h"
+#include "view/qt/floating.h"
 #include "view/qt/menus.h"
 #include "view/qt/painter.h"
 #include "view/qt/text.h"
@@ -515,7 +516,7 @@ bool Natives::eventFilter(QObject* object, QEvent* event) {
       menu->setProperty(for_finger, Tree::run(*n->element, [] { return *touchMode; }));
       const Wearing colours(*n->element);
       styleMenu(*menu, 1);
-      menu->popup(wish.globalPos());
+      popUp(*menu, wish.globalPos());
       return true;
     }
     case QEvent::MouseButtonPress:

@@ -9,7 +9,6 @@
 #include <QScreen>
 #include <QStyleHints>
 #include <QTimer>
-#include <QToolTip>
 #include <QUrl>
 #include <QWindow>
 #include <cmath>
@@ -19,6 +18,7 @@
 #include "view/layout.h"
 #include "view/painting.h"
 #include "view/present.h"
+#include "view/qt/floating.h"
 #include "view/qt/menus.h"
 #include "view/qt/natives.h"
 #include "view/qt/painter.h"
@@ -56,6 +56,7 @@ SurfaceWidget::SurfaceWidget(QWidget* parent, SurfaceKind kind)
   setAcceptDrops(true);
   setAttribute(Qt::WA_AcceptTouchEvents);
   setAttribute(Qt::WA_OpaquePaintEvent);
+  if (kind == SurfaceKind::popover) letShineThrough(*this);
   setAttribute(Qt::WA_InputMethodEnabled, false);
 }
 
@@ -90,24 +91,34 @@ void SurfaceWidget::show(Tree& tree) {
   QWidget::show();
 }
 
+double SurfaceWidget::floatingMargin() const { return view::floatingMargin(); }
+
+// Without the shadow of a popover.
+QRect SurfaceWidget::card() const {
+  const int air = testAttribute(Qt::WA_TranslucentBackground) ? int(floatingMargin()) : 0;
+  return rect().adjusted(air, air, -air, -air);
+}
+
 void SurfaceWidget::follow(const Rect& beside) {
   beside_ = beside;
   if (!opener_ || opener_->menu_) return;  // the preview of a menu stands above that
+  const QSize size = card().size();
   const QPoint below =
-      opener_->mapToGlobal(QPoint(int(beside_.x + (beside_.w - width()) / 2), int(beside_.bottom() + 4)));
+      opener_->mapToGlobal(QPoint(int(beside_.x + (beside_.w - size.width()) / 2), int(beside_.bottom() + 4)));
   const QWidget& window = *opener_->window();
   QRect room = opener_->screen()->availableGeometry();
   // On Wayland only the desktop knows where windows are, and keeps popovers on the screen.
   if (QGuiApplication::platformName().startsWith("wayland")) room.moveCenter(window.geometry().center());
   const QRect inside = room & window.geometry().adjusted(4, 4, -4, -4);  // where it fits, it stays in its window
-  if (width() <= inside.width()) room.setLeft(inside.left()), room.setRight(inside.right());
-  if (height() <= inside.height() && opener_->mapToGlobal(QPoint(0, int(beside_.y))).y() - height() > inside.top())
+  if (size.width() <= inside.width()) room.setLeft(inside.left()), room.setRight(inside.right());
+  if (size.height() <= inside.height() &&
+      opener_->mapToGlobal(QPoint(0, int(beside_.y))).y() - size.height() > inside.top())
     room.setBottom(inside.bottom());
-  const int above = opener_->mapToGlobal(QPoint(0, int(beside_.y - 4))).y() - height();
-  QPoint at(std::clamp(below.x(), room.left(), std::max(room.left(), room.right() - width())), below.y());
-  if (at.y() + height() > room.bottom())  // a phone that lies on its side has room for neither
-    at.setY(above >= room.top() ? above : std::max(room.top(), room.bottom() - height()));
-  move(at);
+  const int above = opener_->mapToGlobal(QPoint(0, int(beside_.y - 4))).y() - size.height();
+  QPoint at(std::clamp(below.x(), room.left(), std::max(room.left(), room.right() - size.width())), below.y());
+  if (at.y() + size.height() > room.bottom())  // a phone that lies on its side has room for neither
+    at.setY(above >= room.top() ? above : std::max(room.top(), room.bottom() - size.height()));
+  move(at - card().topLeft());
 }
 
 bool SurfaceWidget::lower(double by) { return veil_ && veil_->lower(int(by)); }
@@ -217,7 +228,7 @@ void SurfaceWidget::refresh() {
   const double scale = scale_ > 0 ? scale_ : devicePixelRatioF();
   const QSize size(int(std::ceil(width() * scale)), int(std::ceil(height() * scale)));
   if (kept_.size() != size || kept_.devicePixelRatio() != scale) {
-    kept_ = QImage(size, QImage::Format_RGB32);
+    kept_ = QImage(size, kind_ == SurfaceKind::popover ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
     kept_.setDevicePixelRatio(scale);
     dirty_ = kept_.rect();
   }
@@ -227,11 +238,15 @@ void SurfaceWidget::refresh() {
   dirty_ = {};
   kept_.setDevicePixelRatio(1);
   for (const QRect& part : parts) {
+    if (kind_ == SurfaceKind::popover) {
+      QPainter clear(&kept_);
+      clear.setCompositionMode(QPainter::CompositionMode_Clear);
+      clear.fillRect(part, Qt::black);
+    }
     PainterCanvas canvas(kept_, scale, part);
-    canvas.fill({}, {0, 0, double(width()) + 1, double(height()) + 1}, ColorRole::paper);
+    if (kind_ != SurfaceKind::popover)
+      canvas.fill({}, {0, 0, double(width()) + 1, double(height()) + 1}, ColorRole::paper);
     paint(*tree_, canvas);
-    if (kind_ == SurfaceKind::popover)
-      canvas.stroke({}, {0.5, 0.5, width() - 1.0, height() - 1.0}, ColorRole::edge, {});
   }
   kept_.setDevicePixelRatio(scale);
 }
@@ -353,7 +368,7 @@ PointerEvent SurfaceWidget::counted(PointerEvent::Kind kind, Point at, uint8_t b
 
 void SurfaceWidget::mousePressEvent(QMouseEvent* e) {
   // A popover gets all clicks of its program.
-  if (kind_ == SurfaceKind::popover && !rect().contains(e->position().toPoint()) && opener_ && opener_->tree_)
+  if (kind_ == SurfaceKind::popover && !card().contains(e->position().toPoint()) && opener_ && opener_->tree_)
     opener_->tree_->presenter().wantsToClose();
   else
     pointer(PointerEvent::press, e);
@@ -600,8 +615,8 @@ void SurfaceWidget::openMenu(Point at, std::vector<MenuItem> items, Action close
   auto* const preview = qobject_cast<SurfaceWidget*>(QApplication::activePopupWidget());
   const bool previewed = preview && preview->opener_ == this;
   if (previewed) dimBehind(*menu, *window());
-  menu->popup(previewed ? placeAbove(*preview, menu->sizeHint(), window()->geometry())
-                        : mapToGlobal(QPoint(int(at.x), int(at.y))));
+  popUp(*menu, previewed ? placeAbove(*preview, menu->sizeHint(), window()->geometry())
+                         : mapToGlobal(QPoint(int(at.x), int(at.y))));
   if (!tree_ || !tree_->input().showsFocus()) return;
   for (QAction* action : menu->actions())  // opened by a key: Return does the first thing
     if (action->isEnabled() && !action->isSeparator() && !action->menu()) return menu->setActiveAction(action);
@@ -635,16 +650,10 @@ void SurfaceWidget::updateMenu(std::vector<MenuItem> items) {
 }
 
 void SurfaceWidget::tooltip(Point at, const std::string& text) {
-  if (text.empty() || !tree_) return QToolTip::hideText();
+  if (!tooltip_ && text.empty()) return;
+  if (!tooltip_) tooltip_ = new Tooltip(*this);
   const Wearing colours(*tree_);
-  QPalette palette;
-  palette.setColor(QPalette::ToolTipBase, colorOf(ColorRole::surface));
-  palette.setColor(QPalette::ToolTipText, colorOf(ColorRole::ink));
-  QToolTip::setPalette(palette);
-  Font font = sansFont(Callout);
-  font.size *= textSize();
-  QToolTip::setFont(fontOf(font));
-  QToolTip::showText(mapToGlobal(QPoint(int(at.x), int(at.y))), plainText(text), this);
+  tooltip_->tell(mapToGlobal(QPoint(int(at.x), int(at.y))), text, textSize());
 }
 
 std::unique_ptr<Surface> SurfaceWidget::open(SurfaceKind kind, const Rect& beside, Size size) {

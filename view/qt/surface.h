@@ -16,6 +16,7 @@ namespace view {
 
 class Natives;
 class Speech;
+class Tooltip;
 class Veil;
 
 class SurfaceWidget final : public QWidget, public Surface {
@@ -54,6 +55,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   void startDrag(const Drag&, const Rect& picture_of) override;
   std::unique_ptr<Surface> open(SurfaceKind, const Rect& beside, Size) override;
   void show(Tree&) override;
+  double floatingMargin() const override;
   void follow(const Rect& beside) override;
   bool lower(double by) override;
   void setTitle(const std::string&) override;
@@ -95,6 +97,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   void zoom(double points);                                                                // of a wheel
   PointerEvent counted(PointerEvent::Kind, Point, uint8_t button, Qt::KeyboardModifiers);  // with its clicks
   QRect pixels(const Rect&) const;
+  QRect card() const;
 
   Tree* tree_ = nullptr;
   SurfaceKind kind_;
@@ -119,6 +122,7 @@ class SurfaceWidget final : public QWidget, public Surface {
   std::unique_ptr<Natives> natives_;
   std::unique_ptr<Speech> speech_;
   QMenu* menu_ = nullptr;
+  Tooltip* tooltip_ = nullptr;
   bool menu_is_pressed_ = false;
   unsigned releases_ = 0;  // of the mouse
 };

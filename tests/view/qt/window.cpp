@@ -17,7 +17,6 @@
 #include <QPointer>
 #include <QTextDocumentFragment>
 #include <QThread>
-#include <QToolTip>
 #include <QWindow>
 
 #include "tests/view/qt/settle.h"
@@ -769,12 +768,17 @@ TEST(Window, WhatQtShowsIsPlainText) {
   settle();
   EXPECT_EQ(QAccessible::queryAccessibleInterface(window.widget())->text(QAccessible::Name), shown);
 
-  static_cast<SurfaceWidget*>(window.widget())->tooltip({10, 10}, foreign);
-  ASSERT_TRUE(Qt::mightBeRichText(QToolTip::text()));
-  EXPECT_EQ(QTextDocumentFragment::fromHtml(QToolTip::text()).toPlainText(), shown);
-  static_cast<SurfaceWidget*>(window.widget())->tooltip({10, 10}, std::string(100'000, 'x'));
-  EXPECT_LT(QToolTip::text().size(), 5000);  // else it is set for seconds, wider than any screen
-  QToolTip::hideText();
+  auto& surface = static_cast<SurfaceWidget&>(*window.widget());
+  const auto tip = [&surface](const std::string& text) {
+    surface.tooltip({10, 10}, text);
+    const auto* const widget = surface.findChild<QWidget*>("tooltip");
+    return widget->isVisible() ? widget->size() : QSize();
+  };
+  const QSize whole = tip("an image that is told of by its name alone"), literal = tip(foreign);
+  EXPECT_EQ(literal.height(), whole.height());
+  EXPECT_GT(literal.width(), 250) << "a picture would have taken the place of its words";
+  EXPECT_LT(tip(std::string(100'000, 'x')).height(), 400);
+  EXPECT_EQ(tip(""), QSize());
 
   click(window.widget(), window.widget()->rect().center() + QPoint(8, 0));  // not again where another test clicked
   auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());

@@ -1,0 +1,94 @@
+#include "view/qt/floating.h"
+
+#include <xcb/xcb.h>
+
+#include <QGuiApplication>
+#include <QMenu>
+#include <QPainter>
+#include <QScreen>
+#include <QWindow>
+
+#include "view/qt/painter.h"
+#include "view/qt/text.h"
+
+namespace view {
+
+static constexpr int margin = 12;
+
+// On X11 a program that puts the windows together says so by owning this selection.
+static bool isComposited() {
+  if (QGuiApplication::platformName().startsWith("wayland")) return true;
+  if (QGuiApplication::platformName() != "xcb") return false;
+  static constexpr std::string_view name = "_NET_WM_CM_S0";
+  xcb_connection_t* const to = qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->connection();
+  const std::unique_ptr<xcb_intern_atom_reply_t, void (*)(void*)> atom(
+      xcb_intern_atom_reply(to, xcb_intern_atom(to, false, uint16_t(name.size()), name.data()), nullptr), std::free);
+  if (!atom) return false;
+  const std::unique_ptr<xcb_get_selection_owner_reply_t, void (*)(void*)> owner(
+      xcb_get_selection_owner_reply(to, xcb_get_selection_owner(to, atom->atom), nullptr), std::free);
+  return owner && owner->owner != XCB_NONE;
+}
+
+int floatingMargin() { return isComposited() ? margin : 0; }
+
+void letShineThrough(QWidget& window) {
+  window.setWindowFlag(Qt::NoDropShadowWindowHint);
+  window.setAttribute(Qt::WA_TranslucentBackground, isComposited());
+}
+
+QImage floatingCard(const QWidget& window, const std::function<void(Canvas&)>& contents) {
+  const double scale = window.devicePixelRatioF();
+  QImage image((QSizeF(window.size()) * scale).toSize(), QImage::Format_ARGB32_Premultiplied);
+  image.fill(0);
+  {
+    PainterCanvas canvas(image, scale, image.rect());
+    const double by = window.testAttribute(Qt::WA_TranslucentBackground) ? margin : 0;
+    const Shape shape = by > 0 ? rounded(floating_corner) : Shape{};
+    const Rect card{by, by, window.width() - 2 * by, window.height() - 2 * by};
+    if (by > 0) canvas.shadow(shape, card, {});
+    canvas.fill(shape, card, ColorRole::surface);
+    canvas.stroke(shape, {card.x + 0.5, card.y + 0.5, card.w - 1, card.h - 1}, ColorRole::rule, {});
+    if (contents) contents(canvas);
+  }
+  image.setDevicePixelRatio(scale);
+  return image;
+}
+
+void popUp(QMenu& menu, QPoint corner) {
+  const QMargins& air = menu.contentsMargins();
+  menu.popup(corner - QPoint(air.left(), air.top()));
+}
+
+// --- Tooltips
+
+Tooltip::Tooltip(QWidget& host)
+    : QWidget(&host, Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowTransparentForInput) {
+  setObjectName("tooltip");
+  setAttribute(Qt::WA_ShowWithoutActivating);
+  setAttribute(Qt::WA_TransparentForMouseEvents);
+  connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, &QWidget::hide);
+}
+
+void Tooltip::tell(QPoint below, const std::string& text, double text_size) {
+  hide();
+  if (text.empty()) return;
+  constexpr int side = 8, above = 5, widest = 360, most_lines = 12, pointer = 24;
+  Font font = sansFont(Callout);
+  font.size *= text_size;
+  const auto block = letters().set({{.text = text, .font = font, .color = ColorRole::ink}},
+                                   {.width = widest * text_size, .lines = most_lines});
+  letShineThrough(*this);
+  const int air = floatingMargin();
+  resize(int(block->size.w) + 2 * (side + air), int(block->size.h) + 2 * (above + air));
+  picture_ =
+      floatingCard(*this, [&](Canvas& canvas) { canvas.text(*block, {double(side + air), double(above + air)}); });
+  const QRect screen = parentWidget()->screen()->availableGeometry().adjusted(-air, -air, air, air);
+  QPoint at = below - QPoint(air, air);
+  if (at.y() + height() > screen.bottom()) at.ry() -= height() - 2 * air + pointer;
+  move(std::clamp(at.x(), screen.left(), std::max(screen.left(), screen.right() - width())), at.y());
+  show();
+}
+
+void Tooltip::paintEvent(QPaintEvent*) { QPainter(this).drawImage(0, 0, picture_); }
+
+}  // namespace view
