@@ -14,6 +14,8 @@
 #include <QElapsedTimer>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QMessageBox>
+#include <QPushButton>
 #include <QScreen>
 #include <QUrl>
 #include <QWindow>
@@ -168,13 +170,7 @@ class QtDesktop final : public Desktop {
     dialog->open();
   }
   void saveFile(const FileQuestion& question, std::function<void(std::string)> answer) override {
-    auto* dialog = ask(question, [answer = std::move(answer)](const std::vector<std::string>& files) {
-      answer(files.empty() ? std::string() : files.front());
-    });
-    dialog->setAcceptMode(QFileDialog::AcceptSave);
-    if (!question.endings.empty()) dialog->setDefaultSuffix(text(question.endings.front()));
-    dialog->selectFile(text(question.name));
-    dialog->open();
+    askWhereToSave(question, std::move(answer));
   }
 
   void copy(const std::string& s) override { QApplication::clipboard()->setText(text(s)); }
@@ -295,6 +291,36 @@ class QtDesktop final : public Desktop {
         dialog->size().boundedTo(dialog->screen()->availableSize()));  // a phone's is narrower than Qt's dialog
     if (QGuiApplication::platformName().startsWith("wayland")) keepInFront(*dialog);
     return dialog;
+  }
+
+  // GNOME's own dialog looks for the file before it has its ending, and "Dune" would replace "Dune.md" unasked. So the
+  // question is ours.
+  static void askWhereToSave(FileQuestion question, std::function<void(std::string)> answer) {
+    auto* dialog = ask(question, [question, answer = std::move(answer)](const std::vector<std::string>& files) mutable {
+      if (files.empty()) return answer({});
+      QString file = text(files.front());
+      const auto has = [&file](const std::string& ending) {
+        return file.endsWith('.' + text(ending), Qt::CaseInsensitive);
+      };
+      if (!question.endings.empty() && std::ranges::none_of(question.endings, has))
+        file += '.' + text(question.endings.front());
+      question.name = file.toStdString();
+      if (!QFileInfo::exists(file)) return answer(question.name);
+      auto* const box = new QMessageBox(
+          QMessageBox::Warning, text(question.title),
+          plainText("“" + QFileInfo(file).fileName().toStdString() + "” already exists. Do you want to replace it?"),
+          QMessageBox::Cancel, QApplication::activeWindow());
+      const QAbstractButton* const replace = box->addButton("Replace", QMessageBox::DestructiveRole);
+      box->setAttribute(Qt::WA_DeleteOnClose);
+      QObject::connect(box, &QDialog::finished, box, [box, replace, question, answer = std::move(answer)] {
+        box->clickedButton() == replace ? answer(question.name) : askWhereToSave(question, answer);
+      });
+      box->open();
+    });
+    dialog->setAcceptMode(QFileDialog::AcceptSave);
+    dialog->setOption(QFileDialog::DontConfirmOverwrite);
+    dialog->selectFile(text(question.name));
+    dialog->open();
   }
 
   // GNOME's own dialog belongs to no window there: a click beside it hides it behind one that takes nothing meanwhile.

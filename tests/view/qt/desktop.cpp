@@ -2,13 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
 #include <QDialog>
+#include <QFile>
 #include <QImage>
+#include <QTemporaryDir>
 #include <QThread>
 #include <QWidget>
 
@@ -106,4 +109,23 @@ TEST(Desktop, DrawsAViewIntoAFile) {
   const QImage image = QImage::fromData(QByteArray::fromStdString(png));
   ASSERT_EQ(image.size(), QSize(60, 40));
   EXPECT_EQ(image.pixel(30, 20) & 0xFFFFFF, theme().resolve(ColorRole::accent).rgb);
+}
+
+TEST(Desktop, SavingReplacesNoFileUnasked) {
+  const QTemporaryDir folder;
+  const QString dune = folder.filePath("Dune.md");
+  ASSERT_TRUE(QFile(dune).open(QFile::WriteOnly));
+  const auto outside = makeDesktop();
+  std::vector<std::string> saved;
+  outside->saveFile({.title = "Export", .endings = {"md"}, .name = folder.filePath("Dune").toStdString()},
+                    [&saved](const std::string& file) { saved.push_back(file); });
+  for (const char* const answer : {"Cancel", "Replace"}) {
+    ASSERT_EQ(windows().size(), 1);
+    static_cast<QDialog*>(windows().front())->accept();
+    EXPECT_TRUE(saved.empty());
+    ASSERT_EQ(windows().size(), 1);
+    for (QAbstractButton* const button : windows().front()->findChildren<QAbstractButton*>())
+      if (button->text().remove('&') == answer) button->click();
+  }
+  EXPECT_EQ(saved, std::vector{dune.toStdString()});
 }
