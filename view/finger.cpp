@@ -253,9 +253,4 @@ void Finger::closeRow() {
   if (row && row->find<SwipeAttribute>()->close) Tree::run(*row, row->find<SwipeAttribute>()->close);
 }
 
-void Finger::gone(const Element& e) {
-  for (Element** x : {&scroll_, &glides_, &row_, &refreshed_})
-    if (*x == &e) *x = nullptr;
-}
-
 }  // namespace view

@@ -34,7 +34,6 @@ class Finger {
     return phase_ != Phase::resting ? Gesture::none : dragged_ ? Gesture::swipe : Gesture::tap;
   }
   bool take(const PointerEvent&);
-  void gone(const Element&);
   void paint(Canvas&) const;  // how far a page is pulled
 
  private:
@@ -67,10 +66,9 @@ class Finger {
   double moved_at_ = 0;
   bool dragged_ = false, sideways_ = false, reorders_ = false, scrolled_ = false;
   bool only_stops_ = false;  // this touch has caught what glides or closed a row, and is no tap
-  Element* scroll_ = nullptr;
-  Element* glides_ = nullptr;
-  Element* row_ = nullptr;        // is swiped, or was last
-  Element* refreshed_ = nullptr;  // by a pull
+  Handle scroll_, glides_;
+  Handle row_;        // is swiped, or was last
+  Handle refreshed_;  // by a pull
   double pulled_ = 0;
   double lowered_ = 0;  // the sheet that this tree stands on
   Rect pulled_in_;

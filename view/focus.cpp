@@ -72,8 +72,16 @@ static Element* scrollOfRows(const Element& lazy) {
   return x;
 }
 
+static const Element* firstGrid(const Element& e) {
+  if (e.skipped || e.kind() == Kind::lazyGrid) return e.skipped ? nullptr : &e;
+  for (const auto& child : e.children)
+    if (const Element* found = firstGrid(*child)) return found;
+  return nullptr;
+}
+
 void Input::stopsBelow(Element& e, bool backwards, std::vector<Stop>& out) const {
   if (e.skipped || isSilent(e)) return;
+  const size_t first = out.size();
   if (takesKeys(e) && isEnabled(e)) out.push_back({&e, -1});
   if (e.kind() == Kind::text)
     for (size_t i = 0; i < e.find<TextAttribute>()->runs.size(); ++i)
@@ -85,6 +93,14 @@ void Input::stopsBelow(Element& e, bool backwards, std::vector<Stop>& out) const
       if (std::string row = missingRow(e, i, backwards); !row.empty()) out.push_back({&e, -1, std::move(row)});
     if (i < e.children.size()) stopsBelow(*e.children[i], backwards, out);
   }
+  // The keys of a grid come where its cells begin, after what stands above them on its page.
+  if (out.size() <= first || out[first].element != &e || !isList(e)) return;
+  const Element* const cells = firstGrid(e);
+  if (!cells) return;
+  const double top = canvasPlace(*cells).y;
+  const auto begin = out.begin() + long(first);
+  const auto is_below = [this, top](const Stop& s) { return canvasPlace(*s.element).y >= top; };
+  std::rotate(begin, begin + 1, std::find_if(begin + 1, out.end(), is_below));
 }
 
 static Element* receiver(Element& e) {
@@ -151,16 +167,20 @@ void Input::focus(Element* e, int run, bool selects) {
 
 // What is covered keeps no focus, but gets it back. Not a field, since a phone would show its keyboard.
 void Input::coveredAnew(Element& stack) {
-  const Element* const top = stack.children.back().get();
-  for (const Element* x = focused_; x; x = x->above()) {
+  Element* const top = stack.children.back().get();
+  for (Element* x = focused_; x; x = x->above()) {
     if (!x->skipped) continue;
-    if (focused_->kind() != Kind::field && focused_->kind() != Kind::native) covered_[x] = {focused_, focused_run_};
+    if (focused_->kind() != Kind::field && focused_->kind() != Kind::native)
+      covered_.push_back({x, {focused_, focused_run_}});
     focus(nullptr);
     break;
   }
   if (focused_) return;
   entered_ = top;
-  if (const auto before = covered_.extract(top)) focus(before.mapped().element, before.mapped().run);
+  const auto before = std::ranges::find_if(covered_, [top](const auto& layer) { return layer.first == top; });
+  const Stop back = before == covered_.end() ? Stop() : before->second;
+  std::erase_if(covered_, [top](const auto& layer) { return !layer.first || layer.first == top; });
+  if (back.element) focus(back.element, back.run);
 }
 
 void Input::fieldFocused(Element& field, bool on) {
@@ -227,7 +247,8 @@ void Input::showFocus(bool on) {
 }
 
 void Input::described(Element& e) {
-  if (e.find<PlaceAttribute>()) places_.try_emplace(&e);
+  if (e.find<PlaceAttribute>() && std::ranges::none_of(places_, [&e](const auto& known) { return known.first == &e; }))
+    places_.push_back({&e, {}});
   if (e.kind() == Kind::text) selection_.described(e);
   if (e.find<CursorAttribute>())  // something else may lie under the mouse now
     tree_.afterwards(e, [this] {
@@ -249,10 +270,11 @@ void Input::described(Element& e) {
     });
   });
   if (counter < 0 && !first) return;
-  const auto [seen, fresh] = counters_.try_emplace(&e, counter);
+  const bool fresh = !e.focus_counter;
+  const int seen = std::exchange(e.focus_counter, counter).value_or(counter);
   // Who clicks "Explore" in the sidebar goes on by typing; who came there by its arrow keys goes on by these.
   const bool clicked = fresh && focused_ && isList(*focused_) && !keys_used_;
-  if (fresh ? first && (!focused_ || clicked) : counter > seen->second)
+  if (fresh ? first && (!focused_ || clicked) : counter > seen)
     tree_.afterwards(e, [this, &e, fresh, clicked] {
       if (!isThere(e)) return;
       if (const Element* const inner = receiver(e); clicked && (!inner || inner->kind() != Kind::field)) return;
@@ -260,7 +282,6 @@ void Input::described(Element& e) {
       focus(list ? list : &e, -1, true);
       bringIntoSight(e);
     });
-  seen->second = counter;
 }
 
 // --- Keys

@@ -479,20 +479,21 @@ void Input::hover(std::optional<Point> p) {
 
 // Scroll bars are there while the mouse is.
 void Input::showBars(std::optional<Point> p) {
-  std::vector<Element*> now;
+  std::vector<Handle> now;
   for (Element* x = p ? uppermost(tree_, *p, [](const Element&) { return false; }) : nullptr; x; x = x->above())
     if (x->kind() == Kind::scroll) now.push_back(x);
   if (now == barred_) return;
   std::swap(now, barred_);
   for (const auto* some : {&now, &barred_})
-    for (Element* scroll : *some)
+    for (const Element* scroll : *some)
       for (const Axis axis : {Axis::horizontal, Axis::vertical}) {
+        if (!scroll) continue;
         const Rect place = canvasPlace(*scroll), track = scrollBar(*scroll, axis).track;
         if (!track.empty()) tree_.surface.repaint({place.x + track.x, place.y + track.y, track.w, track.h});
       }
 }
 bool Input::showsBars(const Element& scroll) const {
-  return scroll.find<ScrollAttribute>()->options.board || std::ranges::count(barred_, &scroll) > 0;
+  return scroll.find<ScrollAttribute>()->options.board || std::count(barred_.begin(), barred_.end(), &scroll) > 0;
 }
 
 // Shows the tooltip of an element when the mouse stays there; hides the last one at once.
@@ -513,6 +514,7 @@ void Input::rest(Element* tip) {
 }
 
 void Input::tellPlaces() {
+  std::erase_if(places_, [](const auto& known) { return !known.first; });
   for (auto& [e, told] : places_) {
     const auto* wants = e->find<PlaceAttribute>();
     if (const Rect now = canvasPlace(*e); wants && std::exchange(told, now) != now) Tree::run(*e, wants->f, now);
@@ -578,7 +580,8 @@ void Input::rollAtEdges() {
     const double near = std::min(edge, (to - from) / 4);
     return at < from + near ? at - from - near : at > to - near ? at - to + near : 0;
   };
-  Element* x = drop_at_ ? uppermost(tree_, p, [](const Element&) { return false; }) : held_->text;
+  Element* x = held_ ? held_->text : nullptr;
+  if (drop_at_) x = uppermost(tree_, p, [](const Element&) { return false; });
   for (; x; x = x->above()) {
     if (x->kind() != Kind::scroll) continue;
     const Rect seen = seenPlace(*x);
@@ -680,29 +683,18 @@ std::optional<std::pair<size_t, size_t>> Input::selection(const Element& text) c
   return selection_.range();
 }
 
+// Other places only hold a Handle.
 void Input::gone(Element& e) {
-  selection_.gone(e);
-  finger_->gone(e);
-  counters_.erase(&e);
-  covered_.erase(&e);
-  std::erase_if(covered_, [&e](const auto& layer) { return layer.second.element == &e; });
   if (entered_ == &e) entered_ = e.above();
-  places_.erase(&e);
   if (const auto at = std::find(hovered_.begin(), hovered_.end(), &e); at != hovered_.end()) {
     hovered_.erase(at);
     e.node->each<HoverAttribute>([&](const HoverAttribute& a) {
       if (a.hovering.set) Tree::run(e, a.hovering.set, false);  // a model may hold it
     });
   }
-  std::erase(barred_, &e);
-  if (pointed_ == &e) pointed_ = nullptr;
   if (tip_ == &e) rest(nullptr);
   if (drop_target_ == &e) dropLeft();
-  if (held_) {
-    if (held_->target.element == &e) showPressed(false), held_->target = {};
-    for (Element** x : {&held_->captured, &held_->source, &held_->text, &held_->scroll})
-      if (*x == &e) *x = nullptr;
-  }
+  if (held_ && held_->target.element == &e) showPressed(false);
   if (focused_ == &e) {
     const Rect place = canvasPlace(e);
     focus(nullptr);

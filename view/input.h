@@ -1,8 +1,6 @@
 #pragma once
 // Mouse, keys, focus, drag and drop. A backend hands its events in here, in canvas coordinates.
 
-#include <map>
-
 #include "view/selection.h"
 
 namespace view {
@@ -70,20 +68,20 @@ class Input {
  private:
   friend class Finger;
   struct Stop {  // what can be pressed: an element, or a run of a text
-    Element* element = nullptr;
+    Handle element;
     int run = -1;
     std::string row{};  // where Tab goes on in a lazy list, but the row does not exist yet
     bool operator==(const Stop&) const = default;
   };
   struct Held {  // the mouse, from press to release
     Point from;
-    Stop target;                  // shown as pressed
-    Element* captured = nullptr;  // its onPointer took the press
-    Element* source = nullptr;    // can be dragged away
-    Element* text = nullptr;      // can be selected
+    Stop target;      // shown as pressed
+    Handle captured;  // its onPointer took the press
+    Handle source;    // can be dragged away
+    Handle text;      // can be selected
     bool selecting = false;
-    Element* scroll = nullptr;  // whose bar is held
-    bool sideways = false;      // the bar below
+    Handle scroll;          // whose bar is held
+    bool sideways = false;  // the bar below
     double grip = 0;
     std::shared_ptr<bool> repeated{};  // of a target that repeats: whether it has been pressed so
   };
@@ -123,8 +121,9 @@ class Input {
   std::optional<Held> held_;
   std::optional<Point> mouse_;  // while it is over the window
   int follows_ = 0;             // how often hovering may still change without the mouse having moved
-  std::vector<Element*> hovered_, barred_;
-  Element* pointed_ = nullptr;  // gets hovering PointerEvents
+  std::vector<Element*> hovered_;
+  std::vector<Handle> barred_;  // show their bars
+  Handle pointed_;              // gets hovering PointerEvents
   Element* tip_ = nullptr;      // has a tooltip
   unsigned rests_ = 0;
   bool tooltip_ = false;
@@ -135,12 +134,11 @@ class Input {
 
   Element* focused_ = nullptr;
   int focused_run_ = -1;
-  std::optional<Rect> lost_;                // where the focus was when its element went
-  const Element* entered_ = nullptr;        // a page that has come up: while nothing has the focus, Tab begins there
-  std::map<const Element*, Stop> covered_;  // by a layer that others cover: what had the focus there
+  std::optional<Rect> lost_;          // where the focus was when its element went
+  const Element* entered_ = nullptr;  // a page that has come up: while nothing has the focus, Tab begins there
+  std::vector<std::pair<Handle, Stop>> covered_;  // layers that others cover, and what had the focus there
   bool keys_used_ = false;
-  std::map<const Element*, int> counters_;          // of `.focusWhen`, as last seen
-  std::map<Element*, std::optional<Rect>> places_;  // of those with a PlaceAttribute, as last told
+  std::vector<std::pair<Handle, std::optional<Rect>>> places_;  // of those with a PlaceAttribute, as last told
 
   std::string first_clicked_;  // the identity of what was under the first click of a double one
 

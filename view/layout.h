@@ -45,6 +45,7 @@ struct LastResortAttribute {
 struct KeptText {
   std::shared_ptr<const TextBlock> block;                                      // as arranged, for painting
   std::vector<std::pair<Offer, std::shared_ptr<const TextBlock>>> measured{};  // since the last change
+  std::vector<std::pair<size_t, std::string>> uncovered{};  // masked runs that were clicked, with what they said then
 };
 std::vector<StyledRun> styledRuns(const Element& text);
 

@@ -78,7 +78,7 @@ class LineHeights {
 
 struct KeptLazy {
   std::shared_ptr<const void> items;  // the description that `cells` come from
-  std::shared_ptr<Element*> alive;
+  bool watched = false;               // by the scrolls around it
   size_t n = 0, columns = 1;
   double width = 0;
   struct Cell {
@@ -320,10 +320,7 @@ void makeRowsAgain(Element& e) {
 
 void arrangeLazy(Element& e, Size size) {
   KeptLazy& k = e.kept<KeptLazy>();
-  if (!k.alive) {
-    k.alive = std::make_shared<Element*>(&e);
-    watchLazy(e, k.alive);
-  }
+  if (!std::exchange(k.watched, true)) watchLazy(e);
   update(e, k, columnsIn(e, size.w));
   const double answered = length(e, k);
   if (!k.first) noteFirst(e, k);

@@ -492,6 +492,17 @@ class Reader {
 };
 }  // namespace detail
 
+// A pointer that is empty as soon as its element has gone.
+class Handle {
+ public:
+  Handle(Element* = nullptr);
+  operator Element*() const { return to_ ? *to_ : nullptr; }
+  Element* operator->() const { return *to_; }
+
+ private:
+  std::shared_ptr<Element*> to_;
+};
+
 struct Element : private detail::Reader {
   Element(Tree& tree, Element* parent, size_t index, std::shared_ptr<const Node> node);
 
@@ -538,7 +549,8 @@ struct Element : private detail::Reader {
       next = (next + 1) % 4, n = std::max(n, next ? next : 4);
     }
   } answers;
-  Offer offered;  // the one that `place` answers
+  Offer offered;                     // the one that `place` answers
+  std::optional<int> focus_counter;  // of `.focusWhen`, as input has seen it last
   bool to_arrange = true;
 
   // Whatever a kind keeps between evaluations: scroll place, laid out text, heights of rows. One type an element.
@@ -564,6 +576,8 @@ struct Element : private detail::Reader {
   void wait();
   bool holds(const void* member, ptrdiff_t& offset) const;
 
+  friend class Handle;
+  std::shared_ptr<Element*> handle_;  // once somebody holds one
   std::shared_ptr<void> kept_;
   std::map<ptrdiff_t, std::shared_ptr<void>> states_;  // by the member's place in the struct
   std::vector<const void*> environment_read_;
@@ -573,6 +587,12 @@ struct Element : private detail::Reader {
   };
   std::vector<Task> tasks_;  // one for each TaskAttribute
 };
+
+inline Handle::Handle(Element* e) {
+  if (!e || e->gone_) return;
+  if (!e->handle_) e->handle_ = std::make_shared<Element*>(e);
+  to_ = e->handle_;
+}
 
 Element* Element::above() const { return parent && &parent->tree == &tree ? parent : nullptr; }
 

@@ -38,7 +38,7 @@ void measureAgain(Element&);  // and over the sizes of all around it
 // --- Scrolls
 Size measureScroll(Element&, Offer);
 void arrangeScroll(Element&, Offer, Size);
-void watchLazy(Element& lazy, const std::shared_ptr<Element*>& alive);  // tells all scrolls around it
+void watchLazy(Element& lazy);             // tells all scrolls around it
 void holdPlace(Element& lazy, double by);  // its first row in sight has moved: the scroll around it follows
 Point contentPlace(const Element&, const Element& scroll);  // where it stands in what is scrolled
 

@@ -11,10 +11,10 @@ struct KeptScroll {
   Size arranged;    // the content, as it was laid out last
   double left = 0;  // to the end, after the last layout or move
   bool opened = false;
-  Element* held = nullptr;                    // the innermost list at the top of what is in sight: its rows stay
-  double held_from = 0;                       // where this was scrolled to
-  std::vector<std::weak_ptr<Element*>> lazy;  // lists and grids somewhere below, which need to know what is in sight
-  std::string target;                         // an id on its way into sight
+  Element* held = nullptr;   // the innermost list at the top of what is in sight: its rows stay
+  double held_from = 0;      // where this was scrolled to
+  std::vector<Handle> lazy;  // lists and grids somewhere below, which need to know what is in sight
+  std::string target;        // an id on its way into sight
   Align toward = Center;
   std::optional<ScrollPlace> told;
   std::optional<int> pages;
@@ -87,10 +87,10 @@ static std::optional<Rect> find(Element& scroll, const std::string& id) {
     const Point at = contentPlace(*e, scroll);
     return Rect{at.x, at.y, e->place.w, e->place.h};
   }
-  for (const auto& known : keptOf(scroll).lazy)
-    if (const auto lazy = known.lock())
-      if (auto rect = lazyPlace(**lazy, id)) {
-        const Point at = contentPlace(**lazy, scroll);
+  for (Element* const lazy : keptOf(scroll).lazy)
+    if (lazy)
+      if (auto rect = lazyPlace(*lazy, id)) {
+        const Point at = contentPlace(*lazy, scroll);
         return Rect{at.x + rect->x, at.y + rect->y, rect->w, rect->h};
       }
   return {};
@@ -124,14 +124,14 @@ static void tell(Element& e) {
 
 static void askForRows(Element& e) {
   KeptScroll& k = keptOf(e);
-  std::erase_if(k.lazy, [](const auto& known) { return known.expired(); });
-  for (const auto& known : k.lazy)
-    if (const auto lazy = known.lock(); lacksRows(**lazy)) arrangeAgain(**lazy);
+  std::erase_if(k.lazy, [](Element* lazy) { return !lazy; });
+  for (Element* const lazy : k.lazy)
+    if (lacksRows(*lazy)) arrangeAgain(*lazy);
 }
 
-void watchLazy(Element& lazy, const std::shared_ptr<Element*>& alive) {
+void watchLazy(Element& lazy) {
   for (Element* x = lazy.parent; x && &x->tree == &lazy.tree; x = x->parent)
-    if (x->kind() == Kind::scroll) keptOf(*x).lazy.push_back(alive);
+    if (x->kind() == Kind::scroll) keptOf(*x).lazy.push_back(&lazy);
 }
 
 void holdPlace(Element& lazy, double by) {

@@ -36,8 +36,8 @@ std::pair<size_t, size_t> TextSelection::runBytes(const Element& text, size_t ru
 // --- Runs
 
 bool TextSelection::uncovered(const Element& text, size_t run) const {
-  const auto at = uncovered_.find({&text, run});
-  return at != uncovered_.end() && at->second == runsOf(text)[run].text;
+  const auto& clicked = const_cast<Element&>(text).kept<KeptText>().uncovered;
+  return std::ranges::count(clicked, std::pair(run, runsOf(text)[run].text)) > 0;
 }
 
 bool TextSelection::isLive(const Element& text, size_t i) const {
@@ -72,7 +72,7 @@ bool TextSelection::press(Element& text, size_t i) {
   const auto node = text.node;  // lasts as long as its action runs
   const Run& run = runsOf(text)[i];
   if (run.masked && !uncovered(text, i)) {
-    uncovered_[{&text, i}] = run.text;
+    text.kept<KeptText>().uncovered.emplace_back(i, run.text);
     tree_.layoutChanged(text);
     tree_.paintChanged(text);
     tree_.semanticsChanged(text);
@@ -153,11 +153,6 @@ void TextSelection::set(Element* text, size_t anchor, size_t head) {
 
 void TextSelection::described(const Element& e) {
   if (text_ == &e && whole(e) != words_) clear();
-}
-
-void TextSelection::gone(const Element& e) {
-  if (text_ == &e) text_ = nullptr;
-  uncovered_.erase(uncovered_.lower_bound({&e, 0}), uncovered_.upper_bound({&e, size_t(-1)}));
 }
 
 }  // namespace view

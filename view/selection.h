@@ -1,8 +1,6 @@
 #pragma once
 // What is selected in a painted text, and the runs of a text that can be clicked.
 
-#include <map>
-
 #include "view/tree.h"
 
 namespace view {
@@ -27,17 +25,15 @@ class TextSelection {
   bool selects() const { return anchor_ != head_; }
   std::pair<size_t, size_t> range() const { return {std::min(anchor_, head_), std::max(anchor_, head_)}; }
   void described(const Element&);  // another text is not selected
-  void gone(const Element&);
 
  private:
   size_t byteAt(const Element& text, Point) const;
   void set(Element* text, size_t anchor, size_t head);
 
   Tree& tree_;
-  Element* text_ = nullptr;
+  Handle text_;
   size_t anchor_ = 0, head_ = 0;
-  std::string words_;                                                   // of the whole text
-  std::map<std::pair<const Element*, size_t>, std::string> uncovered_;  // with its text, which may change
+  std::string words_;  // of the whole text
 };
 
 }  // namespace view

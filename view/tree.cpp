@@ -357,6 +357,7 @@ void Tree::leave(std::unique_ptr<Element> e) {
     input_->gone(x);
     animator_->gone(x);
     if (presenter_) presenter_->gone(x);
+    if (x.handle_) *x.handle_ = nullptr;
   };
   end(end, *e);
   paintChanged(*e);
