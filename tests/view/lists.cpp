@@ -65,10 +65,12 @@ TEST(List, SelectsByMouseAndKeys) {
 TEST(List, TheCellsOfAGridAreSelectedByKeys) {
   Prop<Ids> selected;
   std::string opened;
-  const View title = Text("title");
-  Probe page(SelectableGrid(Scroll(VStack({title, LazyGrid({.least = 200, .gap = 0}, letters(98))})), selected.bind(),
+  const View above = Button("above", [] {});
+  Probe page(SelectableGrid(Scroll(VStack({above, LazyGrid({.least = 200, .gap = 0}, letters(98))})), selected.bind(),
                             {.open = [&](const std::string& id) { opened = id; }}),
              {800, 400});
+  page.key("Tab");
+  EXPECT_TRUE(page.find("above").focused);
   const std::pair<const char*, Ids> steps[] = {
       {"Tab", {}},          {"Down", {"row 0"}},   {"Down", {"row 4"}},        {"Right", {"row 5"}},
       {"Up", {"row 1"}},    {"Up", {"row 1"}},     {"Left", {"row 0"}},        {"End", {"row 97"}},
