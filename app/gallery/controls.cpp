@@ -123,6 +123,10 @@ struct FieldsPage {
          {"Number", NumberField(pages.bind(), {.hint = "Pages", .least = 1}).frame(120)},
          {"Grows from 2 to 6 lines", wide(Field(note.bind(), {.hint = "Note", .from = 2, .to = 6}))},
          {"Plain", wide(Field(name.bind(), {.hint = "Name", .plain = true}))},
+         {"With a frame of its own",
+          wide(FieldFrame(
+              HStack({Icon("person").silent(), Field(name.bind(), {.hint = "Name", .plain = true})}).padding(12),
+              ColorRole::surface, rounded(12), ColorRole::rule))},
          {"Disabled", wide(Field(name.bind(), {.hint = "Name"})).disabled()}});
   }
 };

@@ -173,20 +173,18 @@ View PeopleSearchField::body() const {
                                       .label("Clear");
                                 })})
                          .limit({.min_h = 36})
-                         .padding(Horizontal, 12)
-                         .with(qvlFill(QvlColor::well, QvlShape::capsule))
-                         .border(focused ? QvlColor::accent.opacity(0.6) : Clear, 1.5, QvlShape::capsule)
-                         .onTap([this] { focused = true; });
+                         .padding(Horizontal, 12);
   // A click on a recent reader takes the focus from the field; the list must still be there when the click ends.
   const bool shows = people.isSearching() || ((focused || hovering) && !people.recent->empty());
   return VStack({.gap = 6, .align = Leading},
-                {field, If(shows,
-                           [this] {
-                             return View(PeopleSearchResults{people})
-                                 .onHover(hovering.bind())
-                                 .onDisappear([hovering = hovering.bind()] { hovering.set(false); })
-                                 .transition({.from = Top});
-                           })})
+                {FieldFrame(field, QvlColor::well, QvlShape::capsule),
+                 If(shows,
+                    [this] {
+                      return View(PeopleSearchResults{people})
+                          .onHover(hovering.bind())
+                          .onDisappear([hovering = hovering.bind()] { hovering.set(false); })
+                          .transition({.from = Top});
+                    })})
       .animate(easeOut(0.18), people.isSearching());
 }
 
