@@ -31,6 +31,7 @@
 #include "app/ui/design/texts.h"
 #include "core/base/log.h"
 #include "core/base/memory.h"
+#include "core/base/version.h"
 #include "core/features/features.h"
 #include "view/icons.h"
 #include "view/qt/services.h"
@@ -185,7 +186,8 @@ class Program {
     if (core_->session.is_unreadable())
       root_->presentError({core::ErrorCategory::internal,
                            "This computer's password store can't be read, so Quarrendel doesn't know who is "
-                           "signed in. Unlock it and start Quarrendel again, or sign in."});
+                           "signed in. Unlock it, or install one such as GNOME Keyring or KWallet if there is none. "
+                           "Then start Quarrendel again, or sign in."});
     damage_ = core_->accounts.damage.listen(
         [this](std::string words) {
           untold_ = std::move(words);
@@ -238,6 +240,17 @@ class Program {
   std::string untold_;  // of it
   app::Job job_;
 };
+
+// To who asks in a terminal; else nothing.
+std::string answer(std::string_view option) {
+  if (option == "--version") return "Quarrendel " + std::string(core::program_version) + '\n';
+  if (option != "--help" && option != "-h") return {};
+  return "Usage: quarrendel [OPTION] [FILE]...\n"
+         "Opens your library, and adds the books in these files to it.\n\n"
+         "  --phone     the layout for phones\n"
+         "  --version   which version this is\n"
+         "  --help      these lines\n";
+}
 
 // On X11 a desktop shows a start as busy until a window of it appears.
 void end_of_start() {
@@ -314,6 +327,7 @@ std::vector<std::string> absolute(std::vector<std::string> arguments) {
 
 int run(int count, char** words, const service::Configuration& configuration, service::TokenStore& tokens,
         const features::DeviceBackend& readers, const std::string& update_feed) {
+  if (const std::string text = answer(count > 1 ? words[1] : ""); !text.empty()) return std::cout << text, 0;
   core::keep_freed_memory();
   if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY") && !std::getenv("QT_QPA_PLATFORM")) {
     std::cerr << "Quarrendel needs a graphical desktop, and there is none here.\n";

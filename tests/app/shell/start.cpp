@@ -7,6 +7,7 @@
 
 #include "app/shell/configuration.h"
 #include "tests/support/folder.h"
+#include "tests/support/token_store.h"
 
 namespace shell {
 namespace {
@@ -45,6 +46,17 @@ TEST(Start, FilesAreFoundByTheirAddressesAndFromOtherFolders) {
                       "/c%20d.epub", "quarrendel://oauth/callback?code=1"}),
             (Words{"/home/ann/Bücher/A % bé.epub", "/a.epub", here / "a b.epub", "/c%20d.epub",
                    "quarrendel://oauth/callback?code=1"}));
+}
+
+TEST(Start, WhoAsksInATerminalIsAnsweredWithoutADesktop) {
+  support::MemoryStore tokens;
+  for (const std::string asked : {"--version", "--help"}) {
+    std::string name = "quarrendel", option = asked;
+    char* words[] = {name.data(), option.data(), nullptr};
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(run(2, words, {}, tokens), 0);
+    EXPECT_TRUE(testing::internal::GetCapturedStdout().contains(asked == "--help" ? "Usage: quarrendel" : "0.1.0"));
+  }
 }
 
 TEST(Start, OnlyALocalRunTakesOtherThanHttpsAddresses) {
