@@ -32,7 +32,6 @@ View MatchSuggestionCard(BookPageModel& page, const model::CatalogSuggestion& ma
                  text.color(QvlColor::inkSecondary).fillWidth(Leading)})
       .padding(16)
       .background(QvlColor::accent.opacity(0.08), rounded(10))
-      .limit({.max_w = QvlTokens::readingWidth})
       .role(Role::group)
       .label("Suggested match: " + match.title);
 }

@@ -46,12 +46,12 @@ Views content(BookPageModel& page, bool wide) {
   const View community = listed(Part::community, [&] { return CommunitySection(page.library, data.book.work_id); });
   const View details = listed(Part::details, [&] { return DetailsColumn(page, data); });
   const View reads = PageReads(page.library, subjectOf(data.book));
-  const View text =
-      Group({about, reads, series, lore, highlights, community, WorkClubsSection(page.library, data.book.work_id)});
-  const bool twoColumns = wide && (about || reads || series || highlights || community);
+  const View match = If(data.sources && data.sources->suggestion,
+                        [&] { return MatchSuggestionCard(page, *data.sources->suggestion); });
+  const View text = Group(
+      {match, about, reads, series, lore, highlights, community, WorkClubsSection(page.library, data.book.work_id)});
+  const bool twoColumns = wide && (match || about || reads || series || highlights || community);
   return {BookHero(page, data, wide),
-          If(data.sources && data.sources->suggestion,
-             [&] { return MatchSuggestionCard(page, *data.sources->suggestion); }),
           twoColumns
               ? HStack({.gap = 48, .align = Top}, {VStack({.gap = 48, .align = Leading}, {text})
                                                        .limit({.max_w = QvlTokens::readingWidth, .align = Leading}),

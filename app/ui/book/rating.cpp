@@ -160,7 +160,6 @@ struct RatingStars {
             .tooltip(over  ? rating_label(over)
                      : now ? "Your rating: " + rating_label(now)
                            : "Rate this book")
-            .padding(Horizontal, 8)
             .overlay(caption, Bottom, false)
             .task([this] { work.load(); });
     if (!qvlPhone) return stars.popover(isOpen, ask);
