@@ -307,7 +307,7 @@ void Windows::open_settings() {
     const SettingsWindow content{*root, all.log, UpdateSettings{all.updates, version},
                                  If(all.widgets, [](WidgetRefresher& widgets) { return WidgetSettings{widgets}; })};
     const auto close = [&all] { all.remove("settings", std::move(all.settings)); };
-    all.settings = all.make("settings", View(content).shortcut("Ctrl+W", close).shortcut("Escape", close), {560, 640});
+    all.settings = all.make("settings", View(content).shortcut("Ctrl+W", close).shortcut("Escape", close), {560, 680});
     all.settings->setTitle("Settings");
     all.settings->onClose(close);
   }
