@@ -80,10 +80,17 @@ View ToastHost::body() const {
   });
   // The reader's own last change is meant, not what an e-reader or an open book has brought.
   const bool isOwn = toast && toast->actionTitle == "Undo";
+  // The page fades away towards its edge, so that no half of a button looks out there.
+  const Color page = QvlColor::paper;
+  const Gradient fade{.stops = {{page.opacity(0), 0}, {page.opacity(0.95), 0.6}, {page, 1}},
+                      .from = {0, edge == Top ? 1.0 : 0.0},
+                      .to = {0, edge == Top ? 0.0 : 1.0}};
   return VStack({.gap = 8}, {others ? others.environment(takesUndoKey, !isOwn) : others, shown})
       .padding(Horizontal, 16)
       .padding(edge, toast || others ? 16 : 0)
       .limit({.max_w = 560})
+      .fillWidth()
+      .background(If(toast, [&] { return Filled(rectangle(), fade).mouseThrough().silent().transition(); }), Center)
       .animate(QvlMotion::pick(QvlMotion::standard), toast);
 }
 
