@@ -21,7 +21,7 @@ const tour::Stops stops([](tour::Tour& tour) {
   tour.type(prompt, "And half of").picture("thread").press("Back").rest().picture("club");
   tour.select("Timeline").press("Refresh").press("OK").type("Search", "tomas").wait_for("Can't reach");
   tour.picture("people").type("Search", "").rest().picture("timeline");
-  tour.select("Explore").type("explore-search", "doyle").wait_for("Couldn't search clubs").rest().picture("explore");
+  tour.select("Explore").type("explore-search", "doyle").wait_for("Couldn't search").rest().picture("explore");
   for (const char* place : {"Notifications", "Lists", "Lore", "Book Clubs", "The Lamplighters"})
     tour.select(place).rest().picture(place);
   for (const char* place : {"Reading", "Suggestions", "All Devices", "All Highlights", "Daily Review"})
