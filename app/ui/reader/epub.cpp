@@ -234,10 +234,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
       model_->spineEdge(says(message, "dir", "next"));
       if (document != document_) turns_ = left, passed_ = document;
     } else if (*type == "tap") {
-      if (says(message, "zone", "left") || says(message, "zone", "right"))
-        model_->turnTo(says(message, "zone", "left") ? ReaderModel::left : ReaderModel::right);
-      else
-        model_->toggleChrome();
+      model_->clicked(message["at"].number().value_or(0.5));
     } else if (*type == "swipe") {
       model_->turnTo(says(message, "dir", "next") ? ReaderModel::right : ReaderModel::left);
     } else if (*type == "leave") {

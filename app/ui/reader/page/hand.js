@@ -35,7 +35,7 @@
   let hadSelection = false; // when it began
   let isFinger = false;
 
-  const zoneOf = ({clientX: x}) => x < 0.3 * innerWidth ? "left" : x > 0.7 * innerWidth ? "right" : "center";
+  const tap = ({clientX: x}) => post({type: "tap", at: x / innerWidth});
   addEventListener("click", (event) => {
     const link = event.target.closest("a, area");
     if (link?.href) {
@@ -52,7 +52,7 @@
     const mark = marks.at(event.clientX, event.clientY);
     if (mark) return post({type: "mark", id: mark.id});
     tapped ??= pages.now;
-    post({type: "tap", zone: zoneOf(event)});
+    tap(event);
   }, true);
 
   // Where the character starts whose part of its line is at this point; null: there is none.
@@ -85,7 +85,7 @@
     pages.show(tapped);
     const letter = letterAt(event);
     if (letter && pages.now === now) {  // the engine selects it
-      if (zoneOf(event) === "center") post({type: "tap", zone: "center"});
+      tap(event);
       return void (tapped = null);
     }
     event.preventDefault();

@@ -723,10 +723,8 @@ TEST_F(Paginator, ClicksTurnPagesUnlessSomethingIsThere) {
               "; (document.elementFromPoint(at.x, at.y) ?? document.body).dispatchEvent(new MouseEvent('click', "
               "{clientX: at.x, clientY: at.y, bubbles: true, cancelable: true})) }");
   };
-  for (const auto& [x, zone] : {std::pair(0.29, "left"), {0.31, "center"}, {0.69, "center"}, {0.71, "right"}}) {
-    click("{x: " + std::to_string(x) + " * innerWidth, y: 600}");
-    EXPECT_EQ(next("tap")["zone"], Value(zone));
-  }
+  click("{x: 0.25 * innerWidth, y: 600}");
+  EXPECT_NEAR(next("tap")["at"].number().value_or(0), 0.25, 0.01);
   const std::string link = "document.querySelectorAll('a')";
   click(link + "[0].getBoundingClientRect()");
   const Value inside = next("link");
@@ -737,7 +735,7 @@ TEST_F(Paginator, ClicksTurnPagesUnlessSomethingIsThere) {
   EXPECT_EQ(next("link")["address"], Value("http://example.com/a%20b"));
   after("qvl.go({end: true})");
   click("{x: 600, y: 400}");
-  EXPECT_EQ(next("tap")["zone"], Value("right"));
+  EXPECT_GT(next("tap")["at"].number().value_or(0), 0.7);
 
   after("qvl.go({})");
   page->run(
@@ -773,7 +771,7 @@ TEST_F(Paginator, ADoubleClickSelectsItsWordAndTurnsTwoPagesBesideTheText) {
   next("tap");
   after("qvl.next()");
   click(2, blank);
-  EXPECT_EQ(next("tap")["zone"], Value("right"));
+  EXPECT_GT(next("tap")["at"].number().value_or(0), 0.7);
   EXPECT_EQ(ask("getSelection().toString()"), "\"\"");
 
   // In the middle the first click hides the controls, and the second one brings them back.
@@ -781,7 +779,7 @@ TEST_F(Paginator, ADoubleClickSelectsItsWordAndTurnsTwoPagesBesideTheText) {
   page->run("second = document.getElementById('second'), second.parentNode.style.textAlign = 'center'");
   for (const int count : {1, 2}) {
     click(count, "second.getBoundingClientRect()");
-    EXPECT_EQ(next("tap")["zone"], Value("center"));
+    next("tap");
     page->run("getSelection().selectAllChildren(second)");  // as the engine does before the second click ends
   }
   EXPECT_TRUE(heard.empty());
@@ -871,7 +869,7 @@ TEST_F(Paginator, AFinishedSelectionIsReportedUntilItGoes) {
   click("qvl.clearSelection()");  // as the engine does between the two
   EXPECT_TRUE(next("selection")["box"].is_null());
   click("");
-  EXPECT_EQ(next("tap")["zone"], Value("left"));
+  EXPECT_LT(next("tap")["at"].number().value_or(1), 0.3);
   EXPECT_TRUE(heard.empty()) << "the click that ended the selection turned a page, too";
 }
 

@@ -2,6 +2,7 @@
 
 #include <QtTest/qtesttouch.h>
 
+#include <QBuffer>
 #include <QDeadlineTimer>
 #include <QDir>
 #include <QFocusEvent>
@@ -156,13 +157,30 @@ TEST_F(WebPage, AChapterThatIsNeverDoneCanBeLeft) {
   const std::string start = "<html xmlns='http://www.w3.org/1999/xhtml'><body>";
   book->files["endless"] = {start + "<svg xmlns='http://www.w3.org/2000/svg'>" + drawing + "</svg></body></html>",
                             "application/xhtml+xml"};
-  book->files["next"] = {start + "Words</body></html>", "application/xhtml+xml"};
+  for (const char* chapter : {"next", "other"})
+    book->files[chapter] = {start + "Words</body></html>", "application/xhtml+xml"};
   page->open("endless");
   for (const QDeadlineTimer patience(3500); !patience.hasExpired();)
     QApplication::processEvents(QEventLoop::AllEvents, 10);
   page->open("endless");  // who leaves may change their mind at once
-  show("next");
-  EXPECT_EQ(ask("document.body.textContent"), "\"Words\"");
+  for (const char* chapter : {"next", "other"}) {
+    show(chapter);
+    EXPECT_EQ(ask("document.body.textContent"), "\"Words\"");
+    page->run("for (;;);");  // nor when it hangs after it was shown
+  }
+}
+
+TEST_F(WebPage, APictureCanBeAPage) {
+  QImage picture(400, 600, QImage::Format_RGB32);
+  picture.fill(Qt::red);
+  QByteArray bytes;
+  QBuffer buffer(&bytes);
+  ASSERT_TRUE(picture.save(&buffer, "PNG"));
+  const std::string name = "Seiten/1 & 2.png";
+  book->files[name] = {bytes.toStdString(), "image/png"};
+  EXPECT_EQ(show(name)["picture"], json::Value(true));
+  EXPECT_EQ(ask("[document.images.length, document.images[0].naturalHeight]"), "[1,600]");
+  EXPECT_EQ(ask("document.images[0].getBoundingClientRect().height > 800"), "true");
 }
 
 // The engine selected a letter whose edge a click had passed, and the page stayed.
@@ -185,7 +203,7 @@ TEST_F(WebPage, AClickThatMovesALittleTurnsThePage) {
   };
   for (int i = 0; i < 12; ++i) {
     drag({550.0 + i, 100.0 + 40 * i}, 4);
-    EXPECT_EQ(next("tap")["zone"], json::Value("right"));
+    EXPECT_GT(next("tap")["at"].number().value_or(0), 0.7);
   }
   drag({550, 700}, 60);
   next("selection");  // a tap would have been heard before

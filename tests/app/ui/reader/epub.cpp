@@ -135,11 +135,11 @@ TEST_F(Epub, MessagesOfThePageBecomeWhatTheReaderDid) {
   EXPECT_EQ(model->selectionBox.peek(), (Rect{1, 2, 3, 4}));
   hear(R"({"document":1,"type":"selection","box":{"x":1,"y":2}})");
   EXPECT_FALSE(model->selectionBox.peek());
-  hear(R"({"document":1,"type":"tap","zone":"right"})");
+  hear(R"({"document":1,"type":"tap","at":0.71})");
   EXPECT_EQ(last(), "qvl.next()");
   hear(R"({"document":1,"type":"swipe","dir":"prev"})");
   EXPECT_EQ(last(), "qvl.prev()");
-  hear(R"({"document":1,"type":"tap","zone":"center"})");
+  hear(R"({"document":1,"type":"tap","at":0.69})");
   EXPECT_FALSE(model->chromeVisible.peek());
   hear(R"({"document":1,"type":"link","address":"https://example.com/"})");
   EXPECT_EQ(model->pendingLink.peek(), "https://example.com/");
@@ -234,7 +234,7 @@ TEST_F(Epub, KeysChangeTheSelectionBeforeTheyLeaveThePageOrTheBook) {
 TEST_F(Epub, TheLeftEdgeLeadsOnWherePagesRunToTheLeft) {
   fakes.reader.is_right_to_left = true;
   shown();
-  page->post({{"type", "tap"}, {"zone", "left"}});
+  page->post({{"type", "tap"}, {"at", 0.29}});
   page->post({{"type", "swipe"}, {"dir", "prev"}});
   settle();
   EXPECT_EQ(page->page, 2u);

@@ -352,6 +352,12 @@ TEST_F(PdfScreen, AHeldKeyWaitsForEachPageAndASlowOneSaysThatItLoads) {
   EXPECT_EQ(page(), 2u);
 }
 
+TEST_F(PdfScreen, AFileThatTakesLongToOpenSaysThatItLoads) {
+  window = std::make_unique<Probe>(ReaderWindow{model, {.pdf = [](const auto&, const auto&) {}}}, Size{600, 700});
+  settle();
+  EXPECT_TRUE(window->text().contains("Loading…"));
+}
+
 TEST_F(PdfScreen, AFileThatCannotBeOpenedIsSaid) {
   pages = nullptr;
   EXPECT_TRUE(show().text().contains("This PDF can't be shown."));
