@@ -35,6 +35,7 @@ void keep_both(cache::Cache& cache, const std::string& newer, const std::string&
   if (note.value != json::Value(newer)) try {
       cache.record({std::move(note)});
     } catch (const core::Failure& error) {
+      if (!is_refusal(error)) throw;
       core::log(core::Level::warn, "qvl_core", "a text of a note is not kept", {{"error", error}});
     }
 }
