@@ -40,7 +40,7 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
     case OwedKind::sent_note: break;  // all of the log is here, so nobody has written the note before
     case OwedKind::lost_text: pass.edit([&] { keep_lost_text(*account.cache, one.about, one.details); }); break;
     case OwedKind::deleted_book: pass.edit([&] { account.cache->record(keep_unheard_read(account, id)); }); break;
-    case OwedKind::calibre_copy: return end_calibre_copy(pass, id, one.details);
+    case OwedKind::calibre_copy: return end_calibre_copy(pass, one.about, one.details);
     case OwedKind::sent_shelf: hear_sent_shelf(pass, id, one.details); break;
     case OwedKind::status: return tell_status(pass, id);
   }

@@ -26,7 +26,7 @@ enum class OwedKind {
   sent_note,        // the edit of a note; empty once it has come back. Others may have written the same note before
   lost_text,        // of a note, written on two computers at once, and what only the older text said
   deleted_book,     // on another computer, which may not have heard that it was finished here
-  calibre_copy,     // a book that an import has made of a file, which may be damaged, and its calibre book
+  calibre_copy,     // by the digest of its file, which may be damaged: a calibre book that is being imported
   sent_shelf,       // a work, and what the reader last said of it to the service, which the library has not heard
   status            // a book or a work, whose status at the service may be another than the library's
 };

@@ -105,11 +105,13 @@ bool apply_calibre(service::Account& account, const core::Clock& clock, const ca
   return true;
 }
 
-bool end_calibre_copy(const SyncPass& pass, const core::Id& copy, const std::string& book_key) {
-  const core::Id brought = core::Id::parse(pass.account.cache->get_meta(book_key).value_or(""));
-  if (brought == copy) return true;
-  if (!brought || !pass.account.cache->book(brought)) return false;
-  pass.edit([&] { delete_books(pass.account, {&copy, 1}); });
+bool end_calibre_copy(const SyncPass& pass, const std::string& digest, const std::string& book_key) {
+  const cache::Cache& cache = *pass.account.cache;
+  const auto brought = cache.book(core::Id::parse(cache.get_meta(book_key).value_or("")));
+  if (!brought) return false;
+  if (brought->blake3 == digest) return true;
+  for (const model::BookSummary& copy : cache.list_books())
+    if (copy.blake3 == digest && copy.id != brought->id) pass.edit([&] { delete_books(pass.account, {&copy.id, 1}); });
   return true;
 }
 

@@ -89,6 +89,7 @@ class Import {
       : service_(service), library_(library), columns_(columns), on_progress_(on_progress) {}
 
   CalibreImportReport run(bool ratings) {
+    for (const model::BookSummary& book : account_.cache->list_books()) own_files_.insert(book.blake3.value_or(""));
     std::vector<Next> queue;
     for (const calibre::Book* book : still_to_bring(account_, library_)) queue.push_back({book});
     total_ = static_cast<std::uint32_t>(queue.size());
@@ -159,12 +160,14 @@ class Import {
       tell(CalibreStage::uploading, book.from->metadata.title);
       try {
         const fs::path& file = book.from->files[book.file].path;
+        const auto note = [&](const std::string& digest) {
+          if (!own_files_.contains(digest))
+            account_.cache->owe({{owed(OwedKind::calibre_copy, digest, book_key(key_, *book.from))}});
+        };
         const auto import = [&] {
-          return import_file(context_, account_, file, [](model::Progress) {}, service_.stop);
+          return import_file(context_, account_, file, [](model::Progress) {}, service_.stop, note);
         };
         sent.push_back({patiently(import), book});
-        if (!sent.back().deduplicated)
-          account_.cache->owe({{owed(OwedKind::calibre_copy, sent.back().book_id.text(), book_key(key_, *book.from))}});
       } catch (const Failure& failure) {
         const ErrorCategory why = failure.error().category;
         if (why == ErrorCategory::unauthenticated) throw;
@@ -250,7 +253,8 @@ class Import {
   service::Account& account_ = *service_.account;
   const std::string key_ = library_key(library_);
   std::uint32_t total_ = 0;
-  std::vector<Next> with_others_;  // books of which a file was damaged
+  std::set<std::string> own_files_;  // by their digests: in the library already, for whatever reason
+  std::vector<Next> with_others_;    // books of which a file was damaged
   CalibreImportReport report_;
 };
 

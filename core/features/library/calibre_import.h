@@ -24,8 +24,8 @@ std::string ratings_csv(std::span<const calibre::Book> books);
 bool apply_calibre(service::Account& account, const core::Clock& clock, const calibre::Book& from, const core::Id& book,
                    const calibre::ReadColumns& columns);
 
-// What has become of a copy that an import has made of the calibre book with this key. A damaged one goes once another
-// of the book's files has brought a sound one. False: none has yet.
-bool end_calibre_copy(const SyncPass& pass, const core::Id& copy, const std::string& book_key);
+// What has become of a file of the calibre book with this key that an import was about to bring. If it was damaged, its
+// copy goes once another of the book's files has brought a sound one. False: none has yet.
+bool end_calibre_copy(const SyncPass& pass, const std::string& digest, const std::string& book_key);
 
 }  // namespace features

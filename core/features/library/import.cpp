@@ -118,12 +118,14 @@ void keep_copy(const service::Core& core, Account& account, const fs::path& path
 }  // namespace
 
 Imported import_file(const Context& context, Account& account, const fs::path& path,
-                     const service::Uploads::Report& report, const core::Stop& stop) {
+                     const service::Uploads::Report& report, const core::Stop& stop,
+                     const std::function<void(const std::string&)>& before) {
   const std::uint64_t size = checked_size(path);
   report({Progress::Phase::hashing, 0, size});
   const std::string name = path.filename().string();
   // With the size from before the file was read: the upload begins only if it still has it.
   const model::CreateUpload about{hash(path, stop), size, name, std::string(media_type(path, name))};
+  if (before) before(about.blake3);
   service::UploadOutcome outcome = upload_once_there_is_room(context, account, path, about, report, stop);
   // The service has not heard of the deletion, which would take the book away again.
   if (outcome.already_present && is_deleted_here(account, outcome.completed.book_id)) {
