@@ -80,12 +80,9 @@ View NewPostsPill(TimelineModel& timeline) {
       .transition(reducedMotion ? Transition{} : Transition{.from = Top, .scale = 0.8});
 }
 
-bool showsPill(const TimelineModel& timeline) { return timeline.showsPill() && !timeline.people.isSearching(); }
-
-// What a page has above it, so that they cover no heading at its top.
-double roomForBanners(const TimelineModel& timeline) {
-  return (timeline.connectionNote() ? 26 : 0) + (showsPill(timeline) ? 38 : 0);
-}
+// Above the heading of a page, so that what comes to float there covers no letter of it. Always, since a page that
+// moved down would take the next button from under the mouse.
+constexpr double roomForBanners = 32;
 
 struct Banners {
   TimelineModel* timeline;
@@ -93,7 +90,7 @@ struct Banners {
 
   View body() const {
     const auto note = timeline->connectionNote();
-    const bool showsPill = app::showsPill(*timeline);
+    const bool showsPill = timeline->showsPill() && !timeline->people.isSearching();
     return VStack({If(note, ConnectionBadge), If(showsPill, [this] { return NewPostsPill(*timeline); })})
         .padding(Top, 8)
         .animate(listMotion(), std::pair(note, showsPill));
@@ -217,7 +214,7 @@ struct TimelineList {
                          [this] { return View(DiscoverContent{timeline, DiscoverPlacement::after}).padding(Top, 16); });
     const View all = VStack({.gap = 16}, {TimelineIntro(timeline, header), RefreshFailure{&timeline},
                                           Cards{&timeline, focused}, more})
-                         .padding(Top, 12 + roomForBanners(timeline))
+                         .padding(Top, roomForBanners)
                          .padding(Bottom, 12)
                          .overlay(Filled({}, Clear).frame(0, 0).id(TimelineModel::top), Top, false);
     return Scroll(Axis::vertical, column(all),
@@ -237,7 +234,7 @@ View withoutPosts(TimelineModel& timeline, const View& header) {
   const View start = timeline.discover.sections->empty()
                          ? View(TimelineEmptyView{timeline.people}).fillWidth()
                          : View(DiscoverContent{timeline, DiscoverPlacement::full}).padding(Top, 16);
-  return Scroll(column(VStack({.gap = 0}, {header, start}).padding(Top, 12 + roomForBanners(timeline))));
+  return Scroll(column(VStack({.gap = 0}, {header, start}).padding(Top, roomForBanners)));
 }
 
 View contentOf(TimelineModel& timeline, const View& header) {
@@ -246,7 +243,7 @@ View contentOf(TimelineModel& timeline, const View& header) {
   if (phase == loaded && timeline.isEmpty && !timeline.hasMore) return withoutPosts(timeline, header);
   if (timeline.people.isSearching())
     return Scroll(column(View(PeopleSearchResults{timeline.people})
-                             .padding(Top, 16 + roomForBanners(timeline))
+                             .padding(Top, timeline.connectionNote() ? 44 : 16)  // below the badge
                              .padding(Bottom, 16),
                          680))
         .id("readers");
