@@ -108,12 +108,15 @@ struct ReadingBoardView {
                       }));
   }
   View body() const {
+    constexpr double margin = 12;  // is brought into sight with its column
     Views columns;
     const bool isSearching = !core::trim(*board.search).empty();
     bool hasFound = !isSearching;
     for (std::size_t i = 0; i < board.columns.peek().size(); ++i) {  // what is found may stand out of sight else
       const bool isShown = !isSearching || !matching((*board.columns)[i].cards, *board.search).empty();
-      columns.push_back(If(isShown, [&] { return View(ReadingColumnView{board, i}).id(idOf((*board.columns)[i])); }));
+      columns.push_back(If(isShown, [&] {
+        return View(ReadingColumnView{board, i}).padding(Horizontal, margin).id(idOf((*board.columns)[i]));
+      }));
       hasFound |= isShown;
     }
     const View banner = If(*board.errorMessage, [](const std::string& message) {
@@ -125,7 +128,7 @@ struct ReadingBoardView {
       const auto first = std::ranges::find_if(all, [](const auto& column) { return !column.cards.empty(); });
       if (board.isLoaded.peek() && first != all.end()) scrollTo = idOf(*first);
     };
-    const View row = HStack({.gap = 12, .align = Top}, columns).padding(12);
+    const View row = HStack({.gap = -margin, .align = Top}, columns).padding(Vertical, margin);
     const ScrollOptions options{.board = true, .to = scrollTo.bind(), .toward = AllSides};
     return board.keepLoaded(
         VStack({.gap = 0},
