@@ -28,7 +28,7 @@ struct Shown {  // stands also while there is nothing to show, to carry the task
          LoreBoundaryCard(*lore, true), rows, LoreTextButton(Label("All lore", "books.vertical"), [this] {
                                                 openLore(lore->library, lore->scope);
                                               }).tag("lore-all")});
-    return LorePositionSheet(lore, content.limit({.max_w = QvlTokens::readingWidth, .align = Leading}));
+    return LorePositionSheet(lore, content);
   }
 };
 
