@@ -123,18 +123,11 @@ void ReaderModel::resume() {
 // Brings the places where other devices were meanwhile.
 void ReaderModel::refresh() {
   if (!hooks_.refresh) return;
-  keeper_.ask();
-  refreshing_ = std::make_shared<char>();
-  hooks_.refresh([this, running = std::weak_ptr(refreshing_)] {
-    if (!running.expired()) refreshed();
+  hooks_.refresh([this, asked = keeper_.ask()] {
+    if (asked.expired() || isClosed.peek()) return;
+    const bool jumps = keeper_.answered();
+    if (book.peek() && !lookElsewhere(jumps) && keeper_.isReading()) save(false);
   });
-}
-
-void ReaderModel::refreshed() {
-  refreshing_.reset();
-  const bool jumps = keeper_.state() == PlaceKeeper::State::arriving;
-  keeper_.answered();
-  if (book.peek() && !lookElsewhere(jumps) && keeper_.isReading()) save(false);
 }
 
 void ReaderModel::reload() {
@@ -152,7 +145,8 @@ bool ReaderModel::lookElsewhere(bool jumps) {
   const auto* const offer = std::get_if<model::ResumeOffer>(&*plan);
   const std::string& device = offer ? offer->device : std::get<model::ResumeJumped>(*plan).device;
   if (jumps) {
-    go(place->locator);
+    trail_.clear();
+    show(ReaderNavigation::go, place->locator);
     notice = ReaderNotice{ReaderNotice::Jumped{"Picked up where you left off on " + device + ": " + place->label,
                                                offer ? std::optional(offer->here.locator) : std::nullopt}};
   } else {
@@ -160,7 +154,6 @@ bool ReaderModel::lookElsewhere(bool jumps) {
         ReaderNotice::Offer{offer ? offer->message : "Continue from " + device + ", " + place->label, place->locator}};
   }
   saving_.cancel();
-  keeper_.visit();
   return true;
 }
 
@@ -171,7 +164,6 @@ void ReaderModel::close() {
   isClosed = true;
   opening_.cancel();
   saving_.cancel();
-  refreshing_.reset();
   const Action closed = [this] {
     if (hooks_.closed) Action(hooks_.closed)();  // which may let this go
   };
@@ -328,7 +320,7 @@ void ReaderModel::reported(const model::PagePosition& now, bool isWhole) {
   position = here;
   if (!isWhole) return;
   if (keeper_.isReading() && shown<ReaderNotice::Offer>()) notice = std::nullopt;
-  if (keeper_.state() == PlaceKeeper::State::reading) save(false);
+  if (keeper_.stores()) save(false);
 }
 
 static model::PagePosition pageAt(const model::Locator& place) {

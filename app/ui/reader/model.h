@@ -147,7 +147,6 @@ class ReaderModel {
  private:
   void opened(std::shared_ptr<interface::ReaderBook>);
   void refresh();
-  void refreshed();
   bool isReadThrough() const;
   void resume();
   bool lookElsewhere(bool jumps);
@@ -178,9 +177,8 @@ class ReaderModel {
   bool is_opening_ = false, is_closing_ = false;
   PlaceKeeper keeper_;
   Trail trail_;
-  std::shared_ptr<char> refreshing_;  // the newest sync that the keeper waits for
-  core::Clock::Time left_;            // when the program was last used
-  bool is_unsaved_ = false;           // the place could not be stored, and the reader was told
+  core::Clock::Time left_;   // when the program was last used
+  bool is_unsaved_ = false;  // the place could not be stored, and the reader was told
   std::map<core::Id, model::ReaderMark> drawn_;
   Timer saving_, offering_;
   const Action unlisten_;

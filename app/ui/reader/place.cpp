@@ -6,6 +6,13 @@
 
 namespace app {
 
+bool PlaceKeeper::answered() {
+  asking_.reset();
+  if (state_ != State::arriving) return false;
+  state_ = State::visiting;
+  return true;
+}
+
 const model::ReaderPosition* PlaceKeeper::news(const core::Result<model::ResumePlan>& plan,
                                                const std::optional<model::ReaderPosition>& here) {
   if (!plan) return nullptr;
@@ -14,6 +21,7 @@ const model::ReaderPosition* PlaceKeeper::news(const core::Result<model::ResumeP
   const model::ReaderPosition* const place = jumped ? &jumped->to : offer ? &offer->to : nullptr;
   if (!place || told_ == place->locator || (here && here->label == place->label)) return nullptr;
   told_ = place->locator;
+  if (isReading()) state_ = State::visiting;
   return place;
 }
 

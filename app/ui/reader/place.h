@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -8,35 +9,31 @@
 
 namespace app {
 
-// Whether somebody reads here, and so whether the place of an open book may be stored: as the newest it would hide
-// where the reader is on another device.
+// Whether somebody reads here, and so whether the place of an open book is stored: as the newest it would hide where
+// the reader is on another device.
 //
-//               a page is turned   other devices are asked   one has a newer place, and then: visiting
-//   visiting    reading            arriving                  is offered
-//   arriving    returning                                    the book goes there
-//   returning                                                is offered
-//   reading                        returning                 is offered
-//
-// `reading` stores each place; `returning` waits for the answer, or for the end of the book.
+//              a page is turned   another device has a newer place     stored
+//   arriving   reading            the book goes there, then visiting   nothing
+//   visiting   reading            it is offered                        nothing
+//   reading                       it is offered, then visiting         each place, once no newer one can be on its way
 class PlaceKeeper {
  public:
-  enum class State : std::uint8_t { visiting, arriving, returning, reading };
+  void read() { state_ = State::reading; }
+  bool isReading() const { return state_ == State::reading; }
+  bool stores() const { return isReading() && !isAsking(); }
 
-  State state() const { return state_; }
-  bool isReading() const { return state_ == State::returning || state_ == State::reading; }
-  bool isAsking() const { return state_ == State::arriving || state_ == State::returning; }
-
-  void read() { state_ = isAsking() ? State::returning : State::reading; }
-  void ask() { state_ = isReading() ? State::returning : State::arriving; }
-  void answered() { state_ = isReading() ? State::reading : State::visiting; }
-  void visit() { state_ = State::visiting; }
+  // Other devices are asked for their places. Of several questions only the last one has not expired.
+  std::weak_ptr<char> ask() { return asking_ = std::make_shared<char>(); }
+  bool isAsking() const { return asking_ != nullptr; }
+  bool answered();  // whether the book goes to a newer place, if there is one
 
   // The newer place of another device, unless the reader was told of it or is there. Null: none.
   const model::ReaderPosition* news(const core::Result<model::ResumePlan>&,
                                     const std::optional<model::ReaderPosition>& here);
 
  private:
-  State state_ = State::visiting;
+  enum class State : std::uint8_t { arriving, visiting, reading } state_ = State::arriving;
+  std::shared_ptr<char> asking_;
   std::optional<model::Locator> told_;
 };
 
