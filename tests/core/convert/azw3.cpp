@@ -116,6 +116,20 @@ TEST(Azw3, LosesNoWordOfAnyBook) {
   }
 }
 
+// For programs that don't show them, each page names the contents in its place.
+TEST(Azw3, KeepsThePicturesThatAreAComicsPages) {
+  const std::string spine =
+      "<item id='a' href='1.gif' media-type='image/gif' fallback='0.xhtml'/><itemref idref='a'/>"
+      "<item id='b' href='2.gif' media-type='image/gif' fallback='0.xhtml'/><itemref idref='b'/>";
+  const Converted azw3 = to_azw3(small_epub({"Contents"}, {{"1.gif", pixel}, {"2.gif", pixel + "x"}}, spine), {}, {});
+  const Converted back = to_reading_epub(azw3.bytes, {}, {});
+  const formats::ZipArchive archive(back.bytes);
+  const Publication book = open_check(archive);
+  ASSERT_EQ(book.spine().size(), 3u);
+  EXPECT_TRUE(file(archive, book.spine()[0].href).contains("00001.gif"));
+  EXPECT_TRUE(file(archive, book.spine()[1].href).contains("00002.gif"));
+}
+
 TEST(Azw3, ReportsWhatItLeavesOut) {
   const Converted azw3 =
       to_azw3(small_epub({"<img src='a.svg'/><img src='gone.gif'/><img src='a.svg'/><audio src='b.mp3'/>text", "x"},
