@@ -6,6 +6,7 @@
 #include "core/base/log.h"
 #include "core/base/text.h"
 #include "core/features/invalid.h"
+#include "core/features/owed.h"
 #include "core/features/social/quotes.h"
 #include "core/model/clubs/forms.h"
 #include "core/model/social/quote.h"
@@ -86,22 +87,12 @@ int status_of(const core::Failure& failure) {
   return answer ? answer->status : 0;
 }
 
-// The service is still at work on an earlier attempt with this key.
-bool is_under_way(const core::Failure& failure) {
+// An earlier attempt may have arrived, or the next one may: it goes out under the same key again.
+bool can_wait(const core::Failure& failure) {
   const auto* const answer = dynamic_cast<const api_client::ApiError*>(&failure);
-  return answer && answer->status == 409 && answer->retry_after;
-}
-
-bool is_out_of_reach(const core::Failure& failure) {
-  const ErrorCategory category = failure.error().category;
-  return status_of(failure) / 100 != 4 &&
-         (category == ErrorCategory::internal || category == ErrorCategory::unavailable);
-}
-
-// Says nothing of the post: an earlier attempt may have arrived, so it must go out under the same key again.
-bool is_about_the_moment(const core::Failure& failure) {
-  const ErrorCategory category = failure.error().category;
-  return category == ErrorCategory::unauthenticated || category == ErrorCategory::rate_limited;
+  if (answer && answer->status == 409 && answer->retry_after) return true;  // the service is still at work on it
+  const bool is_odd = answer && answer->is_client_error() && failure.error().category == ErrorCategory::internal;
+  return !is_refusal(failure) && !is_odd;
 }
 
 std::string refusal_text(const core::Failure& failure) {
@@ -110,7 +101,7 @@ std::string refusal_text(const core::Failure& failure) {
 }
 
 // One attempt. Gives the service's post; without one, `post` says what became of it.
-std::optional<model::ClubPost> attempt(const Asking& service, QueuedPost& post, bool is_first) {
+std::optional<model::ClubPost> attempt(const Asking& service, QueuedPost& post) {
   if (post.attempts < UINT32_MAX) ++post.attempts;
   std::optional<model::ClubPost> made;
   try {
@@ -120,8 +111,7 @@ std::optional<model::ClubPost> attempt(const Asking& service, QueuedPost& post, 
     made = service.worded(Errors::social).ask(api_client::post_to_thread(post.thread_id, clean, post.key));
   } catch (const core::Failure& failure) {
     post.last_error = failure.error().message;
-    const bool waits = is_out_of_reach(failure) || is_under_way(failure) || (!is_first && is_about_the_moment(failure));
-    if (!waits) post.refusal = refusal_text(failure);
+    if (!can_wait(failure)) post.refusal = refusal_text(failure);
   }
   note_outcome(*service.account, post, made.has_value());
   return made;
@@ -230,7 +220,7 @@ model::ClubPostView post_to_thread(const Asking& service, const Id& club, const 
   QueuedPost post = service.context.edits.start(enqueue).wait({});
   if (waits) return model::pending_post(post);
   const Claim claim(account, post.key);
-  const auto made = attempt(service, post, true);
+  const auto made = attempt(service, post);
   return made ? model::ClubPostView{*made} : model::pending_post(post);
 }
 
@@ -247,7 +237,7 @@ model::ClubFlushReport flush_club_queue(const Asking& service) {
       if (post.refusal || is_discarded || !files->sending.try_emplace(post.key, false).second) continue;
     }
     const Claim claim(account, post.key);
-    if (const auto made = attempt(service, post, false))
+    if (const auto made = attempt(service, post))
       report.posted.push_back({model::pending_post(post).pending_id, {*made}});
     else if (post.refusal)
       report.failed.push_back(post);
