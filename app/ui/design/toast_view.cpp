@@ -17,12 +17,11 @@ static View surface(const View& toast) {
 // A finger throws it to either side.
 bool QvlToastView::swiped(const PointerEvent& event) const {
   constexpr double far = 60, away = 500;
-  if (event.kind == PointerEvent::press) {
-    from = event.at.x;
-    return dismiss && gesture() == Gesture::swipe;
-  }
-  pulled = event.at.x - from;
-  if (event.kind == PointerEvent::move) return true;
+  if (event.kind == PointerEvent::press && dismiss && gesture() == Gesture::swipe) from = event.at.x;
+  if (!*from) return false;  // the mouse passes by
+  pulled = event.at.x - **from;
+  if (event.kind == PointerEvent::press || event.kind == PointerEvent::move) return true;
+  from = std::nullopt;
   const bool isThrown = std::abs(pulled) > far;
   pulled = isThrown ? std::copysign(away, pulled) : 0;
   lifts = lifts + 1;

@@ -10,7 +10,8 @@ struct QvlToastView {
   std::string actionTitle{};   // empty: no button
   Action action{}, dismiss{};  // without the second it cannot be closed
   View progress{};             // in place of the icon
-  State<double> pulled{0}, from{0};
+  State<double> pulled{0};
+  State<std::optional<double>> from{};  // while a finger holds it
   State<int> lifts{0};
   bool swiped(const PointerEvent&) const;
   View body() const;

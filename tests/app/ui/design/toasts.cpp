@@ -263,6 +263,8 @@ TEST_F(Toasts, AFingerThrowsItAside) {
   Probe page(View(ToastHost{center, Bottom}).fill());
   page.with(touchMode, true);
   center.info("Added", "one"), page.settle();
+  page.with(touchMode, false).hover("toast").with(touchMode, true);
+  EXPECT_TRUE(center.current.get());
   page.swipe("toast", 50);
   EXPECT_TRUE(center.current.get());
   page.swipe("toast", -90);
