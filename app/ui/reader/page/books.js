@@ -35,6 +35,20 @@ const books = (() => {
   // --- Pages
 
   const isBreak = (value) => /^(page|left|right|recto|verso|column)$/.test(value);
+  // What nobody sees at the end of a page, as an anchor, a blank paragraph or a padding, would need one more if it is
+  // full.
+  const endAt = (node) => {
+    const changes = [], seen = `${drawn}, hr, li, table`;
+    while (node && !(node instanceof Element && node.matches(seen))) {
+      const look = node instanceof Element && getComputedStyle(node);
+      const isDrawn = look && (hasGround(node) || px(look, "borderBlockEndWidth") > 0);
+      const holdsMore = node.textContent.trim() || (look && node.querySelector(seen));
+      if (isDrawn) break;
+      if (look) changes.push([node, holdsMore ? look.display === "block" && {"padding-block-end": "0"} : {display: "none"}]);
+      node = holdsMore ? node.lastChild : node.previousSibling;
+    }
+    return changes;
+  };
   // What the book begins on a new page. To the engine a page here is a column, and it would leave an empty one where
   // nothing is to be seen since the last, as behind an anchor.
   const breakPages = () => {
@@ -54,11 +68,14 @@ const books = (() => {
       }
     }
     let last = {text: 0, picture: 0};
-    return places.sort((a, b) => a.text + a.picture - b.text - b.picture).map((place) => {
+    return places.sort((a, b) => a.text + a.picture - b.text - b.picture).flatMap((place) => {
       const isNeeded = pictures.slice(last.picture, place.picture).some((picture) => !isHidden(picture)) ||
           nodes.slice(last.text, place.text).some(({data, parentElement}) => data.trim() && !isHidden(parentElement));
-      if (isNeeded) last = place;
-      return [place.element, {[place.name]: isNeeded ? "column" : "auto"}];
+      if (!isNeeded) return [[place.element, {[place.name]: "auto"}]];
+      last = place;
+      const {previousSibling, lastChild} = place.element;
+      const before = place.name === "break-before" ? previousSibling : lastChild ?? previousSibling;
+      return [[place.element, {[place.name]: "column"}], ...endAt(before)];
     });
   };
 
@@ -190,7 +207,7 @@ const books = (() => {
       change: (picture, {inlineSize: length, blockSize: across}) => {
         const {w, h} = piece.sizeOf(picture);
         const isLarge = length.endsWith("%") || [length, across].some((size) => parseFloat(size) > piece.sign);
-        if (!(w > 0 && h > 0) || !/^(auto|[\d.]+px)$/.test(across) || !isLarge) return;
+        if (!(w > 0 && h > 0) || !/^(auto|[\d.]+px)$/.test(across) || !isLarge || strips.is(picture)) return;
         const ratio = pages.across === "width" ? h / w : w / h, sizes = [`var(--qvl-room) * ${ratio}`];
         if (length !== "auto") sizes.push(length);
         if (across !== "auto") sizes.push(`${parseFloat(across) * ratio}px`);

@@ -45,7 +45,8 @@ const layOut = () => {
   root.style.removeProperty("display");
   if (piece.found) return;
   const isTamed = isFirst && passes.run(books.laidOut), isFitted = passes.run(books.fitted, true);
-  if (tables.fit(isOneColumn) || isTamed || isFitted) hide(), root.style.removeProperty("display");
+  const isCut = strips.cut();
+  if (tables.fit(isOneColumn) || isTamed || isFitted || isCut) hide(), root.style.removeProperty("display");
   pages.countAll();
 };
 
@@ -58,6 +59,7 @@ const settle = (target, ended) => {
   if (piece.found === undefined) {  // only now does the engine know what fonts it needs
     layOut();
     isStale = document.fonts.status === "loading";
+    if (isStale) root.style.setProperty("opacity", "0", "important");  // nobody asked for its first page
     document.fonts.ready.then(awaitSigns);
   }
   const settled = () => {
@@ -67,6 +69,7 @@ const settle = (target, ended) => {
     layOut();
     if (to || !place.hasText || piece.found) place.go(to ?? {progression});
     else place.stay();
+    root.style.removeProperty("opacity");
     ended?.();
   };
   document.fonts.ready.then(settled, settled);

@@ -54,7 +54,8 @@ const look = (() => {
             translate: none !important; rotate: none !important; scale: none !important; column-span: none !important;
             contain: none !important; content-visibility: visible !important; }
           body :is(img, svg, video, object, iframe) { max-inline-size: var(--qvl-length, 100%) !important; }
-          h1, h2, h3, h4, h5, h6, dt { break-after: avoid !important; break-inside: avoid !important; }
+          h1, h2, h3, h4, h5, h6 { break-after: avoid !important; break-inside: avoid !important; }
+          dt + dd { break-before: avoid !important; }
           /* An empty section, or the empty line of an anchor, would part two headings. */
           :is(h1, h2, h3, h4, h5, h6) + :empty { break-after: avoid !important; }
           :is(h1, h2, h3, h4, h5, h6) + * > :empty:first-child + * { break-before: avoid !important; }
@@ -68,6 +69,8 @@ const look = (() => {
           img, svg, video { --qvl-room: min(var(--qvl-depth, ${depth}px),
               ${depth}px - min(var(--qvl-around, 0px), ${depth / 2}px));
             max-block-size: var(--qvl-room) !important; }
+          [qvl-strip] { display: block !important; inline-size: 100% !important; block-size: var(--qvl-room) !important;
+            object-fit: cover !important; object-position: 50% var(--qvl-part) !important; }
           table { inline-size: auto !important; table-layout: auto !important; }
           table { break-inside: var(--qvl-break, ${whole ? "avoid" : "auto"}) !important; }
           table { clear: both !important; }  /* beside a float that runs over pages, it makes the engine crash */

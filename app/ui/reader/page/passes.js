@@ -42,7 +42,7 @@ const passes = (() => {
     return Array.isArray(changes) ? changes : [[element, changes]];
   };
 
-  const forNow = [];  // what each change has replaced
+  const forNow = [];  // what brings back what was there before a change
   const write = (element, name, value, isForNow) => {
     const {style} = element;
     if (name.startsWith("qvl-")) {
@@ -57,6 +57,7 @@ const passes = (() => {
 
   return {
     all,
+    onTakeBack: (undo) => void forNow.push(undo),
     saying: (says, of) => elementsOf({says, of}),
 
     run: (list, isForNow = false) => {  // did any of them change something?

@@ -326,6 +326,16 @@ TEST_F(Paginator, AnEnlargedPictureIsReadPartByPart) {
             "false");
 }
 
+TEST_F(Paginator, StripsOfAWebComicAreAsWideAsThePage) {
+  book->files["strip.svg"] = {"<svg xmlns='http://www.w3.org/2000/svg' width='800' height='3600'/>", "image/svg+xml"};
+  write("<div><img src='strip.svg'/></div><div><img id='second' src='strip.svg'/></div>");
+  EXPECT_EQ(show("chapter")["count"], Value(8));
+  EXPECT_EQ(ask("new Set([...document.images].map(({width}) => width)).size + ' ' + document.images[0].width"),
+            "\"1 608\"");
+  EXPECT_EQ(after("qvl.go({fragment: 'second'})")["page"], Value(4));
+  EXPECT_EQ(after("qvl.restyle({scale: 1.5})")["count"], Value(8)) << "and there are no more of them than before";
+}
+
 TEST_F(Paginator, APictureAsHighAsThePageLeavesNoEmptyOneBeforeIt) {
   book->files["tall.svg"] = {tall_picture, "image/svg+xml"};
   write("<figure style='margin: 3em'><img src='tall.svg'/></figure><p>Words</p>");
@@ -625,6 +635,26 @@ TEST_F(Paginator, PagesAreCountedInTheBooksOwnLetters) {
   EXPECT_EQ(after("qvl.restyle({})")["count"], Value(wide));
 }
 
+// Three pages, with a word on each that stands nowhere else.
+const std::string three =
+    "<p>First <b id='none' class='hidden'>secret</b> <a name='there' href='#third'>link</a></p>"
+    "<p class='new'>Second <i id='second'>slanted</i> and again  again, as before</p>"
+    "<p class='new' id='third'>Third <a href='http://example.com/a%20b' target='_blank'>out</a> again</p>";
+
+TEST_F(Paginator, AChapterIsSeenFirstAtItsPlace) {
+  book->files["late.ttf"] = {"", "font/ttf"};
+  write("<style>@font-face { font-family: late; src: url(late.ttf) } p { font-family: late }</style>" + three);
+  page->onMessage = [this](const std::string& json) {
+    json::Error error;
+    ASSERT_TRUE(json::decode(json, heard.emplace_back(), error));
+  };
+  open("chapter");
+  page->run("qvl.setup(1, {}, {fragment: 'third'})");
+  EXPECT_EQ(ask("[document.fonts.status, getComputedStyle(document.documentElement).opacity]"), R"(["loading","0"])");
+  EXPECT_EQ(next("position")["page"], Value(2));
+  EXPECT_EQ(ask("getComputedStyle(document.documentElement).opacity"), "\"1\"");
+}
+
 TEST_F(Paginator, TextOfAnyUnitFollowsTheReadersSize) {
   book->files["book.css"] = {"body { font-size: medium } @media screen { .print { font: 12pt/14pt serif !important } }",
                              "text/css"};
@@ -648,12 +678,6 @@ TEST_F(Paginator, LettersAreAsLargeAsTheirBookMeansThem) {
   EXPECT_EQ(ask("[...document.querySelectorAll('p, text')].map((words) => getComputedStyle(words).fontSize).join()"),
             "\"32px,12px\"");
 }
-
-// Three pages, with a word on each that stands nowhere else.
-const std::string three =
-    "<p>First <b id='none' class='hidden'>secret</b> <a name='there' href='#third'>link</a></p>"
-    "<p class='new'>Second <i id='second'>slanted</i> and again  again, as before</p>"
-    "<p class='new' id='third'>Third <a href='http://example.com/a%20b' target='_blank'>out</a> again</p>";
 
 TEST_F(Paginator, TargetsLeadToTheirPage) {
   write(three);

@@ -35,7 +35,8 @@ constexpr const char* read_all = R"js((() => {
     const here = lines.filter((line) => isHere(line, 0.5)), last = here.at(-1);
     for (const line of here) ++line[isWhole(line) ? "whole" : "cut"];
     if (!last && !things.some((thing) => isHere(thing, 1))) faults.push(`page ${page} is blank`);
-    if (last && last !== lines.at(-1) && last.node.parentElement.closest("h1, h2, h3, h4, h5, h6"))
+    const heading = last && last !== lines.at(-1) && last.node.parentElement.closest("h1, h2, h3, h4, h5, h6, dt");
+    if (heading && (heading.localName !== "dt" || heading.nextElementSibling?.localName === "dd"))
       faults.push(`a heading stands alone: ${last.node.data}`);
     qvl.next();
   }
@@ -197,6 +198,38 @@ TEST_F(WholeLines, OfHeadingsWithAnchorsBehindThem) {
   }
   book->files["chapter"] = {text + "</body></html>", "application/xhtml+xml"};
   EXPECT_EQ(faults("chapter"), "[]");
+}
+
+TEST_F(WholeLines, OfSectionsToBeKeptWhole) {
+  std::string text = three_pages("div { break-inside: avoid }", "", "The sea was calm and the ship went on. ");
+  text.insert(text.find("<div>"), "<p>Before</p>");
+  book->files["chapter"] = {text, "application/xhtml+xml"};
+  EXPECT_EQ(faults("chapter"), "[]");
+  after("qvl.go({})");
+  EXPECT_EQ(ask("document.querySelector('div').getClientRects()[0].left < innerWidth"), "true")
+      << "its first page is not left empty";
+}
+
+// An anchor on the last line of a page would take the next one for itself.
+TEST_F(WholeLines, OfPagesWithNothingToSeeAtTheirEnd) {
+  for (int lines = 20; lines < 40; ++lines) {
+    std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body><p>";
+    for (int i = 0; i < lines; ++i) text += "line<br/>";
+    text += "last</p><a id='there'/><p> </p><h2 style='page-break-before: always'>Next</h2><p>Words</p></body></html>";
+    book->files["chapter"] = {text, "application/xhtml+xml"};
+    EXPECT_EQ(faults("chapter"), "[]") << lines;
+  }
+}
+
+TEST_F(WholeLines, OfWordsInADictionary) {
+  std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body><dl>";
+  for (int i = 0; i < 90; ++i) {
+    text += "<dt>Word</dt><dd>";
+    for (int sentences = i % 7; sentences >= 0; --sentences) text += "The sea was calm and the ship went on. ";
+    text += "</dd>";
+  }
+  book->files["chapter"] = {text + "</dl></body></html>", "application/xhtml+xml"};
+  EXPECT_EQ(faults("chapter"), "[]") << "each stands on the page of its meaning";
 }
 
 TEST_F(WholeLines, OfRealBooks) {
