@@ -115,6 +115,7 @@ std::string Visit::body() {
 void Visit::answer(int status, std::string_view body, const net::Headers& headers) {
   this->body();
   is_answered_ = true;
+  if (loses_answers) return void(is_closing_ = true);
   std::string text = "HTTP/1.1 " + std::to_string(status) + " Scripted\r\n";
   for (const auto& [name, value] : headers) text += name + ": " + value + "\r\n";
   if (status != 204 && status != 304) text += "Content-Length: " + std::to_string(body.size()) + "\r\n";
@@ -125,7 +126,7 @@ void Visit::answer(int status, std::string_view body, const net::Headers& header
 
 void Visit::write(std::string_view bytes) {
   is_closing_ = true;
-  line_.send(bytes);
+  if (!loses_answers) line_.send(bytes);
 }
 
 void Visit::wait_until_closed() {

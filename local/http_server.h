@@ -29,6 +29,7 @@ class Visit {
   void write(std::string_view bytes);
   // Says nothing until the client closes.
   void wait_until_closed();
+  bool loses_answers = false;  // from now on the line breaks in place of an answer, though the script has its way
   bool is_answered() const { return is_answered_ || is_closing_; }
 
  private:

@@ -65,6 +65,11 @@ void LocalService::serve(Visit& visit) {
     if (found != replies->end()) reply.splice(reply.end(), *replies, found);
   }
   if (!reply.empty()) return reply.front().answer(visit);
+  if (!door) return answer(visit);
+  door(visit, [&] { answer(visit); });
+}
+
+void LocalService::answer(Visit& visit) {
   try {
     routes_.answer(visit, {state_, accounts_, uploads_, live_},
                    [this](const Visit& asking) { return identity_.reader(asking); });

@@ -54,6 +54,9 @@ class LocalService {
   // Asked for the book of a file with this name, the service says that it is still reading it, or could not.
   void leave_book(const std::string& filename, model::BookStatus status) { uploads_.leave_book(filename, status); }
 
+  // Sees each request first, and lets the service `serve` it or not. Set it while nobody asks.
+  std::function<void(Visit&, const std::function<void()>& serve)> door;
+
   // To everybody who listens as this reader: the name and the JSON of an event.
   void emit(std::string_view email, std::string_view event, std::string_view data);
 
@@ -73,6 +76,7 @@ class LocalService {
 
   void listen(int port);
   void serve(Visit& visit);
+  void answer(Visit& visit);
 
   State state_;
   Routes routes_;

@@ -1,0 +1,175 @@
+// Whatever breaks off a deed with two halves, and wherever: once the reader has gone on, all is as if nothing had
+// happened, in the library, on a new computer, at the service and on the e-reader.
+//
+// Each run tries some breaks of each deed. QVL_PLAYS=100 tries as many, QVL_SEED the same again.
+#include <algorithm>
+#include <cstdlib>
+#include <random>
+
+#include "core/interface/social.h"
+#include "tests/core/features/owed/deeds.h"
+#include "tests/support/folder.h"
+#include "tests/support/seed.h"
+#include "tests/support/settings.h"
+
+namespace player {
+namespace {
+
+class Play {
+ public:
+  explicit Play(const Deed& deed) : deed_(deed) {
+    fs::create_directory(world_);
+    {
+      World world(world_, 0);
+      Computer here(world, "here");
+      here.sync();
+      here.get(here->social->saveProfile({"ann", "Ann"}));
+      deed.before(world, here);
+    }
+    copy(world_, folder_ / "kept");
+    if (deed.is_whole) {
+      World world(world_, 1);
+      Computer here(world, "here");
+      here.sync_later();
+      untouched_ = library_and_service(here);
+    }
+    wanted_ = end(Break::none, 0);
+  }
+
+  const std::vector<std::string>& steps() const { return steps_; }
+
+  // What is different in the end when the deed breaks off at this step.
+  std::string fault(Break kind, std::size_t at) {
+    try {
+      Facts found = end(kind, at);
+      return half_ + difference(wanted_, found);
+    } catch (const std::exception& error) { return std::string("    ") + error.what() + "\n"; }
+  }
+
+  std::string told;  // to the reader, as the last deed ended
+
+ private:
+  // Files may come and go meanwhile.
+  static void copy(const fs::path& from, const fs::path& to) {
+    std::error_code gone;
+    fs::create_directories(to);
+    for (const auto& entry : fs::directory_iterator(from, gone)) {
+      if (entry.is_directory(gone))
+        copy(entry.path(), to / entry.path().filename());
+      else
+        fs::copy_file(entry.path(), to / entry.path().filename(), gone);
+    }
+  }
+
+  Facts end(Break kind, std::size_t at) {
+    fs::remove_all(world_);
+    copy(folder_ / "kept", world_);
+    World world(world_, 1);
+    auto here = std::make_unique<Computer>(world, "here");
+    if (deed_.reader) here->plug(deed_.reader);
+
+    const char* const disks[] = {"here", "readers"};
+    const fs::path at_the_end = folder_ / "at the end";
+    world.steps.begin(kind, at, [&] {
+      for (const char* disk : disks) copy(world_ / disk, at_the_end / disk);
+    });
+    told = "";
+    try {
+      do_it(world, *here);
+    } catch (const core::Failure& failure) {
+      told = failure.error().is_cancelled ? "cancelled" : failure.error().message;
+    } catch (const BrokenOff&) { told = "nothing"; }
+    const Break broken = world.steps.broken();
+    if (kind == Break::none) steps_ = world.steps.taken();
+    if (broken != Break::program_ends) world.steps.end();
+    if (broken == Break::sign_out) here->get((*here)->core->signOut());
+    here.reset();
+    if (broken == Break::program_ends) {
+      for (const char* disk : disks) {
+        fs::remove_all(world_ / disk);
+        fs::rename(at_the_end / disk, world_ / disk);
+      }
+      world.steps.end();
+    }
+
+    here = std::make_unique<Computer>(world, "here");
+    go_on(world, *here);
+    Facts facts = facts_of(*here);
+    Computer other(world, "new");
+    other.sync_later();
+    if (const Facts there = facts_of(other); there != facts)
+      facts.insert("a new computer shows something else\n" + difference(facts, there));
+    add_service(*here, facts);
+    add_files(world_ / "readers", facts);
+    if (deed_.look) deed_.look(*here, facts);
+    return facts;
+  }
+
+  void do_it(World& world, Computer& here) const {
+    deed_.deed(world, here);
+    if (deed_.reader) here.eject();
+  }
+
+  // As readers do, after a new start: an e-reader is plugged in again, and what was said to have failed is done again.
+  void go_on(World& world, Computer& here) {
+    here.sync_later();
+    half_.clear();
+    if (deed_.is_whole && told != "") {
+      const Facts now = library_and_service(here);
+      if (now != untouched_ && now != wanted_) half_ = "    half of it is done:\n" + difference(untouched_, now);
+    }
+    if (deed_.reader) here.plug(deed_.reader);
+    if (deed_.reader || told != "") do_it(world, here);
+    here.sync_later();
+  }
+
+  static Facts library_and_service(Computer& here) {
+    Facts facts = facts_of(here);
+    add_service(here, facts);
+    return facts;
+  }
+
+  const Deed& deed_;
+  const support::Folder folder_;
+  const fs::path world_ = folder_ / "world";
+  Facts untouched_, wanted_;
+  std::vector<std::string> steps_;
+  std::string half_;
+};
+
+class Owed : public testing::TestWithParam<Deed> {
+ protected:
+  Owed() {
+    if (fs::exists("/dev/shm")) settings_.set("TMPDIR", "/dev/shm");  // a disk would take most of the time
+  }
+  support::Settings settings_;
+};
+
+TEST_P(Owed, IsDoneWhateverBreaksOff) {
+  Play play(GetParam());
+  ASSERT_EQ(play.told, "");
+  constexpr std::pair<Break, const char*> kinds[] = {{Break::once, "fails"},
+                                                     {Break::for_long, "fails, with all after it"},
+                                                     {Break::cancelled, "is cancelled"},
+                                                     {Break::sign_out, "meets a sign-out"},
+                                                     {Break::program_ends, "never comes, as the program ends"}};
+  std::vector<std::pair<std::size_t, std::size_t>> breaks;  // a step and a kind
+  for (std::size_t step = 1; step <= play.steps().size(); ++step)
+    for (std::size_t kind = 0; kind < std::size(kinds); ++kind) breaks.emplace_back(step, kind);
+  std::ranges::shuffle(breaks, std::mt19937(support::seed()));
+  const char* const plays = std::getenv("QVL_PLAYS");
+  breaks.resize(std::min<std::size_t>(breaks.size(), plays ? std::atoi(plays) : 4));
+  for (const auto& [step, chosen] : breaks) {
+    const auto& [kind, end] = kinds[chosen];
+    const std::string fault = play.fault(kind, step);
+    EXPECT_TRUE(fault.empty()) << "Step " << step << " of " << play.steps().size() << ", " << play.steps()[step - 1]
+                               << ", " << end << ". The reader is told: " << play.told << "\n"
+                               << fault;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, Owed, testing::ValuesIn(deeds().begin(), deeds().end()),
+                         [](const auto& deed) { return deed.param.name; });
+
+}  // namespace
+}  // namespace player

@@ -1,0 +1,229 @@
+#include "tests/core/features/owed/player.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+
+#include "core/interface/devices.h"
+
+namespace player {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::uint64_t first_morning = 1'780'300'800'000, day_ms = 86'400'000;
+
+std::mutex watched_mutex;
+fs::path watched_folder;
+Steps* watched = nullptr;
+
+// Whoever watches changes of this file. They may be asked only once the lock is free.
+Steps* watcher_of(const fs::path& file) {
+  const std::lock_guard lock(watched_mutex);
+  return file.native().starts_with(watched_folder.native() + "/") ? watched : nullptr;
+}
+
+int may_not_commit(void* database) {
+  const fs::path file = sqlite3_db_filename(static_cast<sqlite3*>(database), "main");
+  Steps* const steps = watcher_of(file);
+  return steps && !steps->take("a change of " + file.filename().string());
+}
+
+int watch_database(sqlite3* database, char**, const void*) {
+  const std::lock_guard lock(watched_mutex);
+  if (!watched) return SQLITE_OK;
+  sqlite3_exec(database, "PRAGMA synchronous = OFF", nullptr, nullptr, nullptr);  // only programs end here
+  sqlite3_commit_hook(database, may_not_commit, database);
+  return SQLITE_OK;
+}
+
+// "PUT /v1/social/works/…/my-status": one name, whatever it is about.
+std::string name_of(const local::Visit& visit) {
+  std::string name = visit.method + " ";
+  for (std::size_t at = 0, end; at < visit.path.size(); at = end) {
+    end = std::min(visit.path.find('/', at + 1), visit.path.size());
+    name += end - at > 30 ? "/…" : visit.path.substr(at, end - at);
+  }
+  return name;
+}
+
+const char* name_of(devices::FileStep step) {
+  constexpr const char* names[] = {"list",  "stat", "space",  "open",   "read",        "create",
+                                   "write", "sync", "rename", "remove", "make folder", "sync folder"};
+  return names[static_cast<int>(step)];
+}
+
+}  // namespace
+
+// In place of the system's: a new file gets its name once it has been flushed. Nothing else needs that here, where only
+// programs end.
+extern "C" int fsync(int file) {
+  std::error_code unknown;
+  const fs::path path = fs::read_symlink("/proc/self/fd/" + std::to_string(file), unknown);
+  Steps* const steps = watcher_of(path);
+  if (!steps || fs::is_directory(path, unknown)) return 0;
+  if (steps->take("a new file")) return 0;
+  errno = ENOSPC;
+  return -1;
+}
+
+void fail(const std::string& told) { throw core::Failure(core::ErrorCategory::internal, told); }
+
+void Steps::begin(Break kind, std::size_t at, std::function<void()> keep_disks) {
+  const std::lock_guard lock(mutex_);
+  kind_ = kind, at_ = at, keep_disks_ = std::move(keep_disks);
+  broken_ = Break::none;
+  is_mended_ = false;
+  taken_.clear();
+}
+
+void Steps::mend() {
+  const std::lock_guard lock(mutex_);
+  is_mended_ = true;
+}
+
+bool Steps::take(const std::string& what) {
+  const std::lock_guard lock(mutex_);
+  if (broken_ == Break::for_long || broken_ == Break::program_ends) return is_mended_;
+  taken_.push_back(what);
+  if (taken_.size() != at_) return true;
+  broken_ = kind_;
+  if (kind_ == Break::program_ends) keep_disks_();
+  return kind_ == Break::none || kind_ == Break::cancelled || kind_ == Break::sign_out;
+}
+
+Break Steps::broken() const {
+  const std::lock_guard lock(mutex_);
+  return broken_;
+}
+
+std::vector<std::string> Steps::taken() const {
+  const std::lock_guard lock(mutex_);
+  return taken_;
+}
+
+DiskWatch::DiskWatch(const fs::path& folder, Steps& steps) {
+  static const int once = sqlite3_auto_extension(reinterpret_cast<void (*)()>(watch_database));
+  EXPECT_EQ(once, SQLITE_OK);
+  const std::lock_guard lock(watched_mutex);
+  watched_folder = folder;
+  watched = &steps;
+}
+
+DiskWatch::~DiskWatch() {
+  const std::lock_guard lock(watched_mutex);
+  watched = nullptr;
+}
+
+World::World(const fs::path& folder, int day)
+    : folder(folder), clock(first_morning + day * day_ms), service(folder / "service", clock) {
+  service.add_sample_world();
+  service.accept_token("ann", "ann@example.org");
+  service.door = [this](local::Visit& visit, const std::function<void()>& serve) {
+    const std::string name = name_of(visit);
+    if (!steps.take(name)) {
+      if (steps.broken() != Break::once) return visit.write("");
+      constexpr int refusals[] = {500, 503, 429};
+      return visit.answer(refusals[steps.taken().size() % 3], "", {{"Retry-After", "60"}});
+    }
+    ++served_, ++serving_;
+    const std::shared_ptr<void> until_served(nullptr, [this](void*) { --serving_; });
+    if (visit.method != "GET") visit.loses_answers = !steps.take("the answer to " + name);
+    serve();
+  };
+}
+
+void World::until(const std::function<bool()>& condition) {
+  int idle = 0, seen = 0;
+  const auto end = clock.now() + 10min;
+  loop.until([&] {
+    if (condition()) return true;
+    idle = std::exchange(seen, served_) == seen && serving_ == 0 ? idle + 1 : 0;
+    clock.advance(10ms * idle);
+    if (clock.now() > end && steps.broken() == Break::for_long) steps.mend();
+    return false;
+  });
+}
+
+Computer::Computer(World& world, const std::string& name)
+    : world_(world),
+      is_watched_(name == "here"),
+      store_(world.folder / name),
+      hub_(world.folder / "readers"),
+      core({world.service.url(), world.service.issuer(), world.folder / name, false}, world.clock, store_),
+      features_(core, backend()) {
+  sign_in();
+  get(features_.clients().devices->start());
+}
+
+Computer::~Computer() { core.finish(); }
+
+bool Computer::is_broken_off(core::Caller& caller) {
+  if (!is_watched_) return false;
+  const Break broken = world_.steps.broken();
+  if (broken == Break::cancelled && !std::exchange(has_cancelled_, true)) caller.stop.request_stop();
+  return broken == Break::sign_out || broken == Break::program_ends;
+}
+
+void Computer::sign_in() {
+  if (!core.session.is_signed_in())
+    core.session.adopt({"ann", {}, {}, 2'000'000'000, "Bearer"}, {}, service::SignIn::anybody, {});
+}
+
+void Computer::sync() {
+  get(features_.clients().core->sync([](auto) {}));
+}
+
+void Computer::sync_later() {
+  for (int pass = 0; pass < 3; ++pass) {
+    world_.clock.advance(2min);
+    sync();
+  }
+}
+
+features::DeviceBackend Computer::backend() {
+  features::DeviceBackend backend = hub_.backend();
+  if (!is_watched_) return backend;
+  backend.step_hook = [&steps = world_.steps,
+                       hook_of = backend.step_hook](const std::string& key) -> devices::StepHook {
+    return [&steps, hook = hook_of(key)](devices::FileStep step, std::string_view path) {
+      if (steps.take(std::string("to ") + name_of(step) + " \"" + std::string(path) + "\" on the reader"))
+        return hook ? hook(step, path) : 0;
+      return steps.broken() == Break::once ? EIO : ENODEV;
+    };
+  };
+  return backend;
+}
+
+void Computer::plug(const std::string& kind) {
+  reader = hub_.plug(kind_ = kind);
+  world_.until([&] {
+    const auto all = features_.clients().devices->devices();
+    return std::ranges::any_of(
+        all, [&](const auto& one) { return one.id == reader && one.state == model::DeviceState::ready; });
+  });
+}
+
+void Computer::do_chores() {
+  interface::DeviceClient& devices = *features_.clients().devices;
+  get(devices.listBooks(reader, {}));
+  const model::DevicePullReport report = get(devices.syncWithLibrary(reader, {}));
+  if (!report.failed.empty()) fail(report.failed[0].message);
+  if (report.end != model::DevicePullReport::End::complete) fail(report.stop_reason);
+  get(devices.importHighlights(reader, {}));
+}
+
+void Computer::eject() {
+  const auto is_at_rest = [&](const auto& device) { return !device.busy; };  // what was cancelled may still end
+  world_.until([&] { return std::ranges::all_of(features_.clients().devices->devices(), is_at_rest); });
+  get(features_.clients().devices->eject(reader));
+  pull_cable();
+}
+
+void Computer::pull_cable() {
+  hub_.unplug(kind_);
+  world_.until([&] { return features_.clients().devices->devices().empty(); });
+  reader.clear();
+}
+
+}  // namespace player
