@@ -84,6 +84,12 @@ void ImportModel::upload() {
     if (started) return show(std::move(*started));
     if (step.peek() == Step::uploading) step = Step::pick;
     social.handle(started.error());
+    // It may run all the same: only the answer was lost, now or the last time.
+    looking_.run(client_.currentImport(), [this](Result<std::optional<ImportSummary>> current) {
+      if (current && *current && model::is_active(**current) && step.peek() == Step::pick &&
+          !isFromCalibre(social.library, (*current)->id))
+        show(std::move(**current));
+    });
   });
 }
 

@@ -68,6 +68,17 @@ TEST_F(History, TheFileIsJudgedBeforeItIsSentAndStaysWhenSendingFails) {
   EXPECT_TRUE(says(page, "Landing now"));
 }
 
+TEST_F(History, AnImportOfWhichOnlyTheAnswerWasLostIsFollowed) {
+  press(settings, "Import from Goodreads or StoryGraph…");
+  choose("/a.csv");
+  fakes.library.errors["startImport"] = offline;
+  fakes.library.hold("followImport");
+  service.imports = {{.id = id(50), .state = ImportState::running}};
+  press(settings, "Import");
+  press(settings, "OK");
+  EXPECT_TRUE(says(settings, "Landing now")) << settings.text();
+}
+
 TEST_F(History, AFinishedImportIsCheckedMendedAndUndone) {
   hear(ImportState::done), rest();
   EXPECT_EQ(toast(), "");  // it had ended before it was shown
