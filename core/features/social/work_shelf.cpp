@@ -80,6 +80,13 @@ void note(const Asking& service, const Id& work, const std::optional<SentShelf>&
   core::log(core::Level::warn, log_target, "couldn't note how far a change has come", {{"error", error}});
 }
 
+bool is_noted(const Asking& service, const Id& work) {
+  return std::ranges::any_of(service.account->cache->owed(),
+                             [kind = owed(OwedKind::sent_shelf).kind, &work](auto& one) {
+                               return one.kind == kind && one.about == work.text();
+                             });
+}
+
 // Notes first what `send` sends.
 template <class Send>
 auto send_noted(const Asking& service, const Id& work, const SentShelf& sent, const Send& send) {
@@ -244,7 +251,11 @@ class RateRead final : public interface::RateReadClient {
     return asking(context_, [=](const Asking& service) {
       check_work(work);
       const auto status = service.ask_if_there(api_client::my_work_shelf(work));
-      return status ? std::optional(work_shelf(*status)) : std::nullopt;
+      if (!status) return std::optional<WorkShelf>();
+      // Nobody remembers the change: an earlier version has lost its answer.
+      if (!work_reading(*service.account, work) && !is_noted(service, work))
+        note(service, work, SentShelf{stamp_now(service), status->shelf, status->finished_on});
+      return std::optional(work_shelf(*status));
     });
   }
 

@@ -106,6 +106,15 @@ TEST_F(Statuses, AreTakenOverWhenOnlyTheAnswerToAChangeWasLost) {
   }
 }
 
+TEST_F(Statuses, ThatTheLibraryNeverHeardOfAreTakenOverOnceTheirPageIsOpened) {
+  send(ann, "PUT", "/works/" + emma.text() + "/my-status", R"({"shelf":"want_to_read","announce":true})");
+  EXPECT_EQ(sync(ann), "");
+  EXPECT_EQ(library(emma), "");
+  get(ann.clients.rate_read->myWorkShelf(emma));
+  EXPECT_EQ(sync(ann), "");
+  EXPECT_EQ(library(emma), "want_to_read");
+}
+
 TEST_F(Statuses, FollowARatingAlsoWhenItsAnswerOrTheStatusWasLost) {
   for (const bool has_answer : {false, true}) {
     const Id work = has_answer ? emma : local::sample::id_of("work", "The Lost World");
