@@ -102,7 +102,8 @@ void keep_overtaken_note(cache::Cache& cache, const core::Id& id, std::string_vi
   if (own == of_book.end() || !other) return;
   const model::FieldState *newer = &own->second, *older = &*other;
   if (!core::sync::is_newer(*newer, *older)) std::swap(newer, older);
-  if (newer->hlc.text() < matched)
+  // What was written here since was written before the match was heard of.
+  if (newer->hlc.text() < matched || newer->hlc.replica == cache.replica_id())
     keep_both(cache, text_of(*newer), text_of(*older), core::sync::set_field("book", id.text(), "private_note", {}));
 }
 

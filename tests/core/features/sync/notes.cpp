@@ -25,11 +25,14 @@ struct Notes : testing::Test {
     desk.clock.advance(std::chrono::minutes(1));
     desk.cache().record({core::sync::set_field("book", book, "private_note", text)});
   }
-  void match(const std::string& book) {  // to the work
+  void match_elsewhere(const std::string& book) {  // to the work
     desk.clock.advance(std::chrono::minutes(1));
     service.log.push_back(core::sync::set_field("book", book, "catalog_link", json::Value::Object{{"work_id", work}}));
     service.log.back().op_id = core::Id::random();
     service.log.back().hlc = model::Hlc{desk.clock.unix_ms(), 0, "service"}.text();
+  }
+  void match(const std::string& book) {
+    match_elsewhere(book);
     desk.pass();
   }
   // Until no computer has anything new.
@@ -146,6 +149,16 @@ TEST_F(Notes, OfABookAndOfTheWorkThatItIsMatchedToAreKept) {
   match(book);
   sync();
   for (Computer* computer : {&desk, &train}) EXPECT_EQ(shown(*computer), "Funny");
+}
+
+TEST_F(Notes, OfABookAreKeptWithThoseOfTheWorkThoughTheMatchIsHeardOfLate) {
+  const std::string book = core::Id::random().text();
+  write(desk, "Dull, at school");
+  match_elsewhere(book);
+  note(book, "Funny, after all");
+  desk.pass();
+  EXPECT_EQ(core::sync::text_of(desk.cache().entity_state(book), "private_note"),
+            "Funny, after all\n\nDull, at school");
 }
 
 TEST_F(Notes, OfTwoBooksThatAreMatchedToOneWorkAreKept) {
