@@ -87,7 +87,8 @@ devices::MtpOpening Readers::mtp_opening(const std::string& key, const devices::
 std::shared_ptr<Responder> Readers::responder(const std::string& key) { return find(key)->lock()->responder; }
 
 devices::StepHook Readers::step_hook(const std::string& key) {
-  return [guarded = find(key)](devices::FileStep, std::string_view) {
+  return [guarded = find(key), before = before_step](devices::FileStep kind, std::string_view path) {
+    if (const int code = before ? before(kind, path) : 0) return code;
     auto reader = guarded->lock();
     const std::size_t step = ++reader->steps;
     if (step == reader->stalling_step) {

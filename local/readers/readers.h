@@ -45,6 +45,7 @@ class Readers final : public usb::Backend {
   [[nodiscard]] std::shared_ptr<void> hold(const std::string& key);  // the next step waits until this is let go
   void wait_for_stall(const std::string& key, const core::Stop& stop = {});
   void end_stall(const std::string& key);
+  devices::StepHook before_step;  // of whatever reader; set it before one is plugged in
 
   std::vector<usb::UsbDeviceInfo> devices() override;
   std::vector<usb::VolumeInfo> volumes() override;

@@ -305,6 +305,10 @@ const Deed all[] = {
      .before = nothing,
      .deed = [](World&, Computer& here) { here.do_chores(); },
      .reader = "kindle"},
+    {.name = "KindleOverMtp",
+     .before = nothing,
+     .deed = [](World&, Computer& here) { here.do_chores(); },
+     .reader = "kindle-mtp"},
 };
 
 }  // namespace

@@ -124,6 +124,8 @@ World::World(const fs::path& folder, int day)
     if (!steps.take(name)) {
       if (steps.broken() != Break::once) return visit.write("");
       constexpr int refusals[] = {500, 503, 429};
+      if (visit.path == "/v1/uploads")
+        return visit.answer(403, R"({"type":"","title":"Full","status":403,"category":"quota_exceeded"})");
       return visit.answer(refusals[steps.taken().size() % 3], "", {{"Retry-After", "60"}});
     }
     ++served_, ++serving_;
@@ -151,7 +153,13 @@ Computer::Computer(World& world, const std::string& name)
       store_(world.folder / name),
       hub_(world.folder / "readers"),
       core({world.service.url(), world.service.issuer(), world.folder / name, false}, world.clock, store_),
-      features_(core, backend()) {
+      features_(core, hub_.backend()) {
+  if (is_watched_)
+    hub_.readers.before_step = [&steps = world.steps](devices::FileStep step, std::string_view path) {
+      const std::string what = path.empty() ? "a step" : name_of(step) + (" \"" + std::string(path) + '"');
+      if (steps.take(what + " on the reader")) return 0;
+      return steps.broken() == Break::once ? EIO : ENODEV;
+    };
   sign_in();
   get(features_.clients().devices->start());
 }
@@ -179,20 +187,6 @@ void Computer::sync_later() {
     world_.clock.advance(2min);
     sync();
   }
-}
-
-features::DeviceBackend Computer::backend() {
-  features::DeviceBackend backend = hub_.backend();
-  if (!is_watched_) return backend;
-  backend.step_hook = [&steps = world_.steps,
-                       hook_of = backend.step_hook](const std::string& key) -> devices::StepHook {
-    return [&steps, hook = hook_of(key)](devices::FileStep step, std::string_view path) {
-      if (steps.take(std::string("to ") + name_of(step) + " \"" + std::string(path) + "\" on the reader"))
-        return hook ? hook(step, path) : 0;
-      return steps.broken() == Break::once ? EIO : ENODEV;
-    };
-  };
-  return backend;
 }
 
 void Computer::plug(const std::string& kind) {

@@ -116,7 +116,6 @@ class Computer {
 
  private:
   bool is_broken_off(core::Caller& caller);
-  features::DeviceBackend backend();
 
   World& world_;
   const bool is_watched_;
