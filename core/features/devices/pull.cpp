@@ -32,7 +32,8 @@ using Phase = model::Progress::Phase;
 constexpr std::uint64_t units_of_book = 1000;
 constexpr std::chrono::seconds retry_pause{1};
 constexpr int most_retries = 10;
-constexpr std::chrono::seconds patience{300}, between_looks{2};  // for the service
+constexpr std::chrono::seconds patience{300}, between_looks{2}, limit_pause{30};  // for the service
+constexpr int most_tries = 20;  // of a book that breaks off although the service answers
 
 DeviceLink link_to(const core::Id& id, const DeviceBook& book, bool is_certain) {
   DeviceLink link{.book_id = id, .size = book.size, .title = book.metadata.title};
@@ -309,7 +310,7 @@ class Pull {
       if (!with_all_) known.push_back(&service_.deleted_index);
       const PulledBook pulled = pull_book(service_, reader_, account_, book, known, report, stop_);
       handled_.insert(book.device_key);
-      patience_ends_.reset();
+      patience_ends_.reset(), tries_ = 0;
       if (!pulled.is_new) return void(result_.matched += account_->cache->book(pulled.id).has_value());
       result_.added.push_back(pulled.id);
       result_.added_protected += pulled.is_protected;
@@ -319,17 +320,22 @@ class Pull {
       if (failure.error().is_cancelled) throw;
       if (failure.error().category == ErrorCategory::invalid_input) note_refusal(book);
       if (!hits_every_book(failure)) return give_up(book, failure.error());
-      if (is_out_of_reach(failure) && service_returns()) return queue_.push_front(book);
-      end_for(failure.error());
+      const bool is_limit = failure.error().category == ErrorCategory::rate_limited;
+      if (!is_out_of_reach(failure) || !service_returns(is_limit ? limit_pause : between_looks))
+        return end_for(failure.error());
+      if (is_limit || ++tries_ < most_tries) return queue_.push_front(book);
+      tries_ = 0;
+      give_up(book, failure.error());
     }
   }
 
-  // Waits for it, so that its absence costs no book more than one try.
-  bool service_returns() {
+  // Waits for it, so that its absence costs no book more than one try. What nobody has asked for ends after a while: it
+  // begins anew by itself.
+  bool service_returns(core::Clock::Time pause) {
     const core::Clock& clock = service_.context.clock;
     if (!patience_ends_) patience_ends_ = clock.now() + patience;
-    while (clock.now() < *patience_ends_ && !reader_->is_gone()) {
-      clock.sleep(between_looks, stop_);
+    while ((with_all_ || clock.now() < *patience_ends_) && !reader_->is_gone()) {
+      clock.sleep(pause, stop_);
       try {
         service_.context.sync->pass([](model::Progress) {}, stop_);
         return true;
@@ -343,9 +349,10 @@ class Pull {
 
   void end_for(const core::CoreError& error) {
     result_.end = End::stopped;
-    result_.stop_reason = error.category == ErrorCategory::unavailable
-                              ? "Quarrendel's service can't be reached. It goes on when the service is back"
-                              : error.message;
+    result_.stop_reason = error.message;
+    if (error.category == ErrorCategory::unavailable)
+      result_.stop_reason = std::string("Quarrendel's service can't be reached. ") +
+                            (with_all_ ? "Try again when it is back" : "It goes on when the service is back");
   }
 
   void give_up(const DeviceBook& book, const core::CoreError& error) {
@@ -390,6 +397,7 @@ class Pull {
   std::set<std::string> handled_, dropped_;  // keys
   int retries_ = 0;
   std::optional<core::Clock::Time> patience_ends_;  // while the service is away
+  int tries_ = 0;                                   // of the book in hand
   model::DevicePullReport result_;
 };
 

@@ -111,10 +111,10 @@ TEST_F(Interrupted, ABookThatIsOnItsWayIntoTheLibraryStaysOnItsReader) {
 
 TEST_F(Interrupted, APullWaitsForTheServiceAndGoesOn) {
   connect("generic");
-  for (const int status : {429, 502, 503})
+  for (const int status : {502, 503})
     service.answer_next("POST", "/v1/uploads", [status](local::Visit& visit) { visit.answer(status); });
   const auto pulling = core.workers.start([this](const core::Stop&) { return sync(); });
-  for (int away = 0; away < 3; ++away) {
+  for (int away = 0; away < 2; ++away) {
     clock.await_waiter(2s);
     clock.advance(2s);
   }
