@@ -160,7 +160,7 @@ TEST_F(WebPage, AChapterThatIsNeverDoneCanBeLeft) {
   for (const char* chapter : {"next", "other"})
     book->files[chapter] = {start + "Words</body></html>", "application/xhtml+xml"};
   page->open("endless");
-  for (const QDeadlineTimer patience(3500); !patience.hasExpired();)
+  for (const QDeadlineTimer patience(500); !patience.hasExpired();)
     QApplication::processEvents(QEventLoop::AllEvents, 10);
   page->open("endless");  // who leaves may change their mind at once
   for (const char* chapter : {"next", "other"}) {
