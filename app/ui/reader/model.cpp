@@ -98,24 +98,24 @@ bool ReaderModel::isReadThrough() const {
 void ReaderModel::resume() {
   if (!book.peek() || navigation.peek()) return;
   if (position.peek()) return show(ReaderNavigation::go, position.peek()->locator);  // the page view was lost
-  const auto plan = book.peek()->resume(pageCount.peek());
-  const bool isAtStart = !plan || std::holds_alternative<model::ResumeAtStart>(*plan);
-  if (isAtStart) {
-    show(ReaderNavigation::go, start());
-  } else if (const auto* here = std::get_if<model::ResumeHere>(&*plan)) {
-    show(ReaderNavigation::go, here->at.locator);
+  const model::ResumePlan plan = book.peek()->resume(pageCount.peek()).value_or(model::ResumeAtStart());
+  model::Locator to = start();
+  if (const auto* here = std::get_if<model::ResumeHere>(&plan)) {
+    to = here->at.locator;
     json::Error error;
     if (model::Locator from; json::decode(surroundings_.preferences.get(wayBackOf(id)), from, error))
       trail_.resume(book.peek()->resolve(from, pageCount.peek()));
     offerWayBack();
-  } else if (const auto* jumped = std::get_if<model::ResumeJumped>(&*plan)) {
-    show(ReaderNavigation::go, jumped->to.locator);
+  } else if (const auto* jumped = std::get_if<model::ResumeJumped>(&plan)) {
+    to = jumped->to.locator;
     notice = ReaderNotice{ReaderNotice::Jumped{jumped->message}};
-  } else if (const auto* offer = std::get_if<model::ResumeOffer>(&*plan)) {
-    show(ReaderNavigation::go, offer->here.locator);
+  } else if (const auto* offer = std::get_if<model::ResumeOffer>(&plan)) {
+    to = offer->here.locator;
     notice = ReaderNotice{ReaderNotice::Offer{offer->message, offer->to.locator}};
   }
+  show(ReaderNavigation::go, std::move(to));
   keeper_.news(plan, {});
+  const bool isAtStart = std::holds_alternative<model::ResumeAtStart>(plan);
   if (isAtStart ? reading_ && reading_->isRead(id) : isReadThrough())  // on whatever device, or on paper
     notice = ReaderNotice{ReaderNotice::Offer{"Read this book again from the beginning?", start(), true}};
 }
@@ -139,11 +139,11 @@ void ReaderModel::reload() {
 // Whether another device was read since this one, and the reader did not know it.
 bool ReaderModel::lookElsewhere(bool jumps) {
   if (!book.peek() || !navigation.peek() || isClosed.peek()) return false;
-  const auto plan = book.peek()->resume(pageCount.peek());
+  const model::ResumePlan plan = book.peek()->resume(pageCount.peek()).value_or(model::ResumeAtStart());
   const model::ReaderPosition* const place = keeper_.news(plan, position.peek());
   if (!place) return false;
-  const auto* const offer = std::get_if<model::ResumeOffer>(&*plan);
-  const std::string& device = offer ? offer->device : std::get<model::ResumeJumped>(*plan).device;
+  const auto* const offer = std::get_if<model::ResumeOffer>(&plan);
+  const std::string& device = offer ? offer->device : std::get<model::ResumeJumped>(plan).device;
   if (jumps) {
     trail_.clear();
     show(ReaderNavigation::go, place->locator);

@@ -99,10 +99,9 @@ class ReaderModel {
   void go(const model::Locator&, std::optional<std::string> fragment = {});
   void open(const model::TocEntry&);
   void follow(const model::Locator&, std::optional<std::string> fragment = {});  // a link in the book
-  void cameToChapter() {
-    trail_.cameToChapter();
-  }  // by the link: it begins there, whatever name the link has for the place
   void spineEdge(bool forward);  // a page turn went past the end, or the start, of a document
+  // By the link: it begins there, whatever name the link has for the place.
+  void cameToChapter() { trail_.cameToChapter(); }
   void scrub(double total);
   std::optional<model::ReaderPosition> preview(double total) const;
   void pdfLoaded(std::uint32_t pages);

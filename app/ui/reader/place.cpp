@@ -13,11 +13,10 @@ bool PlaceKeeper::answered() {
   return true;
 }
 
-const model::ReaderPosition* PlaceKeeper::news(const core::Result<model::ResumePlan>& plan,
+const model::ReaderPosition* PlaceKeeper::news(const model::ResumePlan& plan,
                                                const std::optional<model::ReaderPosition>& here) {
-  if (!plan) return nullptr;
-  const auto* const jumped = std::get_if<model::ResumeJumped>(&*plan);
-  const auto* const offer = std::get_if<model::ResumeOffer>(&*plan);
+  const auto* const jumped = std::get_if<model::ResumeJumped>(&plan);
+  const auto* const offer = std::get_if<model::ResumeOffer>(&plan);
   const model::ReaderPosition* const place = jumped ? &jumped->to : offer ? &offer->to : nullptr;
   if (!place || told_ == place->locator || (here && here->label == place->label)) return nullptr;
   told_ = place->locator;

@@ -28,8 +28,7 @@ class PlaceKeeper {
   bool answered();  // whether the book goes to a newer place, if there is one
 
   // The newer place of another device, unless the reader was told of it or is there. Null: none.
-  const model::ReaderPosition* news(const core::Result<model::ResumePlan>&,
-                                    const std::optional<model::ReaderPosition>& here);
+  const model::ReaderPosition* news(const model::ResumePlan&, const std::optional<model::ReaderPosition>& here);
 
  private:
   enum class State : std::uint8_t { arriving, visiting, reading } state_ = State::arriving;
