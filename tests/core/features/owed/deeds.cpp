@@ -13,6 +13,7 @@
 #include "core/interface/reading.h"
 #include "core/interface/social.h"
 #include "core/interface/undo.h"
+#include "core/model/library/metadata_form.h"
 #include "local/sample/books.h"
 #include "local/sample/calibre.h"
 #include "local/sample/catalog.h"
@@ -52,12 +53,25 @@ void elsewhere(World& world, const F& deed) {
 
 void sync(World&, Computer& here) { here.sync(); }
 
+void send(Computer& here, const std::string& title) {
+  const Id book = book_called(here, title);
+  here.get(here->devices->listBooks(here.reader, {}));
+  if (here.get(here->devices->presence({book})).at(0).state == model::DevicePresenceState::on_device) return;
+  const auto sent = here.get(here->devices->sendBooks(here.reader, {book}, {}, {})).at(0);
+  if (sent.problem) fail(sent.problem->message);
+}
+
 void look_at_list(Computer& here, Facts& facts) {
   std::string order;
   const Id list = here.get(here->community->userLists("ann", {})).items.at(0).id;
   for (const model::ListItem& item : here.get(here->community->listPage(list, {})).items.items)
     order += ", " + item.work.title;
   facts.insert("the list" + order);
+}
+
+void look_at_reviews(Computer& here, Facts& facts) {
+  for (const model::Review& review : here.get(here->social->workPage(emma)).reviews)
+    if (review.author.handle == "ann") facts.insert("a review, " + review.body);
 }
 
 std::pair<Id, Id> club_and_thread(Computer& here) {
@@ -99,6 +113,26 @@ const Deed all[] = {
            here.get(here->rate_read->rateAndMarkRead(work, book, 8, "2026-06-01", "2026-06-02"));
          },
      .is_whole = true},
+    {.name = "ReviewWithARating",
+     .before = nothing,
+     .deed =
+         [](World&, Computer& here) {
+           Facts there;
+           look_at_reviews(here, there);
+           if (there.empty()) here.get(here->social->postReview(emma, {.body = "Handsome, clever", .half_stars = 8}));
+         },
+     .look = look_at_reviews},
+    {.name = "ReadingHistoryImported",
+     .before = nothing,
+     .deed =
+         [](World&, Computer& here) {
+           const auto csv = std::make_shared<const std::string>(
+               "title,rating,shelf,date_read,tags\nEmma,4,read,2026-05-01,gifts\nPersuasion,,want to read,,sea\n");
+           std::optional<model::ImportSummary> import = here.get(here->community->currentImport());
+           if (!import) import = here.get(here->community->startImport(csv, {}, model::Audience::public_));
+           here.get(here->community->followImport(import->id, {}, [](auto) {}));
+           here.sync();
+         }},
     {.name = "MatchMadeElsewhere",
      .before =
          [](World& world, Computer& here) {
@@ -255,10 +289,26 @@ const Deed all[] = {
          },
      .deed =
          [](World&, Computer& here) {
-           const Id book = book_called(here, "A Study in Scarlet");
-           here.get(here->devices->listBooks(here.reader, {}));
-           if (here.get(here->devices->presence({book})).at(0).state != model::DevicePresenceState::on_device)
-             here.get(here->devices->sendBooks(here.reader, {book}, {}, {}));
+           send(here, "A Study in Scarlet");
+           here.do_chores();
+         },
+     .reader = "kobo"},
+    {.name = "BookUpdatedOnAKobo",
+     .before =
+         [](World& world, Computer& here) {
+           const Id book = import(world, here, "A Study in Scarlet");
+           here.plug("kobo");
+           here.do_chores();
+           send(here, "A Study in Scarlet");
+           here.eject();
+           model::MetadataInput input = model::metadata_input(*here.cache().book(book));
+           input.title = "A Study in Crimson";
+           here.get(here->core->updateMetadata(book, input));
+           here.sync_later();
+         },
+     .deed =
+         [](World&, Computer& here) {
+           send(here, "A Study in Crimson");
            here.do_chores();
          },
      .reader = "kobo"},

@@ -67,33 +67,11 @@ class Play {
     World world(world_, 1);
     auto here = std::make_unique<Computer>(world, "here");
     if (deed_.reader) here->plug(deed_.reader);
-
-    const char* const disks[] = {"here", "readers"};
-    const fs::path at_the_end = folder_ / "at the end";
-    world.steps.begin(kind, at, [&] {
-      for (const char* disk : disks) copy(world_ / disk, at_the_end / disk);
-    });
-    told = "";
-    try {
-      do_it(world, *here);
-    } catch (const core::Failure& failure) {
-      told = failure.error().is_cancelled ? "cancelled" : failure.error().message;
-    } catch (const BrokenOff&) { told = "nothing"; }
-    const Break broken = world.steps.broken();
-    if (kind == Break::none) steps_ = world.steps.taken();
-    if (broken != Break::program_ends) world.steps.end();
-    if (broken == Break::sign_out) here->get((*here)->core->signOut());
-    here.reset();
-    if (broken == Break::program_ends) {
-      for (const char* disk : disks) {
-        fs::remove_all(world_ / disk);
-        fs::rename(at_the_end / disk, world_ / disk);
-      }
-      world.steps.end();
-    }
-
-    here = std::make_unique<Computer>(world, "here");
+    told = break_off(world, here, kind, at, [&] { do_it(world, *here); });
+    // The next sync goes on with what is left, and may be broken off as well.
+    if (kind != Break::none) break_off(world, here, Break::program_ends, at % 16, [&] { here->sync_later(); });
     go_on(world, *here);
+
     Facts facts = facts_of(*here);
     Computer other(world, "new");
     other.sync_later();
@@ -103,6 +81,37 @@ class Play {
     add_files(world_ / "readers", facts);
     if (deed_.look) deed_.look(*here, facts);
     return facts;
+  }
+
+  // Until the program starts anew. Gives what the reader was told.
+  template <class F>
+  std::string break_off(World& world, std::unique_ptr<Computer>& here, Break kind, std::size_t at, const F& deed) {
+    const char* const disks[] = {"here", "readers"};
+    const fs::path at_the_end = folder_ / "at the end";
+    world.steps.begin(kind, at, [&] {
+      for (const char* disk : disks) copy(world_ / disk, at_the_end / disk);
+    });
+    std::string told;
+    try {
+      deed();
+    } catch (const core::Failure& failure) {
+      told = failure.error().is_cancelled ? "cancelled" : failure.error().message;
+    } catch (const BrokenOff&) { told = "nothing"; }
+    const Break broken = world.steps.broken();
+    const bool has_ended = broken == Break::program_ends;
+    if (kind == Break::none) steps_ = world.steps.taken();
+    if (!has_ended) world.steps.end();
+    if (broken == Break::sign_out) here->get((*here)->core->signOut());
+    here.reset();
+    if (has_ended) {
+      for (const char* disk : disks) {
+        fs::remove_all(world_ / disk);
+        fs::rename(at_the_end / disk, world_ / disk);
+      }
+      world.steps.end();
+    }
+    here = std::make_unique<Computer>(world, "here");
+    return told;
   }
 
   void do_it(World& world, Computer& here) const {

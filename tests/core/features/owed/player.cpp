@@ -128,6 +128,7 @@ World::World(const fs::path& folder, int day)
         return visit.answer(403, R"({"type":"","title":"Full","status":403,"category":"quota_exceeded"})");
       return visit.answer(refusals[steps.taken().size() % 3], "", {{"Retry-After", "60"}});
     }
+    if (visit.path == "/v1/live") return serve();  // a line that stays open
     ++served_, ++serving_;
     const std::shared_ptr<void> until_served(nullptr, [this](void*) { --serving_; });
     if (visit.method != "GET") visit.loses_answers = !steps.take("the answer to " + name);
