@@ -63,7 +63,9 @@ View RecommendationSettingsSection(LibraryModel& library) {
       {.align = Leading},
       {Toggle(labels.title, on).disabled(!setting.loaded || setting.isSaving).tag("recommendations-personalized"),
        Text(labels.footnote).font(Caption).color(QvlColor::inkSecondary).fixed(false, true),
-       If(*setting.errorMessage, [](const std::string& why) { return IssueLabel(why).live(); })});
+       If(*setting.errorMessage, [&](const std::string& why) {
+         return setting.loaded ? IssueLabel(why).live() : LoadFailure(why, [&setting] { setting.load(); });
+       })});
   return Section(
       "Recommendations",
       {row.padding(Vertical, 4).task(std::pair(&setting, *library.sync.returns), [&setting] { setting.load(); })});
