@@ -172,9 +172,7 @@ struct SeriesView {
     const auto parts = [series = series](bool wide) -> Views {
       const auto& page = *series->page;
       return {hero(*series, wide), If(page, [&] { return nextUpCard(series->library.navigation, *page); }),
-              If(page, aboutSeries),
-              LoreInlineSection(series->library, {true, series->seriesID, series->name()})
-                  .limit({.max_w = QvlTokens::readingWidth, .align = Leading}),
+              If(page, aboutSeries), LoreInlineSection(series->library, {true, series->seriesID, series->name()}),
               books(*series, wide)};
     };
     return View(PageFrame{.tint = tint(), .parts = parts})

@@ -28,7 +28,9 @@ struct Shown {  // stands also while there is nothing to show, to carry the task
          LoreBoundaryCard(*lore, true), rows, LoreTextButton(Label("All lore", "books.vertical"), [this] {
                                                 openLore(lore->library, lore->scope);
                                               }).tag("lore-all")});
-    return LorePositionSheet(lore, content);
+    // As the texts around it: those of a book have the width of their column.
+    const double width = lore->scope.is_series ? QvlTokens::readingWidth : Unbounded;
+    return LorePositionSheet(lore, content.limit({.max_w = width, .align = Leading}));
   }
 };
 
