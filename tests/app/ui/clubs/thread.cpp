@@ -326,6 +326,19 @@ TEST_F(ClubThreads, APollShowsOthersVotesAndItsWinnerBecomesTheNextBook) {
   EXPECT_TRUE(page->sheet().has("0 members have voted"));
 }
 
+TEST_F(ClubThreads, ANominationTakesItsNoteAndNoneIsTypedTooLate) {
+  service.page(club).poll = pollOfThree();
+  const auto poll = std::make_shared<ClubPollModel>(clubs, club);
+  page.emplace(ClubPollSheet{poll}), rest();
+  page->press("Nominate a Book").sheet().type("A note for the club", "Short.");
+  fakes.library.hold("nominateForClubPoll");
+  poll->nominate(fakes::id(910)), page->settle();
+  EXPECT_FALSE(page->sheet().find("A note for the club").enabled);
+  fakes.library.release("nominateForClubPoll");
+  loop.until([&] { return !poll->isWorking.peek(); });
+  EXPECT_EQ(service.page(club).poll->nominations.back().note, "Short.");
+}
+
 TEST_F(ClubThreads, AScheduleThatEndsBeforeItStartsCannotBeSaved) {
   ClubScheduleModel schedule(clubs, club);
   schedule.choose(fakes::id(900), "Emma", {});
