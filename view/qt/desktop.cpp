@@ -311,6 +311,7 @@ class QtDesktop final : public Desktop {
           plainText("“" + QFileInfo(file).fileName().toStdString() + "” already exists. Do you want to replace it?"),
           QMessageBox::Cancel, QApplication::activeWindow());
       const QAbstractButton* const replace = box->addButton("Replace", QMessageBox::DestructiveRole);
+      box->setDefaultButton(QMessageBox::Cancel);
       box->setAttribute(Qt::WA_DeleteOnClose);
       QObject::connect(box, &QDialog::finished, box, [box, replace, question, answer = std::move(answer)] {
         box->clickedButton() == replace ? answer(question.name) : askWhereToSave(question, answer);
