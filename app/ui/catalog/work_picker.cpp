@@ -39,8 +39,9 @@ View WorkPicker::body() const {
     return ForEach(std::span(*search.hits).first(std::min(search.hits->size(), most)),
                    [this](const model::CatalogHit& hit) { return HitRow(hit, [this, hit] { choose(hit); }); });
   };
-  const View field =
-      Field(search.text.bind(), {.hint = ExploreModel::booksPrompt, .search = true}).label(ExploreModel::booksPrompt);
+  const View field = Field(search.text.bind(), {.hint = ExploreModel::booksPrompt, .search = true})
+                         .label(ExploreModel::booksPrompt)
+                         .defaultFocus();  // what it was opened with is selected, so that typing replaces it
   return VStack({.gap = 12, .align = Leading}, {FormField({}, field), found()});
 }
 
