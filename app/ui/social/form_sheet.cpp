@@ -6,7 +6,7 @@ namespace app {
 
 View FormSheet(const std::string& title, Views sections, Views buttons) {
   return VStack({.gap = 0, .align = Leading},
-                {Text(title).serif(Title2).heading().padding(Horizontal, 20).padding(Top, 20),
+                {Text(title).serif(Title2).heading().padding(Horizontal, 20).padding(Top, 20).padding(Bottom, 8),
                  Form(std::move(sections)), Divider(), HStack({Spacer(), Group(std::move(buttons))}).padding(16)});
 }
 
