@@ -43,7 +43,7 @@ const formulas = (() => {
     :is(msub, msup, msubsup, munder, mover, munderover) > :not(:first-child) [qvl=between] { padding-inline: 0.05em; }
     msub > :nth-child(2) { vertical-align: -0.3em; }
     msup > :nth-child(2) { vertical-align: 0.6em; }
-    msup > mfrac:nth-child(2) { vertical-align: 1.5em; }  /* which stands on its upper line */
+    msup > mfrac:nth-child(2) { vertical-align: 0.4em; }  /* which stands on its lower line */
     mmultiscripts { display: inline-flex; align-items: baseline; }
     mmultiscripts > :not(:first-child) { position: relative; top: 0.3em; }
     mmultiscripts > :nth-child(2n + 3), mmultiscripts > mprescripts ~ :nth-child(even) { top: -0.6em; }
@@ -56,9 +56,14 @@ const formulas = (() => {
     msup[qvl=tall] > :nth-child(2) { vertical-align: top; }
     msub[qvl=tall] > :nth-child(2) { vertical-align: bottom; }
 
-    mfrac { display: inline-flex; flex-direction: column; vertical-align: middle; margin-inline: 0.12em;
-      text-align: center; font-size: 90%; line-height: 1.25; }
+    /* Blocks, as the engine takes twice as long for a flex box, and some books have thousands. */
+    mfrac { display: inline-block; vertical-align: middle; margin-inline: 0.12em; text-align: center; font-size: 90%;
+      line-height: 1.25; }
     mfrac > * { justify-content: center; padding-inline: 0.12em; }
+    mfrac > :not(mtable) { display: block; }
+    mfrac > :is(munder, mover, munderover, mmultiscripts, mroot) { display: flex; }
+    mfrac > msubsup { display: grid; }
+    mfrac > mtable { display: table; inline-size: 100%; box-sizing: border-box; }
     mfrac:not([linethickness^="0"]) > :first-child, mfrac[linethickness^="0."] > :first-child { border-bottom: 1px solid; }
 
     munder, mover, munderover { display: inline-flex; flex-direction: column; align-items: center; line-height: 1.1; }
@@ -204,6 +209,7 @@ const formulas = (() => {
     fitted: {
       of: "math",
       change: (math) => {
+        if (math.textContent.length < 20 && !math.querySelector("mtable, mspace")) return;
         const {column, depth} = pages.margins();
         const parts = [math, ...math.children].flatMap((part) => [...part.getClientRects()]);
         const times = Math.max(...parts.map((box) => Math.max(box[pages.along] / column, box[pages.across] / depth)));

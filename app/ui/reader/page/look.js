@@ -55,6 +55,7 @@ const look = (() => {
             contain: none !important; content-visibility: visible !important; }
           body :is(img, svg, video, object, iframe) { max-inline-size: var(--qvl-length, 100%) !important; }
           h1, h2, h3, h4, h5, h6 { break-after: avoid !important; break-inside: avoid !important; }
+          dt { break-inside: avoid !important; }
           dt + dd { break-before: avoid !important; }
           /* An empty section, or the empty line of an anchor, would part two headings. */
           :is(h1, h2, h3, h4, h5, h6) + :empty { break-after: avoid !important; }
