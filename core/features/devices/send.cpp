@@ -244,11 +244,13 @@ std::vector<model::DeviceSendOutcome> send_books(DeviceService& service, const s
   }
 
   const auto copies = copies_on(service, job, books);
-  std::vector<model::DeviceBook> there;
-  for (const auto& [book, copy] : copies)
-    if (auto old = listed_book(*reader, *copy.device_key)) there.push_back(*std::move(old));
-  take_in_first(service, job, account, there);
   const MatchedListing listing(service, job.reader(), *account, job.stop());
+  std::vector<model::DeviceBook> replaced;
+  for (const auto& [book, copy] : copies)
+    if (auto old = listed_book(*reader, *copy.device_key);
+        old && (copy.state == model::DevicePresenceState::update_available || listing.former_book(*old)))
+      replaced.push_back(*std::move(old));
+  take_in_first(service, job, account, replaced);
   return with_new_listing(service, reader, job, [&] {
     std::vector<model::DeviceSendOutcome> outcomes;
     for (const Id& book : books) {

@@ -11,6 +11,7 @@
 #include "core/base/text.h"
 #include "core/base/time.h"
 #include "core/base/words.h"
+#include "core/features/library/edit.h"
 #include "core/kindle/clippings.h"
 #include "core/model/library/texts.h"
 #include "core/sync/edits.h"
@@ -209,6 +210,10 @@ void shorten(Candidate& candidate) {
   if (candidate.authors.size() > core::sync::most_source_authors)
     candidate.authors.resize(core::sync::most_source_authors);
   for (std::string& author : candidate.authors) cut(author, core::sync::longest_detail);
+  if (!candidate.location) return;
+  if (candidate.location->chapter) cut(*candidate.location->chapter, core::sync::longest_detail);
+  const auto* start = std::get_if<std::string>(&candidate.location->start);
+  if (start && start->size() > core::sync::longest_detail) candidate.location.reset();
 }
 
 class Merge {
@@ -567,13 +572,13 @@ class Merge {
     if (!read.authors.empty()) fields["source_authors"] = Value::List(read.authors.begin(), read.authors.end());
     if (read.location) fields["location"] = json::to_value(*read.location);
 
-    Value value(std::move(fields));
-    if (core::sync::check_new_highlight(value) || !keys_.insert(key).second) {
+    model::SyncOp edit = core::sync::create("highlight", id.text(), std::move(fields));
+    if (would_be_refused(edit, cache_, now) || !keys_.insert(key).second) {
       ++report.skipped;
       return;
     }
-    edits.push_back(core::sync::create("highlight", id.text(), std::move(value)));
-    edits.back().hlc = std::move(stamp);
+    edit.hlc = std::move(stamp);
+    edits.push_back(std::move(edit));
     ++report.added;
     if (!book) ++report.unmatched;
   }

@@ -10,7 +10,6 @@
 #include "core/sync/layered.h"
 #include "core/sync/op.h"
 #include "core/sync/state.h"
-#include "core/sync/validate.h"
 
 namespace features {
 namespace {
@@ -41,12 +40,6 @@ std::vector<std::string> without_removed(std::vector<std::string> tags, const mo
     return found != known->second.end() && !found->second.removed.empty();
   });
   return tags;
-}
-
-// Cache::record takes all edits or none.
-bool would_be_refused(model::SyncOp edit, const cache::Cache& cache, std::uint64_t now_ms) {
-  edit.hlc = model::Hlc{now_ms, 0, cache.replica_id()}.text();
-  return core::sync::validate_client_op(edit, cache.replica_id(), now_ms).has_value();
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include "core/sync/op.h"
 #include "core/sync/stamp.h"
 #include "core/sync/state.h"
+#include "core/sync/validate.h"
 
 namespace features {
 
@@ -117,6 +118,11 @@ std::vector<model::Author> with_sorting(const service::Account& account, const s
 }
 
 }  // namespace
+
+bool would_be_refused(model::SyncOp edit, const cache::Cache& cache, std::uint64_t now_ms) {
+  edit.hlc = model::Hlc{now_ms, 0, cache.replica_id()}.text();
+  return core::sync::validate_client_op(edit, cache.replica_id(), now_ms).has_value();
+}
 
 Edits keep_file_metadata(const service::Account& account, const Id& book) {
   const model::EntityState state = account.cache->entity_state(book.text());

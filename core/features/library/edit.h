@@ -24,6 +24,9 @@ std::uint32_t delete_books(service::Account& account, std::span<const core::Id> 
 core::sync::Edits tag_additions(const service::Account& account, const core::Id& book,
                                 std::span<const std::string> tags);
 
+// `Cache::record` takes all edits or none: one that it would refuse is left out beforehand.
+bool would_be_refused(model::SyncOp edit, const cache::Cache& cache, std::uint64_t now_ms);
+
 // The first edit of a book's metadata has to come with these: old books have no record of what their file says, and an
 // edit would replace it.
 core::sync::Edits keep_file_metadata(const service::Account& account, const core::Id& book);

@@ -65,7 +65,7 @@ TEST_F(Interrupted, AStoreBookIsNamedAndProtectedThoughTheProgramEndsBehindItsUp
   EXPECT_EQ(emma.protection, "kindle_store");
 }
 
-TEST_F(Interrupted, NothingIsRemovedFromAReaderBeforeTheLibraryHasWhatWasReadAndMarkedThere) {
+TEST_F(Interrupted, NothingIsRemovedOrReplacedThereBeforeTheLibraryHasWhatWasReadAndMarked) {
   connect("kobo");
   sync();
   const Id book = detail("The Salt Ledger").library_book_id.value();
@@ -74,6 +74,7 @@ TEST_F(Interrupted, NothingIsRemovedFromAReaderBeforeTheLibraryHasWhatWasReadAnd
   readers_database().run("UPDATE content SET ___PercentRead = 97, DateLastRead = ? WHERE ReadStatus = 1",
                          core::utc_text(clock.unix_ms() / 1000 - 60));
   connect(kind);
+  retitle(book, "The Salt Books");
 
   const fs::path file = core.accounts.current()->folder / "library.sqlite3";
   const auto in_library = [&](const char* sql) { core::Database(file).run(sql); };
@@ -86,6 +87,7 @@ TEST_F(Interrupted, NothingIsRemovedFromAReaderBeforeTheLibraryHasWhatWasReadAnd
   } catch (const core::Failure& failure) {
     EXPECT_TRUE(failure.error().message.starts_with("Nothing was changed on the reader")) << failure.what();
   }
+  EXPECT_THROW(send({book}), core::Failure);
   EXPECT_EQ(detail("The Salt Ledger").device_key, key);
 
   in_library("DROP TRIGGER full");

@@ -86,6 +86,13 @@ TEST_F(Capture, ALongPassageOfManyAuthorsKeepsItsBeginning) {
   EXPECT_EQ(capture(all), (Report{.unchanged = 3}));
 }
 
+TEST_F(Capture, OneThatIsTooLargeForTheLibraryKeepsNoOtherOut) {
+  DeviceAnnotation odd{.id = "odd", .text = std::string(40'000, '\1')}, named{.id = "named", .text = "Salt."};
+  named.chapter = std::string(2'000, 'c');
+  EXPECT_EQ(capture({odd, named}, Vendor::kobo), (Report{.added = 1, .unmatched = 1, .skipped = 1}));
+  EXPECT_EQ(texts(), Texts{"Salt."});
+}
+
 TEST_F(Capture, WordsInAnUnknownLanguageAreKept) {
   DeviceAnnotation odd = clipping("", "Noted."), mark = clipping("", {});
   odd.kind = mark.kind = AnnotationKind::other;
