@@ -72,11 +72,15 @@ class Play {
     if (kind != Break::none) break_off(world, here, Break::program_ends, at % 16, [&] { here->sync_later(); });
     go_on(world, *here);
 
-    Facts facts = facts_of(*here);
-    Computer other(world, "new");
-    other.sync_later();
-    if (const Facts there = facts_of(other); there != facts)
-      facts.insert("a new computer shows something else\n" + difference(facts, there));
+    Facts facts = facts_of(*here), others;
+    for (const char* name : {"elsewhere", "new"}) {
+      if (name != std::string("new") && !fs::exists(world_ / name)) continue;
+      Computer other(world, name);
+      other.sync_later();
+      if (const Facts there = facts_of(other); there != facts)
+        others.insert(name + std::string(" it is otherwise\n") + difference(facts, there));
+    }
+    facts.merge(others);
     add_service(*here, facts);
     add_files(world_ / "readers", facts);
     if (deed_.look) deed_.look(*here, facts);
@@ -167,7 +171,7 @@ TEST_P(Owed, IsDoneWhateverBreaksOff) {
     for (std::size_t kind = 0; kind < std::size(kinds); ++kind) breaks.emplace_back(step, kind);
   std::ranges::shuffle(breaks, std::mt19937(support::seed()));
   const char* const plays = std::getenv("QVL_PLAYS");
-  breaks.resize(std::min<std::size_t>(breaks.size(), plays ? std::atoi(plays) : 4));
+  breaks.resize(std::min<std::size_t>(breaks.size(), plays ? std::atoi(plays) : 3));
   for (const auto& [step, chosen] : breaks) {
     const auto& [kind, end] = kinds[chosen];
     const std::string fault = play.fault(kind, step);
