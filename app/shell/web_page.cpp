@@ -34,7 +34,7 @@ namespace shell {
 static const QByteArray scheme = "qvl-book";
 static constexpr char script[] =
 #ifndef Q_MOC_RUN  // which takes the braces in it for those of this file
-#include "paginator_script.inc"
+#include "page_script.inc"
 #endif
     ;
 
@@ -95,7 +95,7 @@ static std::string pathOf(const QUrl& url) {
   return path.toStdString();
 }
 
-// The engine may draw a page of XHTML before any script runs beside it. paginator.js shows it when it has pages.
+// The engine may draw a page of XHTML before any script runs beside it. The script shows it when it has pages.
 static void hide(QByteArray& page) {
   static const QRegularExpression start("<html(?=[\\s>])(?![^>]*\\shidden)");
   const QRegularExpressionMatch match = start.match(QString::fromLatin1(page.left(4096)));

@@ -1,15 +1,19 @@
 // What books do that a page of columns, or the reader's own letters and colours, can't take, and what is changed of it.
-//
-// Each entry is a pass. It looks at elements or at rules, and answers what changes, or nothing:
-//   of: "ol, ul"                  which elements, by a selector; the default are all but the parts of drawings and formulas
-//   says: /float/                 only those for which a rule of the book, or their own style, says this
-//   change: (element, look) =>    with its computed style. {property: value}, or [[element, {property: value}], …] for
-//                                 others. It wins over all that the book says. "qvl-…" is an attribute, for look.js
-//   rule: (style, of) =>          instead of these three: a rule of the book, with its selector, or an element's own style
-//   when: () =>                   not at all unless this holds
-// No pass sees what others of its list change. There are three lists: `written`, before anything is laid out: lengths
-// are computed, shares are still percentages, and there are no boxes; `laidOut`, with boxes, which costs a layout if any
-// element is asked; `fitted`, with boxes, each time that the page or its letters have another size, and then anew.
+// Each entry is a pass. It looks at elements, or at rules, and answers what changes, or nothing:
+//   of: "ol, ul"                 which elements, by a selector; else all but the parts of drawings and formulas
+//   says: /float/                of these only those for which a rule of the book, or their own style, says this
+//   change: (element, look) =>   look is its computed style. The answer is {property: value}, or, where others change,
+//                                [[element, {property: value}], …]. It wins over all that the book says. A name that
+//                                begins with "qvl-" is an attribute, which look.js has a rule for
+//   rule: (style, of) =>         in place of these three: asked for each rule of the book, with its selector, and for
+//                                what an element has as its own style, with that element
+//   when: () =>                  the pass is left out unless this holds
+// A pass does not see what others of its list change. There are three lists:
+//   written                      before anything is laid out: lengths are in pixels, shares still percentages, and no
+//                                element has a box. It costs least
+//   laidOut                      with boxes. If it asks any element, the chapter is laid out once more
+//   fitted                       with boxes too, whenever the page or its letters have another size. What it changes is
+//                                taken back before
 const books = (() => {
   const holders = ":is(img, svg, video, object, iframe)", headings = "h1, h2, h3, h4, h5, h6";
   const pictures = "body :is(img, svg:not(svg *))";
@@ -44,7 +48,8 @@ const books = (() => {
       const isDrawn = look && (hasGround(node) || px(look, "borderBlockEndWidth") > 0);
       const holdsMore = node.textContent.trim() || (look && node.querySelector(seen));
       if (isDrawn) break;
-      if (look) changes.push([node, holdsMore ? look.display === "block" && {"padding-block-end": "0"} : {display: "none"}]);
+      const hasRoom = holdsMore && look.display === "block";
+      if (look) changes.push([node, {...!holdsMore && {display: "none"}, ...hasRoom && {"padding-block-end": "0"}}]);
       node = holdsMore ? node.lastChild : node.previousSibling;
     }
     return changes;
@@ -152,8 +157,8 @@ const books = (() => {
       of: 'body :is(aside, div, section, p):is([*|type~="footnote"], [*|type~="footnotes"])',
       change: (note, {display}) => display === "none" && {display: "block"},
     },
-    {  // Has a block within an inline element, as a paragraph in a link, of which the engine tells a wrong place once it
-       // is broken.
+    {  // Has a block within an inline element, as a paragraph in a link. Once it is broken, the engine tells a wrong
+       // place of it.
       of: ":is(a, abbr, b, big, cite, code, del, em, font, i, ins, object, q, s, small, span, strong, tt, u) > " +
           `:is(article, blockquote, div, dl, figure, ${headings}, ol, p, pre, section, table, ul)`,
       change: (block, {display}) => {
@@ -201,8 +206,7 @@ const books = (() => {
                 ...inLetters(depth) && {"--qvl-depth": inLetters(depth)}};
       },
     },
-    {  // Names the height of a picture, which would keep that when it is made as narrow as the page, and get gaps around
-       // it.
+    {  // Names the height of a picture, which would keep it when it is made as narrow as the page, and get gaps around.
       of: pictures,
       change: (picture, {inlineSize: length, blockSize: across}) => {
         const {w, h} = piece.sizeOf(picture);
@@ -214,8 +218,8 @@ const books = (() => {
         return {"inline-size": `min(${sizes})`, "block-size": "auto"};
       },
     },
-    {  // Has margins around a picture. It must leave room for them, or it moves on and leaves an empty page. The indent of
-       // a paragraph would push it past the edge.
+    {  // Has margins around a picture. It must leave room for them, or it moves on and leaves an empty page. The indent
+       // of a paragraph would push it past the edge.
       of: "body :is(img, svg, video)",
       change: (picture) => {
         const changes = [], letters = px(getComputedStyle(root), "fontSize");
@@ -304,8 +308,9 @@ const books = (() => {
               (sum, part) => sum + depthOf(part) + marginsOf(getComputedStyle(part)), 0);
           if (depth < pages.margins().depth / 3) captions += depth;
         }
-        const letters = px(getComputedStyle(root), "fontSize"), around = picture.style?.getPropertyValue("--qvl-around");
-        return captions > 0 && {"--qvl-around": `calc(${around} + ${captions / letters}rem)`};
+        const around = picture.style?.getPropertyValue("--qvl-around");
+        return captions > 0 &&
+            {"--qvl-around": `calc(${around} + ${captions / px(getComputedStyle(root), "fontSize")}rem)`};
       },
     },
   ];

@@ -29,7 +29,7 @@ const layOut = () => {
   const isFirst = piece.found === undefined;
   isStale = false;
   pages.measure();
-  // The first time, the window has hidden it: nobody sees a document without pages, and the engine lays it out only once.
+  // The first time, the window has hidden it: nobody sees a document without pages, and it is laid out only once.
   root.removeAttribute("hidden");
   hide();
   passes.takeBack();

@@ -18,7 +18,7 @@ const passes = (() => {
       for (const rule of rulesOf(sheet)) {
         // No query knows the short names that a sheet has for its namespaces.
         const of = rule.selectorText?.replace(/[\w-]+\|(?=[\w*])/g, "*|");
-        if (rule.style) said.push({style: rule.style, of, text: rule.style.cssText, sheet: rule.parentStyleSheet});
+        if (rule.style) said.push({style: rule.style, of, text: rule.style.cssText});
         add(rule.styleSheet ?? rule);
       }
     };

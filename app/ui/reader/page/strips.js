@@ -1,6 +1,6 @@
-// The strips of a web comic, several in one chapter, would be too narrow to read if each had to fit on one page. So they
-// are as wide as their column and go on over the next pages: copies show the other parts, and each begins a little before
-// the last one ended, so that all of it stands whole somewhere.
+// The strips of a web comic, several in one chapter, would be too narrow to read if each had to fit on one page. They
+// are as wide as their column and go on over the next pages: copies show the other parts, and each begins a little
+// before the last one ended, so that all of it stands whole somewhere.
 const strips = {
   is: (picture) => {
     const {w, h} = piece.sizeOf(picture);

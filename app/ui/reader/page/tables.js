@@ -52,13 +52,13 @@ const tables = (() => {
       });
       const sizes = [table, ...cells].map(
           (part) => [part, {"--qvl-size": `${part.getBoundingClientRect()[pages.along]}px`}]);
-      return [...parts, ...sizes, [table, {"qvl-parted": "", "--qvl-break": "auto", "--qvl-gap": isCollapsed ? line : space}]];
+      return [...parts, ...sizes, [table, {"qvl-parted": "", "--qvl-gap": isCollapsed ? line : space}]];
     },
   };
 
   return {
-    // They are measured in one long column, as the engine takes seconds to break thousands of rows. Who knows that there
-    // will be such tables begins with it, and saves a layout.
+    // They are measured in one long column, as the engine takes seconds to break thousands of rows. Where there may be
+    // long ones, the chapter begins with that, which saves a layout.
     areMany: () => [...document.querySelectorAll("body table")].some(({rows}) => rows?.length > 20),
     measure: (isOne) => isOne ? body.style.setProperty("--qvl-columns", "auto")
                               : body.style.removeProperty("--qvl-columns"),
