@@ -191,6 +191,9 @@ void Computer::sync_later() {
 }
 
 void Computer::plug(const std::string& kind) {
+  const fs::path folder = hub_.folder / kind;
+  if (const auto firmware = local::reader_kind(kind).after_eject; firmware && fs::exists(folder))
+    firmware(folder);  // however it was unplugged
   reader = hub_.plug(kind_ = kind);
   world_.until([&] {
     const auto all = features_.clients().devices->devices();
