@@ -165,6 +165,26 @@ const Deed all[] = {
            here.get(here->reading->markAsRead(book));
          },
      .deed = sync},
+    {.name = "LongAbsence",
+     .before =
+         [](World& world, Computer& here) {
+           const Id scarlet = import(world, here, "A Study in Scarlet"),
+                    pride = import(world, here, "Pride and Prejudice"),
+                    four = import(world, here, "The Sign of the Four");
+           for (const Id& book : {scarlet, pride, four}) {
+             here.get(here->reading->markAsRead(book));
+             here.get(here->reading_sessions->setBookPrivateNote(book, "written here"));
+             here.get(here->highlights->createHighlight({book, "a passage"}));
+           }
+           elsewhere(world, [&](Computer& there) {
+             there.get(there->reading->setReadingStatus(pride, "reading"));
+             there.get(there->reading_sessions->setBookPrivateNote(scarlet, "written elsewhere"));
+             there.get(there->book_page->confirmLinkSuggestion(pride));
+             there.get(there->book_page->unlinkBook(scarlet));
+             there.get(there->core->deleteBooks({four}));
+           });
+         },
+     .deed = sync},
     {.name = "CalibreLibraryWithADamagedFile",
      .before =
          [](World& world, Computer&) {

@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <regex>
 
 #include "core/interface/devices.h"
 
@@ -129,6 +130,8 @@ World::World(const fs::path& folder, int day)
       return visit.answer(refusals[steps.taken().size() % 3], "", {{"Retry-After", "60"}});
     }
     if (visit.path == "/v1/live") return serve();  // a line that stays open
+    if (visit.path == "/v1/sync/ops")              // many pages of a few edits
+      visit.query = std::regex_replace(visit.query, std::regex("limit=\\d+"), "limit=3");
     ++served_, ++serving_;
     const std::shared_ptr<void> until_served(nullptr, [this](void*) { --serving_; });
     if (visit.method != "GET") visit.loses_answers = !steps.take("the answer to " + name);
