@@ -41,8 +41,11 @@ Facts facts_of(Computer& computer) {
     facts.insert(title + ": note " + json::encode(json::Value(personal.private_note.value_or(""))));
   }
   for (const auto& column : computer.get(clients.reading->readingBoard({})))
-    for (const auto& card : column.cards)
-      if (!card.in_library) facts.insert("work " + card.title + ": " + card.status.value_or("no status"));
+    for (const auto& card : column.cards) {
+      if (card.in_library) continue;
+      const auto note = computer.get(clients.reading_sessions->workReads(card.id)).personal.private_note;
+      facts.insert("work " + card.title + ": " + card.status.value_or("no status") + ", note " + note.value_or("none"));
+    }
   for (const auto& mark : computer.cache().list_highlights({}))
     facts.insert("highlight of " + (mark.book_id ? titles[*mark.book_id] : "no book") + ", " + mark.text.substr(0, 20) +
                  ": note " + mark.note.value_or("none"));
