@@ -7,6 +7,8 @@
 #include <regex>
 #include <sstream>
 
+#include "core/model/catalog/buy.h"
+
 // A name that has no drawing is shown as a neutral mark, which nobody would report. All names that stand in the sources
 // are looked up here.
 TEST(Icons, EveryNameInTheSourcesHasADrawing) {
@@ -34,4 +36,12 @@ TEST(Icons, EveryNameInTheSourcesHasADrawing) {
       look(named, 2);
     }
   EXPECT_GT(found, 100u);
+}
+
+TEST(Icons, EveryFormatInTheShopsHasADrawing) {
+  using enum model::BuyFormat;
+  model::BuyLinks links;
+  for (const model::BuyFormat format : {print, ebook, audiobook, other}) links.links.push_back({"", "", format, ""});
+  for (const model::BuyItem& item : model::buy_menu(links).items)
+    EXPECT_FALSE(app::icon(item.symbol).path.empty()) << item.symbol;
 }
