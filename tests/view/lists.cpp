@@ -167,6 +167,21 @@ TEST(List, OpensAndOffersAMenuForTheSelection) {
   EXPECT_EQ(*selected, Ids{"row 4"});
 }
 
+TEST(List, TheRowWhoseMenuOpensIsSelected) {
+  const auto menu = [](const Ids&) { return Button("Delete", [] {}); };
+  for (const bool sidebar : {false, true}) {
+    Prop<Ids> selected{Ids{"row 1", "row 2"}};
+    Probe page(List(selected.bind(), {Rows(letters(9))}, {.menu = menu, .sidebar = sidebar}));
+    const auto right_click = [&](const char* row) {
+      const Rect place = page.place(row);
+      page.tree().input().pointer({.kind = PointerEvent::press, .at = {place.x + 5, place.y + 5}, .button = 2});
+      return *selected;
+    };
+    EXPECT_EQ(right_click("row 2"), (Ids{"row 1", "row 2"}));
+    EXPECT_EQ(right_click("row 5"), sidebar ? (Ids{"row 1", "row 2"}) : Ids{"row 5"});
+  }
+}
+
 TEST(List, ARowThatCannotBeSelectedHasNotTheMenuOfTheSelectedOne) {
   Prop<std::string> selected{"shelf"};
   const auto menu = [](const Ids& ids) { return Button("Delete " + *ids.begin(), [] {}); };

@@ -299,9 +299,11 @@ View selectableRow(const std::string& id, const View& content, bool whole, const
     if (event.kind != PointerEvent::press) return false;
     list->mouse->modifiers = event.modifiers;
     if (list->focus.get() == ListContext::by_keys) list->focus.set(ListContext::by_mouse);
-    // What is not selected yet is taken at once, so that it can be dragged; a selection stays until the click.
+    // What is not selected yet is taken at once, so that it can be dragged, or shows that the menu is for it; a
+    // selection stays until the click. A place in the sidebar would be gone to.
     const bool by_finger = Tree::running()->tree.input().finger().isDown();
-    if (event.button == 1 && !event.modifiers && !by_finger && !list->selection.get().contains(id))
+    const bool opens_menu = event.button == 2 && list->options.menu && !list->options.sidebar;
+    if ((event.button == 1 || opens_menu) && !event.modifiers && !by_finger && !list->selection.get().contains(id))
       pick(listAround(*Tree::running()), *list, id, NoModifier);
     return false;
   });
