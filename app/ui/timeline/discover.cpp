@@ -67,7 +67,10 @@ struct DiscoverBookCard {
                        .onHover(hovering.bind())
                        .label(model::accessibility_label(book))
                        .hint("Opens the book"),
-                   Spacer(), If(discover.canWantToRead(book.work_id), [this] { return wantToRead(); })})
+                   Spacer(),
+                   discover.isInLibrary(book.work_id)     ? InYourLibrary().padding(Vertical, 10)
+                   : discover.canWantToRead(book.work_id) ? wantToRead()
+                                                          : View()})
         .frame(width, Ideal, Leading);
   }
 };

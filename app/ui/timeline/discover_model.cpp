@@ -52,9 +52,14 @@ std::optional<std::string> DiscoverModel::intro(model::DiscoverPlacement placeme
   return model::discover_intro(placement, follows_ || std::ranges::any_of(*followed_, isFollowed));
 }
 
+bool DiscoverModel::isInLibrary(const core::Id& work) const {
+  const LibraryModel& library = social.library;
+  return library.covers && library.covers->bookOf(work);
+}
+
 bool DiscoverModel::canWantToRead(const core::Id& work) const {
   LibraryModel& library = social.library;
-  if (!library.clients.rate_read || (library.covers && library.covers->bookOf(work))) return false;
+  if (!library.clients.rate_read || isInLibrary(work)) return false;
   return library.get<RateRead>().of(work).shelf().value_or(model::Shelf::want_to_read) == model::Shelf::want_to_read;
 }
 

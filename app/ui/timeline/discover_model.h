@@ -28,6 +28,7 @@ class DiscoverModel final : public AccountModel {
   void followed(const std::string& handle);
   void dropFollowed(const PeopleModel&);  // as PeopleModel::dropFollowed
 
+  bool isInLibrary(const core::Id& work) const;
   bool canWantToRead(const core::Id& work) const;  // or does: the library neither has it nor knows more of it
   bool isWanted(const core::Id& work) const;
   void wantToRead(const core::Id& work);

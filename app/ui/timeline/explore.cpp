@@ -9,7 +9,7 @@
 #include "app/ui/design/samples.h"
 #include "app/ui/design/texts.h"
 #include "app/ui/social/people_views.h"
-#include "app/ui/timeline/model.h"
+#include "app/ui/timeline/views.h"
 #include "core/base/text.h"
 #include "core/base/words.h"
 
@@ -31,12 +31,7 @@ View CatalogHitRow(Navigation& navigation, const model::CatalogHit& hit) {
       VStack({.gap = 2, .align = Leading},
              {Text(hit.title).serif(Heading).color(QvlColor::ink),
               If(!byline.empty(), [&] { return Text(byline).font(Subheadline).color(QvlColor::inkSecondary); }),
-              If(hit.library_book_id, [] {
-                return Label("In Your Library", "books.vertical.fill")
-                    .font(Caption, Weight::medium)
-                    .color(QvlColor::accent)
-                    .padding(Top, 4);
-              })});
+              If(hit.library_book_id, [] { return InYourLibrary().padding(Top, 4); })});
   const View cover = BookCover{.book = hit.library_book_id,
                                .work = hit.work_id,
                                .title = hit.title,
@@ -276,6 +271,10 @@ struct Explore final : Place {
 };
 
 }  // namespace
+
+View InYourLibrary() {
+  return Label("In Your Library", "books.vertical.fill").font(Caption, Weight::medium).color(QvlColor::accent);
+}
 
 View CatalogResults(Navigation& navigation, ExploreModel& explore) { return Results{navigation, explore}; }
 

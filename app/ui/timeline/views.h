@@ -23,6 +23,9 @@ struct DiscoverContent {
   View body() const;
 };
 
+// explore.cpp: stands with a book of the catalog
+View InYourLibrary();
+
 // friends.cpp: "People you follow", of the posts that the timeline holds
 View FriendsOnWork(LibraryModel&, const core::Id& work);
 

@@ -360,6 +360,10 @@ TEST_F(Timeline, ANewReaderFindsBooksToStartWithAndThePostsOfWhomTheyFollow) {
   page().press("Want to Read Emma"), rest();
   EXPECT_EQ(fakes.social.shelves.at(fakes::id(900)).shelf, model::Shelf::want_to_read);
   EXPECT_TRUE(page().has("Added Emma to Want to Read"));
+  fakes.library.book(fakes::id(3)).work_id = fakes::id(900);
+  library.reload(), rest();
+  EXPECT_TRUE(says("In Your Library"));
+  EXPECT_FALSE(page().has("Added Emma to Want to Read"));
 
   fakes.social.profiles["bo_b"].relationship.following = model::FollowStatus::accepted;
   timeline.load(), rest();
