@@ -49,6 +49,13 @@ std::vector<model::BookSummary> Cache::books_of_work(const Id& work) const {
 
 std::optional<model::BookSummary> Cache::book_of_work(const Id& work) const { return first(books_of_work(work)); }
 
+std::vector<model::BookSummary> Cache::books_of_file(std::string_view blake3) const {
+  return read_books(*lookups_.lock(),
+                    "WHERE b.id IN (SELECT id FROM books INDEXED BY books_links WHERE json_valid(doc) AND deleted = 0 "
+                    "AND blake3 = ?)",
+                    {blake3});
+}
+
 // The full-text index knows the words of ASCII names exactly. It may split other names elsewhere than our keys do, so
 // those have indexes of their own, which are read through.
 std::vector<model::BookSummary> Cache::books_with(const BookClues& clues) const {

@@ -63,7 +63,7 @@ struct BookClues {
 struct Owed {
   std::string kind, about;   // name it together: noted again, the newer note stands
   std::string details = {};  // as its kind writes them
-  std::int64_t number = 0;   // of the note, given by the cache
+  std::int64_t number = 0;   // of the note, given by the cache, and to no later one
   bool operator==(const Owed&) const = default;
 };
 
@@ -136,8 +136,8 @@ class Cache {
   // --- owed.cpp: what is still to be done. `record`, `ack_pushed` and `apply_remote` note it together with the first
   // half, so that both are on disk or neither is.
   void owe(std::span<const Owed> owed);
-  std::vector<Owed> owed() const;     // the newest first
-  void strike_out(const Owed& done);  // but for what was noted anew since it was read
+  std::vector<Owed> owed(std::string_view kind = {}) const;  // or all; the newest first
+  void strike_out(std::span<const Owed> done);               // but for what was noted anew since it was read
 
   // --- outbox.cpp: edits on their way to the service
   PendingBatch pending_batch(std::uint32_t limit);  // the oldest; parks those that cannot be read
@@ -167,6 +167,7 @@ class Cache {
   std::optional<model::EntityState> book_entity(const Id& id) const;
   std::vector<model::BookSummary> books_of_work(const Id& work) const;   // its copies, by title
   std::optional<model::BookSummary> book_of_work(const Id& work) const;  // the first of them
+  std::vector<model::BookSummary> books_of_file(std::string_view blake3) const;
   std::vector<model::BookSummary> list_books(model::BookSort sort = {}, std::optional<std::uint32_t> limit = {}) const;
   std::vector<model::BookSummary> deleted_books() const;                     // as they were last; also hidden ones
   std::vector<model::BookSummary> books_with(const BookClues& clues) const;  // by title; reads indexes, not all books

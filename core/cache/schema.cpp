@@ -165,7 +165,7 @@ UPDATE books SET author_sort = folded(author_sort) WHERE length(author_sort) < l
 // What older programs don't know of does them no harm, so it needs no version.
 constexpr const char* notes = R"(
 CREATE TABLE IF NOT EXISTS owed(
-  number INTEGER PRIMARY KEY, kind TEXT NOT NULL, about TEXT NOT NULL, details TEXT NOT NULL,
+  number INTEGER PRIMARY KEY AUTOINCREMENT, kind TEXT NOT NULL, about TEXT NOT NULL, details TEXT NOT NULL,
   UNIQUE (kind, about));
 INSERT OR IGNORE INTO owed(kind, about, details)
   SELECT 'status', moved.value, '' FROM meta, json_each(meta.value) AS moved

@@ -17,12 +17,6 @@ namespace {
 
 using core::Id;
 
-std::optional<OwedKind> kind_of(const cache::Owed& one) {
-  OwedKind kind{};
-  json::Error newer;  // this program was there before, as a newer one
-  return json::from_value(json::Value(one.kind), kind, newer) ? std::optional(kind) : std::nullopt;
-}
-
 // Whether it is done, or no longer wanted. A failure leaves it for the next pass.
 bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
   const service::Account& account = pass.account;
@@ -47,6 +41,25 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
   return true;
 }
 
+// Adds what is done to `done`. False: the service is away, and nothing else can be done either.
+bool settle_all(SyncPass& pass, OwedKind kind, std::vector<cache::Owed>& done) {
+  for (const cache::Owed& one : all_owed(*pass.account.cache, kind)) {
+    core::check(pass.stop);
+    pass.accounts.check(pass.account);
+    try {
+      if (settle(pass, kind, one)) done.push_back(one);
+    } catch (const core::Failure& error) {
+      core::log(core::Level::warn, "qvl_core", "something owed waits for the next sync",
+                {{"kind", one.kind}, {"error", error}});
+      if (const auto category = error.error().category; category == core::ErrorCategory::unavailable ||
+                                                        category == core::ErrorCategory::rate_limited ||
+                                                        category == core::ErrorCategory::unauthenticated)
+        return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 JSON_ENUM(OwedKind, "device_book", "lost_highlights", "matched_book", "former_work", "sent_note", "lost_text",
@@ -56,10 +69,11 @@ cache::Owed owed(OwedKind kind, std::string about, std::string details) {
   return {*json::to_value(kind).text(), std::move(about), std::move(details)};
 }
 
+std::vector<cache::Owed> all_owed(const cache::Cache& cache, OwedKind kind) { return cache.owed(owed(kind).kind); }
+
 void strike_out(cache::Cache& cache, OwedKind kind, std::string_view about) {
-  const cache::Owed done = owed(kind, std::string(about));
-  for (const cache::Owed& one : cache.owed())
-    if (one.kind == done.kind && one.about == done.about) cache.strike_out(one);
+  for (const cache::Owed& one : all_owed(cache, kind))
+    if (one.about == about) cache.strike_out({&one, 1});
 }
 
 bool is_refusal(const core::Failure& failure) {
@@ -78,25 +92,17 @@ bool is_refusal(const core::Failure& failure) {
 }
 
 void settle_owed(SyncPass& pass) {
-  cache::Cache& cache = *pass.account.cache;
   const std::size_t kinds = json_type(static_cast<const OwedKind*>(nullptr)).words.size();
-  for (std::size_t next = 0; next < kinds; ++next) {
-    for (const cache::Owed& one : cache.owed()) {  // read anew: one kind may have noted another
-      const auto kind = kind_of(one);
-      if (kind != OwedKind(next)) continue;
-      core::check(pass.stop);
-      pass.accounts.check(pass.account);
-      try {
-        if (settle(pass, *kind, one)) cache.strike_out(one);
-      } catch (const core::Failure& error) {
-        core::log(core::Level::warn, "qvl_core", "something owed waits for the next sync",
-                  {{"kind", one.kind}, {"error", error}});
-        if (const auto category = error.error().category; category == core::ErrorCategory::unavailable ||
-                                                          category == core::ErrorCategory::rate_limited ||
-                                                          category == core::ErrorCategory::unauthenticated)
-          return;
-      }
+  bool goes_on = true;
+  for (std::size_t next = 0; goes_on && next < kinds; ++next) {
+    std::vector<cache::Owed> done;  // struck out together: each change of the library waits for the disk
+    try {
+      goes_on = settle_all(pass, OwedKind(next), done);
+    } catch (...) {
+      pass.account.cache->strike_out(done);
+      throw;
     }
+    pass.account.cache->strike_out(done);
   }
 }
 

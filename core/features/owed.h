@@ -33,6 +33,7 @@ enum class OwedKind {
 const json::Type& json_type(const OwedKind*);
 
 cache::Owed owed(OwedKind kind, std::string about = {}, std::string details = {});
+std::vector<cache::Owed> all_owed(const cache::Cache& cache, OwedKind kind);  // the newest first
 void strike_out(cache::Cache& cache, OwedKind kind, std::string_view about);  // who noted it has done it
 
 // Of the change itself. After any other failure it may have arrived all the same, or may be taken later.

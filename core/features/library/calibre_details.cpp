@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "core/api_client/books.h"
 #include "core/base/digest.h"
 #include "core/base/text.h"
 #include "core/features/library/calibre_import.h"
@@ -103,8 +104,9 @@ bool end_calibre_copy(const SyncPass& pass, const std::string& digest, const std
   const auto brought = cache.book(core::Id::parse(cache.get_meta(book_key).value_or("")));
   if (!brought) return false;
   if (brought->blake3 == digest) return true;
-  for (const model::BookSummary& copy : cache.list_books())
-    if (copy.blake3 == digest && copy.id != brought->id) pass.edit([&] { delete_books(pass.account, {&copy.id, 1}); });
+  for (const model::BookSummary& copy : cache.books_of_file(digest))
+    if (pass.ask<model::Book>(api_client::fetch_book(copy.id)).status == model::BookStatus::failed)
+      pass.edit([&] { delete_books(pass.account, {&copy.id, 1}); });
   return true;
 }
 

@@ -81,10 +81,7 @@ void note(const Asking& service, const Id& work, const std::optional<SentShelf>&
 }
 
 bool is_noted(const Asking& service, const Id& work) {
-  return std::ranges::any_of(service.account->cache->owed(),
-                             [kind = owed(OwedKind::sent_shelf).kind, &work](auto& one) {
-                               return one.kind == kind && one.about == work.text();
-                             });
+  return std::ranges::count(all_owed(*service.account->cache, OwedKind::sent_shelf), work.text(), &cache::Owed::about);
 }
 
 // Notes first what `send` sends.

@@ -50,10 +50,9 @@ std::vector<cache::Owed> sent_notes(std::span<const SyncOp> ops) {
 }
 
 NotesApart::NotesApart(cache::Cache& cache) : cache_(cache) {
-  const std::string kind = owed(OwedKind::sent_note).kind;
-  for (const cache::Owed& one : cache.owed()) {
+  for (const cache::Owed& one : all_owed(cache, OwedKind::sent_note)) {
     json::Error is_back;
-    if (SyncOp op; one.kind == kind && json::decode(one.details, op, is_back)) keep(std::move(op));
+    if (SyncOp op; json::decode(one.details, op, is_back)) keep(std::move(op));
   }
 }
 

@@ -14,10 +14,11 @@ namespace {
 constexpr std::uint32_t page_size = 500;
 
 void load_snapshot(SyncPass& pass) {
-  const auto count = pass.account.cache->load_snapshot(pass.ask<model::Snapshot>({.address = "/v1/sync/snapshot"}));
+  auto snapshot = pass.ask<model::Snapshot>({.address = "/v1/sync/snapshot"});
+  pass.account.cache->owe({{owed(OwedKind::lost_highlights)}});
+  const auto count = pass.account.cache->load_snapshot(std::move(snapshot));
   if (!count) return;  // the reader began to edit meanwhile: the whole log brings the same
   pass.result.pulled += *count;
-  pass.account.cache->owe({{owed(OwedKind::lost_highlights)}});
   core::log(core::Level::info, "qvl_core", "bootstrapped from snapshot", {{"entities", *count}});
 }
 

@@ -32,10 +32,10 @@ inline std::string text_of_rows(core::Database& database, std::string_view sql) 
 
 inline std::vector<std::string> tables(core::Database& database) {
   std::vector<std::string> names;
-  for (core::Statement row =
-           database.query("SELECT name FROM sqlite_schema WHERE type = 'table' AND sql NOT LIKE "
-                          "'CREATE VIRTUAL%' AND (name NOT LIKE '%\\_fts\\_%' ESCAPE '\\' OR name LIKE "
-                          "'%\\_content' ESCAPE '\\') ORDER BY name");
+  for (core::Statement row = database.query(
+           "SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite%' AND sql NOT LIKE "
+           "'CREATE VIRTUAL%' AND (name NOT LIKE '%\\_fts\\_%' ESCAPE '\\' OR name LIKE "
+           "'%\\_content' ESCAPE '\\') ORDER BY name");
        row.next();)
     names.emplace_back(row.text(0));
   return names;

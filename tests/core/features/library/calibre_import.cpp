@@ -228,6 +228,17 @@ TEST_F(CalibreImport, LeavesNoDamagedCopyWhenItIsStoppedBeforeTheSoundOne) {
   expect_each_book_once();
 }
 
+TEST_F(CalibreImport, DeletesNoSoundCopyWhereTheBookHasAnotherFileNextTime) {
+  service.leave_book("Book 1.epub", model::BookStatus::pending);
+  std::jthread time([&] { clock.await_waiter(2s), clock.advance(301s); });
+  EXPECT_EQ(get(import()).failed.size(), 1u);
+  service.leave_book("Book 1.epub", model::BookStatus::ready);
+  core::write_file(library / "Book (1)" / "Book 1.pdf", "%PDF-1.4 Book 1");
+  change("UPDATE data SET format = 'PDF' WHERE book = 1");
+  EXPECT_EQ(get(import()).added, 1u);
+  EXPECT_EQ(cache().count_books(), 10u);
+}
+
 TEST_F(CalibreImport, KeepsWhatFittedIntoAFullAccount) {
   int uploads = 0;
   const std::string text = failure(import([&](CalibreProgress step) {
