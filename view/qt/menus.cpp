@@ -25,6 +25,10 @@ struct ItemLook {
   bool destructive = false;
   QColor tint{};  // of the symbol, if it has one
 };
+// In the middle of a row's height: QRect::center() is up to a whole point above it.
+static QRect inMiddle(const QRect& row, int x, int size) {
+  return {x, row.y() + (row.height() - size) / 2, size, size};
+}
 static int airOf(const QWidget* menu) { return menu && menu->property(for_finger).toBool() ? 22 : 10; }
 static constexpr char look_of_item[] = "look", theme_of_menu[] = "theme";
 
@@ -111,23 +115,25 @@ class MenuStyle final : public QProxyStyle {
     const QColor quiet = colorOf(Color(ColorRole::inkSecondary).opacity(faded));
     r.adjust(side, 0, -side, 0);
     if (item->menuHasCheckableItems) {
-      if (item->checked) p->fillPath(iconPath("checkmark", QRect(r.x(), r.center().y() - 7, 14, 14)), ink);
+      if (item->checked) p->fillPath(iconPath("checkmark", inMiddle(r, r.x(), 14)), ink);
       r.setLeft(r.left() + mark_side);
     }
     if (!look.symbol.empty())
-      p->fillPath(iconPath(look.symbol, QRect(r.x(), r.center().y() - icon_side / 2, icon_side, icon_side)),
-                  look.tint.isValid() ? look.tint
-                  : look.destructive  ? ink
-                                      : quiet);
+      p->fillPath(iconPath(look.symbol, inMiddle(r, r.x(), icon_side)), look.tint.isValid() ? look.tint
+                                                                        : look.destructive  ? ink
+                                                                                            : quiet);
     if (item->maxIconWidth > 0) r.setLeft(r.left() + icon_side + gap);
     if (item->menuItemType == QStyleOptionMenuItem::SubMenu)
-      p->fillPath(iconPath("chevron.right", QRect(r.right() - 11, r.center().y() - 6, 12, 12)), quiet);
+      p->fillPath(iconPath("chevron.right", inMiddle(r, r.right() - 11, 12)), quiet);
     p->setFont(small);
     p->setPen(quiet);
     p->drawText(r, Qt::AlignVCenter | Qt::AlignRight, parts.shortcut);
     const int height = QFontMetrics(font).height(), below = parts.second.isEmpty() ? 0 : QFontMetrics(small).height();
     const int top = r.y() + (r.height() - height - below) / 2;
-    if (below) p->drawText(QRect(r.x(), top + height, r.width(), below), Qt::AlignVCenter, parts.second);
+    if (below) {  // which also says why an item can't be chosen
+      p->setPen(colorOf(ColorRole::inkSecondary));
+      p->drawText(QRect(r.x(), top + height, r.width(), below), Qt::AlignVCenter, parts.second);
+    }
     p->setFont(font);
     p->setPen(ink);
     p->drawText(QRect(r.x(), top, r.width(), height), Qt::AlignVCenter,
