@@ -26,7 +26,7 @@ static constexpr size_t longest_text = 100'000;
 static constexpr size_t long_word = 500, longest_word = 5000;
 // A word of up to so many letters stays whole while letters of this size let it.
 static constexpr int whole_word = 24;
-static constexpr double least_letters = 11;
+static constexpr double least_letters = 11, least_title = 22;
 static constexpr size_t remembered = 3000;
 static constexpr qsizetype longest_shown = 2000;
 
@@ -434,6 +434,9 @@ class QtTypesetter final : public Typesetter {
       if (auto smaller = shrunk(runs, fit, least_letters, false); smaller && !splits(*smaller)) block = smaller;
     }
     if (block->cut && !block->laid.empty() && block->wrap >= runs[0].font.size) block = shortened(*block, fit);
+    // What is centred, and titles: in them a single word in the last line catches the eye.
+    const size_t lines_at_most = fit.align == Center ? 4 : largest(runs) >= least_title ? 2 : 1;
+    if (!block->cut && block->laid.size() <= lines_at_most) block = balanced(std::move(block), fit);
     if (entry.recent.size() >= 4) entry.recent.erase(entry.recent.begin());
     entry.recent.emplace_back(fit, block);
     return block;
@@ -486,6 +489,20 @@ class QtTypesetter final : public Typesetter {
       if (!breaks->isAtBoundary()) return true;
     }
     return false;
+  }
+
+  // In the least width in which it has no more lines: then they are about as long as one another.
+  static std::shared_ptr<QtBlock> balanced(std::shared_ptr<QtBlock> block, const TextFit& fit) {
+    const size_t lines = block->laid.size();
+    if (lines < 2 || splits(*block)) return block;
+    for (double least = 0, most = block->size.w; most - least > 1;) {
+      const double width = std::floor((least + most) / 2);
+      auto next = broken(block->shaped, {.width = width, .lines = int(lines), .align = fit.align});
+      const bool fits = !next->cut && next->size.w <= width && !splits(*next);
+      (fits ? most : least) = width;
+      if (fits) block = std::move(next);
+    }
+    return block;
   }
 
   static double largest(const std::vector<StyledRun>& runs) {

@@ -34,6 +34,16 @@ TEST(Text, BreaksAlikeInTheSizeItReported) {
   }
 }
 
+TEST(Text, TitlesAndWhatIsCentredLeaveNoWordAlone) {
+  const std::string text = "Choose how others see you";
+  const Font title = serifFont(Title);
+  const double room = set(text, {}, title)->size.w - 1, small = set(text, {})->size.w - 1;
+  const size_t last = text.find("you"), third = text.find("others");
+  EXPECT_EQ(set(text, {.width = room}, title)->lines, (std::vector<size_t>{0, third}));
+  EXPECT_EQ(set(text, {.width = small, .align = Center})->lines, (std::vector<size_t>{0, third}));
+  EXPECT_EQ(set(text, {.width = small})->lines, (std::vector<size_t>{0, last}));  // as paragraphs are
+}
+
 TEST(Text, InvalidBytesBecomeMarksAndPlacesStayBytes) {
   // A lone continuation, a cut sequence, an overlong slash, half a surrogate pair, beyond the last character.
   const std::string text =
