@@ -61,7 +61,9 @@ struct ExploreContent {
   View results() const {
     if (explore.scope == Scope::books) return CatalogResults(library.navigation, explore);
     if (explore.scope == Scope::readers)
-      return If(explore.people, [](PeopleModel& people) { return PeopleSearchResults{people}; });
+      return If(explore.people, [](PeopleModel& people) {
+        return View(PeopleSearchResults{people}).padding(Horizontal, -PersonRow::inset);
+      });
     return If(explore.clubs, [](ClubSearch& clubs) { return ClubSearchResults(clubs, ""); });
   }
 

@@ -48,7 +48,7 @@ View FollowButton(PeopleModel& people, const model::PersonResult& person, bool c
 static View quiet(const std::string& text) { return Text(text).font(Caption).color(QvlColor::inkSecondary); }
 
 static View row(const View& avatar, const View& names, Action open, const Views& controls, double padding,
-                bool highlighted, double inset = 10) {
+                bool highlighted, double inset = PersonRow::inset) {
   const View who = HStack({.gap = 12}, {avatar.silent(), names}).fillWidth(Leading);
   const View person = Button(who, std::move(open)).buttonLook(PlainButton).selected(highlighted);
   return HStack({.gap = 12}, {highlighted ? person.live() : person, Group(controls)})  // the field keeps the focus
@@ -80,7 +80,7 @@ View PersonRow::body() const {
       [this] { people.open({person.handle, person.display_name}); },
       {FollowButton(people, person, true),
        If(onDismiss, [this] { return CrossButton("Not interested in " + person.display_name, onDismiss); })},
-      8, highlighted, onDismiss ? 0 : 10);  // suggestions are part of a page, and stand in its column
+      8, highlighted, onDismiss ? 0 : inset);  // suggestions are part of a page, and stand in its column
 }
 
 static View RecentPersonRow(PeopleModel& people, const model::ProfileSummary& person, bool highlighted) {

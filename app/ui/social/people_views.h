@@ -10,6 +10,7 @@ View FollowButton(PeopleModel&, const model::PersonResult&, bool compact);
 View CrossButton(const std::string& name, Action);
 
 struct PersonRow {
+  static constexpr double inset = 10;  // from its edge, which shows while the keys are on it, to the picture
   PeopleModel& people;
   model::PersonResult person;
   bool highlighted = false;

@@ -178,7 +178,10 @@ struct AllResults {
             outcome,
             outcome == Outcome::failed ? *people.failure : "",
             [&people] { people.search(); },
-            [&people](bool) { return PeopleSearchResults{people, false}; }};
+            [&people](bool) {
+              // Their pictures stand below the heading.
+              return View(PeopleSearchResults{people, false}).padding(Horizontal, -PersonRow::inset);
+            }};
   }
   Kind clubs(ClubSearch& search) const {
     const model::Page<model::DiscoveredClub>& page = search.results->page;
