@@ -44,7 +44,9 @@ struct Community {
     const View friends = FriendsOnWork(page->social.library, page->workID);
     if (*page->summary)
       return Group({RatingHistogram(**page->summary), friends, View(ReviewList{page}).id(WorkPageModel::top)});
-    const View failure = If(*page->failed, [](const core::CoreError& error) { return LoadFailure(readable(error)); });
+    const View failure = If(*page->failed, [this](const core::CoreError& error) {
+      return LoadFailure(readable(error), [page = page] { page->load(); });
+    });
     return Group({page->isLoading() ? Spinner() : failure, friends});
   }
   View body() const {

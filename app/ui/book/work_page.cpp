@@ -61,19 +61,20 @@ Views content(CatalogWorkModel& page, bool wide) {
         .label("Subjects: " + core::joined(work.subjects, ", "));
   });
   const PageSubject subject{page.workID, {}, page.title(), work.authors};
-  return {
-      PageHero(wide, HeroCover({.work = page.workID, .title = page.title(), .author = author}, wide),
-               {HeroHeading(page.library, {}, page.title(), work.authors, work.author_ids),
-                If(work.series_line,
-                   [](const std::string& line) { return Text(line).font(Subheadline).color(QvlColor::inkSecondary); }),
-                If(*page.work, [&] { return Text(facts).font(Subheadline).color(QvlColor::inkSecondary); }),
-                If(*page.failed, [](const core::CoreError& error) { return LoadFailure(readable(error)); }),
-                actions(page, subject, wide).padding(Top, 8)}),
-      VStack({.gap = 48, .align = Leading},
-             {BookAbout{page.library, page.workID, about(work)}, PageReads(page.library, subject), series,
-              LoreInlineSection(page.library, {false, page.workID, page.title()}), subjects,
-              CommunitySection(page.library, page.workID), WorkClubsSection(page.library, page.workID)})
-          .limit({.max_w = QvlTokens::readingWidth, .align = Leading})};
+  return {PageHero(
+              wide, HeroCover({.work = page.workID, .title = page.title(), .author = author}, wide),
+              {HeroHeading(page.library, {}, page.title(), work.authors, work.author_ids),
+               If(work.series_line,
+                  [](const std::string& line) { return Text(line).font(Subheadline).color(QvlColor::inkSecondary); }),
+               If(*page.work, [&] { return Text(facts).font(Subheadline).color(QvlColor::inkSecondary); }),
+               If(*page.failed,
+                  [&](const core::CoreError& error) { return LoadFailure(readable(error), [&page] { page.load(); }); }),
+               actions(page, subject, wide).padding(Top, 8)}),
+          VStack({.gap = 48, .align = Leading},
+                 {BookAbout{page.library, page.workID, about(work)}, PageReads(page.library, subject), series,
+                  LoreInlineSection(page.library, {false, page.workID, page.title()}), subjects,
+                  CommunitySection(page.library, page.workID), WorkClubsSection(page.library, page.workID)})
+              .limit({.max_w = QvlTokens::readingWidth, .align = Leading})};
 }
 
 struct CatalogWorkView {

@@ -109,10 +109,11 @@ View seriesSection(Navigation& navigation, const model::AuthorProfile& author, b
   return VStack({.gap = 24, .align = Leading}, {header, wide ? Flow(24, cards) : VStack({.gap = 16}, cards)});
 }
 
-View works(const AuthorPageModel& page, bool wide) {
+View works(AuthorPageModel& page, bool wide) {
   if (const auto& profile = *page.profile; profile && !profile->bibliography.empty())
     return Bibliography(page.library.navigation, profile->bibliography, profile->name, wide);
-  if (!page.unknown) return LoadingLine(page.isLoading(), "Finding their books…", page.failed);
+  if (!page.unknown)
+    return LoadingLine(page.isLoading(), "Finding their books…", page.failed, [&page] { page.load(); });
   return Text("The catalog doesn't know this author yet, so only your own books are shown.")
       .serif(Body)
       .italic()

@@ -142,7 +142,8 @@ struct Book {
 View books(SeriesPageModel& series, bool wide) {
   const auto& page = *series.page;
   if (!page || page->entries.empty())
-    return LoadingLine(series.isLoading(), "Finding every book in the series…", series.failed);
+    return LoadingLine(series.isLoading(), "Finding every book in the series…", series.failed,
+                       [&series] { series.load(); });
   const auto entries = std::make_shared<const std::vector<Entry>>(page->entries);
   const Items items{
       entries->size(), [entries](std::size_t i) { return (*entries)[i].work_id.text(); },

@@ -108,9 +108,9 @@ View ChevronCard(Views content, double gap) {
       .with(qvlFill(QvlColor::surface, QvlShape::card));
 }
 
-View LoadingLine(bool isLoading, const std::string& text, const std::optional<core::CoreError>& failed) {
+View LoadingLine(bool isLoading, const std::string& text, const std::optional<core::CoreError>& failed, Action load) {
   if (!isLoading && !failed) return {};
-  if (!isLoading) return LoadFailure(readable(*failed));
+  if (!isLoading) return LoadFailure(readable(*failed), std::move(load));
   return HStack({.gap = 12}, {Spinner().controlSize(ControlSize::small).silent(), text})
       .font(Subheadline)
       .color(QvlColor::inkSecondary);

@@ -48,6 +48,6 @@ View TitleText(const std::string&);
 View ChevronLink(const std::string& text, Action);
 View ChevronCard(Views content, double gap);
 // In place of a list that is not there: that it is looked for, or why it did not come.
-View LoadingLine(bool isLoading, const std::string& text, const std::optional<core::CoreError>& failed);
+View LoadingLine(bool isLoading, const std::string& text, const std::optional<core::CoreError>& failed, Action load);
 
 }  // namespace app
