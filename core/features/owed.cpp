@@ -51,10 +51,7 @@ bool settle_all(SyncPass& pass, OwedKind kind, std::vector<cache::Owed>& done) {
     } catch (const core::Failure& error) {
       core::log(core::Level::warn, "qvl_core", "something owed waits for the next sync",
                 {{"kind", one.kind}, {"error", error}});
-      if (const auto category = error.error().category; category == core::ErrorCategory::unavailable ||
-                                                        category == core::ErrorCategory::rate_limited ||
-                                                        category == core::ErrorCategory::unauthenticated)
-        return false;
+      if (is_away(error) || error.error().category == core::ErrorCategory::unauthenticated) return false;
     }
   }
   return true;
@@ -89,6 +86,13 @@ bool is_refusal(const core::Failure& failure) {
     case core::ErrorCategory::quota_exceeded: break;
   }
   return true;
+}
+
+bool is_away(const core::Failure& failure) {
+  const core::ErrorCategory category = failure.error().category;
+  const auto* const answer = dynamic_cast<const api_client::ApiError*>(&failure);
+  return category == core::ErrorCategory::unavailable || category == core::ErrorCategory::rate_limited ||
+         (answer && (answer->status == 502 || answer->status == 504));  // as gateways say while it starts
 }
 
 void settle_owed(SyncPass& pass) {

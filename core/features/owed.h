@@ -38,6 +38,8 @@ void strike_out(cache::Cache& cache, OwedKind kind, std::string_view about);  //
 
 // Of the change itself. After any other failure it may have arrived all the same, or may be taken later.
 bool is_refusal(const core::Failure& failure);
+// Of the service as a whole, which is out of reach or has a limit: nothing else can be done there for a while.
+bool is_away(const core::Failure& failure);
 
 // Fails no pass: what can't be done now stays for the next one.
 void settle_owed(SyncPass& pass);

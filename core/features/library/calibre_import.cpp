@@ -141,9 +141,7 @@ class Import {
       try {
         return step();
       } catch (const Failure& failure) {
-        const ErrorCategory why = failure.error().category;
-        if ((why != ErrorCategory::unavailable && why != ErrorCategory::rate_limited) || context_.clock.now() > end)
-          throw;
+        if (!is_away(failure) || context_.clock.now() > end) throw;
       }
       context_.clock.sleep(between_looks, service_.stop);
     }

@@ -171,8 +171,11 @@ TEST(CalibreImportInterrupted, GoesOnAfterAStopOrAFailureAtEachStep) {
 }
 
 TEST_F(CalibreImport, WaitsWhileTheServiceIsOutOfReach) {
-  std::jthread time([&] { clock.await_waiter(2s), service.come_back(), clock.advance(2s); });
+  std::jthread time([&] {
+    for (int wait = 0; wait < 2; ++wait) clock.await_waiter(2s), service.come_back(), clock.advance(2s);
+  });
   EXPECT_EQ(get(import([&, step = 0](CalibreProgress) mutable {
+              if (step == 2) service.answer_next("POST", "/v1/uploads", [](auto& visit) { visit.answer(502); });
               if (step++ == 4) service.go_away();
             })),
             (CalibreImportReport{.added = 9, .marked_read = 3}));
