@@ -147,7 +147,11 @@ View SectionFailure(ProfilePageModel& page, const std::string& what) {
 
 View prose(const View& text, bool wide) {
   const Align align = wide ? Leading : Center;
-  return text.serif(Body).fixed(false, true).limit({.max_w = QvlTokens::readingWidth, .align = align}).fillWidth(align);
+  return text.serif(Body)
+      .textAlign(align)
+      .fixed(false, true)
+      .limit({.max_w = QvlTokens::readingWidth, .align = align})
+      .fillWidth(align);
 }
 
 View unavailable(ProfilePageModel& page, const core::CoreError& error) {
