@@ -99,23 +99,22 @@ void ReaderModel::resume() {
   if (!book.peek() || navigation.peek()) return;
   if (position.peek()) return show(ReaderNavigation::go, position.peek()->locator);  // the page view was lost
   const model::ResumePlan plan = book.peek()->resume(pageCount.peek()).value_or(model::ResumeAtStart());
+  const bool isAtStart = std::holds_alternative<model::ResumeAtStart>(plan);
   model::Locator to = start();
-  if (const auto* here = std::get_if<model::ResumeHere>(&plan)) {
-    to = here->at.locator;
+  if (const auto* jumped = std::get_if<model::ResumeJumped>(&plan)) {
+    to = jumped->to.locator;
+    notice = ReaderNotice{ReaderNotice::Jumped{jumped->message}};
+  } else if (!isAtStart) {
+    const auto* const offer = std::get_if<model::ResumeOffer>(&plan);
+    to = (offer ? offer->here : std::get<model::ResumeHere>(plan).at).locator;
     json::Error error;
     if (model::Locator from; json::decode(surroundings_.preferences.get(wayBackOf(id)), from, error))
       trail_.resume(book.peek()->resolve(from, pageCount.peek()));
     offerWayBack();
-  } else if (const auto* jumped = std::get_if<model::ResumeJumped>(&plan)) {
-    to = jumped->to.locator;
-    notice = ReaderNotice{ReaderNotice::Jumped{jumped->message}};
-  } else if (const auto* offer = std::get_if<model::ResumeOffer>(&plan)) {
-    to = offer->here.locator;
-    notice = ReaderNotice{ReaderNotice::Offer{offer->message, offer->to.locator}};
+    if (offer) notice = ReaderNotice{ReaderNotice::Offer{offer->message, offer->to.locator}};
   }
   show(ReaderNavigation::go, std::move(to));
   keeper_.news(plan, {});
-  const bool isAtStart = std::holds_alternative<model::ResumeAtStart>(plan);
   if (isAtStart ? reading_ && reading_->isRead(id) : isReadThrough())  // on whatever device, or on paper
     notice = ReaderNotice{ReaderNotice::Offer{"Read this book again from the beginning?", start(), true}};
 }
@@ -132,7 +131,7 @@ void ReaderModel::refresh() {
 
 void ReaderModel::reload() {
   marksVersion = marksVersion.peek() + 1;
-  if (shown<model::MarkReadPrompt>() && reading_ && reading_->isRead(id)) notice = std::nullopt;  // answered elsewhere
+  if (shown<model::MarkReadPrompt>() && reading_ && reading_->isRead(id)) endNotice();  // answered elsewhere
   if (!keeper_.isAsking()) lookElsewhere(false);
 }
 
@@ -319,7 +318,7 @@ void ReaderModel::reported(const model::PagePosition& now, bool isWhole) {
   if (trail_.came(position.peek(), here, isPicture.peek())) offerWayBack();
   position = here;
   if (!isWhole) return;
-  if (keeper_.isReading() && shown<ReaderNotice::Offer>()) notice = std::nullopt;
+  if (keeper_.isReading() && shown<ReaderNotice::Offer>()) endNotice();
   if (keeper_.stores()) save(false);
 }
 
@@ -358,7 +357,7 @@ void ReaderModel::saved(const core::Result<model::SaveOutcome>& outcome) {
   }
   if (!std::holds_alternative<model::PositionDeferred>(*outcome)) {
     is_unsaved_ = false;
-    if (shown<ReaderNotice::Unsaved>()) notice = std::nullopt;
+    if (shown<ReaderNotice::Unsaved>()) endNotice();
   }
   if (const auto* written = std::get_if<model::PositionWritten>(&*outcome)) {
     if (hooks_.placeStored) hooks_.placeStored();
@@ -391,12 +390,17 @@ const T* ReaderModel::shown() const {
   return notice.peek() ? std::get_if<T>(&notice.peek()->what) : nullptr;
 }
 
+void ReaderModel::endNotice() {
+  notice = std::nullopt;
+  offerWayBack();  // which it may have covered
+}
+
 void ReaderModel::acceptOffer() {
   if (const auto* offer = shown<ReaderNotice::Offer>()) {
     if (offer->readsAgain) job_.run(reading_->setReadingStatus(id, "reading"), [](const core::Result<void>&) {});
     go(offer->to);
   }
-  notice = std::nullopt;
+  endNotice();
 }
 
 void ReaderModel::undoJump() {
@@ -409,14 +413,14 @@ void ReaderModel::undoJump() {
 
 void ReaderModel::acted(const core::Result<void>& done) {
   if (done)
-    notice = std::nullopt;
+    endNotice();
   else if (!done.error().is_cancelled)
     notice.edit([&](std::optional<ReaderNotice>& now) { now->problem = readable(done.error()); });
 }
 
 void ReaderModel::undoAutoChange() {
   const auto* change = shown<model::ReadingAutoChange>();
-  if (!change || !reading_) return void(notice = std::nullopt);
+  if (!change || !reading_) return;
   job_.run(reading_->undoReadingAutoChange(change->id), [this, id = change->id](const core::Result<void>& done) {
     const auto* now = shown<model::ReadingAutoChange>();
     if (now && now->id == id) acted(done);
@@ -425,7 +429,7 @@ void ReaderModel::undoAutoChange() {
 
 void ReaderModel::markRead() {
   const auto* prompt = shown<model::MarkReadPrompt>();
-  if (!prompt || !reading_) return void(notice = std::nullopt);
+  if (!prompt || !reading_) return;
   job_.run(reading_->markAsRead(prompt->book_id), [this](const core::Result<void>& done) {
     if (shown<model::MarkReadPrompt>()) acted(done);
   });
@@ -439,8 +443,7 @@ void ReaderModel::dismissNotice() {
       reading_->dismissMarkReadPrompt(prompt->book_id);
   }
   if (shown<ReaderNotice::Followed>()) trail_.clear(), keeper_.read();  // who stays reads here
-  notice = std::nullopt;
-  offerWayBack();
+  endNotice();
 }
 
 // --- Highlights

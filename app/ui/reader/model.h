@@ -158,7 +158,8 @@ class ReaderModel {
   void save(bool force, Action then = {});
   void saved(const core::Result<model::SaveOutcome>&);
   template <class T>
-  const T* shown() const;                 // by the notice
+  const T* shown() const;  // by the notice
+  void endNotice();
   void acted(const core::Result<void>&);  // what its button did
   void edit(const model::ReaderMark&, bool withNote);
   void takeUp(const model::ReaderMark&);

@@ -18,7 +18,9 @@ const model::ReaderPosition* PlaceKeeper::news(const model::ResumePlan& plan,
   const auto* const jumped = std::get_if<model::ResumeJumped>(&plan);
   const auto* const offer = std::get_if<model::ResumeOffer>(&plan);
   const model::ReaderPosition* const place = jumped ? &jumped->to : offer ? &offer->to : nullptr;
-  if (!place || told_ == place->locator || (here && here->label == place->label)) return nullptr;
+  if (!place || told_ == place->locator) return nullptr;
+  // Others tell whole percents only, which in a thick book are many pages.
+  if (here && here->label == place->label && here->percent >= place->percent) return nullptr;
   told_ = place->locator;
   if (isReading()) state_ = State::visiting;
   return place;
@@ -54,11 +56,6 @@ std::optional<model::ReaderPosition> Trail::back() {
   is_on_its_way_ = true;
   turned_ = 0;
   return from;
-}
-
-void Trail::clear() {
-  links_.clear();
-  is_on_its_way_ = true;
 }
 
 bool Trail::came(const std::optional<model::ReaderPosition>& before, const model::ReaderPosition& now, bool isPicture) {

@@ -47,7 +47,7 @@ class Trail {
   void cameToChapter();                          // so it was no glance
   void resume(const model::ReaderPosition& from) { links_ = {{from, false}}; }
   std::optional<model::ReaderPosition> back();
-  void clear();
+  void clear() { links_.clear(); }
 
   // Whether the way back may be another one by it.
   bool came(const std::optional<model::ReaderPosition>& before, const model::ReaderPosition& now, bool isPicture);

@@ -356,8 +356,17 @@ TEST_F(Reader, TheWayBackOutlastsAClosedBook) {
   EXPECT_FALSE(*reader->notice);
 
   lookUp();
-  reopen();
+  reader->close();
+  loop.run_steps();
+  fakes.reader.resume_plan = model::ResumeOffer{place(0), place(1), "Phone", "Continue from Phone"};
+  reader = open();
+  const auto says = [&] { return *reader->notice ? (*reader->notice)->message() : ""; };
+  EXPECT_EQ(says(), "Continue from Phone");
+  reader->reported({.spine = 0});
+  turn(*reader, {.spine = 0, .progression = 0.5});
+  EXPECT_EQ(says(), "You came from Chapter 3 · 83%") << "another notice only covers it";
   reader->dismissNotice();
+  fakes.reader.resume_plan.reset();
   reopen();
   EXPECT_FALSE(*reader->notice) << "the reading goes on there";
 }
@@ -466,6 +475,21 @@ TEST_F(Reader, ANewerPlaceIsOfferedBeforeThisOneCounts) {
   reader->reported({.spine = 2, .progression = 0.5});
   EXPECT_EQ(offers(), "");
   EXPECT_EQ(saved(), 2u);
+}
+
+// In a thick book a chapter's percent may be a quarter of an hour.
+TEST_F(Reader, AFewPagesThatWereReadElsewhereCount) {
+  auto reader = open();
+  const auto offers = [&](double progression) {
+    const model::ReaderPosition there = reader->book.peek()->describe({.spine = 1, .progression = progression});
+    EXPECT_EQ(there.label, (*reader->position)->label);
+    fakes.reader.resume_plan = model::ResumeOffer{place(1), there, "Phone", "Continue from Phone"};
+    reader->reload();
+    return bool(*reader->notice);
+  };
+  turn(*reader, {.spine = 1, .progression = 0.51});
+  EXPECT_FALSE(offers(0.5)) << "an e-reader tells whole percents";
+  EXPECT_TRUE(offers(0.52));
 }
 
 // Whatever the core holds back, and whenever the sync ends: what was last on the screen is where the book opens next.
