@@ -143,7 +143,7 @@ struct Tools {
                   .disabled(library.sync.isSyncing)
                   .shortcut("Ctrl+Shift+R"),
               Button(Label("Commands", "command"), showPalette())});
-    return HStack({.gap = 8}, {search().limit({.min_w = 100, .max_w = 260}), own(), more.label("More").tooltip("More"),
+    return HStack({.gap = 8}, {search().limit({.min_w = 100, .max_w = 320}), own(), more.label("More").tooltip("More"),
                                inspectorButton(library), accountMenu(library)});
   }
   View body() const {
