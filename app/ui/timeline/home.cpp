@@ -60,7 +60,7 @@ struct Filters {
                          .animate(QvlMotion::pick(QvlMotion::quick), *timeline->filter)
                          .role(Role::group)
                          .label("Show");
-    return qvlStatic ? row : Scroll(Axis::horizontal, row, {.bars = false});
+    return qvlStatic ? row : Scroll(Axis::horizontal, row, {.bars = false, .edgeButtons = true});
   }
 };
 
