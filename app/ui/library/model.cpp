@@ -150,6 +150,8 @@ std::shared_ptr<ReaderModel> LibraryModel::reader(const core::Id& id) {
     if (const auto found = readers_.find(id); found != readers_.end() && found->second->isClosed.peek())
       readers_.erase(found);              // unless it has been opened again meanwhile
     reload(bookList | pending | models);  // progress, and what it has changed
+    // Turned pages are sent in silence. After the last one, the service may tell more of the story.
+    sync.edited(model::Edited::library);
     if (!readers_.empty()) return;
     if (const Action saved = std::exchange(readers_saved_, {})) saved();
   };

@@ -33,6 +33,7 @@ class SyncRuns {
 
   // Edits go out by themselves, soon after they were made: nobody who changes something needs to start a run.
   void follow();  // the library that is open now; at each sign-in
+  void edited(model::Edited);
 
   // After one that runs now comes another, since it may have passed what this is about. `ended` is not told of a run
   // that is cancelled.
@@ -53,7 +54,6 @@ class SyncRuns {
   void appBackgrounded();  // the machine is about to sleep
 
  private:
-  void edited(model::Edited);
   void run();
   void settleOnce();
   void reached(bool wasBehind);

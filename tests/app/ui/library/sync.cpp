@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "app/ui/library/enrichment.h"
 #include "app/ui/reader/model.h"
 #include "tests/app/ui/screen.h"
 #include "tests/support/seed.h"
@@ -131,6 +132,19 @@ TEST_F(SyncTest, TurningPagesReadsNoListAnew) {
   computer.wait(10s);
   EXPECT_FALSE(std::ranges::any_of(*library.browse.books, &model::BookSummary::has_pending))
       << "\"Not yet synced\" stays at each book that was read";
+}
+
+TEST_F(SyncTest, WhatTheServiceTellsOfABookIsReadAnewOnceItKnowsTheLastPlace) {
+  library.sync.start();
+  const auto reader = library.reader(fakes::id(1));
+  reader->open();
+  computer.wait(10s);
+  fakes.library.hold("sync");
+  reader->close();
+  computer.wait(5s);
+  const int before = *library.get<LibraryChanges>().count;
+  fakes.library.release("sync");
+  loop.until([&] { return *library.get<LibraryChanges>().count > before; });
 }
 
 TEST_F(SyncTest, SleepAndQuittingWaitForTheLastPlaceAndForAllEdits) {
