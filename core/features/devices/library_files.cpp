@@ -72,8 +72,7 @@ bool describe(const service::Account& account, const cache::Owed& owed, std::uin
     book = cache.book(*listed.id);
     if (!book && cache.entity_state(listed.id->text()).deleted) return true;
   } else {  // the program ended in its upload, or just behind
-    for (model::BookSummary& one : cache.list_books())
-      if (one.blake3 == owed.about) book = std::move(one);
+    for (model::BookSummary& one : cache.books_of_file(owed.about)) book = std::move(one);
   }
   if (!book || (book->status != "ready" && book->status != "failed")) return now_ms > listed.noted_ms + longest_wait_ms;
 
@@ -137,11 +136,10 @@ bool describe_device_book(SyncPass& pass, const cache::Owed& owed) {
 
 bool is_on_its_way(const service::Account& account, const core::Id& book) {
   if (account.cache->book(book)) return false;
-  return std::ranges::any_of(account.cache->owed(), [&](const cache::Owed& owed) {
+  return std::ranges::any_of(all_owed(*account.cache, OwedKind::device_book), [&](const cache::Owed& owed) {
     ListedBook listed;
     json::Error unread;
-    return owed.kind == features::owed(OwedKind::device_book).kind && json::decode(owed.details, listed, unread) &&
-           listed.id == book;
+    return json::decode(owed.details, listed, unread) && listed.id == book;
   });
 }
 

@@ -173,8 +173,7 @@ std::optional<DeviceLink> find_by_file(std::string_view file, const DeviceBook& 
     // Nor is another copy wanted of what the library has as an EPUB and as a PDF.
     const auto one = id ? std::nullopt : index->any_match(volume);
     if (!one || index->is_only_alike(*one, volume)) continue;
-    for (const model::BookSummary& own : account.cache->list_books())
-      if (own.blake3 == hash) return link_to(own.id, book, true);
+    if (const auto own = account.cache->books_of_file(hash); !own.empty()) return link_to(own.front().id, book, true);
     return link_to(*one, book, false);
   }
   return {};
@@ -225,18 +224,9 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
   return {id, listed.protection.has_value(), is_new};
 }
 
-// A gateway says the last two while the service starts.
-bool is_out_of_reach(const core::Failure& failure) {
-  const ErrorCategory category = failure.error().category;
-  const auto* const answer = dynamic_cast<const api_client::ApiError*>(&failure);
-  return category == ErrorCategory::unavailable || category == ErrorCategory::rate_limited ||
-         (answer && (answer->status == 502 || answer->status == 504));
-}
-
 bool hits_every_book(const core::Failure& failure) {
   const ErrorCategory category = failure.error().category;
-  return category == ErrorCategory::unauthenticated || category == ErrorCategory::quota_exceeded ||
-         is_out_of_reach(failure);
+  return category == ErrorCategory::unauthenticated || category == ErrorCategory::quota_exceeded || is_away(failure);
 }
 
 class Pull {
@@ -321,7 +311,7 @@ class Pull {
       if (failure.error().category == ErrorCategory::invalid_input) note_refusal(book);
       if (!hits_every_book(failure)) return give_up(book, failure.error());
       const bool is_limit = failure.error().category == ErrorCategory::rate_limited;
-      if (!is_out_of_reach(failure) || !service_returns(is_limit ? limit_pause : between_looks))
+      if (!is_away(failure) || !service_returns(is_limit ? limit_pause : between_looks))
         return end_for(failure.error());
       if (is_limit || ++tries_ < most_tries) return queue_.push_front(book);
       tries_ = 0;
@@ -341,7 +331,7 @@ class Pull {
         return true;
       } catch (const core::Failure& failure) {
         if (failure.error().is_cancelled) throw;
-        if (!is_out_of_reach(failure)) return true;  // the book's next try tells what it is
+        if (!is_away(failure)) return true;  // the book's next try tells what it is
       }
     }
     return reader_->is_gone();  // likewise
