@@ -170,6 +170,10 @@ CREATE TABLE IF NOT EXISTS owed(
 INSERT OR IGNORE INTO owed(kind, about, details)
   SELECT 'status', moved.value, '' FROM meta, json_each(meta.value) AS moved
   WHERE meta.key = 'sync.moved_statuses' AND json_valid(meta.value);
+INSERT OR REPLACE INTO owed(kind, about, details)
+  SELECT 'sent_note', json_extract(note.value, '$.entity') || ' ' || json_extract(note.value, '$.entity_id') || ' ' ||
+    json_extract(note.value, '$.field'), note.value
+  FROM meta, json_each(meta.value) AS note WHERE meta.key = 'sync.sent_notes' AND json_valid(meta.value);
 DELETE FROM meta WHERE key IN ('sync.moved_statuses', 'sync.sent_notes');
 )";
 

@@ -58,6 +58,18 @@ TEST_F(Schema, AnOlderDatabaseKeepsItsEditsAndReadsTheLogAgain) {
   EXPECT_EQ(all(database, "SELECT key FROM meta WHERE key <> 'schema.folded'"), "replica.id\n");
 }
 
+TEST_F(Schema, WhatAnOlderProgramStillHadToDoIsOwed) {
+  Database database(path);
+  cache::migrate(database);
+  database.script(R"(INSERT INTO meta VALUES ('sync.moved_statuses', '["Emma"]'), ('sync.sent_notes',
+    '[{"entity":"book","entity_id":"b","field":"note","value":"A"},{"entity":"book","entity_id":"b","field":"note","value":"AB"}]')
+  )");
+  cache::migrate(database);
+  EXPECT_EQ(all(database, "SELECT kind || ' of ' || about || ' ' || details FROM owed"),
+            "status of Emma \n"
+            "sent_note of book b note {\"entity\":\"book\",\"entity_id\":\"b\",\"field\":\"note\",\"value\":\"AB\"}\n");
+}
+
 TEST_F(Schema, TheNamesOfAnOlderDatabaseAreSortedWithoutTheirAccents) {
   Database database(path);
   cache::migrate(database);
