@@ -25,8 +25,9 @@ constexpr std::string_view captured[] = {"title",      "creator",     "subject",
 
 // Every program shows pages of the first two types, and comics have pictures for pages.
 bool is_readable(const ManifestItem& item) {
-  return std::ranges::any_of(std::initializer_list<std::string_view>{"html", "svg", "jpeg", "png", "gif", "webp"},
-                             [&](std::string_view type) { return item.media_type.contains(type); });
+  return std::ranges::any_of(
+      std::initializer_list<std::string_view>{"html", "svg", "jpeg", "jpg", "png", "gif", "webp"},
+      [&](std::string_view type) { return item.media_type.contains(type); });
 }
 
 bool contains_cover(std::string_view text) { return core::lower_ascii(text).contains("cover"); }

@@ -73,13 +73,13 @@ TEST(OpenCheck, ShowsWhatStandsInForForeignPages) {
                     "<item id='pdf' href='p.pdf' media-type='application/pdf' fallback='page'/>"
                     "<item id='page' href='p.xhtml' media-type='application/xhtml+xml'/>"
                     "<item id='ring' href='r' media-type='x' fallback='ring'/>"
-                    "<item id='strip' href='1.webp' media-type='image/webp' fallback='page'/>"
+                    "<item id='strip' href='1.jpg' media-type='image/jpg' fallback='page'/>"
                     "<item id='n' href='nav' properties='nav'/><itemref idref='data'/><itemref idref='ring'/>"
                     "<itemref idref='strip'/>"),
             {"a/nav", "<nav><li><a href='data.xml'>Puzzle</a></li></nav>"}});
   EXPECT_EQ(book.spine(),
             (std::vector<model::SpineEntry>{
-                {"a/p.xhtml", "application/xhtml+xml", 0}, {"a/r", "x", 0}, {"a/1.webp", "image/webp", 0}}));
+                {"a/p.xhtml", "application/xhtml+xml", 0}, {"a/r", "x", 0}, {"a/1.jpg", "image/jpg", 0}}));
   EXPECT_EQ(book.toc(), (std::vector<model::TocEntry>{{"Puzzle", "a/p.xhtml", {}, 0, 0}}));
 }
 
