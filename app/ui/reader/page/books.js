@@ -105,6 +105,31 @@ const books = (() => {
     return isOwn && `${parseFloat(limit) / 16 / look.rem}rem`;
   };
 
+  // --- Headings
+
+  // Where headings fill a page with their margins, as large letters let them, their text would begin on the next one.
+  const fitHeadings = (body, {fontSize}) => {
+    const letters = parseFloat(fontSize), room = pages.margins().depth - 3 * 1.5 * letters;  // for lines of that text
+    const titles = [];  // of one or more headings, with the boxes that stand around one alone
+    for (const heading of body.querySelectorAll(headings)) {
+      const start = text.before(heading, 0), end = text.before(heading, heading.childNodes.length);
+      if (!titles.length || text.all.slice(titles.at(-1).end, start).trim()) titles.push({boxes: [], depth: 0});
+      const title = titles.at(-1);
+      title.end = end, title.depth += depthOf(heading);
+      for (let box = heading; box !== body; box = box.parentElement) {
+        title.boxes.push(box), title.depth += marginsOf(getComputedStyle(box));
+        if (box.parentElement.childElementCount > 1) break;
+      }
+    }
+    const isTooLarge = ({depth, end}) => depth > room && depth < 2 * room && text.all.slice(end).trim();
+    return titles.filter(isTooLarge).flatMap(({boxes, depth}) => boxes.map((box) => {
+      const look = getComputedStyle(box), size = px(look, "fontSize"), changes = {};
+      for (const name of ["margin-block-start", "margin-block-end", "padding-block-start", "padding-block-end"])
+        changes[name] = `${px(look, name) * room / depth}px`;
+      return [box, {...changes, "font-size": `${Math.min(size, Math.max(size * room / depth, letters))}px`}];
+    }));
+  };
+
   const written = [
     {  // Sets letters in fixed units.
       rule: (style) => {
@@ -321,6 +346,7 @@ const books = (() => {
       change: (element, {breakInside}) => breakInside === "avoid" && depthOf(element) > pages.margins().depth &&
           {"break-inside": "auto"},
     },
+    {of: "body", change: fitHeadings},
     formulas.fitted,
   ];
 

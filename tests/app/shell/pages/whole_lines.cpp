@@ -1,5 +1,8 @@
 // Every line of text stands whole on exactly one page, whatever the book's style says, and in books that others made.
-// QVL_BOOKS names a folder with more of these.
+// To look for what others do, three settings change how the last test reads:
+//   QVL_BOOKS=FOLDER                     more of these books
+//   QVL_LOOK='scale: 2.5, mx: 160'       how they are laid out: the reader's size of letters, margins in pixels
+//   QVL_PICTURES=FOLDER                  where a picture of each page with a fault is saved, and anew once it is mended
 #include <cstdlib>
 
 #include "core/features/reader/session.h"
@@ -18,8 +21,11 @@ constexpr const char* read_all = R"js((() => {
   };
   for (const walker = document.createTreeWalker(document.body ?? document.documentElement, NodeFilter.SHOW_TEXT);
        walker.nextNode();) {
-    range.selectNodeContents(walker.currentNode);
-    if (walker.currentNode.data.trim()) add(lines, range.getClientRects(), walker.currentNode);
+    const node = walker.currentNode;
+    for (const {0: words, index} of node.data.matchAll(/\S+(\s\S+)*/g)) {  // many blanks may hang out of a line
+      range.setStart(node, index), range.setEnd(node, index + words.length);
+      add(lines, range.getClientRects(), node);
+    }
   }
   for (const element of document.querySelectorAll("svg:root, body *")) {
     const {borderStyle, backgroundColor, backgroundImage} = getComputedStyle(element);
@@ -33,26 +39,39 @@ constexpr const char* read_all = R"js((() => {
   for (let page = 0, before; before !== `${scrollX} ${scrollY}`; ++page) {
     before = `${scrollX} ${scrollY}`;
     const here = lines.filter((line) => isHere(line, 0.5)), last = here.at(-1);
-    for (const line of here) ++line[isWhole(line) ? "whole" : "cut"];
+    for (const line of here) line.page ??= page, ++line[isWhole(line) ? "whole" : "cut"];
     if (!last && !things.some((thing) => isHere(thing, 1))) faults.push(`page ${page} is blank`);
     const heading = last && last !== lines.at(-1) && last.node.parentElement.closest("h1, h2, h3, h4, h5, h6, dt");
     if (heading && (heading.localName !== "dt" || heading.nextElementSibling?.localName === "dd"))
-      faults.push(`a heading stands alone: ${last.node.data}`);
+      faults.push(`page ${page} ends with a heading: ${last.node.data}`);
     qvl.next();
   }
   const bad = lines.filter(({whole, cut}) => whole !== 1 || cut);
-  if (bad.length) faults.push(`${bad.length} of ${lines.length} lines are cut, first in: ${bad[0].node.data.trim()}`);
+  if (bad.length) faults.push(
+      `page ${bad[0].page} cuts the first of ${bad.length} lines (of ${lines.length}): ${bad[0].node.data.trim()}`);
   return faults.map((fault) => fault.slice(0, 100));
 })())js";
 
 struct WholeLines : WebPage {
-  std::string faults(const std::string& path, const std::string& about = "undefined") {
-    show(path, "{mx: 28, my: 40}", "null", about);
+  std::string faults(const std::string& path, const std::string& about = "undefined", const std::string& look = "") {
+    count = show(path, "{mx: 28, my: 40, " + look + "}", "null", about)["count"].natural().value_or(0);
     std::string found = ask(read_all);
     until([&] { return !heard.empty() && heard.back()["type"] == json::Value("edge"); });
     heard.clear();
     return found;
   }
+  // Of each page that `faults` names, and of those whose picture is there, to see them mended.
+  void savePictures(const std::string& faults, const std::string& name) {
+    for (std::uint64_t at = 0; at < count; ++at) {
+      const std::string page = std::to_string(at), file = name + "-" + page + ".png";
+      if (!faults.contains("\"page " + page + " ") && !std::filesystem::exists(file)) continue;
+      after("qvl.go({progression: " + page + " / " + std::to_string(count) + "})");
+      this->page->run("isDrawn = false, requestAnimationFrame(() => requestAnimationFrame(() => isDrawn = true))");
+      until([&] { return ask("isDrawn") == "true"; });
+      window.grab().save(QString::fromStdString(file));
+    }
+  }
+  std::uint64_t count = 0;  // of pages
 };
 
 // Some 14 paragraphs are three pages.
@@ -200,6 +219,22 @@ TEST_F(WholeLines, OfHeadingsWithAnchorsBehindThem) {
   EXPECT_EQ(faults("chapter"), "[]");
 }
 
+TEST_F(WholeLines, OfHeadingsThatWouldFillAPage) {
+  const char* const titles[] = {
+      "<header style='padding: 3em 0 2em'><h1>Chapter 40. Midnight, Forecastle.</h1></header>"
+      "<h3>HARPOONEERS AND SAILORS.</h3>",
+      "<h2>7.7. Relationships between source and binary packages - <code>Build-Depends</code>, "
+      "<code>Build-Depends-Indep</code>, <code>Build-Depends-Arch</code>, <code>Build-Conflicts</code>, "
+      "<code>Build-Conflicts-Indep</code>, <code>Build-Conflicts-Arch</code></h2>",
+  };
+  for (const std::string title : titles) {
+    std::string text = "<html xmlns='http://www.w3.org/1999/xhtml'><body>" + title + "<p>";
+    for (int sentences = 0; sentences < 20; ++sentences) text += "The sea was calm and the ship went on. ";
+    book->files["chapter"] = {text + "</p></body></html>", "application/xhtml+xml"};
+    EXPECT_EQ(faults("chapter", "undefined", "scale: 2.5"), "[]");
+  }
+}
+
 TEST_F(WholeLines, OfSectionsToBeKeptWhole) {
   std::string text = three_pages("div { break-inside: avoid }", "", "The sea was calm and the ship went on. ");
   text.insert(text.find("<div>"), "<p>Before</p>");
@@ -240,14 +275,20 @@ TEST_F(WholeLines, OfRealBooks) {
   if (const char* const folder = std::getenv("QVL_BOOKS"))
     for (const auto& file : std::filesystem::directory_iterator(folder))
       if (file.path().extension() == ".epub") books.push_back(file.path());
+  const char *const look = std::getenv("QVL_LOOK"), *const pictures = std::getenv("QVL_PICTURES");
   for (const std::filesystem::path& file : books) {
     const features::ReaderSession session({.path = file, .epub = std::make_shared<features::EpubFile>(file)}, "");
     book->files.clear();
     for (const model::ResourceEntry& entry : session.publication().manifest())
       if (session.book.epub->archive().find(entry.href)) book->files[entry.href] = session.resource(entry.href, {});
-    for (const model::SpineEntry& chapter : session.publication().spine())
-      EXPECT_EQ(faults(chapter.href, chapter.is_fixed ? "{fixed: true, anchors: []}" : "undefined"), "[]")
-          << file << " " << chapter.href;
+    for (const model::SpineEntry& chapter : session.publication().spine()) {
+      const std::string found =
+          faults(chapter.href, chapter.is_fixed ? "{fixed: true, anchors: []}" : "undefined", look ? look : "");
+      EXPECT_EQ(found, "[]") << file << " " << chapter.href;
+      if (pictures)
+        savePictures(found, std::filesystem::path(pictures) /
+                                (file.stem().string() + "-" + std::filesystem::path(chapter.href).stem().string()));
+    }
   }
 }
 
