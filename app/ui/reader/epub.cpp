@@ -234,7 +234,7 @@ class Epub : public std::enable_shared_from_this<Epub> {
       model_->spineEdge(says(message, "dir", "next"));
       if (document != document_) turns_ = left, passed_ = document;
     } else if (*type == "tap") {
-      model_->clicked(message["at"].number().value_or(0.5));
+      model_->clicked(message["at"].number().value_or(0.5), message["again"] == Value(true));
     } else if (*type == "swipe") {
       model_->turnTo(says(message, "dir", "next") ? ReaderModel::right : ReaderModel::left);
     } else if (*type == "leave") {

@@ -198,12 +198,12 @@ void ReaderModel::next() { command(ReaderNavigation::next); }
 void ReaderModel::previous() { command(ReaderNavigation::previous); }
 void ReaderModel::turnTo(Hand side) { (side == left) == isRightToLeft() ? next() : previous(); }
 
-void ReaderModel::clicked(double at) {
+void ReaderModel::clicked(double at, bool selectsWord) {
   const double edge = 0.3;
-  if (at < edge || at > 1 - edge)
-    turnTo(at < edge ? left : right);
-  else
+  if (at >= edge && at <= 1 - edge)
     toggleChrome();
+  else if (!selectsWord)
+    turnTo(at < edge ? left : right);
 }
 
 // A page fits into the window, so there is nothing to scroll: the wheel turns pages, one a notch. Fingers on a touchpad

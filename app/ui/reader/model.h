@@ -93,7 +93,8 @@ class ReaderModel {
   void previous();
   enum Hand : std::uint8_t { left, right };
   void turnTo(Hand);        // the page that lies there
-  void clicked(double at);  // on the page, from its left edge, 0, to its right one, 1
+  // On the page, from its left edge, 0, to its right one, 1. A second click that selects a word turns no other page.
+  void clicked(double at, bool selectsWord = false);
   bool isRightToLeft() const { return book.peek() && book.peek()->isRightToLeft(); }
   bool rolled(double by);  // by the wheel, in points
   void go(const model::Locator&, std::optional<std::string> fragment = {});

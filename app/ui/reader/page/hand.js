@@ -35,7 +35,7 @@
   let hadSelection = false; // when it began
   let isFinger = false;
 
-  const tap = ({clientX: x}) => post({type: "tap", at: x / innerWidth});
+  const tap = ({clientX: x}, more) => post({type: "tap", at: x / innerWidth, ...more});
   addEventListener("click", (event) => {
     const link = event.target.closest("a, area");
     if (link?.href) {
@@ -85,7 +85,7 @@
     pages.show(tapped);
     const letter = letterAt(event);
     if (letter && pages.now === now) {  // the engine selects it
-      tap(event);
+      tap(event, {again: true});  // the controls come back
       return void (tapped = null);
     }
     event.preventDefault();

@@ -803,7 +803,7 @@ TEST_F(Paginator, ADoubleClickSelectsItsWordAndTurnsTwoPagesBesideTheText) {
   page->run("second = document.getElementById('second'), second.parentNode.style.textAlign = 'center'");
   for (const int count : {1, 2}) {
     click(count, "second.getBoundingClientRect()");
-    next("tap");
+    EXPECT_EQ(next("tap")["again"], count == 2 ? Value(true) : Value());
     page->run("getSelection().selectAllChildren(second)");  // as the engine does before the second click ends
   }
   EXPECT_TRUE(heard.empty());

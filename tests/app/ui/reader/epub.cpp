@@ -141,6 +141,11 @@ TEST_F(Epub, MessagesOfThePageBecomeWhatTheReaderDid) {
   EXPECT_EQ(last(), "qvl.prev()");
   hear(R"({"document":1,"type":"tap","at":0.69})");
   EXPECT_FALSE(model->chromeVisible.peek());
+  hear(R"({"document":1,"type":"tap","at":0.71,"again":true})");
+  EXPECT_EQ(last(), "qvl.prev()") << "who selects a word at the edge turns no other page";
+  hear(R"({"document":1,"type":"tap","at":0.69,"again":true})");
+  EXPECT_TRUE(model->chromeVisible.peek());
+  hear(R"({"document":1,"type":"tap","at":0.69})");
   hear(R"({"document":1,"type":"link","address":"https://example.com/"})");
   EXPECT_EQ(model->pendingLink.peek(), "https://example.com/");
   hear(R"({"document":1,"type":"link","address":"file:///etc/passwd"})");
