@@ -92,7 +92,7 @@ class ReaderModel {
   void next();
   void previous();
   enum Hand : std::uint8_t { left, right };
-  void turnTo(Hand);        // the page that lies there
+  void turnTo(Hand);  // the page that lies there
   // On the page, from its left edge, 0, to its right one, 1. A second click that selects a word turns no other page.
   void clicked(double at, bool selectsWord = false);
   bool isRightToLeft() const { return book.peek() && book.peek()->isRightToLeft(); }
