@@ -8,6 +8,8 @@
 //   rule: (style, of) =>         in place of these three: asked for each rule of the book, with its selector, and for
 //                                what an element has as its own style, with that element
 //   when: () =>                  the pass is left out unless this holds
+// `pages.margins()` has the room for text on a page: `column` along its lines, `depth` across them. `text` has offsets
+// that tell what stands before what. A pass that looks at several elements together is one `of: "body"`, as breakPages.
 // A pass does not see what others of its list change. There are three lists:
 //   written                      before anything is laid out: lengths are in pixels, shares still percentages, and no
 //                                element has a box. It costs least

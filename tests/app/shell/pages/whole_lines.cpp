@@ -47,8 +47,11 @@ constexpr const char* read_all = R"js((() => {
     qvl.next();
   }
   const bad = lines.filter(({whole, cut}) => whole !== 1 || cut);
-  if (bad.length) faults.push(
-      `page ${bad[0].page} cuts the first of ${bad.length} lines (of ${lines.length}): ${bad[0].node.data.trim()}`);
+  if (bad.length) {
+    const [{page, whole, node}] = bad, what = page === undefined ? "no page has" :
+        `page ${page} ${whole ? "is not the only one with" : "cuts"}`;
+    faults.push(`${what} the first of ${bad.length} lines (of ${lines.length}): ${node.data.trim()}`);
+  }
   return faults.map((fault) => fault.slice(0, 100));
 })())js";
 
