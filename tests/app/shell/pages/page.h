@@ -127,6 +127,10 @@ struct WebPage : testing::Test {
     until([&] { return answer.has_value(); });
     return *answer;
   }
+  void untilDrawn() {  // two frames; the page also tells of a selection only then
+    page->run("isDrawn = false, requestAnimationFrame(() => requestAnimationFrame(() => isDrawn = true))");
+    until([&] { return ask("isDrawn") == "true"; });
+  }
 };
 
 }  // namespace pages

@@ -204,6 +204,7 @@ TEST_F(WebPage, AClickThatMovesALittleTurnsThePage) {
   for (int i = 0; i < 12; ++i) {
     drag({550.0 + i, 100.0 + 40 * i}, 4);
     EXPECT_GT(next("tap")["at"].number().value_or(0), 0.7);
+    untilDrawn();  // or the end of this click would be taken for that of the next
   }
   drag({550, 700}, 60);
   next("selection");  // a tap would have been heard before

@@ -69,8 +69,7 @@ struct WholeLines : WebPage {
       const std::string page = std::to_string(at), file = name + "-" + page + ".png";
       if (!faults.contains("\"page " + page + " ") && !std::filesystem::exists(file)) continue;
       after("qvl.go({progression: " + page + " / " + std::to_string(count) + "})");
-      this->page->run("isDrawn = false, requestAnimationFrame(() => requestAnimationFrame(() => isDrawn = true))");
-      until([&] { return ask("isDrawn") == "true"; });
+      untilDrawn();
       window.grab().save(QString::fromStdString(file));
     }
   }
