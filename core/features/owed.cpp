@@ -25,10 +25,7 @@ bool settle(SyncPass& pass, OwedKind kind, const cache::Owed& one) {
     case OwedKind::device_book: return describe_device_book(pass, one);
     case OwedKind::lost_highlights: pass.edit([&] { link_lost_highlights(account); }); break;
     case OwedKind::matched_book:
-      pass.edit([&] {
-        account.cache->record(keep_overtaken_read(account, id));
-        keep_overtaken_note(*account.cache, id, one.details);
-      });
+      pass.edit([&] { account.cache->record(settle_match(account, id, one.details)); });
       break;
     case OwedKind::former_work: pass.edit([&] { end_status_from(account, id, Id::parse(one.details)); }); break;
     case OwedKind::sent_note: break;  // all of the log is here, so nobody has written the note before

@@ -134,14 +134,15 @@ void correct_read(Edits& edits, const Standing& before, const std::vector<model:
 }
 
 void take_over(Edits& edits, const Standing& before) {
-  if (!before.copy || !work_says_status(before.book, before.shelved)) return;
+  if (!before.copy || !(work_says_status(before.book, before.shelved) || work_says_status(before.own, before.book)))
+    return;
   const auto is_edited = [&](const char* field) {
     return std::ranges::find(edits, field, &model::SyncOp::field) != edits.end();
   };
   const model::BookReading& reading = before.reading;
   if (!is_edited("reading_status")) edits.push_back(before.set("reading_status", reading.status));
   for (const auto& [field, shown] : {std::pair("started_at", reading.started_at), {"finished_at", reading.finished_at}})
-    if (shown != text_of(before.book, field) && !is_edited(field)) edits.push_back(before.set(field, shown));
+    if (shown != text_of(before.own, field) && !is_edited(field)) edits.push_back(before.set(field, shown));
 }
 
 Edits after_adding(const model::ReadingSession& session, const Standing& work,

@@ -18,8 +18,9 @@ namespace core::sync {
 struct Standing {
   Id work;
   std::optional<Id> copy;            // in the library. It takes the edits, else the work itself does
-  model::EntityState book, shelved;  // either may be empty
+  model::EntityState book, shelved;  // either may be empty; `book` is what all copies say together
   model::BookReading reading = merged_reading(book, shelved);
+  model::EntityState own = book;  // of the copy alone
 
   std::string_view entity() const { return copy ? "book" : "shelved_work"; }
   const Id& id() const { return copy ? *copy : work; }
@@ -41,7 +42,7 @@ std::optional<Id> keep_read(Edits& edits, const Standing& before, const std::vec
 
 // Where edits correct the finish of the read that the fields tell of, its session follows.
 void correct_read(Edits& edits, const Standing& before, const std::vector<model::ReadingSession>& sessions);
-// A copy whose reading fields are edited tells all that its work on a shelf told until then.
+// A copy whose reading fields are edited tells all that its work on a shelf, or another copy, told until then.
 void take_over(Edits& edits, const Standing& before);
 
 // What a session that comes changes in the reading fields of its work.

@@ -49,6 +49,22 @@ std::optional<model::WorkSnapshot> read_snapshot(const EntityState& work) {
   return json::from_value(value_of(work, "work"), snapshot, unread) ? std::optional(snapshot) : std::nullopt;
 }
 
+void add_copy(EntityState& copies, const EntityState& copy) {
+  const auto take = [&](const std::string& field) {
+    const auto said = copy.fields.find(field);
+    if (said == copy.fields.end())
+      copies.fields.erase(field);
+    else
+      copies.fields.insert_or_assign(field, said->second);
+  };
+  if (work_says_status(copies, copy))
+    for (const char* const field : {"reading_status", "started_at", "finished_at"}) take(field);
+  for (const char* const field : {"private_note", "shelved_on", "edition", "read_edition"})
+    if (const auto said = copy.fields.find(field);
+        said != copy.fields.end() && newest(copies, copy, field) == &said->second)
+      take(field);
+}
+
 std::vector<std::string> merged_collections(const EntityState& book, const EntityState& work) {
   std::vector<std::string> merged = members(book, "collections");
   for (std::string& name : members(work, "collections")) {

@@ -15,6 +15,10 @@ namespace core::sync {
 model::WorkSnapshot work_snapshot(std::string_view title, const std::vector<std::string>& authors);  // cut to fit
 std::optional<model::WorkSnapshot> read_snapshot(const model::EntityState& work);
 
+// Copies of one work stand together: of each thing that is said of the work, what was said last to any of them.
+// Progress is each copy's own.
+void add_copy(model::EntityState& copies, const model::EntityState& copy);
+
 std::vector<std::string> merged_collections(const model::EntityState& book, const model::EntityState& work);
 bool work_says_status(const model::EntityState& book, const model::EntityState& work);
 model::BookReading merged_reading(const model::EntityState& book, const model::EntityState& work);

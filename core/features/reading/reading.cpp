@@ -81,34 +81,34 @@ std::optional<double> percent_of(const BookReading& reading) {
 }  // namespace
 
 Standing standing(const service::Account& account, const Id& id) {
-  Standing found{.work = id, .copy = id};
-  auto state = account.cache->book_entity(id);
-  if (!state) {
-    const auto first = account.cache->book_of_work(id);
-    if (first) found.copy = first->id, state = account.cache->book_entity(first->id);
+  Standing found = standing_alone(account, id);
+  for (const model::BookSummary& copy : account.cache->books_of_work(found.work))
+    if (copy.id != found.copy) core::sync::add_copy(found.book, account.cache->entity_state(copy.id.text()));
+  found.reading = core::sync::merged_reading(found.book, found.shelved);
+  return found;
+}
+
+Standing standing_alone(const service::Account& account, const Id& id) {
+  const cache::Cache& cache = *account.cache;
+  Standing found{.work = id};
+  if (const auto book = cache.book(id)) {
+    found.copy = id;
+    found.work = book->work_id.value_or(id);
+    found.own = cache.entity_state(id.text());
+  } else {
+    for (const model::BookSummary& copy : cache.books_of_work(id)) {
+      EntityState state = cache.entity_state(copy.id.text());
+      if (!found.copy || core::sync::work_says_status(found.own, state))
+        found.copy = copy.id, found.own = std::move(state);
+    }
   }
-  if (state)
-    found.book = *std::move(state);
-  else
-    found.copy.reset();
-  if (const auto book = found.copy == id ? account.cache->book(id) : std::nullopt; book && book->work_id)
-    found.work = *book->work_id;
-  found.shelved = account.cache->shelved_work(found.work).value_or(EntityState());
+  found.book = found.own;
+  found.shelved = cache.shelved_work(found.work).value_or(EntityState());
   found.reading = core::sync::merged_reading(found.book, found.shelved);
   return found;
 }
 
 BookReading book_reading(const service::Account& account, const Id& book) { return find(account, book).reading; }
-
-std::optional<model::FieldState> note_of_copies(const cache::Cache& cache, const Id& work, const Id& without) {
-  std::optional<model::FieldState> newest;
-  for (const model::BookSummary& copy : cache.books_of_work(work)) {
-    const EntityState state = copy.id == without ? EntityState() : cache.entity_state(copy.id.text());
-    const auto note = state.fields.find("private_note");
-    if (note != state.fields.end() && (!newest || core::sync::is_newer(note->second, *newest))) newest = note->second;
-  }
-  return newest;
-}
 
 std::optional<Id> complete(const service::Account& account, Edits& edits, const Standing& before,
                            std::string_view now) {
@@ -166,13 +166,24 @@ std::optional<StatusChange> set_reading_status(service::Account& account, const 
   return record_status(account, clock, before, status, percent_of(before.reading), std::move(edits));
 }
 
+// Nobody has set the status since, here or elsewhere.
+static bool is_last_word(const Standing& now, const StatusChange& change) {
+  const EntityState& says = core::sync::work_says_status(now.book, now.shelved) ? now.shelved : now.book;
+  const auto status = says.fields.find("reading_status");
+  return status != says.fields.end() && status->second.op_id == change.operation;
+}
+
 void undo_status_change(service::Account& account, const Id& id, const StatusChange& change) {
   const Standing now = standing(account, id);
   if (!now.copy && !is_shelved_only(account, id)) throw not_in_library();
-  Edits edits{now.set("reading_status", change.status)};
-  for (const auto& [field, before] : {std::pair("started_at", change.started_at), {"finished_at", change.finished_at}})
-    if (before != core::sync::text_of(now.copy ? now.book : now.shelved, field))
-      edits.push_back(now.set(field, before));
+  Edits edits;
+  if (is_last_word(now, change)) {
+    edits.push_back(now.set("reading_status", change.status));
+    for (const auto& [field, before] :
+         {std::pair("started_at", change.started_at), {"finished_at", change.finished_at}})
+      if (before != core::sync::text_of(now.copy ? now.own : now.shelved, field))
+        edits.push_back(now.set(field, before));
+  }
   if (change.event) edits.push_back(core::sync::delete_entity("reading_event", change.event.text()));
   if (change.kept_read) edits.push_back(core::sync::delete_entity("reading_session", change.kept_read->text()));
   account.cache->record(std::move(edits));
@@ -213,12 +224,9 @@ void set_manual_progress(service::Account& account, const core::Clock& clock, co
   record_status(account, clock, book, "reading", percent, std::move(edits));
 }
 
-// Nobody has set the book's status since.
 static bool stands(const service::Account& account, const service::AutoChange& change) {
-  const auto book = account.cache->book_entity(change.shown.book_id);
-  if (!book) return false;
-  const auto status = book->fields.find("reading_status");
-  return status != book->fields.end() && status->second.op_id == change.change.operation;
+  const Standing now = standing(account, change.shown.book_id);
+  return now.copy == change.shown.book_id && is_last_word(now, change.change);
 }
 
 // A question is off once the book was finished, given up or deleted, wherever that was done.

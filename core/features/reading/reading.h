@@ -12,8 +12,11 @@
 // together.
 namespace features {
 
-// Of a book of the library, else of a work, with or without a copy.
+// What the reader has with a work, by its id or that of a copy: the same answer for all of them. Of several copies,
+// that whose status was set last takes the edits, unless one was asked for.
 core::sync::Standing standing(const service::Account& account, const core::Id& id);
+core::sync::Standing standing_alone(const service::Account& account,
+                                    const core::Id& id);  // as if it were the only copy
 
 // What is shown of the book, and of its work on a shelf. Throws "That book isn't in your library."
 model::BookReading book_reading(const service::Account& account, const core::Id& book);
@@ -46,13 +49,13 @@ void mark_read_on(service::Account& account, const core::Clock& clock, const cor
 void set_manual_progress(service::Account& account, const core::Clock& clock, const core::Id& book,
                          std::uint8_t percent);
 
-// Copies of a work share its private note: that which was written last to any of them.
-std::optional<model::FieldState> note_of_copies(const cache::Cache& cache, const core::Id& work,
-                                                const core::Id& without = {});
+// Into all copies, so that two texts that are written apart meet.
+core::sync::Edits note_edits(const service::Account& account, const core::Id& work,
+                             const std::optional<std::string>& note);
 
-// Once a book is matched, one status is shown for it and its work, though each may have been read on its own: the
-// finished read that is not shown stays as a session.
-core::sync::Edits keep_overtaken_read(const service::Account& account, const core::Id& book);
+// Once this computer hears of a book's match: copies and their work are shown as one, though each may have been read
+// and noted on its own. The finished reads that are not shown stay as sessions, and of all notes each text.
+core::sync::Edits settle_match(const service::Account& account, const core::Id& book, std::string_view matched);
 
 // What the works of these books keep when the files go: the reads that were finished, and where such a work stood, with
 // its note and shelves. `for_good` also ends what their works on shelves said before the books came.

@@ -14,8 +14,10 @@
 #include "core/features/reading/reading.h"
 #include "core/interface/reading.h"
 #include "core/model/library/texts.h"
+#include "core/model/reading/notes.h"
 #include "core/sync/edits.h"
 #include "core/sync/layered.h"
+#include "core/sync/merge.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
 #include "core/sync/session.h"
@@ -39,11 +41,7 @@ Sessions sessions_of(const service::Account& account, const Standing& work) {
   return account.cache->reading_sessions({&work.work, 1});
 }
 
-model::BookPersonal personal(const service::Account& account, Standing work) {
-  if (const auto note = note_of_copies(*account.cache, work.work))
-    work.book.fields.insert_or_assign("private_note", *note);
-  return core::sync::merged_personal(work.book, work.shelved);
-}
+model::BookPersonal personal(const Standing& work) { return core::sync::merged_personal(work.book, work.shelved); }
 
 void check_work(const Id& work) {
   if (!work) throw invalid("work_id", "That book isn't in the catalog.");
@@ -65,7 +63,7 @@ std::optional<std::string> checked_note(const std::optional<std::string>& note) 
 
 model::WorkReads work_reads(const service::Account& account, const Id& id) {
   const Standing work = standing(account, id);
-  return {id, work.copy, core::sync::reads(sessions_of(account, work), work.reading), personal(account, work)};
+  return {id, work.copy, core::sync::reads(sessions_of(account, work), work.reading), personal(work)};
 }
 
 struct NewRead {
@@ -109,20 +107,20 @@ model::WorkReads set_work_note(service::Account& account, const Id& id, const st
   check_work(id);
   const auto text = checked_note(note);
   const Standing work = standing(account, id);
-  if (text != personal(account, work).private_note) account.cache->record({work.set("private_note", text)});
+  if (text != personal(work).private_note) account.cache->record(note_edits(account, work.work, text));
   return work_reads(account, id);
 }
 
 model::BookPersonal book_personal(const service::Account& account, const Id& id) {
   const Standing book = standing(account, id);
   if (book.copy != id) throw Failure(core::ErrorCategory::not_found, "That book isn't in your library.");
-  return personal(account, book);
+  return personal(book);
 }
 
 model::BookPersonal set_book_note(service::Account& account, const Id& id, const std::optional<std::string>& note) {
   const auto text = checked_note(note);
   if (text != book_personal(account, id).private_note)
-    account.cache->record({core::sync::set_field("book", id.text(), "private_note", text)});
+    account.cache->record(note_edits(account, standing(account, id).work, text));
   return book_personal(account, id);
 }
 
@@ -148,7 +146,7 @@ class Heritage {
     set_status(before_.reading.status);
     set("started_at", before_.reading.started_at);
     set("finished_at", before_.reading.finished_at);
-    const model::BookPersonal own = personal(account_, before_);
+    const model::BookPersonal own = personal_of_all();
     set("shelved_on", own.shelved_on);
     set("private_note", own.private_note);
     for (const char* const field : {"edition", "read_edition"})
@@ -161,13 +159,19 @@ class Heritage {
   // What the work said before its copy came must not come back.
   void end_overtaken() {
     if (core::sync::text_of(before_.shelved, "reading_status") != before_.reading.status) set_status({});
-    if (before_.shelved.fields.contains("private_note")) set("private_note", personal(account_, before_).private_note);
+    if (before_.shelved.fields.contains("private_note")) set("private_note", personal_of_all().private_note);
   }
 
  private:
   void set(std::string_view field, json::Value value) {
     if (value != core::sync::value_of(before_.shelved, field))
       edits_.push_back(core::sync::set_field("shelved_work", before_.work.text(), field, std::move(value)));
+  }
+
+  model::BookPersonal personal_of_all() const {
+    Standing all = standing(account_, before_.work);
+    core::sync::add_copy(all.book, before_.book);  // which may be gone already
+    return personal(all);
   }
 
   // A moment older than that of the copy, which speaks again if its deletion is undone.
@@ -204,28 +208,59 @@ void rename_work(Edits& edits, const service::Account& account, const model::Rea
 
 }  // namespace
 
-Edits keep_overtaken_read(const service::Account& account, const Id& book) {
+Edits note_edits(const service::Account& account, const Id& work, const Text& note) {
+  Edits edits;
+  for (const model::BookSummary& copy : account.cache->books_of_work(work))
+    edits.push_back(core::sync::set_field("book", copy.id.text(), "private_note", note));
+  if (edits.empty())
+    edits.push_back(
+        core::sync::set_field(account.cache->book(work) ? "book" : "shelved_work", work.text(), "private_note", note));
+  return edits;
+}
+
+Edits settle_match(const service::Account& account, const Id& book, std::string_view matched) {
+  const cache::Cache& cache = *account.cache;
   const Standing now = standing(account, book);
-  const auto match = now.book.fields.find("catalog_link");
-  const auto of_book = now.book.fields.find("reading_status"), of_work = now.shelved.fields.find("reading_status");
-  if (match == now.book.fields.end() || of_book == now.book.fields.end() || of_work == now.shelved.fields.end())
-    return {};
-  // Whoever rates the work may make the match by that. What was set here since was set before it was heard of.
-  const model::Hlc& newest = std::max(of_book->second.hlc, of_work->second.hlc);
-  if (match->second.hlc < newest && newest.replica != account.cache->replica_id()) return {};
-  Standing overtaken = now;
-  if (core::sync::work_says_status(now.book, now.shelved))
-    overtaken.shelved = {};
-  else
-    overtaken.book = {}, overtaken.copy.reset();
-  overtaken.reading = core::sync::merged_reading(overtaken.book, overtaken.shelved);
-  if (overtaken.reading.status != "read" || !overtaken.reading.finished_at) return {};
-  if (now.reading.status == "read" && is_one_read(*overtaken.reading.finished_at, now.reading.finished_at.value_or("")))
-    return {};
-  Edits edits{overtaken.set("finished_at", now.reading.finished_at)};
-  const auto kept = core::sync::keep_read(edits, overtaken, sessions_of(account, now), "");
-  if (!kept || !account.cache->entity_state(kept->text()).fields.empty()) return {};
-  edits.erase(edits.begin());
+  if (now.work == book) return {};
+  std::vector<Standing> parts{{now.work, {}, {}, now.shelved}};
+  for (const model::BookSummary& copy : cache.books_of_work(now.work))
+    parts.push_back({now.work, copy.id, cache.entity_state(copy.id.text()), {}});
+  // Who wrote later has seen all of them, but for this computer, which hears of the match only now.
+  const auto is_unseen = [&](const model::FieldState& newest) {
+    return newest.hlc.text() < matched || newest.hlc.replica == cache.replica_id();
+  };
+
+  Edits edits;
+  const auto& says = core::sync::work_says_status(now.book, now.shelved) ? now.shelved : now.book;
+  const auto status = says.fields.find("reading_status");
+  Sessions sessions = sessions_of(account, now);
+  std::vector<std::string> ends;
+  if (now.reading.status == "read") ends.push_back(now.reading.finished_at.value_or(""));
+  for (const Standing& part : parts) {
+    if (status == says.fields.end() || !is_unseen(status->second)) break;
+    const Text& end = part.reading.finished_at;
+    if (part.reading.status != "read" || !end ||
+        std::ranges::any_of(ends, [&](const std::string& other) { return is_one_read(*end, other); }))
+      continue;
+    ends.push_back(*end);
+    Edits next{part.set("finished_at", now.reading.finished_at)};
+    const auto kept = core::sync::keep_read(next, part, sessions, "");
+    if (kept && cache.entity_state(kept->text()).fields.empty())
+      std::move(next.begin() + 1, next.end(), std::back_inserter(edits));
+  }
+
+  std::vector<model::FieldState> notes;
+  for (const Standing& part : parts)
+    for (const model::EntityState* state : {&part.book, &part.shelved})
+      if (const auto note = state->fields.find("private_note"); note != state->fields.end())
+        notes.push_back(note->second);
+  std::ranges::sort(notes, [](const auto& a, const auto& b) { return core::sync::is_newer(a, b); });
+  if (notes.empty() || !is_unseen(notes[0])) return edits;
+  const auto text_of = [](const model::FieldState& note) { return note.value.text() ? *note.value.text() : ""; };
+  std::string all = text_of(notes[0]);
+  for (const model::FieldState& older : notes) all = model::joined_notes(all, text_of(older));
+  if (all != text_of(notes[0]) && core::sync::clean_note(all))  // both together may be too long
+    std::ranges::move(note_edits(account, now.work, all), std::back_inserter(edits));
   return edits;
 }
 
@@ -251,7 +286,7 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> book
   const std::set gone(books.begin(), books.end());
   for (const Id& id : gone)
     if (auto book = account.cache->book(id); book && book->work_id)
-      going[*book->work_id].emplace_back(*std::move(book), standing(account, id));
+      going[*book->work_id].emplace_back(*std::move(book), standing_alone(account, id));
   if (going.empty()) return {};
   for (const auto& [work, copies] : going) works.works.push_back(work);
   std::multimap<Id, Id> staying;  // copies by their works
@@ -275,12 +310,13 @@ Edits leave_with_works(const service::Account& account, std::span<const Id> book
     const auto [first, last] = staying.equal_range(work);
     if (first != last) {  // one of them goes on with the note
       const std::string other = first->second.text();
-      const Text note = personal(account, copies.front().second).private_note;
+      const Text note = personal(standing(account, copies.front().first.id)).private_note;
       if (note != core::sync::text_of(account.cache->entity_state(other), "private_note"))
         edits.push_back(core::sync::set_field("book", other, "private_note", note));
     }
-    bool speaks = std::none_of(
-        first, last, [&](const auto& copy) { return !for_good || book_reading(account, copy.second).status; });
+    bool speaks = std::none_of(first, last, [&](const auto& copy) {
+      return !for_good || standing_alone(account, copy.second).reading.status;
+    });
     for (const auto& [book, before] : copies) {
       const std::vector<model::WorkRead> reads = core::sync::reads(sessions[work], before.reading);
       const auto own = std::ranges::find_if(reads, [](const model::WorkRead& read) { return !read.session_id; });

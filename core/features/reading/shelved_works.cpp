@@ -1,6 +1,7 @@
 #include "core/features/reading/shelved_works.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 #include "core/base/text.h"
@@ -32,11 +33,7 @@ std::optional<std::uint64_t> status_ms(const EntityState& state) {
 }  // namespace
 
 std::optional<Id> library_copy_of(const service::Account& account, const Id& work) {
-  const std::vector<model::BookSummary> copies = account.cache->books_of_work(work);
-  const auto in_use = std::ranges::max_element(copies, {}, [&](const model::BookSummary& copy) {
-    return status_ms(account.cache->entity_state(copy.id.text()));
-  });
-  return in_use == copies.end() ? std::nullopt : std::optional(in_use->id);
+  return standing_alone(account, work).copy;
 }
 
 bool is_shelved_only(const service::Account& account, const Id& id) {
@@ -70,18 +67,29 @@ std::vector<ReadingEntry> reading_entries(const service::Account& account) {
   const auto fields = account.cache->reading_fields(), works = account.cache->shelved_works();
   const EntityState nothing;
   std::vector<bool> has_copy(works.size());
+  std::multimap<Id, const EntityState*> copies;  // what is said of each work's
+  for (const cache::TitledBook& book : books)
+    if (const auto own = find(fields, book.id); book.work_id && own != fields.end())
+      copies.emplace(*book.work_id, &own->second);
   std::vector<ReadingEntry> entries;
   entries.reserve(books.size() + works.size());
   for (cache::TitledBook& book : books) {
     const auto own = find(fields, book.id), work = find(works, book.work_id.value_or(Id()));
     if (work != works.end()) has_copy[work - works.begin()] = true;
-    const EntityState &of_book = own == fields.end() ? nothing : own->second,
-                      &of_work = work == works.end() ? nothing : work->second;
+    const EntityState& of_work = work == works.end() ? nothing : work->second;
+    const EntityState* of_book = own == fields.end() ? &nothing : &own->second;
+    EntityState together;
+    if (const auto [first, last] = copies.equal_range(book.work_id.value_or(Id()));
+        first != last && (std::next(first) != last || first->second != of_book)) {
+      together = *of_book;
+      for (auto copy = first; copy != last; ++copy) core::sync::add_copy(together, *copy->second);
+      of_book = &together;
+    }
     ReadingEntry& entry =
         entries.emplace_back(ReadingEntry{std::move(book.id), std::move(book.work_id), true, std::move(book.title),
                                           std::move(book.sort_title), std::move(book.authors)});
-    entry.reading = core::sync::merged_reading(of_book, of_work);
-    entry.status_ms = std::max(status_ms(of_book), status_ms(of_work));
+    entry.reading = core::sync::merged_reading(*of_book, of_work);
+    entry.status_ms = std::max(status_ms(*of_book), status_ms(of_work));
   }
   for (std::size_t i = 0; i < works.size(); ++i) {
     const auto& [id, work] = works[i];

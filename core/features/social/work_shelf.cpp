@@ -226,7 +226,7 @@ model::RatedAndRead rate_and_mark_read(const Asking& caller, const Id& work, con
 
 // The day on which an e-reader came to the end of what is still being read.
 Day end_reached(const service::Account& account, const core::Clock& clock, const Id& work) {
-  const core::sync::Standing now = standing(account, library_copy_of(account, work).value_or(work));
+  const core::sync::Standing now = standing(account, work);
   if (now.reading.status != "reading") return {};
   std::string day = end_of_read(account, clock, now).substr(0, 10);
   return day < core::day_text(core::local_day(clock.unix_ms())) ? Day(std::move(day)) : std::nullopt;
@@ -294,25 +294,10 @@ class RateRead final : public interface::RateReadClient {
 
 }  // namespace
 
-// Of several copies, the one whose status was set last.
-static model::EntityState copy_of(const service::Account& account, const Id& work) {
-  model::EntityState newest;
-  for (const model::BookSummary& copy : account.cache->books_of_work(work)) {
-    model::EntityState state = account.cache->book_entity(copy.id).value_or(model::EntityState());
-    const model::FieldState *const status = status_of(state), *const before = status_of(newest);
-    if (status && (!before || core::sync::is_newer(*status, *before))) newest = std::move(state);
-  }
-  return newest;
-}
-
-static model::EntityState shelved(const service::Account& account, const Id& work) {
-  return account.cache->shelved_work(work).value_or(model::EntityState());
-}
-
 std::optional<model::BookReading> work_reading(const service::Account& account, const Id& work) {
-  const model::EntityState copy = copy_of(account, work), of_work = shelved(account, work);
-  if (!status_of(copy) && !status_of(of_work)) return {};
-  return core::sync::merged_reading(copy, of_work);
+  core::sync::Standing now = standing(account, work);
+  if (!status_of(now.book) && !status_of(now.shelved)) return {};
+  return std::move(now.reading);
 }
 
 std::optional<WorkShelf> where_it_stands(const service::Account& account, const core::Clock& clock, const Id& work,
@@ -373,7 +358,8 @@ void hear_sent_shelf(SyncPass& pass, const Id& work, const std::string& details)
     const model::FieldState* const said = status_of(state);
     return said && said->hlc.text() > sent.since;
   };
-  if (!is_later(copy_of(account, work)) && !is_later(shelved(account, work)) &&
+  const core::sync::Standing before = standing(account, work);
+  if (!is_later(before.book) && !is_later(before.shelved) &&
       !is_last_finish(account, pass.clock, work, sent.finished_on)) {
     const model::ReadingStatus said{
         .work = rating ? rating->work : status->work, .shelf = sent.shelf, .finished_on = sent.finished_on};

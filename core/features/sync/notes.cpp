@@ -91,19 +91,4 @@ void keep_lost_text(cache::Cache& cache, const std::string& note, const std::str
   keep_both(cache, now == fields.end() ? "" : text_of(now->second), text, core::sync::set_field(entity, id, field, {}));
 }
 
-void keep_overtaken_note(cache::Cache& cache, const core::Id& id, std::string_view matched) {
-  const auto book = cache.book(id);
-  if (!book || !book->work_id) return;
-  const auto of_book = cache.entity_state(id.text()).fields, of_work = cache.entity_state(book->work_id->text()).fields;
-  const auto own = of_book.find("private_note"), shelved = of_work.find("private_note");
-  auto other = note_of_copies(cache, *book->work_id, id);
-  if (shelved != of_work.end() && (!other || core::sync::is_newer(shelved->second, *other))) other = shelved->second;
-  if (own == of_book.end() || !other) return;
-  const model::FieldState *newer = &own->second, *older = &*other;
-  if (!core::sync::is_newer(*newer, *older)) std::swap(newer, older);
-  // What was written here since was written before the match was heard of.
-  if (newer->hlc.text() < matched || newer->hlc.replica == cache.replica_id())
-    keep_both(cache, text_of(*newer), text_of(*older), core::sync::set_field("book", id.text(), "private_note", {}));
-}
-
 }  // namespace features

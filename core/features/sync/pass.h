@@ -58,10 +58,6 @@ class NotesApart {
 };
 void keep_lost_text(cache::Cache& cache, const std::string& note, const std::string& text);  // beside what stands there
 
-// Of the notes of a book and of the work to which it was matched just now, only the newer would be shown. The stamp is
-// that of the match: who wrote later elsewhere has seen both.
-void keep_overtaken_note(cache::Cache& cache, const core::Id& book, std::string_view matched);
-
 // statuses.cpp. A work's status at the service, which others may see, follows that in the library. What may have moved
 // one is owed together with the edits that leave the queue or come in, and told once a pass has brought all changes.
 std::vector<cache::Owed> moved_statuses(std::span<const model::SyncOp> ops);

@@ -112,16 +112,17 @@ TEST_F(Reads, CopiesOfAWorkShareItsNote) {
   EXPECT_EQ(note(), std::nullopt);
 }
 
-TEST_F(Reads, OfACopyTellOfItsOwnStatus) {
+TEST_F(Reads, AreTheSameForAllCopiesOfAWork) {
   const json::Value link = json::Value::Object{{"work_id", work.text()}};
   const Id epub = add_book({{"title", "Emma"}, {"catalog_link", link}}),
            pdf = add_book({{"title", "Emma, as a PDF"}, {"catalog_link", link}});
   get(clients.reading->setReadingStatus(pdf, "read"));
   EXPECT_EQ(text(get(client.workReads(pdf))), "?/2023-11-14* ");
-  EXPECT_EQ(text(get(client.workReads(epub))), "");
-  EXPECT_EQ(text(get(client.addReadingSession(pdf, {}, "2022-05-09", "", {}))), "?/2023-11-14* ?/2022-05-09 ");
-  EXPECT_EQ(text(get(client.workReads(epub))), "?/2022-05-09 ");
-  EXPECT_EQ(text(get(client.removeReadingSession(pdf, {}))), "?/2022-05-09 ");
+  EXPECT_EQ(text(get(client.workReads(epub))), "?/2023-11-14* ");
+  EXPECT_TRUE(clients.reading->isRead(epub));
+  EXPECT_EQ(text(get(client.addReadingSession(epub, {}, "2022-05-09", "", {}))), "?/2023-11-14* ?/2022-05-09 ");
+  EXPECT_EQ(text(get(client.removeReadingSession(epub, {}))), "?/2022-05-09 ");
+  EXPECT_EQ(text(get(client.workReads(pdf))), "?/2022-05-09 ");
 }
 
 namespace {

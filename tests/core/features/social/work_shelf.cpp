@@ -3,6 +3,7 @@
 #include "core/interface/social.h"
 #include "core/sync/op.h"
 #include "core/sync/reading.h"
+#include "core/sync/state.h"
 #include "tests/core/features/scripted_desk.h"
 
 namespace features {
@@ -166,7 +167,8 @@ TEST(RateAndMarkRead, KeepsTheDayOnWhichAnOlderCopyWasRead) {
   desk.answer(address + "/my-rating", model::RatingView{work, {work}, {}, 7});
   desk.answer(address + "/my-status", model::ReadingStatus{{work}, Shelf::read, {}, "2022-02-02"});
   EXPECT_EQ(desk.failure(desk.clients.rate_read->rateAndMarkRead(work, older, 7, "2022-02-02", "2023-03-01")), "");
-  EXPECT_EQ(desk.clients.reading_sessions->workReads(older)->reads.at(0).finished_on, "2020-01-01");
+  const auto copy = desk.core.accounts.current()->cache->entity_state(older.text());
+  EXPECT_EQ(core::sync::text_of(copy, "finished_at"), "2020-01-01T12:00:00Z");
 }
 
 TEST(SetWorkShelf, TellsTheLibraryOfTheReaderWhoAskedAndNobodyElse) {
