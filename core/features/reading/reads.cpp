@@ -136,7 +136,7 @@ class Heritage {
 
   // Reads are listed by the work's title.
   void name(const model::BookMetadata& book) {
-    if (!core::sync::read_snapshot(before_.shelved))
+    if (!core::sync::read_snapshot(before_.shelved) && !core::trim(book.title).empty())
       set("work", json::to_value(core::sync::work_snapshot(book.title, model::author_names(book))));
   }
 

@@ -112,6 +112,13 @@ TEST_F(Reads, CopiesOfAWorkShareItsNote) {
   EXPECT_EQ(note(), std::nullopt);
 }
 
+TEST_F(Reads, OfABookWithoutATitleDoNotKeepItFromBeingDeleted) {
+  const Id book = add_book({{"title", " "}, {"catalog_link", json::Value::Object{{"work_id", work.text()}}}});
+  get(clients.reading->markAsRead(book));
+  EXPECT_EQ(get(clients.core->deleteBooks({book})), 1u);
+  EXPECT_EQ(text(get(client.workReads(work))), "?/2023-11-14* ");
+}
+
 TEST_F(Reads, AreTheSameForAllCopiesOfAWork) {
   const json::Value link = json::Value::Object{{"work_id", work.text()}};
   const Id epub = add_book({{"title", "Emma"}, {"catalog_link", link}}),
