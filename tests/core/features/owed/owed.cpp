@@ -10,7 +10,6 @@
 #include "tests/core/features/owed/deeds.h"
 #include "tests/support/folder.h"
 #include "tests/support/seed.h"
-#include "tests/support/settings.h"
 
 namespace player {
 namespace {
@@ -26,7 +25,7 @@ class Play {
       here.get(here->social->saveProfile({"ann", "Ann"}));
       deed.before(world, here);
     }
-    copy(world_, folder_ / "kept");
+    copy_disk(world_, folder_ / "kept");
     if (deed.is_whole) {
       World world(world_, 1);
       Computer here(world, "here");
@@ -49,25 +48,15 @@ class Play {
   std::string told;  // to the reader, as the last deed ended
 
  private:
-  // Files may come and go meanwhile.
-  static void copy(const fs::path& from, const fs::path& to) {
-    std::error_code gone;
-    fs::create_directories(to);
-    for (const auto& entry : fs::directory_iterator(from, gone)) {
-      if (entry.is_directory(gone))
-        copy(entry.path(), to / entry.path().filename());
-      else
-        fs::copy_file(entry.path(), to / entry.path().filename(), gone);
-    }
-  }
-
   Facts end(Break kind, std::size_t at) {
     fs::remove_all(world_);
-    copy(folder_ / "kept", world_);
+    copy_disk(folder_ / "kept", world_);
     World world(world_, 1);
     auto here = std::make_unique<Computer>(world, "here");
     if (deed_.reader) here->plug(deed_.reader);
-    told = break_off(world, here, kind, at, [&] { do_it(world, *here); });
+    const Ended ended = break_off(world, here, kind, at, [&] { do_it(world, *here); });
+    told = ended.told;
+    if (kind == Break::none) steps_ = ended.steps;
     // The next sync goes on with what is left, and may be broken off as well.
     if (kind != Break::none) break_off(world, here, Break::program_ends, at % 16, [&] { here->sync_later(); });
     go_on(world, *here);
@@ -85,37 +74,6 @@ class Play {
     add_files(world_ / "readers", facts);
     if (deed_.look) deed_.look(*here, facts);
     return facts;
-  }
-
-  // Until the program starts anew. Gives what the reader was told.
-  template <class F>
-  std::string break_off(World& world, std::unique_ptr<Computer>& here, Break kind, std::size_t at, const F& deed) {
-    const char* const disks[] = {"here", "readers"};
-    const fs::path at_the_end = folder_ / "at the end";
-    world.steps.begin(kind, at, [&] {
-      for (const char* disk : disks) copy(world_ / disk, at_the_end / disk);
-    });
-    std::string told;
-    try {
-      deed();
-    } catch (const core::Failure& failure) {
-      told = failure.error().is_cancelled ? "cancelled" : failure.error().message;
-    } catch (const BrokenOff&) { told = "nothing"; }
-    const Break broken = world.steps.broken();
-    const bool has_ended = broken == Break::program_ends;
-    if (kind == Break::none) steps_ = world.steps.taken();
-    if (!has_ended) world.steps.end();
-    if (broken == Break::sign_out) here->get((*here)->core->signOut());
-    here.reset();
-    if (has_ended) {
-      for (const char* disk : disks) {
-        fs::remove_all(world_ / disk);
-        fs::rename(at_the_end / disk, world_ / disk);
-      }
-      world.steps.end();
-    }
-    here = std::make_unique<Computer>(world, "here");
-    return told;
   }
 
   void do_it(World& world, Computer& here) const {
@@ -150,13 +108,7 @@ class Play {
   std::string half_;
 };
 
-class Owed : public testing::TestWithParam<Deed> {
- protected:
-  Owed() {
-    if (fs::exists("/dev/shm")) settings_.set("TMPDIR", "/dev/shm");  // a disk would take most of the time
-  }
-  support::Settings settings_;
-};
+struct Owed : OnQuickDisk, testing::WithParamInterface<Deed> {};
 
 TEST_P(Owed, IsDoneWhateverBreaksOff) {
   Play play(GetParam());

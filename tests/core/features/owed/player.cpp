@@ -227,4 +227,45 @@ void Computer::pull_cable() {
   reader.clear();
 }
 
+void copy_disk(const fs::path& from, const fs::path& to) {
+  std::error_code gone;
+  fs::create_directories(to);
+  for (const auto& entry : fs::directory_iterator(from, gone)) {
+    if (entry.is_directory(gone))
+      copy_disk(entry.path(), to / entry.path().filename());
+    else
+      fs::copy_file(entry.path(), to / entry.path().filename(), gone);
+  }
+}
+
+Ended break_off(World& world, std::unique_ptr<Computer>& here, Break kind, std::size_t at,
+                const std::function<void()>& deed) {
+  const char* const disks[] = {"here", "readers"};
+  const fs::path at_the_end = world.folder.native() + " at the end";
+  world.steps.begin(kind, at, [&] {
+    for (const char* disk : disks) copy_disk(world.folder / disk, at_the_end / disk);
+  });
+  Ended ended;
+  try {
+    deed();
+  } catch (const core::Failure& failure) {
+    ended.told = failure.error().is_cancelled ? "cancelled" : failure.error().message;
+  } catch (const BrokenOff&) { ended.told = "nothing"; }
+  const Break broken = world.steps.broken();
+  const bool has_ended = broken == Break::program_ends;
+  ended.steps = world.steps.taken();
+  if (!has_ended) world.steps.end();
+  if (broken == Break::sign_out) here->get((*here)->core->signOut());
+  here.reset();
+  if (has_ended) {
+    for (const char* disk : disks) {
+      fs::remove_all(world.folder / disk);
+      fs::rename(at_the_end / disk, world.folder / disk);
+    }
+    world.steps.end();
+  }
+  here = std::make_unique<Computer>(world, "here");
+  return ended;
+}
+
 }  // namespace player

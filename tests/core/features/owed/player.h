@@ -4,6 +4,7 @@
 #include <atomic>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -16,6 +17,7 @@
 #include "local/service.h"
 #include "tests/support/clock.h"
 #include "tests/support/loop.h"
+#include "tests/support/settings.h"
 
 // One reader's computers, of which "here" can be broken off at any step: a request, an answer, a change of its library
 // on the disk, a step on an e-reader's files.
@@ -129,6 +131,25 @@ class Computer {
 
  private:
   features::Features features_;
+};
+
+void copy_disk(const fs::path& from, const fs::path& to);  // files may come and go meanwhile
+
+// Does it "here" until it breaks off at this step, and starts the program anew.
+struct Ended {
+  std::string told;  // to the reader
+  std::vector<std::string> steps;
+};
+Ended break_off(World& world, std::unique_ptr<Computer>& here, Break kind, std::size_t at,
+                const std::function<void()>& deed);
+
+struct OnQuickDisk : testing::Test {
+  OnQuickDisk() {
+    if (fs::exists("/dev/shm")) settings_.set("TMPDIR", "/dev/shm");  // a disk would take most of the time
+  }
+
+ private:
+  support::Settings settings_;
 };
 
 }  // namespace player
