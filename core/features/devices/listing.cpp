@@ -59,8 +59,8 @@ std::optional<model::DeviceBook> listed_book(OpenDevice& reader, const std::stri
 devices::DeviceError not_listed() { return devices::DeviceError::io("not on the device any more; refresh the list"); }
 
 MatchedListing::MatchedListing(DeviceService& service, OpenDevice& reader, const service::Account& account,
-                               const core::Stop& stop)
-    : books(or_empty(reader.books())),
+                               const core::Stop& stop, std::shared_ptr<const OpenDevice::Books> books)
+    : books(or_empty(books ? std::move(books) : reader.books())),
       links(service.store.links(reader.info.stable_id)),
       library(service.match_index.of(account, stop)),
       deleted(service.deleted_index.of(account, stop)) {}
@@ -72,31 +72,45 @@ const DeviceLink* MatchedListing::link(const model::DeviceBook& book) const {
 
 // What is known of where the file comes from. The device database belongs to the computer, and the reader to a
 // household: either may name a book of another account.
-static core::Id known_book(const MatchedListing& listing, const model::DeviceBook& book, const MatchIndex& among) {
+static Match known_book(const MatchedListing& listing, const model::DeviceBook& book, const MatchIndex& among) {
   const DeviceLink* const link = listing.link(book);
-  if (link && among.contains(link->book_id)) return link->book_id;
+  const Match linked = link && among.contains(link->book_id) ? Match{link->sign, link->book_id} : Match();
   const core::Id noted = core::Id::parse(book.library_book_id.value_or(""));
-  return among.contains(noted) ? noted : core::Id();
+  return linked.sign != Match::file && among.contains(noted) ? Match{Match::file, noted} : linked;
 }
 
-std::optional<core::Id> MatchedListing::library_book(const model::DeviceBook& book) const {
-  if (const core::Id known = known_book(*this, book, *library)) return known;
-  return library->match_library_book(telling(book.metadata));
+Match MatchedListing::match_alone(const model::DeviceBook& book) const {
+  const Match known = known_book(*this, book, *library);
+  if (known.is_sure()) return known;
+  const Match said = library->match(telling(book.metadata));
+  return known && !said.is_sure() ? known : said;
 }
 
-bool MatchedListing::is_only_alike(const model::DeviceBook& book) const {
-  const DeviceLink* const link = this->link(book);
-  const core::Id id = library_book(book).value_or(core::Id());
-  return id && !(link && link->book_id == id && link->sent) && id.text() != book.library_book_id &&
-         library->is_only_alike(id, book.metadata);
+Match MatchedListing::match(const model::DeviceBook& book) const {
+  const Match match = match_alone(book);
+  return match.sign == Match::likeness && has_file_of(match.book) ? Match() : match;
+}
+
+bool MatchedListing::has_file_of(const core::Id& book) const {
+  if (!there_) {
+    there_.emplace();
+    for (const model::DeviceBook& one : *books)
+      if (const auto id = match_alone(one).sure()) there_->insert(*id);
+  }
+  return there_->contains(book);
+}
+
+bool MatchedListing::is_own(const model::DeviceBook& book) const {
+  return match(book).sign == Match::file || former_book(book);
 }
 
 bool MatchedListing::is_deleted(const model::DeviceBook& book) const {
-  return !library_book(book) && (known_book(*this, book, *deleted) || deleted->any_match(book.metadata));
+  return !match(book) && known_book(*this, book, *deleted);
 }
 
 core::Id MatchedListing::former_book(const model::DeviceBook& book) const {
-  return known_book(*this, book, *library) ? core::Id() : known_book(*this, book, *deleted);
+  const Match former = known_book(*this, book, *deleted);
+  return former.sign == Match::file && !known_book(*this, book, *library) ? former.book : core::Id();
 }
 
 std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, const std::string& id,
@@ -118,10 +132,11 @@ std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, con
     const DeviceLink* const link = listing.link(book);
     model::DeviceBookDetail& detail =
         details.emplace_back(detail_of(book, !has_names && link && link->sent ? *link->sent : book.metadata));
-    detail.library_book_id = listing.library_book(book);
-    detail.may_be_another = listing.is_only_alike(book);
+    const Match match = listing.match(book);
+    if (match) detail.library_book_id = match.book;
+    detail.may_be_another = match && !match.is_sure();
     detail.read_only_reason = model::edit_access(book, kind);
-    detail.can_update_in_place = shown->can(&model::Capabilities::replace_books) && !detail.may_be_another;
+    detail.can_update_in_place = shown->can(&model::Capabilities::replace_books) && match.sign == Match::file;
     if (const auto facts = progress.find(book.device_key); facts != progress.end())
       detail.progress = model::progress_view(facts->second, family);
     auto protection = listing.library->protection(detail.library_book_id.value_or(core::Id()));

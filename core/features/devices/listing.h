@@ -2,6 +2,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -24,13 +25,16 @@ void list_books(DeviceService& service, DeviceJob& job, const DeviceReport& repo
 std::optional<model::DeviceBook> listed_book(OpenDevice& reader, const std::string& key);
 devices::DeviceError not_listed();  // for a key that the last listing lacks
 
-// A reader's last listing beside the library, as both were at one moment. The one answer to which book a file is: by
-// its link, by what the reader itself notes of files that Quarrendel has put there, else by what it says about itself.
+// A reader's last listing, or the given one, beside the library, as both were at one moment.
 struct MatchedListing {
-  MatchedListing(DeviceService& service, OpenDevice& reader, const service::Account& account, const core::Stop& stop);
+  MatchedListing(DeviceService& service, OpenDevice& reader, const service::Account& account, const core::Stop& stop,
+                 std::shared_ptr<const OpenDevice::Books> books = {});
 
-  std::optional<core::Id> library_book(const model::DeviceBook& book) const;
-  bool is_only_alike(const model::DeviceBook& book) const;      // `library_book` may be another one of a like name
+  // By its link, by what the reader itself notes of files that Quarrendel has put there, else by what it says about
+  // itself.
+  Match match(const model::DeviceBook& book) const;
+  bool has_file_of(const core::Id& book) const;                 // for sure: then what is only like it is another book
+  bool is_own(const model::DeviceBook& book) const;             // Quarrendel may write over it
   bool is_deleted(const model::DeviceBook& book) const;         // from this library; another's reader may have it still
   core::Id former_book(const model::DeviceBook& book) const;    // deleted; the library has another edition since
   const DeviceLink* link(const model::DeviceBook& book) const;  // null also when it was made for another file
@@ -38,6 +42,11 @@ struct MatchedListing {
   const std::shared_ptr<const OpenDevice::Books> books;  // empty before the first listing
   const DeviceLinks links;
   const std::shared_ptr<const MatchIndex> library, deleted;
+
+ private:
+  Match match_alone(const model::DeviceBook& book) const;  // whatever else is on the reader
+
+  mutable std::optional<std::set<core::Id>> there_;  // for `has_file_of`
 };
 
 std::vector<model::DeviceBookDetail> books_on_device(DeviceService& service, const std::string& id,

@@ -94,9 +94,7 @@ std::vector<model::BookDevicePresence> presence(DeviceService& service, const st
     std::multimap<Id, const model::DeviceBook*> copies;
     for (const model::DeviceBook& book : *listing.books) {
       if (book.state == model::DeviceBookState::missing) continue;
-      const auto id = listing.library_book(book);
-      if (!id || (has_metadata && listing.is_only_alike(book))) continue;  // or a send would replace another book
-      copies.emplace(*id, &book);
+      if (const auto id = listing.match(book).sure()) copies.emplace(*id, &book);
     }
 
     for (const Id& id : books) {

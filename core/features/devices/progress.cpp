@@ -85,7 +85,7 @@ Facts read_facts(DeviceJob& job, service::Account& account, const MatchedListing
     job.check();
     try {
       if (const auto raw = job.run([&] { return device.reading_progress(book, job.stop()); }))
-        facts[book.device_key] = compute_progress(*raw, copy_if_needed(account, listing.library_book(book), *raw));
+        facts[book.device_key] = compute_progress(*raw, copy_if_needed(account, listing.match(book).sure(), *raw));
     } catch (const DeviceError& error) {
       if (error.kind == DeviceError::Kind::disconnected) throw;
       core::log(core::Level::debug, devices_log, "reading progress unavailable for one book", {{"error", error}});
@@ -210,7 +210,7 @@ Recorded record_facts(DeviceService& service, OpenDevice& reader, service::Accou
     core::check(stop);
     const auto read = facts.find(book.device_key);
     const auto progress = read == facts.end() ? std::nullopt : wire_reading(read->second, source.id, reader.info.kind);
-    const auto id = progress ? listing.library_book(book) : std::nullopt;
+    const auto id = progress ? listing.match(book).sure() : std::nullopt;
     if (!id) continue;
     try {
       if (!std::exchange(is_named, true)) account.cache->set_meta("reading.source_name." + source.id, name);
@@ -236,9 +236,10 @@ Marks read_marks(DeviceService& service, DeviceJob& job, const service::Account&
                .source = source_of(job.reader(), account),
                .annotations = job.run([&] { return job.device().annotations({}, job.stop()); }),
                .books = std::move(books)}};
-  const MatchedListing listing(service, job.reader(), account, job.stop());
+  const MatchedListing listing(service, job.reader(), account, job.stop(),
+                               std::make_shared<const OpenDevice::Books>(marks.capture.books));
   for (const model::DeviceBook& book : marks.capture.books)
-    if (const auto copy_of = listing.library_book(book)) marks.capture.library_books.emplace(book.device_key, *copy_of);
+    if (const auto copy_of = listing.match(book).sure()) marks.capture.library_books.emplace(book.device_key, *copy_of);
   marks.library = listing.library;
   return marks;
 }

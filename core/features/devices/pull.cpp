@@ -35,11 +35,14 @@ constexpr int most_retries = 10;
 constexpr std::chrono::seconds patience{300}, between_looks{2}, limit_pause{30};  // for the service
 constexpr int most_tries = 20;  // of a book that breaks off although the service answers
 
-DeviceLink link_to(const core::Id& id, const DeviceBook& book, bool is_certain) {
-  DeviceLink link{.book_id = id, .size = book.size, .title = book.metadata.title};
-  if (is_certain && !book.metadata.title.empty()) link.sent = book.metadata;
+DeviceLink link_to(const Match& match, const DeviceBook& book, bool is_readable = true) {
+  DeviceLink link{.book_id = match.book, .size = book.size, .title = book.metadata.title, .sign = match.sign};
+  if (is_readable && match.is_sure() && !book.metadata.title.empty()) link.sent = book.metadata;
   return link;
 }
+
+// What brings a book into the library, and so how sure it has to be that it lacks it.
+enum class Adding { automatic, all, one };
 
 // A Kindle brings several, which are large, and which nobody reads as books.
 bool is_dictionary(const DeviceBook& book, model::DeviceKind kind) {
@@ -52,7 +55,7 @@ struct Candidates {
   std::uint32_t matched = 0, unmatched = 0;
 };
 
-// Links those that match. Where only a part of the title does, the file itself has to tell.
+// Links those that match. Where that is a guess, the file itself has to tell.
 Candidates candidates(DeviceService& service, OpenDevice& reader, const service::Account& account, bool with_all,
                       const core::Stop& stop) {
   const MatchedListing listing(service, reader, account, stop);
@@ -62,11 +65,12 @@ Candidates candidates(DeviceService& service, OpenDevice& reader, const service:
   for (const DeviceBook& book : *listing.books) {
     core::check(stop);
     if (book.state == model::DeviceBookState::missing) continue;
-    const auto match = listing.library_book(book);
-    if (match && (listing.link(book) || !is_readable || !listing.is_only_alike(book))) {
+    const Match match = listing.match(book);
+    const DeviceLink* const link = listing.link(book);  // of another account, maybe
+    const bool is_known = match.is_sure() || (link && link->book_id == match.book && !with_all);
+    if (match && (is_known || !is_readable)) {
       ++found.matched;
-      if (!listing.link(book))
-        service.store.save_link(reader.info.stable_id, book.device_key, link_to(*match, book, is_readable));
+      if (!link) service.store.save_link(reader.info.stable_id, book.device_key, link_to(match, book, is_readable));
     } else if (is_readable &&
                (match || with_all || !(listing.is_deleted(book) || is_dictionary(book, reader.info.kind)))) {
       found.books.push_back(book);
@@ -147,36 +151,30 @@ void copy_from_reader(DeviceJob& job, const DeviceBook& book, const fs::path& to
   file.commit();
 }
 
-using Indexes = std::vector<KeptMatchIndex*>;
-
 // Few listings tell the identifiers in a file, which know it under any title, and its series, which tells it from a
 // volume of a like one.
-std::optional<DeviceLink> find_by_file(std::string_view file, const DeviceBook& book, const Indexes& known,
-                                       const service::Account& account, const core::Stop& stop) {
-  model::BookMetadata about = telling(book.metadata), volume = about;
+std::optional<DeviceLink> find_by_file(DeviceService& service, OpenDevice& reader, const service::Account& account,
+                                       std::string_view file, const DeviceBook& book, Adding adding,
+                                       const core::Stop& stop) {
+  if (adding == Adding::one) return {};
+  if (const auto own = account.cache->books_of_file(core::hex(core::blake3(file))); !own.empty())
+    return link_to({Match::file, own.front().id}, book);
+  model::BookMetadata about = telling(book.metadata);
   devices::attempt([&] {
     const model::BookMetadata read = formats::read_metadata(file).metadata;
-    about.identifiers = volume.identifiers = read.identifiers;
-    volume.series = read.series;
+    if (book.state == model::DeviceBookState::unindexed) about = telling(read);  // it was listed by its file's name
+    about.identifiers = read.identifiers;
+    about.series = read.series;
   });
-  const std::string hash = core::hex(core::blake3(file));
-  const auto is_file_of = [&](const core::Id& id) {
-    const auto kept = account.cache->book(id);
-    return kept && kept->blake3 == hash;
-  };
-  for (KeptMatchIndex* const kept : known) {
-    const auto index = kept->of(account, stop);
-    // Of several deleted ones, any keeps it out.
-    const auto id = kept == known.front() ? index->match_library_book(about) : index->any_match(about);
-    const bool is_certain = id && (!index->is_only_alike(*id, about) || is_file_of(*id));
-    if (is_certain || (id && index->any_match(volume) == id)) return link_to(*id, book, is_certain);
-    // Nor is another copy wanted of what the library has as an EPUB and as a PDF.
-    const auto one = id ? std::nullopt : index->any_match(volume);
-    if (!one || index->is_only_alike(*one, volume)) continue;
-    if (const auto own = account.cache->books_of_file(hash); !own.empty()) return link_to(own.front().id, book, true);
-    return link_to(*one, book, false);
-  }
-  return {};
+  // Who asks for all wants no volume left out, though one may come twice.
+  const Match here = service.match_index.of(account, stop)->match(about);
+  const bool is_another =
+      here.sign == Match::likeness &&
+      (adding == Adding::all || MatchedListing(service, reader, account, stop).has_file_of(here.book));
+  if (here && !is_another) return link_to(here, book);
+  if (adding == Adding::all) return {};
+  const Match gone = service.deleted_index.of(account, stop)->match(about);
+  return gone ? std::optional(link_to(gone, book)) : std::nullopt;
 }
 
 struct PulledBook {
@@ -184,9 +182,9 @@ struct PulledBook {
   bool is_protected = false, is_new = false;
 };
 
-// A book of `known` is only linked. Throws DeviceError for the reader's side, any other Failure for the library's.
+// One that is known is only linked. Throws DeviceError for the reader's side, any other Failure for the library's.
 PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& reader,
-                     const std::shared_ptr<service::Account>& account, const DeviceBook& book, const Indexes& known,
+                     const std::shared_ptr<service::Account>& account, const DeviceBook& book, Adding adding,
                      const DeviceReport& report, const core::Stop& stop) {
   const ScratchFolder scratch(service.scratch_folder);
   const fs::path file = scratch.path / local_name(book.path);
@@ -199,7 +197,7 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
   core::Digest digest;
   {
     const std::string bytes = core::read_file(file, devices::largest_in_memory);
-    if (const auto link = find_by_file(bytes, book, known, *account, stop)) {
+    if (const auto link = find_by_file(service, *reader, *account, bytes, book, adding, stop)) {
       service.store.save_link(reader->info.stable_id, book.device_key, *link);
       return {link->book_id};
     }
@@ -218,7 +216,7 @@ PulledBook pull_book(DeviceService& service, const std::shared_ptr<OpenDevice>& 
   }
   const core::Id id = *listed.id;
   const bool is_new = !account->cache->book(id);  // else it is a file of the library under another title
-  service.store.save_link(reader->info.stable_id, book.device_key, link_to(id, book, true));
+  service.store.save_link(reader->info.stable_id, book.device_key, link_to({Match::file, id}, book));
   settle_device_book(service.context, account, digest, listed, stop);
   service.changed();
   return {id, listed.protection.has_value(), is_new};
@@ -296,9 +294,8 @@ class Pull {
 
   void add(const DeviceBook& book, const DeviceReport& report) {
     try {
-      Indexes known{&service_.match_index};
-      if (!with_all_) known.push_back(&service_.deleted_index);
-      const PulledBook pulled = pull_book(service_, reader_, account_, book, known, report, stop_);
+      const PulledBook pulled =
+          pull_book(service_, reader_, account_, book, with_all_ ? Adding::all : Adding::automatic, report, stop_);
       handled_.insert(book.device_key);
       patience_ends_.reset(), tries_ = 0;
       if (!pulled.is_new) return void(result_.matched += account_->cache->book(pulled.id).has_value());
@@ -426,7 +423,7 @@ core::Id import_from_device(DeviceService& service, const std::string& id, const
   const auto reader = ready_reader(service, id);
   const auto book = listed_book(*reader, key);
   if (!book) throw not_listed();
-  return pull_book(service, reader, service.context.core.session.account(stop), *book, {}, report, stop).id;
+  return pull_book(service, reader, service.context.core.session.account(stop), *book, Adding::one, report, stop).id;
 }
 
 model::DevicePullReport sync_with_library(DeviceService& service, const std::string& id, const DeviceReport& report,

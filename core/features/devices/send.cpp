@@ -166,13 +166,13 @@ model::SentBook send_new(DeviceJob& job, devices::SendRequest request, const dev
   }
 }
 
-// Over the old copy where that can be replaced, else beside it.
+// Over the old copy where that can be replaced and is no file that somebody else has put there, else beside it.
 model::DeviceSendOutcome put(DeviceService& service, DeviceJob& job, const Id& book,
-                             const std::optional<model::DeviceBook>& old, const devices::SendRequest& request,
-                             const devices::Report& report) {
+                             const std::optional<model::DeviceBook>& old, bool is_own,
+                             const devices::SendRequest& request, const devices::Report& report) {
   const std::string& reader = job.reader().info.stable_id;
   const model::Capabilities can = job.device().capabilities();
-  if (old && can.replace_books) {
+  if (old && is_own && can.replace_books) {
     try {
       return write_over(service, job, *old, book, request, report);
     } catch (const DeviceError& error) {  // another format, or protected
@@ -185,10 +185,7 @@ model::DeviceSendOutcome put(DeviceService& service, DeviceJob& job, const Id& b
   // Where only a file's name tells of its book, a new title has made another file. The old one goes as it was sent; a
   // reader may have written notes into it since.
   if (old && !can.read_books && old->device_key != sent.device_key) {
-    const DeviceLinks links = service.store.links(reader);
-    const auto link = links.find(old->device_key);
-    if (link != links.end() && link->second.sent && link->second.is_of(*old) &&
-        devices::attempt([&] { job.device().delete_book(*old, job.stop()); }))
+    if (is_own && devices::attempt([&] { job.device().delete_book(*old, job.stop()); }))
       service.store.remove_link(reader, old->device_key);
   }
   return {book, sent.device_key, sent.already_present};
@@ -210,7 +207,7 @@ model::DeviceSendOutcome send_one(DeviceService& service, DeviceJob& job, servic
 
   devices::SendRequest request = prepare_file(job, account, book, old, storage, report);
   if (former) request.original->former_id = former.text();
-  return put(service, job, book, old, request, of_book);
+  return put(service, job, book, old, old && listing.is_own(*old), request, of_book);
 }
 
 // What went wrong with one book. Throws what ends the job for all.
@@ -288,8 +285,10 @@ model::DeviceSendOutcome update_on_device(DeviceService& service, const std::str
   const devices::SendRequest request =
       job.run([&] { return prepare_file(job, *account, book, old, old->storage, report); });
   take_in_first(service, job, account, {*old});
+  const bool is_own = MatchedListing(service, *reader, *account, job.stop()).is_own(*old);
   return with_new_listing(service, reader, job, [&] {
-    return job.run([&] { return put(service, job, book, old, request, reporting(report, Phase::transferring)); });
+    return job.run(
+        [&] { return put(service, job, book, old, is_own, request, reporting(report, Phase::transferring)); });
   });
 }
 

@@ -31,11 +31,14 @@ DeviceError store_error(const core::Failure& failure) {
   return DeviceError::io("device state: " + failure.error().message);
 }
 
-void add_listed_columns(core::Database& database) {
-  if (database.query("SELECT 1 FROM pragma_table_info('device_links') WHERE name = 'size'").next()) return;
-  core::Transaction both(database);
-  database.script("ALTER TABLE device_links ADD COLUMN size INTEGER; ALTER TABLE device_links ADD COLUMN title TEXT;");
-  both.commit();
+void add_columns(core::Database& database) {
+  core::Transaction all(database);
+  for (const std::string column : {"size INTEGER", "title TEXT", "sign INTEGER"}) {
+    const std::string name = column.substr(0, column.find(' '));
+    if (!database.query("SELECT 1 FROM pragma_table_info('device_links') WHERE name = ?1", name).next())
+      database.script(("ALTER TABLE device_links ADD COLUMN " + column).c_str());
+  }
+  all.commit();
 }
 
 std::unique_ptr<core::Database> open_if_sound(const std::filesystem::path& path) {
@@ -43,7 +46,7 @@ std::unique_ptr<core::Database> open_if_sound(const std::filesystem::path& path)
     auto database = std::make_unique<core::Database>(path);
     if (auto verdict = database->query("PRAGMA quick_check(1)"); !verdict.next() || verdict.text(0) != "ok") return {};
     database->script(schema);
-    add_listed_columns(*database);
+    add_columns(*database);
     return database;
   } catch (const core::DatabaseError& error) {
     if (!error.is_damaged()) throw;
@@ -61,7 +64,7 @@ std::unique_ptr<core::Database> open(const std::filesystem::path& path) try {
   core::log(core::Level::error, devices_log, "the device database is damaged; starting it afresh", {{"kept_as", kept}});
   auto database = std::make_unique<core::Database>(path);
   database->script(schema);
-  add_listed_columns(*database);
+  add_columns(*database);
   return database;
 } catch (const core::Failure& failure) { throw store_error(failure); }
 
@@ -126,14 +129,18 @@ DeviceLinks DeviceStore::links(const std::string& device) {
   try {
     return with_database([&](core::Database& database) {
       DeviceLinks links;
-      auto rows =
-          database.query("SELECT device_key, book_id, sent, size, title FROM device_links WHERE device = ?1", device);
+      auto rows = database.query(
+          "SELECT device_key, book_id, sent, size, title, sign FROM device_links WHERE device = ?1", device);
       while (rows.next()) {
         DeviceLink& link = links[std::string(rows.text(0))];
         link.book_id = core::Id::parse(rows.text(1));
         link.sent = decoded<model::BookMetadata>(rows.optional_text(2));
         if (!rows.is_null(3)) link.size = rows.integer(3);
         link.title = rows.text(4);
+        const bool is_old_guess = !link.sent && !link.title.empty();  // from before signs were noted
+        link.sign = !rows.is_null(5) ? static_cast<Match::Sign>(rows.integer(5))
+                    : is_old_guess   ? Match::likeness
+                                     : Match::file;
       }
       return links;
     });
@@ -163,9 +170,9 @@ void DeviceStore::save_link(const std::string& device, const std::string& device
   only_log(devices_log, "device link not saved", [&] {
     with_database([&](core::Database& database) {
       database.run(
-          "INSERT OR REPLACE INTO device_links (device, device_key, book_id, sent, size, title) "
-          "VALUES (?1, ?2, ?3, ?4, ?5, ?6)",
-          device, device_key, link.book_id.text(), sent, link.size, link.title);
+          "INSERT OR REPLACE INTO device_links (device, device_key, book_id, sent, size, title, sign) "
+          "VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
+          device, device_key, link.book_id.text(), sent, link.size, link.title, static_cast<int>(link.sign));
     });
   });
 }

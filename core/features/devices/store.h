@@ -11,6 +11,7 @@
 #include "core/base/guarded.h"
 #include "core/base/sqlite.h"
 #include "core/devices/device.h"
+#include "core/features/library/match.h"
 
 namespace features {
 
@@ -21,6 +22,7 @@ struct DeviceLink {
   // As it was listed first after that. Another file that later has its name is another book.
   std::optional<std::uint64_t> size;
   std::string title;
+  Match::Sign sign = Match::file;  // why it is that book
 
   // A Kobo looks into what it was sent only when it is unplugged, and may then call it otherwise.
   bool is_of(const model::DeviceBook& book) const {

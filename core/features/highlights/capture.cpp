@@ -522,14 +522,15 @@ class Merge {
   std::optional<core::Id> find_library_book(const Candidate& read) const {
     const model::DeviceBook* book = read.device_key ? find(*read.device_key) : nullptr;
     if (!book) {
-      const auto id = on_reader_->match_library_book({}, read.title.value_or(""), read.authors);
-      if (!id) return library_.match_library_book({}, read.title.value_or(""), read.authors);
+      const auto id = on_reader_->match(read.title.value_or(""), read.authors).sure();
+      if (!id) return library_.match(read.title.value_or(""), read.authors).sure();
       book = books_by_id_.at(*id);
     }
     const auto known = capture_.library_books.find(book->device_key);
     if (known != capture_.library_books.end()) return known->second;
-    return library_.match_library_book(book->metadata.identifiers, read.title.value_or(book->metadata.title),
-                                       read.authors);
+    model::BookMetadata about = book->metadata;
+    if (read.title) about.title = *read.title;
+    return library_.match(about).sure();
   }
 
   // The same on all computers, which may take it in before they hear of each other. It stays the same highlight when

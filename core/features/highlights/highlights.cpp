@@ -148,15 +148,15 @@ void link_lost_highlights(const service::Account& account) {
     edits.push_back(core::sync::set_field("highlight", highlight.id.text(), "book_id", book.text()));
   };
   const auto book_named = [&](const Highlight& highlight) {
-    return library.match_library_book({}, highlight.source_title.value_or(""), highlight.source_authors);
+    return library.match(highlight.source_title.value_or(""), highlight.source_authors).sure();
   };
 
   for (const Id& gone : cache.lost_books()) {
     const auto known = core::sync::layered_metadata(cache.entity_state(gone.text()));
-    auto again = known ? library.match_library_book(known->file) : std::nullopt;
-    if (known && !again) again = library.match_library_book(known->effective);  // another file under its right title
+    auto again = known ? library.match(known->file).sure() : std::nullopt;
+    if (known && !again) again = library.match(known->effective).sure();  // another file under its right title
     for (const Highlight& highlight : cache.list_highlights({.book_id = gone, .include_bookmarks = true}))
-      if (const auto book = again ? again : book_named(highlight)) link(highlight, *book);
+      if (const auto book = known ? again : book_named(highlight)) link(highlight, *book);
   }
   for (const Highlight& highlight : unlinked) {
     const auto book = book_named(highlight);

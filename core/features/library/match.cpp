@@ -41,6 +41,28 @@ std::string authors_key(std::vector<std::string> names) {
   return core::sync::normalise_author(core::joined(names, " "));
 }
 
+// Of a tag such as "en" or "pt-BR". Empty for what may be another word for the same language: "ger" and "deu".
+std::string language_key(std::string_view tag) {
+  const std::string_view language = tag.substr(0, tag.find_first_of("-_"));
+  return language.size() == 2 ? core::lower_ascii(language) : "";
+}
+
+// "C++" and "C#" are not "C".
+std::string with_signs(std::string_view title) {
+  std::string text;
+  for (std::size_t i = 0; i < title.size(); ++i) {
+    const char before = i ? title[i - 1] : ' ', after = i + 1 < title.size() ? title[i + 1] : ' ';
+    const bool is_in_word = (core::is_letter(before) || before == '+') && !core::is_digit(after);
+    if (is_in_word && title[i] == '+')
+      text += "plus";
+    else if (is_in_word && title[i] == '#')
+      text += "sharp";
+    else
+      text += title[i];
+  }
+  return text;
+}
+
 // Every edit and everything from the service moves one of the first four on; hiding a book, the last.
 std::string library_state(const service::Account& account) {
   const cache::Cache& cache = *account.cache;
@@ -115,7 +137,8 @@ MatchIndex::Traits::Traits(const model::BookMetadata& book) : authors(authors_ke
   }
 
   if (authors == "unknown") authors.clear();  // as files and readers say
-  std::string text = core::composed(core::trim(book.title));
+  language = language_key(book.language.value_or(""));
+  std::string text = with_signs(core::composed(core::trim(book.title)));
   for (const std::string_view article : {", the", ", an", ", a"})  // "Orchard, The", as names of files have it
     if (core::is_same_ascii(std::string_view(text).substr(text.size() - std::min(text.size(), article.size())),
                             article))
@@ -137,17 +160,21 @@ MatchIndex::Traits::Traits(const model::BookMetadata& book) : authors(authors_ke
   if (volume && volume != 1 && series == name) name.clear();  // the first volume often has no other name
 }
 
-template <class See>
-void MatchIndex::compare(const Traits& here, const Traits& asked, const See& see) {
-  if (here.volume && asked.volume && here.volume != asked.volume && here.series == asked.series) return;
-  const auto has = [&](const std::string& one) { return std::ranges::count(here.identifiers, one); };
-  if (std::ranges::any_of(asked.identifiers, has)) see(identifier);
-  if (asked.title.empty() || (!asked.authors.empty() && here.authors != asked.authors)) return;
-  if (here.title == asked.title) return see(whole_title);
-  if (here.has_addition == asked.has_addition || here.name.empty() || here.name != asked.name) return;
+bool MatchIndex::are_volumes(const Traits& here, const Traits& asked) {
+  return here.volume && asked.volume && here.volume != asked.volume && here.series == asked.series;
+}
+
+Match::Sign MatchIndex::compare_names(const Traits& here, const Traits& asked) {
+  if (asked.title.empty() || (!asked.authors.empty() && here.authors != asked.authors)) return Match::none;
+  const bool is_titled = here.title == asked.title;
+  const bool is_translation = !here.language.empty() && !asked.language.empty() && here.language != asked.language;
+  if (is_titled && !is_translation && here.authors == asked.authors && here.name.empty() == asked.name.empty())
+    return Match::names;
+  if (!is_titled && (here.has_addition == asked.has_addition || here.name.empty() || here.name != asked.name))
+    return Match::none;
   const bool can_be_one = here.isbns.empty() || asked.isbns.empty() ||
                           std::ranges::find_first_of(here.isbns, asked.isbns) != here.isbns.end();
-  if (can_be_one) see(title_without_addition);
+  return can_be_one ? Match::likeness : Match::none;
 }
 
 MatchIndex::MatchIndex(std::span<const model::BookSummary> library) {
@@ -162,44 +189,34 @@ MatchIndex::MatchIndex(std::span<const model::BookSummary> library) {
   std::ranges::sort(keys_);
 }
 
-template <class See>
-void MatchIndex::look_up(const Traits& asked, const See& see) const {
+Match MatchIndex::match(const model::BookMetadata& book) const {
+  const Traits asked(book);
+  std::array<Match, Match::none> found;  // by what says so
+  const auto add = [&](Match::Sign sign, const Id& id) {
+    if (sign == Match::none) return;
+    Match& match = found[sign];
+    if (!match) match = {sign, id};
+    if (match.book != id && match.is_sure()) match.sign = Match::several;
+  };
   for_each_key(asked, [&](std::size_t key) {
     const auto same = std::ranges::equal_range(keys_, key, {}, &std::pair<std::size_t, std::uint32_t>::first);
-    for (const auto& [_, number] : same)
-      compare(books_[number].second, asked, [&](Sign sign) { see(books_[number].first, sign); });
+    for (const auto& [_, number] : same) {
+      const auto& [id, traits] = books_[number];
+      if (are_volumes(traits, asked)) continue;
+      if (std::ranges::find_first_of(traits.identifiers, asked.identifiers) != traits.identifiers.end())
+        add(Match::identifier, id);
+      add(compare_names(traits, asked), id);
+    }
   });
+  const auto* match = std::ranges::find_if(found, &Match::is_sure);
+  if (match == found.end()) match = std::ranges::find_if(found, &Match::operator bool);
+  return match == found.end() ? Match() : *match;
 }
 
-std::optional<Id> MatchIndex::match_library_book(const model::BookMetadata& book) const {
-  std::array<std::optional<Id>, 3> only;  // by each sign; an empty id where there are several
-  look_up(Traits(book), [&](const Id& id, Sign sign) { only[sign] = only[sign].value_or(id) == id ? id : Id(); });
-  if (only[identifier] && *only[identifier]) return only[identifier];
-  const std::optional<Id>& titled = only[whole_title] ? only[whole_title] : only[title_without_addition];
-  return titled && *titled ? titled : std::nullopt;
-}
-
-std::optional<Id> MatchIndex::match_library_book(std::span<const model::Identifier> identifiers, std::string_view title,
-                                                 const std::vector<std::string>& authors) const {
-  model::BookMetadata book{.title = std::string(title), .identifiers = {identifiers.begin(), identifiers.end()}};
+Match MatchIndex::match(std::string_view title, const std::vector<std::string>& authors) const {
+  model::BookMetadata book{.title = std::string(title)};
   for (const std::string& name : authors) book.authors.push_back({name});
-  return match_library_book(book);
-}
-
-std::optional<Id> MatchIndex::any_match(const model::BookMetadata& book) const {
-  std::optional<std::pair<Sign, Id>> surest;
-  look_up(Traits(book), [&](const Id& id, Sign sign) {
-    if (!surest || sign < surest->first) surest.emplace(sign, id);
-  });
-  return surest ? std::optional(surest->second) : std::nullopt;
-}
-
-bool MatchIndex::is_only_alike(const Id& id, const model::BookMetadata& book) const {
-  std::optional<Sign> surest;
-  look_up(Traits(book), [&](const Id& match, Sign sign) {
-    if (match == id) surest = std::min(surest.value_or(sign), sign);
-  });
-  return surest == title_without_addition;
+  return match(book);
 }
 
 std::optional<std::string> MatchIndex::protection(const Id& book) const {

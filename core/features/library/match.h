@@ -21,41 +21,52 @@ std::string identifier_key(std::string_view value);  // "978-0-14" and "978014" 
 // Without a title that names no book: each series has a "Volume 1", and many a comic says no more about itself.
 model::BookMetadata telling(model::BookMetadata book);
 
+// The one answer to which book of the library a file or a note is of. Only a sure one may change or remove anything, or
+// give a book what was read and marked. One that only may be it is for showing, asking, and not adding it once more.
+struct Match {
+  // What says so, the surest first. The last two are guesses.
+  enum Sign {
+    file,        // the library has these very bytes, or Quarrendel has put them there
+    identifier,  // they share one
+    names,       // the same title and authors
+    several,     // likewise, but the library has more than one, and this is any of them
+    likeness,    // one of the two says less: it lacks a subtitle, its authors or its volume
+    none
+  };
+  Sign sign = none;
+  core::Id book;
+
+  explicit operator bool() const { return sign != none; }
+  bool is_sure() const { return sign <= names; }
+  std::optional<core::Id> sure() const { return is_sure() ? std::optional(book) : std::nullopt; }
+};
+
 // Answers in the time of a look-up, however large the library is.
 //
-// Two are one book when they share an identifier, else when they have the same title and authors; where the asked one
-// has no authors, its title decides. A subtitle or another addition may be missing on one side, but an addition never
-// equals another one, no volume of a series is another volume, and no book has the ISBN of another.
+// Two may be one book when they share an identifier, else when they have the same title and authors; where the asked
+// one has no authors, its title decides. A subtitle or another addition may be missing on one side, but an addition
+// never equals another one, no volume of a series is another volume, and no book has the ISBN of another.
 class MatchIndex {
  public:
   explicit MatchIndex(std::span<const model::BookSummary> library);
 
-  // The only book that it is by the surest sign.
-  std::optional<core::Id> match_library_book(const model::BookMetadata& book) const;
-  std::optional<core::Id> match_library_book(std::span<const model::Identifier> identifiers, std::string_view title,
-                                             const std::vector<std::string>& authors) const;
-  std::optional<core::Id> any_match(const model::BookMetadata& book) const;  // by the surest sign, one of several too
-  // One of the two lacks an addition, and nothing else says that they are one: "The Road" may also be the first volume
-  // before "The Road: The Second Night".
-  bool is_only_alike(const core::Id& id, const model::BookMetadata& book) const;
+  Match match(const model::BookMetadata& book) const;
+  Match match(std::string_view title, const std::vector<std::string>& authors) const;
 
   bool contains(const core::Id& book) const { return protections_.contains(book); }
   std::optional<std::string> protection(const core::Id& book) const;
 
  private:
-  enum Sign { identifier, whole_title, title_without_addition };  // the surest first
   struct Traits {
     explicit Traits(const model::BookMetadata& book);
     std::vector<std::string> identifiers, isbns;
     std::string title, name;  // without additions; empty where it does not name one book alone
-    std::string authors, series;
+    std::string authors, series, language;
     std::optional<double> volume;
     bool has_addition = false;
   };
-  template <class See>
-  static void compare(const Traits& here, const Traits& asked, const See& see);  // tells of each sign
-  template <class See>
-  void look_up(const Traits& asked, const See& see) const;  // of each book, some more than once
+  static bool are_volumes(const Traits& here, const Traits& asked);
+  static Match::Sign compare_names(const Traits& here, const Traits& asked);
 
   std::vector<std::pair<core::Id, Traits>> books_;
   std::vector<std::pair<std::size_t, std::uint32_t>> keys_;  // hashes of identifiers and titles, and whose they are

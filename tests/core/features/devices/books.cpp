@@ -366,6 +366,44 @@ TEST_F(OnReader, TheLibrarysOwnFileIsKnownThoughItsBookHasGotASubtitle) {
   EXPECT_EQ(presence(book), Presence::on_device);
 }
 
+// The same title and authors, so it is the library's book for whoever reads it, yet no send may take it.
+TEST_P(OnEveryReader, AFileThatSomebodyElseHasPutThereStaysAsItIs) {
+  const Id book = import("persuasion.epub", epub("Persuasion"));
+  connect(GetParam());
+  const bool is_kindle = kind.starts_with("kindle");
+  const std::string path = is_kindle        ? "documents/Persuasion - Ada Ek.azw3"
+                           : kind == "kobo" ? "Persuasion - Ada Ek.epub"
+                                            : "Books/Persuasion - Ada Ek.epub";
+  const std::string hers = local::sample::epub("Persuasion", "Ada Ek", {{"One", {"With grandmother's remarks."}}}),
+                    there = is_kindle ? convert::to_azw3(hers, [](float) {}, {}).bytes : hers;
+  put(path, there);
+  EXPECT_EQ(presence(book), Presence::on_device);
+  if (kind != "mtp") sync();
+  for (const char* title : {"Persuasion: A Novel", "A Novel of Persuasion"}) {
+    retitle(book, title);
+    send({book});
+    EXPECT_EQ(presence(book), Presence::on_device) << title;
+  }
+  EXPECT_EQ(core::read_file(hub.folder / kind / "main" / path, 1 << 20), there);
+}
+
+// Who removes the library's book from the reader would lose the other one.
+TEST_P(OnEveryReader, ABookIsNotThereThoughOneOfALikeNameIs) {
+  const Id signs = import("cpp.epub", epub("C++ by Night")), nameless = import("stranger.epub", epub("The Stranger"));
+  connect(GetParam());
+  const bool is_kindle = kind.starts_with("kindle");
+  const std::string folder = is_kindle ? "documents/" : kind == "kobo" ? "" : "Books/";
+  const std::pair<std::string, const char*> others[] = {{"C by Night", "Ada Ek"}, {"The Stranger", ""}};
+  for (const auto& [title, author] : others) {
+    const std::string other =
+        local::sample::epub(title, author, {{"One", {"Other."}}}, {{{model::IdentifierScheme::uuid}, title}});
+    put(folder + title + (is_kindle ? ".azw3" : ".epub"),
+        is_kindle ? convert::to_azw3(other, [](float) {}, {}).bytes : other);
+  }
+  EXPECT_EQ(presence(signs), Presence::not_on_device);
+  EXPECT_EQ(presence(nameless), Presence::not_on_device);
+}
+
 TEST_P(OnEveryReader, AnotherEditionComesInPlaceOfTheOneThatTheLibraryHasDeleted) {
   const Id old = import("dune.epub", epub("Dune"));
   connect(GetParam());

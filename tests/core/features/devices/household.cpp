@@ -35,30 +35,42 @@ using core::Id;
 using model::Progress;
 using Works = std::set<std::string>;  // by their publisher, which nothing here looks at or changes
 
-// Volumes of two series, and names in several scripts.
-constexpr const char* titles[] = {"The Lantern Road: The First Night",
-                                  "The Lantern Road: The Second Night",
-                                  "Moss and Iron",
-                                  "Moss and Iron (Vol. 2)",
-                                  "Emma: A Novel",
-                                  "Dune",
-                                  "Война и мир",
-                                  "海辺のカフカ"};
+// Volumes with numbers and without, names in several scripts, and books that are easily taken for each other.
+constexpr struct {
+  const char *title, *author = "Ada Ek";
+} works[] = {{"The Lantern Road: The First Night"},
+             {"The Lantern Road: The Second Night"},
+             {"Moss and Iron"},
+             {"Moss and Iron (Vol. 2)"},
+             {"Emma: A Novel"},
+             {"Emma: A Novel", "Bo Li"},
+             {"Dune"},
+             {"Dune: Excerpt"},
+             {"Dune", "Bo Li"},
+             {"C++ by Night"},
+             {"C by Night"},
+             {"Война и мир"},
+             {"海辺のカフカ"}};
+
+std::string mark_of(std::size_t work) { return {'W', static_cast<char>('a' + work)}; }
 
 // With an ISBN, by which also the other reader's copy is known when it was renamed, converted and sent.
 std::string file_of(std::size_t work) {
   const std::string isbn = "978000000" + std::to_string(100 + work);
   int sum = 0;
   for (std::size_t i = 0; i < isbn.size(); ++i) sum += (isbn[i] - '0') * (i % 2 ? 3 : 1);
-  convert::EpubWriter book(titles[work]);
+  const auto& [title, author] = works[work];
+  std::string words;  // so that no two files have the same size
+  for (std::size_t i = 0; i < 4 * work; ++i) words += core::hex(core::blake3(title + std::to_string(i)));
+  convert::EpubWriter book(title);
   book.add("OEBPS/one.xhtml",
            "<?xml version=\"1.0\" encoding=\"UTF-8\"?><html xmlns=\"http://www.w3.org/1999/xhtml\"><head><title>One"
            "</title></head><body><p>" +
-               std::string(titles[work]) + " begins" + std::string(1 + work, '.') + "</p></body></html>",
+               std::string(title) + " by " + author + " begins" + words + "</p></body></html>",
            "application/xhtml+xml");
-  return book.finish({.title = titles[work],
-                      .authors = {{"Ada Ek"}},
-                      .publisher = "W" + std::to_string(work),
+  return book.finish({.title = title,
+                      .authors = {{author}},
+                      .publisher = mark_of(work),
                       .identifiers = {{{}, isbn + std::to_string((10 - sum % 10) % 10)}}},
                      {"OEBPS/one.xhtml"}, {{"One", "OEBPS/one.xhtml"}}, {});
 }
@@ -174,15 +186,15 @@ class Household : public testing::Test {
   std::string text_of(Computer& at) const { return (&at == &desk ? "desk, " : "laptop, ") + at.who + ": "; }
 
   void import(Computer& at) {
-    const std::size_t work = below(std::size(titles));
-    if (owed[at.who].contains("W" + std::to_string(work))) return;  // who adds another file of it wants two
+    const std::size_t work = below(std::size(works));
+    if (owed[at.who].contains(mark_of(work))) return;  // who adds another file of it wants two
     const fs::path file = folder / "book.epub";
     core::write_file(file, file_of(work));
-    say(text_of(at) + "adds " + titles[work]);
+    say(text_of(at) + "adds " + works[work].title + " by " + works[work].author);
     at.get(at.features.clients().core->importFile(file, [](Progress) {}));
     at.sync();
-    deleted[at.who].erase("W" + std::to_string(work));
-    owed[at.who].insert("W" + std::to_string(work));
+    deleted[at.who].erase(mark_of(work));
+    owed[at.who].insert(mark_of(work));
   }
 
   void edit(Computer& at) {
@@ -207,12 +219,13 @@ class Household : public testing::Test {
   // From another computer, also under a name that another file had.
   void put(const std::string& kind) {
     if (!fs::exists(main_of(kind))) return;
-    const std::size_t work = below(std::size(titles));
+    const std::size_t work = below(std::size(works));
     const bool is_kindle = kind == "kindle";
     const std::string name =
         (is_kindle ? "documents/download" : "download") + std::to_string(below(3)) + (is_kindle ? ".azw3" : ".epub");
     const std::string epub = file_of(work);
-    say("somebody puts " + std::string(titles[work]) + " on the " + kind + " as " + name);
+    say("somebody puts " + std::string(works[work].title) + " by " + works[work].author + " on the " + kind + " as " +
+        name);
     core::write_file(main_of(kind) / name, is_kindle ? convert::to_azw3(epub, [](float) {}, {}).bytes : epub);
   }
 
@@ -228,9 +241,9 @@ class Household : public testing::Test {
     say("somebody marks " + path + ", " + metadata.title + ", on the " + kind);
     if (kind == "kindle") {
       const fs::path clippings = main_of(kind) / "documents/My Clippings.txt";
-      core::write_file(clippings, core::read_file(clippings, 1 << 20) + metadata.title +
-                                      " (Ada Ek)\r\n- Your Highlight on Location " + number + "\r\n\r\n" + work +
-                                      "\r\n==========\r\n");
+      core::write_file(clippings, core::read_file(clippings, 1 << 20) + metadata.title + " (" +
+                                      metadata.authors.at(0).name + ")\r\n- Your Highlight on Location " + number +
+                                      "\r\n\r\n" + work + "\r\n==========\r\n");
     } else {
       core::Database(main_of(kind) / ".kobo/KoboReader.sqlite", core::Database::Access::foreign)
           .run(
@@ -276,7 +289,7 @@ class Household : public testing::Test {
     if (const auto there = features::books_on_device(at.devices, at.id, {}); !there.empty() && below(3) == 0) {
       const auto& book = there[below(there.size())];
       say("  removes " + book.path);
-      if (book.library_book_id) {  // "They stay in your library"
+      if (book.library_book_id && !book.may_be_another) {  // "They stay in your library"
         const auto kept = at.cache().book(*book.library_book_id);
         const auto file = formats::read_metadata(core::read_file(main_of(kind) / book.path, 1 << 24)).metadata;
         EXPECT_EQ(kept->metadata.publisher, file.publisher) << book.path;
@@ -332,7 +345,7 @@ class Household : public testing::Test {
         } else if (!mark.book_id && books.contains(mark.text)) {
           const std::string reader = mark.source == "kobo" ? "kobo" : "kindle";
           EXPECT_FALSE(on_readers.contains(reader + mark.text + mark.source_title.value_or("")))
-              << who << ", " << mark.text;
+              << who << ", " << mark.text << " " << mark.source_key;
         }
       }
     }

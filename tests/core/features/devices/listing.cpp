@@ -125,6 +125,31 @@ TEST_F(OneAnswer, TheFirstVolumesOfTwoSeriesAreTwoBooks) {
   EXPECT_EQ(pull(), 0u);
 }
 
+// Nothing but their titles tells them apart.
+TEST_F(OneAnswer, VolumesWithNamesOfTheirOwnAllComeIntoTheLibrary) {
+  for (const char* reader : {"generic", "kobo"}) {  // which has not looked into them yet
+    connect(reader);
+    const char* titles[] = {"Diary of a Fox", "Diary of a Fox: Henhouse Rules", "Diary of a Fox: Dog Days"};
+    for (const char* title : titles) put(std::string(title).substr(12) + "2.epub", title);
+    EXPECT_EQ(pull(), reader == std::string("generic") ? 3u : 0u);
+    for (const char* title : titles) {
+      const auto books = cache().list_books();
+      EXPECT_EQ(std::ranges::count(books, title, [](const auto& book) { return book.metadata.title; }), 1) << title;
+    }
+  }
+}
+
+TEST_F(OneAnswer, AVolumeThatIsAloneWithALikeOneComesWhenAllAreAskedFor) {
+  const Id first = import("Diary of a Fox");
+  connect("generic");
+  put("2.epub", "Diary of a Fox: Henhouse Rules");
+  EXPECT_EQ(pull(), 0u);
+  EXPECT_EQ(book_of("Diary of a Fox: Henhouse Rules"), first);  // with a warning
+  EXPECT_EQ(features::add_all_to_library(devices, id, {}, {}).added.size(), 1u);
+  EXPECT_NE(book_of("Diary of a Fox: Henhouse Rules"), first);
+  EXPECT_EQ(features::add_all_to_library(devices, id, {}, {}).added.size(), 0u);
+}
+
 TEST_F(OneAnswer, EachReaderOfAComputerHasALibraryOfTheirOwn) {
   connect("generic");
   const std::size_t books = cache().count_books();

@@ -114,6 +114,21 @@ TEST_F(Highlights, GoToAnotherEditionOfTheirBookWhoseTitleWasCorrected) {
   EXPECT_EQ(get(client.highlight(id)).book_id, better);
 }
 
+TEST_F(Highlights, WaitForTheirBookThoughThereIsOneOfALikeName) {
+  const std::pair<const char*, const char*> alike[] = {{"Diary of a Fox", "Diary of a Fox: Henhouse Rules"},
+                                                       {"C++ by Night", "C by Night"}};
+  for (const auto& [title, other] : alike) {
+    const Id book = add_book({{"title", title}});
+    add_book({{"title", other}});
+    const Id mark = get(client.createHighlight({book, "Mine", {}})).id;
+    get(clients.core->deleteBooks({book}));
+    EXPECT_EQ(get(client.highlight(mark)).book_id, std::nullopt) << title;
+    const Id again = add_book({{"title", title}});
+    features::link_lost_highlights(*core.accounts.current());
+    EXPECT_EQ(get(client.highlight(mark)).book_id, again) << title;
+  }
+}
+
 TEST_F(Highlights, FindTheirBookWhenItComesUnlessTheReaderWantsNone) {
   std::vector<Id> ids;
   for (const char* text : {"Handsome", "Clever"}) {

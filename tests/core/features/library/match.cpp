@@ -27,6 +27,10 @@ BookMetadata volume(std::string title, std::string series, double number) {
   made.series = {std::move(series), number};
   return made;
 }
+BookMetadata in(std::string language, BookMetadata made) {
+  made.language = std::move(language);
+  return made;
+}
 BookMetadata numbered(BookMetadata made, const std::string& isbn) {
   made.identifiers = {{{}, isbn}};
   return made;
@@ -55,8 +59,8 @@ TEST(Match, TwoAreOneBookInAnyFormOfItsName) {
       {numbered(book("Emma"), "0-306-40615-2"), numbered(book("Emma: A Novel"), "978-0-306-40615-7")},
   };
   for (const auto& [here, there] : same) {
-    EXPECT_TRUE(index_of({here}).match_library_book(there)) << here.title << " / " << there.title;
-    EXPECT_TRUE(index_of({there}).match_library_book(here)) << there.title << " / " << here.title;
+    EXPECT_TRUE(index_of({here}).match(there)) << here.title << " / " << there.title;
+    EXPECT_TRUE(index_of({there}).match(here)) << there.title << " / " << here.title;
   }
 }
 
@@ -74,35 +78,42 @@ TEST(Match, AnotherVolumeIsAnotherBook) {
       {numbered(volume("One", "Road", 1), "978014"), numbered(volume("Two", "Road", 2), "978014")},  // that of the set
       {numbered(book("Moss (1)"), "978014"), numbered(book("Moss (2)"), "978014")},
       {book("Emma", "Ada Ek"), book("Emma", "Bo Li")},
+      {book("C++ Primer Plus"), book("C Primer Plus")},
+      {book("C# in Depth"), book("C in Depth")},
       {book("?"), book("!")},
       {numbered(book("Lantern Road"), "0306406152"), numbered(book("Lantern Road: The Second Night"), "0198526636")},
       {numbered(book("Emma"), "—"), numbered(book("Dune"), "?")},
       {numbered(book("Emma"), "unknown"), numbered(book("Dune"), "unknown")},
   };
   for (const auto& [here, there] : others) {
-    EXPECT_FALSE(index_of({here}).any_match(there)) << here.title << " / " << there.title;
-    EXPECT_FALSE(index_of({there}).any_match(here)) << there.title << " / " << here.title;
+    EXPECT_FALSE(index_of({here}).match(there)) << here.title << " / " << there.title;
+    EXPECT_FALSE(index_of({there}).match(here)) << there.title << " / " << here.title;
   }
 }
 
-TEST(Match, TheSurestSignDecidesAndOnlyWhereItLeadsToOneBook) {
-  const std::tuple<std::vector<BookMetadata>, BookMetadata, int> cases[] = {
-      {{book("Emma: A Novel"), book("Emma")}, book("Emma"), 1},
-      {{book("Emma: A Novel"), book("Emma (Penguin)")}, book("Emma"), -1},
-      {{book("Emma"), book("Emma")}, book("Emma"), -1},
-      {{numbered(book("Emma"), "1"), numbered(book("Emma"), "2")}, numbered(book("Emma"), "2"), 1},
-      {{numbered(book("Emma"), "1"), numbered(book("Dune"), "1")}, numbered(book("Dune"), "1"), 1},
-      {{numbered(book("Emma"), "1"), book("Dune")}, numbered(book("Dune"), "1"), 0},
-      {{book("Emma", "Ada Ek"), book("Dune", "Bo Li")}, {.title = "Dune"}, 1},
-      {{book("Emma", "Ada Ek"), book("Dune", "Bo Li")}, book("Dune", "Unknown"), 1},
+TEST(Match, TheSurestSignDecidesAndIsOnlyAGuessWhereTheBookMayBeAnother) {
+  using enum features::Match::Sign;
+  const std::tuple<std::vector<BookMetadata>, BookMetadata, features::Match::Sign, int> cases[] = {
+      {{book("Emma: A Novel"), book("Emma")}, book("Emma"), names, 1},
+      {{book("Emma: A Novel"), book("Emma (Penguin)")}, book("Emma"), likeness, 0},
+      {{book("Dune"), book("Emma")}, book("Emma: The Second Night"), likeness, 1},
+      {{book("Emma"), book("Emma")}, book("Emma"), several, 0},
+      {{numbered(book("Emma"), "1"), numbered(book("Emma"), "2")}, numbered(book("Emma"), "2"), identifier, 1},
+      {{numbered(book("Emma"), "1"), numbered(book("Dune"), "1")}, numbered(book("Dune"), "1"), names, 1},
+      {{numbered(book("Emma"), "1"), book("Dune")}, numbered(book("Dune"), "1"), identifier, 0},
+      {{book("Emma", "Ada Ek"), book("Dune", "Bo Li")}, {.title = "Dune"}, likeness, 1},
+      {{book("Emma", "Ada Ek"), book("Dune", "Bo Li")}, book("Dune", "Unknown"), likeness, 1},
+      {{in("en", book("Emma")), in("de-AT", book("Emma"))}, in("DE", book("Emma")), names, 1},
+      {{in("en", book("Emma"))}, in("de", book("Emma")), likeness, 0},
+      {{in("en-GB", book("Emma"))}, in("eng", book("Emma")), names, 0},
+      {{volume("Saga", "Saga", 2)}, book("Saga"), likeness, 0},
   };
-  for (const auto& [books, asked, expected] : cases) {
+  for (const auto& [books, asked, sign, expected] : cases) {
     std::vector<BookSummary> library(books.size());
     for (std::size_t i = 0; i < books.size(); ++i) library[i].id = Id::random(), library[i].metadata = books[i];
     const features::MatchIndex index(library);
-    EXPECT_EQ(index.match_library_book(asked), expected < 0 ? std::nullopt : std::optional(library[expected].id))
-        << json::encode(asked);
-    EXPECT_TRUE(index.any_match(asked));
+    EXPECT_EQ(index.match(asked).sign, sign) << json::encode(asked);
+    EXPECT_EQ(index.match(asked).book, library[expected].id) << json::encode(asked);
   }
 }
 
@@ -114,15 +125,15 @@ TEST(Match, IsKeptUntilTheLibraryChanges) {
   EXPECT_EQ(of(kept), empty);
 
   const Id id = desk.add_book({{"title", "Emma"}}), other = desk.add_book({{"title", "Ulysses"}});
-  EXPECT_EQ(of(kept)->match_library_book({"Emma"}), id);
+  EXPECT_EQ(of(kept)->match(BookMetadata{"Emma"}).book, id);
   desk.cache().record({core::sync::set_field("book", id.text(), "title", "Dune")});
-  EXPECT_EQ(of(kept)->match_library_book({"Dune"}), id);
-  EXPECT_FALSE(of(deleted)->any_match({"Dune"}));
+  EXPECT_EQ(of(kept)->match(BookMetadata{"Dune"}).book, id);
+  EXPECT_FALSE(of(deleted)->match(BookMetadata{"Dune"}));
   desk.cache().set_books_hidden({&id, 1}, true);
   desk.cache().record({core::sync::delete_entity("book", other.text())});
   EXPECT_FALSE(of(kept)->contains(id));
-  EXPECT_EQ(of(deleted)->match_library_book({"Dune"}), id);
-  EXPECT_EQ(of(deleted)->match_library_book({"Ulysses"}), other);
+  EXPECT_EQ(of(deleted)->match(BookMetadata{"Dune"}).book, id);
+  EXPECT_EQ(of(deleted)->match(BookMetadata{"Ulysses"}).book, other);
 }
 
 }  // namespace
