@@ -238,6 +238,16 @@ void copy_disk(const fs::path& from, const fs::path& to) {
   }
 }
 
+// Into the same files: a library that lies in another one takes itself for a copy.
+static void put_back(const fs::path& from, const fs::path& to) {
+  fs::create_directories(to);
+  std::vector<fs::path> newer;
+  for (const auto& entry : fs::recursive_directory_iterator(to))
+    if (!entry.is_directory() && !fs::exists(from / entry.path().lexically_relative(to))) newer.push_back(entry);
+  for (const fs::path& file : newer) fs::remove(file);
+  fs::copy(from, to, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+}
+
 Ended break_off(World& world, std::unique_ptr<Computer>& here, Break kind, std::size_t at,
                 const std::function<void()>& deed) {
   const char* const disks[] = {"here", "readers"};
@@ -258,10 +268,8 @@ Ended break_off(World& world, std::unique_ptr<Computer>& here, Break kind, std::
   if (broken == Break::sign_out) here->get((*here)->core->signOut());
   here.reset();
   if (has_ended) {
-    for (const char* disk : disks) {
-      fs::remove_all(world.folder / disk);
-      fs::rename(at_the_end / disk, world.folder / disk);
-    }
+    for (const char* disk : disks) put_back(at_the_end / disk, world.folder / disk);
+    fs::remove_all(at_the_end);
     world.steps.end();
   }
   here = std::make_unique<Computer>(world, "here");

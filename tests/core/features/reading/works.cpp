@@ -3,7 +3,7 @@
 // the service must say the same, and the same as when no sync had broken off.
 //
 // A failure prints the shortest game that still has it, which QVL_GAME="…" plays again. QVL_GAMES=100 plays so many,
-// and QVL_WITH="copies histories undo unheard" also what is known to go wrong: see `kinds`.
+// and QVL_WITH="copies unheard" also what is known to go wrong: see `kinds`.
 #include <algorithm>
 #include <cstdlib>
 #include <map>
@@ -92,8 +92,7 @@ constexpr Kind kinds[] = {
        const auto toast =
            turn.at.get(turn.at->undo->setReadingStatusUndoable(turn.book.id, turn.step.any_status(), false));
        if (toast) turn.at.get(turn.at->undo->undo(toast->id));
-     },
-     "undo"},
+     }},
     {"read", 2,
      [](const Turn& turn) {
        turn.at.get(turn.at->reading_sessions->addReadingSession(turn.book.work_id.value_or(turn.book.id), {},
@@ -137,7 +136,7 @@ constexpr Kind kinds[] = {
     {"delete", 1,
      [](const Turn& turn) {
        for (Computer* one : {&turn.other, &turn.at}) one->sync_later();
-       remove(turn);
+       if (turn.at.cache().book(turn.book.id)) remove(turn);
        for (Computer* one : {&turn.at, &turn.other}) one->sync_later();
      }},
     {"delete-unheard", 1, remove, "unheard"},
@@ -153,8 +152,7 @@ constexpr Kind kinds[] = {
            "," + turn.step.word() + ",classics\n" + works[turn.step.copy] + ",,want_to_read,,,\n");
        const auto import = turn.at.get(turn.at->community->startImport(csv, {}, model::Audience::private_));
        turn.at.get(turn.at->community->followImport(import.id, {}, [](auto) {}));
-     },
-     "histories"},
+     }},
 };
 
 bool is_played(const Kind& kind) {
