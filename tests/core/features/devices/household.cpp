@@ -220,13 +220,15 @@ class Household : public testing::Test {
   void put(const std::string& kind) {
     if (!fs::exists(main_of(kind))) return;
     const std::size_t work = below(std::size(works));
-    const bool is_kindle = kind == "kindle";
+    const bool is_kindle = kind == kindle;
     const std::string name =
         (is_kindle ? "documents/download" : "download") + std::to_string(below(3)) + (is_kindle ? ".azw3" : ".epub");
     const std::string epub = file_of(work);
     say("somebody puts " + std::string(works[work].title) + " by " + works[work].author + " on the " + kind + " as " +
         name);
-    core::write_file(main_of(kind) / name, is_kindle ? convert::to_azw3(epub, [](float) {}, {}).bytes : epub);
+    const std::string file = is_kindle ? convert::to_azw3(epub, [](float) {}, {}).bytes : epub;
+    core::write_file(main_of(kind) / name, file);
+    put_there[main_of(kind) / name] = core::hex(core::blake3(file));
   }
 
   // Somebody marks a passage; its text is the book's mark.
@@ -239,7 +241,7 @@ class Household : public testing::Test {
     if (!work.starts_with('W')) return;
     const std::string path = file.lexically_relative(main_of(kind)), number = std::to_string(10 * ++marks);
     say("somebody marks " + path + ", " + metadata.title + ", on the " + kind);
-    if (kind == "kindle") {
+    if (kind == kindle) {
       const fs::path clippings = main_of(kind) / "documents/My Clippings.txt";
       core::write_file(clippings, core::read_file(clippings, 1 << 20) + metadata.title + " (" +
                                       metadata.authors.at(0).name + ")\r\n- Your Highlight on Location " + number +
@@ -256,14 +258,17 @@ class Household : public testing::Test {
   void chores(Computer& at) {
     features::sync_with_library(at.devices, at.id, {}, {});
     features::import_highlights(at.devices, at.id, {}, {});
-    for (const auto& book : at.cache().list_books()) owed[at.who].insert(book.metadata.publisher.value_or(""));
+    for (const auto& book : at.cache().list_books()) {
+      owed[at.who].insert(book.metadata.publisher.value_or(""));
+      ever_in[at.who].insert(book.blake3.value_or(""));
+    }
   }
 
   void use(Computer& at, const std::string& kind) {
     say(text_of(at) + "plugs in the " + kind);
     at.plug(kind);
     if (below(4)) say("  which does its chores"), chores(at);
-    if (below(6) == 0) {
+    if (below(6) == 0 && kind != "kindle-mtp") {
       say("  which refuses an eject");
       at.refuse_eject();
       features::list_books(at.devices, at.id, {}, {});
@@ -286,6 +291,12 @@ class Household : public testing::Test {
     }
     const Works after = works_in(main_of(kind));
     EXPECT_TRUE(std::ranges::includes(after, before)) << "a send has removed a book";
+    std::erase_if(put_there, [&](const auto& file) {
+      const auto& [path, hash] = file;
+      if (!fs::exists(path) || core::hex(core::blake3(core::read_file(path, 1 << 24))) == hash) return false;
+      EXPECT_TRUE(ever_in[at.who].contains(hash)) << path << " was somebody else's, and a send has written over it";
+      return true;
+    });
     if (const auto there = features::books_on_device(at.devices, at.id, {}); !there.empty() && below(3) == 0) {
       const auto& book = there[below(there.size())];
       say("  removes " + book.path);
@@ -301,7 +312,7 @@ class Household : public testing::Test {
 
   void step() {
     Computer& at = below(2) ? desk : laptop;
-    const std::string kind = below(2) ? "kobo" : "kindle";
+    const std::string kind = below(2) ? "kobo" : kindle;
     switch (below(9)) {
       case 0: return import(at);
       case 1:
@@ -320,7 +331,8 @@ class Household : public testing::Test {
       for (const char* who : readers)
         for (Computer* at : {&desk, &laptop}) {
           at->sign_in(who), at->sync();
-          for (const char* kind : {"kobo", "kindle"}) at->plug(kind), chores(*at), at->unplug(), at->sync();
+          for (const std::string& kind : {std::string("kobo"), kindle})
+            at->plug(kind), chores(*at), at->unplug(), at->sync();
         }
     for (const char* who : readers) {
       desk.sign_in(who), desk.sync();
@@ -329,12 +341,12 @@ class Household : public testing::Test {
         if (book.metadata.publisher.value_or("").starts_with('W')) books.insert(*book.metadata.publisher);
       Works expected = owed[who];
       std::erase_if(expected, [](const std::string& work) { return !work.starts_with('W'); });
-      for (const char* kind : {"kobo", "kindle"}) expected.merge(works_in(main_of(kind)));
+      for (const std::string& kind : {std::string("kobo"), kindle}) expected.merge(works_in(main_of(kind)));
       for (const std::string& work : expected)
         EXPECT_EQ(books.count(work), deleted[who].contains(work) ? 0 : 1) << who << ", " << work;
       owed[who].insert(books.begin(), books.end());
       Works on_readers;  // with the titles that their marks have
-      for (const std::string kind : {"kobo", "kindle"})
+      for (const std::string& kind : {std::string("kobo"), kindle})
         for (const auto& [_, book] : books_in(main_of(kind)))
           on_readers.insert(kind + book.publisher.value_or("") + book.title);
       for (const model::Highlight& mark : desk.cache().list_highlights({})) {
@@ -342,8 +354,8 @@ class Household : public testing::Test {
         const auto book = desk.cache().book(mark.book_id.value_or(Id()));
         if (book) {
           EXPECT_EQ(book->metadata.publisher, mark.text) << who << ", a highlight";
-        } else if (!mark.book_id && books.contains(mark.text)) {
-          const std::string reader = mark.source == "kobo" ? "kobo" : "kindle";
+        } else if (!mark.book_id && !mark.hidden_at_source && books.contains(mark.text)) {
+          const std::string reader = mark.source == "kobo" ? "kobo" : kindle;
           EXPECT_FALSE(on_readers.contains(reader + mark.text + mark.source_title.value_or("")))
               << who << ", " << mark.text << " " << mark.source_key;
         }
@@ -359,7 +371,10 @@ class Household : public testing::Test {
   Computer desk{loop, clock, service, folder / "desk", folder / "readers"},
       laptop{loop, clock, service, folder / "laptop", folder / "readers"};
   std::map<std::string, Works> deleted, owed;  // by reader
+  std::map<fs::path, std::string> put_there;   // by others than this program, with their hashes
+  std::map<std::string, Works> ever_in;        // the hashes of each reader's files
   std::mt19937 random{support::seed()};
+  const std::string kindle = below(2) ? "kindle" : "kindle-mtp";
   std::string said;
   int renamed = 0, marks = 0;
 };
