@@ -94,7 +94,11 @@ std::vector<model::BookDevicePresence> presence(DeviceService& service, const st
     std::multimap<Id, const model::DeviceBook*> copies;
     for (const model::DeviceBook& book : *listing.books) {
       if (book.state == model::DeviceBookState::missing) continue;
-      if (const auto id = listing.match(book).sure()) copies.emplace(*id, &book);
+      const Match match = listing.match(book);
+      if (match.sign == Match::file)  // before any other, since an update can go over it
+        copies.emplace_hint(copies.lower_bound(match.book), match.book, &book);
+      else if (match.is_sure())
+        copies.emplace(match.book, &book);
     }
 
     for (const Id& id : books) {

@@ -379,11 +379,13 @@ TEST_P(OnEveryReader, AFileThatSomebodyElseHasPutThereStaysAsItIs) {
   put(path, there);
   EXPECT_EQ(presence(book), Presence::on_device);
   if (kind != "mtp") sync();
-  for (const char* title : {"Persuasion: A Novel", "A Novel of Persuasion"}) {
+  const std::size_t before = details().size();
+  for (const char* title : {"Persuasion: A Novel", "A Novel of Persuasion", "Persuaded"}) {
     retitle(book, title);
     send({book});
     EXPECT_EQ(presence(book), Presence::on_device) << title;
   }
+  EXPECT_EQ(details().size(), before + 1);
   EXPECT_EQ(core::read_file(hub.folder / kind / "main" / path, 1 << 20), there);
 }
 
