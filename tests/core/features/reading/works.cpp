@@ -32,10 +32,12 @@ using core::Id;
 using Text = std::string;
 using Status = std::optional<Text>;
 
-constexpr const char* works[] = {"Emma", "A Study in Scarlet", "Pride and Prejudice"};
+// Two for each copy.
+constexpr const char* works[] = {"Emma",        "A Study in Scarlet", "Pride and Prejudice",
+                                 "Middlemarch", "The Time Machine",   "The Lost World"};
 constexpr const char* statuses[] = {"want_to_read", "reading", "read", "abandoned"};
 
-Id work(int number) { return local::sample::id_of("work", works[number % 3]); }
+Id work(int number) { return local::sample::id_of("work", works[number]); }
 Text copy_name(int copy) { return "Copy " + std::to_string(copy); }
 Text say(const Status& text) { return text.value_or("none"); }
 Text status_of(const std::optional<model::WorkShelf>& stands) {
@@ -66,7 +68,7 @@ struct Turn {
       at.core.api.send(request, credential, {});
     } catch (const core::Failure&) {}  // it was so already
   }
-  void match(int work) const { tell(api_client::link_book(book.id, local::sample::id_of("edition", works[work % 3]))); }
+  void match(int work) const { tell(api_client::link_book(book.id, local::sample::id_of("edition", works[work]))); }
   // It gets another day.
   void correct_read() const { entered.erase(day_of(at.get(at->reading->bookReading(book.id)).finished_at)); }
 };
@@ -131,7 +133,8 @@ constexpr Kind kinds[] = {
                                                                works[turn.step.copy], {"Somebody"}));
      }},
     {"match", 3, [](const Turn& turn) { turn.match(turn.step.copy); }},
-    {"match-another", 3, [](const Turn& turn) { turn.match(turn.step.dice); }, "copies"},
+    {"match-corrected", 2, [](const Turn& turn) { turn.match(turn.step.copy + 3); }},
+    {"match-another", 3, [](const Turn& turn) { turn.match(turn.step.dice % 3); }, "copies"},
     {"unmatch", 2, [](const Turn& turn) { turn.tell(api_client::unlink_book(turn.book.id)); }},
     {"delete", 1,
      [](const Turn& turn) {
@@ -212,7 +215,10 @@ End look(Computer& at, std::map<Id, Text> names) {
   std::map<std::pair<Text, Text>, std::map<Text, Text>> all;  // "status" and "Emma": what each screen says
   const std::vector<model::BookSummary> books = at.cache().list_books();
   std::map<Id, Id> subjects;
-  for (int number = 0; number < 3; ++number) subjects[work(number)] = work(number);
+  for (const char* title : works) {
+    const Id id = local::sample::id_of("work", title);
+    names[subjects[id] = id] = title;
+  }
   for (const model::BookSummary& book : books) {
     const Id subject = subjects[book.id] = book.work_id.value_or(book.id);
     subjects[subject] = subject;
@@ -301,7 +307,6 @@ class Works : public OnQuickDisk {
       core::write_file(file, local::sample::epub(copy_name(copy), "Ada Ek", {{"One", {copy_name(copy)}}}));
       books_[copy] = here.get(here->core->importFile(file, [](auto) {})).book_id;
       names_[books_[copy]] = copy_name(copy);
-      names_[work(copy)] = works[copy];
     }
     here.sync_later();
     there.sync_later();
