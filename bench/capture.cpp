@@ -45,7 +45,7 @@ int main(int count, char** arguments) {
   for (std::size_t i = 0; i < on_reader.size(); i += 2) on_reader[i].identifiers.clear();
   bench::report("matching 2,000 books, with the index", bench::best([&] {
                   const auto index = features::KeptMatchIndex().of(*account, {});
-                  for (const model::BookMetadata& one : on_reader) bench::keep(index->match_library_book(one));
+                  for (const model::BookMetadata& one : on_reader) bench::keep(index->match(one));
                 }),
                 bench::best([&] { bench::keep(account->cache->list_books()); }), 5);
 
