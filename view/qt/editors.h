@@ -14,7 +14,7 @@ class QWidget;
 
 namespace view {
 
-class Element;
+struct Element;
 
 // Places in the text are counted as Qt does.
 class Editor {
