@@ -49,7 +49,8 @@ void mark_read_on(service::Account& account, const core::Clock& clock, const cor
 void set_manual_progress(service::Account& account, const core::Clock& clock, const core::Id& book,
                          std::uint8_t percent);
 
-// Into all copies, so that two texts that are written apart meet.
+// Into all copies, and the work on a shelf if it has one: so two texts that are written apart meet, and no old one
+// stays.
 core::sync::Edits note_edits(const service::Account& account, const core::Id& work,
                              const std::optional<std::string>& note);
 

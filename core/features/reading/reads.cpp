@@ -212,9 +212,10 @@ Edits note_edits(const service::Account& account, const Id& work, const Text& no
   Edits edits;
   for (const model::BookSummary& copy : account.cache->books_of_work(work))
     edits.push_back(core::sync::set_field("book", copy.id.text(), "private_note", note));
-  if (edits.empty())
-    edits.push_back(
-        core::sync::set_field(account.cache->book(work) ? "book" : "shelved_work", work.text(), "private_note", note));
+  const bool is_book = account.cache->book(work).has_value();  // without a match
+  // What the work on a shelf says was there first, and would come back when another copy is matched.
+  if (edits.empty() || account.cache->entity_state(work.text()).fields.contains("private_note"))
+    edits.push_back(core::sync::set_field(is_book ? "book" : "shelved_work", work.text(), "private_note", note));
   return edits;
 }
 

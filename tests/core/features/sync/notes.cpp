@@ -1,4 +1,5 @@
 #include "core/features/highlights/highlights.h"
+#include "core/features/reading/reading.h"
 #include "core/sync/shelved.h"
 #include "core/sync/state.h"
 #include "tests/core/features/sync/pass.h"
@@ -159,6 +160,19 @@ TEST_F(Notes, OfABookAreKeptWithThoseOfTheWorkThoughTheMatchIsHeardOfLate) {
   desk.pass();
   EXPECT_EQ(core::sync::text_of(desk.cache().entity_state(book), "private_note"),
             "Funny, after all\n\nDull, at school");
+}
+
+TEST_F(Notes, ThatWereReplacedDoNotComeBackWithAnotherCopy) {
+  write(desk, "Wanted for Ann");
+  const core::Id book = core::Id::random();
+  desk.cache().record({core::sync::set_field("book", book.text(), "title", "Emma")});
+  match(book.text());
+  desk.clock.advance(std::chrono::minutes(1));
+  desk.cache().record(features::note_edits(*desk.accounts.current(), core::Id::parse(work), "Lent to Bob"));
+  const std::string better = core::Id::random().text();
+  desk.cache().record({core::sync::set_field("book", better, "title", "Emma, annotated")});
+  match(better);
+  EXPECT_EQ(core::sync::text_of(desk.cache().entity_state(book.text()), "private_note"), "Lent to Bob");
 }
 
 TEST_F(Notes, OfTwoBooksThatAreMatchedToOneWorkAreKept) {
